@@ -1,0 +1,64 @@
+#include "platform/paths/paths.h"
+#include <cstdlib>
+#include <dlfcn.h>
+#include <pwd.h>
+#include <stdexcept>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vc::paths {
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path home()
+{
+    if (const char* home = std::getenv("HOME"); home && home[0] == '/') return home;
+    const passwd* user = getpwuid(getuid());
+    return user && user->pw_dir ? user->pw_dir : "/";
+}
+
+fs::path existing(const fs::path& folder)
+{
+    std::error_code ignored;
+    fs::create_directories(folder.parent_path(), ignored);
+    ::mkdir(folder.c_str(), 0700);
+    return folder;
+}
+
+// The base directory rules ask to ignore relative values.
+fs::path base(const char* variable, const char* belowHome)
+{
+    const char* value = std::getenv(variable);
+    return value && value[0] == '/' ? fs::path(value) : home() / belowHome;
+}
+
+} // namespace
+
+fs::path config() { return existing(base("XDG_CONFIG_HOME", ".config") / "Quorvane"); }
+fs::path state() { return existing(base("XDG_STATE_HOME", ".local/state") / "Quorvane"); }
+fs::path cache() { return existing(base("XDG_CACHE_HOME", ".cache") / "Quorvane"); }
+
+fs::path runtime()
+{
+    if (const char* value = std::getenv("XDG_RUNTIME_DIR"); value && value[0] == '/')
+        return existing(fs::path(value) / "vireocast");
+    // Without a session: a folder in the shared temporary one, which must be ours alone.
+    const fs::path folder = existing("/tmp/vireocast-" + std::to_string(getuid()));
+    struct stat info {};
+    if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != getuid() ||
+        (info.st_mode & 077) != 0)
+        throw std::runtime_error(folder.string() + " does not belong to this user alone");
+    return folder;
+}
+
+fs::path program()
+{
+    Dl_info info{};
+    if (!dladdr(reinterpret_cast<void*>(&program), &info) || !info.dli_fname) return fs::current_path();
+    std::error_code ignored;
+    const fs::path self = fs::canonical(info.dli_fname, ignored);
+    return self.empty() ? fs::current_path() : self.parent_path();
+}
+
+} // namespace vc::paths
