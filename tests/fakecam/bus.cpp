@@ -180,14 +180,15 @@ void Bus::plug(const Description& camera, int number)
     throw std::runtime_error(text);
 }
 
+// Innermost first, as the kernel tells it; while it is told, the device can still be read.
 void Bus::unplug(const Description& camera, int number)
 {
-    const std::string video = "/sys" + videoPath(camera, number);
-    umockdev_testbed_uevent(m_testbed, video.c_str(), "remove");
-    const std::string usb = "/sys" + usbPath(camera);
-    umockdev_testbed_uevent(m_testbed, usb.c_str(), "remove");
-    umockdev_testbed_remove_device(m_testbed, video.c_str());
-    umockdev_testbed_remove_device(m_testbed, usb.c_str());
+    const std::string usb = "/sys" + usbPath(camera), interface = usb + "/1-" + camera.port;
+    std::vector<std::string> paths = {"/sys" + videoPath(camera, number), interface + ":1.0", usb};
+    if (camera.microphone)
+        paths.insert(paths.begin(), {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
+    for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");
+    for (const std::string& path : paths) umockdev_testbed_remove_device(m_testbed, path.c_str());
 }
 
 } // namespace fakecam
