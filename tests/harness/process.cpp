@@ -89,6 +89,7 @@ Process::Process(const std::vector<std::string>& command, const Options& options
         dup2(file, 1);
         dup2(file, 2);
     }
+    if (!options.folder.empty() && chdir(options.folder.c_str()) != 0) _exit(127);
     applyEnvironment(options);
     execvp(arguments[0], arguments.data());
     std::perror(arguments[0]);
@@ -146,6 +147,18 @@ bool eventually(const std::function<bool()>& condition, double seconds)
     return true;
 }
 
+int runBelow(const std::vector<std::string>& command)
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int number : {SIGCHLD, SIGTERM, SIGINT, SIGHUP}) sigaddset(&signals, number);
+    sigprocmask(SIG_BLOCK, &signals, nullptr);
+    Process process(command, {.environment = {}, .output = {}, .folder = {}, .cameras = true});
+    while (process.running())
+        if (sigwaitinfo(&signals, nullptr) != SIGCHLD) process.stop();
+    return process.wait();
+}
+
 std::string contents(const fs::path& file)
 {
     std::ifstream stream(file, std::ios::binary);
@@ -154,19 +167,16 @@ std::string contents(const fs::path& file)
     return text.str();
 }
 
-std::string outputOf(const std::vector<std::string>& command, const Options& options)
+std::string outputOf(const std::vector<std::string>& command, Options options)
 {
     const Folder folder;
-    Options own = options;
-    own.output = folder / "output";
-    const int status = Process(command, own).wait();
-    const std::string output = contents(own.output);
-    if (status != 0) {
-        std::string line;
-        for (const std::string& word : command) line += word + " ";
-        throw std::runtime_error(line + "ended with " + std::to_string(status) + ": " + output);
-    }
-    return output;
+    options.output = folder / "output";
+    const int status = Process(command, options).wait();
+    const std::string output = contents(options.output);
+    if (status == 0) return output;
+    std::string line;
+    for (const std::string& word : command) line += word + " ";
+    throw std::runtime_error(line + "ended with " + std::to_string(status) + ": " + output);
 }
 
 } // namespace vc::harness

@@ -30,6 +30,7 @@ private:
 struct Options {
     std::map<std::string, std::string> environment; // on top of ours; "" removes a variable
     std::filesystem::path output;                   // for stdout and stderr; empty: ours
+    std::filesystem::path folder;                   // to start in; empty: ours
     bool cameras = false;                           // keep the fake cameras of with-camera in sight
 };
 
@@ -56,8 +57,11 @@ private:
 // Waits until `condition` holds, asking every 10 ms; false when it took too long.
 bool eventually(const std::function<bool()>& condition, double seconds = 10);
 
+// Runs a command in the foreground: signals that end us end it first. Gives its exit status.
+int runBelow(const std::vector<std::string>& command);
+
 // What a command prints; throws when it fails.
-std::string outputOf(const std::vector<std::string>& command, const Options& options = {});
+std::string outputOf(const std::vector<std::string>& command, Options options = {});
 
 std::string contents(const std::filesystem::path& file);
 
