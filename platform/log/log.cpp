@@ -43,19 +43,24 @@ void stopAtExit()
 {
     static const pid_t process = getpid();
     static const bool once = std::atexit([] {
-        if (getpid() == process) stop();
-    }) == 0;
+                                 if (getpid() == process) stop();
+                             }) == 0;
     (void)once;
 }
 
 const char* name(Level level)
 {
     switch (level) {
-    case Level::Debug: return "DEBUG";
-    case Level::Info: return "INFO";
-    case Level::Warning: return "WARNING";
-    case Level::Error: return "ERROR";
-    case Level::Fatal: return "FATAL";
+    case Level::Debug:
+        return "DEBUG";
+    case Level::Info:
+        return "INFO";
+    case Level::Warning:
+        return "WARNING";
+    case Level::Error:
+        return "ERROR";
+    case Level::Fatal:
+        return "FATAL";
     }
     return "?";
 }
@@ -92,11 +97,12 @@ void trace(const char* label, std::string_view function, int type)
     if (!enabled(level)) return;
     const Now now;
     char text[512];
-    const int length =
-        std::snprintf(text, sizeof text, "\nAutoLoggerTime => %02d:%02d:%02d:%03d, %s => %.*s, ThreadId => 0x%lx",
-                      now.local.tm_hour, now.local.tm_min, now.local.tm_sec, now.milliseconds, label,
-                      static_cast<int>(function.size()), function.data(), pthread_self());
-    write(level, __FILE__, __LINE__, "trace", std::string_view(text, std::min<std::size_t>(length, sizeof text - 1)));
+    const int length = std::snprintf(
+        text, sizeof text, "\nAutoLoggerTime => %02d:%02d:%02d:%03d, %s => %.*s, ThreadId => 0x%lx",
+        now.local.tm_hour, now.local.tm_min, now.local.tm_sec, now.milliseconds, label,
+        static_cast<int>(function.size()), function.data(), pthread_self());
+    write(level, __FILE__, __LINE__, "trace",
+          std::string_view(text, std::min<std::size_t>(length, sizeof text - 1)));
 }
 
 } // namespace detail
@@ -110,8 +116,7 @@ bool start(const Files& files)
     if (run->files.root.empty()) run->files.root = root();
     run->names = RunFiles::claim(run->files.root, run->files.prefix);
     const bool opened = run->writer.open(run->names.file(0)).get();
-    if (run->files.removeOld)
-        run->writer.queue([root = run->files.root] { removeOldDays(root); });
+    if (run->files.removeOld) run->writer.queue([root = run->files.root] { removeOldDays(root); });
     std::unique_lock lock(state().mutex);
     state().run = std::move(run);
     return opened;
@@ -142,7 +147,10 @@ void stop()
     lock.unlock();
 }
 
-std::filesystem::path root() { return paths::state() / "Vireocast/DebugInfo/Log"; }
+std::filesystem::path root()
+{
+    return paths::state() / "Vireocast/DebugInfo/Log";
+}
 
 std::filesystem::path folder()
 {
@@ -150,7 +158,10 @@ std::filesystem::path folder()
     return state().run ? state().run->names.folder : std::filesystem::path();
 }
 
-void setLevel(Level least) { detail::leastLevel.store(static_cast<int>(least), std::memory_order_relaxed); }
+void setLevel(Level least)
+{
+    detail::leastLevel.store(static_cast<int>(least), std::memory_order_relaxed);
+}
 
 void write(Level level, const char* file, int line, const char* function, std::string_view text)
 {
@@ -160,10 +171,10 @@ void write(Level level, const char* file, int line, const char* function, std::s
     const Now now;
     const char* slash = std::strrchr(file, '/');
     char head[256];
-    const int length = std::snprintf(head, sizeof head, "%04d/%02d/%02d %02d:%02d:%02d.%03d\t%s [%s->%s:%d]\t",
-                                     now.local.tm_year + 1900, now.local.tm_mon + 1, now.local.tm_mday,
-                                     now.local.tm_hour, now.local.tm_min, now.local.tm_sec, now.milliseconds,
-                                     name(level), slash ? slash + 1 : file, function, line);
+    const int length = std::snprintf(
+        head, sizeof head, "%04d/%02d/%02d %02d:%02d:%02d.%03d\t%s [%s->%s:%d]\t", now.local.tm_year + 1900,
+        now.local.tm_mon + 1, now.local.tm_mday, now.local.tm_hour, now.local.tm_min, now.local.tm_sec,
+        now.milliseconds, name(level), slash ? slash + 1 : file, function, line);
     state().run->writer.write({head, std::min<std::size_t>(length, sizeof head - 1)}, text);
 }
 
