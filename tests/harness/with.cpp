@@ -1,7 +1,9 @@
 // with-display [--size 1280x720] COMMAND …   with-sound COMMAND …   with-rtmp COMMAND …
 // Runs the command with that server around it and ends with its exit status.
 #include "display.h"
+#include "rtmp.h"
 #include "sound.h"
+#include <cstdlib>
 #include <iostream>
 
 using namespace vc::harness;
@@ -25,6 +27,13 @@ int main(int count, char** arguments)
         }
         if (name == "with-sound") {
             const Sound sound;
+            return runBelow(command);
+        }
+        if (name == "with-rtmp") {
+            const RtmpServer server;
+            setenv("RTMP_URL", server.url().c_str(), 1);
+            setenv("RTMP_FOLDER", server.folder().c_str(), 1);
+            setenv("RTMP_PID", std::to_string(server.pid()).c_str(), 1);
             return runBelow(command);
         }
     } catch (const std::exception& error) {
