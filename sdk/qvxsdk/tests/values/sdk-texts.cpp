@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <gst/video/video.h>
 #include <qvxsdk/QvxResult.h>
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <stdexcept>
 #include <utility>
 
@@ -131,9 +132,6 @@ TEST(Texts, ValuesInTheLog)
     mixer.mBackground.mImagePath.setString(L"/Bühne.png");
     EXPECT_EQ(toString(mixer.mBackground), "Type: 1, Image: /Bühne.png");
 
-    EXPECT_EQ(toString(Source::QvxImageSourceProperty()),
-              "Source Properties { Type: 6, Image Source Properties {  } }");
-    EXPECT_EQ(toString(Source::QvxTextSourceProperty()), "Source Properties { Type: 9(Unknown) }");
     EXPECT_EQ(toString(Sink::QvxRecordParam{Sink::RECORD_FORMAT_MP4, {}}),
               "Record Parameters { File format: 1}");
 
@@ -173,6 +171,34 @@ TEST(Texts, DevicesInTheLog)
     EXPECT_EQ(toString(Device::Controller::DEVICE_SETTING_TILT), "Tilt");
     EXPECT_EQ(toString(static_cast<Device::Controller::QvxDeviceSetting>(16)), "UNKNOWN");
     EXPECT_EQ(toString(static_cast<QvxVideoFormat>(-1)), "UNKNOWN");
+}
+
+TEST(Texts, SourcesInTheLog)
+{
+    Source::QvxVideoSourceProperty video;
+    video.mDevice.mDisplayName.setString("Cam");
+    video.mDevice.mId.setString("aWQ=");
+    video.mFormat = VIDEO_FORMAT_NV12;
+    video.mResolution = {1920, 1080};
+    video.mFrameRate = {60, 1};
+    EXPECT_EQ(toString(video),
+              "Source Properties { Type: 0, Video Source Properties { Name: Cam, ID: aWQ=, Format: "
+              "5, Resolution: 1920x1080, Frame Rate: 60/1 } }");
+    Source::QvxAudioSourceProperty audio;
+    audio.mFormat = AUDIO_FORMAT_AC3;
+    audio.mSampleRate = 48000;
+    audio.mChannels = 6;
+    EXPECT_EQ(toString(audio),
+              "Source Properties { Type: 1, Audio Source Properties { Name: , ID: , Format: 31, "
+              "Sample Rate: 48000, Channels: 6 } }");
+    Source::QvxReferenceSourceProperty reference;
+    reference.mGraph = reinterpret_cast<Graph::QvxGraph*>(4096);
+    reference.mSourceId = 3;
+    EXPECT_EQ(toString(reference),
+              "Source Properties { Type: 13, Reference Source Properties { Graph: 4096 Source ID: 3 } }");
+    EXPECT_EQ(toString(Source::QvxImageSourceProperty()),
+              "Source Properties { Type: 6, Image Source Properties {  } }");
+    EXPECT_EQ(toString(Source::QvxTextSourceProperty()), "Source Properties { Type: 9(Unknown) }");
 }
 
 TEST(Texts, StreamKeysStayOutOfTheLog)

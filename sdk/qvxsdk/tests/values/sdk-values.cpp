@@ -5,7 +5,7 @@
 #include <qvxsdk/QvxImage.h>
 #include <qvxsdk/QvxModuleInfo.h>
 #include <qvxsdk/Sink/QvxStreamParam.h>
-#include <qvxsdk/Source/QvxSourceProperty.h>
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <stdexcept>
 
 using namespace QVXSDK;
@@ -169,6 +169,23 @@ TEST(Values, AssignmentKeepsTheKind)
     EXPECT_EQ(h264.mPreset, 7);
 }
 
+TEST(Values, SourcesStartWithNothingExtra)
+{
+    const Source::QvxVideoSourceProperty video;
+    EXPECT_EQ(video.mType, Source::SOURCE_TYPE_VIDEO);
+    EXPECT_FALSE(video.mHDR2SDR.mEnabled || video.mFaceDetection.mEnabled || video.mFpsInfo.mEnabled);
+    EXPECT_EQ(video.mHDR2SDR.mValue.mMaxLuminance, 3000);
+    EXPECT_EQ(video.mHumanDetection.mValue.mIntervalMS, 1000);
+    const Source::QvxAudioSourceProperty audio;
+    EXPECT_EQ(audio.mType, Source::SOURCE_TYPE_AUDIO);
+    EXPECT_EQ(audio.mLevel.mValue.mIntervalMS, 100);
+    EXPECT_EQ(audio.mNoiseDetector.mValue.mThreshold, -50.0f);
+    EXPECT_EQ(Source::QvxDesktopAudioSourceProperty().mType, Source::SOURCE_TYPE_DESKTOP_AUDIO);
+    EXPECT_EQ(Source::QvxReferenceSourceProperty().mSourceId, -1);
+    EXPECT_TRUE(Source::QvxGraphSourceProperty().mVideo && Source::QvxGraphSourceProperty().mAudio);
+    EXPECT_EQ(Graph::Mixer::QvxVideoOverlayInfo().mAlpha, 100);
+}
+
 TEST(Values, RangesHoldTheDefaults)
 {
     const auto range = [](auto getRange) {
@@ -178,6 +195,7 @@ TEST(Values, RangesHoldTheDefaults)
     };
     using namespace Graph;
     const Mixer::QvxAudioMixerProperty audio;
+    EXPECT_EQ(range(Source::QvxVideoSourceProperty::getBufferingTimeRange), (std::array{0, 1000, 0, 1}));
     EXPECT_EQ(range(Mixer::QvxVideoMixerProperty::getLatencyRange), (std::array{0, 1000, 0, 1}));
     EXPECT_EQ(range(Mixer::QvxAudioMixerProperty::getLatencyRange), (std::array{0, 1000, audio.mLatency, 1}));
     EXPECT_EQ(range(Mixer::QvxAudioMixerProperty::getChannelRange), (std::array{1, 6, audio.mChannels, 1}));
