@@ -1,6 +1,7 @@
 // What the SDK writes into its log, what it reads from device ids and paths, and captured frames.
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/ImageFrame.h"
+#include "qvxsdk/Source/FontNames.h"
 #include "qvxsdk/Text.h"
 #include "qvxsdk/ToString.h"
 #include <gmock/gmock.h>
@@ -108,6 +109,21 @@ TEST(Texts, DevicesAreKnownByNameModelAndPath)
     EXPECT_EQ(Device::findCaptureFilter("\\\\?\\usb#vid_0001&pid_0001#1#/dev/video0", node),
               PORT_OPEN_FAILED);
     EXPECT_EQ(node, "untouched");
+}
+
+TEST(Texts, FontsHaveTheUsersName)
+{
+    Source::localizedFamilies()["Noto Sans CJK JP"] = L"源ノ角ゴシック";
+    const struct {
+        const char* family;
+        const wchar_t* name;
+    } cases[] = {{"Noto Sans CJK JP", L"源ノ角ゴシック"}, {"Größe", L"Größe"}, {"bad \xFF", L"bad \uFFFD"}};
+    for (const auto& font : cases) {
+        Source::QvxTextFontInfo info;
+        info.mFamily.setString(font.family);
+        Source::setLocalizedFamily(info);
+        EXPECT_STREQ(info.mLocalizedFamily.getString(), font.name);
+    }
 }
 
 TEST(Texts, ValuesInTheLog)
