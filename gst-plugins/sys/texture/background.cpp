@@ -7,7 +7,7 @@ namespace vc::elements {
 namespace {
 
 constexpr const char* channels[] = {"red", "green", "blue", "alpha"};
-guint firstId = 0; // both elements count from the same one
+constexpr guint firstId = 100;
 
 std::string pathOf(GVariant* value)
 {
@@ -32,19 +32,18 @@ GVariant* variantOf(const std::string& path)
 
 } // namespace
 
-void BackgroundSetting::install(GObjectClass* type, guint first)
+void BackgroundSetting::install(GObjectClass* type)
 {
-    firstId = first;
     const auto flags = GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS);
     g_object_class_install_property(
-        type, first,
+        type, firstId,
         g_param_spec_int("background", "Background", "1 black, 3 transparent, 6 custom-colors, 7 background-image", 0,
                          G_MAXINT, black, flags));
-    g_object_class_install_property(type, first + 1,
+    g_object_class_install_property(type, firstId + 1,
                                     g_param_spec_boxed("custom-colors", "Colour",
                                                        "Structure custom-colors with the floats red, green, blue, alpha",
                                                        GST_TYPE_STRUCTURE, flags));
-    g_object_class_install_property(type, first + 2,
+    g_object_class_install_property(type, firstId + 2,
                                     g_param_spec_variant("background-image", "Picture",
                                                          "Path of the picture, UTF-16 with its terminating zero",
                                                          G_VARIANT_TYPE_BYTESTRING, nullptr, flags));

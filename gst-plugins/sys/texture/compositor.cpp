@@ -21,7 +21,7 @@ struct CompositorClass {
     GstVideoAggregatorClass parent;
 };
 
-enum { KEEP_BUFFER = 1, BACKGROUND };
+enum { KEEP_BUFFER = 1 };
 
 void childProxy(gpointer interface, gpointer);
 G_DEFINE_TYPE_WITH_CODE(Compositor, vc_compositor, GST_TYPE_VIDEO_AGGREGATOR,
@@ -240,7 +240,7 @@ void vc_compositor_class_init(CompositorClass* type)
         object, KEEP_BUFFER,
         g_param_spec_boolean("keep-buffer", "Keep the last frame", "Go on showing the last frame of a source that ended",
                              FALSE, GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
-    BackgroundSetting::install(object, BACKGROUND);
+    BackgroundSetting::install(object);
 
     auto* element = GST_ELEMENT_CLASS(type);
     element->request_new_pad = requestPad;

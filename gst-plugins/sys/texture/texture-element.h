@@ -29,5 +29,7 @@ bool registerUploadAndDownload(GstPlugin* plugin);
 bool registerTestSource(GstPlugin* plugin);
 bool registerConvertAndScale(GstPlugin* plugin);
 bool registerCompositor(GstPlugin* plugin);
+bool registerTransformation(GstPlugin* plugin);
+bool registerVideoSink(GstPlugin* plugin);
 
 } // namespace vc::elements
