@@ -31,5 +31,6 @@ bool registerConvertAndScale(GstPlugin* plugin);
 bool registerCompositor(GstPlugin* plugin);
 bool registerTransformation(GstPlugin* plugin);
 bool registerVideoSink(GstPlugin* plugin);
+bool registerToneCurves(GstPlugin* plugin);
 
 } // namespace vc::elements

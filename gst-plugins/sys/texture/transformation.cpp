@@ -1,6 +1,7 @@
 // qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
 //
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 ! "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
+//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 !
+//   "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
 //
 // Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps
 // behind the element say otherwise.
@@ -121,8 +122,8 @@ void finalize(GObject* object)
     G_OBJECT_CLASS(vc_texture_transformation_parent_class)->finalize(object);
 }
 
-GstStaticPadTemplate sinkTemplate =
-    GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
+GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
+                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
 GstStaticPadTemplate srcTemplate =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
 
@@ -134,12 +135,14 @@ void vc_texture_transformation_class_init(TransformationClass* type)
     object->finalize = finalize;
     const auto flags = GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS);
     const auto number = [&](guint id, const char* name, const char* text) {
-        g_object_class_install_property(object, id, g_param_spec_int(name, name, text, 0, G_MAXINT, 0, flags));
+        g_object_class_install_property(object, id,
+                                        g_param_spec_int(name, name, text, 0, G_MAXINT, 0, flags));
     };
     number(WIDTH, "width", "Width of the output, 0 for the frame's own");
     number(HEIGHT, "height", "Height of the output, 0 for the frame's own");
     number(FLIP, "flip-method",
-           "0 none, 1 clockwise, 2 half turn, 3 counterclockwise, 4 horizontal, 5 vertical, 2002 and 2003 diagonal");
+           "0 none, 1 clockwise, 2 half turn, 3 counterclockwise, 4 horizontal, 5 vertical, 2002 and 2003 "
+           "diagonal");
     g_object_class_install_property(
         object, IGNORE_ALPHA,
         g_param_spec_boolean("ignore-alpha", "ignore-alpha", "Treat the frame as opaque", FALSE, flags));
@@ -167,7 +170,8 @@ void vc_texture_transformation_init(Transformation* self)
 
 bool registerTransformation(GstPlugin* plugin)
 {
-    return gst_element_register(plugin, "qvxd3d11transformation", GST_RANK_NONE, vc_texture_transformation_get_type());
+    return gst_element_register(plugin, "qvxd3d11transformation", GST_RANK_NONE,
+                                vc_texture_transformation_get_type());
 }
 
 } // namespace vc::elements

@@ -24,8 +24,8 @@ struct FitClass {
 };
 G_DEFINE_TYPE(Fit, vc_texture_fit, GST_TYPE_VIDEO_FILTER)
 
-GstStaticPadTemplate sinkTemplate =
-    GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
+GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
+                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
 GstStaticPadTemplate fitSrcTemplate =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE("BGRx")));
 
@@ -57,7 +57,8 @@ GstCaps* fixateFit(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* o
 GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* buffer)
 {
     if (g_atomic_int_get(&reinterpret_cast<Fit*>(transform)->render))
-        return GST_BASE_TRANSFORM_CLASS(vc_texture_fit_parent_class)->submit_input_buffer(transform, discont, buffer);
+        return GST_BASE_TRANSFORM_CLASS(vc_texture_fit_parent_class)
+            ->submit_input_buffer(transform, discont, buffer);
     gst_buffer_unref(buffer);
     return GST_FLOW_OK;
 }
@@ -65,7 +66,9 @@ GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* b
 GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
     const texture::Picture from = picture(*in), to = picture(*out);
-    texture::Layer layer{from, {0, 0, from.width, from.height}, texture::Flip::none,
+    texture::Layer layer{from,
+                         {0, 0, from.width, from.height},
+                         texture::Flip::none,
                          texture::fit(from.width, from.height, to.width, to.height)};
     layer.alpha = alphaOf(in->buffer);
     reinterpret_cast<Fit*>(filter)->mixer->mix(to, {}, {&layer, 1});
@@ -123,7 +126,9 @@ void overlay(gpointer interface, gpointer)
         gst_video_overlay_set_window_handle(inside(self), handle);
     };
     type->expose = [](GstVideoOverlay* self) { gst_video_overlay_expose(inside(self)); };
-    type->handle_events = [](GstVideoOverlay* self, gboolean on) { gst_video_overlay_handle_events(inside(self), on); };
+    type->handle_events = [](GstVideoOverlay* self, gboolean on) {
+        gst_video_overlay_handle_events(inside(self), on);
+    };
     type->set_render_rectangle = [](GstVideoOverlay* self, gint x, gint y, gint width, gint height) {
         gst_video_overlay_set_render_rectangle(inside(self), x, y, width, height);
     };
@@ -156,16 +161,19 @@ void vc_texture_video_sink_class_init(VideoSinkClass* type)
     object->get_property = getProperty;
     const auto flag = [&](guint id, const char* name, const char* text, gboolean value) {
         g_object_class_install_property(
-            object, id, g_param_spec_boolean(name, name, text, value, GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
+            object, id,
+            g_param_spec_boolean(name, name, text, value,
+                                 GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
     };
     flag(SYNC, "sync", "Show each frame at its time, not at once", TRUE);
     flag(VSYNC, "vsync", "Wait for the display; X11 has no such thing", FALSE);
     flag(DO_RENDER, "do-render", "Show the frames", TRUE);
-    g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr, G_TYPE_NONE, 1,
-                 G_TYPE_BOOLEAN);
+    g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
+                 G_TYPE_NONE, 1, G_TYPE_BOOLEAN);
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_add_static_pad_template(element, &sinkTemplate);
-    gst_element_class_set_static_metadata(element, "Texture window", "Sink/Video", "Shows textures in a window", "Quorvane");
+    gst_element_class_set_static_metadata(element, "Texture window", "Sink/Video",
+                                          "Shows textures in a window", "Quorvane");
 }
 
 void vc_texture_video_sink_init(VideoSink* self)

@@ -21,9 +21,11 @@ protected:
     {
         gst_init(nullptr, nullptr);
         pipeline = gst_parse_launch(
-            "d3d11testsrc is-live=true pattern=2 ! video/x-raw(memory:D3D11Memory),format=BGRA,width=1,height=1,"
+            "d3d11testsrc is-live=true pattern=2 ! "
+            "video/x-raw(memory:D3D11Memory),format=BGRA,width=1,height=1,"
             "framerate=60/1 ! d3d11compositor name=mix keep-buffer=false sink_0::ignore=true ! "
-            "video/x-raw(memory:D3D11Memory),format=BGRA,width=320,height=180,framerate=60/1,interlace-mode=progressive "
+            "video/x-raw(memory:D3D11Memory),format=BGRA,width=320,height=180,framerate=60/"
+            "1,interlace-mode=progressive "
             "! tee name=tee ! queue leaky=2 ! appsink name=sink sync=false",
             nullptr);
         ASSERT_TRUE(pipeline);
@@ -51,7 +53,8 @@ protected:
         GstBuffer* buffer = gst_sample_get_buffer(sample);
         GstMapInfo map;
         gst_buffer_map(buffer, &map, GST_MAP_READ);
-        const uint32_t middle = reinterpret_cast<uint32_t*>(map.data)[height / 2 * width + width / 2] & 0xffffff;
+        const uint32_t middle =
+            reinterpret_cast<uint32_t*>(map.data)[height / 2 * width + width / 2] & 0xffffff;
         gst_buffer_unmap(buffer, &map);
         std::lock_guard lock(mutex);
         seen.push_back({GST_BUFFER_PTS(buffer), middle});
@@ -121,8 +124,9 @@ TEST_F(LiveMix, SourcesComeStallChangeAndGo)
     expectSmooth(frames, 500, "background alone");
     EXPECT_EQ(frames.back().middle, 0u);
 
-    GstElement* source = addSource("videotestsrc is-live=true pattern=4 name=source ! capsfilter name=size "
-                                   "caps=video/x-raw,format=BGRA,width=640,height=360,framerate=30/1 ! valve name=valve ! d3d11upload");
+    GstElement* source = addSource(
+        "videotestsrc is-live=true pattern=4 name=source ! capsfilter name=size "
+        "caps=video/x-raw,format=BGRA,width=640,height=360,framerate=30/1 ! valve name=valve ! d3d11upload");
     run(200);
     frames = run(500);
     expectSmooth(frames, 500, "with a source");
@@ -136,7 +140,8 @@ TEST_F(LiveMix, SourcesComeStallChangeAndGo)
     EXPECT_EQ(frames.back().middle, red);
 
     GstElement* size = gst_bin_get_by_name(GST_BIN(source), "size");
-    gst_util_set_object_arg(G_OBJECT(size), "caps", "video/x-raw,format=BGRA,width=300,height=500,framerate=25/1");
+    gst_util_set_object_arg(G_OBJECT(size), "caps",
+                            "video/x-raw,format=BGRA,width=300,height=500,framerate=25/1");
     GstElement* pattern = gst_bin_get_by_name(GST_BIN(source), "source");
     g_object_set(pattern, "pattern", 5, nullptr);
     g_object_set(valve, "drop", FALSE, nullptr);
@@ -144,8 +149,7 @@ TEST_F(LiveMix, SourcesComeStallChangeAndGo)
     frames = run(500);
     expectSmooth(frames, 500, "another size");
     EXPECT_EQ(frames.back().middle, green);
-    for (GstElement* element : {valve, size, pattern})
-        gst_object_unref(element);
+    for (GstElement* element : {valve, size, pattern}) gst_object_unref(element);
 
     removeSource(source);
     run(100);
@@ -157,8 +161,9 @@ TEST_F(LiveMix, SourcesComeStallChangeAndGo)
 // Frames that are always behind their time, as from a slow device: the newest one is shown.
 TEST_F(LiveMix, ALateSourceIsShownAndDelaysNobody)
 {
-    GstElement* source = addSource("videotestsrc is-live=true pattern=4 name=source ! identity ts-offset=-300000000 ! "
-                                   "video/x-raw,format=BGRA,width=64,height=64,framerate=30/1 ! d3d11upload");
+    GstElement* source =
+        addSource("videotestsrc is-live=true pattern=4 name=source ! identity ts-offset=-300000000 ! "
+                  "video/x-raw,format=BGRA,width=64,height=64,framerate=30/1 ! d3d11upload");
     run(600);
     GstElement* pattern = gst_bin_get_by_name(GST_BIN(source), "source");
     g_object_set(pattern, "pattern", 5, nullptr);

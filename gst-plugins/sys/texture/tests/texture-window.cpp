@@ -5,7 +5,8 @@
 #include <gst/video/videooverlay.h>
 #include <gtest/gtest.h>
 #include <vector>
-// Last: its macros break other headers.
+
+// Last: their macros break other headers.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
@@ -17,8 +18,8 @@ public:
     {
         XSetWindowAttributes attributes{};
         attributes.override_redirect = True; // no frame around it
-        handle = XCreateWindow(display, DefaultRootWindow(display), 0, 0, unsigned(width), unsigned(height), 0,
-                               CopyFromParent, InputOutput, nullptr, CWOverrideRedirect, &attributes);
+        handle = XCreateWindow(display, DefaultRootWindow(display), 0, 0, unsigned(width), unsigned(height),
+                               0, CopyFromParent, InputOutput, nullptr, CWOverrideRedirect, &attributes);
         XMapWindow(display, handle);
         XSync(display, False);
     }
@@ -34,11 +35,11 @@ public:
     }
     std::vector<uint32_t> pixels()
     {
-        XImage* image = XGetImage(display, handle, 0, 0, unsigned(width), unsigned(height), AllPlanes, ZPixmap);
+        XImage* image =
+            XGetImage(display, handle, 0, 0, unsigned(width), unsigned(height), AllPlanes, ZPixmap);
         std::vector<uint32_t> result;
         for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width; ++x)
-                result.push_back(uint32_t(XGetPixel(image, x, y)) & 0xffffff);
+            for (int x = 0; x < width; ++x) result.push_back(uint32_t(XGetPixel(image, x, y)) & 0xffffff);
         XDestroyImage(image);
         return result;
     }
@@ -79,9 +80,11 @@ TEST(TextureWindow, ShowsTheFrameFollowsTheWindowAndPauses)
     gst_init(nullptr, nullptr);
     TestWindow window(640, 360);
     GstElement* pipeline = gst_parse_launch(
-        "videotestsrc name=source is-live=true pattern=zone-plate kx2=20 ky2=20 ! video/x-raw,format=BGRA,width=640,height=360 ! "
+        "videotestsrc name=source is-live=true pattern=zone-plate kx2=20 ky2=20 ! "
+        "video/x-raw,format=BGRA,width=640,height=360 ! "
         "d3d11upload ! tee name=t ! queue ! d3d11videosink name=window sync=false vsync=true  "
-        "t. ! queue leaky=2 max-size-buffers=1 ! d3d11download ! appsink name=copy sync=false max-buffers=1 drop=true",
+        "t. ! queue leaky=2 max-size-buffers=1 ! d3d11download ! appsink name=copy sync=false max-buffers=1 "
+        "drop=true",
         nullptr);
     ASSERT_TRUE(pipeline);
     GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "window");
@@ -97,7 +100,9 @@ TEST(TextureWindow, ShowsTheFrameFollowsTheWindowAndPauses)
         const auto shown = window.pixels();
         for (int y = 0; y < 360; ++y)
             for (int x = 0; x < 840; ++x)
-                if (shown[size_t(y * 840 + x)] != (x < 100 || x >= 740 ? 0 : frame[size_t(y * 640 + x - 100)])) return false;
+                if (shown[size_t(y * 840 + x)] !=
+                    (x < 100 || x >= 740 ? 0 : frame[size_t(y * 640 + x - 100)]))
+                    return false;
         return true;
     }));
 
