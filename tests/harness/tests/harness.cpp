@@ -6,8 +6,22 @@
 #include "tests/harness/sound.h"
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sstream>
 
 using namespace vc::harness;
+
+TEST(Harness, LeavesNothingBehindWhenItIsKilled)
+{
+    const Folder folder;
+    const auto file = folder / "pids";
+    Process killed({"with-rtmp", "sh", "-c", "echo $RTMP_PID $$ > " + file.string() + "; exec sleep 60"});
+    ASSERT_TRUE(eventually([&] { return contents(file).ends_with("\n"); }));
+    pid_t server = 0, command = 0;
+    std::istringstream(contents(file)) >> server >> command;
+    ASSERT_EQ(kill(server, 0), 0);
+    killed.signal(SIGKILL);
+    EXPECT_TRUE(eventually([&] { return kill(server, 0) != 0 && kill(command, 0) != 0; }));
+}
 
 TEST(Display, ShowsClicksAndKeys)
 {
