@@ -64,6 +64,20 @@ pkg_check_modules(GLIB REQUIRED IMPORTED_TARGET glib-2.0 gobject-2.0 gio-2.0)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/vc-config.h.in ${CMAKE_BINARY_DIR}/generated/vc-config.h)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
 
+# Tools that were not built here (gst-launch-1.0) load what was, so the sanitizer must come with them.
+# Its shadow memory wants the addresses where they are without randomisation.
+set(VC_ENV_SANITIZE "")
+if(VC_SANITIZE STREQUAL thread)
+    set(VC_ENV_SANITIZE [=[
+export LD_PRELOAD="libtsan.so.2${LD_PRELOAD:+:$LD_PRELOAD}"
+export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS-}"
+set -- setarch -R "$@"]=])
+elseif(VC_SANITIZE STREQUAL address)
+    set(VC_ENV_SANITIZE [=[
+export LD_PRELOAD="libasan.so.8${LD_PRELOAD:+:$LD_PRELOAD}"
+export ASAN_OPTIONS="detect_leaks=0 ${ASAN_OPTIONS-}"]=])
+endif()
+
 # build/env COMMAND …: run any tool with this build's plug-ins and a registry of its own.
 # build/alone SECONDS COMMAND …: the same while no build and no other live test runs.
 configure_file(${CMAKE_CURRENT_LIST_DIR}/env.in ${CMAKE_BINARY_DIR}/env @ONLY

@@ -20,7 +20,11 @@ TEST(Harness, LeavesNothingBehindWhenItIsKilled)
     std::istringstream(contents(file)) >> server >> command;
     ASSERT_EQ(kill(server, 0), 0);
     killed.signal(SIGKILL);
-    EXPECT_TRUE(eventually([&] { return kill(server, 0) != 0 && kill(command, 0) != 0; }));
+    const auto gone = [](pid_t pid) { // or dead, and not yet collected by init
+        const std::string state = contents("/proc/" + std::to_string(pid) + "/stat");
+        return state.empty() || state.find(") Z") != std::string::npos;
+    };
+    EXPECT_TRUE(eventually([&] { return gone(server) && gone(command); }));
 }
 
 TEST(Display, ShowsClicksAndKeys)
