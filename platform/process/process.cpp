@@ -38,9 +38,9 @@ std::string program(int id)
 
 bool sameFile(const struct stat& one, const struct stat& other)
 {
-    if (S_ISCHR(one.st_mode) || S_ISBLK(one.st_mode))
-        return (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
-    return one.st_ino == other.st_ino && one.st_dev == other.st_dev;
+    if (one.st_ino == other.st_ino && one.st_dev == other.st_dev) return true;
+    return (S_ISCHR(one.st_mode) || S_ISBLK(one.st_mode)) && (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) &&
+           one.st_rdev == other.st_rdev;
 }
 
 } // namespace
