@@ -40,7 +40,8 @@ Start tryToStart(const std::string& node)
     buffers.count = 1;
     buffers.type = format.type;
     buffers.memory = V4L2_MEMORY_MMAP;
-    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 && ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
+    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
                        ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
     const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
     close(camera); // gives the buffers back

@@ -25,7 +25,8 @@ VISTRELLE_ERROR_CODE attached(bool done)
     return done ? VISTRELLE_ERROR_CODE_SUCCESS : VISTRELLE_ERROR_CODE_NOT_ATTACHED;
 }
 
-class VistrelleCommunitySDK final : public IVistrelleCommunitySinkControl, public IVistrelleCommunitySourceControl {
+class VistrelleCommunitySDK final : public IVistrelleCommunitySinkControl,
+                                    public IVistrelleCommunitySourceControl {
 public:
     VISTRELLE_ERROR_CODE initSinkSharedMemoryId(const char* strCommunityId) override
     {
@@ -136,7 +137,8 @@ private:
         return VISTRELLE_ERROR_CODE_SUCCESS;
     }
 
-    template <class Work> static VISTRELLE_ERROR_CODE as(bool role, Work work)
+    template <class Work>
+    static VISTRELLE_ERROR_CODE as(bool role, Work work)
     {
         return role ? work() : VISTRELLE_ERROR_CODE_NOT_INITIALIZED;
     }
@@ -151,20 +153,24 @@ private:
     }
 
     // Runs `work` on the segment, whichever end it belongs to.
-    template <class Work> bool access(Segment segment, Work work) const
+    template <class Work>
+    bool access(Segment segment, Work work) const
     {
         return m_own[segment] ? work(m_own[segment]) : work(open(segment, m_strCommunityId));
     }
 
-    template <class Value> static bool write(const Channel& channel, Value value)
+    template <class Value>
+    static bool write(const Channel& channel, Value value)
     {
         return channel.locked([&] { std::memcpy(channel.bytes().data(), &value, sizeof value); });
     }
-    template <class Value> bool write(Segment segment, Value value) const
+    template <class Value>
+    bool write(Segment segment, Value value) const
     {
         return access(segment, [&](const Channel& channel) { return write(channel, value); });
     }
-    template <class Value> bool read(Segment segment, Value& value) const
+    template <class Value>
+    bool read(Segment segment, Value& value) const
     {
         return access(segment, [&](const Channel& channel) {
             return channel.locked([&] { std::memcpy(&value, channel.bytes().data(), sizeof value); });
@@ -173,7 +179,8 @@ private:
     bool takeFlag(Segment segment, bool& flag) const
     {
         return access(segment, [&](const Channel& channel) {
-            return channel.locked([&] { flag = std::exchange(channel.bytes()[0], std::byte(0)) != std::byte(0); });
+            return channel.locked(
+                [&] { flag = std::exchange(channel.bytes()[0], std::byte(0)) != std::byte(0); });
         });
     }
 
@@ -198,11 +205,16 @@ void* createVistrelleCommunityInstance()
 bool queryVistrelleCommunityInterface(void* instance, const GUID* iid, void** out)
 {
     if (!iid || !out) return false;
-    if (std::memcmp(iid, &IID_IVistrelleCommunitySinkControl, sizeof *iid) == 0) *out = instance;
+    if (std::memcmp(iid, &IID_IVistrelleCommunitySinkControl, sizeof *iid) == 0)
+        *out = instance;
     else if (std::memcmp(iid, &IID_IVistrelleCommunitySourceControl, sizeof *iid) == 0)
         *out = static_cast<IVistrelleCommunitySourceControl*>(instanceOf(instance));
-    else return false;
+    else
+        return false;
     return true;
 }
 
-void disposeVistrelleCommunityInstance(void* instance) { delete instanceOf(instance); }
+void disposeVistrelleCommunityInstance(void* instance)
+{
+    delete instanceOf(instance);
+}

@@ -46,7 +46,8 @@ public:
     virtual VISTRELLE_ERROR_CODE uninitSinkSharedMemory() = 0;
     virtual VISTRELLE_ERROR_CODE getSinkSelfState(VISTRELLE_COMMUNITY_STATE& state) = 0;
     virtual VISTRELLE_ERROR_CODE setSinkSelfState(VISTRELLE_COMMUNITY_STATE state) = 0;
-    virtual VISTRELLE_ERROR_CODE getSourceState(VISTRELLE_COMMUNITY_STATE& state) = 0; // IDLE without a source
+    // IDLE when no source runs.
+    virtual VISTRELLE_ERROR_CODE getSourceState(VISTRELLE_COMMUNITY_STATE& state) = 0;
     virtual VISTRELLE_ERROR_CODE getSourceVideoInfo(VistrelleVideoInfo& info) = 0;
     virtual VISTRELLE_ERROR_CODE getOpenSettingPage(bool& requested) = 0; // true once for each request
     // `occupied` once for each report; `processId` is the source that started last, 0 if none did.

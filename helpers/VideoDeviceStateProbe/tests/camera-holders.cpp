@@ -41,7 +41,8 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     EXPECT_NE(std::string(path).find("usb#vid_3a9f"), std::string::npos) << path;
     EXPECT_FALSE(occupied());
 
-    Process ffmpeg = watching({"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-f", "null", "-"});
+    Process ffmpeg =
+        watching({"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-f", "null", "-"});
     EXPECT_TRUE(eventually([&] { return occupied(); }));
     EXPECT_STREQ(program, "ffmpeg");
     EXPECT_STREQ(package, "");

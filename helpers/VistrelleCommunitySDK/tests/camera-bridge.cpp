@@ -11,8 +11,10 @@ constexpr auto ok = VISTRELLE_ERROR_CODE_SUCCESS, absent = VISTRELLE_ERROR_CODE_
 struct End {
     End()
     {
-        EXPECT_TRUE(queryVistrelleCommunityInterface(instance, &IID_IVistrelleCommunitySinkControl, (void**)&sink));
-        EXPECT_TRUE(queryVistrelleCommunityInterface(instance, &IID_IVistrelleCommunitySourceControl, (void**)&source));
+        EXPECT_TRUE(
+            queryVistrelleCommunityInterface(instance, &IID_IVistrelleCommunitySinkControl, (void**)&sink));
+        EXPECT_TRUE(queryVistrelleCommunityInterface(instance, &IID_IVistrelleCommunitySourceControl,
+                                                     (void**)&source));
     }
     ~End() { disposeVistrelleCommunityInstance(instance); }
     void* instance = createVistrelleCommunityInstance();
