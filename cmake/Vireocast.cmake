@@ -97,7 +97,7 @@ _vc_pch(vc_pch_gst PkgConfig::GST
     <string_view> <thread> <unordered_map> <vector>)
 
 macro(_vc_arguments default)
-    cmake_parse_arguments(VC "NO_PCH;GST" "FOLDER;OUTPUT;TIMEOUT" "SOURCES;LINK;INCLUDE;LABELS;DEFINES;ENV" ${ARGN})
+    cmake_parse_arguments(VC "NO_PCH;GST" "FOLDER;OUTPUT;TIMEOUT" "SOURCES;LINK;INCLUDE;LABELS;DEFINES;ENV;WITH" ${ARGN})
     if(NOT VC_SOURCES)
         file(GLOB VC_SOURCES CONFIGURE_DEPENDS ${default})
     endif()
@@ -174,18 +174,26 @@ endfunction()
 # A GoogleTest program, run by ctest through build/env.
 #   LABELS live     needs real time: runs alone, also beside other checkouts
 #   LABELS threads  is part of ./test --tsan
+#   WITH camera     runs below tests/with-camera; also display, sound, rtmp, and several of them
 function(vc_test name)
     _vc_arguments(${name}.cpp ${ARGN})
     add_executable(test_${name} ${VC_SOURCES})
     _vc_finish(test_${name} PRIVATE)
     target_link_libraries(test_${name} PRIVATE GTest::gtest_main GTest::gmock)
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${VC_TESTS} INSTALL_RPATH "$ORIGIN/../dist")
-    vc_test_command(${name} COMMAND $<TARGET_FILE:test_${name}> LABELS ${VC_LABELS} TIMEOUT ${VC_TIMEOUT} ENV ${VC_ENV})
+    vc_test_command(${name} COMMAND $<TARGET_FILE:test_${name}> LABELS ${VC_LABELS} TIMEOUT ${VC_TIMEOUT} ENV ${VC_ENV}
+        WITH ${VC_WITH})
 endfunction()
 
-# The same for any command: vc_test_command(name COMMAND tool arguments… [LABELS …] [TIMEOUT s] [ENV A=b …])
+# The same for any command: vc_test_command(name COMMAND tool arguments… [LABELS …] [TIMEOUT s] [ENV A=b …] [WITH …])
 function(vc_test_command name)
-    cmake_parse_arguments(VC "" "TIMEOUT" "COMMAND;LABELS;ENV" ${ARGN})
+    cmake_parse_arguments(VC "" "TIMEOUT" "COMMAND;LABELS;ENV;WITH" ${ARGN})
+    # Only the test itself may see the fake cameras, hence they come last.
+    foreach(piece IN ITEMS camera display sound rtmp)
+        if(piece IN_LIST VC_WITH)
+            list(PREPEND VC_COMMAND ${VC_TESTS}/with-${piece})
+        endif()
+    endforeach()
     if(NOT VC_TIMEOUT)
         set(VC_TIMEOUT 120)
     endif()

@@ -1,0 +1,90 @@
+// The program's log: one for the process, shared by the program and its plug-ins.
+//
+//   VC_LOG(Warning, "Cannot open %s", path.c_str());        from any thread; never waits for the disk
+//   VC_TRACE("MainWindow::onStart");                        writes when the scope begins and ends
+//
+// A line or trace that is switched off costs one integer test. Before start() and after stop() lines
+// are dropped, so libraries may log whatever their program does. (No macro is named LOG: glog has one.)
+#pragma once
+#include "platform/api.h"
+#include <atomic>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace vc::log {
+
+enum class Level { Debug = 100, Info = 300, Warning = 500, Error = 700, Fatal = 1000 };
+
+// Where the files of a program lie: <root>/<yyyymmdd>/<prefix>_<run>_<index>….log
+struct Files {
+    std::filesystem::path root; // empty: $XDG_STATE_HOME/Quorvane/Vireocast/DebugInfo/Log
+    std::string prefix = "VireocastLog";
+    bool removeOld = true; // a run keeps its first file and its last three, the root its last three days
+};
+
+// Opens the first file of this run in the folder of today, where the whole run stays.
+// False: no file could be opened (lines are dropped).
+VC_API bool start(const Files& files = {});
+// Lines from now on go to the next file. Queued like a line: nobody waits, nothing is lost.
+VC_API void rollOver();
+VC_API void flush(); // all lines so far are in the file
+VC_API void stop();
+VC_API std::filesystem::path root();   // all days
+VC_API std::filesystem::path folder(); // this run's day; empty before start()
+
+// The least level that is written. Info, unless somebody is hunting something.
+VC_API void setLevel(Level least);
+VC_API void write(Level level, const char* file, int line, const char* function, std::string_view text);
+VC_API void print(Level level, const char* file, int line, const char* function, const char* format, ...)
+    __attribute__((format(printf, 5, 6)));
+
+namespace detail {
+VC_API extern std::atomic<int> leastLevel;
+VC_API extern std::atomic<int> leastTrace;
+VC_API void trace(const char* label, std::string_view function, int type);
+} // namespace detail
+
+inline bool enabled(Level level)
+{
+    return static_cast<int>(level) >= detail::leastLevel.load(std::memory_order_relaxed);
+}
+
+// Traces have a type, 0 to 3, written at the levels Debug to Error. Below the least type they are silent.
+inline bool traced(int type)
+{
+    return type >= detail::leastTrace.load(std::memory_order_relaxed);
+}
+inline void setLeastTrace(int type)
+{
+    detail::leastTrace.store(type, std::memory_order_relaxed);
+}
+
+// Writes a line when a scope begins and one when it ends, by whatever path. The name must outlive it.
+class Trace {
+public:
+    explicit Trace(const char* function, int type = 1) : function_(function), type_(type)
+    {
+        if (traced(type_)) detail::trace("EntryFunction", function_, type_);
+    }
+    ~Trace()
+    {
+        if (traced(type_)) detail::trace("LeaveFunction", function_, type_);
+    }
+    Trace(const Trace&) = delete;
+    Trace& operator=(const Trace&) = delete;
+
+private:
+    const char* function_;
+    int type_;
+};
+
+} // namespace vc::log
+
+#define VC_LOG(level, ...)                                                                                   \
+    do {                                                                                                     \
+        if (::vc::log::enabled(::vc::log::Level::level))                                                     \
+            ::vc::log::print(::vc::log::Level::level, __FILE__, __LINE__, __func__, __VA_ARGS__);            \
+    } while (false)
+
+#define VC_TRACE(...) const ::vc::log::Trace vcTrace(__VA_ARGS__)

@@ -1,0 +1,37 @@
+// Which encoders work on this computer, and what they accept. The first question probes them all, which
+// takes a moment; the answers are kept.
+#pragma once
+#include <qvxsdk/Encoder/QvxEncoderParam.h>
+#include <qvxsdk/QvxList.h>
+#include <qvxsdk/QvxResult.h>
+
+namespace QVXSDK::Encoder {
+
+struct QVXSDK_API QvxVideoEncoderCapability {
+    int mMinBitrate = 0; // kbit/s
+    int mMaxBitrate = 0;
+    int mMinKeyFrameInterval = 0; // frames
+    int mMaxKeyFrameInterval = 0;
+    bool mHDRSupport = false; // takes 10-bit pictures
+};
+
+struct QVXSDK_API QvxAudioEncoderCapability {
+    int mMinBitrate = 0; // bit/s
+    int mMaxBitrate = 0;
+    int mMinBitratePerChannel = -1; // -1 no minimum
+    QvxList<int> mSampleRates;      // Hz
+    QvxList<int> mChannelCounts;
+};
+
+class QVXSDK_API QvxEncoderInfo {
+public:
+    static QvxList<QvxVideoEncoder> getSupportedVideoEncoders();
+    static QvxList<QvxAudioEncoder> getSupportedAudioEncoders();
+    // NOT_SUPPORTED, and the record untouched, for an encoder that does not work here.
+    static QvxResult getVideoEncoderCapability(QvxVideoEncoder encoder,
+                                               QvxVideoEncoderCapability& capability);
+    static QvxResult getAudioEncoderCapability(QvxAudioEncoder encoder,
+                                               QvxAudioEncoderCapability& capability);
+};
+
+} // namespace QVXSDK::Encoder

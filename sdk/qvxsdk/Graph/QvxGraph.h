@@ -1,0 +1,146 @@
+// One media graph: sources go in, are composed into one picture and one sound, and come out as
+// previews, recordings, streams, virtual devices or another graph's source.
+//
+//     QVXSDK::Graph::QvxGraph graph(feature);          // what it carries, for its whole life
+//     graph.createGraph();                             // then sources, encoders, outputs …
+//     graph.runGraph();                                // … before or after this
+//     graph.createEncoder(parameters, encoder);
+//     graph.addRecord(file, encoder, record);
+//     …
+//     graph.removeRecord(record);                      // the file is complete when this returns
+//     graph.destroyGraph();
+//
+// Every operation may be called from any thread; calls on one graph follow each other, calls on
+// different graphs don't wait. Never call an operation from a callback of the SDK that the graph
+// itself makes on a streaming thread. Failures are negative numbers (QvxResult.h); the reason is in
+// the SDK's log.
+//
+// On a running graph no operation takes longer than 100 ms, but for those marked
+// "Not for a GUI thread", which say how long they may take.
+#pragma once
+#include <cstdint>
+#include <qvxsdk/Encoder/QvxEncoderParam.h>
+#include <qvxsdk/Graph/HDR/QvxHDRParam.h>
+#include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
+#include <qvxsdk/Graph/QvxGraphParam.h>
+#include <qvxsdk/QvxExport.h>
+#include <qvxsdk/QvxImage.h>
+#include <qvxsdk/QvxList.h>
+#include <qvxsdk/QvxMediaInfo.h>
+#include <qvxsdk/QvxResult.h>
+#include <qvxsdk/Sink/QvxRecordParam.h>
+#include <qvxsdk/Sink/QvxStreamParam.h>
+#include <qvxsdk/Source/QvxSourceProperty.h>
+
+namespace QVXSDK::Source::Controller {
+class QvxSourceController;
+}
+
+namespace QVXSDK::Graph {
+
+class GraphImpl;
+
+// What became of a recording that was not told to stop.
+enum QvxRecordEvent : int {
+    RECORD_FINISHING = 0,     // asked to end; the last pictures are being written
+    RECORD_FINISHED = 1,      // the file is complete
+    RECORD_INPUT_STALLED = 2, // no picture or no sound arrives any more; the rest goes on
+    RECORD_DISK_FULL = 3,     // the file was ended where the disk was full; it plays to there
+    RECORD_FAILED = 4,        // the file was ended for another reason (see the log); it plays to there
+};
+
+class QVXSDK_API QvxGraph {
+public:
+    using AnimationCallback = void (*)(int id, void* user);
+    // Called on an SDK thread, one call at a time, with no lock held: every operation of this class
+    // may be called from it.
+    using RecordCallback = void (*)(int recordId, QvxRecordEvent event, void* user);
+
+    explicit QvxGraph(const QvxGraphFeature& feature);
+    ~QvxGraph();
+    QvxGraph(const QvxGraph&) = delete;
+    QvxGraph& operator=(const QvxGraph&) = delete;
+
+    // Life cycle. -29 when the graph is not in the state that the operation starts from.
+    const QvxGraphFeature& getGraphFeature() const;
+    QvxResult createGraph();
+    QvxResult runGraph();
+    QvxResult destroyGraph(); // removes every source, encoder and output. Not for a GUI thread (seconds)
+
+    // Mixer and HDR settings.
+    QvxResult setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param);
+    QvxResult getVideoMixerInfo(Mixer::QvxVideoMixerParam& param);
+    QvxResult setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param);
+    QvxResult getAudioMixerInfo(Mixer::QvxAudioMixerParam& param);
+    QvxResult setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping);
+    QvxResult getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping);
+
+    // Sources. Without an overlay the source is placed at 0, 0 in its own size.
+    // Adding a device is not for a GUI thread (1 s).
+    QvxResult addSource(const Source::QvxSourceProperty& property, int& sourceId);
+    QvxResult addSource(const Source::QvxSourceProperty& property, const Mixer::QvxVideoOverlayInfo& overlay,
+                        int& sourceId);
+    QvxResult removeSource(int sourceId);
+    // The graph's own; valid until the source is removed. Null for an unknown id.
+    const Source::Controller::QvxSourceController* getSourceController(int sourceId);
+    QvxResult setVideoOverlayInfo(int sourceId, const Mixer::QvxVideoOverlayInfo& overlay);
+    QvxResult getVideoOverlayInfo(int sourceId, Mixer::QvxVideoOverlayInfo& overlay);
+    QvxResult getMediaInfo(int sourceId, QvxMediaInfo& info);
+
+    // Previews, drawn into a native window that stays the caller's.
+    QvxResult addPreview(std::uint64_t windowHandle, int& previewId);
+    QvxResult removePreview(const int& previewId);
+    QvxResult startPreview();
+    QvxResult stopPreview();
+
+    // Animations belong to a module that this SDK does not carry: -3.
+    QvxResult enableAnimation(AnimationCallback callback, void* user);
+    QvxResult disableAnimation();
+    QvxResult addAnimation(const wchar_t* path, int& animationId);
+    QvxResult removeAnimation(int animationId);
+
+    // Encoders, each shared by any number of recordings and streams.
+    QvxResult createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId);
+    QvxResult setAdvancedVideoEncoderParam(int encoderId, const Encoder::QvxAdvancedVideoEncoderParam& param);
+    QvxResult destroyEncoder(int encoderId); // -26 while a recording or stream uses it
+    QvxResult getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats);
+
+    // Recordings. Pausing one pauses its encoder, and with it every output of that encoder.
+    QvxResult addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
+    QvxResult pauseRecord(int recordId);
+    QvxResult resumeRecord(int recordId);
+    QvxResult getRecordState(int recordId, bool& paused);
+    // Not for a GUI thread: completes the file, 500 ms, at most 6 s when a stream has stalled.
+    QvxResult removeRecord(int recordId);
+    // Tells what happens to a recording. Null ends it; after that no call is running or will come,
+    // except for a call that makes the change itself. -34 for an unknown id.
+    QvxResult setRecordCallback(int recordId, RecordCallback callback, void* user);
+
+    // Streams; with a backup, what is sent is also recorded to that file.
+    QvxResult addStream(const Sink::QvxStreamParam& param, int encoderId, int& streamId);
+    QvxResult addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam& backup, int encoderId,
+                        int& streamId);
+    QvxResult getStreamStatus(int streamId, Sink::QvxStreamStatus& status);
+    QvxResult removeStream(int streamId);
+
+    // The program as camera and microphone of other programs.
+    QvxResult addVirtualVideoSink(const char* deviceId, int& sinkId);
+    QvxResult removeVirtualVideoSink(int sinkId);
+    QvxResult addVirtualAudioSink(const char* deviceId, int& sinkId);
+    QvxResult removeVirtualAudioSink(int sinkId);
+
+    // The mixed picture as a JPEG or PNG file. Not for a GUI thread (1 s).
+    QvxResult takeSnapshot(const QvxImageFormat& format, const wchar_t* path) const;
+
+private:
+    friend class GraphImpl;
+    GraphImpl** mImpl; // one pointer: the class keeps its size whatever the implementation holds
+};
+
+class QVXSDK_API QvxGraphicsAPIInfo {
+public:
+    // On which graphics APIs graphs can be built here. Empty before QvxCore::init.
+    static QvxList<QvxGraphicsAPI> getSupportedGraphicsAPI();
+};
+
+} // namespace QVXSDK::Graph

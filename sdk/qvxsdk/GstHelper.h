@@ -1,0 +1,111 @@
+// What every pipeline of the SDK is assembled from: elements by factory name, the element names of a
+// graphics API, caps, and the editing of pipelines while they run. Free functions, from any thread.
+// A failure is logged here, so callers only pass it on.
+#pragma once
+#include <cstdint>
+#include <gst/gst.h>
+#include <qvxsdk/Graph/QvxGraphicsAPI.h>
+#include <qvxsdk/QvxBackground.h>
+#include <qvxsdk/QvxFormat.h>
+#include <qvxsdk/QvxFrameRate.h>
+#include <qvxsdk/QvxResolution.h>
+#include <string>
+#include <vector>
+
+namespace QVXSDK::GstHelper {
+
+using Graph::QvxFlipMethod;
+using Graph::QvxGraphicsAPI;
+
+// --- Elements ------------------------------------------------------------------------------------
+
+// Null when the factory is missing. The first form also adds the element to the bin.
+GstElement* createElement(GstElement* bin, const char* factory, const char* name = nullptr);
+GstElement* createElement(const char* factory, const char* name = nullptr);
+
+// The element that does a job on a graphics API; empty when the API has none.
+std::string getMixerName(QvxGraphicsAPI api);
+std::string getUploadName(QvxGraphicsAPI api);
+std::string getDownloadName(QvxGraphicsAPI api);
+std::string getConvertName(QvxGraphicsAPI api);
+std::string getTransformationName(QvxGraphicsAPI api);
+std::string getPreviewName(QvxGraphicsAPI api);
+std::string getTestName(QvxGraphicsAPI api);
+std::string getMemoryName(QvxGraphicsAPI api); // the caps feature: "(memory:D3D11Memory)"
+std::string getBeautyFaceName(QvxGraphicsAPI api);
+std::string getATANRName(QvxGraphicsAPI api);
+std::string getNL2DNRName(QvxGraphicsAPI api);
+std::string getPerspectiveTransformName(QvxGraphicsAPI api);
+std::string getBlurName(QvxGraphicsAPI api);
+
+// --- Formats and caps ----------------------------------------------------------------------------
+
+struct MediaType {
+    std::string mediaType;  // "video/x-raw"; empty for an unknown format
+    std::string formatName; // "BGRA"; empty for coded media
+};
+
+std::string getFormatName(QvxGraphicsAPI api, bool tenBit); // what the graph's mixer works in
+unsigned getFlipMethod(QvxFlipMethod flip);                 // the value of the property "flip-method"
+QvxAudioFormat getInternalAudioFormat();
+MediaType getAudioMediaType(QvxAudioFormat format);
+MediaType getVideoMediaType(QvxVideoFormat format);
+// For targets of a conversion: 0, or -8 and nothing written.
+int getVideoMediaTypeChecked(QvxVideoFormat format, std::string& mediaType, std::string& formatName);
+QvxVideoFormat parseVideoFormat(const std::string& name); // a format name, or a coded media type
+bool isRGBVideoFormat(QvxVideoFormat format);
+
+// By the features of the caps' first structure.
+bool hasD3D11Memory(const GstCaps* caps);
+bool hasGLMemory(const GstCaps* caps);
+bool hasSystemMemory(const GstCaps* caps);
+bool hasVulkanImage(const GstCaps* caps);
+std::string getCapsMemoryType(const GstCaps* caps); // "D3D11Memory"
+
+std::string getColorimetry(const QvxResolution& size); // for raw formats that are not RGB
+
+// New caps that the caller releases; null when the format or the number of channels has none.
+GstCaps* createCaps(QvxAudioFormat format, int rate, unsigned channels, const std::string& channelMask = {});
+GstCaps* getSourceVideoCaps(QvxGraphicsAPI api, const QvxResolution& size, const QvxFrameRate& rate,
+                            bool tenBit, bool squarePixels);
+GstCaps* getTextVideoCaps(QvxVideoFormat format, const QvxResolution& size);
+GstCaps* getVideoCaps(QvxVideoFormat format, const QvxResolution& size, const QvxFrameRate& rate);
+GstCaps* getMemoryVideoCaps(QvxVideoFormat format, QvxGraphicsAPI api, const QvxResolution& size,
+                            const QvxFrameRate& rate);
+
+// --- Editing a running pipeline ------------------------------------------------------------------
+//
+// The stream is held between two buffers while its elements are relinked: none is lost, and none needs
+// to flow. Never from a streaming thread of the pipeline. A stream that cannot be held within 2 seconds
+// (its buffer is stuck further down) leaves everything as it was, and the answer is false.
+
+// Behind `anchor`'s pad "src", in their order, in the state of the pipeline. The elements belong to the
+// pipeline afterwards; when the answer is false, they are gone.
+bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements);
+bool insertElement(GstElement* anchor, GstElement* element);
+
+// Takes a linked chain out, lets it pass on what it still holds, joins what was before and behind it and
+// releases its elements. A chain that ends in a sink is simply cut off.
+bool blockAndRemoveElements(const std::vector<GstElement*>& elements);
+bool removeElement(GstElement* element);
+
+// Stops one element, takes it out of its bin and releases it; null is fine. Always true.
+bool dropElement(GstElement* element);
+
+// --- The rest ------------------------------------------------------------------------------------
+
+// The sample converted to `target` in ordinary memory, or null. Takes at most 2 seconds.
+GstSample* downloadSample(GstSample* sample, QvxVideoFormat target, QvxGraphicsAPI api,
+                          const char* pipelineName = nullptr);
+
+// PLAYING within `timeout` nanoseconds: 0, else NOT_READY.
+int runPipeline(GstElement* pipeline, GstClockTime timeout);
+
+// Sets "background" and what belongs to it, on the mixer and on other elements that have it.
+void setMixerBackground(GstElement* element, const QvxBackground& background);
+
+// True when the field has that type; else `value` stays as it is.
+bool getStructureBoolean(const GstStructure* structure, const char* field, bool& value);
+bool getStructureString(const GstStructure* structure, const char* field, std::string& value);
+
+} // namespace QVXSDK::GstHelper

@@ -1,0 +1,3 @@
+// Marks what the SDK offers to other modules; everything else stays inside the library.
+#pragma once
+#define QVXSDK_API __attribute__((visibility("default")))

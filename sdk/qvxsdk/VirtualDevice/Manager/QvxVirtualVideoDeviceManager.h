@@ -1,0 +1,31 @@
+// The camera that other programs open: its service, its devices and what their clients do.
+#pragma once
+#include <qvxsdk/VirtualDevice/QvxVirtualDevice.h>
+
+namespace QVXSDK::VirtualDevice::Manager {
+
+// The message may be null.
+using QvxVirtualDeviceEventCallback = void (*)(const char* deviceId, QvxVirtualDeviceEvent event,
+                                               const QvxVirtualDeviceEventMessage* message, void* user);
+
+class QVXSDK_API QvxVirtualVideoDeviceManager {
+public:
+    // WRONG_STATE when it runs already, or does not.
+    static QvxResult startService(const char* reserved);
+    static QvxResult stopService(); // ends every device
+    static QvxResult getServiceState(bool& running);
+
+    static QvxResult createDevice(const char* deviceId, const char* name,
+                                  const QvxVirtualVideoDeviceProperty& property);
+    static QvxResult destroyDevice(const char* deviceId);
+    static QvxResult getDevice(const char* deviceId, QvxVirtualVideoDevice& device);
+    static QvxResult getDeviceList(QvxList<QvxVirtualVideoDevice>& devices); // appends
+    // What the client asked for last.
+    static QvxResult getCurrentFormat(const char* deviceId, QvxVideoFormat& format, QvxResolution& size,
+                                      QvxFrameRate& rate);
+
+    static int registerDeviceEventCallback(QvxVirtualDeviceEventCallback callback, void* user);
+    static void deregisterDeviceEventCallback(int registrationId);
+};
+
+} // namespace QVXSDK::VirtualDevice::Manager
