@@ -44,8 +44,8 @@ public:
 
     void rename(const std::string& title)
     {
-        set("_NET_WM_NAME", atom("UTF8_STRING"), 8, std::uint32_t(title.size()), title.data());
-        xcb_flush(x_);
+        for (const char* name : {"WM_NAME", "_NET_WM_NAME"})
+            set(name, atom("UTF8_STRING"), 8, std::uint32_t(title.size()), title.data());
     }
 
     void paint(std::uint32_t colour)
