@@ -20,7 +20,7 @@ struct CaptureNode {
 };
 
 // What sysfs lists now, in the order of the numbers. Nodes that are neither on USB nor on PCI are left out.
-VC_API std::vector<CaptureNode> captureNodes();
+VC_API std::vector<CaptureNode> captureNodes(const std::string& sysfs = "/sys");
 
 // The node to open for a device path; none when the device is gone or the text is no such path.
 VC_API std::optional<std::string> findCaptureNode(const std::string& path);
