@@ -71,7 +71,10 @@ RunFiles RunFiles::claim(const fs::path& root, const std::string& prefix)
     return run;
 }
 
-fs::path RunFiles::file(int index) const { return folder / (prefix + std::to_string(index) + ".log"); }
+fs::path RunFiles::file(int index) const
+{
+    return folder / (prefix + std::to_string(index) + ".log");
+}
 
 void RunFiles::removeOld(int index) const
 {
@@ -87,7 +90,8 @@ void removeOldDays(const fs::path& root)
     const std::set<std::string> kept{local("%Y%m%d"), local("%Y%m%d", 1), local("%Y%m%d", 2)};
     std::error_code ignored;
     for (const auto& entry : fs::directory_iterator(root, ignored))
-        if (entry.is_directory(ignored) && !entry.is_symlink(ignored) && !kept.contains(entry.path().filename()))
+        if (entry.is_directory(ignored) && !entry.is_symlink(ignored) &&
+            !kept.contains(entry.path().filename()))
             fs::remove_all(entry.path(), ignored);
 }
 

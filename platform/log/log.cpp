@@ -22,6 +22,7 @@ struct Run {
     Files files;
     RunFiles names;
     int index = 0;
+    const pid_t process = getpid();
 };
 
 // Writers of lines share the lock; only start and stop take it alone. Never destroyed: threads may log
@@ -38,24 +39,19 @@ State& state()
     return state;
 }
 
-// What was logged last must reach the file when a program just ends. A forked child has no writer.
-void stopAtExit()
-{
-    static const pid_t process = getpid();
-    static const bool once = std::atexit([] {
-        if (getpid() == process) stop();
-    }) == 0;
-    (void)once;
-}
-
 const char* name(Level level)
 {
     switch (level) {
-    case Level::Debug: return "DEBUG";
-    case Level::Info: return "INFO";
-    case Level::Warning: return "WARNING";
-    case Level::Error: return "ERROR";
-    case Level::Fatal: return "FATAL";
+    case Level::Debug:
+        return "DEBUG";
+    case Level::Info:
+        return "INFO";
+    case Level::Warning:
+        return "WARNING";
+    case Level::Error:
+        return "ERROR";
+    case Level::Fatal:
+        return "FATAL";
     }
     return "?";
 }
@@ -92,11 +88,12 @@ void trace(const char* label, std::string_view function, int type)
     if (!enabled(level)) return;
     const Now now;
     char text[512];
-    const int length =
-        std::snprintf(text, sizeof text, "\nAutoLoggerTime => %02d:%02d:%02d:%03d, %s => %.*s, ThreadId => 0x%lx",
-                      now.local.tm_hour, now.local.tm_min, now.local.tm_sec, now.milliseconds, label,
-                      static_cast<int>(function.size()), function.data(), pthread_self());
-    write(level, __FILE__, __LINE__, "trace", std::string_view(text, std::min<std::size_t>(length, sizeof text - 1)));
+    const int length = std::snprintf(
+        text, sizeof text, "\nAutoLoggerTime => %02d:%02d:%02d:%03d, %s => %.*s, ThreadId => 0x%lx",
+        now.local.tm_hour, now.local.tm_min, now.local.tm_sec, now.milliseconds, label,
+        static_cast<int>(function.size()), function.data(), pthread_self());
+    write(level, __FILE__, __LINE__, "trace",
+          std::string_view(text, std::min<std::size_t>(length, sizeof text - 1)));
 }
 
 } // namespace detail
@@ -104,14 +101,15 @@ void trace(const char* label, std::string_view function, int type)
 bool start(const Files& files)
 {
     stop();
-    stopAtExit();
+    // What was logged last must reach the file when a program just ends.
+    static const int atExit = std::atexit(stop);
+    (void)atExit;
     auto run = std::make_unique<Run>();
     run->files = files;
     if (run->files.root.empty()) run->files.root = root();
     run->names = RunFiles::claim(run->files.root, run->files.prefix);
     const bool opened = run->writer.open(run->names.file(0)).get();
-    if (run->files.removeOld)
-        run->writer.queue([root = run->files.root] { removeOldDays(root); });
+    if (run->files.removeOld) run->writer.queue([root = run->files.root] { removeOldDays(root); });
     std::unique_lock lock(state().mutex);
     state().run = std::move(run);
     return opened;
@@ -140,9 +138,14 @@ void stop()
     std::unique_lock lock(state().mutex);
     ended.swap(state().run);
     lock.unlock();
+    // A forked child has no writer to wait for.
+    if (ended && ended->process != getpid()) (void)ended.release();
 }
 
-std::filesystem::path root() { return paths::state() / "Vireocast/DebugInfo/Log"; }
+std::filesystem::path root()
+{
+    return paths::state() / "Vireocast/DebugInfo/Log";
+}
 
 std::filesystem::path folder()
 {
@@ -150,7 +153,10 @@ std::filesystem::path folder()
     return state().run ? state().run->names.folder : std::filesystem::path();
 }
 
-void setLevel(Level least) { detail::leastLevel.store(static_cast<int>(least), std::memory_order_relaxed); }
+void setLevel(Level least)
+{
+    detail::leastLevel.store(static_cast<int>(least), std::memory_order_relaxed);
+}
 
 void write(Level level, const char* file, int line, const char* function, std::string_view text)
 {
@@ -160,10 +166,10 @@ void write(Level level, const char* file, int line, const char* function, std::s
     const Now now;
     const char* slash = std::strrchr(file, '/');
     char head[256];
-    const int length = std::snprintf(head, sizeof head, "%04d/%02d/%02d %02d:%02d:%02d.%03d\t%s [%s->%s:%d]\t",
-                                     now.local.tm_year + 1900, now.local.tm_mon + 1, now.local.tm_mday,
-                                     now.local.tm_hour, now.local.tm_min, now.local.tm_sec, now.milliseconds,
-                                     name(level), slash ? slash + 1 : file, function, line);
+    const int length = std::snprintf(
+        head, sizeof head, "%04d/%02d/%02d %02d:%02d:%02d.%03d\t%s [%s->%s:%d]\t", now.local.tm_year + 1900,
+        now.local.tm_mon + 1, now.local.tm_mday, now.local.tm_hour, now.local.tm_min, now.local.tm_sec,
+        now.milliseconds, name(level), slash ? slash + 1 : file, function, line);
     state().run->writer.write({head, std::min<std::size_t>(length, sizeof head - 1)}, text);
 }
 

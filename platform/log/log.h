@@ -51,8 +51,14 @@ inline bool enabled(Level level)
 }
 
 // Traces have a type, 0 to 3, written at the levels Debug to Error. Below the least type they are silent.
-inline bool traced(int type) { return type >= detail::leastTrace.load(std::memory_order_relaxed); }
-inline void setLeastTrace(int type) { detail::leastTrace.store(type, std::memory_order_relaxed); }
+inline bool traced(int type)
+{
+    return type >= detail::leastTrace.load(std::memory_order_relaxed);
+}
+inline void setLeastTrace(int type)
+{
+    detail::leastTrace.store(type, std::memory_order_relaxed);
+}
 
 // Writes a line when a scope begins and one when it ends, by whatever path. The name must outlive it.
 class Trace {

@@ -114,7 +114,10 @@ std::future<bool> Writer::open(std::filesystem::path file)
     return result;
 }
 
-void Writer::queue(std::function<void()> work) { queue_->push(std::move(work)); }
+void Writer::queue(std::function<void()> work)
+{
+    queue_->push(std::move(work));
+}
 
 void Writer::flush()
 {

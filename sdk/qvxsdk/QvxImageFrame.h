@@ -26,6 +26,7 @@ public:
 private:
     struct Mapping;
     friend struct ImageFrameAccess;
+    QvxImageFrame& operator=(const QvxImageFrame&) = default; // field by field, for the moves
     Mapping* mMapping = nullptr;
 };
 

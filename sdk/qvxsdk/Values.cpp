@@ -4,7 +4,7 @@
 #include <qvxsdk/Graph/QvxGraphParam.h>
 #include <qvxsdk/QvxBackground.h>
 #include <qvxsdk/Sink/QvxStreamParam.h>
-#include <qvxsdk/Source/QvxSourceProperty.h>
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
 namespace QVXSDK {
 
@@ -52,6 +52,11 @@ void HDR::QvxHDRToneMapping::getLuminanceRange(QvxSettingRange<int>& range)
 }
 
 } // namespace Graph
+
+void Source::QvxVideoSourceProperty::getBufferingTimeRange(QvxSettingRange<int>& range)
+{
+    range = {0, 1000, 0, 1};
+}
 
 Source::QvxSourceProperty::~QvxSourceProperty() = default;
 

@@ -1,11 +1,15 @@
 // Everything that the SDK offers.
 #pragma once
+#include <qvxsdk/AI/QvxInference.h>
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>
+#include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/Device/QvxDevice.h>
+#include <qvxsdk/Device/QvxDeviceInfo.h>
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/Graph/HDR/QvxHDRParam.h>
 #include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
+#include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Graph/QvxGraphParam.h>
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/Log/QvxLogLevel.h>
@@ -25,7 +29,18 @@
 #include <qvxsdk/QvxString.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
 #include <qvxsdk/Sink/QvxStreamParam.h>
+#include <qvxsdk/Source/Controller/QvxSourceController.h>
+#include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
+#include <qvxsdk/Source/Processor/Audio/QvxAudioEqualizer.h>
+#include <qvxsdk/Source/Processor/Audio/QvxAudioProcessor.h>
+#include <qvxsdk/Source/Processor/Audio/QvxAudioProcessorParam.h>
+#include <qvxsdk/Source/Processor/Video/QvxVideoProcessor.h>
+#include <qvxsdk/Source/Processor/Video/QvxVideoProcessorParam.h>
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <qvxsdk/Source/QvxCaptureTarget.h>
 #include <qvxsdk/Source/QvxSourceFeature.h>
 #include <qvxsdk/Source/QvxSourceProperty.h>
 #include <qvxsdk/Source/QvxTextParam.h>
+#include <qvxsdk/VirtualDevice/Manager/QvxVirtualAudioDeviceManager.h>
+#include <qvxsdk/VirtualDevice/Manager/QvxVirtualVideoDeviceManager.h>
+#include <qvxsdk/VirtualDevice/QvxVirtualDevice.h>

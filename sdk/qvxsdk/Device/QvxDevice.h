@@ -56,20 +56,17 @@ struct QVXSDK_API QvxAudioDeviceCapability {
     QvxList<int> mChannels; // the channel counts at that rate
 };
 
-struct QVXSDK_API QvxVideoSourceDevice {
-    QvxDevice mDevice;
+struct QVXSDK_API QvxVideoSourceDevice : QvxDevice {
     QvxList<QvxVideoDeviceCapability> mCapabilities;
 };
 
 struct QVXSDK_API QvxEmptyVideoSourceDevice : QvxVideoSourceDevice {};
 
-struct QVXSDK_API QvxAudioSourceDevice {
-    QvxDevice mDevice;
+struct QVXSDK_API QvxAudioSourceDevice : QvxDevice {
     QvxList<QvxAudioDeviceCapability> mCapabilities;
 };
 
-struct QVXSDK_API QvxAudioSinkDevice {
-    QvxDevice mDevice;
+struct QVXSDK_API QvxAudioSinkDevice : QvxDevice {
     QvxList<QvxAudioDeviceCapability> mCapabilities;
 };
 

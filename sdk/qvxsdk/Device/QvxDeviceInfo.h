@@ -7,7 +7,7 @@ namespace QVXSDK::Device {
 struct QVXSDK_API QvxUSBDeviceInfo {
     int vendorId = 0;
     int productId = 0;
-    int speed = 0; // 1 low, 2 full, 3 high, 4 super, 5 super plus; 0 unknown
+    int speed = 0; // 2 full, 3 high, 4 super, 5 super plus and above; 0 unknown
     QvxString serialNumber;
     QvxString version; // the device's release
 };

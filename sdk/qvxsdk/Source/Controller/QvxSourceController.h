@@ -13,6 +13,7 @@
 #include <qvxsdk/AI/QvxInference.h>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/Graph/HDR/QvxHDRParam.h>
+#include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxImage.h>
 #include <qvxsdk/QvxImageFrame.h>
 #include <qvxsdk/QvxResult.h>

@@ -1,0 +1,49 @@
+// The properties "background", "custom-colors" and "background-image", which the compositor and the
+// transformation share:
+//
+//   background        1 black, 3 transparent, 6 the colour, 7 the picture; anything else is black
+//   custom-colors     a structure of that name with the floats red, green, blue and alpha, 0 to 1
+//   background-image  the path of a picture file as UTF-16 with its terminating zero; it fills the frame
+#pragma once
+#include "texture-element.h"
+#include <future>
+#include <memory>
+#include <mutex>
+
+namespace vc::elements {
+
+class BackgroundSetting {
+public:
+    enum Kind { black = 1, transparent = 3, colour = 6, picture = 7 };
+
+    // Three properties with ids from 100 on. Both functions below answer false for other ids.
+    static void install(GObjectClass* type);
+    bool set(GstElement* owner, guint id, const GValue* value);
+    bool get(guint id, GValue* value);
+
+    // What lies under a frame of this size. Streaming thread only; valid until the next call. A picture
+    // file is read by a thread of its own: while it changes, the old background stays.
+    texture::Background under(const texture::Picture& out);
+
+private:
+    struct Image {
+        int width = 0, height = 0;
+        std::vector<uint32_t> pixels; // BGRA
+    };
+    static std::shared_ptr<const Image> read(GstElement* owner, const std::string& path);
+
+    std::mutex mutex_;
+    Kind kind_ = black;
+    float colour_[4] = {0, 0, 0, 1};
+    std::string path_;
+    std::shared_future<std::shared_ptr<const Image>> image_;
+
+    texture::Background last_;
+    bool first_ = true;
+    std::shared_ptr<const Image> shown_;
+    std::vector<uint32_t> scaled_;
+    texture::Picture fitted_;
+    texture::Mixer mixer_;
+};
+
+} // namespace vc::elements

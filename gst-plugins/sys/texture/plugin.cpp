@@ -1,0 +1,58 @@
+#include "texture-element.h"
+#include "vc-config.h"
+
+GST_DEBUG_CATEGORY(texture_debug);
+
+namespace vc::elements {
+
+GstCaps* withFeature(const GstCaps* caps, bool texture)
+{
+    GstCaps* result = gst_caps_copy(caps);
+    for (guint i = 0; i < gst_caps_get_size(result); ++i)
+        gst_caps_set_features(result, i, texture ? gst_caps_features_new(TEXTURE_FEATURE, nullptr) : nullptr);
+    return result;
+}
+
+texture::Picture picture(const GstVideoFrame& frame)
+{
+    return {static_cast<uint8_t*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)),
+            GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0), GST_VIDEO_FRAME_WIDTH(&frame),
+            GST_VIDEO_FRAME_HEIGHT(&frame),
+            GST_VIDEO_FRAME_FORMAT(&frame) == GST_VIDEO_FORMAT_RGB10A2_LE ? texture::Format::rgb10a2
+                                                                          : texture::Format::bgra};
+}
+
+static constexpr char premultiplied[] = "VcPremultipliedAlpha";
+
+void registerAlphaMeta()
+{
+    static const char* tags[] = {nullptr};
+    gst_meta_register_custom(premultiplied, tags, nullptr, nullptr, nullptr);
+}
+
+void markPremultiplied(GstBuffer* buffer)
+{
+    if (!gst_buffer_get_custom_meta(buffer, premultiplied)) gst_buffer_add_custom_meta(buffer, premultiplied);
+}
+
+texture::Alpha alphaOf(GstBuffer* buffer)
+{
+    return buffer && gst_buffer_get_custom_meta(buffer, premultiplied) ? texture::Alpha::premultiplied
+                                                                       : texture::Alpha::straight;
+}
+
+} // namespace vc::elements
+
+static gboolean start(GstPlugin* plugin)
+{
+    using namespace vc::elements;
+    GST_DEBUG_CATEGORY_INIT(texture_debug, "texture", 0, "textures in ordinary memory");
+    registerAlphaMeta();
+    return registerUploadAndDownload(plugin) && registerTestSource(plugin) &&
+           registerConvertAndScale(plugin) && registerCompositor(plugin) && registerTransformation(plugin) &&
+           registerVideoSink(plugin) && registerToneCurves(plugin);
+}
+
+GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture,
+                  "Mixing, scaling, converting and showing textures", start, VC_VERSION, VC_GST_LICENSE,
+                  "Vireocast", "https://vireocast.invalid/")

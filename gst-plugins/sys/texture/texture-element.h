@@ -1,0 +1,36 @@
+// What the elements of this plug-in share. A "texture" is a plain buffer under caps with the feature
+// memory:D3D11Memory, so that a graph can tell what is meant for its elements from what comes and goes.
+#pragma once
+#include "platform/texture/texture.h"
+#include <gst/video/video.h>
+#include <string>
+
+#define TEXTURE_FEATURE "memory:D3D11Memory"
+#define TEXTURE_CAPS(formats) GST_VIDEO_CAPS_MAKE_WITH_FEATURES(TEXTURE_FEATURE, formats)
+#define MIXER_FORMATS "{ BGRA, RGB10A2_LE }"
+
+GST_DEBUG_CATEGORY_EXTERN(texture_debug);
+#define GST_CAT_DEFAULT texture_debug
+
+namespace vc::elements {
+
+// The caps with the texture feature, or with none.
+GstCaps* withFeature(const GstCaps* caps, bool texture);
+
+// A view of a frame in one of MIXER_FORMATS.
+texture::Picture picture(const GstVideoFrame& frame);
+
+// The compositor marks its pictures as premultiplied; see texture::Alpha.
+void registerAlphaMeta();
+void markPremultiplied(GstBuffer* buffer);
+texture::Alpha alphaOf(GstBuffer* buffer);
+
+bool registerUploadAndDownload(GstPlugin* plugin);
+bool registerTestSource(GstPlugin* plugin);
+bool registerConvertAndScale(GstPlugin* plugin);
+bool registerCompositor(GstPlugin* plugin);
+bool registerTransformation(GstPlugin* plugin);
+bool registerVideoSink(GstPlugin* plugin);
+bool registerToneCurves(GstPlugin* plugin);
+
+} // namespace vc::elements

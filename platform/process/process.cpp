@@ -1,0 +1,97 @@
+#include "platform/process/process.h"
+#include <charconv>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <fstream>
+#include <memory>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vc::process {
+namespace {
+
+using Folder = std::unique_ptr<DIR, decltype([](DIR* folder) { closedir(folder); })>;
+
+std::string proc(int id, const char* file)
+{
+    return "/proc/" + std::to_string(id) + "/" + file;
+}
+
+// Calls `tell` with every entry of the folder whose name is a number.
+template <class Tell>
+void numbers(const std::string& path, Tell tell)
+{
+    const Folder folder(opendir(path.c_str()));
+    if (!folder) return;
+    while (const dirent* entry = readdir(folder.get())) {
+        int number = 0;
+        const char* end = entry->d_name + std::strlen(entry->d_name);
+        if (std::from_chars(entry->d_name, end, number).ptr == end)
+            tell(dirfd(folder.get()), entry->d_name, number);
+    }
+}
+
+std::string program(int id)
+{
+    std::error_code unreadable;
+    std::string path = std::filesystem::read_symlink(proc(id, "exe"), unreadable);
+    constexpr std::string_view replaced = " (deleted)"; // by an update, while it runs
+    if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
+    return path;
+}
+
+bool sameFile(const struct stat& one, const struct stat& other)
+{
+    if (one.st_ino == other.st_ino && one.st_dev == other.st_dev) return true;
+    return (S_ISCHR(one.st_mode) || S_ISBLK(one.st_mode)) &&
+           (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
+}
+
+} // namespace
+
+std::string name(int id)
+{
+    if (const std::string path = program(id); !path.empty()) return path.substr(path.rfind('/') + 1);
+    std::string shortened; // the system cuts it at 15 characters, but shows it for every user's processes
+    std::getline(std::ifstream(proc(id, "comm")), shortened);
+    return shortened;
+}
+
+std::string package(int id)
+{
+    std::ifstream flatpak(proc(id, "root/.flatpak-info"));
+    for (std::string line; std::getline(flatpak, line);)
+        if (line.starts_with("name=")) return line.substr(5);
+    const std::string path = program(id);
+    constexpr std::string_view snaps = "/snap/";
+    if (!path.starts_with(snaps)) return {};
+    return path.substr(snaps.size(), path.find('/', snaps.size()) - snaps.size());
+}
+
+std::vector<int> running(std::string_view wanted)
+{
+    std::vector<int> found;
+    numbers("/proc", [&](int, const char*, int id) {
+        if (name(id) == wanted) found.push_back(id);
+    });
+    return found;
+}
+
+std::vector<int> holders(const std::filesystem::path& file)
+{
+    std::vector<int> found;
+    struct stat wanted {};
+    if (stat(file.c_str(), &wanted) != 0) return found;
+    numbers("/proc", [&](int, const char*, int id) {
+        bool holds = false;
+        numbers(proc(id, "fd"), [&](int folder, const char* entry, int) {
+            struct stat open {};
+            holds = holds || (fstatat(folder, entry, &open, 0) == 0 && sameFile(wanted, open));
+        });
+        if (holds) found.push_back(id);
+    });
+    return found;
+}
+
+} // namespace vc::process

@@ -1,0 +1,23 @@
+// Which programs run, and which of them has a file or device open. Processes of other users are listed,
+// but only root learns what they have open.
+#pragma once
+#include "platform/api.h"
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vc::process {
+
+// The file name of the program that runs as `id`; empty when there is no such process.
+VC_API std::string name(int id);
+
+// The id of the sandboxed application (Flatpak, Snap) that `id` belongs to; empty for all others.
+VC_API std::string package(int id);
+
+VC_API std::vector<int> running(std::string_view name);
+
+// Device nodes are compared by their device number: a sandbox has nodes of its own for the same camera.
+VC_API std::vector<int> holders(const std::filesystem::path& file);
+
+} // namespace vc::process

@@ -1,0 +1,100 @@
+// What the programs remember: a tree of values for each application, shared by everybody in the process
+// and kept in $XDG_CONFIG_HOME/Quorvane/<application>.conf, an INI file that QSettings reads too.
+//
+//   using vc::settings::store;
+//   store().set("Global/AutoUpdate", false);
+//   store().get("Global/AutoUpdate", true)              the default decides the type
+//   store("Halvorin").get("WebSocketPort", 43668)
+//   store().remove("StreamProfile/" + segment(id));     with all that lies below
+//
+// Any thread may call. Reads and writes touch memory only; a written value is visible to the whole
+// process at once and in the file within 200 ms. What other processes wrote meanwhile is kept and
+// appears here with the next write or flush. The file is always whole, whatever kills the process.
+//
+// A key is a path with "/" between its levels. Letter case does not matter and the first spelling is
+// kept; a leading, trailing or doubled "/" is ignored. A value and a group may bear the same name.
+#pragma once
+#include "platform/api.h"
+#include <concepts>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vc::settings {
+
+using List = std::vector<std::string>;
+
+class VC_API Store {
+public:
+    bool contains(std::string_view key) const; // a value, not a group
+
+    // A missing value gives the default; one that does not convert gives false, 0 or the text as it is.
+    bool get(std::string_view key, bool otherwise) const;
+    int get(std::string_view key, int otherwise) const;
+    std::int64_t get(std::string_view key, std::int64_t otherwise) const;
+    double get(std::string_view key, double otherwise) const;
+    std::string get(std::string_view key, std::string_view otherwise) const;
+    std::string get(std::string_view key, const char* otherwise) const;
+    List get(std::string_view key, const List& otherwise) const;
+
+    // An empty key sets nothing.
+    void set(std::string_view key, std::integral auto value)
+    {
+        if constexpr (std::same_as<decltype(value), bool>)
+            setText(key, value ? "true" : "false");
+        else
+            setText(key, std::to_string(value));
+    }
+    void set(std::string_view key, std::floating_point auto value) { setNumber(key, value); }
+    void set(std::string_view key, std::convertible_to<std::string_view> auto const& value)
+    {
+        setText(key, value);
+    }
+    void set(std::string_view key, const List& value);
+
+    // The value and everything below it. A key that is empty or ends in "/" removes nothing: it is a
+    // group joined with an empty name.
+    void remove(std::string_view key);
+    // The value and everything below it, laid over what is there.
+    void copy(std::string_view from, std::string_view to);
+
+    // Names one level below a group ("" for the top), in alphabetical order.
+    List groups(std::string_view group) const;
+    List values(std::string_view group) const;
+    // Every value below a group, as paths relative to it.
+    List all(std::string_view group) const;
+
+    // Returns when everything set so far is in the file, and reads what others wrote. Takes
+    // milliseconds; values are saved without it, also when the program ends by exit() or from main().
+    // False: the file could not be written; it is tried again.
+    bool flush();
+
+    Store(const Store&) = delete;
+    Store& operator=(const Store&) = delete;
+
+private:
+    friend VC_API Store& store(std::string_view);
+    friend VC_API bool flushAll();
+    explicit Store(const std::filesystem::path& file);
+    ~Store();
+    void setText(std::string_view key, std::string_view value);
+    void setNumber(std::string_view key, double value);
+
+    struct Data;
+    std::unique_ptr<Data> data_;
+};
+
+// The store of an application; lives as long as the process.
+VC_API Store& store(std::string_view application = "Vireocast");
+
+// For a program that ends without exit(), as by _exit() or std::quick_exit().
+VC_API bool flushAll();
+
+// One level of a path out of any text, such as a device id that holds "/"; and the text again.
+VC_API std::string segment(std::string_view text);
+VC_API std::string unsegment(std::string_view level);
+
+} // namespace vc::settings

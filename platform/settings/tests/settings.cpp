@@ -1,0 +1,292 @@
+#include "platform/settings/settings.h"
+#include "platform/paths/paths.h"
+#include <QSettings>
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+using vc::settings::List;
+using vc::settings::store;
+
+namespace {
+
+// A folder of its own for this run; every test uses a store of its own in it.
+const std::filesystem::path home = [] {
+    char folder[] = "/tmp/vc-settings-XXXXXX";
+    setenv("XDG_CONFIG_HOME", mkdtemp(folder), 1);
+    return std::filesystem::path(folder);
+}();
+
+struct RemoveHome : testing::Environment {
+    void TearDown() override { std::filesystem::remove_all(home); }
+};
+const auto* const removeHome = testing::AddGlobalTestEnvironment(new RemoveHome);
+
+std::string fileOf(const std::string& application)
+{
+    return vc::paths::config() / (application + ".conf");
+}
+
+} // namespace
+
+TEST(Settings, KeysAndTypes)
+{
+    auto& settings = store("Keys");
+    settings.set("Global/AutoUpdate", false);
+    settings.set("/global//LANGUAGE/", "de-DE");
+    settings.set("Global/Port", 43668u);
+    settings.set("Global/Gain", 0.1);
+    settings.set("Global/Names", List{"a, b", "", "@c"});
+    settings.set("Top", "@home");
+    settings.set("", "nowhere");
+
+    EXPECT_FALSE(settings.get("GLOBAL/autoupdate", true));
+    EXPECT_EQ(settings.get("Global/Language", "Unknown"), "de-DE");
+    EXPECT_EQ(settings.get("Global/Port", 0), 43668);
+    EXPECT_EQ(settings.get("Global/Gain", 0.0), 0.1);
+    EXPECT_EQ(settings.get("Global/Names", List{}), (List{"a, b", "", "@c"}));
+    EXPECT_EQ(settings.get("Top", ""), "@home");
+    EXPECT_EQ(settings.get("Global/Missing", 7), 7);
+    EXPECT_EQ(settings.get("Global/Language", 7), 0) << "a value that is no number";
+    EXPECT_EQ(settings.all(""), (List{"Global/AutoUpdate", "Global/Gain", "Global/LANGUAGE", "Global/Names",
+                                      "Global/Port", "Top"}));
+    EXPECT_FALSE(settings.contains("Global"));
+}
+
+TEST(Settings, GroupsAreCopiedAndRemoved)
+{
+    auto& settings = store("Groups");
+    const std::string device = "aGk/+8=%";
+    const std::string key = "Profile 1/Video/" + vc::settings::segment(device) + "/Gain";
+    settings.set(key, 3);
+    settings.set("Profile 1/Mode", 1);
+    settings.set("Profile 10/Mode", 2);
+    settings.set("Profile 1", "both a value and a group");
+
+    const List devices = settings.groups("profile 1/video");
+    ASSERT_EQ(devices.size(), 1u);
+    EXPECT_EQ(vc::settings::unsegment(devices[0]), device);
+    EXPECT_EQ(settings.groups(""), (List{"Profile 1", "Profile 10"}));
+    EXPECT_EQ(settings.values("Profile 1"), (List{"Mode"}));
+
+    settings.copy("Profile 1", "Profile 2");
+    settings.copy("Profile 1/Mode", "Profile 1/Mode/Before");
+    settings.remove("profile 1");
+    settings.remove("Profile 2/"); // a group joined with an empty id must not empty the group
+    settings.remove("");
+    EXPECT_EQ(settings.all(""), (List{"Profile 10/Mode", "Profile 2", "Profile 2/Mode",
+                                      "Profile 2/Video/" + vc::settings::segment(device) + "/Gain"}));
+    ASSERT_TRUE(settings.flush());
+    EXPECT_EQ(QSettings(fileOf("Groups").c_str(), QSettings::IniFormat).allKeys().size(), 4);
+}
+
+// The same values, written by one and read by the other, in both directions.
+TEST(Settings, QSettingsReadsAndWritesTheSameFile)
+{
+    const std::vector<std::pair<std::string, std::string>> texts = {
+        {"plain", "abc"},
+        {"Group/empty", ""},
+        {"Group/spaces", "  two  "},
+        {"Group/signs", "a;b,c=d\"e\\f%#[x]"},
+        {"Group/lines", "one\ntwo\r\n\tthree\x01"
+                        "f"},
+        {"Group/at", "@Variant(x)"},
+        {"Group/path", "C:\\new\\x41"},
+        {"Group/\xC3\x9C"
+         "ber \xE6\x97\xA5\xF0\x9F\x8E\xA5/Key",
+         "\xC3\xBC \xE6\x97\xA5 \xF0\x9F\x8E\xA5"},
+        {"General/x", "y"},
+        {"General", "z"},
+    };
+    {
+        QSettings theirs(fileOf("Qt").c_str(), QSettings::IniFormat);
+        for (const auto& [key, text] : texts) theirs.setValue(key.c_str(), QString::fromStdString(text));
+        theirs.setValue("List/many", QStringList{"a", "b, c", ""});
+        theirs.setValue("List/none", QStringList());
+        theirs.setValue("List/bytes", QByteArray("raw"));
+        theirs.setValue("List/number", 42);
+        theirs.setValue("List/flag", true);
+    }
+    auto& ours = store("Qt");
+    for (const auto& [key, text] : texts) EXPECT_EQ(ours.get(key, "missing"), text) << key;
+    EXPECT_EQ(ours.get("List/many", List{}), (List{"a", "b, c", ""}));
+    EXPECT_EQ(ours.get("List/none", List{"x"}), List{});
+    EXPECT_EQ(ours.get("List/bytes", ""), "raw");
+    EXPECT_EQ(ours.get("List/number", 0), 42);
+    EXPECT_TRUE(ours.get("List/flag", false));
+
+    ours.set("List/more", List{"", " x"});
+    ASSERT_TRUE(ours.flush());
+    const QSettings theirs(fileOf("Qt").c_str(), QSettings::IniFormat);
+    for (const auto& [key, text] : texts)
+        EXPECT_EQ(theirs.value(key.c_str(), "missing").toString().toStdString(), text) << key;
+    EXPECT_EQ(theirs.value("List/many").toStringList(), (QStringList{"a", "b, c", ""}));
+    EXPECT_EQ(theirs.value("List/more").toStringList(), (QStringList{"", " x"}));
+    EXPECT_EQ(theirs.value("List/bytes").toByteArray(), "raw");
+    EXPECT_EQ(theirs.value("List/number").toInt(), 42);
+    EXPECT_EQ(theirs.allKeys().size(), static_cast<int>(texts.size()) + 6);
+}
+
+TEST(Settings, TwoProcessesKeepEachOthersValues)
+{
+    auto& settings = store("Shared");
+    settings.set("Ours/a", 1);
+    settings.set("Ours/b", 1);
+    ASSERT_TRUE(settings.flush());
+    {
+        QSettings other(fileOf("Shared").c_str(), QSettings::IniFormat);
+        other.setValue("Theirs/a", 2);
+        other.setValue("Ours/b", 2);
+    }
+    settings.set("Ours/c", 1);
+    EXPECT_TRUE(settings.flush());
+    EXPECT_EQ(settings.get("Theirs/a", 0), 2);
+    EXPECT_EQ(settings.get("Ours/b", 0), 2);
+    const QSettings file(fileOf("Shared").c_str(), QSettings::IniFormat);
+    EXPECT_EQ(file.value("Theirs/a").toInt(), 2);
+    EXPECT_EQ(file.value("Ours/c").toInt(), 1);
+}
+
+TEST(Settings, AFileThatCannotBeWrittenLosesNothing)
+{
+    auto& settings = store("Blocked");
+    settings.set("a", 1);
+    ASSERT_TRUE(settings.flush());
+    const std::string next = fileOf("Blocked") + ".new";
+    std::filesystem::create_directory(next);
+    settings.set("b", 2);
+    EXPECT_FALSE(settings.flush());
+    EXPECT_EQ(settings.get("b", 0), 2);
+    EXPECT_FALSE(QSettings(fileOf("Blocked").c_str(), QSettings::IniFormat).contains("b"));
+    std::filesystem::remove(next);
+    EXPECT_TRUE(settings.flush());
+    EXPECT_EQ(QSettings(fileOf("Blocked").c_str(), QSettings::IniFormat).value("b").toInt(), 2);
+}
+
+TEST(Settings, ThreadsShareOneStore)
+{
+    auto& settings = store("Threads");
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&settings, thread] {
+            const std::string group = "Thread" + std::to_string(thread) + "/";
+            for (int i = 0; i < 2000; ++i) {
+                settings.set(group + std::to_string(i % 100), i);
+                EXPECT_EQ(settings.get(group + std::to_string(i % 100), -1), i);
+                if (i % 500 == 0) settings.copy(group + "1", "Copies/" + std::to_string(thread));
+                if (i % 700 == 0) settings.flush();
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    ASSERT_TRUE(settings.flush());
+    const QSettings file(fileOf("Threads").c_str(), QSettings::IniFormat);
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(file.value("Thread3/" + QString::number(i)).toInt(), 1900 + i);
+}
+
+// The file must always be the old one or the new one, whatever moment the process ends in.
+TEST(Settings, AWriterThatIsKilledNeverLosesTheFile)
+{
+    const std::string path = fileOf("Killed");
+    {
+        QSettings file(path.c_str(), QSettings::IniFormat);
+        for (int i = 0; i < 3000; ++i) file.setValue("Kept/" + QString::number(i), i);
+    }
+    int last = 0, runsThatWrote = 0;
+    for (int run = 0; run < 50; ++run) {
+        const pid_t child = fork();
+        if (child == 0) {
+            auto& settings = store("Killed");
+            for (int i = last + 1;; ++i) {
+                settings.set("First/Counter", i);
+                settings.set("Last/Counter", i);
+                settings.flush();
+            }
+        }
+        std::this_thread::sleep_for(20ms + run * 1ms);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+
+        const QSettings file(path.c_str(), QSettings::IniFormat);
+        const int first = file.value("First/Counter").toInt();
+        ASSERT_EQ(file.allKeys().size(), 3000 + (first ? 2 : 0)) << "run " << run;
+        ASSERT_EQ(file.value("Last/Counter").toInt(), first);
+        ASSERT_GE(first, last);
+        runsThatWrote += first > last;
+        last = first;
+    }
+    EXPECT_GT(runsThatWrote, 25);
+}
+
+TEST(Settings, AreSavedWithoutAskingAndWhenTheProgramEnds)
+{
+    const auto stored = [](const char* key) {
+        return QSettings(fileOf("Saved").c_str(), QSettings::IniFormat).value(key).toInt();
+    };
+    const auto inChild = [](auto work) {
+        const pid_t child = fork();
+        if (child == 0) work();
+        return child;
+    };
+    waitpid(inChild([] {
+                store("Saved").set("a", 1);
+                std::exit(0);
+            }),
+            nullptr, 0);
+    EXPECT_EQ(stored("a"), 1);
+    const pid_t running = inChild([] {
+        store("Saved").set("a", 2);
+        while (true) pause();
+    });
+    const auto begin = std::chrono::steady_clock::now();
+    while (stored("a") != 2 && std::chrono::steady_clock::now() - begin < 10s)
+        std::this_thread::sleep_for(5ms);
+    kill(running, SIGKILL);
+    waitpid(running, nullptr, 0);
+    EXPECT_EQ(stored("a"), 2);
+}
+
+TEST(Settings, ASetCostsAThousandthOfWhatQSettingsTakes)
+{
+    constexpr int keys = 20'000;
+    const auto milliseconds = [](auto work) {
+        const auto begin = std::chrono::steady_clock::now();
+        work();
+        return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+    };
+    QSettings theirs(fileOf("TheirSpeed").c_str(), QSettings::IniFormat);
+    auto& ours = store("OurSpeed");
+    for (int i = 0; i < keys; ++i) {
+        const std::string key =
+            "Profile" + std::to_string(i / 500) + "/Source/" + std::to_string(i % 500) + "/Gain";
+        theirs.setValue(key.c_str(), i);
+        ours.set(key, i);
+    }
+    theirs.sync();
+    ours.flush();
+
+    std::vector<double> theirTimes;
+    for (int i = 0; i < 15; ++i)
+        theirTimes.push_back(milliseconds([&] {
+            theirs.setValue("Profile7/Source/7/Gain", -i);
+            theirs.sync();
+        }));
+    std::sort(theirTimes.begin(), theirTimes.end());
+    // Long enough for several saves in between: nobody waits for them.
+    std::vector<double> ourTimes;
+    for (const auto begin = std::chrono::steady_clock::now();
+         std::chrono::steady_clock::now() - begin < 500ms;)
+        ourTimes.push_back(milliseconds([&] { ours.set("Profile7/Source/7/Gain", int(ourTimes.size())); }));
+    std::sort(ourTimes.begin(), ourTimes.end());
+
+    const double their = theirTimes[theirTimes.size() / 2], our = ourTimes[ourTimes.size() / 2];
+    std::printf("one key of %d: QSettings %.2f ms, here %.5f ms (1/%.0f), slowest of %zu: %.3f ms\n", keys,
+                their, our, their / our, ourTimes.size(), ourTimes.back());
+    EXPECT_LE(our, their / 1000);
+}

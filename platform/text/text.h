@@ -1,0 +1,17 @@
+// The one place that converts text between UTF-8 (files, GStreamer, GLib), UTF-16 (the suite's elements,
+// QString) and wide text (32 bits here). Invalid input never fails: each broken piece becomes U+FFFD.
+#pragma once
+#include "platform/api.h"
+#include <string>
+#include <string_view>
+
+namespace vc::text {
+
+VC_API std::string toUtf8(std::wstring_view wide);
+VC_API std::string toUtf8(std::u16string_view utf16);
+VC_API std::wstring toWide(std::string_view utf8);
+VC_API std::wstring toWide(std::u16string_view utf16);
+VC_API std::u16string toUtf16(std::string_view utf8);
+VC_API std::u16string toUtf16(std::wstring_view wide);
+
+} // namespace vc::text

@@ -1,0 +1,48 @@
+// What the row loops of the mixer need, in plain types: the same file is compiled for two processors,
+// and an inline function of a library header would be shared between them.
+#pragma once
+#include <cstdint>
+
+namespace vc::texture {
+
+struct MixLayer {
+    const uint8_t* data; // the first row of the source, already turned
+    long stride;
+    int width, height; // of the source
+    int left, right;   // columns of the output that it covers
+    int top, bottom;   // rows of the output that it covers
+    // For each of these columns and rows: the source pixel before it, and how much (of 256) the next
+    // one counts. Both count in pixels of the halved source. No columns: one to one.
+    const int32_t *columns, *columnShares;
+    const int32_t *rows, *rowShares;
+    int halvingsX, halvingsY;
+    int first;                                 // source column of `left` when it is one to one
+    int opacity;                               // of 256
+    enum { straight, premultiplied, ignored }; // texture::Alpha
+    int alpha;
+};
+
+struct MixJob {
+    uint8_t* data;
+    long stride;
+    int width;
+    uint32_t colour;        // of the background, packed as the output is
+    const uint8_t* picture; // or a picture of the output's size
+    long pictureStride;
+    const MixLayer* layers;
+    int count;
+    long scratchRow; // each thread brings four of these, in bytes
+};
+
+#define VC_MIX_KERNELS(set)                                                                                  \
+    namespace set {                                                                                          \
+    void mixBgra(const MixJob& job, int first, int end, uint8_t* scratch);                                   \
+    void mixRgb10(const MixJob& job, int first, int end, uint8_t* scratch);                                  \
+    void transpose(const uint32_t* in, long inStride, uint32_t* out, int width, int first, int end);         \
+    void bgraToRgb10(const uint32_t* in, uint32_t* out, int count);                                          \
+    void rgb10ToBgra(const uint32_t* in, uint32_t* out, int count);                                          \
+    }
+VC_MIX_KERNELS(v3)
+VC_MIX_KERNELS(baseline)
+
+} // namespace vc::texture

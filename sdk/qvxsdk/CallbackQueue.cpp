@@ -1,0 +1,78 @@
+#include "qvxsdk/CallbackQueue.h"
+#include <algorithm>
+
+namespace QVXSDK {
+
+CallbackQueue::CallbackQueue() : mThread([this] { run(); }) {}
+
+CallbackQueue::~CallbackQueue()
+{
+    {
+        std::lock_guard lock(mLock);
+        mStop = true;
+        mWaiting.clear();
+    }
+    mChanged.notify_all();
+    mThread.join();
+}
+
+void CallbackQueue::post(Owner owner, std::function<void()> call)
+{
+    std::lock_guard lock(mLock);
+    if (mStop) return;
+    mWaiting.push_back({owner, -1, std::move(call)});
+    mChanged.notify_all();
+}
+
+void CallbackQueue::postLatest(Owner owner, int topic, std::function<void()> call)
+{
+    std::lock_guard lock(mLock);
+    if (mStop) return;
+    const auto same = std::find_if(mWaiting.begin(), mWaiting.end(), [&](const Entry& entry) {
+        return entry.owner == owner && entry.topic == topic;
+    });
+    if (same != mWaiting.end()) {
+        same->call = std::move(call);
+        return;
+    }
+    mWaiting.push_back({owner, topic, std::move(call)});
+    mChanged.notify_all();
+}
+
+void CallbackQueue::cancel(Owner owner)
+{
+    std::lock_guard lock(mLock);
+    std::erase_if(mWaiting, [&](const Entry& entry) { return entry.owner == owner; });
+}
+
+void CallbackQueue::finish(Owner owner)
+{
+    if (isOwnThread()) return;
+    std::unique_lock lock(mLock);
+    mChanged.wait(lock, [&] { return !mRunning || !(mRunning->owner == owner); });
+}
+
+bool CallbackQueue::isOwnThread() const
+{
+    return std::this_thread::get_id() == mThread.get_id();
+}
+
+void CallbackQueue::run()
+{
+    std::unique_lock lock(mLock);
+    for (;;) {
+        mChanged.wait(lock, [this] { return mStop || !mWaiting.empty(); });
+        if (mStop) return;
+        Entry entry = std::move(mWaiting.front());
+        mWaiting.pop_front();
+        mRunning = &entry;
+        lock.unlock();
+        entry.call();
+        entry.call = nullptr; // what it holds may need a lock to go
+        lock.lock();
+        mRunning = nullptr;
+        mChanged.notify_all();
+    }
+}
+
+} // namespace QVXSDK

@@ -1,0 +1,137 @@
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <optional>
+#include "platform/devices/capture.h"
+#include "qvxsdk/Device/DeviceId.h"
+#include <qvxsdk/QvxResult.h>
+#include "qvxsdk/Text.h"
+#include <stdexcept>
+
+namespace QVXSDK {
+namespace {
+
+std::string decodeKey(const std::string& deviceId)
+{
+    try {
+        return base64Decode(deviceId);
+    } catch (const std::invalid_argument&) {
+        return {};
+    }
+}
+
+std::optional<int> readNumber(const std::string& field)
+{
+    char* end = nullptr;
+    errno = 0;
+    const long value = std::strtol(field.c_str(), &end, 10);
+    if (end == field.c_str() || errno || value < INT_MIN || value > INT_MAX) return std::nullopt;
+    return static_cast<int>(value);
+}
+
+template <size_t Count>
+int readNumbers(const std::string& deviceId, int* const (&outputs)[Count])
+{
+    const auto fields = splitString(decodeKey(deviceId), "-");
+    if (fields.size() < Count) return INVALID_DEVICE_KEY;
+    int values[Count];
+    for (size_t i = 0; i < Count; ++i) {
+        const auto value = readNumber(fields[i]);
+        if (!value) return INVALID_DEVICE_KEY;
+        values[i] = *value;
+    }
+    for (size_t i = 0; i < Count; ++i) *outputs[i] = values[i];
+    return SUCCESS;
+}
+
+int readThirdField(const std::string& key, std::string& text)
+{
+    size_t at = key.find_first_not_of('-');
+    for (int skipped = 0; skipped < 2 && at != key.npos; ++skipped)
+        at = key.find_first_not_of('-', key.find('-', at));
+    if (at == key.npos) return INVALID_DEVICE_KEY;
+    // A serial number may hold the separator; only "-&&" ends the field.
+    text = key.substr(at, key.find("-&&", at) - at);
+    return SUCCESS;
+}
+
+int readPathPart(const std::string& path, size_t index, size_t needed, std::string& part)
+{
+    const auto parts = splitString(path, "&&");
+    if (parts.size() < needed) return INVALID_DEVICE_PATH;
+    part = parts[index];
+    return SUCCESS;
+}
+
+} // namespace
+
+int stoiDeviceFields(const std::string& deviceId, int& vendorId, int& productId)
+{
+    return readNumbers(deviceId, {&vendorId, &productId});
+}
+
+int stoiPCIDeviceFields(const std::string& deviceId, int& vendorId, int& pciDeviceId, int& subsystemId)
+{
+    return readNumbers(deviceId, {&vendorId, &pciDeviceId, &subsystemId});
+}
+
+int getDevicePathField(const std::string& deviceId, std::string& text)
+{
+    return readThirdField(decodeKey(deviceId), text);
+}
+
+int getDevicePathFromId(const std::string& deviceId, std::string& text)
+{
+    const std::string key = decodeKey(deviceId);
+    return isPrintableText(key) ? readThirdField(key, text) : INVALID_DEVICE_KEY;
+}
+
+bool isMediaFoundationDevice(const std::string& deviceId)
+{
+    const auto fields = splitString(decodeKey(deviceId), "-");
+    return fields.size() >= 3 && fields[2] == "mediafoundation";
+}
+
+int getFirstPathPart(const std::string& path, std::string& part)
+{
+    return readPathPart(path, 0, 2, part);
+}
+int getSecondPathPart(const std::string& path, std::string& part)
+{
+    return readPathPart(path, 1, 2, part);
+}
+int getThirdPathPart(const std::string& path, std::string& part)
+{
+    return readPathPart(path, 2, 3, part);
+}
+
+namespace Device {
+
+int findCaptureFilter(const std::string& devicePath, std::string& node)
+{
+    const auto found = vc::devices::findCaptureNode(devicePath);
+    if (!found) return PORT_OPEN_FAILED;
+    node = *found;
+    return SUCCESS;
+}
+
+bool isNotToUseDevice(const QvxDevice& device)
+{
+    return std::string_view(device.mDisplayName.getString()).starts_with("Not To Use (");
+}
+
+bool isFullRangeJpegModel(int modelId)
+{
+    for (const int model : {4, 8, 13, 14, 17, 18, 21, 23})
+        if (model == modelId) return true;
+    return false;
+}
+
+int sampleRateFromCode(int code)
+{
+    return code == 1 ? 32000 : code == 2 ? 44100 : code == 3 ? 48000 : 0;
+}
+
+} // namespace Device
+
+} // namespace QVXSDK

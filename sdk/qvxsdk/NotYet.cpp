@@ -1,0 +1,27 @@
+// Sources do not exist yet: what the graph and the SDK's start ask of them is answered here, truthfully
+// with "there are none". This file goes when the last of it is built.
+#include "qvxsdk/Internal.h"
+
+namespace QVXSDK::Source {
+
+BaseSource* createSource(const SourceArguments&) { return nullptr; }
+Controller::QvxSourceController* createController(QvxSourceType, Graph::GraphAccess&, int) { return nullptr; }
+
+namespace SourceHelper {
+bool isSourcePropertyValid(const QvxSourceProperty&) { return true; }
+bool getDefaultRenderChannels(int& channels, std::uint64_t& channelMask)
+{
+    channels = 0;
+    channelMask = 0;
+    return false;
+}
+} // namespace SourceHelper
+
+int MediaInfoParser::parse(const wchar_t*, QvxMediaInfo&) { return NOT_SUPPORTED; }
+
+void buildFontList() {}
+void startWindowListThread() {}
+void stopWindowListThread() {}
+void releaseSourceCaches() {}
+
+} // namespace QVXSDK::Source

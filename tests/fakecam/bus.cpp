@@ -1,0 +1,194 @@
+#include "bus.h"
+#include <cstdlib>
+#include <sstream>
+#include <stdexcept>
+#include <umockdev.h>
+#include <vector>
+
+namespace fakecam {
+namespace {
+
+const std::string controller = "/devices/pci0000:00/0000:00:14.0";
+
+struct Property {
+    std::string key, value;
+};
+
+// A paragraph of umockdev's format. Attributes end with a line break, as files in /sys do.
+std::string record(const std::string& path, const std::string& node, const std::vector<Property>& properties,
+                   const std::vector<Property>& attributes, const std::string& more = "")
+{
+    std::ostringstream text;
+    text << "P: " << path << "\n";
+    if (!node.empty()) text << "N: " << node << "=00\n";
+    for (const auto& [key, value] : properties) text << "E: " << key << "=" << value << "\n";
+    for (const auto& [key, value] : attributes) text << "A: " << key << "=" << value << "\\n\n";
+    text << more << "\n";
+    return text.str();
+}
+
+std::string underscores(std::string text)
+{
+    for (char& c : text)
+        if (c == ' ') c = '_';
+    return text;
+}
+
+// The USB descriptors that name the extension unit: device, configuration, control interface, unit 3.
+std::string descriptors(const Description& camera)
+{
+    std::string guid;
+    for (const char c : camera.unit)
+        if (c != '-') guid += c;
+    if (guid.size() != 32) throw std::runtime_error("not a GUID: " + camera.unit);
+    // The first three fields are stored with their lowest byte first.
+    static constexpr int order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
+    std::string bytes;
+    for (const int at : order) bytes += guid.substr(at * 2, 2);
+    const auto swapped = [](const std::string& word) { return word.substr(2, 2) + word.substr(0, 2); };
+    return "12010003ef020109" + swapped(camera.vendor) + swapped(camera.product) + swapped(camera.release) +
+           "01020301" "09022c000101008032" "090400000" "00e010000" "1b2403" + bytes + "1001010400";
+}
+
+std::string usbPath(const Description& camera) { return controller + "/usb1/1-" + camera.port; }
+
+std::string videoPath(const Description& camera, int number)
+{
+    return usbPath(camera) + "/1-" + camera.port + ":1.0/video4linux/video" + std::to_string(number);
+}
+
+std::vector<Property> identity(const Description& camera, const std::string& interface)
+{
+    std::vector<Property> properties = {
+        {"ID_BUS", "usb"},
+        {"ID_VENDOR_ID", camera.vendor},
+        {"ID_MODEL_ID", camera.product},
+        {"ID_VENDOR", "Quorvane"},
+        {"ID_MODEL", underscores(camera.name)},
+        {"ID_REVISION", camera.release},
+        {"ID_SERIAL", underscores("Quorvane_" + camera.name) + (camera.serial.empty() ? "" : "_" + camera.serial)},
+        {"ID_PATH", "pci-0000:00:14.0-usb-0:" + camera.port + ":" + interface},
+        {"ID_USB_INTERFACE_NUM", "0" + interface.substr(2)},
+    };
+    if (!camera.serial.empty()) properties.push_back({"ID_SERIAL_SHORT", camera.serial});
+    return properties;
+}
+
+std::string usbDevice(const Description& camera)
+{
+    const std::string number = std::to_string(std::atoi(camera.port.c_str()) + 1);
+    const std::string id = camera.vendor + "/" + camera.product + "/" + camera.release;
+    std::vector<Property> attributes = {{"idVendor", camera.vendor},  {"idProduct", camera.product},
+                                        {"bcdDevice", camera.release}, {"speed", camera.speed},
+                                        {"manufacturer", "Quorvane"},  {"product", camera.name},
+                                        {"busnum", "1"},               {"devnum", number},
+                                        {"devpath", camera.port},      {"version", " 3.00"}};
+    if (!camera.serial.empty()) attributes.push_back({"serial", camera.serial});
+    return record(usbPath(camera), "",
+                  {{"SUBSYSTEM", "usb"}, {"DEVTYPE", "usb_device"}, {"DRIVER", "usb"}, {"PRODUCT", id}, {"BUSNUM", "001"},
+                   {"DEVNUM", "00" + number}},
+                  attributes, "H: descriptors=" + descriptors(camera) + "\n");
+}
+
+std::string usbInterface(const Description& camera, const std::string& number, const std::string& driver,
+                         const std::string& kind)
+{
+    return record(usbPath(camera) + "/1-" + camera.port + ":" + number, "",
+                  {{"SUBSYSTEM", "usb"}, {"DEVTYPE", "usb_interface"}, {"DRIVER", driver}},
+                  {{"bInterfaceNumber", "0" + number.substr(2)}, {"bInterfaceClass", kind}});
+}
+
+std::string videoDevice(const Description& camera, int number)
+{
+    std::vector<Property> properties = identity(camera, "1.0");
+    const std::string node = "video" + std::to_string(number);
+    for (const Property& property : std::vector<Property>{{"SUBSYSTEM", "video4linux"},
+                                                          {"DEVNAME", "/dev/" + node},
+                                                          {"MAJOR", "81"},
+                                                          {"MINOR", std::to_string(number)},
+                                                          {"ID_V4L_VERSION", "2"},
+                                                          {"ID_V4L_PRODUCT", camera.name},
+                                                          {"ID_V4L_CAPABILITIES", ":capture:"},
+                                                          {"ID_USB_DRIVER", "uvcvideo"}})
+        properties.push_back(property);
+    return record(videoPath(camera, number), node, properties, {{"index", "0"}, {"name", camera.name}},
+                  "L: device=../../../1-" + camera.port + ":1.0\n");
+}
+
+std::string soundCard(const Description& camera, int number)
+{
+    std::vector<Property> properties = identity(camera, "1.2");
+    properties.push_back({"SUBSYSTEM", "sound"});
+    properties.push_back({"SOUND_INITIALIZED", "1"});
+    const std::string card = std::to_string(number + 1);
+    return record(usbPath(camera) + "/1-" + camera.port + ":1.2/sound/card" + card, "", properties,
+                  {{"id", "Cam" + card}, {"number", card}});
+}
+
+} // namespace
+
+Bus::Bus() : m_testbed(umockdev_testbed_new())
+{
+    const std::string records =
+        record(controller, "", {{"SUBSYSTEM", "pci"}, {"DRIVER", "xhci_hcd"}, {"PCI_ID", "8086:A36D"}},
+               {{"vendor", "0x8086"},
+                {"device", "0xa36d"},
+                {"class", "0x0c0330"},
+                {"current_link_speed", "8.0 GT/s PCIe"},
+                {"current_link_width", "4"},
+                {"max_link_speed", "16.0 GT/s PCIe"},
+                {"max_link_width", "8"}}) +
+        record(controller + "/usb1", "", {{"SUBSYSTEM", "usb"}, {"DEVTYPE", "usb_device"}, {"BUSNUM", "001"}},
+               {{"idVendor", "1d6b"}, {"idProduct", "0003"}, {"speed", "10000"}, {"busnum", "1"}, {"devpath", "0"}});
+    GError* error = nullptr;
+    if (!umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error)) throw std::runtime_error(error->message);
+}
+
+Bus::~Bus() { g_object_unref(m_testbed); }
+
+std::string Bus::folder() const
+{
+    char* folder = umockdev_testbed_get_root_dir(m_testbed);
+    const std::string result = folder;
+    g_free(folder);
+    return result;
+}
+
+// As PulseAudio takes them from udev for a sound card.
+std::string Bus::microphone(const Description& camera, int number) const
+{
+    const std::string card = std::to_string(number + 1);
+    return "device.api=alsa device.bus=usb device.bus_path=pci-0000:00:14.0-usb-0:" + camera.port +
+           ":1.2 sysfs.path=" + usbPath(camera) + "/1-" + camera.port + ":1.2/sound/card" + card +
+           " device.vendor.id=" + camera.vendor + " device.product.id=" + camera.product + " device.serial=" +
+           underscores("Quorvane_" + camera.name) + (camera.serial.empty() ? "" : "_" + camera.serial) +
+           " alsa.card=" + card;
+}
+
+std::string Bus::file(int number) const { return folder() + "/dev/video" + std::to_string(number); }
+
+void Bus::plug(const Description& camera, int number)
+{
+    std::string records = usbDevice(camera) + usbInterface(camera, "1.0", "uvcvideo", "0e");
+    if (camera.microphone)
+        records += usbInterface(camera, "1.2", "snd-usb-audio", "01") + soundCard(camera, number);
+    records += videoDevice(camera, number);
+    GError* error = nullptr;
+    if (umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error)) return;
+    const std::string text = error->message;
+    g_error_free(error);
+    throw std::runtime_error(text);
+}
+
+// Innermost first, as the kernel tells it; while it is told, the device can still be read.
+void Bus::unplug(const Description& camera, int number)
+{
+    const std::string usb = "/sys" + usbPath(camera), interface = usb + "/1-" + camera.port;
+    std::vector<std::string> paths = {"/sys" + videoPath(camera, number), interface + ":1.0", usb};
+    if (camera.microphone)
+        paths.insert(paths.begin(), {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
+    for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");
+    for (const std::string& path : paths) umockdev_testbed_remove_device(m_testbed, path.c_str());
+}
+
+} // namespace fakecam

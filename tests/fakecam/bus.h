@@ -1,0 +1,26 @@
+// The USB bus that the fake cameras hang on: what programs see below /sys and hear from udev.
+#pragma once
+#include "description.h"
+#include <string>
+
+typedef struct _UMockdevTestbed UMockdevTestbed;
+
+namespace fakecam {
+
+class Bus {
+public:
+    Bus();
+    ~Bus();
+    std::string folder() const; // UMOCKDEV_DIR of the programs
+
+    // Throw std::runtime_error. `number` is that of /dev/video<number>.
+    void plug(const Description& camera, int number);
+    void unplug(const Description& camera, int number);
+    std::string microphone(const Description& camera, int number) const; // its properties in PulseAudio
+    std::string file(int number) const; // what stands for /dev/video<number>
+
+private:
+    UMockdevTestbed* m_testbed;
+};
+
+} // namespace fakecam

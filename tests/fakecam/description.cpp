@@ -1,0 +1,72 @@
+#include "description.h"
+#include <linux/videodev2.h>
+#include <map>
+#include <sstream>
+#include <stdexcept>
+
+namespace fakecam {
+namespace {
+
+// Formats: NAME:WIDTHxHEIGHT@RATE/RATE…, joined by "+". A rate may be a fraction: 60000:1001.
+const std::map<std::string, std::string> defaults = {
+    {"port", "2"},
+    {"vendor", "3a9f"},
+    {"product", "0001"},
+    {"serial", "SER123"},
+    {"name", "Test Cam"},
+    {"release", "0105"},
+    {"speed", "5000"},
+    {"unit", "a29e7641-de04-47e3-8b2b-f4341aff003b"},
+    {"microphone", "1"},
+    {"formats", "YUY2:1920x1080@60/30+YUY2:1280x720@60/30+YUY2:640x480@60/30+NV12:1920x1080@60/30+"
+                "MJPG:1920x1080@60/30+MJPG:1280x720@60/30"},
+};
+
+std::vector<std::string> split(const std::string& text, char separator)
+{
+    std::vector<std::string> parts;
+    std::istringstream stream(text);
+    for (std::string part; std::getline(stream, part, separator);) parts.push_back(part);
+    return parts;
+}
+
+Mode mode(const std::string& text)
+{
+    static const std::map<std::string, std::uint32_t> formats = {
+        {"YUY2", V4L2_PIX_FMT_YUYV}, {"NV12", V4L2_PIX_FMT_NV12}, {"MJPG", V4L2_PIX_FMT_MJPEG}};
+    Mode mode;
+    char name[5]{}, rates[200]{};
+    if (std::sscanf(text.c_str(), "%4[A-Z0-9]:%ux%u@%199s", name, &mode.width, &mode.height, rates) != 4 ||
+        !formats.contains(name) || mode.width % 16 || mode.height % 2 || !mode.width || !mode.height)
+        throw std::invalid_argument("not a camera format: " + text);
+    mode.format = formats.at(name);
+    for (const std::string& part : split(rates, '/')) {
+        Rate rate;
+        if (std::sscanf(part.c_str(), "%u:%u", &rate.numerator, &rate.denominator) < 1 || !rate.numerator ||
+            !rate.denominator)
+            throw std::invalid_argument("not a rate: " + part);
+        mode.rates.push_back(rate);
+    }
+    return mode;
+}
+
+} // namespace
+
+Description parse(const std::string& text)
+{
+    auto values = defaults;
+    for (const std::string& part : split(text, ',')) {
+        const auto at = part.find('=');
+        const std::string key = part.substr(0, at);
+        if (at == std::string::npos || !defaults.contains(key))
+            throw std::invalid_argument("not a property of a camera: " + part);
+        values[key] = part.substr(at + 1);
+    }
+    Description camera{values["port"],    values["vendor"], values["product"], values["serial"], values["name"],
+                       values["release"], values["speed"],  values["unit"],    values["microphone"] != "0",
+                       {}};
+    for (const std::string& part : split(values["formats"], '+')) camera.modes.push_back(mode(part));
+    return camera;
+}
+
+} // namespace fakecam

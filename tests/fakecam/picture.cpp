@@ -1,0 +1,108 @@
+#include "picture.h"
+#include <cstdio>
+#include <cstring>
+#include <jpeglib.h>
+#include <linux/videodev2.h>
+
+namespace fakecam {
+
+// Compressed pictures are drawn as NV12, too.
+void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
+{
+    if (format == m_format && width == m_width && height == m_height) return;
+    m_format = format;
+    m_width = width;
+    m_height = height;
+    m_jpegs.clear();
+    m_background.assign(std::size_t(width) * height * (format == V4L2_PIX_FMT_YUYV ? 4 : 3) / 2, 0x80);
+    static constexpr Colour bars[] = {{180, 128, 128}, {162, 44, 142}, {131, 156, 44}, {112, 72, 58},
+                                      {84, 184, 198},  {65, 100, 212}, {35, 212, 114}, {16, 128, 128}};
+    for (unsigned i = 0; i < 8; ++i) fill(m_background.data(), width * i / 8, 0, width / 8, height, bars[i]);
+}
+
+std::size_t Scene::limit() const { return std::size_t(m_width) * m_height * 2; }
+
+void Scene::fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height, Colour c) const
+{
+    x &= ~1u, width &= ~1u, y &= ~1u, height &= ~1u;
+    for (unsigned row = y; row < y + height; ++row) {
+        if (m_format == V4L2_PIX_FMT_YUYV) {
+            std::uint8_t* pixel = picture + (std::size_t(row) * m_width + x) * 2;
+            const std::uint8_t pair[4] = {c.y, c.u, c.y, c.v};
+            for (unsigned i = 0; i < width; i += 2, pixel += 4) std::memcpy(pixel, pair, 4);
+            continue;
+        }
+        std::memset(picture + std::size_t(row) * m_width + x, c.y, width);
+        if (row % 2) continue;
+        std::uint8_t* chroma = picture + std::size_t(m_width) * (m_height + row / 2) + x;
+        for (unsigned i = 0; i < width; i += 2, chroma += 2) chroma[0] = c.u, chroma[1] = c.v;
+    }
+}
+
+void Scene::mark(std::uint8_t* picture, unsigned number) const
+{
+    constexpr Colour white{235, 128, 128}, black{16, 128, 128};
+    const unsigned square = m_width / 40 & ~1u;
+    for (unsigned bit = 0; bit < 8; ++bit)
+        fill(picture, bit * square, 0, square, square, number & 0x80 >> bit ? white : black);
+    fill(picture, (m_width - 8) * (number % 256) / 256, m_height / 2, 8, m_height / 2, white);
+}
+
+std::size_t Scene::write(unsigned number, std::uint8_t* target)
+{
+    if (m_format == V4L2_PIX_FMT_MJPEG) {
+        const auto& picture = compressed(number % 256);
+        std::memcpy(target, picture.data(), picture.size());
+        return picture.size();
+    }
+    std::memcpy(target, m_background.data(), m_background.size());
+    mark(target, number % 256);
+    return m_background.size();
+}
+
+const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
+{
+    std::vector<std::uint8_t>& result = m_jpegs[number];
+    if (!result.empty()) return result;
+    std::vector<std::uint8_t> picture = m_background;
+    mark(picture.data(), number);
+
+    jpeg_compress_struct encoder{};
+    jpeg_error_mgr errors;
+    encoder.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&encoder);
+    unsigned char* data = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&encoder, &data, &size);
+    encoder.image_width = m_width;
+    encoder.image_height = m_height;
+    encoder.input_components = 3;
+    encoder.in_color_space = JCS_YCbCr;
+    jpeg_set_defaults(&encoder);
+    encoder.comp_info[0].h_samp_factor = 2; // 4:2:2, as USB cameras send it
+    encoder.comp_info[0].v_samp_factor = 1;
+    encoder.dct_method = JDCT_FASTEST;
+    jpeg_set_quality(&encoder, 85, TRUE);
+    jpeg_start_compress(&encoder, TRUE);
+    std::vector<std::uint8_t> line(std::size_t(m_width) * 3);
+    // JPEG uses the full range.
+    const auto full = [](int value) { return std::uint8_t(value < 16 ? 0 : value > 235 ? 255 : (value - 16) * 255 / 219); };
+    for (unsigned row = 0; row < m_height; ++row) {
+        const std::uint8_t* luma = picture.data() + std::size_t(row) * m_width;
+        const std::uint8_t* chroma = picture.data() + std::size_t(m_width) * (m_height + row / 2);
+        for (unsigned x = 0; x < m_width; ++x) {
+            line[x * 3] = full(luma[x]);
+            line[x * 3 + 1] = chroma[x & ~1u];
+            line[x * 3 + 2] = chroma[x | 1u];
+        }
+        JSAMPROW rows[] = {line.data()};
+        jpeg_write_scanlines(&encoder, rows, 1);
+    }
+    jpeg_finish_compress(&encoder);
+    jpeg_destroy_compress(&encoder);
+    result.assign(data, data + size);
+    std::free(data);
+    return result;
+}
+
+} // namespace fakecam

@@ -1,0 +1,47 @@
+// The fake USB cameras of the `with-camera` that this test runs below: plug, unplug, disturb them.
+//
+//   Cameras cameras;
+//   cameras.plug("port=3,product=4d24,serial=,name=Second Cam");   // keys: tests/fakecam/description.cpp
+//   cameras.unplug("3");
+//
+// The test is declared with `vc_test(devices … WITH camera)`, or started with tests/with-camera. A program
+// sees a camera as it sees a real one: v4l2src, udev and /sys need to know nothing.
+// From the shell the same commands: `camera plug port=3`, `camera unplug 3`, `camera state 3`.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace vc::harness {
+
+class Cameras {
+public:
+    Cameras(); // throws when there is no with-camera around this test
+
+    std::string plug(const std::string& description); // gives "video0"
+    void unplug(const std::string& port);
+    void freeze(const std::string& port); // it sends no pictures, but is there
+    void thaw(const std::string& port);
+
+    struct State {
+        std::string node; // "video0"
+        bool busy = false, streaming = false;
+        unsigned captured = 0, dropped = 0; // since the stream began; dropped: no free buffer was there
+        std::string format;                 // "YUYV/1920x1080@60:1"
+    };
+    State state(const std::string& port);
+
+    // What a program wrote into a control of the extension unit, and what it will read there.
+    std::vector<std::uint8_t> control(const std::string& port, unsigned selector);
+    void setControl(const std::string& port, unsigned selector, const std::vector<std::uint8_t>& value);
+
+    // What PulseAudio says of the microphone in the same device: "device.bus=usb sysfs.path=…".
+    std::string microphone(const std::string& port);
+
+    std::string command(const std::string& text); // throws with the answer when it is an error
+};
+
+// Which picture it is, from its luma plane or any plane in which white is bright: 0 to 255.
+unsigned pictureNumber(const std::uint8_t* plane, std::size_t stride, unsigned width, unsigned bytesPerPixel = 1);
+
+} // namespace vc::harness

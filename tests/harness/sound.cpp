@@ -1,0 +1,149 @@
+#include "sound.h"
+#include "tone.h"
+#include <cstdlib>
+#include <fstream>
+#include <pulse/error.h>
+#include <pulse/simple.h>
+#include <sstream>
+#include <stdexcept>
+
+namespace vc::harness {
+namespace {
+
+constexpr unsigned rate = 48000;
+
+struct Stream {
+    Stream(const std::string& server, const std::string& device, bool record)
+    {
+        const pa_sample_spec format{PA_SAMPLE_FLOAT32LE, rate, 1};
+        const std::uint32_t period = rate / 50 * sizeof(float);
+        const pa_buffer_attr buffer{period * 8, period * 4, ~0u, ~0u, period};
+        int error = 0;
+        simple = pa_simple_new(server.c_str(), "harness", record ? PA_STREAM_RECORD : PA_STREAM_PLAYBACK,
+                               device.c_str(), "tone", &format, nullptr, &buffer, &error);
+        if (!simple) throw std::runtime_error(device + ": " + pa_strerror(error));
+    }
+    ~Stream() { pa_simple_free(simple); }
+    pa_simple* simple;
+};
+
+// In a list of properties blanks part the entries, so a name with blanks is quoted.
+std::string quoted(const std::string& description, const std::string& properties)
+{
+    return "device.description='" + description + "' " + properties;
+}
+
+} // namespace
+
+Sound::Tone::Tone(const std::string& server, const std::string& sink, double hz, double level)
+{
+    auto stream = std::make_unique<Stream>(server, sink, false);
+    m_thread = std::thread([this, hz, level, stream = std::move(stream)] {
+        const double amplitude = std::pow(10, level / 20);
+        std::vector<float> samples(rate / 100);
+        for (std::uint64_t at = 0; !m_end; at += samples.size()) {
+            for (std::size_t i = 0; i < samples.size(); ++i)
+                samples[i] = float(amplitude * std::sin(2 * std::numbers::pi * std::fmod(hz * double(at + i) / rate, 1)));
+            if (pa_simple_write(stream->simple, samples.data(), samples.size() * sizeof(float), nullptr) < 0) return;
+        }
+    });
+}
+
+Sound::Tone::~Tone()
+{
+    m_end = true;
+    m_thread.join();
+}
+
+Sound::Sound(Where where)
+{
+    if (where == around) {
+        const char* server = std::getenv("PULSE_SERVER");
+        if (!server) throw std::runtime_error("no sound server here: start this through tests/with-sound");
+        m_server = server;
+        return;
+    }
+    m_folder = std::make_unique<Folder>();
+    const std::string socket = *m_folder / "native";
+    m_server = "unix:" + socket;
+    std::ofstream(*m_folder / "start.pa")
+        << "load-module module-native-protocol-unix auth-anonymous=1 socket=" << socket << "\n"
+        << "load-module module-always-sink\n";
+    const auto log = *m_folder / "log";
+    // As root it warns, and works.
+    m_process = Process({"pulseaudio", "-n", "--system=no", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1",
+                         "--realtime=no", "--high-priority=no", "-F", *m_folder / "start.pa"},
+                        {.environment = {{"HOME", m_folder->path()},
+                                         {"XDG_RUNTIME_DIR", m_folder->path()},
+                                         {"XDG_CONFIG_HOME", m_folder->path()},
+                                         {"PULSE_RUNTIME_PATH", m_folder->path()},
+                                         {"PULSE_SERVER", ""}},
+                         .output = log,
+                         .folder = {}});
+    setenv("PULSE_SERVER", m_server.c_str(), 1);
+    setenv("PULSE_COOKIE", (*m_folder / "cookie").c_str(), 1);
+    if (!eventually([&] { return std::filesystem::exists(socket) || !m_process.running(); }) || !m_process.running())
+        throw std::runtime_error("PulseAudio does not start: " + contents(log));
+    plugSpeaker("speaker", "Test Speaker");
+    plugMicrophone("microphone", "Test Microphone");
+    outputOf({"pactl", "set-default-sink", "speaker"});
+    outputOf({"pactl", "set-default-source", "microphone"});
+}
+
+Sound::~Sound()
+{
+    m_process.stop();
+}
+
+std::string Sound::load(const std::vector<std::string>& module) const
+{
+    std::vector<std::string> command = {"pactl", "-s", m_server, "load-module"};
+    command.insert(command.end(), module.begin(), module.end());
+    return outputOf(command);
+}
+
+void Sound::plugSpeaker(const std::string& name, const std::string& description, const std::string& properties)
+{
+    // Without rewinds its latency is 50 ms, as with real hardware, and not 2 s.
+    load({"module-null-sink", "sink_name=" + name, "norewinds=1", "format=float32le", "rate=48000", "channels=2",
+          "sink_properties=\"" + quoted(description, properties) + "\""});
+}
+
+void Sound::plugMicrophone(const std::string& name, const std::string& description, const std::string& properties)
+{
+    plugSpeaker(name + "-feed", "Feed of " + description);
+    load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
+          "source_properties=\"" + quoted(description, properties) + "\""});
+}
+
+// Modules are found by the name in their arguments; the microphone goes before its feed.
+void Sound::unplug(const std::string& name)
+{
+    std::istringstream modules(outputOf({"pactl", "-s", m_server, "list", "short", "modules"}));
+    std::vector<std::string> found;
+    for (std::string line; std::getline(modules, line);)
+        for (const std::string& argument : {"sink_name=" + name + " ", "source_name=" + name + " ", "sink_name=" + name + "-feed "})
+            if ((line + " ").find(argument) != std::string::npos) found.insert(found.begin(), line.substr(0, line.find('\t')));
+    if (found.empty()) throw std::runtime_error("no sound device " + name);
+    for (const std::string& module : found) outputOf({"pactl", "-s", m_server, "unload-module", module});
+}
+
+std::unique_ptr<Sound::Tone> Sound::play(const std::string& sink, double hz, double level) const
+{
+    return std::make_unique<Tone>(m_server, sink, hz, level);
+}
+
+double Sound::level(const std::string& source, double hz, double seconds) const
+{
+    const Stream stream(m_server, source, true);
+    std::vector<float> samples(std::size_t(seconds * rate));
+    // The first moments may hold silence from before, or a tone that is just starting.
+    std::vector<float> before(rate / 4);
+    int error = 0;
+    for (std::vector<float>* part : {&before, &samples})
+        if (pa_simple_read(stream.simple, part->data(), part->size() * sizeof(float), &error) < 0)
+            throw std::runtime_error(source + ": " + pa_strerror(error));
+    return toneLevel(samples, hz, rate);
+}
+
+} // namespace vc::harness

@@ -1,0 +1,56 @@
+// A PulseAudio server of the test's own. It has a loudspeaker ("speaker", the default) and a microphone
+// ("microphone", the default); what is played into the sink "microphone-feed" is heard by the microphone.
+//
+//   Sound sound;                                       // PULSE_SERVER now names it
+//   const auto tone = sound.play("microphone-feed", 440, -12);
+//   EXPECT_NEAR(sound.level("microphone", 440), -12, 0.1);
+//
+// From the shell: tests/with-sound COMMAND …, in which `sound play speaker 440 -12 SECONDS`, `sound level
+// speaker.monitor 440` and pactl work. A test may also be declared with `vc_test(… WITH sound)`; then
+// `Sound sound(Sound::around)` uses the server that is already there.
+#pragma once
+#include "process.h"
+#include <atomic>
+#include <memory>
+#include <thread>
+
+namespace vc::harness {
+
+class Sound {
+public:
+    enum Where { own, around };
+    explicit Sound(Where where = own);
+    ~Sound();
+
+    // Plays until the object ends. `level`: peak in dB of full scale.
+    class Tone {
+    public:
+        Tone(const std::string& server, const std::string& sink, double hz, double level);
+        ~Tone();
+
+    private:
+        std::atomic<bool> m_end{false};
+        std::thread m_thread;
+    };
+    std::unique_ptr<Tone> play(const std::string& sink, double hz, double level = -12) const;
+
+    // Peak in dB of full scale of one frequency, or with 0 Hz of all that is heard, averaged over `seconds`.
+    double level(const std::string& source, double hz = 0, double seconds = 0.5) const;
+
+    // `properties` as PulseAudio writes them: "device.vendor.id=3a9f device.serial=A". Those of a microphone
+    // in the same device as a fake camera come from Cameras::microphone(port). Its feed is "NAME-feed".
+    void plugMicrophone(const std::string& name, const std::string& description, const std::string& properties = "");
+    void plugSpeaker(const std::string& name, const std::string& description, const std::string& properties = "");
+    void unplug(const std::string& name);
+
+    const std::string& server() const { return m_server; }
+
+private:
+    std::string load(const std::vector<std::string>& module) const;
+
+    std::unique_ptr<Folder> m_folder;
+    std::string m_server;
+    Process m_process;
+};
+
+} // namespace vc::harness
