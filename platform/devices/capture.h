@@ -1,7 +1,7 @@
 // Capture devices by the path text that the suite hands around. It names the product and, by serial number
 // or port, the one device, and ends with the node as it was when the path was made:
 //
-//     \\?\usb#vid_…&pid_…#SER123#/dev/video0
+//     \\?\usb#vid_3a9f&pid_…#SER123#/dev/video0
 //     \\?\pci#ven_…&dev_…&subsys_…#0000:03:00.0#/dev/video0
 //
 // Plugged in again, the device may get another node; the rest of the path still finds it.
