@@ -1,0 +1,394 @@
+#include "gst-plugins/src/audiocommon/element.h"
+#include "gst-plugins/src/audiocommon/reblocker.h"
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <mutex>
+
+namespace vc::audio {
+
+constexpr const char* caps =
+    "audio/x-raw, format=(string)F32LE,rate=48000,layout=(string)interleaved,channels=(int) [1, 2];";
+
+// What an element instance holds. Three locks, taken in this order:
+// `setting` lets one setter in at a time and may be held long; the streaming thread takes it only when the
+// caps name another channel count than the one the engine was built for.
+// `running` is held while a buffer is processed, and to swap the engine.
+// `copying` guards the pointer to the snapshot, for the length of an assignment.
+struct Element {
+    explicit Element(const Description& description)
+        : description(description), settings(std::make_shared<Settings>(description.properties))
+    {
+    }
+
+    void set(size_t property, Settings::Value value);
+    void setChannels(int channels);
+    void rebuild();
+    std::shared_ptr<const Settings> snapshot();
+    void publish(Settings changed);
+
+    void process(std::span<float> samples);
+    void processSlice(std::span<float> samples);
+    GstBuffer* processBlocks(GstBuffer* buffer);
+    GstBuffer* drain();
+
+    const Description& description;
+    std::mutex setting, running, copying;
+    std::shared_ptr<const Settings> settings;
+    std::atomic<bool> changed = false;
+    std::atomic<bool> wholeBlocks = false;
+
+    std::unique_ptr<Engine> engine;      // under `running`
+    int channels = 0;                    // what `engine` was built for
+    std::atomic<int> streamChannels = 0; // from the caps; 0 before them
+    Reblocker waiting;                   // streaming thread only, as is the rest
+    std::array<std::array<float, blockFrames>, 2> planar;
+};
+
+// ---- setters' side
+
+std::shared_ptr<const Settings> Element::snapshot()
+{
+    std::lock_guard lock(copying);
+    return settings;
+}
+
+void Element::publish(Settings next)
+{
+    auto made = std::make_shared<const Settings>(std::move(next));
+    std::lock_guard lock(copying);
+    settings.swap(made);
+    changed = true;
+}
+
+void Element::set(size_t property, Settings::Value value)
+{
+    std::lock_guard lock(setting);
+    const bool rebuilds = description.properties[property].rebuilds;
+    Settings next = *snapshot();
+    const bool same = next.values_[property] == value;
+    // The same file may be readable now that was not there before.
+    if (same && !(rebuilds && !engine)) return;
+    next.values_[property] = std::move(value);
+    publish(std::move(next));
+    if (rebuilds) rebuild();
+}
+
+void Element::setChannels(int count)
+{
+    // First without the lock: the engine may just be in the making, and the streaming thread asks too.
+    if (snapshot()->channels() == count) return;
+    std::lock_guard lock(setting);
+    Settings next = *snapshot();
+    next.channels_ = count;
+    publish(std::move(next));
+    rebuild();
+}
+
+void Element::rebuild()
+{
+    const auto current = snapshot();
+    if (!current->channels()) return;
+    auto made = description.create(*current);
+    if (made) made->update(*current);
+    wholeBlocks = made && made->wholeBlocks();
+    {
+        std::lock_guard lock(running);
+        engine.swap(made);
+        channels = current->channels();
+    }
+    // The old engine ends here, not on the streaming thread.
+}
+
+// ---- streaming thread
+
+void Element::processSlice(std::span<float> samples)
+{
+    if (channels == 1) {
+        const Channel mono[] = {samples};
+        return engine->process(mono);
+    }
+    const size_t frames = samples.size() / 2;
+    for (size_t i = 0; i < frames; ++i) {
+        planar[0][i] = samples[2 * i];
+        planar[1][i] = samples[2 * i + 1];
+    }
+    const Channel stereo[] = {{planar[0].data(), frames}, {planar[1].data(), frames}};
+    engine->process(stereo);
+    for (size_t i = 0; i < frames; ++i) {
+        samples[2 * i] = planar[0][i];
+        samples[2 * i + 1] = planar[1][i];
+    }
+}
+
+void Element::process(std::span<float> samples)
+{
+    std::lock_guard lock(running);
+    if (!engine || channels != streamChannels) return;
+    if (changed.exchange(false)) engine->update(*snapshot());
+    const size_t slice = blockFrames * channels;
+    for (size_t at = 0; at < samples.size(); at += slice)
+        processSlice(samples.subspan(at, std::min(slice, samples.size() - at)));
+}
+
+GstBuffer* Element::drain()
+{
+    return waiting.take(true, [this](std::span<float> blocks) { process(blocks); });
+}
+
+// Whole blocks that arrive as such stay where they are; everything else goes through `waiting`.
+GstBuffer* Element::processBlocks(GstBuffer* buffer)
+{
+    GstMapInfo map;
+    if (!gst_buffer_map(buffer, &map, GST_MAP_READWRITE)) return buffer;
+    const std::span samples(reinterpret_cast<float*>(map.data), map.size / sizeof(float));
+    const bool direct =
+        waiting.empty() && (!wholeBlocks || samples.size() % (blockFrames * streamChannels) == 0);
+    if (direct) {
+        process(samples);
+    } else {
+        waiting.add(samples, streamChannels, GST_BUFFER_PTS(buffer));
+    }
+    gst_buffer_unmap(buffer, &map);
+    if (direct) return buffer;
+    gst_buffer_unref(buffer);
+    return waiting.take(!wholeBlocks, [this](std::span<float> blocks) { process(blocks); });
+}
+
+// ---- GObject's side
+
+struct Instance {
+    GstElement parent;
+    GstPad* sinkpad;
+    GstPad* srcpad;
+    Element* element;
+};
+struct Class {
+    GstElementClass parent;
+    const Description* description;
+};
+
+static Element& elementOf(void* object)
+{
+    return *static_cast<Instance*>(object)->element;
+}
+static GstElementClass* parentClass;
+
+static GstFlowReturn pushDrained(Instance* self)
+{
+    GstBuffer* rest = self->element->drain();
+    return rest ? gst_pad_push(self->srcpad, rest) : GST_FLOW_OK;
+}
+
+static GstFlowReturn chain(GstPad*, GstObject* parent, GstBuffer* buffer)
+{
+    auto* self = reinterpret_cast<Instance*>(parent);
+    if (!self->element->waiting.continues(GST_BUFFER_PTS(buffer))) pushDrained(self);
+    // A buffer that others hold as well (behind a tee) is copied, or the effect would not be heard.
+    buffer = self->element->processBlocks(gst_buffer_make_writable(buffer));
+    return buffer ? gst_pad_push(self->srcpad, buffer) : GST_FLOW_OK;
+}
+
+static gboolean sinkEvent(GstPad* pad, GstObject* parent, GstEvent* event)
+{
+    auto* self = reinterpret_cast<Instance*>(parent);
+    Element& element = *self->element;
+    switch (GST_EVENT_TYPE(event)) {
+    case GST_EVENT_FLUSH_STOP:
+        element.waiting.clear();
+        break;
+    case GST_EVENT_CAPS: {
+        pushDrained(self);
+        GstCaps* now;
+        gst_event_parse_caps(event, &now);
+        int channels = 0;
+        gst_structure_get_int(gst_caps_get_structure(now, 0), "channels", &channels);
+        element.streamChannels = channels;
+        element.setChannels(channels);
+        break;
+    }
+    case GST_EVENT_SEGMENT:
+    case GST_EVENT_GAP:
+    case GST_EVENT_EOS:
+        pushDrained(self);
+        break;
+    default:
+        break;
+    }
+    return gst_pad_event_default(pad, parent, event);
+}
+
+static gboolean srcQuery(GstPad* pad, GstObject* parent, GstQuery* query)
+{
+    if (!gst_pad_query_default(pad, parent, query)) return FALSE;
+    if (GST_QUERY_TYPE(query) == GST_QUERY_LATENCY && elementOf(parent).wholeBlocks) {
+        gboolean live;
+        GstClockTime min, max;
+        gst_query_parse_latency(query, &live, &min, &max);
+        constexpr GstClockTime own = blockFrames * GST_SECOND / sampleRate;
+        gst_query_set_latency(query, live, min + own, GST_CLOCK_TIME_IS_VALID(max) ? max + own : max);
+    }
+    return TRUE;
+}
+
+static std::string utf8FromPath(const GValue* value)
+{
+    GVariant* variant = g_value_get_variant(value);
+    if (!variant || !g_variant_is_of_type(variant, G_VARIANT_TYPE_BYTESTRING)) return {};
+    gsize size;
+    const auto* bytes = static_cast<const char*>(g_variant_get_fixed_array(variant, &size, 1));
+    std::vector<gunichar2> units(size / 2); // a copy: the bytes need not be aligned
+    if (!units.empty()) memcpy(units.data(), bytes, units.size() * 2);
+    const auto length = std::find(units.begin(), units.end(), 0) - units.begin();
+    char* converted = g_utf16_to_utf8(units.data(), length, nullptr, nullptr, nullptr);
+    const std::string path = converted ? converted : "";
+    g_free(converted);
+    return path;
+}
+
+// Property ids: 1 is `channels`, the table's rows follow.
+static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
+{
+    Element& element = elementOf(object);
+    if (id == 1) {
+        // The caps know better once they are here.
+        if (!element.streamChannels) element.setChannels(g_value_get_int(value));
+        return;
+    }
+    Settings::Value next;
+    switch (element.description.properties[id - 2].type) {
+    case Property::flag:
+        next.number = g_value_get_boolean(value);
+        break;
+    case Property::integer:
+        next.number = g_value_get_int(value);
+        break;
+    case Property::real:
+        next.number = g_value_get_float(value);
+        break;
+    case Property::choice:
+        next.number = g_value_get_enum(value);
+        break;
+    case Property::text:
+        next.text = g_value_get_string(value) ? g_value_get_string(value) : "";
+        break;
+    case Property::path:
+        next.text = utf8FromPath(value);
+        break;
+    }
+    element.set(id - 2, std::move(next));
+}
+
+static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* spec)
+{
+    Element& element = elementOf(object);
+    const auto settings = element.snapshot();
+    const Property& property = element.description.properties[id - 2];
+    const double number = property.answer ? property.answer(*settings) : 0;
+    const double stored = property.answer ? number : settings->number(property.name);
+    switch (property.type) {
+    case Property::flag:
+        g_value_set_boolean(value, stored != 0);
+        break;
+    case Property::integer:
+        g_value_set_int(value, int(stored));
+        break;
+    case Property::real:
+        g_value_set_float(value, float(stored));
+        break;
+    case Property::choice:
+        g_value_set_enum(value, int(stored));
+        break;
+    case Property::text:
+        g_value_set_string(value, settings->text(property.name).c_str());
+        break;
+    default:
+        G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
+    }
+}
+
+static GParamSpec* specOf(const Property& p)
+{
+    static constexpr int access[] = {G_PARAM_WRITABLE, G_PARAM_READWRITE, G_PARAM_READABLE};
+    const auto flags = GParamFlags(access[p.access] | G_PARAM_STATIC_STRINGS);
+    switch (p.type) {
+    case Property::flag:
+        return g_param_spec_boolean(p.name, p.name, p.name, p.initial != 0, flags);
+    case Property::integer:
+        return g_param_spec_int(p.name, p.name, p.name, int(p.min), int(p.max), int(p.initial), flags);
+    case Property::real:
+        return g_param_spec_float(p.name, p.name, p.name, float(p.min), float(p.max), float(p.initial),
+                                  flags);
+    case Property::choice:
+        return g_param_spec_enum(p.name, p.name, p.name, p.choices(), int(p.initial), flags);
+    case Property::text:
+        return g_param_spec_string(p.name, p.name, p.name, nullptr, flags);
+    case Property::path:
+        return g_param_spec_variant(p.name, p.name, p.name, G_VARIANT_TYPE_ARRAY, nullptr, flags);
+    }
+    return nullptr;
+}
+
+static void initClass(void* type, void* data)
+{
+    const auto& description = *static_cast<const Description*>(data);
+    static_cast<Class*>(type)->description = &description;
+    parentClass = static_cast<GstElementClass*>(g_type_class_peek_parent(type));
+
+    auto* object = G_OBJECT_CLASS(type);
+    object->set_property = setProperty;
+    object->get_property = getProperty;
+    object->finalize = [](GObject* self) {
+        delete &elementOf(self);
+        G_OBJECT_CLASS(parentClass)->finalize(self);
+    };
+    g_object_class_install_property(object, 1,
+                                    g_param_spec_int("channels", "channels", "channels", 1, 2, 1,
+                                                     GParamFlags(G_PARAM_WRITABLE | G_PARAM_STATIC_STRINGS)));
+    guint id = 2;
+    for (const Property& property : description.properties)
+        g_object_class_install_property(object, id++, specOf(property));
+
+    auto* element = GST_ELEMENT_CLASS(type);
+    gst_element_class_set_static_metadata(element, description.longName, "Source/Audio",
+                                          description.description, "Quorvane " VC_MAKER_URL);
+    GstCaps* template_ = gst_caps_from_string(caps);
+    gst_element_class_add_pad_template(element,
+                                       gst_pad_template_new("src", GST_PAD_SRC, GST_PAD_ALWAYS, template_));
+    gst_element_class_add_pad_template(element,
+                                       gst_pad_template_new("sink", GST_PAD_SINK, GST_PAD_ALWAYS, template_));
+    gst_caps_unref(template_);
+}
+
+static void initInstance(GTypeInstance* instance, void* type)
+{
+    auto* self = reinterpret_cast<Instance*>(instance);
+    auto* elementClass = static_cast<GstElementClass*>(type);
+    self->element = new Element(*static_cast<Class*>(type)->description);
+
+    self->sinkpad =
+        gst_pad_new_from_template(gst_element_class_get_pad_template(elementClass, "sink"), "sink");
+    gst_pad_set_event_function(self->sinkpad, sinkEvent);
+    gst_pad_set_chain_function(self->sinkpad, chain);
+    GST_PAD_SET_PROXY_CAPS(self->sinkpad);
+    gst_element_add_pad(&self->parent, self->sinkpad);
+
+    self->srcpad = gst_pad_new_from_template(gst_element_class_get_pad_template(elementClass, "src"), "src");
+    gst_pad_set_query_function(self->srcpad, srcQuery);
+    GST_PAD_SET_PROXY_CAPS(self->srcpad);
+    gst_element_add_pad(&self->parent, self->srcpad);
+}
+
+bool registerElement(GstPlugin* plugin, const Description& description)
+{
+    GTypeInfo info = {};
+    info.class_size = sizeof(Class);
+    info.class_init = initClass;
+    info.class_data = &description;
+    info.instance_size = sizeof(Instance);
+    info.instance_init = initInstance;
+    const GType type = g_type_register_static(GST_TYPE_ELEMENT, description.typeName, &info, GTypeFlags(0));
+    return gst_element_register(plugin, description.factory, GST_RANK_NONE, type);
+}
+
+} // namespace vc::audio

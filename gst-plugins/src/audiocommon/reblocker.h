@@ -1,0 +1,40 @@
+// Turns buffers of any length into whole blocks. Interleaved samples wait here until a block is full;
+// every block keeps the time at which its first sample came in.
+#pragma once
+#include <gst/gst.h>
+#include <span>
+#include <vector>
+
+namespace vc::audio {
+
+class Reblocker {
+public:
+    void add(std::span<const float> samples, int channels, GstClockTime time);
+    bool empty() const { return samples_.empty(); }
+    bool continues(GstClockTime time) const; // false: a buffer of this time starts after a gap
+
+    /// Takes out all whole blocks; the last one, filled up with silence, when `all` is set. The result's
+    /// length and time are those of the real samples, `process` gets whole blocks. Null when there is none.
+    template <class Process>
+    GstBuffer* take(bool all, Process process)
+    {
+        const size_t real = ready(all);
+        if (!real) return nullptr;
+        std::vector<float> blocks = takeOut(real);
+        process(std::span<float>(blocks));
+        return wrap(blocks, real);
+    }
+    void clear() { samples_.clear(); }
+
+private:
+    size_t ready(bool all) const; // in samples
+    std::vector<float> takeOut(size_t count);
+    GstBuffer* wrap(const std::vector<float>& samples, size_t count);
+    GstClockTime after(size_t samples) const; // the time that many samples past the first one
+
+    std::vector<float> samples_;
+    int channels_ = 1;
+    GstClockTime time_ = GST_CLOCK_TIME_NONE;
+};
+
+} // namespace vc::audio

@@ -1,0 +1,108 @@
+// What every audio effect element must do; a new one is a row of `elements`.
+#include "gst-plugins/src/audiocommon/tests/run.h"
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+using measure::Sound;
+namespace fs = std::filesystem;
+
+struct ElementRow {
+    const char* factory;
+    const char* settings; // as in a gst-launch-1.0 line; every effect that it has is on
+    void (*heard)(const Sound& before, const Sound& after); // what the example line in its header promises
+};
+
+static const ElementRow elements[] = {
+    {"qvxaudioamp", "amp=60",
+     [](const Sound& before, const Sound& after) {
+         EXPECT_NEAR(measure::level(after) - measure::level(before), 6, 0.1);
+     }},
+};
+
+static Sound stereoOf(const Sound& left, const Sound& right)
+{
+    Sound both(left.size() * 2);
+    for (size_t i = 0; i < left.size(); ++i) {
+        both[2 * i] = left[i];
+        both[2 * i + 1] = right[i];
+    }
+    return both;
+}
+
+// ---- the example in each element's header
+
+static std::string exampleOf(const std::string& factory)
+{
+    std::ifstream source(fs::path(VC_ELEMENTS) / factory / (factory + ".cpp"));
+    const std::string text(std::istreambuf_iterator<char>(source), {});
+    const size_t from = text.find("gst-launch-1.0");
+    if (from == text.npos) return {};
+    size_t end = text.find('\n', from);
+    while (text[end - 1] == '\\') end = text.find('\n', end + 1);
+    return text.substr(from, end - from);
+}
+
+/// Runs the line in a folder of its own and reads the sound file that it writes.
+static Sound soundOf(const std::string& line)
+{
+    const fs::path folder = fs::temp_directory_path() / ("vc-audio-" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    const std::string run = "cd " + folder.string() + " && " + line + " >log 2>&1";
+    EXPECT_EQ(system(run.c_str()), 0) << line << "\n" << std::ifstream(folder / "log").rdbuf();
+    Sound sound;
+    for (const auto& file : fs::directory_iterator(folder)) {
+        if (file.path().extension() != ".wav") continue;
+        std::ifstream wave(file.path(), std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(wave), {});
+        const size_t data = bytes.find("data") + 8;
+        uint32_t size;
+        memcpy(&size, &bytes.at(data - 4), 4);
+        sound.resize(size / sizeof(float));
+        memcpy(sound.data(), &bytes.at(data), sound.size() * sizeof(float));
+    }
+    fs::remove_all(folder);
+    return sound;
+}
+
+class AudioElement : public testing::TestWithParam<ElementRow> {};
+
+TEST_P(AudioElement, ExampleInItsHeaderDoesWhatItSays)
+{
+    const std::string line = exampleOf(GetParam().factory);
+    ASSERT_FALSE(line.empty());
+    const size_t from = line.find(GetParam().factory);
+    ASSERT_NE(from, line.npos);
+    const std::string without =
+        line.substr(0, from) + "audio/x-raw,format=F32LE,rate=48000 " + line.substr(line.find('!', from));
+    const Sound before = soundOf(without), after = soundOf(line);
+    ASSERT_GT(before.size(), 1000u);
+    ASSERT_EQ(after.size(), before.size());
+    GetParam().heard(before, after);
+}
+
+TEST_P(AudioElement, SoundsTheSameInBuffersOfAnySize)
+{
+    const std::string element = std::string(GetParam().factory) + " " + GetParam().settings;
+    for (const int channels : {1, 2}) {
+        const Sound left = measure::programme(3);
+        const Sound sound = channels == 1 ? left : stereoOf(left, measure::noise(-12, 3));
+        std::mt19937 random(5);
+        const Sound whole = run(element, sound, channels, [] { return 480 * 300; });
+        const Sound pieces = run(element, sound, channels, [&] { return 1 + random() % 1500; });
+        ASSERT_EQ(whole.size(), sound.size());
+        ASSERT_EQ(pieces.size(), sound.size());
+        EXPECT_NE(whole, sound) << "the effect is not heard";
+        EXPECT_EQ(firstDifference(whole, pieces), whole.size());
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, AudioElement, testing::ValuesIn(elements),
+                         [](const auto& row) { return std::string(row.param.factory); });
+
+int main(int argc, char** argv)
+{
+    testing::InitGoogleTest(&argc, argv);
+    gst_init(&argc, &argv);
+    return RUN_ALL_TESTS();
+}
