@@ -69,6 +69,9 @@ class AudioElement : public testing::TestWithParam<ElementRow> {};
 
 TEST_P(AudioElement, ExampleInItsHeaderDoesWhatItSays)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "gst-launch-1.0 cannot load plug-ins that are built for ThreadSanitizer";
+#endif
     const std::string line = exampleOf(GetParam().factory);
     ASSERT_FALSE(line.empty());
     const size_t from = line.find(GetParam().factory);
