@@ -12,8 +12,12 @@
 include_guard(GLOBAL)
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
-enable_testing()
+# ./run builds without the tests, which need more packages.
+option(BUILD_TESTING "Build the tests and what they need" ON)
+if(BUILD_TESTING)
+    find_package(GTest REQUIRED)
+    enable_testing()
+endif()
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -64,12 +68,27 @@ pkg_check_modules(GLIB REQUIRED IMPORTED_TARGET glib-2.0 gobject-2.0 gio-2.0)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/vc-config.h.in ${CMAKE_BINARY_DIR}/generated/vc-config.h)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
 
+# Tools that were not built here (gst-launch-1.0) load what was, so the sanitizer must come with them.
+# Its shadow memory wants the addresses where they are without randomisation.
+set(VC_ENV_SANITIZE "")
+if(VC_SANITIZE STREQUAL thread)
+    set(VC_ENV_SANITIZE [=[
+export LD_PRELOAD="libtsan.so.2${LD_PRELOAD:+:$LD_PRELOAD}"
+export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS-}"
+set -- setarch -R "$@"]=])
+elseif(VC_SANITIZE STREQUAL address)
+    set(VC_ENV_SANITIZE [=[
+export LD_PRELOAD="libasan.so.8${LD_PRELOAD:+:$LD_PRELOAD}"
+export ASAN_OPTIONS="detect_leaks=0 ${ASAN_OPTIONS-}"]=])
+endif()
+
 # build/env COMMAND …: run any tool with this build's plug-ins and a registry of its own.
 # build/alone SECONDS COMMAND …: the same while no build and no other live test runs.
-configure_file(${CMAKE_CURRENT_LIST_DIR}/env.in ${CMAKE_BINARY_DIR}/env @ONLY
-    FILE_PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
-configure_file(${CMAKE_CURRENT_LIST_DIR}/alone.in ${CMAKE_BINARY_DIR}/alone @ONLY
-    FILE_PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
+# build/fresh COMMAND …: run a test with settings, logs and channels of its own.
+foreach(script IN ITEMS env alone fresh)
+    configure_file(${CMAKE_CURRENT_LIST_DIR}/${script}.in ${CMAKE_BINARY_DIR}/${script} @ONLY
+        FILE_PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
+endforeach()
 
 # Two precompiled headers for the whole project. All targets that share one need the same flags,
 # hence -fPIC for programs too and no <target>_EXPORTS macro.
@@ -163,8 +182,11 @@ function(vc_program name)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${VC_DIST} INSTALL_RPATH "$ORIGIN")
 endfunction()
 
-# A program that only the build and the tests use: build/test-programs/<name>.
+# A program that only tests use: build/test-programs/<name>.
 function(vc_test_program name)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
     _vc_arguments(${name}.cpp ${ARGN})
     add_executable(${name} ${VC_SOURCES})
     _vc_finish(${name} PRIVATE)
@@ -176,6 +198,9 @@ endfunction()
 #   LABELS threads  is part of ./test --tsan
 #   WITH camera     runs below tests/with-camera; also display, sound, rtmp, and several of them
 function(vc_test name)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
     _vc_arguments(${name}.cpp ${ARGN})
     add_executable(test_${name} ${VC_SOURCES})
     _vc_finish(test_${name} PRIVATE)
@@ -187,6 +212,9 @@ endfunction()
 
 # The same for any command: vc_test_command(name COMMAND tool arguments… [LABELS …] [TIMEOUT s] [ENV A=b …] [WITH …])
 function(vc_test_command name)
+    if(NOT BUILD_TESTING)
+        return()
+    endif()
     cmake_parse_arguments(VC "" "TIMEOUT" "COMMAND;LABELS;ENV;WITH" ${ARGN})
     # Only the test itself may see the fake cameras, hence they come last.
     foreach(piece IN ITEMS camera display sound rtmp)
@@ -199,10 +227,10 @@ function(vc_test_command name)
     endif()
     if("live" IN_LIST VC_LABELS)
         # The wait for the lock is not the test's time.
-        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/alone ${VC_TIMEOUT} ${VC_COMMAND})
+        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/alone ${VC_TIMEOUT} ${CMAKE_BINARY_DIR}/fresh ${VC_COMMAND})
         set_tests_properties(${name} PROPERTIES RUN_SERIAL ON TIMEOUT 3600)
     else()
-        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/env ${VC_COMMAND})
+        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/env ${CMAKE_BINARY_DIR}/fresh ${VC_COMMAND})
         set_tests_properties(${name} PROPERTIES TIMEOUT ${VC_TIMEOUT})
     endif()
     set_tests_properties(${name} PROPERTIES LABELS "${VC_LABELS}" ENVIRONMENT "${VC_ENV}")

@@ -4,6 +4,7 @@
 #include "platform/channel/channel.h"
 #include "platform/paths/paths.h"
 #include <atomic>
+#include <cctype>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
@@ -51,14 +52,28 @@ bool heldByOthers(int file, off_t byte, off_t count = 1)
     return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+// False when `attempt` kept failing: a process hangs in there.
+template <class Attempt>
+bool soon(Attempt attempt)
+{
+    const auto deadline = Clock::now() + patience;
+    while (!attempt()) {
+        if (Clock::now() > deadline) return false;
+        std::this_thread::sleep_for(50us);
+    }
+    return true;
+}
+
 // Any text can name a channel: "Local\Vireocast Virtual Camera", a device id, a path.
 std::string fileName(std::string_view name)
 {
     static constexpr char digits[] = "0123456789abcdef";
     std::string file;
     for (const unsigned char c : name) {
-        if (std::isalnum(c) || c == '_' || c == '-' || (c == '.' && !file.empty())) file += char(c);
-        else file += {'%', digits[c >> 4], digits[c & 15]};
+        if ((c < 0x80 && std::isalnum(c)) || c == '_' || c == '-' || (c == '.' && !file.empty()))
+            file += char(c);
+        else
+            file += {'%', digits[c >> 4], digits[c & 15]};
     }
     if (file.size() > 200) {
         uint64_t hash = 0xcbf29ce484222325; // FNV-1a: the same in every process
@@ -79,7 +94,8 @@ std::filesystem::path channels()
 
 bool sameFile(int file, const std::string& path)
 {
-    struct stat ours {}, there {};
+    struct stat ours {};
+    struct stat there {};
     return fstat(file, &ours) == 0 && lstat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
            ours.st_dev == there.st_dev;
 }
@@ -91,10 +107,8 @@ public:
     {
         ::mkdir(path_.c_str(), 0700);
         folder_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW);
-        const auto deadline = Clock::now() + patience;
-        while (folder_ >= 0 && !(locked_ = flock(folder_, LOCK_EX | LOCK_NB) == 0) && Clock::now() < deadline)
-            std::this_thread::sleep_for(50us);
-        if (!locked_) errno = EAGAIN;
+        if (folder_ < 0) return;
+        locked_ = soon([this] { return flock(folder_, LOCK_EX | LOCK_NB) == 0; });
     }
     ~Folder()
     {
@@ -166,9 +180,10 @@ Channel Channel::create(const std::string& path, size_t size, bool owner)
     made.mapped_ = sizeof(Control) + size;
     // Reserved now: with a full disk a later write to the mapping would end the process.
     int error = 0;
-    while ((error = posix_fallocate(file, 0, off_t(made.mapped_))) == EINTR) {}
-    void* memory = error ? MAP_FAILED
-                         : mmap(nullptr, made.mapped_, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    while ((error = posix_fallocate(file, 0, off_t(made.mapped_))) == EINTR) {
+    }
+    void* memory =
+        error ? MAP_FAILED : mmap(nullptr, made.mapped_, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     if (!error && memory == MAP_FAILED) error = errno;
     if (error) {
         ::unlink(path.c_str());
@@ -199,8 +214,8 @@ Channel Channel::attach(const std::string& path)
     struct stat info {};
     const bool alive = heldByOthers(file, ownerByte, 2) && fstat(file, &info) == 0 && S_ISREG(info.st_mode) &&
                        size_t(info.st_size) >= sizeof(Control);
-    void* memory = alive ? mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
-                         : MAP_FAILED;
+    void* memory =
+        alive ? mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
     if (memory != MAP_FAILED && static_cast<Control*>(memory)->magic == magic) {
         joined.control_ = static_cast<Control*>(memory);
         joined.mapped_ = size_t(info.st_size);
@@ -277,18 +292,22 @@ std::span<std::byte> Channel::bytes() const
     return {reinterpret_cast<std::byte*>(control_) + sizeof(Control), mapped_ - sizeof(Control)};
 }
 
-bool Channel::hasOwner() const { return owner_ || (control_ && heldByOthers(file_, ownerByte)); }
-bool Channel::hasOthers() const { return control_ && heldByOthers(file_, ownerByte, 2); }
+bool Channel::hasOwner() const
+{
+    return owner_ || (control_ && heldByOthers(file_, ownerByte));
+}
+bool Channel::hasOthers() const
+{
+    return control_ && heldByOthers(file_, ownerByte, 2);
+}
 
 bool Channel::locked(const std::function<void()>& change) const
 {
     if (!control_) return false;
-    timespec until{};
-    clock_gettime(CLOCK_MONOTONIC, &until);
-    until.tv_sec += std::chrono::seconds(patience).count();
-    const int got = pthread_mutex_clocklock(&control_->mutex, CLOCK_MONOTONIC, &until);
-    if (got == EOWNERDEAD) pthread_mutex_consistent(&control_->mutex);
-    else if (got != 0) return false;
+    int got = 0;
+    if (!soon([&] { return (got = pthread_mutex_trylock(&control_->mutex)) != EBUSY; })) return false;
+    if (got == EOWNERDEAD) got = pthread_mutex_consistent(&control_->mutex);
+    if (got != 0) return false;
     struct Unlock {
         pthread_mutex_t* mutex;
         ~Unlock() { pthread_mutex_unlock(mutex); }
@@ -304,7 +323,10 @@ void Channel::signal() const
     syscall(SYS_futex, &control_->signals, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
 }
 
-uint32_t Channel::signals() const { return control_ ? control_->signals.load(std::memory_order_acquire) : 0; }
+uint32_t Channel::signals() const
+{
+    return control_ ? control_->signals.load(std::memory_order_acquire) : 0;
+}
 
 bool Channel::wait(uint32_t seen, std::chrono::milliseconds limit) const
 {

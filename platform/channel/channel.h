@@ -1,8 +1,8 @@
 // Named memory that several processes of one user share. A channel lives exactly as long as somebody
 // holds it: when the last holder ends, by kill -9 too, it is gone and the next one starts from zeros.
 //
-//     vc::Channel app = vc::Channel::own("com.quorvane.Vireocast.SingleInstance");
-//     if (!app) return alreadyRunning();
+//     vc::Channel instance = vc::Channel::own("applicationKeyVireocast");
+//     if (!instance) return alreadyRunning();
 //
 // A channel has at most one owner and any number of other holders, and each of them can tell whether
 // the owner still lives. What the owner left stays readable for those who hold it; a new owner gets new

@@ -21,20 +21,30 @@ struct alignas(64) Slot {
 
 constexpr size_t ringAt = 64, slotsAt = 128;
 
-size_t slotSize(uint32_t capacity) { return sizeof(Slot) + (size_t(capacity) + 63) / 64 * 64; }
+size_t slotSize(uint32_t capacity)
+{
+    return sizeof(Slot) + (size_t(capacity) + 63) / 64 * 64;
+}
 
-Ring& ring(const Channel& channel) { return *reinterpret_cast<Ring*>(channel.bytes().data() + ringAt); }
+Ring& ring(const Channel& channel)
+{
+    return *reinterpret_cast<Ring*>(channel.bytes().data() + ringAt);
+}
 
 Slot& slot(const Channel& channel, uint64_t number, uint32_t slots, uint32_t capacity)
 {
     return *reinterpret_cast<Slot*>(channel.bytes().data() + slotsAt + number % slots * slotSize(capacity));
 }
 
-std::byte* payload(Slot& slot) { return reinterpret_cast<std::byte*>(&slot + 1); }
+std::byte* payload(Slot& slot)
+{
+    return reinterpret_cast<std::byte*>(&slot + 1);
+}
 
 } // namespace
 
-template <class Header> bool SharedMemoryWriter::open(std::string_view name, Header& header, uint32_t slots)
+template <class Header>
+bool SharedMemoryWriter::open(std::string_view name, Header& header, uint32_t slots)
 {
     close();
     channel_ = Channel::own(name, slotsAt + slots * slotSize(header.capacity));
@@ -94,9 +104,12 @@ bool SharedMemoryReader::open(std::string_view name)
         header_ = header;
         capacity_ = header.capacity;
     };
-    if (kind == SharedMemoryVideoHeader().kind) take(SharedMemoryVideoHeader());
-    else if (kind == SharedMemoryAudioHeader().kind) take(SharedMemoryAudioHeader());
-    else return false;
+    if (kind == SharedMemoryVideoHeader().kind)
+        take(SharedMemoryVideoHeader());
+    else if (kind == SharedMemoryAudioHeader().kind)
+        take(SharedMemoryAudioHeader());
+    else
+        return false;
 
     // From here on only these copies count, whatever is written to the header later.
     slots_ = ring(channel).slots;
@@ -110,7 +123,10 @@ bool SharedMemoryReader::open(std::string_view name)
     return true;
 }
 
-uint64_t SharedMemoryReader::newest() const { return ring(channel_).newest.load(std::memory_order_acquire); }
+uint64_t SharedMemoryReader::newest() const
+{
+    return ring(channel_).newest.load(std::memory_order_acquire);
+}
 
 // False when the writer reached that slot again meanwhile.
 bool SharedMemoryReader::copy(uint64_t number, SharedMemoryPayload& into) const
@@ -128,7 +144,8 @@ bool SharedMemoryReader::copy(uint64_t number, SharedMemoryPayload& into) const
     return from.number.load(std::memory_order_relaxed) == number;
 }
 
-SharedMemoryReader::Result SharedMemoryReader::read(SharedMemoryPayload& into, std::chrono::milliseconds limit)
+SharedMemoryReader::Result SharedMemoryReader::read(SharedMemoryPayload& into,
+                                                    std::chrono::milliseconds limit)
 {
     if (!channel_) return Result::Closed;
     const auto deadline = std::chrono::steady_clock::now() + limit;
@@ -144,7 +161,8 @@ SharedMemoryReader::Result SharedMemoryReader::read(SharedMemoryPayload& into, s
             if (whole) return Result::Payload;
         }
         if (!lives) return Result::Closed;
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
         if (left.count() <= 0) return Result::Nothing;
         channel_.wait(signals, left);
     }

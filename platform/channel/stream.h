@@ -62,8 +62,14 @@ class VC_API SharedMemoryWriter {
 public:
     // `header` needs its format fields and the capacity. False: another writer holds the name (errno
     // EBUSY) or there is no memory for it.
-    bool open(std::string_view name, SharedMemoryVideoHeader header) { return open(name, header, header.slots); }
-    bool open(std::string_view name, SharedMemoryAudioHeader header) { return open(name, header, header.slots); }
+    bool open(std::string_view name, SharedMemoryVideoHeader header)
+    {
+        return open(name, header, header.slots);
+    }
+    bool open(std::string_view name, SharedMemoryAudioHeader header)
+    {
+        return open(name, header, header.slots);
+    }
     void close() { channel_.leave(); }
     bool isOpen() const { return bool(channel_); }
 
@@ -72,7 +78,8 @@ public:
     bool publish(int64_t start, int64_t stop, std::span<const std::byte> payload);
 
 private:
-    template <class Header> bool open(std::string_view name, Header& header, uint32_t slots);
+    template <class Header>
+    bool open(std::string_view name, Header& header, uint32_t slots);
 
     Channel channel_;
     uint32_t capacity_ = 0;

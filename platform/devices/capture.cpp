@@ -72,29 +72,28 @@ std::string identityOf(const std::string& path)
 std::vector<CaptureNode> captureNodes(const std::string& sysfs)
 {
     const std::string folder = sysfs + "/class/video4linux/";
-    std::vector<std::pair<int, CaptureNode>> found;
+    std::vector<CaptureNode> nodes;
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()),
                                                       [](DIR* dir) { return closedir(dir); });
     while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
-        const std::string name = entry->d_name;
+        const std::string name = entry->d_name, node = "/dev/" + name;
         if (!name.starts_with("video")) continue;
         const std::string identity = identify(realPath(folder + name + "/device"));
         if (identity.empty()) continue;
-        const std::string node = "/dev/" + name;
-        found.push_back({std::atoi(name.c_str() + 5),
-                         {node, "\\\\?\\" + identity + "#" + node,
-                          std::atoi(readLine(folder + name + "/index").c_str())}});
+        const int index = std::atoi(readLine(folder + name + "/index").c_str());
+        nodes.push_back({node, "\\\\?\\" + identity + "#" + node, index});
     }
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-    std::vector<CaptureNode> nodes;
-    for (auto& [number, node] : found) nodes.push_back(std::move(node));
+    // By number: video9 before video10.
+    std::sort(nodes.begin(), nodes.end(), [](const CaptureNode& a, const CaptureNode& b) {
+        return std::pair(a.node.size(), a.node) < std::pair(b.node.size(), b.node);
+    });
     return nodes;
 }
 
-std::optional<std::string> findCaptureNode(const std::string& path, const std::string& sysfs)
+std::optional<std::string> findCaptureNode(const std::string& path)
 {
     std::optional<CaptureNode> best;
-    for (const CaptureNode& candidate : captureNodes(sysfs)) {
+    for (const CaptureNode& candidate : captureNodes()) {
         if (candidate.path == path) return candidate.node;
         if (identityOf(candidate.path) != identityOf(path)) continue;
         if (!best || candidate.index < best->index) best = candidate;

@@ -22,6 +22,7 @@ struct Run {
     Files files;
     RunFiles names;
     int index = 0;
+    const pid_t process = getpid();
 };
 
 // Writers of lines share the lock; only start and stop take it alone. Never destroyed: threads may log
@@ -36,16 +37,6 @@ State& state()
 {
     static State& state = *new State;
     return state;
-}
-
-// What was logged last must reach the file when a program just ends. A forked child has no writer.
-void stopAtExit()
-{
-    static const pid_t process = getpid();
-    static const bool once = std::atexit([] {
-                                 if (getpid() == process) stop();
-                             }) == 0;
-    (void)once;
 }
 
 const char* name(Level level)
@@ -110,7 +101,9 @@ void trace(const char* label, std::string_view function, int type)
 bool start(const Files& files)
 {
     stop();
-    stopAtExit();
+    // What was logged last must reach the file when a program just ends.
+    static const int atExit = std::atexit(stop);
+    (void)atExit;
     auto run = std::make_unique<Run>();
     run->files = files;
     if (run->files.root.empty()) run->files.root = root();
@@ -145,6 +138,8 @@ void stop()
     std::unique_lock lock(state().mutex);
     ended.swap(state().run);
     lock.unlock();
+    // A forked child has no writer to wait for.
+    if (ended && ended->process != getpid()) (void)ended.release();
 }
 
 std::filesystem::path root()

@@ -13,17 +13,22 @@ namespace {
 
 using Folder = std::unique_ptr<DIR, decltype([](DIR* folder) { closedir(folder); })>;
 
-std::string proc(int id, const char* file) { return "/proc/" + std::to_string(id) + "/" + file; }
+std::string proc(int id, const char* file)
+{
+    return "/proc/" + std::to_string(id) + "/" + file;
+}
 
 // Calls `tell` with every entry of the folder whose name is a number.
-template <class Tell> void numbers(const std::string& path, Tell tell)
+template <class Tell>
+void numbers(const std::string& path, Tell tell)
 {
     const Folder folder(opendir(path.c_str()));
     if (!folder) return;
     while (const dirent* entry = readdir(folder.get())) {
         int number = 0;
         const char* end = entry->d_name + std::strlen(entry->d_name);
-        if (std::from_chars(entry->d_name, end, number).ptr == end) tell(dirfd(folder.get()), entry->d_name, number);
+        if (std::from_chars(entry->d_name, end, number).ptr == end)
+            tell(dirfd(folder.get()), entry->d_name, number);
     }
 }
 
@@ -38,9 +43,9 @@ std::string program(int id)
 
 bool sameFile(const struct stat& one, const struct stat& other)
 {
-    if (S_ISCHR(one.st_mode) || S_ISBLK(one.st_mode))
-        return (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
-    return one.st_ino == other.st_ino && one.st_dev == other.st_dev;
+    if (one.st_ino == other.st_ino && one.st_dev == other.st_dev) return true;
+    return (S_ISCHR(one.st_mode) || S_ISBLK(one.st_mode)) &&
+           (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
 }
 
 } // namespace

@@ -43,8 +43,7 @@ public:
             std::lock_guard lock(mutex_);
             jobs_.push_back(&job);
         }
-        for (int i = std::min(bands, size) - 1; i > 0; --i)
-            work_.notify_one();
+        for (int i = std::min(bands, size) - 1; i > 0; --i) work_.notify_one();
         job.take();
         std::unique_lock lock(mutex_);
         jobs_.remove(&job);
@@ -97,6 +96,9 @@ void run(int rows, int band, Band function, const void* work)
     pool().run(job);
 }
 
-int threads() { return pool().size; }
+int threads()
+{
+    return pool().size;
+}
 
 } // namespace vc::rows

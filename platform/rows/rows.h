@@ -16,7 +16,8 @@ using Band = void (*)(const void* work, int first, int end);
 VC_API void run(int rows, int band, Band function, const void* work);
 
 // `band` is how many rows one thread takes at a time: enough for about 50 µs of work.
-template <class Work> void run(int rows, int band, const Work& work)
+template <class Work>
+void run(int rows, int band, const Work& work)
 {
     run(
         rows, band,

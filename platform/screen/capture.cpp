@@ -18,7 +18,8 @@ void giveWindowsTheirOwnPictures()
     static std::mutex mutex;
     static std::unique_ptr<Connection> keeper;
     const std::lock_guard lock(mutex);
-    if (keeper && !keeper->broken()) return;
+    // Only an answer shows that a display still lives.
+    if (keeper && VC_XCB_ASK(get_input_focus, *keeper)) return;
     auto x = std::make_unique<Connection>();
     if (!x->has(&xcb_composite_id)) throw std::runtime_error("the display cannot capture windows (no Composite)");
     VC_XCB_ASK(composite_query_version, *x, 0, 4);

@@ -53,8 +53,7 @@ struct Stores {
     std::condition_variable changed;
     std::map<std::string, Store*, std::less<>> byApplication;
     bool unsaved = false;
-    bool running = false;
-    const pid_t process = getpid();
+    pid_t saver = 0; // the process whose thread saves: a forked child needs one of its own
 };
 
 Stores& stores()
@@ -82,13 +81,13 @@ void saveSoon()
 {
     std::lock_guard lock(stores().mutex);
     stores().unsaved = true;
-    if (!stores().running) {
-        stores().running = true;
+    if (stores().saver != getpid()) {
+        stores().saver = getpid();
         std::thread(saveForever).detach();
-        // A forked child has neither the thread nor the right to write for its parent.
-        std::atexit([] {
-            if (getpid() == stores().process) flushAll();
+        static const int atExit = std::atexit([] {
+            if (stores().saver == getpid()) flushAll();
         });
+        (void)atExit;
     }
     stores().changed.notify_one();
 }

@@ -28,7 +28,9 @@ constexpr int bandRows = 16;
 
 uint32_t packed(const Background& b, Format format)
 {
-    const auto channel = [](float value, int most) { return uint32_t(std::lround(std::clamp(value, 0.f, 1.f) * most)); };
+    const auto channel = [](float value, int most) {
+        return uint32_t(std::lround(std::clamp(value, 0.f, 1.f) * most));
+    };
     const float a = std::clamp(b.alpha, 0.f, 1.f);
     if (format == Format::bgra)
         return channel(b.blue * a, 255) | channel(b.green * a, 255) << 8 | channel(b.red * a, 255) << 16 |
@@ -49,8 +51,7 @@ struct Axis {
     void fill(int source, int length, int first, int end, bool mirrored, int32_t* before, int32_t* share)
     {
         const double step = double(source) / length;
-        while (halvings < 8 && step / (1 << halvings) > 2)
-            ++halvings;
+        while (halvings < 8 && step / (1 << halvings) > 2) ++halvings;
         const int pixels = (source + (1 << halvings) - 1) >> halvings;
         for (int i = first; i < end; ++i) {
             const int at = mirrored ? length - 1 - i : i;
@@ -77,11 +78,12 @@ static Picture turned(const Layer& layer, Rect crop, Format format, std::vector<
     store.resize(size_t(width) * height);
     uint32_t* const out = store.data();
     rows::run(height, bandRows, [&](int first, int end) {
-        if (sideways) kernels().transpose(reinterpret_cast<uint32_t*>(in.data), in.stride, out, width, first, end);
+        if (sideways)
+            kernels().transpose(reinterpret_cast<uint32_t*>(in.data), in.stride, out, width, first, end);
         for (int y = first; repack && y < end; ++y) {
             uint32_t* const row = out + size_t(y) * width;
-            kernels().repack[int(format)](sideways ? row : reinterpret_cast<uint32_t*>(in.data + long(y) * in.stride), row,
-                                          width);
+            kernels().repack[int(format)](
+                sideways ? row : reinterpret_cast<uint32_t*>(in.data + long(y) * in.stride), row, width);
         }
     });
     return {reinterpret_cast<uint8_t*>(out), width * 4, width, height, format};
@@ -98,15 +100,19 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
     for (size_t i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
         const Rect crop = inside(layer.crop, layer.picture.width, layer.picture.height), place = layer.place;
-        const int left = std::max(place.x, 0), right = int(std::min<long>(long(place.x) + place.width, out.width));
-        const int top = std::max(place.y, 0), bottom = int(std::min<long>(long(place.y) + place.height, out.height));
+        const int left = std::max(place.x, 0),
+                  right = int(std::min<long>(long(place.x) + place.width, out.width));
+        const int top = std::max(place.y, 0),
+                  bottom = int(std::min<long>(long(place.y) + place.height, out.height));
         const int opacity = int(std::lround(std::clamp(layer.opacity, 0., 1.) * 256));
         if (left >= right || top >= bottom || !crop.width || !crop.height || !opacity) continue;
 
         // A sideways turn is a mirror image along the diagonal and then one of the simple flips.
         const Flip f = layer.flip;
-        const bool mirrorX = f == Flip::right || f == Flip::half || f == Flip::horizontal || f == Flip::upperRight;
-        const bool mirrorY = f == Flip::left || f == Flip::half || f == Flip::vertical || f == Flip::upperRight;
+        const bool mirrorX =
+            f == Flip::right || f == Flip::half || f == Flip::horizontal || f == Flip::upperRight;
+        const bool mirrorY =
+            f == Flip::left || f == Flip::half || f == Flip::vertical || f == Flip::upperRight;
         const Picture in = turned(layer, crop, out.format, turned_[i]);
 
         const int columns = right - left, rows = bottom - top;
@@ -118,20 +124,21 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
         down.fill(in.height, place.height, top - place.y, bottom - place.y, mirrorY, y, y + rows);
         const bool same = in.width == place.width && !mirrorX;
         widest = std::max(widest, in.width);
-        prepared.push_back({in.data, in.stride, in.width, in.height, left, right, top, bottom, same ? nullptr : x,
-                            x + columns, y, y + rows, across.halvings, down.halvings, left - place.x, opacity,
-                            int(layer.alpha)});
+        prepared.push_back({in.data, in.stride, in.width, in.height, left, right, top, bottom,
+                            same ? nullptr : x, x + columns, y, y + rows, across.halvings, down.halvings,
+                            left - place.x, opacity, int(layer.alpha)});
     }
 
-    MixJob job{out.data, out.stride, out.width, packed(background, out.format), nullptr, 0, prepared.data(),
-               int(prepared.size()), (widest + 16) * 8 * 4};
+    MixJob job{out.data,          out.stride, out.width,       packed(background, out.format),
+               nullptr,           0,          prepared.data(), int(prepared.size()),
+               (widest + 16) * 8L};
     if (background.picture) {
         job.picture = background.picture->data;
         job.pictureStride = background.picture->stride;
     }
     rows::run(out.height, bandRows, [&](int first, int end) {
         thread_local std::vector<uint64_t> scratch;
-        if (scratch.size() * 8 < size_t(job.scratch)) scratch.resize(size_t(job.scratch) / 8);
+        if (scratch.size() < size_t(job.scratchRow) / 2) scratch.resize(size_t(job.scratchRow) / 2);
         kernels().mix[int(out.format)](job, first, end, reinterpret_cast<uint8_t*>(scratch.data()));
     });
 }

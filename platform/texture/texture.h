@@ -63,7 +63,26 @@ public:
 
 private:
     std::vector<std::vector<uint32_t>> turned_; // a layer that had to be turned or repacked first
-    std::vector<std::vector<int32_t>> tables_;   // where its pixels come from
+    std::vector<std::vector<int32_t>> tables_;  // where its pixels come from
+};
+
+// From HDR (BT.2020 colours on the PQ curve, always rgb10a2) to SDR (sRGB) and back.
+class ToneCurve {
+public:
+    // Light of `most` nits becomes white, everything up to a fair white stays as bright as it was.
+    VC_API static ToneCurve toSdr(float most);
+    // SDR white gets so many nits.
+    VC_API static ToneCurve toHdr(float white);
+
+    // Both pictures have the same size; an SDR picture may have either format.
+    VC_API void apply(const Picture& in, const Picture& out) const;
+
+private:
+    std::vector<float> decode_;  // a channel's value to light
+    std::vector<float> squeeze_; // how much to dim a pixel whose brightest channel has this light
+    std::vector<uint16_t> encode_;
+    float colours_[9], brightest_ = 1;
+    bool steep_ = false;
 };
 
 // The largest rectangle of this shape inside (or, when it covers, around) a frame, centred.

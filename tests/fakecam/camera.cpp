@@ -328,7 +328,8 @@ int Camera::buffer(unsigned long request, void* argument)
 
 int Camera::extension(Message& message)
 {
-    const auto& query = *reinterpret_cast<const uvc_xu_control_query*>(message.argument);
+    uvc_xu_control_query query;
+    std::memcpy(&query, message.argument, sizeof query);
     unsigned char* data = message.argument + message.size;
     if (query.unit != 3) return ENOENT;
     std::vector<unsigned char>& value = m_controls[{query.unit, query.selector}];

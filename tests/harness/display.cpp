@@ -24,10 +24,13 @@ Display::Display(unsigned width, unsigned height)
     m_before = before ? before : "";
     setenv("DISPLAY", m_name.c_str(), 1);
 
-    m_manager = Process({"openbox"}, {.environment = {{"HOME", m_folder.path()}, {"XDG_CONFIG_HOME", m_folder.path()}},
-                                      .output = log,
-                                      .folder = {}});
-    if (!eventually([this] { return tool({"xprop", "-root", "_NET_SUPPORTING_WM_CHECK"}).find("0x") != std::string::npos; }))
+    // openbox loses windows that open while it starts, so it says itself when it has done so.
+    const auto ready = m_folder / "ready";
+    m_manager = Process({"openbox", "--startup", "touch " + ready.string()},
+                        {.environment = {{"HOME", m_folder.path()}, {"XDG_CONFIG_HOME", m_folder.path()}},
+                         .output = log,
+                         .folder = {}});
+    if (!eventually([&] { return std::filesystem::exists(ready); }))
         throw std::runtime_error("openbox does not start: " + contents(log));
 }
 

@@ -54,7 +54,7 @@ void RtmpServer::configure() const
          << (getuid() == 0 ? "user root;\n" : "") << "pid nginx.pid;\n"
          << "error_log log;\n"
             "events { worker_connections 100; }\n"
-            "rtmp { server { listen 127.0.0.1:"
+            "rtmp { access_log off; server { listen 127.0.0.1:"
          << m_port
          << "; chunk_size 4096; application live { live on; record all; record_unique on; record_path "
          << folder().string() << "; } } }\n";

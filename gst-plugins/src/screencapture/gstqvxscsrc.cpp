@@ -132,7 +132,8 @@ static void chooseRate(GstQvxScSrc* self, int (&rate)[2])
     if (allowed && !gst_caps_is_empty(allowed) && !gst_caps_is_any(allowed)) {
         GstStructure* first = gst_structure_copy(gst_caps_get_structure(allowed, 0));
         int numerator = 0, denominator = 1;
-        gst_structure_fixate_field_nearest_fraction(first, "framerate", 1000, interval);
+        if (gst_structure_has_field(first, "framerate"))
+            gst_structure_fixate_field_nearest_fraction(first, "framerate", 1000, interval);
         if (gst_structure_get_fraction(first, "framerate", &numerator, &denominator) && numerator > 0) {
             rate[0] = numerator;
             rate[1] = denominator;

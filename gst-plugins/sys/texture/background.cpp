@@ -7,7 +7,7 @@ namespace vc::elements {
 namespace {
 
 constexpr const char* channels[] = {"red", "green", "blue", "alpha"};
-guint firstId = 0; // both elements count from the same one
+constexpr guint firstId = 100;
 
 std::string pathOf(GVariant* value)
 {
@@ -32,22 +32,24 @@ GVariant* variantOf(const std::string& path)
 
 } // namespace
 
-void BackgroundSetting::install(GObjectClass* type, guint first)
+void BackgroundSetting::install(GObjectClass* type)
 {
-    firstId = first;
     const auto flags = GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS);
     g_object_class_install_property(
-        type, first,
-        g_param_spec_int("background", "Background", "1 black, 3 transparent, 6 custom-colors, 7 background-image", 0,
-                         G_MAXINT, black, flags));
-    g_object_class_install_property(type, first + 1,
-                                    g_param_spec_boxed("custom-colors", "Colour",
-                                                       "Structure custom-colors with the floats red, green, blue, alpha",
-                                                       GST_TYPE_STRUCTURE, flags));
-    g_object_class_install_property(type, first + 2,
-                                    g_param_spec_variant("background-image", "Picture",
-                                                         "Path of the picture, UTF-16 with its terminating zero",
-                                                         G_VARIANT_TYPE_BYTESTRING, nullptr, flags));
+        type, firstId,
+        g_param_spec_int("background", "Background",
+                         "1 black, 3 transparent, 6 custom-colors, 7 background-image", 0, G_MAXINT, black,
+                         flags));
+    g_object_class_install_property(
+        type, firstId + 1,
+        g_param_spec_boxed("custom-colors", "Colour",
+                           "Structure custom-colors with the floats red, green, blue, alpha",
+                           GST_TYPE_STRUCTURE, flags));
+    g_object_class_install_property(
+        type, firstId + 2,
+        g_param_spec_variant("background-image", "Picture",
+                             "Path of the picture, UTF-16 with its terminating zero",
+                             G_VARIANT_TYPE_BYTESTRING, nullptr, flags));
 }
 
 bool BackgroundSetting::set(GstElement* owner, guint id, const GValue* value)
@@ -62,7 +64,8 @@ bool BackgroundSetting::set(GstElement* owner, guint id, const GValue* value)
             double number = colour_[i];
             GValue as = G_VALUE_INIT;
             g_value_init(&as, G_TYPE_DOUBLE);
-            if (const GValue* field = gst_structure_get_value(colours, channels[i]); field && g_value_transform(field, &as))
+            if (const GValue* field = gst_structure_get_value(colours, channels[i]);
+                field && g_value_transform(field, &as))
                 number = g_value_get_double(&as);
             colour_[i] = float(number);
         }
@@ -90,9 +93,9 @@ bool BackgroundSetting::get(guint id, GValue* value)
     if (id == firstId)
         g_value_set_int(value, kind_);
     else if (id == firstId + 1)
-        g_value_take_boxed(value, gst_structure_new("custom-colors", "red", G_TYPE_FLOAT, colour_[0], "green", G_TYPE_FLOAT,
-                                                    colour_[1], "blue", G_TYPE_FLOAT, colour_[2], "alpha", G_TYPE_FLOAT,
-                                                    colour_[3], nullptr));
+        g_value_take_boxed(value, gst_structure_new("custom-colors", "red", G_TYPE_FLOAT, colour_[0], "green",
+                                                    G_TYPE_FLOAT, colour_[1], "blue", G_TYPE_FLOAT,
+                                                    colour_[2], "alpha", G_TYPE_FLOAT, colour_[3], nullptr));
     else if (id == firstId + 2)
         g_value_take_variant(value, g_variant_ref_sink(variantOf(path_)));
     else
@@ -101,10 +104,12 @@ bool BackgroundSetting::get(guint id, GValue* value)
 }
 
 // Any format that GStreamer decodes. What cannot be read is said on the bus, and the background is black.
-std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstElement* owner, const std::string& path)
+std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstElement* owner,
+                                                                        const std::string& path)
 {
-    GstElement* pipeline = gst_parse_launch(
-        "filesrc name=file ! decodebin ! videoconvert ! video/x-raw,format=BGRA ! appsink name=sink sync=false", nullptr);
+    GstElement* pipeline = gst_parse_launch("filesrc name=file ! decodebin ! videoconvert ! "
+                                            "video/x-raw,format=BGRA ! appsink name=sink sync=false",
+                                            nullptr);
     std::shared_ptr<Image> image;
     if (pipeline) {
         GstElement* file = gst_bin_get_by_name(GST_BIN(pipeline), "file");
@@ -113,8 +118,8 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstEleme
         gst_element_set_state(pipeline, GST_STATE_PAUSED);
         // An error ends the wait early: the sink is flushed when the pipeline stops.
         GstBus* bus = gst_element_get_bus(pipeline);
-        GstMessage* message = gst_bus_timed_pop_filtered(bus, 5 * GST_SECOND,
-                                                         GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE));
+        GstMessage* message = gst_bus_timed_pop_filtered(
+            bus, 5 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE));
         GstSample* sample = message && GST_MESSAGE_TYPE(message) == GST_MESSAGE_ASYNC_DONE
                                 ? gst_app_sink_try_pull_preroll(GST_APP_SINK(sink), GST_SECOND)
                                 : nullptr;
@@ -126,8 +131,8 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstEleme
             image->pixels.resize(size_t(info.width) * size_t(info.height));
             const texture::Picture from = vc::elements::picture(frame);
             for (int y = 0; y < from.height; ++y)
-                memcpy(image->pixels.data() + size_t(y) * size_t(from.width), from.data + long(y) * from.stride,
-                       size_t(from.width) * 4);
+                memcpy(image->pixels.data() + size_t(y) * size_t(from.width),
+                       from.data + long(y) * from.stride, size_t(from.width) * 4);
             gst_video_frame_unmap(&frame);
         }
         if (sample) gst_sample_unref(sample);
@@ -139,8 +144,8 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstEleme
         gst_object_unref(pipeline);
     }
     if (!image)
-        GST_ELEMENT_WARNING(owner, RESOURCE, OPEN_READ, ("Cannot read the background picture \"%s\".", path.c_str()),
-                            (nullptr));
+        GST_ELEMENT_WARNING(owner, RESOURCE, OPEN_READ,
+                            ("Cannot read the background picture \"%s\".", path.c_str()), (nullptr));
     return image;
 }
 
@@ -156,17 +161,20 @@ texture::Background BackgroundSetting::under(const texture::Picture& out)
     if (kind == transparent) return last_ = {0, 0, 0, 0, nullptr};
     if (kind == colour) return last_ = plain;
     if (kind != picture || !file.valid()) return last_ = {};
-    if (!wait && file.wait_for(std::chrono::seconds(0)) != std::future_status::ready && !last_.picture) return last_;
+    if (!wait && file.wait_for(std::chrono::seconds(0)) != std::future_status::ready && !last_.picture)
+        return last_;
 
     const std::shared_ptr<const Image> image =
         wait || file.wait_for(std::chrono::seconds(0)) == std::future_status::ready ? file.get() : shown_;
     if (!image) return last_ = {};
-    if (image != shown_ || fitted_.width != out.width || fitted_.height != out.height || fitted_.format != out.format) {
+    if (image != shown_ || fitted_.width != out.width || fitted_.height != out.height ||
+        fitted_.format != out.format) {
         scaled_.resize(size_t(out.width) * size_t(out.height));
-        fitted_ = {reinterpret_cast<uint8_t*>(scaled_.data()), out.width * 4, out.width, out.height, out.format};
+        fitted_ = {reinterpret_cast<uint8_t*>(scaled_.data()), out.width * 4, out.width, out.height,
+                   out.format};
         texture::Layer layer;
-        layer.picture = {reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(image->pixels.data())), image->width * 4,
-                         image->width, image->height, texture::Format::bgra};
+        layer.picture = {reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(image->pixels.data())),
+                         image->width * 4, image->width, image->height, texture::Format::bgra};
         layer.crop = {0, 0, image->width, image->height};
         layer.place = texture::fit(image->width, image->height, out.width, out.height, true);
         mixer_.mix(fitted_, {}, {&layer, 1});

@@ -16,8 +16,8 @@ class BackgroundSetting {
 public:
     enum Kind { black = 1, transparent = 3, colour = 6, picture = 7 };
 
-    // Three properties with ids from `first` on. Both functions below answer false for other ids.
-    static void install(GObjectClass* type, guint first);
+    // Three properties with ids from 100 on. Both functions below answer false for other ids.
+    static void install(GObjectClass* type);
     bool set(GstElement* owner, guint id, const GValue* value);
     bool get(guint id, GValue* value);
 

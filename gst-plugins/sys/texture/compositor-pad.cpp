@@ -22,7 +22,10 @@ void PadImage::unlock()
     gst_buffer_replace(&frozen_, nullptr);
 }
 
-GstBuffer* PadImage::get() { return frozen_ ? frozen_ : buffer_; }
+GstBuffer* PadImage::get()
+{
+    return frozen_ ? frozen_ : buffer_;
+}
 
 texture::Flip flipOf(int method)
 {
@@ -40,8 +43,13 @@ texture::Layer layerOf(CompositorPad* pad, int width, int height)
                   height - pad->cropTop - pad->cropBottom};
     layer.flip = flipOf(pad->flip);
     const bool sideways = texture::turnsSideways(layer.flip);
-    layer.place = {pad->x, pad->y, pad->width > 0 ? pad->width : sideways ? layer.crop.height : layer.crop.width,
-                   pad->height > 0 ? pad->height : sideways ? layer.crop.width : layer.crop.height};
+    layer.place = {pad->x, pad->y,
+                   pad->width > 0 ? pad->width
+                   : sideways     ? layer.crop.height
+                                  : layer.crop.width,
+                   pad->height > 0 ? pad->height
+                   : sideways      ? layer.crop.width
+                                   : layer.crop.height};
     layer.opacity = pad->alpha;
     GST_OBJECT_UNLOCK(pad);
     return layer;
@@ -65,7 +73,8 @@ constexpr Number numbers[] = {
     {"crop-top", "Rows of the source to cut off", 0, &CompositorPad::cropTop},
     {"crop-right", "Columns of the source to cut off", 0, &CompositorPad::cropRight},
     {"crop-bottom", "Rows of the source to cut off", 0, &CompositorPad::cropBottom},
-    {"flip-method", "0 none, 1 clockwise, 2 half turn, 3 counterclockwise, 4 horizontal, 5 vertical, 2002 and 2003 diagonal",
+    {"flip-method",
+     "0 none, 1 clockwise, 2 half turn, 3 counterclockwise, 4 horizontal, 5 vertical, 2002 and 2003 diagonal",
      0, &CompositorPad::flip},
 };
 enum { ALPHA = std::size(numbers) + 1, IGNORE_FRAMES, IMAGE, LOCK, UNLOCK };
@@ -74,7 +83,8 @@ void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spe
 {
     auto* pad = reinterpret_cast<CompositorPad*>(object);
     switch (id) {
-    case IMAGE: return pad->image->set(GST_BUFFER(g_value_get_boxed(value)));
+    case IMAGE:
+        return pad->image->set(GST_BUFFER(g_value_get_boxed(value)));
     case LOCK:
         if (g_value_get_boolean(value)) pad->image->lock();
         return;
@@ -125,19 +135,23 @@ static void vc_compositor_pad_class_init(CompositorPadClass* type)
         g_object_class_install_property(object, i + 1,
                                         g_param_spec_int(numbers[i].name, numbers[i].name, numbers[i].text,
                                                          numbers[i].least, G_MAXINT, 0, both));
-    g_object_class_install_property(object, ALPHA, g_param_spec_double("alpha", "alpha", "Opacity", 0, 1, 1, both));
-    g_object_class_install_property(
-        object, IGNORE_FRAMES,
-        g_param_spec_boolean("ignore", "ignore", "Show nothing of this pad; it only keeps the time", FALSE, both));
+    g_object_class_install_property(object, ALPHA,
+                                    g_param_spec_double("alpha", "alpha", "Opacity", 0, 1, 1, both));
+    g_object_class_install_property(object, IGNORE_FRAMES,
+                                    g_param_spec_boolean("ignore", "ignore",
+                                                         "Show nothing of this pad; it only keeps the time",
+                                                         FALSE, both));
     g_object_class_install_property(
         object, IMAGE,
         g_param_spec_boxed("image-buffer", "image-buffer",
                            "A premultiplied picture with video meta that is shown in place of the frames",
                            GST_TYPE_BUFFER, write));
     g_object_class_install_property(
-        object, LOCK, g_param_spec_boolean("image-lock", "image-lock", "Set before redrawing the image", FALSE, write));
+        object, LOCK,
+        g_param_spec_boolean("image-lock", "image-lock", "Set before redrawing the image", FALSE, write));
     g_object_class_install_property(
-        object, UNLOCK, g_param_spec_boolean("image-unlock", "image-unlock", "Set after redrawing it", FALSE, write));
+        object, UNLOCK,
+        g_param_spec_boolean("image-unlock", "image-unlock", "Set after redrawing it", FALSE, write));
 }
 
 static void vc_compositor_pad_init(CompositorPad* pad)

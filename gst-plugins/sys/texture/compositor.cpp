@@ -1,12 +1,14 @@
 // d3d11compositor: mixes textures into one picture, live or as fast as they come.
 //
-//   gst-launch-1.0 d3d11compositor name=mix background=3 sink_1::xpos=100 sink_1::width=320 sink_1::height=180 sink_1::alpha=0.5 ! "video/x-raw(memory:D3D11Memory),width=1280,height=720" ! fakesink  d3d11testsrc num-buffers=30 ! mix.sink_0  d3d11testsrc num-buffers=30 pattern=18 ! mix.sink_1
+//   gst-launch-1.0 d3d11compositor name=mix background=3 sink_1::xpos=100 sink_1::width=320
+//   sink_1::height=180 sink_1::alpha=0.5 ! "video/x-raw(memory:D3D11Memory),width=1280,height=720" ! fakesink
+//   d3d11testsrc num-buffers=30 ! mix.sink_0  d3d11testsrc num-buffers=30 pattern=18 ! mix.sink_1
 //
 // Pads come and go while it runs, each with frames of its own size, rate and (of two) format. A source
 // that stalls keeps its last frame; with a live source beside it nobody waits for it. Over a
 // transparent background the output is premultiplied.
-#include "background.h"
 #include "compositor.h"
+#include "background.h"
 
 namespace vc::elements {
 namespace {
@@ -21,14 +23,14 @@ struct CompositorClass {
     GstVideoAggregatorClass parent;
 };
 
-enum { KEEP_BUFFER = 1, BACKGROUND };
+enum { KEEP_BUFFER = 1 };
 
 void childProxy(gpointer interface, gpointer);
 G_DEFINE_TYPE_WITH_CODE(Compositor, vc_compositor, GST_TYPE_VIDEO_AGGREGATOR,
                         G_IMPLEMENT_INTERFACE(GST_TYPE_CHILD_PROXY, childProxy))
 
-GstStaticPadTemplate sinkTemplate =
-    GST_STATIC_PAD_TEMPLATE("sink_%u", GST_PAD_SINK, GST_PAD_REQUEST, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
+GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink_%u", GST_PAD_SINK, GST_PAD_REQUEST,
+                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
 GstStaticPadTemplate srcTemplate =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
 
@@ -39,8 +41,7 @@ class Frames {
 public:
     ~Frames()
     {
-        for (auto& image : images_)
-            gst_video_frame_unmap(&image->frame);
+        for (auto& image : images_) gst_video_frame_unmap(&image->frame);
     }
 
     void add(CompositorPad* pad)
@@ -78,7 +79,8 @@ private:
     {
         const GstVideoMeta* meta = gst_buffer_get_video_meta(buffer);
         GstVideoInfo info;
-        return meta && (meta->format == GST_VIDEO_FORMAT_BGRA || meta->format == GST_VIDEO_FORMAT_RGB10A2_LE) &&
+        return meta &&
+               (meta->format == GST_VIDEO_FORMAT_BGRA || meta->format == GST_VIDEO_FORMAT_RGB10A2_LE) &&
                gst_video_info_set_format(&info, meta->format, meta->width, meta->height) &&
                gst_video_frame_map(&frame, &info, buffer, GST_MAP_READ);
     }
@@ -118,7 +120,8 @@ gboolean sinkQuery(GstAggregator* aggregator, GstAggregatorPad* pad, GstQuery* q
     GstCaps* caps = nullptr;
     if (GST_QUERY_TYPE(query) == GST_QUERY_CAPS) {
         gst_query_parse_caps(query, &caps);
-        GstCaps* result = caps ? gst_caps_intersect_full(caps, all, GST_CAPS_INTERSECT_FIRST) : gst_caps_ref(all);
+        GstCaps* result =
+            caps ? gst_caps_intersect_full(caps, all, GST_CAPS_INTERSECT_FIRST) : gst_caps_ref(all);
         gst_query_set_caps_result(query, result);
         gst_caps_unref(result);
     } else {
@@ -136,7 +139,10 @@ gboolean proposeAllocation(GstAggregator*, GstAggregatorPad*, GstQuery*, GstQuer
 }
 
 // The base class would look for a format that all pads share.
-GstCaps* updateCaps(GstVideoAggregator*, GstCaps* caps) { return gst_caps_ref(caps); }
+GstCaps* updateCaps(GstVideoAggregator*, GstCaps* caps)
+{
+    return gst_caps_ref(caps);
+}
 
 // What nobody behind us fixed: room for every layer, at the highest rate.
 GstCaps* fixateCaps(GstAggregator* aggregator, GstCaps* caps)
@@ -238,14 +244,16 @@ void vc_compositor_class_init(CompositorClass* type)
     object->finalize = finalize;
     g_object_class_install_property(
         object, KEEP_BUFFER,
-        g_param_spec_boolean("keep-buffer", "Keep the last frame", "Go on showing the last frame of a source that ended",
-                             FALSE, GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
-    BackgroundSetting::install(object, BACKGROUND);
+        g_param_spec_boolean("keep-buffer", "Keep the last frame",
+                             "Go on showing the last frame of a source that ended", FALSE,
+                             GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
+    BackgroundSetting::install(object);
 
     auto* element = GST_ELEMENT_CLASS(type);
     element->request_new_pad = requestPad;
     element->release_pad = releasePad;
-    gst_element_class_add_static_pad_template_with_gtype(element, &sinkTemplate, vc_compositor_pad_get_type());
+    gst_element_class_add_static_pad_template_with_gtype(element, &sinkTemplate,
+                                                         vc_compositor_pad_get_type());
     gst_element_class_add_static_pad_template_with_gtype(element, &srcTemplate, GST_TYPE_AGGREGATOR_PAD);
     gst_element_class_set_static_metadata(element, "Texture compositor", "Filter/Editor/Video/Compositor",
                                           "Mixes textures into one picture", "Quorvane");

@@ -1,11 +1,13 @@
 // d3d11colorconvert: changes the pixel format of textures, on all threads.
 //
-//   gst-launch-1.0 videotestsrc num-buffers=30 ! "video/x-raw,format=YUY2" ! d3d11upload ! d3d11colorconvert ! "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
+//   gst-launch-1.0 videotestsrc num-buffers=30 ! "video/x-raw,format=YUY2" ! d3d11upload ! d3d11colorconvert
+//   ! "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
 //
 // d3d11scale: changes their size. A fixed pixel-aspect-ratio behind it adds black bars where the shape
 // differs; without one the ratio is adapted.
 //
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale ! "video/x-raw(memory:D3D11Memory),width=640,height=640,pixel-aspect-ratio=1/1" ! fakesink
+//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale !
+//   "video/x-raw(memory:D3D11Memory),width=640,height=640,pixel-aspect-ratio=1/1" ! fakesink
 #include "platform/rows/rows.h"
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
@@ -18,22 +20,24 @@ struct Convert {
     GstVideoConverter* converter;
 };
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-                                                            GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS,
-                                                           GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE(
+    "sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE(
+    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
 
 // What can stay as it is comes first, so that it does.
-template <bool scales> GstCaps* transformCaps(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* filter)
+template <bool scales>
+GstCaps* transformCaps(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* filter)
 {
     GstCaps* result = gst_caps_copy(caps);
     for (guint i = 0; i < gst_caps_get_size(caps); ++i) {
         GstStructure* open = gst_structure_copy(gst_caps_get_structure(caps, i));
         if constexpr (scales) {
-            gst_structure_set(open, "width", GST_TYPE_INT_RANGE, 1, G_MAXINT, "height", GST_TYPE_INT_RANGE, 1, G_MAXINT,
-                              nullptr);
+            gst_structure_set(open, "width", GST_TYPE_INT_RANGE, 1, G_MAXINT, "height", GST_TYPE_INT_RANGE, 1,
+                              G_MAXINT, nullptr);
             if (gst_structure_has_field(open, "pixel-aspect-ratio"))
-                gst_structure_set(open, "pixel-aspect-ratio", GST_TYPE_FRACTION_RANGE, 1, G_MAXINT, G_MAXINT, 1, nullptr);
+                gst_structure_set(open, "pixel-aspect-ratio", GST_TYPE_FRACTION_RANGE, 1, G_MAXINT, G_MAXINT,
+                                  1, nullptr);
         } else {
             gst_structure_remove_fields(open, "format", "colorimetry", "chroma-site", nullptr);
         }
@@ -62,7 +66,9 @@ void chooseFormat(GstStructure* out, const GstVideoFormatInfo* in)
     for (guint i = 0; i < gst_value_list_get_size(formats); ++i) {
         const char* name = g_value_get_string(gst_value_list_get_value(formats, i));
         const auto* info = gst_video_format_get_info(gst_video_format_from_string(name));
-        const auto differs = [&](GstVideoFormatFlags flag) { return (info->flags & flag) != (in->flags & flag); };
+        const auto differs = [&](GstVideoFormatFlags flag) {
+            return (info->flags & flag) != (in->flags & flag);
+        };
         const int loss = (info == in ? 0 : 1) + 2 * differs(GST_VIDEO_FORMAT_FLAG_ALPHA) +
                          4 * (info->w_sub[1] + info->h_sub[1] > in->w_sub[1] + in->h_sub[1]) +
                          8 * (differs(GST_VIDEO_FORMAT_FLAG_YUV) || differs(GST_VIDEO_FORMAT_FLAG_RGB)) +
@@ -87,7 +93,8 @@ GstCaps* fixateFormat(GstBaseTransform*, GstPadDirection direction, GstCaps* cap
     const auto* outFormat = formatOf(out);
     if (outFormat && GST_VIDEO_FORMAT_INFO_IS_YUV(outFormat) == GST_VIDEO_FORMAT_INFO_IS_YUV(inFormat))
         for (const char* field : {"colorimetry", "chroma-site"})
-            if (const GValue* value = gst_structure_get_value(in, field); value && !gst_structure_has_field(out, field))
+            if (const GValue* value = gst_structure_get_value(in, field);
+                value && !gst_structure_has_field(out, field))
                 gst_structure_set_value(out, field, value);
     return other;
 }
@@ -136,16 +143,17 @@ gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, G
     g_clear_pointer(&self->converter, gst_video_converter_free);
     if (gst_video_info_is_equal(in, out)) return TRUE;
 
-    const auto bars = texture::fit(GST_VIDEO_INFO_WIDTH(in) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),
-                                   GST_VIDEO_INFO_HEIGHT(in) * GST_VIDEO_INFO_PAR_D(in) * GST_VIDEO_INFO_PAR_N(out),
-                                   GST_VIDEO_INFO_WIDTH(out), GST_VIDEO_INFO_HEIGHT(out));
+    const auto bars =
+        texture::fit(GST_VIDEO_INFO_WIDTH(in) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),
+                     GST_VIDEO_INFO_HEIGHT(in) * GST_VIDEO_INFO_PAR_D(in) * GST_VIDEO_INFO_PAR_N(out),
+                     GST_VIDEO_INFO_WIDTH(out), GST_VIDEO_INFO_HEIGHT(out));
     GstStructure* options = gst_structure_new(
         "options", GST_VIDEO_CONVERTER_OPT_THREADS, G_TYPE_UINT, guint(rows::threads()),
-        GST_VIDEO_CONVERTER_OPT_RESAMPLER_METHOD, GST_TYPE_VIDEO_RESAMPLER_METHOD, GST_VIDEO_RESAMPLER_METHOD_LINEAR,
-        GST_VIDEO_CONVERTER_OPT_DITHER_METHOD, GST_TYPE_VIDEO_DITHER_METHOD, GST_VIDEO_DITHER_NONE,
-        GST_VIDEO_CONVERTER_OPT_DEST_X, G_TYPE_INT, bars.x, GST_VIDEO_CONVERTER_OPT_DEST_Y, G_TYPE_INT, bars.y,
-        GST_VIDEO_CONVERTER_OPT_DEST_WIDTH, G_TYPE_INT, bars.width, GST_VIDEO_CONVERTER_OPT_DEST_HEIGHT, G_TYPE_INT,
-        bars.height, nullptr);
+        GST_VIDEO_CONVERTER_OPT_RESAMPLER_METHOD, GST_TYPE_VIDEO_RESAMPLER_METHOD,
+        GST_VIDEO_RESAMPLER_METHOD_LINEAR, GST_VIDEO_CONVERTER_OPT_DITHER_METHOD,
+        GST_TYPE_VIDEO_DITHER_METHOD, GST_VIDEO_DITHER_NONE, GST_VIDEO_CONVERTER_OPT_DEST_X, G_TYPE_INT,
+        bars.x, GST_VIDEO_CONVERTER_OPT_DEST_Y, G_TYPE_INT, bars.y, GST_VIDEO_CONVERTER_OPT_DEST_WIDTH,
+        G_TYPE_INT, bars.width, GST_VIDEO_CONVERTER_OPT_DEST_HEIGHT, G_TYPE_INT, bars.height, nullptr);
     self->converter = gst_video_converter_new(in, out, options);
     if (!self->converter)
         GST_ERROR_OBJECT(self, "cannot convert %s to %s", GST_VIDEO_INFO_NAME(in), GST_VIDEO_INFO_NAME(out));
@@ -164,15 +172,16 @@ gboolean stop(GstBaseTransform* transform)
     return TRUE;
 }
 
-template <bool scales> void classInit(gpointer type, gpointer)
+template <bool scales>
+void classInit(gpointer type, gpointer)
 {
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_add_static_pad_template(element, &sinkTemplate);
     gst_element_class_add_static_pad_template(element, &srcTemplate);
-    gst_element_class_set_static_metadata(element, scales ? "Texture scaler" : "Texture format converter",
-                                          scales ? "Filter/Converter/Video/Scaler" : "Filter/Converter/Video",
-                                          scales ? "Changes the size of textures" : "Changes the pixel format of textures",
-                                          "Quorvane");
+    gst_element_class_set_static_metadata(
+        element, scales ? "Texture scaler" : "Texture format converter",
+        scales ? "Filter/Converter/Video/Scaler" : "Filter/Converter/Video",
+        scales ? "Changes the size of textures" : "Changes the pixel format of textures", "Quorvane");
     auto* transform = GST_BASE_TRANSFORM_CLASS(type);
     transform->transform_caps = transformCaps<scales>;
     transform->fixate_caps = scales ? fixateSize : fixateFormat;
@@ -183,12 +192,21 @@ template <bool scales> void classInit(gpointer type, gpointer)
     filter->transform_frame = transformFrame;
 }
 
-template <bool scales> GType type(const char* name)
+template <bool scales>
+GType type(const char* name)
 {
     GTypeQuery parent;
     g_type_query(GST_TYPE_VIDEO_FILTER, &parent);
-    const GTypeInfo info{guint16(parent.class_size), nullptr, nullptr, classInit<scales>, nullptr, nullptr,
-                         sizeof(Convert), 0, nullptr, nullptr};
+    const GTypeInfo info{guint16(parent.class_size),
+                         nullptr,
+                         nullptr,
+                         classInit<scales>,
+                         nullptr,
+                         nullptr,
+                         sizeof(Convert),
+                         0,
+                         nullptr,
+                         nullptr};
     return g_type_register_static(GST_TYPE_VIDEO_FILTER, name, &info, GTypeFlags(0));
 }
 
@@ -196,7 +214,8 @@ template <bool scales> GType type(const char* name)
 
 bool registerConvertAndScale(GstPlugin* plugin)
 {
-    return gst_element_register(plugin, "d3d11colorconvert", GST_RANK_NONE, type<false>("VcTextureConvert")) &&
+    return gst_element_register(plugin, "d3d11colorconvert", GST_RANK_NONE,
+                                type<false>("VcTextureConvert")) &&
            gst_element_register(plugin, "d3d11scale", GST_RANK_NONE, type<true>("VcTextureScale"));
 }
 

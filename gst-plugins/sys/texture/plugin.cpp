@@ -48,9 +48,11 @@ static gboolean start(GstPlugin* plugin)
     using namespace vc::elements;
     GST_DEBUG_CATEGORY_INIT(texture_debug, "texture", 0, "textures in ordinary memory");
     registerAlphaMeta();
-    return registerUploadAndDownload(plugin) && registerTestSource(plugin) && registerConvertAndScale(plugin) &&
-           registerCompositor(plugin);
+    return registerUploadAndDownload(plugin) && registerTestSource(plugin) &&
+           registerConvertAndScale(plugin) && registerCompositor(plugin) && registerTransformation(plugin) &&
+           registerVideoSink(plugin) && registerToneCurves(plugin);
 }
 
-GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture, "Mixing, scaling, converting and showing textures",
-                  start, VC_VERSION, VC_GST_LICENSE, "Vireocast", "https://vireocast.invalid/")
+GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture,
+                  "Mixing, scaling, converting and showing textures", start, VC_VERSION, VC_GST_LICENSE,
+                  "Vireocast", "https://vireocast.invalid/")

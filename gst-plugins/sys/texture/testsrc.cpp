@@ -1,6 +1,7 @@
 // d3d11testsrc: the patterns of videotestsrc as textures. A graph's live background is one of these.
 //
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 pattern=18 ! "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
+//   gst-launch-1.0 d3d11testsrc num-buffers=30 pattern=18 ! "video/x-raw(memory:D3D11Memory),format=BGRA" !
+//   fakesink
 #include "texture-element.h"
 
 namespace vc::elements {
@@ -26,8 +27,8 @@ void getProperty(GObject* object, guint, GValue* value, GParamSpec* spec)
     g_object_get_property(G_OBJECT(reinterpret_cast<TestSource*>(object)->source), spec->name, value);
 }
 
-GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS,
-                                                           GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE(
+    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
 
 void vc_texture_test_source_class_init(TestSourceClass* type)
 {
@@ -39,14 +40,16 @@ void vc_texture_test_source_class_init(TestSourceClass* type)
         object, 1, g_param_spec_boolean("is-live", "Live", "Produce frames in real time", FALSE, flags));
     g_object_class_install_property(
         object, 2,
-        g_param_spec_int("pattern", "Pattern", "As in videotestsrc: 0 colour bars, 2 black, 3 white, 18 ball", 0, 25, 0,
-                         flags));
-    g_object_class_install_property(
-        object, 3, g_param_spec_int("num-buffers", "Frames", "Frames until the end, -1 for no end", -1, G_MAXINT, -1, flags));
+        g_param_spec_int("pattern", "Pattern", "As in videotestsrc: 0 colour bars, 2 black, 3 white, 18 ball",
+                         0, 25, 0, flags));
+    g_object_class_install_property(object, 3,
+                                    g_param_spec_int("num-buffers", "Frames",
+                                                     "Frames until the end, -1 for no end", -1, G_MAXINT, -1,
+                                                     flags));
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_add_static_pad_template(element, &srcTemplate);
-    gst_element_class_set_static_metadata(element, "Texture test source", "Source/Video", "Test patterns as textures",
-                                          "Quorvane");
+    gst_element_class_set_static_metadata(element, "Texture test source", "Source/Video",
+                                          "Test patterns as textures", "Quorvane");
 }
 
 void vc_texture_test_source_init(TestSource* self)

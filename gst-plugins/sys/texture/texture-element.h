@@ -29,5 +29,8 @@ bool registerUploadAndDownload(GstPlugin* plugin);
 bool registerTestSource(GstPlugin* plugin);
 bool registerConvertAndScale(GstPlugin* plugin);
 bool registerCompositor(GstPlugin* plugin);
+bool registerTransformation(GstPlugin* plugin);
+bool registerVideoSink(GstPlugin* plugin);
+bool registerToneCurves(GstPlugin* plugin);
 
 } // namespace vc::elements

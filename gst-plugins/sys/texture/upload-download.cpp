@@ -1,23 +1,25 @@
 // d3d11upload and d3d11download: mark frames as textures, and back. Nothing is copied or converted, the
 // same buffer goes on under other caps.
 //
-//   gst-launch-1.0 videotestsrc num-buffers=30 ! d3d11upload ! "video/x-raw(memory:D3D11Memory)" ! d3d11download ! fakesink
+//   gst-launch-1.0 videotestsrc num-buffers=30 ! d3d11upload ! "video/x-raw(memory:D3D11Memory)" !
+//   d3d11download ! fakesink
 #include "texture-element.h"
 #include <gst/base/gstbasetransform.h>
 
 namespace vc::elements {
 namespace {
 
-GstStaticPadTemplate plainSink = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-                                                         GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate plainSrc = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS,
-                                                        GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate textureSink = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-                                                           GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate textureSrc = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS,
-                                                          GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate plainSink = GST_STATIC_PAD_TEMPLATE(
+    "sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate plainSrc = GST_STATIC_PAD_TEMPLATE(
+    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate textureSink = GST_STATIC_PAD_TEMPLATE(
+    "sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
+GstStaticPadTemplate textureSrc = GST_STATIC_PAD_TEMPLATE(
+    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
 
-template <bool up> GstCaps* otherSide(GstBaseTransform*, GstPadDirection from, GstCaps* caps, GstCaps* filter)
+template <bool up>
+GstCaps* otherSide(GstBaseTransform*, GstPadDirection from, GstCaps* caps, GstCaps* filter)
 {
     GstCaps* result = withFeature(caps, (from == GST_PAD_SINK) == up);
     if (!filter) return result;
@@ -33,7 +35,8 @@ gboolean proposeAllocation(GstBaseTransform*, GstQuery*, GstQuery* query)
     return TRUE;
 }
 
-template <bool up> void classInit(gpointer type, gpointer)
+template <bool up>
+void classInit(gpointer type, gpointer)
 {
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_add_static_pad_template(element, up ? &plainSink : &textureSink);
@@ -47,14 +50,18 @@ template <bool up> void classInit(gpointer type, gpointer)
     transform->passthrough_on_same_caps = FALSE;
 }
 
-void init(GTypeInstance* instance, gpointer) { gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(instance), TRUE); }
+void init(GTypeInstance* instance, gpointer)
+{
+    gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(instance), TRUE);
+}
 
-template <bool up> GType type(const char* name)
+template <bool up>
+GType type(const char* name)
 {
     GTypeQuery parent;
     g_type_query(GST_TYPE_BASE_TRANSFORM, &parent);
-    const GTypeInfo info{guint16(parent.class_size), nullptr, nullptr, classInit<up>, nullptr, nullptr,
-                         guint16(parent.instance_size), 0, init, nullptr};
+    const GTypeInfo info{guint16(parent.class_size),    nullptr, nullptr, classInit<up>, nullptr, nullptr,
+                         guint16(parent.instance_size), 0,       init,    nullptr};
     return g_type_register_static(GST_TYPE_BASE_TRANSFORM, name, &info, GTypeFlags(0));
 }
 

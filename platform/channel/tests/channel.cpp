@@ -7,7 +7,10 @@ using vc::Channel;
 
 namespace {
 
-std::byte& first(const Channel& channel) { return channel.bytes()[0]; }
+std::byte& first(const Channel& channel)
+{
+    return channel.bytes()[0];
+}
 
 TEST_F(ChannelTest, LivesAsLongAsItsHolders)
 {

@@ -16,7 +16,10 @@ vc::SharedMemoryVideoHeader picture()
     return {.width = width, .height = height, .frameInterval = 166666, .capacity = width * height * 4};
 }
 
-std::vector<std::byte> plain(int colour) { return {width * height * 4, std::byte(colour)}; }
+std::vector<std::byte> plain(int colour)
+{
+    return {width * height * 4, std::byte(colour)};
+}
 
 bool oneColour(const std::vector<std::byte>& bytes)
 {
@@ -69,7 +72,8 @@ TEST_F(ChannelTest, TheLastPictureOutlivesAKilledWriter)
     ASSERT_EQ(reader.video()->width, width);
     for (int i = 0; i < 20; ++i) ASSERT_EQ(reader.read(got, 10s), Result::Payload);
     peer.end(SIGKILL);
-    while (reader.read(got, 10s) == Result::Payload) {}
+    while (reader.read(got, 10s) == Result::Payload) {
+    }
     EXPECT_EQ(reader.read(got, 10s), Result::Closed);
 
     SharedMemoryWriter next;
@@ -146,7 +150,9 @@ TEST_F(ChannelTest, LengthsFromOutsideAreChecked)
     SharedMemoryPayload got;
     ASSERT_TRUE(writer.open("camera", picture()));
     const Channel forger = Channel::join("camera");
-    const auto forge = [&](size_t at, auto value) { std::memcpy(forger.bytes().data() + at, &value, sizeof value); };
+    const auto forge = [&](size_t at, auto value) {
+        std::memcpy(forger.bytes().data() + at, &value, sizeof value);
+    };
 
     SharedMemoryReader reader;
     ASSERT_TRUE(reader.open("camera"));

@@ -20,16 +20,13 @@ TEST(Rows, EveryRowOnceForManyCallers)
                 rows::run(height, 7, [&](int first, int end) {
                     for (int y = first; y < end; ++y)
                         rows::run(8, 3, [&](int from, int to) {
-                            for (int x = from; x < to; ++x)
-                                ++seen[size_t(y) * 8 + x];
+                            for (int x = from; x < to; ++x) ++seen[size_t(y) * 8 + x];
                         });
                 });
-                for (int count : seen)
-                    wrong += count != 1;
+                for (int count : seen) wrong += count != 1;
             }
         });
-    for (auto& caller : callers)
-        caller.join();
+    for (auto& caller : callers) caller.join();
     EXPECT_EQ(wrong, 0);
 }
 

@@ -34,18 +34,6 @@ std::string fileOf(const std::string& application)
     return vc::paths::config() / (application + ".conf");
 }
 
-// What another process would do, seen from the file. Returns its exit code.
-template <class Work>
-pid_t inChild(Work work)
-{
-    const pid_t child = fork();
-    if (child == 0) {
-        work();
-        _exit(0);
-    }
-    return child;
-}
-
 } // namespace
 
 TEST(Settings, KeysAndTypes)
@@ -200,4 +188,105 @@ TEST(Settings, ThreadsShareOneStore)
     ASSERT_TRUE(settings.flush());
     const QSettings file(fileOf("Threads").c_str(), QSettings::IniFormat);
     for (int i = 0; i < 100; ++i) EXPECT_EQ(file.value("Thread3/" + QString::number(i)).toInt(), 1900 + i);
+}
+
+// The file must always be the old one or the new one, whatever moment the process ends in.
+TEST(Settings, AWriterThatIsKilledNeverLosesTheFile)
+{
+    const std::string path = fileOf("Killed");
+    {
+        QSettings file(path.c_str(), QSettings::IniFormat);
+        for (int i = 0; i < 3000; ++i) file.setValue("Kept/" + QString::number(i), i);
+    }
+    int last = 0, runsThatWrote = 0;
+    for (int run = 0; run < 50; ++run) {
+        const pid_t child = fork();
+        if (child == 0) {
+            auto& settings = store("Killed");
+            for (int i = last + 1;; ++i) {
+                settings.set("First/Counter", i);
+                settings.set("Last/Counter", i);
+                settings.flush();
+            }
+        }
+        std::this_thread::sleep_for(20ms + run * 1ms);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+
+        const QSettings file(path.c_str(), QSettings::IniFormat);
+        const int first = file.value("First/Counter").toInt();
+        ASSERT_EQ(file.allKeys().size(), 3000 + (first ? 2 : 0)) << "run " << run;
+        ASSERT_EQ(file.value("Last/Counter").toInt(), first);
+        ASSERT_GE(first, last);
+        runsThatWrote += first > last;
+        last = first;
+    }
+    EXPECT_GT(runsThatWrote, 25);
+}
+
+TEST(Settings, AreSavedWithoutAskingAndWhenTheProgramEnds)
+{
+    const auto stored = [](const char* key) {
+        return QSettings(fileOf("Saved").c_str(), QSettings::IniFormat).value(key).toInt();
+    };
+    const auto inChild = [](auto work) {
+        const pid_t child = fork();
+        if (child == 0) work();
+        return child;
+    };
+    waitpid(inChild([] {
+                store("Saved").set("a", 1);
+                std::exit(0);
+            }),
+            nullptr, 0);
+    EXPECT_EQ(stored("a"), 1);
+    const pid_t running = inChild([] {
+        store("Saved").set("a", 2);
+        while (true) pause();
+    });
+    const auto begin = std::chrono::steady_clock::now();
+    while (stored("a") != 2 && std::chrono::steady_clock::now() - begin < 10s)
+        std::this_thread::sleep_for(5ms);
+    kill(running, SIGKILL);
+    waitpid(running, nullptr, 0);
+    EXPECT_EQ(stored("a"), 2);
+}
+
+TEST(Settings, ASetCostsAThousandthOfWhatQSettingsTakes)
+{
+    constexpr int keys = 20'000;
+    const auto milliseconds = [](auto work) {
+        const auto begin = std::chrono::steady_clock::now();
+        work();
+        return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+    };
+    QSettings theirs(fileOf("TheirSpeed").c_str(), QSettings::IniFormat);
+    auto& ours = store("OurSpeed");
+    for (int i = 0; i < keys; ++i) {
+        const std::string key =
+            "Profile" + std::to_string(i / 500) + "/Source/" + std::to_string(i % 500) + "/Gain";
+        theirs.setValue(key.c_str(), i);
+        ours.set(key, i);
+    }
+    theirs.sync();
+    ours.flush();
+
+    std::vector<double> theirTimes;
+    for (int i = 0; i < 15; ++i)
+        theirTimes.push_back(milliseconds([&] {
+            theirs.setValue("Profile7/Source/7/Gain", -i);
+            theirs.sync();
+        }));
+    std::sort(theirTimes.begin(), theirTimes.end());
+    // Long enough for several saves in between: nobody waits for them.
+    std::vector<double> ourTimes;
+    for (const auto begin = std::chrono::steady_clock::now();
+         std::chrono::steady_clock::now() - begin < 500ms;)
+        ourTimes.push_back(milliseconds([&] { ours.set("Profile7/Source/7/Gain", int(ourTimes.size())); }));
+    std::sort(ourTimes.begin(), ourTimes.end());
+
+    const double their = theirTimes[theirTimes.size() / 2], our = ourTimes[ourTimes.size() / 2];
+    std::printf("one key of %d: QSettings %.2f ms, here %.5f ms (1/%.0f), slowest of %zu: %.3f ms\n", keys,
+                their, our, their / our, ourTimes.size(), ourTimes.back());
+    EXPECT_LE(our, their / 1000);
 }

@@ -20,7 +20,8 @@ struct Rgb10 {
     static constexpr Word even = 0x0000ffff0000ffff, half = 0x0000020000000200, alpha = 0x03ffull << 48;
     static Word unpack(uint32_t p)
     {
-        return Word(p & 1023) | Word(p >> 10 & 1023) << 16 | Word(p >> 20 & 1023) << 32 | Word(p >> 30) * 341 << 48;
+        return Word(p & 1023) | Word(p >> 10 & 1023) << 16 | Word(p >> 20 & 1023) << 32 |
+               Word(p >> 30) * 341 << 48;
     }
     static uint32_t pack(Word w)
     {
@@ -30,7 +31,8 @@ struct Rgb10 {
 };
 
 // a and b, of which b counts share/256.
-template <class P> inline typename P::Word between(typename P::Word a, typename P::Word b, uint32_t share)
+template <class P>
+inline typename P::Word between(typename P::Word a, typename P::Word b, uint32_t share)
 {
     using Word = typename P::Word;
     constexpr Word round = P::bits == 8 ? Word(0x00800080) : Word(0x0000008000000080);
@@ -41,28 +43,38 @@ template <class P> inline typename P::Word between(typename P::Word a, typename 
 }
 
 // x / (2^bits - 1) in each lane, rounded.
-template <class P> inline typename P::Word scaled(typename P::Word x)
+template <class P>
+inline typename P::Word scaled(typename P::Word x)
 {
     x += P::half;
     return (x + (x >> P::bits & P::even)) >> P::bits & P::even;
 }
 
-template <class P> struct Rows {
+// Loops over a row. Out may be one of the inputs where a pixel depends on the same pixel only; the
+// compiler must be told (ivdep) or it takes the slow way.
+template <class P>
+struct Rows {
     using Word = typename P::Word;
+    static constexpr int top = P::lane * 3;
+    static constexpr Word full = (Word(1) << P::bits) - 1;
 
-    // Out may be one of the inputs here and below: a pixel depends on the same pixel only, which the
-    // compiler must be told or it takes the slow way.
+    static bool opaque(const Word* in, int count)
+    {
+        Word all = P::alpha;
+        for (int i = 0; i < count; ++i) all &= in[i];
+        return all == P::alpha;
+    }
+
     static void between(const Word* a, const Word* b, int share, Word* out, int count)
     {
 #pragma GCC ivdep
-        for (int i = 0; i < count; ++i)
-            out[i] = VC_KERNEL_SET::between<P>(a[i], b[i], share);
+        for (int i = 0; i < count; ++i) out[i] = VC_KERNEL_SET::between<P>(a[i], b[i], share);
     }
 
-    static void halve(const Word* in, Word* out, int count)
+    static void halve(const Word* in, Word* out, int width)
     {
-        for (int i = 0; i < count; ++i)
-            out[i] = VC_KERNEL_SET::between<P>(in[2 * i], in[2 * i + 1], 128);
+        for (int i = 0; i < width / 2; ++i) out[i] = VC_KERNEL_SET::between<P>(in[2 * i], in[2 * i + 1], 128);
+        if (width & 1) out[width / 2] = in[width - 1];
     }
 
     static void pick(const Word* in, const int32_t* columns, const int32_t* shares, Word* out, int count)
@@ -71,152 +83,188 @@ template <class P> struct Rows {
             out[i] = VC_KERNEL_SET::between<P>(in[columns[i]], in[columns[i] + 1], shares[i]);
     }
 
-    // The result is premultiplied. A straight source is multiplied by its alpha here; putting the full
-    // value into its alpha channel makes that channel come out right by the same formula.
-    static void over(const Word* in, Word* out, int count, int opacity, Word opaque)
+    static void premultiply(const Word* in, Word* out, int count)
     {
 #pragma GCC ivdep
         for (int i = 0; i < count; ++i) {
-            const Word pixel = in[i] | opaque, source = pixel | P::alpha, below = out[i];
-            const Word alpha = ((pixel >> top) * opacity + 128) >> 8, rest = full - alpha;
-            const Word low = scaled<P>((source & P::even) * alpha + (below & P::even) * rest);
-            const Word high = scaled<P>((source >> P::lane & P::even) * alpha + (below >> P::lane & P::even) * rest);
-            out[i] = low | high << P::lane;
+            const Word alpha = in[i] >> top, pixel = in[i] | P::alpha;
+            out[i] = scaled<P>((pixel & P::even) * alpha) | scaled<P>((pixel >> P::lane & P::even) * alpha)
+                                                                << P::lane;
         }
     }
 
-    // Here a colour can be larger than its alpha, after a filter for example: it must not run over into
-    // the next channel, hence one channel at a time.
-    static void overPremultiplied(const Word* in, Word* out, int count, int opacity)
+    // Colours beyond their alpha, which a filter can leave behind, would run over in the sums below.
+    static void limit(const Word* in, Word* out, int count)
     {
-        const Word factor = (full * opacity + 128) >> 8;
 #pragma GCC ivdep
         for (int i = 0; i < count; ++i) {
-            const Word pixel = in[i], below = out[i], rest = full - (((pixel >> top) * opacity + 128) >> 8);
-            Word result = 0;
-            for (int shift = 0; shift <= top; shift += P::lane) {
-                Word sum = (pixel >> shift & full) * factor + (below >> shift & full) * rest + (full + 1) / 2;
-                sum = (sum + (sum >> P::bits)) >> P::bits;
-                result |= (sum < full ? sum : full) << shift;
+            const Word alpha = in[i] >> top;
+            Word result = alpha << top;
+            for (int shift = 0; shift < top; shift += P::lane) {
+                const Word colour = in[i] >> shift & full;
+                result |= (colour < alpha ? colour : alpha) << shift;
             }
             out[i] = result;
         }
     }
 
-    static constexpr int top = P::lane * 3;
-    static constexpr Word full = (Word(1) << P::bits) - 1;
+    // Straight over premultiplied gives premultiplied: the source is multiplied by its alpha here, and
+    // the full value in its alpha channel makes that channel come out right by the same formula.
+    static void overStraight(const Word* in, Word* out, int count, int opacity, Word opaque)
+    {
+#pragma GCC ivdep
+        for (int i = 0; i < count; ++i) {
+            const Word pixel = in[i] | opaque, source = pixel | P::alpha, below = out[i];
+            const Word alpha = ((pixel >> top) * opacity + 128) >> 8, rest = full - alpha;
+            out[i] = scaled<P>((source & P::even) * alpha + (below & P::even) * rest) |
+                     scaled<P>((source >> P::lane & P::even) * alpha + (below >> P::lane & P::even) * rest)
+                         << P::lane;
+        }
+    }
+
+    static void over(const Word* in, Word* out, int count, int opacity, Word opaque)
+    {
+        const Word factor = (full * opacity + 128) >> 8;
+#pragma GCC ivdep
+        for (int i = 0; i < count; ++i) {
+            const Word pixel = in[i] | opaque, below = out[i];
+            // Rounded like the colours, so that the sum stays in its lane.
+            const Word rest = full - scaled<P>((pixel >> top) * factor);
+            out[i] = scaled<P>((pixel & P::even) * factor + (below & P::even) * rest) |
+                     scaled<P>((pixel >> P::lane & P::even) * factor + (below >> P::lane & P::even) * rest)
+                         << P::lane;
+        }
+    }
 };
 
-template <class P> class Band {
+template <class P>
+class Band {
     using Word = typename P::Word;
+    static constexpr bool packed = sizeof(Word) == 4; // a row can be used where it lies
 
 public:
     Band(const MixJob& job, uint8_t* scratch) : job_(job)
     {
-        const long row = job.scratch / 4 / long(sizeof(Word));
-        for (int i = 0; i < 4; ++i)
-            rows_[i] = reinterpret_cast<Word*>(scratch) + i * row;
+        for (int i = 0; i < 4; ++i) rows_[i] = reinterpret_cast<Word*>(scratch + long(i) * job.scratchRow);
     }
 
     void mix(int y)
     {
         uint32_t* const out = reinterpret_cast<uint32_t*>(job_.data + y * job_.stride);
-        Word* const line = sizeof(Word) == 4 ? reinterpret_cast<Word*>(out) : rows_[3];
+        Word* const line = packed ? reinterpret_cast<Word*>(out) : rows_[3];
         if (job_.picture) {
             load(reinterpret_cast<const uint32_t*>(job_.picture + y * job_.pictureStride), line, job_.width);
         } else {
             const Word colour = P::unpack(job_.colour);
-            for (int x = 0; x < job_.width; ++x)
-                line[x] = colour;
+            for (int x = 0; x < job_.width; ++x) line[x] = colour;
         }
-        for (int i = 0; i < job_.count; ++i) {
-            const MixLayer& layer = job_.layers[i];
-            if (y < layer.top || y >= layer.bottom) continue;
-            const int count = layer.right - layer.left;
-            if (layer.alpha == 1)
-                Rows<P>::overPremultiplied(source(layer, y), line + layer.left, count, layer.opacity);
-            else
-                Rows<P>::over(source(layer, y), line + layer.left, count, layer.opacity, layer.alpha ? P::alpha : 0);
-        }
-        if (sizeof(Word) != 4)
-            for (int x = 0; x < job_.width; ++x)
-                out[x] = P::pack(line[x]);
+        for (int i = 0; i < job_.count; ++i)
+            if (y >= job_.layers[i].top && y < job_.layers[i].bottom) add(job_.layers[i], y, line);
+        if (!packed)
+            for (int x = 0; x < job_.width; ++x) out[x] = P::pack(line[x]);
     }
 
 private:
-    static void load(const uint32_t* in, Word* out, int count)
+    void add(const MixLayer& layer, int y, Word* line)
     {
-        if (sizeof(Word) == 4) {
-            std::memcpy(out, in, size_t(count) * 4);
-            return;
-        }
-        for (int x = 0; x < count; ++x)
-            out[x] = P::unpack(in[x]);
+        const int count = layer.right - layer.left;
+        const Word opaque = layer.alpha == MixLayer::ignored ? P::alpha : 0;
+        const int row = layer.rows[y - layer.top], share = layer.rowShares[y - layer.top];
+        const bool same = !layer.columns && !layer.halvingsY && !share;
+        const Word* const in = same ? raw(layer, row, rows_[0]) + layer.first : scaledRow(layer, row, share);
+        Word* const out = line + layer.left;
+        if (layer.opacity == 256 && (opaque || Rows<P>::opaque(in, count)))
+            for (int x = 0; x < count; ++x) out[x] = in[x] | P::alpha;
+        else if (same && layer.alpha == MixLayer::straight)
+            Rows<P>::overStraight(in, out, count, layer.opacity, opaque);
+        else
+            Rows<P>::over(in, out, count, layer.opacity, opaque);
     }
 
-    // One row of a layer as it appears in the output.
-    const Word* source(const MixLayer& layer, int y)
+    static void load(const uint32_t* in, Word* out, int count)
     {
-        const int row = layer.rows[y - layer.top], share = layer.rowShares[y - layer.top];
-        if (!layer.columns && !share && !layer.halvingsY) {
-            const uint32_t* in = reinterpret_cast<const uint32_t*>(layer.data + row * layer.stride) + layer.first;
-            if (sizeof(Word) == 4) return reinterpret_cast<const Word*>(in);
-            load(in, rows_[0], layer.right - layer.left);
-            return rows_[0];
-        }
-        halved(layer, row, layer.halvingsY, rows_[0], rows_[1]);
-        if (share) {
-            halved(layer, row + 1, layer.halvingsY, rows_[1], rows_[2]);
-            Rows<P>::between(rows_[0], rows_[1], share, rows_[0], layer.width);
-        }
-        if (!layer.columns) return rows_[0] + layer.first;
-        int width = layer.width;
-        Word *in = rows_[0], *out = rows_[1];
-        in[width] = in[width - 1]; // the last pixel needs a neighbour
-        for (int i = 0; i < layer.halvingsX; ++i) {
-            Rows<P>::halve(in, out, width = (width + 1) / 2);
-            out[width] = out[width - 1];
-            Word* const spare = in;
-            in = out;
-            out = spare;
-        }
-        Rows<P>::pick(in, layer.columns, layer.columnShares, out, layer.right - layer.left);
-        return out;
+        for (int x = 0; x < count; ++x) out[x] = P::unpack(in[x]);
+    }
+
+    // A source row as it is, but premultiplied values made safe.
+    const Word* raw(const MixLayer& layer, int row, Word* store)
+    {
+        const uint32_t* in = reinterpret_cast<const uint32_t*>(
+            layer.data + (row < layer.height ? row : layer.height - 1) * layer.stride);
+        if (!packed) load(in, store, layer.width);
+        const Word* const result = packed ? reinterpret_cast<const Word*>(in) : store;
+        if (layer.alpha != MixLayer::premultiplied) return result;
+        Rows<P>::limit(result, store, layer.width);
+        return store;
+    }
+
+    // The same, premultiplied: only so can pixels be averaged, or the colour of transparent ones shows.
+    const Word* averageable(const MixLayer& layer, int row, Word* store)
+    {
+        const Word* const in = raw(layer, row, store);
+        if (layer.alpha != MixLayer::straight || Rows<P>::opaque(in, layer.width)) return in;
+        Rows<P>::premultiply(in, store, layer.width);
+        return store;
     }
 
     // Row `row` of a source that was halved so many times.
-    void halved(const MixLayer& layer, int row, int halvings, Word* out, Word* spare)
+    const Word* halved(const MixLayer& layer, int row, Word* store, Word* spare)
     {
-        const int rows = 1 << halvings;
-        load(at(layer, row * rows), out, layer.width);
+        const int rows = 1 << layer.halvingsY;
+        const Word* mean = averageable(layer, row * rows, store);
         // Every further row counts with its share of the mean so far.
         for (int i = 1; i < rows; ++i) {
-            load(at(layer, row * rows + i), spare, layer.width);
-            Rows<P>::between(out, spare, (256 + (i + 1) / 2) / (i + 1), out, layer.width);
+            const Word* const next = averageable(layer, row * rows + i, spare);
+            Rows<P>::between(mean, next, (256 + (i + 1) / 2) / (i + 1), store, layer.width);
+            mean = store;
         }
+        return mean;
     }
 
-    static const uint32_t* at(const MixLayer& layer, int row)
+    const Word* scaledRow(const MixLayer& layer, int row, int share)
     {
-        return reinterpret_cast<const uint32_t*>(
-            layer.data + (row < layer.height ? row : layer.height - 1) * layer.stride);
+        const Word* in = halved(layer, row, rows_[0], rows_[1]);
+        if (share) {
+            const Word* const next = halved(layer, row + 1, rows_[1], rows_[2]);
+            Rows<P>::between(in, next, share, rows_[0], layer.width);
+            in = rows_[0];
+        }
+        if (!layer.columns) return in + layer.first;
+        int width = layer.width, to = 1;
+        for (int i = 0; i < layer.halvingsX; ++i, to = 3 - to) {
+            Rows<P>::halve(in, rows_[to], width);
+            in = rows_[to];
+            width = (width + 1) / 2;
+        }
+        if (width == 1) { // there is no neighbour to read
+            rows_[0][0] = rows_[0][1] = in[0];
+            in = rows_[0];
+        }
+        Rows<P>::pick(in, layer.columns, layer.columnShares, rows_[to], layer.right - layer.left);
+        return rows_[to];
     }
 
     const MixJob& job_;
     Word* rows_[4];
 };
 
-template <class P> void mix(const MixJob& job, int first, int end, uint8_t* scratch)
+template <class P>
+void mix(const MixJob& job, int first, int end, uint8_t* scratch)
 {
     Band<P> band(job, scratch);
-    for (int y = first; y < end; ++y)
-        band.mix(y);
+    for (int y = first; y < end; ++y) band.mix(y);
 }
 
 } // namespace
 
-void mixBgra(const MixJob& job, int first, int end, uint8_t* scratch) { mix<Bgra>(job, first, end, scratch); }
-void mixRgb10(const MixJob& job, int first, int end, uint8_t* scratch) { mix<Rgb10>(job, first, end, scratch); }
+void mixBgra(const MixJob& job, int first, int end, uint8_t* scratch)
+{
+    mix<Bgra>(job, first, end, scratch);
+}
+void mixRgb10(const MixJob& job, int first, int end, uint8_t* scratch)
+{
+    mix<Rgb10>(job, first, end, scratch);
+}
 
 // Rows first to end of the result; in tiles, so that neither side leaves the cache.
 void transpose(const uint32_t* in, long inStride, uint32_t* out, int width, int first, int end)

@@ -8,17 +8,18 @@ namespace vc::texture {
 struct MixLayer {
     const uint8_t* data; // the first row of the source, already turned
     long stride;
-    int width, height;   // of the source
-    int left, right;     // columns of the output that it covers
-    int top, bottom;     // rows of the output that it covers
+    int width, height; // of the source
+    int left, right;   // columns of the output that it covers
+    int top, bottom;   // rows of the output that it covers
     // For each of these columns and rows: the source pixel before it, and how much (of 256) the next
     // one counts. Both count in pixels of the halved source. No columns: one to one.
     const int32_t *columns, *columnShares;
     const int32_t *rows, *rowShares;
     int halvingsX, halvingsY;
-    int first;           // source column of `left` when it is one to one
-    int opacity;         // of 256
-    int alpha;           // texture::Alpha
+    int first;                                 // source column of `left` when it is one to one
+    int opacity;                               // of 256
+    enum { straight, premultiplied, ignored }; // texture::Alpha
+    int alpha;
 };
 
 struct MixJob {
@@ -30,16 +31,16 @@ struct MixJob {
     long pictureStride;
     const MixLayer* layers;
     int count;
-    int scratch;            // bytes that each thread must bring
+    long scratchRow; // each thread brings four of these, in bytes
 };
 
-#define VC_MIX_KERNELS(set)                                                                                 \
-    namespace set {                                                                                         \
-    void mixBgra(const MixJob& job, int first, int end, uint8_t* scratch);                                  \
-    void mixRgb10(const MixJob& job, int first, int end, uint8_t* scratch);                                 \
-    void transpose(const uint32_t* in, long inStride, uint32_t* out, int width, int first, int end);        \
-    void bgraToRgb10(const uint32_t* in, uint32_t* out, int count);                                         \
-    void rgb10ToBgra(const uint32_t* in, uint32_t* out, int count);                                         \
+#define VC_MIX_KERNELS(set)                                                                                  \
+    namespace set {                                                                                          \
+    void mixBgra(const MixJob& job, int first, int end, uint8_t* scratch);                                   \
+    void mixRgb10(const MixJob& job, int first, int end, uint8_t* scratch);                                  \
+    void transpose(const uint32_t* in, long inStride, uint32_t* out, int width, int first, int end);         \
+    void bgraToRgb10(const uint32_t* in, uint32_t* out, int count);                                          \
+    void rgb10ToBgra(const uint32_t* in, uint32_t* out, int count);                                          \
     }
 VC_MIX_KERNELS(v3)
 VC_MIX_KERNELS(baseline)

@@ -6,8 +6,26 @@
 #include "tests/harness/sound.h"
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sstream>
 
 using namespace vc::harness;
+
+TEST(Harness, LeavesNothingBehindWhenItIsKilled)
+{
+    const Folder folder;
+    const auto file = folder / "pids";
+    Process killed({"with-rtmp", "sh", "-c", "echo $RTMP_PID $$ > " + file.string() + "; exec sleep 60"});
+    ASSERT_TRUE(eventually([&] { return contents(file).ends_with("\n"); }));
+    pid_t server = 0, command = 0;
+    std::istringstream(contents(file)) >> server >> command;
+    ASSERT_EQ(kill(server, 0), 0);
+    killed.signal(SIGKILL);
+    const auto gone = [](pid_t pid) { // or dead, and not yet collected by init
+        const std::string state = contents("/proc/" + std::to_string(pid) + "/stat");
+        return state.empty() || state.find(") Z") != std::string::npos;
+    };
+    EXPECT_TRUE(eventually([&] { return gone(server) && gone(command); }));
+}
 
 TEST(Display, ShowsClicksAndKeys)
 {

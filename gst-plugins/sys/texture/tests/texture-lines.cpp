@@ -1,0 +1,35 @@
+// Runs the command lines that open the files of the elements.
+#include <filesystem>
+#include <fstream>
+#include <gst/gst.h>
+#include <gtest/gtest.h>
+
+TEST(TextureLines, EveryCommandLineRunsToItsEnd)
+{
+    gst_init(nullptr, nullptr);
+    int lines = 0;
+    for (const auto& file : std::filesystem::directory_iterator(SOURCES)) {
+        std::ifstream text(file.path());
+        const std::string start = "//   gst-launch-1.0 ";
+        for (std::string line; std::getline(text, line);) {
+            if (!line.starts_with(start)) continue;
+            ++lines;
+            GError* error = nullptr;
+            char** words = nullptr;
+            ASSERT_TRUE(g_shell_parse_argv(line.c_str() + start.size(), nullptr, &words, nullptr));
+            GstElement* pipeline = gst_parse_launchv(const_cast<const gchar**>(words), &error);
+            g_strfreev(words);
+            ASSERT_TRUE(pipeline && !error) << line << "\n" << error->message;
+            gst_element_set_state(pipeline, GST_STATE_PLAYING);
+            GstBus* bus = gst_element_get_bus(pipeline);
+            GstMessage* message = gst_bus_timed_pop_filtered(
+                bus, 20 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_EOS));
+            EXPECT_TRUE(message && GST_MESSAGE_TYPE(message) == GST_MESSAGE_EOS) << line;
+            if (message) gst_message_unref(message);
+            gst_element_set_state(pipeline, GST_STATE_NULL);
+            gst_object_unref(bus);
+            gst_object_unref(pipeline);
+        }
+    }
+    EXPECT_GE(lines, 9);
+}

@@ -1,0 +1,175 @@
+// The mixer of a running graph: a live background keeps the time, sources come, stall, change and go.
+#include <gst/app/gstappsink.h>
+#include <gst/gst.h>
+#include <gst/video/video.h>
+#include <gtest/gtest.h>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr int width = 320, height = 180;
+
+struct Seen {
+    GstClockTime time;
+    uint32_t middle; // the pixel in the middle of the place where the source is shown
+};
+
+class LiveMix : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        gst_init(nullptr, nullptr);
+        pipeline = gst_parse_launch(
+            "d3d11testsrc is-live=true pattern=2 ! "
+            "video/x-raw(memory:D3D11Memory),format=BGRA,width=1,height=1,"
+            "framerate=60/1 ! d3d11compositor name=mix keep-buffer=false sink_0::ignore=true ! "
+            "video/x-raw(memory:D3D11Memory),format=BGRA,width=320,height=180,framerate=60/"
+            "1,interlace-mode=progressive "
+            "! tee name=tee ! queue leaky=2 ! appsink name=sink sync=false",
+            nullptr);
+        ASSERT_TRUE(pipeline);
+        mix = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
+        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+        GstAppSinkCallbacks callbacks{};
+        callbacks.new_sample = [](GstAppSink* sink, gpointer self) {
+            static_cast<LiveMix*>(self)->take(gst_app_sink_pull_sample(sink));
+            return GST_FLOW_OK;
+        };
+        gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, this, nullptr);
+        gst_object_unref(sink);
+        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    }
+
+    void TearDown() override
+    {
+        gst_element_set_state(pipeline, GST_STATE_NULL);
+        gst_object_unref(mix);
+        gst_object_unref(pipeline);
+    }
+
+    void take(GstSample* sample)
+    {
+        GstBuffer* buffer = gst_sample_get_buffer(sample);
+        GstMapInfo map;
+        gst_buffer_map(buffer, &map, GST_MAP_READ);
+        const uint32_t middle =
+            reinterpret_cast<uint32_t*>(map.data)[height / 2 * width + width / 2] & 0xffffff;
+        gst_buffer_unmap(buffer, &map);
+        std::lock_guard lock(mutex);
+        seen.push_back({GST_BUFFER_PTS(buffer), middle});
+        gst_sample_unref(sample);
+    }
+
+    GstElement* addSource(const char* description)
+    {
+        GError* error = nullptr;
+        GstElement* bin = gst_parse_bin_from_description(description, TRUE, &error);
+        EXPECT_TRUE(bin) << error->message;
+        gst_bin_add(GST_BIN(pipeline), bin);
+        GstPad* pad = gst_element_request_pad_simple(mix, "sink_%u");
+        g_object_set(pad, "xpos", 60, "ypos", 30, "width", 200, "height", 120, nullptr);
+        GstPad* src = gst_element_get_static_pad(bin, "src");
+        EXPECT_EQ(gst_pad_link(src, pad), GST_PAD_LINK_OK);
+        gst_object_unref(src);
+        gst_object_unref(pad);
+        gst_element_sync_state_with_parent(bin);
+        return bin;
+    }
+
+    void removeSource(GstElement* bin)
+    {
+        GstPad* src = gst_element_get_static_pad(bin, "src");
+        GstPad* pad = gst_pad_get_peer(src);
+        gst_element_set_locked_state(bin, TRUE);
+        gst_element_set_state(bin, GST_STATE_NULL);
+        gst_pad_unlink(src, pad);
+        gst_element_release_request_pad(mix, pad);
+        gst_object_unref(pad);
+        gst_object_unref(src);
+        gst_bin_remove(GST_BIN(pipeline), bin);
+    }
+
+    // Runs for a while and answers what came out meanwhile.
+    std::vector<Seen> run(int milliseconds)
+    {
+        {
+            std::lock_guard lock(mutex);
+            seen.clear();
+        }
+        g_usleep(gulong(milliseconds) * 1000);
+        std::lock_guard lock(mutex);
+        return seen;
+    }
+
+    static void expectSmooth(const std::vector<Seen>& frames, int milliseconds, const char* when)
+    {
+        EXPECT_NEAR(double(frames.size()), milliseconds * .06, 4) << when;
+        for (size_t i = 1; i < frames.size(); ++i)
+            EXPECT_NEAR(double(frames[i].time - frames[i - 1].time), 1e9 / 60, 10) << when << " " << i;
+    }
+
+    GstElement *pipeline = nullptr, *mix = nullptr;
+    std::mutex mutex;
+    std::vector<Seen> seen;
+};
+
+} // namespace
+
+TEST_F(LiveMix, SourcesComeStallChangeAndGo)
+{
+    constexpr uint32_t red = 0xff0000, green = 0x00ff00;
+    run(300);
+    auto frames = run(500);
+    expectSmooth(frames, 500, "background alone");
+    EXPECT_EQ(frames.back().middle, 0u);
+
+    GstElement* source = addSource(
+        "videotestsrc is-live=true pattern=4 name=source ! capsfilter name=size "
+        "caps=video/x-raw,format=BGRA,width=640,height=360,framerate=30/1 ! valve name=valve ! d3d11upload");
+    run(200);
+    frames = run(500);
+    expectSmooth(frames, 500, "with a source");
+    EXPECT_EQ(frames.front().middle, red);
+    EXPECT_EQ(frames.back().middle, red);
+
+    GstElement* valve = gst_bin_get_by_name(GST_BIN(source), "valve");
+    g_object_set(valve, "drop", TRUE, nullptr);
+    frames = run(500);
+    expectSmooth(frames, 500, "stalled");
+    EXPECT_EQ(frames.back().middle, red);
+
+    GstElement* size = gst_bin_get_by_name(GST_BIN(source), "size");
+    gst_util_set_object_arg(G_OBJECT(size), "caps",
+                            "video/x-raw,format=BGRA,width=300,height=500,framerate=25/1");
+    GstElement* pattern = gst_bin_get_by_name(GST_BIN(source), "source");
+    g_object_set(pattern, "pattern", 5, nullptr);
+    g_object_set(valve, "drop", FALSE, nullptr);
+    run(200);
+    frames = run(500);
+    expectSmooth(frames, 500, "another size");
+    EXPECT_EQ(frames.back().middle, green);
+    for (GstElement* element : {valve, size, pattern}) gst_object_unref(element);
+
+    removeSource(source);
+    run(100);
+    frames = run(500);
+    expectSmooth(frames, 500, "gone");
+    EXPECT_EQ(frames.back().middle, 0u);
+}
+
+// Frames that are always behind their time, as from a slow device: the newest one is shown.
+TEST_F(LiveMix, ALateSourceIsShownAndDelaysNobody)
+{
+    GstElement* source =
+        addSource("videotestsrc is-live=true pattern=4 name=source ! identity ts-offset=-300000000 ! "
+                  "video/x-raw,format=BGRA,width=64,height=64,framerate=30/1 ! d3d11upload");
+    run(600);
+    GstElement* pattern = gst_bin_get_by_name(GST_BIN(source), "source");
+    g_object_set(pattern, "pattern", 5, nullptr);
+    gst_object_unref(pattern);
+    const auto frames = run(500);
+    expectSmooth(frames, 500, "late source");
+    EXPECT_EQ(frames.front().middle, 0xff0000u);
+    EXPECT_EQ(frames[frames.size() / 2].middle, 0x00ff00u);
+}

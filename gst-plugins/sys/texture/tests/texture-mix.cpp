@@ -1,0 +1,270 @@
+// The mixed picture against the same composition made by OpenCV.
+#include <gst/app/gstappsink.h>
+#include <gst/app/gstappsrc.h>
+#include <gst/gst.h>
+#include <gst/video/video.h>
+#include <gtest/gtest.h>
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+
+namespace {
+
+constexpr int outWidth = 640, outHeight = 360;
+
+// Soft colours, hard edges and thin lines; the alpha of a logo when asked for.
+cv::Mat testPicture(int width, int height, bool transparent)
+{
+    cv::Mat picture(height, width, CV_8UC4);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            picture.at<cv::Vec4b>(y, x) =
+                cv::Vec4b(uchar(x * 255 / width), uchar(y * 255 / height),
+                          uchar(127 + 120 * std::sin(x * .11) * std::cos(y * .07)),
+                          uchar(transparent ? 255 * std::min(1., std::hypot(x, y) / width) : 255));
+    cv::circle(picture, {width / 3, height / 3}, height / 5, {20, 240, 250, 255}, -1, cv::LINE_AA);
+    cv::putText(picture, "Fj7", {width / 3, height * 3 / 4}, cv::FONT_HERSHEY_SIMPLEX, height / 90.,
+                {255, 255, 255, 255}, 3, cv::LINE_AA);
+    return picture;
+}
+
+cv::Mat flipped(const cv::Mat& in, int method)
+{
+    cv::Mat out;
+    switch (method) {
+    case 1:
+        cv::rotate(in, out, cv::ROTATE_90_CLOCKWISE);
+        break;
+    case 2:
+        cv::rotate(in, out, cv::ROTATE_180);
+        break;
+    case 3:
+        cv::rotate(in, out, cv::ROTATE_90_COUNTERCLOCKWISE);
+        break;
+    case 4:
+        cv::flip(in, out, 1);
+        break;
+    case 5:
+        cv::flip(in, out, 0);
+        break;
+    case 2002:
+        cv::transpose(in, out);
+        break; // mirrored top to bottom, then a quarter turn clockwise
+    case 2003:
+        cv::transpose(in, out), cv::flip(out, out, -1);
+        break;
+    default:
+        out = in;
+    }
+    return out;
+}
+
+cv::Mat premultiplied(const cv::Mat& in)
+{
+    cv::Mat out;
+    in.convertTo(out, CV_32FC4, 1 / 255.);
+    out.forEach<cv::Vec4f>([](cv::Vec4f& p, const int*) {
+        p = {p[0] * p[3], p[1] * p[3], p[2] * p[3], p[3]};
+    });
+    return out;
+}
+
+// Halved along each side while it is more than twice too large, then linear.
+cv::Mat scaled(cv::Mat in, cv::Size size)
+{
+    while (in.cols > 2 * size.width) cv::resize(in, in, {in.cols / 2, in.rows}, 0, 0, cv::INTER_AREA);
+    while (in.rows > 2 * size.height) cv::resize(in, in, {in.cols, in.rows / 2}, 0, 0, cv::INTER_AREA);
+    cv::resize(in, in, size, 0, 0, cv::INTER_LINEAR);
+    return in;
+}
+
+void lay(cv::Mat& under, const cv::Mat& over, cv::Point at, float opacity)
+{
+    const cv::Rect visible = cv::Rect(at, over.size()) & cv::Rect({}, under.size());
+    for (int y = visible.y; y < visible.br().y; ++y)
+        for (int x = visible.x; x < visible.br().x; ++x) {
+            auto& below = under.at<cv::Vec4f>(y, x);
+            const cv::Vec4f above = over.at<cv::Vec4f>(y - at.y, x - at.x) * opacity;
+            below = above + below * (1 - above[3]);
+        }
+}
+
+// Of the colours and, where it counts, the alpha.
+double psnr(const cv::Mat& seen, const cv::Mat& expected)
+{
+    cv::Mat a;
+    seen.convertTo(a, CV_32FC4, 1 / 255.);
+    const double square = std::pow(cv::norm(a, expected, cv::NORM_L2), 2) / double(a.total() * 4);
+    return square > 0 ? 10 * std::log10(1 / square) : 100;
+}
+
+GstBuffer* bufferOf(const cv::Mat& picture)
+{
+    GstBuffer* buffer = gst_buffer_new_memdup(picture.data, picture.total() * 4);
+    GST_BUFFER_PTS(buffer) = 0;
+    GST_BUFFER_DURATION(buffer) = GST_SECOND / 25;
+    return buffer;
+}
+
+// One frame through d3d11compositor: `sources` as they are, everything else by properties.
+class Mix {
+public:
+    explicit Mix(const std::vector<cv::Mat>& sources)
+    {
+        gst_init(nullptr, nullptr);
+        pipeline = gst_parse_launch(
+            "d3d11compositor name=mix ! video/x-raw(memory:D3D11Memory),format=BGRA,width=640,height=360,"
+            "framerate=25/1 ! d3d11download ! appsink name=sink sync=false",
+            nullptr);
+        mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
+        for (const cv::Mat& source : sources) {
+            GstElement* src = gst_element_factory_make("appsrc", nullptr);
+            GstElement* upload = gst_element_factory_make("d3d11upload", nullptr);
+            gst_bin_add_many(GST_BIN(pipeline), src, upload, nullptr);
+            GstCaps* caps = gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING, "BGRA", "width",
+                                                G_TYPE_INT, source.cols, "height", G_TYPE_INT, source.rows,
+                                                "framerate", GST_TYPE_FRACTION, 25, 1, nullptr);
+            g_object_set(src, "caps", caps, "format", GST_FORMAT_TIME, nullptr);
+            gst_caps_unref(caps);
+            GstPad* pad = gst_element_request_pad_simple(mixer, "sink_%u");
+            GstPad* out = gst_element_get_static_pad(upload, "src");
+            gst_element_link(src, upload);
+            EXPECT_EQ(gst_pad_link(out, pad), GST_PAD_LINK_OK);
+            gst_object_unref(out);
+            gst_app_src_push_buffer(GST_APP_SRC(src), bufferOf(source));
+            gst_app_src_end_of_stream(GST_APP_SRC(src));
+            pads.push_back(pad);
+        }
+    }
+    ~Mix()
+    {
+        gst_element_set_state(pipeline, GST_STATE_NULL);
+        for (GstPad* pad : pads) gst_object_unref(pad);
+        gst_object_unref(mixer);
+        gst_object_unref(pipeline);
+    }
+
+    cv::Mat frame()
+    {
+        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 10 * GST_SECOND);
+        gst_object_unref(sink);
+        cv::Mat result;
+        if (!sample) {
+            ADD_FAILURE() << "no frame came out";
+            return cv::Mat::zeros(outHeight, outWidth, CV_8UC4);
+        }
+        GstMapInfo map;
+        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        cv::Mat(outHeight, outWidth, CV_8UC4, map.data).copyTo(result);
+        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+        gst_sample_unref(sample);
+        return result;
+    }
+
+    GstElement *pipeline, *mixer;
+    std::vector<GstPad*> pads;
+};
+
+void setColour(GstElement* element, float red, float green, float blue, float alpha)
+{
+    GstStructure* colours =
+        gst_structure_new("custom-colors", "red", G_TYPE_FLOAT, red, "green", G_TYPE_FLOAT, green, "blue",
+                          G_TYPE_FLOAT, blue, "alpha", G_TYPE_FLOAT, alpha, nullptr);
+    g_object_set(element, "background", 6, "custom-colors", colours, nullptr);
+    gst_structure_free(colours);
+}
+
+void setPicture(GstElement* element, const std::string& path)
+{
+    const std::u16string text(path.begin(), path.end());
+    g_object_set(element, "background", 7, "background-image",
+                 g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * 2, 1),
+                 nullptr);
+}
+
+} // namespace
+
+TEST(TextureMix, EveryFlipCropAlphaAndBackgroundAsOpenCvDoesIt)
+{
+    const std::string file = testing::TempDir() + "texture-background.png";
+    const cv::Mat backdrop = testPicture(800, 450, false);
+    cv::imwrite(file, backdrop);
+    const cv::Mat camera = testPicture(854, 480, false), logo = testPicture(401, 307, true);
+    const struct {
+        int left, top, right, bottom;
+        cv::Rect place;
+    } places[] = {
+        {0, 0, 0, 0, {40, 20, 427, 240}},       // half the size
+        {101, 50, 0, 33, {-60, 100, 300, 500}}, // cut, across two edges of the output
+        {10, 0, 20, 5, {350, 90, 97, 81}},      // far smaller
+    };
+
+    double worst = 100;
+    for (int flip : {0, 1, 2, 3, 4, 5, 2002, 2003})
+        for (const auto& p : places)
+            for (double alpha : {1., .6})
+                for (int background : {1, 3, 6, 7}) {
+                    Mix mix({camera, logo});
+                    cv::Mat expected(outHeight, outWidth, CV_32FC4, cv::Scalar(0, 0, 0, background != 3));
+                    if (background == 6) {
+                        setColour(mix.mixer, .2f, .5f, .8f, 1);
+                        expected = cv::Scalar(.8, .5, .2, 1);
+                    } else if (background == 7) {
+                        setPicture(mix.mixer, file);
+                        expected = premultiplied(scaled(backdrop, {outWidth, outHeight}));
+                    } else {
+                        g_object_set(mix.mixer, "background", background, nullptr);
+                    }
+                    for (int pad : {0, 1}) // the first lies above the second
+                        g_object_set(mix.pads[size_t(pad)], "flip-method", flip, "crop-left", p.left,
+                                     "crop-top", p.top, "crop-right", p.right, "crop-bottom", p.bottom,
+                                     "alpha", alpha, "xpos", p.place.x + 50 - pad * 10, "ypos", p.place.y,
+                                     "width", p.place.width, "height", p.place.height, "zorder", 2 - pad,
+                                     nullptr);
+                    for (const auto& [source, x] : {std::pair{logo, 40}, {camera, 50}}) {
+                        const cv::Mat cut = source(cv::Rect(p.left, p.top, source.cols - p.left - p.right,
+                                                            source.rows - p.top - p.bottom));
+                        lay(expected, scaled(premultiplied(flipped(cut, flip)), p.place.size()),
+                            {p.place.x + x, p.place.y}, float(alpha));
+                    }
+                    const double quality = psnr(mix.frame(), expected);
+                    worst = std::min(worst, quality);
+                    EXPECT_GT(quality, 40) << "flip " << flip << " alpha " << alpha << " background "
+                                           << background << " width " << p.place.width;
+                }
+    printf("worst PSNR %.1f dB\n", worst);
+}
+
+// A rendered text: premultiplied, redrawn in place while the mix goes on, and taken away again.
+TEST(TextureMix, AnImageStandsInForThePadsFrames)
+{
+    const cv::Mat text = testPicture(200, 100, true);
+    cv::Mat drawn;
+    premultiplied(text).convertTo(drawn, CV_8UC4, 255);
+    const cv::Mat camera = testPicture(outWidth, outHeight, false),
+                  pixel(1, 1, CV_8UC4, cv::Scalar(0, 0, 255, 255));
+    cv::Mat expected = premultiplied(camera);
+    lay(expected, premultiplied(text), {100, 50}, 1);
+
+    GstBuffer* image = gst_buffer_new_wrapped_full(GST_MEMORY_FLAG_READONLY, drawn.data, drawn.total() * 4, 0,
+                                                   drawn.total() * 4, nullptr, nullptr);
+    gst_buffer_add_video_meta(image, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 200, 100);
+    const auto mixed = [&](bool redrawing) {
+        Mix mix({camera, pixel});
+        g_object_set(mix.pads[1], "xpos", 100, "ypos", 50, "width", 200, "height", 100, "image-buffer", image,
+                     nullptr);
+        if (redrawing) {
+            g_object_set(mix.pads[1], "image-lock", TRUE, nullptr);
+            drawn = cv::Scalar(1, 2, 3, 4);
+        }
+        return mix.frame();
+    };
+    EXPECT_GT(psnr(mixed(false), expected), 50);
+    EXPECT_GT(psnr(mixed(true), expected), 50) << "a half drawn text was shown";
+    gst_buffer_unref(image);
+
+    Mix ignored({camera, pixel});
+    g_object_set(ignored.pads[1], "width", 200, "height", 100, "ignore", TRUE, nullptr);
+    EXPECT_GT(psnr(ignored.frame(), premultiplied(camera)), 60);
+}

@@ -1,0 +1,202 @@
+// d3d11videosink: shows textures in an X11 window, its own or one that it is given (GstVideoOverlay).
+//
+//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
+//
+// The picture fills the window as far as its shape allows; where it is transparent it stands on black.
+// "do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so
+// "vsync" has no effect, and it has no HDR mode, so "hdr-event" is never sent.
+#include "texture-element.h"
+#include <gst/video/gstvideofilter.h>
+#include <gst/video/videooverlay.h>
+
+namespace vc::elements {
+namespace {
+
+// ---- inside the sink: the frame as the window needs it
+
+struct Fit {
+    GstVideoFilter parent;
+    texture::Mixer* mixer;
+    gint render; // atomic
+};
+struct FitClass {
+    GstVideoFilterClass parent;
+};
+G_DEFINE_TYPE(Fit, vc_texture_fit, GST_TYPE_VIDEO_FILTER)
+
+GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
+                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
+GstStaticPadTemplate fitSrcTemplate =
+    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE("BGRx")));
+
+// The window takes any size and names its own first, also after it was resized.
+GstCaps* fitCaps(GstBaseTransform* transform, GstPadDirection from, GstCaps* caps, GstCaps* filter)
+{
+    GstCaps* all = gst_static_pad_template_get_caps(from == GST_PAD_SINK ? &fitSrcTemplate : &sinkTemplate);
+    GstCaps* result = gst_caps_make_writable(all);
+    if (gst_caps_get_size(caps))
+        if (const GValue* rate = gst_structure_get_value(gst_caps_get_structure(caps, 0), "framerate"))
+            gst_caps_set_value(result, "framerate", rate);
+    if (!filter) return result;
+    GstCaps* filtered = gst_caps_intersect_full(filter, result, GST_CAPS_INTERSECT_FIRST);
+    gst_caps_unref(result);
+    return filtered;
+}
+
+GstCaps* fixateFit(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* other)
+{
+    int width = 1, height = 1;
+    gst_structure_get_int(gst_caps_get_structure(caps, 0), "width", &width);
+    gst_structure_get_int(gst_caps_get_structure(caps, 0), "height", &height);
+    other = gst_caps_make_writable(gst_caps_truncate(other));
+    gst_structure_fixate_field_nearest_int(gst_caps_get_structure(other, 0), "width", width);
+    gst_structure_fixate_field_nearest_int(gst_caps_get_structure(other, 0), "height", height);
+    return gst_caps_fixate(other);
+}
+
+GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* buffer)
+{
+    if (g_atomic_int_get(&reinterpret_cast<Fit*>(transform)->render))
+        return GST_BASE_TRANSFORM_CLASS(vc_texture_fit_parent_class)
+            ->submit_input_buffer(transform, discont, buffer);
+    gst_buffer_unref(buffer);
+    return GST_FLOW_OK;
+}
+
+GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
+{
+    const texture::Picture from = picture(*in), to = picture(*out);
+    texture::Layer layer{from,
+                         {0, 0, from.width, from.height},
+                         texture::Flip::none,
+                         texture::fit(from.width, from.height, to.width, to.height)};
+    layer.alpha = alphaOf(in->buffer);
+    reinterpret_cast<Fit*>(filter)->mixer->mix(to, {}, {&layer, 1});
+    return GST_FLOW_OK;
+}
+
+void finalizeFit(GObject* object)
+{
+    delete reinterpret_cast<Fit*>(object)->mixer;
+    G_OBJECT_CLASS(vc_texture_fit_parent_class)->finalize(object);
+}
+
+void vc_texture_fit_class_init(FitClass* type)
+{
+    G_OBJECT_CLASS(type)->finalize = finalizeFit;
+    auto* element = GST_ELEMENT_CLASS(type);
+    gst_element_class_add_static_pad_template(element, &sinkTemplate);
+    gst_element_class_add_static_pad_template(element, &fitSrcTemplate);
+    auto* transform = GST_BASE_TRANSFORM_CLASS(type);
+    transform->transform_caps = fitCaps;
+    transform->fixate_caps = fixateFit;
+    transform->submit_input_buffer = submit;
+    transform->passthrough_on_same_caps = FALSE;
+    GST_VIDEO_FILTER_CLASS(type)->transform_frame = fitFrame;
+}
+
+void vc_texture_fit_init(Fit* self)
+{
+    self->mixer = new texture::Mixer;
+    self->render = TRUE;
+}
+
+// ---- the sink
+
+struct VideoSink {
+    GstBin parent;
+    Fit* fit;
+    GstElement* window;
+    gint vsync; // atomic
+};
+struct VideoSinkClass {
+    GstBinClass parent;
+};
+enum { SYNC = 1, VSYNC, DO_RENDER };
+
+GstVideoOverlay* inside(GstVideoOverlay* self)
+{
+    return GST_VIDEO_OVERLAY(reinterpret_cast<VideoSink*>(self)->window);
+}
+
+void overlay(gpointer interface, gpointer)
+{
+    auto* type = static_cast<GstVideoOverlayInterface*>(interface);
+    type->set_window_handle = [](GstVideoOverlay* self, guintptr handle) {
+        gst_video_overlay_set_window_handle(inside(self), handle);
+    };
+    type->expose = [](GstVideoOverlay* self) { gst_video_overlay_expose(inside(self)); };
+    type->handle_events = [](GstVideoOverlay* self, gboolean on) {
+        gst_video_overlay_handle_events(inside(self), on);
+    };
+    type->set_render_rectangle = [](GstVideoOverlay* self, gint x, gint y, gint width, gint height) {
+        gst_video_overlay_set_render_rectangle(inside(self), x, y, width, height);
+    };
+}
+G_DEFINE_TYPE_WITH_CODE(VideoSink, vc_texture_video_sink, GST_TYPE_BIN,
+                        G_IMPLEMENT_INTERFACE(GST_TYPE_VIDEO_OVERLAY, overlay))
+
+void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
+{
+    auto* self = reinterpret_cast<VideoSink*>(object);
+    const gboolean on = g_value_get_boolean(value);
+    if (id == SYNC) g_object_set(self->window, "sync", on, nullptr);
+    if (id == VSYNC) g_atomic_int_set(&self->vsync, on);
+    if (id == DO_RENDER) g_atomic_int_set(&self->fit->render, on);
+}
+
+void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
+{
+    auto* self = reinterpret_cast<VideoSink*>(object);
+    if (id == SYNC)
+        g_object_get_property(G_OBJECT(self->window), "sync", value);
+    else
+        g_value_set_boolean(value, g_atomic_int_get(id == VSYNC ? &self->vsync : &self->fit->render));
+}
+
+void vc_texture_video_sink_class_init(VideoSinkClass* type)
+{
+    auto* object = G_OBJECT_CLASS(type);
+    object->set_property = setProperty;
+    object->get_property = getProperty;
+    const auto flag = [&](guint id, const char* name, const char* text, gboolean value) {
+        g_object_class_install_property(
+            object, id,
+            g_param_spec_boolean(name, name, text, value,
+                                 GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
+    };
+    flag(SYNC, "sync", "Show each frame at its time, not at once", TRUE);
+    flag(VSYNC, "vsync", "Wait for the display; X11 has no such thing", FALSE);
+    flag(DO_RENDER, "do-render", "Show the frames", TRUE);
+    g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
+                 G_TYPE_NONE, 1, G_TYPE_BOOLEAN);
+    auto* element = GST_ELEMENT_CLASS(type);
+    gst_element_class_add_static_pad_template(element, &sinkTemplate);
+    gst_element_class_set_static_metadata(element, "Texture window", "Sink/Video",
+                                          "Shows textures in a window", "Quorvane");
+}
+
+void vc_texture_video_sink_init(VideoSink* self)
+{
+    self->fit = static_cast<Fit*>(g_object_new(vc_texture_fit_get_type(), "name", "fit", nullptr));
+    self->window = gst_element_factory_make("ximagesink", "window");
+    g_return_if_fail(self->window); // comes with every installation
+    // A sink that renders nothing for now must not hold up the pipeline's start.
+    g_object_set(self->window, "async", FALSE, nullptr);
+    gst_bin_add_many(&self->parent, GST_ELEMENT(self->fit), self->window, nullptr);
+    gst_element_link(GST_ELEMENT(self->fit), self->window);
+    GstPad* target = gst_element_get_static_pad(GST_ELEMENT(self->fit), "sink");
+    GstPadTemplate* pads = gst_static_pad_template_get(&sinkTemplate);
+    gst_element_add_pad(GST_ELEMENT(self), gst_ghost_pad_new_from_template("sink", target, pads));
+    gst_object_unref(pads);
+    gst_object_unref(target);
+}
+
+} // namespace
+
+bool registerVideoSink(GstPlugin* plugin)
+{
+    return gst_element_register(plugin, "d3d11videosink", GST_RANK_NONE, vc_texture_video_sink_get_type());
+}
+
+} // namespace vc::elements

@@ -1,0 +1,140 @@
+#include "VideoDeviceStateProbe.h"
+#include "platform/devices/capture.h"
+#include "platform/process/process.h"
+#include "platform/settings/settings.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <fstream>
+#include <linux/videodev2.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr size_t textSize = 260;
+
+void write(char* buffer, const std::string& text)
+{
+    if (!buffer) return;
+    size_t length = std::min(text.size(), textSize - 1);
+    while (length > 0 && length < text.size() && (text[length] & 0xc0) == 0x80) --length; // no half letters
+    std::memcpy(buffer, text.data(), length);
+    buffer[length] = 0;
+}
+
+std::string root(const char* setting, const char* otherwise)
+{
+    return vc::settings::store().get(std::string("VideoDeviceStateProbe/") + setting, otherwise);
+}
+
+enum class Start { Works, Busy, Fails };
+
+// Reserves the camera for a moment, which succeeds while others only look at it or change its controls.
+Start tryToStart(const std::string& node)
+{
+    const int camera = open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (camera < 0) return errno == EBUSY ? Start::Busy : Start::Fails;
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    v4l2_requestbuffers buffers{};
+    buffers.count = 1;
+    buffers.type = format.type;
+    buffers.memory = V4L2_MEMORY_MMAP;
+    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
+    const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
+    close(camera); // gives the buffers back
+    return result;
+}
+
+class CVideoDeviceStateProbe {
+public:
+    int refresh()
+    {
+        const std::string sysfs = root("Sysfs", "/sys"), dev = root("Dev", "/dev");
+        m_devices.clear();
+        for (const vc::devices::CaptureNode& found : vc::devices::captureNodes(sysfs)) {
+            if (found.index != 0 || found.path.find("vid_3a9f") == std::string::npos) continue;
+            const std::string node = found.node.substr(found.node.rfind('/'));
+            Device device{.name = {}, .path = found.path, .node = dev + node};
+            std::ifstream label(sysfs + "/class/video4linux" + node + "/name");
+            std::getline(label, device.name);
+            m_devices.push_back(std::move(device));
+        }
+        return int(m_devices.size());
+    }
+
+    bool describe(int index, char* name, char* path) const
+    {
+        if (!has(index)) return false;
+        write(name, m_devices[size_t(index)].name);
+        write(path, m_devices[size_t(index)].path);
+        return true;
+    }
+
+    bool occupied(int index, char* packages, char* program) const
+    {
+        if (!has(index)) return false;
+        const std::string& node = m_devices[size_t(index)].node;
+        std::vector<int> holders = vc::process::holders(node);
+        const bool heldHere = std::erase(holders, getpid()) > 0;
+        const Start start = tryToStart(node);
+        // Busy with nobody to be seen: another user's program, unless this one streams from it itself.
+        if (start == Start::Works || (holders.empty() && (start == Start::Fails || heldHere))) return false;
+
+        std::string names;
+        for (const int holder : holders)
+            if (const std::string package = vc::process::package(holder); !package.empty())
+                names += (names.empty() ? "" : "#") + package;
+        write(packages, names);
+        write(program, holders.empty() ? "" : vc::process::name(holders.front()));
+        return true;
+    }
+
+private:
+    struct Device {
+        std::string name, path, node;
+    };
+    bool has(int index) const { return index >= 0 && size_t(index) < m_devices.size(); }
+
+    std::vector<Device> m_devices;
+};
+
+// Several cameras can fail at once, each on a thread of its own.
+std::mutex s_mutex;
+std::unique_ptr<CVideoDeviceStateProbe> s_probe;
+
+} // namespace
+
+bool initializeVideoDeviceChecker()
+{
+    const std::lock_guard guard(s_mutex);
+    if (!s_probe) s_probe = std::make_unique<CVideoDeviceStateProbe>();
+    return true;
+}
+
+bool unInitializeVideoDeviceChecker()
+{
+    const std::lock_guard guard(s_mutex);
+    s_probe.reset();
+    return true;
+}
+
+int getDeviceCount()
+{
+    const std::lock_guard guard(s_mutex);
+    return s_probe ? s_probe->refresh() : 0;
+}
+
+bool getDeviceNameByIndex(int index, char name[260], char path[260])
+{
+    const std::lock_guard guard(s_mutex);
+    return s_probe && s_probe->describe(index, name, path);
+}
+
+bool isDeviceOccupied(int index, char packages[260], char program[260])
+{
+    const std::lock_guard guard(s_mutex);
+    return s_probe && s_probe->occupied(index, packages, program);
+}

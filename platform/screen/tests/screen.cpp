@@ -1,0 +1,293 @@
+// Everything here happens on a real display with a real window manager.
+#include "platform/screen/screen.h"
+#include "surface.h"
+#include "tests/harness/display.h"
+#include <gmock/gmock.h>
+// Last: it turns ordinary words into macros.
+#include <X11/Xlib.h>
+
+namespace vc::screen {
+namespace {
+
+using harness::eventually;
+using harness::outputOf;
+using harness::Surface;
+using ::testing::ElementsAre;
+using Event = Watch::Event;
+
+constexpr std::uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, grey = 0x808080;
+
+class Screen : public ::testing::Test {
+protected:
+    static bool listed(std::uint32_t id)
+    {
+        for (const Window& window : windows())
+            if (window.handle == id) return true;
+        return false;
+    }
+
+    harness::Display display{1280, 720};
+};
+
+// What a user of Capture sees: the latest picture, and what was reported.
+class Viewer {
+public:
+    explicit Viewer(Target target, bool cursor = false)
+        : capture_(std::move(target), std::chrono::milliseconds(10),
+                   {[this](const Frame& frame) {
+                        const std::lock_guard lock(mutex_);
+                        frame_ = frame;
+                        ++count_;
+                    },
+                    [this](bool present) {
+                        const std::lock_guard lock(mutex_);
+                        presence_.push_back(present);
+                    },
+                    [](const std::string& why) { ADD_FAILURE() << why; }})
+    {
+        capture_.showCursor(cursor);
+    }
+
+    // The colour of a pixel, with its alpha; from the right and from below when negative.
+    std::uint32_t at(int x, int y) const
+    {
+        const std::lock_guard lock(mutex_);
+        if (!frame_.pixels) return 0;
+        if (x < 0) x += frame_.width;
+        if (y < 0) y += frame_.height;
+        std::uint32_t pixel;
+        std::memcpy(&pixel, frame_.pixels.get() + (std::size_t(y) * frame_.width + x) * 4, 4);
+        return pixel;
+    }
+
+    bool shows(std::uint32_t colour, int width, int height) const
+    {
+        return eventually(
+            [&] {
+                const std::uint32_t opaque = 0xff000000 | colour;
+                const auto size = [&] {
+                    const std::lock_guard lock(mutex_);
+                    return std::pair(frame_.width, frame_.height);
+                }();
+                return size == std::pair(width, height) && at(0, 0) == opaque && at(-1, -1) == opaque;
+            },
+            3);
+    }
+
+    int count() const
+    {
+        const std::lock_guard lock(mutex_);
+        return count_;
+    }
+
+    std::vector<bool> presence() const
+    {
+        const std::lock_guard lock(mutex_);
+        return presence_;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    Frame frame_;
+    int count_ = 0;
+    std::vector<bool> presence_;
+    Capture capture_;
+};
+
+class Reports {
+public:
+    Watch::Report report()
+    {
+        return [this](Event event, const Watch::State& state) {
+            const std::lock_guard lock(mutex_);
+            events_.push_back(event);
+            last_ = state;
+        };
+    }
+    std::vector<Event> events() const
+    {
+        const std::lock_guard lock(mutex_);
+        return events_;
+    }
+    Watch::State last() const
+    {
+        const std::lock_guard lock(mutex_);
+        return last_;
+    }
+    bool reach(std::size_t count) const
+    {
+        return eventually([&] { return events().size() >= count; }, 3);
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<Event> events_;
+    Watch::State last_;
+};
+
+TEST_F(Screen, ListsWindowsThatAUserCanSwitchTo)
+{
+    Surface plain("Übertragung – テスト", red, {100, 100, 300, 200});
+    Surface shadowed("Shadowed", red, {500, 100, 300, 200}, 0); // no such process
+    const std::uint32_t shadow[] = {10, 20, 5, 15};
+    shadowed.set("_GTK_FRAME_EXTENTS", XCB_ATOM_CARDINAL, 32, 4, shadow);
+    shadowed.set("WM_CLASS", XCB_ATOM_STRING, 8, 10, "old\0Thing\0");
+    Surface panel("Panel", red, {0, 600, 300, 50});
+    const auto dock = panel.atom("_NET_WM_WINDOW_TYPE_DOCK");
+    panel.set("_NET_WM_WINDOW_TYPE", XCB_ATOM_ATOM, 32, 1, &dock);
+    Surface minimised("Minimised", red, {100, 400, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(minimised.id()) && listed(plain.id()) && listed(shadowed.id()); }));
+    minimised.minimise();
+    ASSERT_TRUE(eventually([&] { return !listed(minimised.id()); }));
+
+    const auto all = windows();
+    ASSERT_EQ(all.size(), 2U);
+    EXPECT_EQ(all[0].handle, plain.id());
+    EXPECT_EQ(all[0].title, "Übertragung – テスト");
+    EXPECT_EQ(all[0].owner, "test_screen");
+    EXPECT_EQ(std::pair(all[0].width, all[0].height), std::pair(300, 200));
+    EXPECT_EQ(all[1].owner, "old");
+    EXPECT_EQ(std::pair(all[1].width, all[1].height), std::pair(270, 180));
+}
+
+TEST_F(Screen, WindowKeepsItsOwnPictureAndReportsInOrder)
+{
+    Surface window("Captured", red, {100, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    Viewer viewer(windowWith(window.id()));
+    Reports reports;
+    Watch watch(windowWith(window.id()), reports.report());
+    EXPECT_TRUE(viewer.shows(red, 300, 200));
+
+    Surface cover("Cover", grey, {50, 50, 600, 500});
+    ASSERT_TRUE(eventually([&] { return display.colour(200, 200) == grey; }));
+    window.paint(green);
+    EXPECT_TRUE(viewer.shows(green, 300, 200)) << "a covered window shows what is above it";
+
+    window.resize(401, 203);
+    EXPECT_TRUE(viewer.shows(green, 401, 203));
+    ASSERT_TRUE(reports.reach(1));
+    EXPECT_EQ(std::pair(reports.last().width, reports.last().height), std::pair(401, 203));
+
+    outputOf({"xdotool", "windowmove", std::to_string(window.id()), "1100", "600"});
+    window.paint(blue);
+    EXPECT_TRUE(viewer.shows(blue, 401, 203)) << "half of it lies beyond the edge of the screen";
+
+    window.rename("Another title");
+    ASSERT_TRUE(reports.reach(2));
+    window.minimise();
+    ASSERT_TRUE(reports.reach(3));
+    window.restore();
+    ASSERT_TRUE(reports.reach(4));
+    window.paint(red);
+    EXPECT_TRUE(viewer.shows(red, 401, 203));
+
+    window.close();
+    ASSERT_TRUE(reports.reach(5));
+    const int frames = viewer.count();
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    EXPECT_EQ(viewer.count(), frames) << "a closed window has no pictures";
+    EXPECT_THAT(reports.events(),
+                ElementsAre(Event::Resized, Event::Renamed, Event::Lost, Event::Back, Event::Lost));
+    EXPECT_EQ(reports.last().name, "Another title");
+    EXPECT_THAT(viewer.presence(), ElementsAre(true, false, true, false));
+}
+
+TEST_F(Screen, NumberOfAClosedWindowInAnotherProgramIsNotTheSameWindow)
+{
+    Surface window("Mine", red, {100, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+
+    const harness::Process stranger({"sleep", "60"});
+    window.close();
+    ASSERT_TRUE(eventually([&] { return !listed(window.id()); }));
+    window.open("Private", std::uint32_t(stranger.pid()));
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    EXPECT_THAT(viewer.presence(), ElementsAre(true, false));
+
+    window.close();
+    ASSERT_TRUE(eventually([&] { return !listed(window.id()); }));
+    window.open("Mine again", std::uint32_t(getpid()));
+    EXPECT_TRUE(eventually([&] { return viewer.presence().size() == 3; }));
+}
+
+TEST_F(Screen, MonitorIsTakenAwayAndGivenBack)
+{
+    ASSERT_EQ(monitors().size(), 1U);
+    const std::string whole = monitors()[0].device;
+    outputOf({"xrandr", "--setmonitor", "Right", "640/300x720/300+640+0", "none"});
+    ASSERT_EQ(monitors().size(), 2U);
+    const auto all = monitors();
+    const int right = all[0].device == "Right" ? 0 : 1;
+    EXPECT_EQ(all[right].name, "Right");
+    EXPECT_EQ(std::pair(all[right].width, all[right].x), std::pair(640, 640));
+
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    Viewer viewer(monitorAt(right));
+    Reports reports;
+    Watch watch(monitorAt(right), reports.report());
+    EXPECT_TRUE(viewer.shows(blue, 640, 720));
+
+    outputOf({"xrandr", "--delmonitor", "Right"});
+    ASSERT_TRUE(reports.reach(1));
+    outputOf({"xrandr", "--setmonitor", "Right", "320/300x200/300+0+0", "none"});
+    ASSERT_TRUE(reports.reach(3));
+    EXPECT_THAT(reports.events(), ElementsAre(Event::Lost, Event::Back, Event::Resized));
+    outputOf({"xsetroot", "-solid", "#ff0000"});
+    EXPECT_TRUE(viewer.shows(red, 320, 200));
+    EXPECT_THAT(viewer.presence(), ElementsAre(true, false, true));
+}
+
+TEST_F(Screen, PointerIsInThePictureOnDemand)
+{
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    display.move(200, 150);
+    Viewer without(monitorAt(0)), with(monitorAt(0), true);
+    ASSERT_TRUE(without.shows(blue, 1280, 720));
+    const auto pointerAt = [&](int x, int y) {
+        return eventually([&] { return with.at(x, y) != (0xff000000 | blue); }, 3);
+    };
+    EXPECT_TRUE(pointerAt(201, 152));
+    display.move(600, 400);
+    EXPECT_TRUE(pointerAt(601, 402)) << "moving the pointer changes nothing else on the screen";
+    EXPECT_EQ(without.at(601, 402), 0xff000000 | blue);
+}
+
+TEST_F(Screen, EndsFromInsideItsOwnReport)
+{
+    std::unique_ptr<Watch> watch;
+    std::atomic<bool> ended = false;
+    std::mutex ready;
+    std::unique_lock lock(ready);
+    watch = std::make_unique<Watch>(windowWith(12345), [&](Event, const Watch::State&) {
+        const std::lock_guard wait(ready);
+        watch.reset();
+        ended = true;
+    });
+    lock.unlock();
+    EXPECT_TRUE(eventually([&] { return ended.load(); }, 3));
+}
+
+TEST_F(Screen, XlibErrorsDoNotEndTheProgram)
+{
+    surviveXErrors();
+    ::Display* x = XOpenDisplay(nullptr);
+    ASSERT_NE(x, nullptr);
+    XWindowAttributes attributes;
+    EXPECT_EQ(XGetWindowAttributes(x, 0x7fffff, &attributes), 0);
+    XCloseDisplay(x);
+}
+
+TEST(ScreenWithoutDisplay, ListsNothingAndSaysWhyItCannotCapture)
+{
+    setenv("DISPLAY", ":64999", 1);
+    EXPECT_TRUE(monitors().empty());
+    EXPECT_TRUE(windows().empty());
+    EXPECT_THROW(Capture(monitorAt(0), std::chrono::milliseconds(10), {}), std::runtime_error);
+}
+
+} // namespace
+} // namespace vc::screen

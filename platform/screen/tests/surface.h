@@ -1,0 +1,95 @@
+// A window of one colour on the display of the test. The test itself is its program.
+#pragma once
+#include "tests/harness/process.h"
+#include <cstring>
+#include <string>
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+namespace vc::harness {
+
+class Surface {
+public:
+    struct Place {
+        int x, y, width, height;
+    };
+
+    Surface(const std::string& title, std::uint32_t colour, Place place, std::uint32_t pid = std::uint32_t(getpid()))
+        : x_(xcb_connect(nullptr, nullptr)), id_(xcb_generate_id(x_)), colour_(colour), place_(place)
+    {
+        open(title, pid);
+    }
+    ~Surface() { xcb_disconnect(x_); }
+    Surface(const Surface&) = delete;
+    Surface& operator=(const Surface&) = delete;
+
+    std::uint32_t id() const { return id_; }
+
+    // Opens it anew after close(), under the same number, as the display does for other programs too.
+    void open(const std::string& title, std::uint32_t pid)
+    {
+        const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x_)).data;
+        xcb_create_window(x_, XCB_COPY_FROM_PARENT, id_, screen->root, 0, 0, std::uint16_t(place_.width),
+                          std::uint16_t(place_.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
+                          XCB_CW_BACK_PIXEL, &colour_);
+        // Position and size as the user's wish (flags 1 and 2), or the manager chooses the place.
+        const std::uint32_t hints[18] = {3, std::uint32_t(place_.x), std::uint32_t(place_.y),
+                                         std::uint32_t(place_.width), std::uint32_t(place_.height)};
+        set("WM_NORMAL_HINTS", XCB_ATOM_WM_SIZE_HINTS, 32, 18, hints);
+        set("_NET_WM_PID", XCB_ATOM_CARDINAL, 32, 1, &pid);
+        rename(title);
+        xcb_map_window(x_, id_);
+        xcb_flush(x_);
+    }
+
+    void rename(const std::string& title)
+    {
+        for (const char* name : {"WM_NAME", "_NET_WM_NAME"})
+            set(name, atom("UTF8_STRING"), 8, std::uint32_t(title.size()), title.data());
+    }
+
+    void paint(std::uint32_t colour)
+    {
+        xcb_change_window_attributes(x_, id_, XCB_CW_BACK_PIXEL, &colour);
+        xcb_clear_area(x_, false, id_, 0, 0, 0, 0);
+        xcb_flush(x_);
+    }
+
+    void resize(std::uint32_t width, std::uint32_t height)
+    {
+        const std::uint32_t size[] = {width, height};
+        xcb_configure_window(x_, id_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+        xcb_flush(x_);
+    }
+
+    void minimise() const { outputOf({"xdotool", "windowminimize", std::to_string(id_)}); }
+    void restore() const { outputOf({"xdotool", "windowactivate", std::to_string(id_)}); }
+
+    void close()
+    {
+        xcb_destroy_window(x_, id_);
+        xcb_flush(x_);
+    }
+
+    void set(const std::string& property, xcb_atom_t type, std::uint8_t format, std::uint32_t count, const void* data)
+    {
+        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, id_, atom(property), type, format, count, data);
+        xcb_flush(x_);
+    }
+
+    xcb_atom_t atom(const std::string& name)
+    {
+        auto* answer = xcb_intern_atom_reply(x_, xcb_intern_atom(x_, false, std::uint16_t(name.size()), name.data()), nullptr);
+        const xcb_atom_t atom = answer ? answer->atom : xcb_atom_t(XCB_ATOM_NONE);
+        std::free(answer);
+        return atom;
+    }
+
+private:
+    xcb_connection_t* x_;
+    std::uint32_t id_;
+    std::uint32_t colour_;
+    Place place_;
+};
+
+} // namespace vc::harness

@@ -1,0 +1,106 @@
+#include "platform/texture/texture.h"
+#include <gtest/gtest.h>
+
+using namespace vc::texture;
+
+namespace {
+
+struct Pixels {
+    Pixels(int width, int height, Format format = Format::bgra, uint32_t value = 0)
+        : data(size_t(width) * size_t(height), value), picture{reinterpret_cast<uint8_t*>(data.data()),
+                                                               width * 4, width, height, format}
+    {
+    }
+    std::vector<uint32_t> data;
+    Picture picture;
+};
+
+uint32_t ten(uint32_t pixel, int channel)
+{
+    return pixel >> channel * 10 & 1023;
+} // 0 red, 1 green, 2 blue
+
+uint32_t toned(const ToneCurve& curve, uint32_t pixel, Format from, Format to)
+{
+    Pixels in(100, 3, from, pixel), out(100, 3, to);
+    curve.apply(in.picture, out.picture);
+    EXPECT_EQ(out.data[299], out.data[0]);
+    return out.data[0];
+}
+
+} // namespace
+
+// The codes of the PQ curve for 203 and 100 nits are well known.
+TEST(ToneCurve, SdrWhiteGetsTheLightAskedFor)
+{
+    const uint32_t white = toned(ToneCurve::toHdr(203), 0xffffffff, Format::bgra, Format::rgb10a2);
+    const uint32_t dimmer = toned(ToneCurve::toHdr(100), 0xffffffff, Format::bgra, Format::rgb10a2);
+    for (int channel = 0; channel < 3; ++channel) {
+        EXPECT_NEAR(ten(white, channel), .5807 * 1023, 1.5);
+        EXPECT_NEAR(ten(dimmer, channel), .5081 * 1023, 1.5);
+    }
+    EXPECT_EQ(white >> 30, 3u);
+    EXPECT_EQ(toned(ToneCurve::toHdr(203), 0xff000000, Format::bgra, Format::rgb10a2), 3u << 30);
+}
+
+TEST(ToneCurve, ThereAndBackKeepsColoursAndHighlightsStayApart)
+{
+    for (const uint32_t colour : {0xff804020u, 0xff2090d0u, 0xff606060u, 0xff101010u}) {
+        const uint32_t back =
+            toned(ToneCurve::toSdr(1000), toned(ToneCurve::toHdr(203), colour, Format::bgra, Format::rgb10a2),
+                  Format::rgb10a2, Format::bgra);
+        for (int shift = 0; shift < 32; shift += 8)
+            EXPECT_NEAR(int(back >> shift & 255), int(colour >> shift & 255), 3) << std::hex << colour;
+    }
+    const auto grey = [](uint32_t code) { return code | code << 10 | code << 20 | 3u << 30; };
+    uint32_t before = 0;
+    for (uint32_t code : {594u, 650u, 700u, 769u}) { // 203, 345, 560, 1000 nits
+        const uint32_t shown = toned(ToneCurve::toSdr(1000), grey(code), Format::rgb10a2, Format::bgra) & 255;
+        EXPECT_GT(shown, before);
+        before = shown;
+    }
+    EXPECT_GE(before, 254u);
+}
+
+// An HDR mix of an SDR and an HDR picture, scaled: ten bits stay ten bits.
+TEST(Mixer, TenBits)
+{
+    const auto grey = [](uint32_t code) { return code | code << 10 | code << 20 | 3u << 30; };
+    Pixels sdr(10, 10, Format::bgra, 0xff808080), hdr(31, 17, Format::rgb10a2, grey(601)),
+        out(40, 20, Format::rgb10a2);
+    Layer layers[] = {{hdr.picture, {0, 0, 31, 17}, Flip::right, {0, 0, 20, 20}},
+                      {sdr.picture, {0, 0, 10, 10}, Flip::none, {20, 0, 20, 20}}};
+    layers[0].opacity = .5;
+    Background background{400 / 1023.f, 400 / 1023.f, 400 / 1023.f, 1};
+    Mixer().mix(out.picture, background, layers);
+    for (int y = 0; y < 20; ++y) {
+        EXPECT_NEAR(ten(out.data[size_t(y * 40 + 7)], 1), 500.5, 1);
+        EXPECT_NEAR(ten(out.data[size_t(y * 40 + 27)], 1), 514, 1);
+    }
+}
+
+// Places and crops far outside, empty, or larger than memory would allow: nothing is read or written there.
+TEST(Mixer, StaysInsideWhateverItIsTold)
+{
+    Pixels in(5, 3, Format::bgra, 0xff0000ff), out(8, 8);
+    constexpr int far = 1 << 30;
+    for (const Rect& place : {Rect{-far, -far, 2 * (far - 1), 2 * (far - 1)},
+                              {far, 0, 10, 10},
+                              {0, 0, 0, 0},
+                              {7, 7, 5000, 1},
+                              {0, 0, 1, 1}})
+        for (const Rect& crop : {Rect{0, 0, 5, 3}, {4, 2, 100, 100}, {-5, -5, 100, 100}, {9, 9, -4, 2}})
+            for (Flip flip : {Flip::none, Flip::left, Flip::half, Flip::upperRight}) {
+                const Layer layer{in.picture, crop, flip, place};
+                Mixer().mix(out.picture, {}, {&layer, 1});
+                for (uint32_t pixel : out.data)
+                    EXPECT_TRUE(pixel == 0xff0000ff || pixel == 0xff000000) << std::hex << pixel;
+            }
+}
+
+TEST(Mixer, FitsAndCovers)
+{
+    EXPECT_EQ(fit(1920, 1080, 1280, 1280), (Rect{0, 280, 1280, 720}));
+    EXPECT_EQ(fit(1920, 1080, 1080, 1080, true), (Rect{-420, 0, 1920, 1080}));
+    EXPECT_EQ(fit(0, 0, 30, 20), (Rect{0, 0, 30, 20}));
+}
