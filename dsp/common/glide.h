@@ -1,35 +1,38 @@
 // A setting that changes while sound flows must not click: it glides to its new value, in a fixed number
-// of samples, whatever the buffer sizes. Before the first sample it jumps.
+// of steps, whatever the buffer sizes. Before the first step it jumps.
 #pragma once
 
 namespace vc::dsp {
 
+constexpr int glideSamples = 960; // 20 ms at 48000 Hz
+
+template <class T = float>
 class Glide {
 public:
-    explicit Glide(float value = 0, int samples = 960) : value_(value), target_(value), samples_(samples) {}
+    explicit Glide(T value = 0, int steps = glideSamples) : value_(value), target_(value), steps_(steps) {}
 
-    void to(float target)
+    void to(T target)
     {
         if (target == target_) return;
         target_ = target;
-        left_ = flowing_ ? samples_ : 0;
+        left_ = flowing_ ? steps_ : 0;
         if (left_) {
-            step_ = (target - value_) / samples_;
+            step_ = (target - value_) / steps_;
         } else {
             value_ = target;
         }
     }
 
-    float next()
+    T next()
     {
         flowing_ = true;
         if (left_) value_ = --left_ ? value_ + step_ : target_;
         return value_;
     }
 
-    float target() const { return target_; }
+    T target() const { return target_; }
     bool gliding() const { return left_ > 0; }
-    void settle() // the next change jumps again
+    void settle() // a new stream: the next change jumps
     {
         value_ = target_;
         left_ = 0;
@@ -37,8 +40,8 @@ public:
     }
 
 private:
-    float value_, target_, step_ = 0;
-    int samples_, left_ = 0;
+    T value_, target_, step_ = 0;
+    int steps_, left_ = 0;
     bool flowing_ = false;
 };
 

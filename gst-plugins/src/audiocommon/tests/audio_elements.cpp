@@ -13,11 +13,29 @@ struct ElementRow {
     void (*heard)(const Sound& before, const Sound& after); // what the example line in its header promises
 };
 
+/// By how many dB the last quarter became louder.
+static double louder(const Sound& before, const Sound& after)
+{
+    const auto end = [](const Sound& sound) { return std::span(sound).last(sound.size() / 4); };
+    return measure::level(end(after)) - measure::level(end(before));
+}
+
 static const ElementRow elements[] = {
     {"qvxaudioamp", "amp=60",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), 6, 0.1); }},
+    {"qvxaudioeq", "eq-info=100:100@1000:500@8000:4000 gain=6:-6:3",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -12, 0.5); }},
+    {"qvxaudiodeesser", "threshold=-30",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -12, 0.5); }},
+    {"qvxaudioeffect", "enable-reverb=true enable-pitch=true semitone=5",
      [](const Sound& before, const Sound& after) {
-         EXPECT_NEAR(measure::level(after) - measure::level(before), 6, 0.1);
+         const auto end = std::span(after).last(after.size() / 4);
+         EXPECT_GT(measure::levelAt(end, 880), measure::levelAt(end, 440) + 20);
      }},
+    {"qvxcompressoraudio", "threshold=-30",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -0.75 * 24, 1); }},
+    {"qvxnoisegateaudio", "threshold=-20 range=-50",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -40, 1); }},
 };
 
 static Sound stereoOf(const Sound& left, const Sound& right)
