@@ -1,5 +1,5 @@
 // A compressor with a hard knee: above `threshold` the level rises by 1/`ratio`. Each of two channels has
-// its own envelope. New settings are reached within 20 ms.
+// its own envelope. New settings are reached within 50 ms.
 #pragma once
 #include "dsp/common/glide.h"
 #include "platform/api.h"

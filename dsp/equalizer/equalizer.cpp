@@ -129,6 +129,12 @@ void EqualizerNBand::Band::design()
 
 void EqualizerNBand::Band::filter(std::span<float> samples)
 {
+    // A band at 0 dB lets all pass, once nothing rings any more; most bands are at 0 dB.
+    if (!stale && gain.target() == 0 && std::abs(x1_ - y1_) + std::abs(x2_ - y2_) < 1e-9) {
+        x2_ = y2_ = samples.size() > 1 ? samples[samples.size() - 2] : x1_;
+        x1_ = y1_ = samples.back();
+        return;
+    }
     for (float& sample : samples) {
         const double x = sample;
         const double y = a0_ * x + a1_ * x1_ + a2_ * x2_ + b1_ * y1_ + b2_ * y2_;

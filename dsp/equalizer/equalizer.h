@@ -1,5 +1,5 @@
 // EqualizerNBand: a graphic and parametric equalizer for one channel. The bands stand in series: a low
-// shelf, peaks, a high shelf. New gains, frequencies and widths are reached within 20 ms.
+// shelf, peaks, a high shelf. New gains, frequencies and widths are reached within 50 ms.
 #pragma once
 #include "dsp/common/glide.h"
 #include "platform/api.h"
@@ -33,9 +33,9 @@ private:
         void process(std::span<float> samples);
 
         // Each step lasts 16 samples.
-        vc::dsp::Glide<double> frequency{0, vc::dsp::glideSamples / 16};
-        vc::dsp::Glide<double> width{1, vc::dsp::glideSamples / 16};
-        vc::dsp::Glide<double> gain{0, vc::dsp::glideSamples / 16};
+        vc::dsp::Glide<double> frequency{0, 16};
+        vc::dsp::Glide<double> width{1, 16};
+        vc::dsp::Glide<double> gain{0, 16};
         bool stale = true; // the filter does not yet follow the three above
 
     private:

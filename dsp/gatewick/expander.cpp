@@ -17,24 +17,24 @@ void Expander::prepare()
 {
     attackCoefficient_ = coefficient(parameter(attack));
     releaseCoefficient_ = coefficient(parameter(release));
+    threshold_.to(parameter(threshold));
+    ratio_.to(parameter(ratio));
     range_.to(parameter(range));
 }
 
 void Expander::reset()
 {
     gainDb_ = 0;
-    range_.settle();
+    for (auto* setting : {&threshold_, &ratio_, &range_}) setting->settle();
 }
 
 void Expander::process(std::span<float> samples)
 {
-    const float t = parameter(threshold), steeper = parameter(ratio) - 1;
     for (float& sample : samples) {
-        const float level = vc::dsp::dbFromGain(sample);
-        const float target = level < t ? (level - t) * steeper : 0;
+        const float below = std::min(vc::dsp::dbFromGain(sample) - threshold_.next(), 0.0f);
+        const float target = below * (ratio_.next() - 1);
         gainDb_ = target + (target > gainDb_ ? attackCoefficient_ : releaseCoefficient_) * (gainDb_ - target);
-        const float floor = range_.next();
-        sample *= vc::dsp::gainFromDb(std::max(gainDb_, floor));
+        sample *= vc::dsp::gainFromDb(std::max(gainDb_, range_.next()));
     }
 }
 

@@ -18,7 +18,7 @@ public:
 
 private:
     float attackCoefficient_ = 0, releaseCoefficient_ = 0;
-    vc::dsp::Glide<> range_; // the one parameter that would reach the sound unsmoothed
+    vc::dsp::Glide<> threshold_, ratio_, range_;
     float gainDb_ = 0;
 };
 

@@ -1,4 +1,4 @@
-// Amplify: one gain for one channel. Nothing is clipped; a new gain is reached within 20 ms.
+// Amplify: one gain for one channel. Nothing is clipped; a new gain is reached within 50 ms.
 #pragma once
 #include "dsp/common/glide.h"
 #include "platform/api.h"

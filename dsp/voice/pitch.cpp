@@ -1,8 +1,7 @@
 #include "dsp/voice/pitch.h"
-#include "dsp/common/glide.h"
 #include <algorithm>
 
-using vc::dsp::glideSamples;
+constexpr int overlap = 960; // samples in which one shifter takes over from the other
 
 VoicePitch::VoicePitch(int sampleRate)
 {
@@ -45,7 +44,7 @@ void VoicePitch::process(std::span<float> samples, int semitones)
     if (!change_ && semitones != semitones_) {
         semitones_ = semitones;
         shifters_[1 - heard_].start(semitones);
-        change_ = lag + glideSamples;
+        change_ = lag + overlap;
     }
     shifters_[heard_].process(samples, now_);
     if (change_) shifters_[1 - heard_].process(samples, next_);
@@ -54,7 +53,7 @@ void VoicePitch::process(std::span<float> samples, int semitones)
 
     for (size_t i = 0; i < samples.size(); ++i) {
         if (change_) --change_;
-        const float share = 1 - float(std::min(change_, glideSamples)) / glideSamples;
+        const float share = 1 - float(std::min(change_, overlap)) / overlap;
         samples[i] += share * (next_[i] - now_[i]);
     }
     if (!change_) heard_ = 1 - heard_;

@@ -24,7 +24,7 @@ DeEsser::DeEsser(int sampleRate)
                                {"freq", 3500, 2000, 16000},
                                {"monitor", 0, 0, 1}}),
       gainAttack_(coefficient(1)), gainRelease_(coefficient(5)), levelAttack_(coefficient(5)),
-      levelRelease_(coefficient(500)), crossover_(0, glideSamples / step)
+      levelRelease_(coefficient(500)), crossover_(0, step)
 {
     DeEsser::prepare();
 }

@@ -1,5 +1,4 @@
 #include "dsp/voice/voiceeffect.h"
-#include "dsp/common/glide.h"
 #include "dsp/common/samples.h"
 #include "dsp/voice/echo.h"
 #include "dsp/voice/pitch.h"
@@ -23,7 +22,7 @@ public:
     float next()
     {
         if (on_ && position_ >= 1) return share_ = 1;
-        if (!on_) return share_ = leaving_ = std::max(leaving_ - 1.0f / vc::dsp::glideSamples, 0.0f);
+        if (!on_) return share_ = leaving_ = std::max(leaving_ - 50 * step_, 0.0f);
         share_ = 1 / (1 + std::exp(10 - 20 * position_));
         position_ += step_;
         return share_;

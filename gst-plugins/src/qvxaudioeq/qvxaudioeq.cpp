@@ -3,7 +3,7 @@ qvxaudioeq lifts and lowers frequency bands of a source. "eq-info" lists the ban
 separated by "@"; the first is a low shelf, the last a high shelf. "gain" has one number in dB for each band.
 
     gst-launch-1.0 audiotestsrc freq=16000 num-buffers=100 volume=0.25 ! \
-        qvxaudioeq eq-info=100:100@1000:500@8000:4000 gain=0:0:-12 ! wavenc ! filesink location=darker.wav
+        qvxaudioeq eq-info=100:100@1000:500@8000:8000 gain=0:0:-12 ! wavenc ! filesink location=darker.wav
 */
 #include "dsp/equalizer/equalizer.h"
 #include "gst-plugins/src/audiocommon/element.h"
