@@ -78,17 +78,16 @@ public:
 
     void run()
     try {
-        auto next = std::chrono::steady_clock::now();
+        // Frames bear the time of their beat: evenly spaced however busy the machine is. One that would
+        // come too late is left out.
+        auto beat = std::chrono::steady_clock::now();
         do {
             takeEvents();
-            if (moved_ || (!source_ && next - lastLook_ >= Tracker::searchAgain)) locate();
-            if (source_) deliver();
+            if (moved_ || (!source_ && beat - lastLook_ >= Tracker::searchAgain)) locate();
+            if (source_) deliver(beat);
             if (x_.broken()) throw std::runtime_error("the X display is gone");
-            const auto now = std::chrono::steady_clock::now();
-            next += interval_;
-            if (next < now)
-                next += (now - next) / interval_ * interval_; // keeps the beat, drops what is late
-        } while (worker.sleepUntil(next));
+            beat += interval_ * (1 + (std::chrono::steady_clock::now() - beat) / interval_);
+        } while (worker.sleepUntil(beat));
     } catch (const std::exception& error) {
         if (!worker.stopped() && listener_.failed) listener_.failed(error.what());
     }
@@ -170,7 +169,7 @@ private:
         return now;
     }
 
-    void deliver()
+    void deliver(std::chrono::steady_clock::time_point beat)
     {
         Cursor cursorNow = cursor();
         if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
@@ -187,7 +186,7 @@ private:
             cursor_ = std::move(cursorNow);
             last_ = {at.width, at.height, std::move(picture), {}};
         }
-        last_.time = std::chrono::steady_clock::now();
+        last_.time = beat;
         if (!worker.stopped()) listener_.frame(last_);
     }
 
