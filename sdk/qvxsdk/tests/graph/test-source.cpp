@@ -1,7 +1,11 @@
 #include "test-source.h"
 #include "platform/tsan.h"
 #include "qvxsdk/Chain.h"
+#include <condition_variable>
 #include <gst/app/gstappsrc.h>
+#include <gst/video/video.h>
+#include <memory>
+#include <mutex>
 #include <qvxsdk/QvxCore.h>
 
 namespace tests {
@@ -230,6 +234,59 @@ Flow::~Flow()
 {
     gst_pad_remove_probe(mPad, mProbe);
     gst_object_unref(mPad);
+}
+
+namespace {
+
+struct Grab {
+    std::mutex lock;
+    std::condition_variable done;
+    Picture picture;
+};
+
+GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
+{
+    const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
+    GstCaps* const caps = gst_pad_get_current_caps(pad);
+    GstVideoInfo video;
+    gst_video_info_from_caps(&video, caps);
+    gst_caps_unref(caps);
+    GstVideoFrame frame;
+    gst_video_frame_map(&frame, &video, GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
+    std::lock_guard guard(grab->lock);
+    grab->picture = {GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
+    for (int y = 0; y < grab->picture.height; ++y) {
+        const auto* const row = reinterpret_cast<const std::uint32_t*>(
+            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
+            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
+        grab->picture.pixels.insert(grab->picture.pixels.end(), row, row + grab->picture.width);
+    }
+    gst_video_frame_unmap(&frame);
+    grab->done.notify_all();
+    return GST_PAD_PROBE_REMOVE;
+}
+
+} // namespace
+
+Picture grab(GstElement* element)
+{
+    const auto grab = std::make_shared<Grab>();
+    GstPad* const pad = gst_element_get_static_pad(element, "sink");
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame, vc::handOver(new std::shared_ptr<Grab>(grab)),
+                      [](gpointer data) { delete static_cast<std::shared_ptr<Grab>*>(data); });
+    gst_object_unref(pad);
+    std::unique_lock guard(grab->lock);
+    EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
+    return std::move(grab->picture);
+}
+
+std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
+{
+    const gint64 end = g_get_monotonic_time() + 2 * G_USEC_PER_SEC;
+    std::uint32_t seen;
+    do seen = grab(element).at(x, y);
+    while (seen != colour && g_get_monotonic_time() < end);
+    return seen;
 }
 
 } // namespace tests

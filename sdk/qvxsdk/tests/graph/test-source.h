@@ -3,9 +3,11 @@
 #pragma once
 #include "qvxsdk/Internal.h"
 #include <atomic>
+#include <cstdint>
 #include <gtest/gtest.h>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
+#include <vector>
 
 namespace tests {
 
@@ -37,5 +39,17 @@ private:
     GstPad* mPad;
     gulong mProbe;
 };
+
+// The next frame that enters an element.
+struct Picture {
+    int width = 0, height = 0;
+    std::vector<std::uint32_t> pixels; // 0xAARRGGBB
+    std::uint32_t at(int x, int y) const { return pixels.at(std::size_t(y) * width + x); }
+};
+Picture grab(GstElement* element);
+// Until the picture has this colour there, for at most 2 s; answers the last one that it saw.
+std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour);
+
+constexpr std::uint32_t red = 0xffff0000, blue = 0xff0000ff;
 
 } // namespace tests
