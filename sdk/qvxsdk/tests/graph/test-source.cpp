@@ -272,7 +272,8 @@ Picture grab(GstElement* element)
 {
     const auto grab = std::make_shared<Grab>();
     GstPad* const pad = gst_element_get_static_pad(element, "sink");
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame, vc::handOver(new std::shared_ptr<Grab>(grab)),
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame,
+                      vc::handOver(new std::shared_ptr<Grab>(grab)),
                       [](gpointer data) { delete static_cast<std::shared_ptr<Grab>*>(data); });
     gst_object_unref(pad);
     std::unique_lock guard(grab->lock);
