@@ -1,5 +1,6 @@
 #include "platform/paths/paths.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/ModuleInfo.h"
 #include "qvxsdk/SdkThread.h"
 #include <cstdlib>
 #include <filesystem>
@@ -47,6 +48,7 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
     rank(GST_TYPE_DEVICE_PROVIDER_FACTORY, "pipewiredeviceprovider",
          GST_RANK_NONE);                                              // lists each camera again
     rank(GST_TYPE_ELEMENT_FACTORY, "gdkpixbufdec", GST_RANK_PRIMARY); // avdec_bmp decodes no BMP
+    registerModules();
     SdkThread::start();
     initialised = true;
     return SUCCESS;
