@@ -207,8 +207,9 @@ GstStructure* colorStructure(const QvxColor& color)
 // The way in which every path reaches an element of the suite: UTF-16 with its zero, as bytes.
 GVariant* pathBytes(const QvxWString& path)
 {
-    const std::u16string text = vc::text::toUtf16(path.getString());
-    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t), 1);
+    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
+                                     1);
 }
 
 // appsrc ! download ! videoconvert ! filter ! appsink; false when an element or a link is missing.
