@@ -17,6 +17,13 @@ option(BUILD_TESTING "Build the tests and what they need" ON)
 if(BUILD_TESTING)
     find_package(GTest REQUIRED)
     enable_testing()
+else()
+    # Folders called `tests` are left out, whoever adds them.
+    macro(add_subdirectory folder)
+        if(NOT "${CMAKE_CURRENT_SOURCE_DIR}/${folder}" MATCHES "/tests(/|$)")
+            _add_subdirectory(${folder} ${ARGN})
+        endif()
+    endmacro()
 endif()
 
 set(CMAKE_CXX_STANDARD 20)
@@ -73,7 +80,7 @@ configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
 set(VC_ENV_SANITIZE "")
 if(VC_SANITIZE STREQUAL thread)
     set(VC_ENV_SANITIZE [=[
-export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS-}"
+export TSAN_OPTIONS="ignore_noninstrumented_modules=1 die_after_fork=0 ${TSAN_OPTIONS-}"
 set -- setarch -R /usr/bin/env "LD_PRELOAD=libtsan.so.2:$VC_TESTS/libtsanlocks.so${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
 elseif(VC_SANITIZE STREQUAL address)
     set(VC_ENV_SANITIZE [=[
