@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <xmmintrin.h>
 
 namespace vc::audio {
 
@@ -121,8 +122,21 @@ void Element::processSlice(std::span<float> samples)
     }
 }
 
+/// After the sound has ended, filters ring on with numbers so small that some processors need a hundred
+/// times as long for them. Here they count as zero.
+class NoDenormals {
+public:
+    NoDenormals() { _mm_setcsr(saved_ | 0x8040); }
+    ~NoDenormals() { _mm_setcsr(saved_); }
+    NoDenormals(const NoDenormals&) = delete;
+
+private:
+    const unsigned saved_ = _mm_getcsr();
+};
+
 void Element::process(std::span<float> samples)
 {
+    const NoDenormals quick;
     std::lock_guard lock(running);
     if (!engine || channels != streamChannels) return;
     if (changed.exchange(false)) engine->update(*snapshot());
