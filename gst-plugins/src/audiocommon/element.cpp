@@ -90,8 +90,14 @@ void Element::rebuild()
 {
     const auto current = snapshot();
     if (!current->channels()) return;
-    auto made = description.create(*current);
-    if (made) made->update(*current);
+    std::unique_ptr<Engine> made;
+    try {
+        made = description.create(*current);
+        if (made) made->update(*current);
+    } catch (const std::exception& error) {
+        made.reset();
+        GST_WARNING("%s passes its sound unchanged: %s", description.factory, error.what());
+    }
     wholeBlocks = made && made->wholeBlocks();
     {
         std::lock_guard lock(running);

@@ -20,7 +20,7 @@
 #include <vector>
 
 #ifndef VC_MAKER_URL // a build setting: where the maker of the plug-ins is found
-#define VC_MAKER_URL "unknown"
+#define VC_MAKER_URL "https://vireocast.invalid/"
 #endif
 
 namespace vc::audio {

@@ -58,6 +58,44 @@ TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
     }
 }
 
+TEST(AudioFrame, KeepsTimesAcrossAGap)
+{
+    Runner runner("testblocks", 1);
+    const auto push = [&](GstClockTime time) {
+        GstBuffer* buffer = gst_buffer_new_and_alloc(100 * sizeof(float));
+        GST_BUFFER_PTS(buffer) = time;
+        gst_buffer_memset(buffer, 0, 0, 100 * sizeof(float));
+        gst_harness_push(runner.harness(), buffer);
+    };
+    push(0);
+    push(GST_SECOND);
+    gst_harness_push_event(runner.harness(), gst_event_new_eos());
+    for (const GstClockTime time : {GstClockTime(0), GstClockTime(GST_SECOND)}) {
+        GstBuffer* buffer = gst_harness_try_pull(runner.harness());
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(GST_BUFFER_PTS(buffer), time);
+        EXPECT_EQ(gst_buffer_get_size(buffer), 100 * sizeof(float));
+        gst_buffer_unref(buffer);
+    }
+}
+
+TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
+{
+    // Behind a tee two branches hold the same buffer.
+    Runner runner("testslow", 1);
+    GstBuffer* shared = gst_buffer_new_and_alloc(480 * sizeof(float));
+    gst_buffer_memset(shared, 0, 0x3f, 480 * sizeof(float));
+    gst_harness_push(runner.harness(), gst_buffer_ref(shared));
+    GstBuffer* processed = gst_harness_pull(runner.harness());
+    float before, after;
+    gst_buffer_extract(shared, 0, &before, sizeof(float));
+    gst_buffer_extract(processed, 0, &after, sizeof(float));
+    EXPECT_NE(before, 0);
+    EXPECT_EQ(after, 0);
+    gst_buffer_unref(shared);
+    gst_buffer_unref(processed);
+}
+
 TEST(AudioFrame, ReportsItsLatency)
 {
     Runner runner("testblocks", 1);
