@@ -266,6 +266,20 @@ static std::string utf8FromPath(const GValue* value)
     return path;
 }
 
+/// Lets a command line say dar-file=/some/where.
+static gboolean variantFromText(GValue* value, const char* path)
+{
+    glong length;
+    gunichar2* units = g_utf8_to_utf16(path, -1, nullptr, &length, nullptr);
+    if (!units) return FALSE;
+    g_value_set_variant(value,
+                        g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, units, size_t(length + 1) * 2, 1));
+    g_free(units);
+    return TRUE;
+}
+static const GstValueTable variantTable = {
+    .type = G_TYPE_VARIANT, .compare = nullptr, .serialize = nullptr, .deserialize = variantFromText};
+
 // Property ids: 1 is `channels`, the table's rows follow.
 static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
 {
@@ -401,6 +415,7 @@ static void initInstance(GTypeInstance* instance, void* type)
 
 bool registerElement(GstPlugin* plugin, const Description& description)
 {
+    gst_value_register(&variantTable);
     GTypeInfo info = {};
     info.class_size = sizeof(Class);
     info.class_init = initClass;

@@ -123,11 +123,40 @@ TEST(AudioFrame, SlowSetterDelaysNoBuffer)
     EXPECT_EQ(runner.out.back(), 4);
 }
 
+// Louder by the length of a path.
+class Path : public Engine {
+public:
+    void process(Block block) override
+    {
+        for (float& sample : block[0]) sample = length;
+    }
+    void update(const Settings& settings) override { length = float(settings.text("file").size()); }
+    float length = 0;
+};
+static const Property pathProperties[] = {{"file", Property::path}};
+static const Description path = {
+    "testpath", "TestPath",     "Path",
+    "Path",     pathProperties, [](const Settings&) {
+                                     return std::unique_ptr<Engine>(new Path); }};
+
+TEST(AudioFrame, TakesPathsFromTheSdkAndFromACommandLine)
+{
+    Runner runner("testpath file=/tmp/one", 1);
+    runner.push(Sound(480));
+    EXPECT_EQ(runner.out.back(), 8);
+    const char16_t twelve[] = u"/tmp/zwölf.d";
+    GVariant* bytes = g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, twelve, sizeof(twelve), 1);
+    g_object_set(runner.element(), "file", bytes, nullptr);
+    runner.push(Sound(480));
+    EXPECT_EQ(runner.out.back(), 13) << "bytes in UTF-8";
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     gst_init(&argc, &argv);
     registerElement(nullptr, blocks);
     registerElement(nullptr, slow);
+    registerElement(nullptr, path);
     return RUN_ALL_TESTS();
 }
