@@ -1,0 +1,197 @@
+// A graph from its making to its end, with what comes and goes in between.
+#include "qvxsdk/Graph/GraphImpl.h"
+#include "test-source.h"
+#include <thread>
+
+using namespace tests;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct RunningGraph : QvxGraph {
+    explicit RunningGraph(const QvxGraphFeature& feature = makeFeature()) : QvxGraph(feature)
+    {
+        EXPECT_EQ(createGraph(), SUCCESS);
+        EXPECT_EQ(runGraph(), SUCCESS);
+    }
+    GraphImpl& impl() { return *GraphImpl::of(this); }
+    GstElement* picture() { return impl().getVideoTee(); }
+};
+
+Mixer::QvxVideoOverlayInfo place(int x, int y, QvxResolution size)
+{
+    Mixer::QvxVideoOverlayInfo overlay;
+    overlay.mX = x;
+    overlay.mY = y;
+    overlay.mSize = size;
+    return overlay;
+}
+
+} // namespace
+
+// Without any source the background and the silence flow already.
+TEST(GraphLife, RunsWithoutSources)
+{
+    QvxGraph graph(makeFeature());
+    EXPECT_EQ(graph.runGraph(), NOT_RUNNING);
+    EXPECT_EQ(graph.destroyGraph(), NOT_RUNNING);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        EXPECT_EQ(graph.createGraph(), NOT_RUNNING);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        EXPECT_EQ(graph.runGraph(), NOT_RUNNING);
+        GraphImpl& impl = *GraphImpl::of(&graph);
+        {
+            const Flow picture(impl.getVideoTee(), "sink");
+            const Flow sound(impl.getAudioTee(), "sink");
+            std::this_thread::sleep_for(1s);
+            EXPECT_NEAR(picture.count(), 60, 6);
+            EXPECT_NEAR(sound.count(), 100, 10);
+        }
+        EXPECT_EQ(grab(impl.getVideoTee()).at(10, 10), blue);
+        EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+    }
+}
+
+// Added before the run or during it, a source lies where it was put, and ids are never given twice.
+TEST(GraphLife, MixesSourcesAtTheirPlaces)
+{
+    QvxGraph graph(makeFeature());
+    int early = -1, late = -1, sound = -1;
+    EXPECT_EQ(graph.addSource(camera(), early), WRONG_STATE);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.addSource(camera(), place(100, 50, {200, 100}), early), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    ASSERT_EQ(graph.addSource(camera(), place(400, 200, {100, 100}), late), SUCCESS);
+    ASSERT_EQ(graph.addSource(microphone(), sound), SUCCESS);
+    EXPECT_EQ(early, 0);
+    EXPECT_EQ(late, 1);
+    EXPECT_EQ(sound, 2);
+
+    GstElement* const mixed = GraphImpl::of(&graph)->getVideoTee();
+    EXPECT_EQ(waitForColour(mixed, 450, 250, red), red);
+    EXPECT_EQ(waitForColour(mixed, 110, 60, red), red);
+    EXPECT_EQ(grab(mixed).at(90, 60), blue);
+
+    ASSERT_EQ(graph.setVideoOverlayInfo(early, place(0, 0, {80, 80})), SUCCESS);
+    EXPECT_EQ(waitForColour(mixed, 110, 60, blue), blue);
+    EXPECT_EQ(grab(mixed).at(10, 10), red);
+    Mixer::QvxVideoOverlayInfo kept;
+    ASSERT_EQ(graph.getVideoOverlayInfo(early, kept), SUCCESS);
+    EXPECT_EQ(kept.mSize, QvxResolution(80, 80));
+
+    EXPECT_EQ(graph.removeSource(early), SUCCESS);
+    EXPECT_EQ(graph.removeSource(early), UNKNOWN_SOURCE_ID);
+    EXPECT_EQ(waitForColour(mixed, 10, 10, blue), blue);
+    EXPECT_EQ(waitForColour(mixed, 450, 250, red), red);
+    ASSERT_EQ(graph.destroyGraph(), SUCCESS);
+    EXPECT_EQ(sourcesAlive, 0);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.addSource(camera(), early), SUCCESS);
+    EXPECT_EQ(early, 3);
+}
+
+// The graph is as it was before, and runs as soon as the reason is gone.
+TEST(GraphLife, TakesAFailedRunBack)
+{
+    QvxGraph graph(makeFeature());
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    int first, second;
+    ASSERT_EQ(graph.addSource(camera(), first), SUCCESS);
+    ASSERT_EQ(graph.addSource(microphone(), second), SUCCESS);
+    sourcesFail = true;
+    EXPECT_EQ(graph.runGraph(), FAILED);
+    sourcesFail = false;
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    GstElement* const mixed = GraphImpl::of(&graph)->getVideoTee();
+    EXPECT_EQ(waitForColour(mixed, 10, 10, red), red);
+
+    const int before = sourcesAlive;
+    sourcesFail = true;
+    EXPECT_EQ(graph.addSource(camera(), first), FAILED);
+    sourcesFail = false;
+    EXPECT_EQ(sourcesAlive, before);
+}
+
+TEST(GraphLife, ChangesItsSettingsWhileItRuns)
+{
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mHDR.mEnabled = true;
+    QvxGraph hdr(feature);
+    RunningGraph graph;
+    EXPECT_EQ(hdr.createGraph(), SUCCESS);
+    EXPECT_EQ(hdr.runGraph(), SUCCESS);
+
+    Mixer::QvxVideoMixerParam video;
+    ASSERT_EQ(graph.getVideoMixerInfo(video), SUCCESS);
+    video.mBackground.mColor = {255, 0, 0, 255};
+    video.mLatency = 20;
+    std::atomic<int> reports = 0;
+    video.mFpsInfo.mEnabled = true;
+    video.mFpsInfo.mValue = {[](const int&, const int&, const double& fps, void* user) {
+                                 if (fps > 50 && fps < 70) ++*static_cast<std::atomic<int>*>(user);
+                             },
+                             &reports};
+    ASSERT_EQ(graph.setVideoMixerInfo(video), SUCCESS);
+    EXPECT_EQ(waitForColour(graph.picture(), 10, 10, red), red);
+    std::this_thread::sleep_for(2500ms);
+    EXPECT_GE(reports, 1);
+    video.mFpsInfo.mEnabled = false;
+    ASSERT_EQ(graph.setVideoMixerInfo(video), SUCCESS);
+    const int last = reports;
+
+    video.mLatency = 1001;
+    EXPECT_EQ(graph.setVideoMixerInfo(video), INVALID_PARAMETER);
+    EXPECT_EQ(graph.setAudioMixerInfo({5000}), INVALID_PARAMETER);
+    EXPECT_EQ(graph.setAudioMixerInfo({30}), SUCCESS);
+    EXPECT_EQ(graph.setHDRToneMapping({500}), WRONG_STATE);
+    EXPECT_EQ(hdr.setHDRToneMapping({50}), INVALID_PARAMETER);
+    EXPECT_EQ(hdr.setHDRToneMapping({500}), SUCCESS);
+    HDR::QvxHDRToneMapping toneMapping;
+    ASSERT_EQ(hdr.getHDRToneMapping(toneMapping), SUCCESS);
+    EXPECT_EQ(toneMapping.mMaxLuminance, 500);
+    EXPECT_EQ(graph.startPreview(), NOT_SUPPORTED);
+    const Flow picture(graph.picture(), "sink");
+    std::this_thread::sleep_for(1200ms);
+    EXPECT_NEAR(picture.count(), 72, 8);
+    EXPECT_EQ(reports, last);
+}
+
+// One graph in another; nobody may show himself, and two who try it at once don't wait for each other.
+TEST(GraphLife, ShowsOtherGraphs)
+{
+    RunningGraph shown, outer;
+    int cameraId, id;
+    ASSERT_EQ(shown.addSource(camera({640, 360}), cameraId), SUCCESS);
+    ASSERT_EQ(outer.addSource(graphSource(shown), place(0, 0, {320, 180}), id), SUCCESS);
+    EXPECT_EQ(waitForColour(outer.picture(), 100, 100, red), red);
+    EXPECT_EQ(grab(outer.picture()).at(400, 200), blue);
+    EXPECT_EQ(outer.addSource(graphSource(outer), id), INVALID_PARAMETER);
+    EXPECT_EQ(shown.addSource(graphSource(outer), id), INVALID_PARAMETER);
+
+    for (int round = 0; round < 20; ++round) {
+        RunningGraph one, two;
+        int ids[2] = {-1, -1};
+        QvxResult results[2];
+        std::thread other([&] { results[1] = two.addSource(graphSource(one), ids[1]); });
+        results[0] = one.addSource(graphSource(two), ids[0]);
+        other.join();
+        EXPECT_EQ((results[0] == SUCCESS) + (results[1] == SUCCESS), 1);
+        if (round % 2) one.removeSource(ids[0]);
+    }
+}
+
+// A graph that another one shows may go first.
+TEST(GraphLife, OutlivesTheGraphItShows)
+{
+    RunningGraph outer;
+    int id;
+    {
+        RunningGraph shown;
+        ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
+    }
+    const Flow picture(outer.picture(), "sink");
+    std::this_thread::sleep_for(500ms);
+    EXPECT_GT(picture.count(), 20);
+    EXPECT_EQ(outer.removeSource(id), SUCCESS);
+}
