@@ -33,7 +33,7 @@ std::map<std::string, int> liveObjects()
             const GValue* const object = gst_structure_get_value(entry, "object");
             ++objects[G_VALUE_TYPE_NAME(object)];
         }
-        if (list) gst_structure_free(list);
+        // The list owns what it names: to free it would free the objects under their owners.
     }
     g_list_free_full(tracers, gst_object_unref);
     return objects;

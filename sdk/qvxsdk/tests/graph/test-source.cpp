@@ -1,8 +1,8 @@
 #include "test-source.h"
 #include "platform/tsan.h"
+#include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
 #include <condition_variable>
-#include <gst/app/gstappsrc.h>
 #include <gst/video/video.h>
 #include <memory>
 #include <mutex>
@@ -137,13 +137,12 @@ private:
             QvxResolution size;
             QvxFrameRate rate;
             const auto push = [](GstSample* sample, void* user) {
-                GstElement* const source = static_cast<ShownGraph*>(user)->mVideoSource;
+                GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
                 g_object_set(source, "caps", gst_sample_get_caps(sample), nullptr);
-                GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
-                GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = GST_CLOCK_TIME_NONE;
-                gst_app_src_push_buffer(GST_APP_SRC(source), buffer);
+                pushNow(source, gst_sample_get_buffer(sample));
             };
-            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, this, mVideoSinkId);
+            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
+                                               mVideoSinkId);
         }
         if (result == SUCCESS && mAudio)
             result = mOther->addGraphAudioSink(addBranch(mAudioSink), mAudioSinkId);
@@ -220,7 +219,7 @@ Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool aud
 Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
 {
     const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
-        auto* const self = static_cast<Flow*>(data);
+        auto* const self = static_cast<Flow*>(vc::takeBack(data));
         const gint64 now = g_get_monotonic_time();
         const gint64 last = self->mLast.exchange(now);
         if (last) self->mPauseMs = std::max(self->mPauseMs.load(), int((now - last) / 1000));
