@@ -22,7 +22,8 @@
 namespace vc {
 
 // Before GStreamer gets it: what was written to it so far belongs to the callback.
-template <class T> T* handOver(T* object)
+template <class T>
+T* handOver(T* object)
 {
 #ifdef __SANITIZE_THREAD__
     __tsan_release(const_cast<void*>(static_cast<const void*>(object)));
@@ -31,7 +32,8 @@ template <class T> T* handOver(T* object)
 }
 
 // After the last callback ended: what callbacks wrote belongs to us again.
-template <class T> T* takeBack(T* object)
+template <class T>
+T* takeBack(T* object)
 {
 #ifdef __SANITIZE_THREAD__
     __tsan_acquire(const_cast<void*>(static_cast<const void*>(object)));
@@ -40,7 +42,8 @@ template <class T> T* takeBack(T* object)
 }
 
 // In the callback, for as long as it runs.
-template <class T> class TakenOver {
+template <class T>
+class TakenOver {
 public:
     explicit TakenOver(void* data) : m_object(takeBack(static_cast<T*>(data))) {}
     ~TakenOver() { handOver(m_object); }

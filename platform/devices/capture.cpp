@@ -69,9 +69,9 @@ std::string identityOf(const std::string& path)
 
 } // namespace
 
-std::vector<CaptureNode> captureNodes()
+std::vector<CaptureNode> captureNodes(const std::string& sysfs)
 {
-    const std::string folder = "/sys/class/video4linux/";
+    const std::string folder = sysfs + "/class/video4linux/";
     std::vector<CaptureNode> nodes;
     const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()),
                                                       [](DIR* dir) { return closedir(dir); });

@@ -1,8 +1,8 @@
 // Capture devices by the path text that the suite hands around. It names the product and, by serial number
 // or port, the one device, and ends with the node as it was when the path was made:
 //
-//     \\?\usb#vid_3a9f&pid_7a1e#SER123#/dev/video0
-//     \\?\pci#ven_3a9f&dev_0054&subsys_00543a9f#0000:03:00.0#/dev/video0
+//     \\?\usb#vid_3a9f&pid_…#SER123#/dev/video0
+//     \\?\pci#ven_…&dev_…&subsys_…#0000:03:00.0#/dev/video0
 //
 // Plugged in again, the device may get another node; the rest of the path still finds it.
 #pragma once
@@ -20,7 +20,7 @@ struct CaptureNode {
 };
 
 // What sysfs lists now, in the order of the numbers. Nodes that are neither on USB nor on PCI are left out.
-VC_API std::vector<CaptureNode> captureNodes();
+VC_API std::vector<CaptureNode> captureNodes(const std::string& sysfs = "/sys");
 
 // The node to open for a device path; none when the device is gone or the text is no such path.
 VC_API std::optional<std::string> findCaptureNode(const std::string& path);

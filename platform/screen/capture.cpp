@@ -21,7 +21,8 @@ void giveWindowsTheirOwnPictures()
     // Only an answer shows that a display still lives.
     if (keeper && VC_XCB_ASK(get_input_focus, *keeper)) return;
     auto x = std::make_unique<Connection>();
-    if (!x->has(&xcb_composite_id)) throw std::runtime_error("the display cannot capture windows (no Composite)");
+    if (!x->has(&xcb_composite_id))
+        throw std::runtime_error("the display cannot capture windows (no Composite)");
     VC_XCB_ASK(composite_query_version, *x, 0, 4);
     xcb_composite_redirect_subwindows(*x, x->root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     VC_XCB_ASK(get_input_focus, *x); // done when this is answered
@@ -50,8 +51,8 @@ void draw(const Cursor& cursor, std::uint8_t* picture, int width, int height)
             const std::uint32_t over = image[row * cursor.image->width + column];
             std::uint8_t* pixel = picture + (std::size_t(y) * width + x) * 4;
             for (int channel = 0; channel < 3; ++channel)
-                pixel[channel] = std::uint8_t(
-                    std::min(255U, (over >> (8 * channel) & 255) + pixel[channel] * (255 - (over >> 24)) / 255));
+                pixel[channel] = std::uint8_t(std::min(
+                    255U, (over >> (8 * channel) & 255) + pixel[channel] * (255 - (over >> 24)) / 255));
         }
     }
 }
@@ -77,16 +78,16 @@ public:
 
     void run()
     try {
-        auto next = std::chrono::steady_clock::now();
+        // Frames bear the time of their beat: evenly spaced however busy the machine is. One that would
+        // come too late is left out.
+        auto beat = std::chrono::steady_clock::now();
         do {
             takeEvents();
-            if (moved_ || (!source_ && next - lastLook_ >= Tracker::searchAgain)) locate();
-            if (source_) deliver();
+            if (moved_ || (!source_ && beat - lastLook_ >= Tracker::searchAgain)) locate();
+            if (source_) deliver(beat);
             if (x_.broken()) throw std::runtime_error("the X display is gone");
-            const auto now = std::chrono::steady_clock::now();
-            next += interval_;
-            if (next < now) next += (now - next) / interval_ * interval_; // keeps the beat, drops what is late
-        } while (worker.sleepUntil(next));
+            beat += interval_ * (1 + (std::chrono::steady_clock::now() - beat) / interval_);
+        } while (worker.sleepUntil(beat));
     } catch (const std::exception& error) {
         if (!worker.stopped() && listener_.failed) listener_.failed(error.what());
     }
@@ -98,8 +99,10 @@ private:
     void takeEvents()
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_) changed_ = true;
-            else moved_ |= tracker_.concerns(*event);
+            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_)
+                changed_ = true;
+            else
+                moved_ |= tracker_.concerns(*event);
         }
     }
 
@@ -166,7 +169,7 @@ private:
         return now;
     }
 
-    void deliver()
+    void deliver(std::chrono::steady_clock::time_point beat)
     {
         Cursor cursorNow = cursor();
         if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
@@ -183,7 +186,7 @@ private:
             cursor_ = std::move(cursorNow);
             last_ = {at.width, at.height, std::move(picture), {}};
         }
-        last_.time = std::chrono::steady_clock::now();
+        last_.time = beat;
         if (!worker.stopped()) listener_.frame(last_);
     }
 
@@ -216,8 +219,14 @@ Capture::Capture(Target target, std::chrono::nanoseconds interval, Listener list
     work_->worker.start([work = work_] { work->run(); });
 }
 
-Capture::~Capture() { work_->worker.stop(); }
+Capture::~Capture()
+{
+    work_->worker.stop();
+}
 
-void Capture::showCursor(bool show) { work_->showCursor = show; }
+void Capture::showCursor(bool show)
+{
+    work_->showCursor = show;
+}
 
 } // namespace vc::screen

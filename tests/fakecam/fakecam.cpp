@@ -53,7 +53,8 @@ struct Pipeline {
 };
 
 const std::string size = "width=1280,height=720,framerate=60/1 ! ";
-const std::string raw = "v4l2src device=/dev/video0 ! video/x-raw,format=YUY2," + size + "appsink sync=false name=sink";
+const std::string raw =
+    "v4l2src device=/dev/video0 ! video/x-raw,format=YUY2," + size + "appsink sync=false name=sink";
 
 } // namespace
 
@@ -62,18 +63,22 @@ TEST(FakeCamera, SendsEveryPictureInEachFormat)
     const std::pair<std::string, unsigned> cases[] = {
         {raw, 2},
         {"v4l2src ! video/x-raw,format=NV12,width=1920,height=1080,framerate=30/1 ! "
-         "videoscale method=nearest-neighbour ! video/x-raw,width=1280,height=720 ! appsink sync=false name=sink", 1},
+         "videoscale method=nearest-neighbour ! video/x-raw,width=1280,height=720 ! appsink sync=false "
+         "name=sink",
+         1},
         {"v4l2src ! image/jpeg," + size + "jpegdec ! appsink sync=false name=sink", 1}};
     for (const auto& [line, bytesPerPixel] : cases) {
         Pipeline pipeline(line);
-        for (int number = 0; number < 40; ++number) ASSERT_EQ(pipeline.pictureNumber(bytesPerPixel), number) << line;
+        for (int number = 0; number < 40; ++number)
+            ASSERT_EQ(pipeline.pictureNumber(bytesPerPixel), number) << line;
     }
 }
 
 TEST(FakeCamera, IsBusyWhileAnotherProgramHoldsIt)
 {
     Cameras cameras;
-    const std::vector<std::string> other = {"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-frames", "5", "-f", "null", "-"};
+    const std::vector<std::string> other = {"ffmpeg",      "-v",      "error", "-f", "v4l2", "-i",
+                                            "/dev/video0", "-frames", "5",     "-f", "null", "-"};
     const vc::harness::Options options{.environment = {}, .output = "/dev/null", .cameras = true};
     {
         Pipeline pipeline(raw);

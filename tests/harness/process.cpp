@@ -29,7 +29,8 @@ void sweep(const fs::path& parent)
     for (const auto& entry : fs::directory_iterator(parent, ignored)) {
         if (entry.path().filename().string().rfind(prefix, 0) != 0) continue;
         struct stat info {};
-        if (lstat(entry.path().c_str(), &info) != 0 || info.st_uid != getuid() || !S_ISDIR(info.st_mode)) continue;
+        if (lstat(entry.path().c_str(), &info) != 0 || info.st_uid != getuid() || !S_ISDIR(info.st_mode))
+            continue;
         if (std::time(nullptr) - info.st_ctime < 60) continue; // perhaps not locked yet
         const int fd = open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
         if (fd < 0) continue;
@@ -96,7 +97,9 @@ Process::Process(const std::vector<std::string>& command, const Options& options
     _exit(127);
 }
 
-Process::Process(Process&& other) noexcept : m_pid(std::exchange(other.m_pid, -1)), m_status(other.m_status) {}
+Process::Process(Process&& other) noexcept : m_pid(std::exchange(other.m_pid, -1)), m_status(other.m_status)
+{
+}
 
 Process& Process::operator=(Process&& other) noexcept
 {

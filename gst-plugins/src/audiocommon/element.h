@@ -84,6 +84,31 @@ public:
     virtual bool wholeBlocks() const { return false; }
 };
 
+/// For an effect that treats one channel: an engine of one for each. `update` is what remains to write.
+template <class Effect>
+class PerChannel : public Engine {
+public:
+    template <class... Arguments>
+    explicit PerChannel(int channels, const Arguments&... arguments)
+    {
+        for (int i = 0; i < channels; ++i) effects.emplace_back(arguments...);
+    }
+    void process(Block block) override
+    {
+        for (size_t i = 0; i < block.size(); ++i) effects[i].process(block[i]);
+    }
+
+protected:
+    std::vector<Effect> effects;
+};
+
+/// For Description::create.
+template <class Made>
+std::unique_ptr<Engine> make(const Settings& settings)
+{
+    return std::make_unique<Made>(settings);
+}
+
 struct Description {
     const char* factory;  // "qvxaudioamp"
     const char* typeName; // "GstAudioAMP"

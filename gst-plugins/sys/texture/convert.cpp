@@ -9,6 +9,7 @@
 //   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale !
 //   "video/x-raw(memory:D3D11Memory),width=640,height=640,pixel-aspect-ratio=1/1" ! fakesink
 #include "platform/rows/rows.h"
+#include "platform/texture/yuv.h"
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 
@@ -17,7 +18,7 @@ namespace {
 
 struct Convert {
     GstVideoFilter filter;
-    GstVideoConverter* converter;
+    GstVideoConverter* converter; // none for the conversions that platform/texture does faster
 };
 
 GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE(
@@ -137,11 +138,65 @@ GstCaps* fixateSize(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* 
     return gst_caps_fixate(other);
 }
 
+// ---- the conversions between cameras, the mix and encoders
+
+bool isYuv8(const GstVideoInfo& info)
+{
+    switch (GST_VIDEO_INFO_FORMAT(&info)) {
+    case GST_VIDEO_FORMAT_YUY2:
+    case GST_VIDEO_FORMAT_UYVY:
+    case GST_VIDEO_FORMAT_NV12:
+    case GST_VIDEO_FORMAT_NV21:
+    case GST_VIDEO_FORMAT_I420:
+    case GST_VIDEO_FORMAT_YV12:
+    case GST_VIDEO_FORMAT_Y42B:
+        return !GST_VIDEO_INFO_IS_INTERLACED(&info);
+    default:
+        return false;
+    }
+}
+
+// Plane, offset and distance of the samples are in GStreamer's description of each format.
+texture::Yuv yuv(const GstVideoFrame& frame)
+{
+    const auto* format = frame.info.finfo;
+    const auto sample = [&](guint component) {
+        return static_cast<uint8_t*>(GST_VIDEO_FRAME_COMP_DATA(&frame, component));
+    };
+    return {sample(0),
+            sample(1),
+            sample(2),
+            GST_VIDEO_FRAME_COMP_STRIDE(&frame, 0),
+            GST_VIDEO_FRAME_COMP_STRIDE(&frame, 1),
+            format->pixel_stride[0],
+            format->pixel_stride[1],
+            GST_VIDEO_FRAME_WIDTH(&frame),
+            GST_VIDEO_FRAME_HEIGHT(&frame),
+            format->h_sub[1] == 1};
+}
+
+// False when the colours are none that a matrix describes.
+bool coloursOf(const GstVideoInfo& info, texture::YuvColours& colours)
+{
+    colours.full = info.colorimetry.range == GST_VIDEO_COLOR_RANGE_0_255;
+    return gst_video_color_matrix_get_Kr_Kb(info.colorimetry.matrix, &colours.red, &colours.blue);
+}
+
+bool isQuick(const GstVideoInfo& in, const GstVideoInfo& out)
+{
+    texture::YuvColours colours;
+    const bool from =
+        isYuv8(in) && GST_VIDEO_INFO_FORMAT(&out) == GST_VIDEO_FORMAT_BGRA && coloursOf(in, colours);
+    const bool to =
+        isYuv8(out) && GST_VIDEO_INFO_FORMAT(&in) == GST_VIDEO_FORMAT_BGRA && coloursOf(out, colours);
+    return (from || to) && in.width == out.width && in.height == out.height;
+}
+
 gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, GstVideoInfo* out)
 {
     auto* self = reinterpret_cast<Convert*>(filter);
     g_clear_pointer(&self->converter, gst_video_converter_free);
-    if (gst_video_info_is_equal(in, out)) return TRUE;
+    if (gst_video_info_is_equal(in, out) || isQuick(*in, *out)) return TRUE;
 
     const auto bars =
         texture::fit(GST_VIDEO_INFO_WIDTH(in) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),
@@ -162,7 +217,13 @@ gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, G
 
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
-    gst_video_converter_frame(reinterpret_cast<Convert*>(filter)->converter, in, out);
+    texture::YuvColours colours;
+    if (GstVideoConverter* converter = reinterpret_cast<Convert*>(filter)->converter)
+        gst_video_converter_frame(converter, in, out);
+    else if (isYuv8(in->info) && coloursOf(in->info, colours))
+        texture::fromYuv(yuv(*in), colours, picture(*out));
+    else if (coloursOf(out->info, colours))
+        texture::toYuv(picture(*in), colours, yuv(*out));
     return GST_FLOW_OK;
 }
 

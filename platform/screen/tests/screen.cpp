@@ -136,7 +136,8 @@ TEST_F(Screen, ListsWindowsThatAUserCanSwitchTo)
     const auto dock = panel.atom("_NET_WM_WINDOW_TYPE_DOCK");
     panel.set("_NET_WM_WINDOW_TYPE", XCB_ATOM_ATOM, 32, 1, &dock);
     Surface minimised("Minimised", red, {100, 400, 300, 200});
-    ASSERT_TRUE(eventually([&] { return listed(minimised.id()) && listed(plain.id()) && listed(shadowed.id()); }));
+    ASSERT_TRUE(
+        eventually([&] { return listed(minimised.id()) && listed(plain.id()) && listed(shadowed.id()); }));
     minimised.minimise();
     ASSERT_TRUE(eventually([&] { return !listed(minimised.id()); }));
 

@@ -14,7 +14,8 @@ public:
         int x, y, width, height;
     };
 
-    Surface(const std::string& title, std::uint32_t colour, Place place, std::uint32_t pid = std::uint32_t(getpid()))
+    Surface(const std::string& title, std::uint32_t colour, Place place,
+            std::uint32_t pid = std::uint32_t(getpid()))
         : x_(xcb_connect(nullptr, nullptr)), id_(xcb_generate_id(x_)), colour_(colour), place_(place)
     {
         open(title, pid);
@@ -71,7 +72,8 @@ public:
         xcb_flush(x_);
     }
 
-    void set(const std::string& property, xcb_atom_t type, std::uint8_t format, std::uint32_t count, const void* data)
+    void set(const std::string& property, xcb_atom_t type, std::uint8_t format, std::uint32_t count,
+             const void* data)
     {
         xcb_change_property(x_, XCB_PROP_MODE_REPLACE, id_, atom(property), type, format, count, data);
         xcb_flush(x_);
@@ -79,7 +81,8 @@ public:
 
     xcb_atom_t atom(const std::string& name)
     {
-        auto* answer = xcb_intern_atom_reply(x_, xcb_intern_atom(x_, false, std::uint16_t(name.size()), name.data()), nullptr);
+        auto* answer = xcb_intern_atom_reply(
+            x_, xcb_intern_atom(x_, false, std::uint16_t(name.size()), name.data()), nullptr);
         const xcb_atom_t atom = answer ? answer->atom : xcb_atom_t(XCB_ATOM_NONE);
         std::free(answer);
         return atom;

@@ -65,6 +65,19 @@ struct Rows {
         return all == P::alpha;
     }
 
+    static void copy(const Word* in, Word* out, int count)
+    {
+#pragma GCC ivdep
+        for (int i = 0; i < count; ++i)
+            out[i] = in[i] | P::alpha;
+    }
+
+    static void fill(Word* out, int count, Word value)
+    {
+        for (int i = 0; i < count; ++i)
+            out[i] = value;
+    }
+
     static void between(const Word* a, const Word* b, int share, Word* out, int count)
     {
 #pragma GCC ivdep
@@ -79,6 +92,7 @@ struct Rows {
 
     static void pick(const Word* in, const int32_t* columns, const int32_t* shares, Word* out, int count)
     {
+#pragma GCC ivdep
         for (int i = 0; i < count; ++i)
             out[i] = VC_KERNEL_SET::between<P>(in[columns[i]], in[columns[i] + 1], shares[i]);
     }
@@ -155,8 +169,7 @@ public:
         if (job_.picture) {
             load(reinterpret_cast<const uint32_t*>(job_.picture + y * job_.pictureStride), line, job_.width);
         } else {
-            const Word colour = P::unpack(job_.colour);
-            for (int x = 0; x < job_.width; ++x) line[x] = colour;
+            Rows<P>::fill(line, job_.width, P::unpack(job_.colour));
         }
         for (int i = 0; i < job_.count; ++i)
             if (y >= job_.layers[i].top && y < job_.layers[i].bottom) add(job_.layers[i], y, line);

@@ -25,7 +25,8 @@ void onHandoff(GstElement*, GstBuffer* buffer, GstPad*, gpointer)
 TEST(HandOver, PassesAnObjectToACallbackAndBack)
 {
     gst_init(nullptr, nullptr);
-    GstElement* pipeline = gst_parse_launch("appsrc name=source ! fakesink name=sink signal-handoffs=true async=false", nullptr);
+    GstElement* pipeline =
+        gst_parse_launch("appsrc name=source ! fakesink name=sink signal-handoffs=true async=false", nullptr);
     GstElement* source = gst_bin_get_by_name(GST_BIN(pipeline), "source");
     GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
     g_signal_connect(sink, "handoff", G_CALLBACK(onHandoff), nullptr);
@@ -36,8 +37,9 @@ TEST(HandOver, PassesAnObjectToACallbackAndBack)
     for (int i = 0; i < 50; ++i) {
         items[i].value = i;
         vc::handOver(&items[i]);
-        gst_app_src_push_buffer(GST_APP_SRC(source), gst_buffer_new_wrapped_full(GstMemoryFlags(0), &items[i], sizeof(Item), 0,
-                                                                                 sizeof(Item), nullptr, nullptr));
+        gst_app_src_push_buffer(GST_APP_SRC(source),
+                                gst_buffer_new_wrapped_full(GstMemoryFlags(0), &items[i], sizeof(Item), 0,
+                                                            sizeof(Item), nullptr, nullptr));
     }
     gst_app_src_end_of_stream(GST_APP_SRC(source));
     GstBus* bus = gst_element_get_bus(pipeline);

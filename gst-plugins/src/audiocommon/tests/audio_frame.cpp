@@ -60,34 +60,29 @@ TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
 
 TEST(AudioFrame, ReportsItsLatency)
 {
-    GstElement* pipeline = gst_parse_launch(
-        "audiotestsrc is-live=true samplesperbuffer=441 ! testblocks ! fakesink sync=true", nullptr);
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    gst_element_get_state(pipeline, nullptr, nullptr, GST_SECOND);
-    GstQuery* query = gst_query_new_latency();
-    ASSERT_TRUE(gst_element_query(pipeline, query));
-    GstClockTime latency;
-    gst_query_parse_latency(query, nullptr, &latency, nullptr);
-    EXPECT_GE(latency, 10 * GST_MSECOND + gst_util_uint64_scale(441, GST_SECOND, 48000));
-    gst_query_unref(query);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(pipeline);
+    Runner runner("testblocks", 1);
+    runner.push(measure::noise(0, 0.01));
+    EXPECT_EQ(gst_harness_query_latency(runner.harness()), 10 * GST_MSECOND);
 }
 
 TEST(AudioFrame, SlowSetterDelaysNoBuffer)
 {
-    GstElement* pipeline = gst_parse_launch(
-        "audiotestsrc is-live=true samplesperbuffer=480 ! testslow name=slow ! fakesink", nullptr);
-    GstElement* element = gst_bin_get_by_name(GST_BIN(pipeline), "slow");
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    while (Slow::processed < 5) std::this_thread::sleep_for(1ms);
+    Runner runner("testslow", 1);
+    std::atomic<bool> done = false;
+    std::thread streaming([&] {
+        for (const Sound block(480); !done; std::this_thread::sleep_for(1ms)) runner.push(block);
+    });
+    while (Slow::processed < 5) std::this_thread::yield();
     const int before = Slow::processed;
-    g_object_set(element, "file", "four", nullptr);
-    // 100 ms are ten buffers; the old engine went on with them. Blocked, it would have been none.
+    g_object_set(runner.element(), "file", "four", nullptr);
+    // The old engine went on while the new one was built. Had the setter held up the sound, it would
+    // have been one buffer at most.
     EXPECT_GE(Slow::processed - before, 5);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(element);
-    gst_object_unref(pipeline);
+    const int after = Slow::processed;
+    while (Slow::processed < after + 2) std::this_thread::yield();
+    done = true;
+    streaming.join();
+    EXPECT_EQ(runner.out.back(), 4);
 }
 
 int main(int argc, char** argv)

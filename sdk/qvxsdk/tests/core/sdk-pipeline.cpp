@@ -152,21 +152,25 @@ TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
 // Nothing comes out any more, so no end of the stream either.
 TEST_F(Pipeline, AFrozenSinkIsGivenUp)
 {
-    Launched pipeline("audiotestsrc is-live=true ! queue max-size-buffers=3 ! identity name=stuck ! fakesink",
+    Launched feeder("audiotestsrc is-live=true ! proxysink name=sound", false, false);
+    Launched pipeline("proxysrc name=sound ! queue max-size-buffers=3 ! identity name=stuck ! fakesink",
                       false, true);
     std::atomic<bool> started = false;
     pipeline.onMessage = [&](GstMessage* message) {
         if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_STREAM_START) started = true;
     };
+    ASSERT_EQ(feeder.createPipeline(), SUCCESS);
     ASSERT_EQ(pipeline.createPipeline(), SUCCESS);
+    g_object_set(pipeline.find("sound"), "proxysink", feeder.find("sound"), nullptr);
     ASSERT_EQ(pipeline.runPipeline(), SUCCESS);
+    ASSERT_EQ(feeder.runPipeline(), SUCCESS);
     while (!started) std::this_thread::sleep_for(10ms);
     GstPad* const pad = gst_element_get_static_pad(pipeline.find("stuck"), "src");
     gst_pad_add_probe(
         pad, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
         [](GstPad*, GstPadProbeInfo*, gpointer) { return GST_PAD_PROBE_OK; }, nullptr, nullptr);
     gst_object_unref(pad);
-    std::this_thread::sleep_for(200ms); // until the queue is full and the source stuck
+    std::this_thread::sleep_for(5s); // until all queues are full and the feeder is stuck
     const double seconds = secondsOf([&] { EXPECT_EQ(pipeline.destroyPipeline(), SUCCESS); });
     EXPECT_GT(seconds, 4.9);
     EXPECT_LT(seconds, 6);
@@ -196,16 +200,18 @@ TEST_F(Pipeline, NoCallbackOutlivesThePipeline)
 TEST_F(Pipeline, MayBeDestroyedByItsOwnCallback)
 {
     auto pipeline = std::make_unique<Launched>("fakesrc ! identity error-after=5 ! fakesink", false, false);
+    std::atomic<bool> ran = false;
     std::atomic<bool> gone = false;
     pipeline->onMessage = [&](GstMessage* message) {
         if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return;
-        auto& last = pipeline;
-        auto& flag = gone;
-        last.reset();
-        flag = true;
+        while (!ran) std::this_thread::yield();
+        std::atomic<bool>& told = gone; // this function is gone as well then
+        pipeline.reset();
+        told = true;
     };
     ASSERT_EQ(pipeline->createPipeline(), SUCCESS);
     ASSERT_EQ(pipeline->runPipeline(), SUCCESS);
+    ran = true;
     for (int i = 0; i < 500 && !gone; ++i) std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(gone);
 }

@@ -1,4 +1,5 @@
 // What the SDK writes into its log, what it reads from device ids and paths, and captured frames.
+#include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/ImageFrame.h"
 #include "qvxsdk/Source/FontNames.h"
@@ -123,6 +124,26 @@ TEST(Texts, FontsHaveTheUsersName)
         info.mFamily.setString(font.family);
         Source::setLocalizedFamily(info);
         EXPECT_STREQ(info.mLocalizedFamily.getString(), font.name);
+    }
+}
+
+TEST(Texts, ModelsAreKnownByTheirIds)
+{
+    Device::QvxDevice device;
+    for (const vc::products::Product& product : vc::products::all()) {
+        const bool usb = product.transport == vc::products::Transport::Usb;
+        device.mTransport = usb ? Device::TRANSPORT_TYPE_USB : Device::TRANSPORT_TYPE_PCI;
+        std::string key = std::to_string(product.vendor) + "-" + std::to_string(product.ids[0]);
+        if (!usb) key += "-" + std::to_string(product.pciSubsystem);
+        device.mId.setString(base64Encode(key + "-x").c_str());
+        EXPECT_EQ(Device::SupportedDeviceTable::getModelId(device), product.model) << key;
+        device.mTransport = Device::TRANSPORT_TYPE_VIRTUAL;
+        EXPECT_EQ(Device::SupportedDeviceTable::getModelId(device), 0);
+    }
+    device.mTransport = Device::TRANSPORT_TYPE_USB;
+    for (const std::string& id : {std::string("abcde"), base64Encode("1-2-x")}) {
+        device.mId.setString(id.c_str());
+        EXPECT_EQ(Device::SupportedDeviceTable::getModelId(device), 0);
     }
 }
 

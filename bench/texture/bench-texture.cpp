@@ -1,0 +1,87 @@
+// How fast textures are mixed and converted, as ratios against GStreamer's own elements in the same run.
+//
+//   build/alone 120 bench-texture [FRAMES]     600 frames are ten seconds of 1080p60
+//
+// The sources repeat one frame, so that making pictures costs nothing.
+#include <cstdio>
+#include <cstdlib>
+#include <gst/gst.h>
+#include <string>
+
+namespace {
+
+int frames = 600;
+
+// Seconds that a pipeline takes from its first frame to its end.
+double run(const std::string& description)
+{
+    GError* error = nullptr;
+    GstElement* pipeline = gst_parse_launch(description.c_str(), &error);
+    if (!pipeline || error) {
+        fprintf(stderr, "%s\n", error->message);
+        exit(1);
+    }
+    GstBus* bus = gst_element_get_bus(pipeline);
+    const auto wait = [&](GstMessageType type) {
+        GstMessage* message = gst_bus_timed_pop_filtered(bus, 300 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | type));
+        if (!message || GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) {
+            fprintf(stderr, "failed: %s\n", description.c_str());
+            exit(1);
+        }
+        gst_message_unref(message);
+    };
+    gst_element_set_state(pipeline, GST_STATE_PAUSED);
+    wait(GST_MESSAGE_ASYNC_DONE);
+    const gint64 start = g_get_monotonic_time();
+    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    wait(GST_MESSAGE_EOS);
+    const double seconds = double(g_get_monotonic_time() - start) / 1e6;
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    gst_object_unref(bus);
+    gst_object_unref(pipeline);
+    return seconds;
+}
+
+std::string still(const char* format, const char* pattern = "smpte")
+{
+    return std::string("videotestsrc num-buffers=1 pattern=") + pattern + " ! video/x-raw,width=1920,height=1080,format=" +
+           format + " ! imagefreeze num-buffers=" + std::to_string(frames) + " ! video/x-raw,framerate=60/1 ! ";
+}
+
+// A full picture, a quarter of another, and a third one half transparent on top.
+std::string mix(const char* compositor, const char* in, const char* memory)
+{
+    std::string text = std::string(compositor) +
+                       " name=m background=black sink_1::xpos=100 sink_1::ypos=100 sink_1::width=960 sink_1::height=540 "
+                       "sink_2::xpos=800 sink_2::ypos=400 sink_2::width=960 sink_2::height=540 sink_2::alpha=0.8 ! video/x-raw" +
+                       memory + ",format=BGRA,width=1920,height=1080,framerate=60/1 ! fakesink";
+    for (const char* pattern : {"smpte", "ball", "circular"})
+        text += "  " + still("BGRA", pattern) + in + "queue ! m.";
+    return text;
+}
+
+void report(const char* what, double stock, double own)
+{
+    printf("%-28s %5.1f x as fast as the stock element, %5.1f x real time\n", what, stock / own, frames / 60. / own);
+    fflush(stdout);
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    gst_init(&argc, &argv);
+    if (argc > 1) frames = atoi(argv[1]);
+    std::string own = mix("d3d11compositor", "d3d11upload ! ", "(memory:D3D11Memory)");
+    own.replace(own.find("background=black"), 16, "background=1");
+    report("mix three, two scaled", run(mix("compositor", "", "")), run(own));
+
+    for (const auto& [from, to] : {std::pair{"YUY2", "BGRA"}, {"NV12", "BGRA"}, {"I420", "BGRA"}, {"BGRA", "NV12"}, {"BGRA", "I420"}}) {
+        const std::string threads = "videoconvert n-threads=8 ! video/x-raw,format=";
+        const double stock = run(still(from) + threads + to + " ! fakesink");
+        const double texture = run(still(from) + "d3d11upload ! d3d11colorconvert ! video/x-raw(memory:D3D11Memory),format=" + to +
+                                   " ! fakesink");
+        report((std::string(from) + " to " + to).c_str(), stock, texture);
+    }
+    return 0;
+}

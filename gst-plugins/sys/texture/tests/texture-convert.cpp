@@ -1,0 +1,153 @@
+// d3d11colorconvert and d3d11scale against the stock elements, in the formats of cameras and encoders.
+#include <gst/app/gstappsink.h>
+#include <gst/gst.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+namespace {
+
+struct Frame {
+    std::vector<uint8_t> bytes;
+    std::string caps;
+};
+
+std::vector<Frame> run(const std::string& description, int sinks)
+{
+    gst_init(nullptr, nullptr);
+    GError* error = nullptr;
+    GstElement* pipeline = gst_parse_launch(description.c_str(), &error);
+    if (error) {
+        ADD_FAILURE() << description << "\n" << error->message;
+        return std::vector<Frame>(size_t(sinks));
+    }
+    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    std::vector<Frame> frames;
+    for (int i = 0; i < sinks; ++i) {
+        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), ("sink" + std::to_string(i)).c_str());
+        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 10 * GST_SECOND);
+        gst_object_unref(sink);
+        frames.emplace_back();
+        EXPECT_TRUE(sample) << description;
+        if (!sample) continue;
+        GstMapInfo map;
+        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        frames.back().bytes.assign(map.data, map.data + map.size);
+        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+        char* caps = gst_caps_to_string(gst_sample_get_caps(sample));
+        frames.back().caps = caps;
+        g_free(caps);
+        gst_sample_unref(sample);
+    }
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    gst_object_unref(pipeline);
+    return frames;
+}
+
+// The part of the bytes that differ by more than rounding does.
+double different(const Frame& a, const Frame& b, int tolerance = 4)
+{
+    if (a.bytes.size() != b.bytes.size() || a.bytes.empty()) return 1;
+    size_t count = 0;
+    for (size_t i = 0; i < a.bytes.size(); ++i) count += std::abs(a.bytes[i] - b.bytes[i]) > tolerance;
+    return double(count) / double(a.bytes.size());
+}
+
+const std::string texture = "video/x-raw(memory:D3D11Memory),format=",
+                  sinkBgra = "videoconvert ! video/x-raw,format=BGRA ! appsink name=";
+
+} // namespace
+
+// Only the pixels at the edges of the colour bars may differ: there the ways to treat chroma do. The
+// stock converter goes through 16 bits, since its direct ways are up to three steps too dark.
+TEST(TextureConvert, EveryFormatAsTheStockConverterDoesIt)
+{
+    const struct {
+        const char *from, *to;
+    } cases[] = {
+        {"YUY2", "BGRA"},
+        {"UYVY", "BGRA"},
+        {"NV12", "BGRA"},
+        {"NV21", "BGRA"},
+        {"I420", "BGRA"},
+        {"YV12", "BGRA"},
+        {"Y42B", "BGRA"},
+        {"RGB", "BGRA"},
+        {"BGR", "BGRA"},
+        {"BGRx", "BGRA"},
+        {"P010_10LE", "RGB10A2_LE"},
+        {"BGRA", "NV12"},
+        {"BGRA", "I420"},
+        {"BGRA", "YV12"},
+        {"BGRA", "YUY2"},
+        {"BGRA", "UYVY"},
+        {"BGRA", "RGBA"},
+        {"BGRA", "BGRx"},
+        {"BGRA", "I420_10LE"},
+        {"BGRA", "P010_10LE"},
+        {"BGRA", "RGB10A2_LE"},
+        {"RGB10A2_LE", "P010_10LE"},
+        {"YUY2", "NV12"},
+    };
+    // An odd size, standard definition, high definition, full range.
+    for (const char* shape :
+         {"width=641,height=357", "width=1280,height=720", "width=640,height=480,colorimetry=1:4:0:0"})
+        for (const auto& [from, to] : cases) {
+            std::string in = shape;
+            const auto colours = in.find(",colorimetry");
+            if (colours != std::string::npos &&
+                (std::string(from).find("RGB") != std::string::npos || from[0] == 'B'))
+                in.erase(colours);
+            const auto frames =
+                run("videotestsrc num-buffers=1 pattern=smpte100 ! video/x-raw,format=" + std::string(from) +
+                        "," + in +
+                        " ! tee name=t ! queue ! videoconvert ! video/x-raw,format=ARGB64 ! videoconvert ! "
+                        "video/x-raw,format=" +
+                        to + " ! " + sinkBgra + "sink0  t. ! queue ! d3d11upload ! d3d11colorconvert ! " +
+                        texture + to + " ! d3d11download ! " + sinkBgra + "sink1",
+                    2);
+            EXPECT_LT(different(frames[0], frames[1]), .04) << from << " to " << to << " " << in;
+        }
+}
+
+// A frame that passes through the mix reaches the encoder as the camera sent it, but for the few colours
+// at edges that RGB does not have.
+TEST(TextureConvert, ThereAndBackChangesNothing)
+{
+    for (const char* format : {"NV12", "I420", "YUY2"}) {
+        const auto frames =
+            run("videotestsrc num-buffers=1 pattern=smpte100 ! video/x-raw,width=640,height=480,format=" +
+                    std::string(format) +
+                    " ! tee name=t ! queue ! appsink name=sink0  t. ! queue ! d3d11upload ! "
+                    "d3d11colorconvert ! " +
+                    texture + "BGRA ! d3d11colorconvert ! " + texture + format +
+                    " ! d3d11download ! appsink name=sink1",
+                2);
+        EXPECT_LT(different(frames[0], frames[1], 1), .005) << format;
+    }
+}
+
+TEST(TextureConvert, ScalingKeepsTheShapeOfThePicture)
+{
+    const std::string scale =
+        "videotestsrc num-buffers=1 pattern=white ! video/x-raw,format=BGRA,width=320,height=180 ! "
+        "d3d11upload ! d3d11scale ! " +
+        texture + "BGRA,";
+    const auto bars = run(scale + "width=100,height=100,pixel-aspect-ratio=1/1 ! appsink name=sink0", 1)[0];
+    ASSERT_EQ(bars.bytes.size(), 40000u);
+    EXPECT_EQ(bars.bytes[10 * 400 + 200], 0);
+    EXPECT_EQ(bars.bytes[50 * 400 + 200], 255);
+    EXPECT_EQ(bars.bytes[90 * 400 + 200], 0);
+
+    EXPECT_NE(run(scale + "width=640 ! appsink name=sink0", 1)[0].caps.find("height=(int)360"),
+              std::string::npos);
+    EXPECT_NE(run(scale + "width=160,height=180 ! appsink name=sink0", 1)[0].caps.find(
+                  "pixel-aspect-ratio=(fraction)2/1"),
+              std::string::npos);
+    EXPECT_EQ(run("videotestsrc num-buffers=1 ! video/x-raw,format=I420,width=320,height=180 ! d3d11upload ! "
+                  "d3d11scale ! " +
+                      texture + "I420,width=160,height=90 ! appsink name=sink0",
+                  1)[0]
+                  .bytes.size(),
+              160u * 90 * 3 / 2);
+}
