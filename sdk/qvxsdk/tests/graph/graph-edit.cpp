@@ -13,12 +13,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-#ifdef __SANITIZE_THREAD__
-constexpr int slower = 10;
-#else
-constexpr int slower = 1;
-#endif
-
 // Everything that GStreamer has not freed, by type.
 std::map<std::string, int> liveObjects()
 {

@@ -27,6 +27,24 @@ Mixer::QvxVideoOverlayInfo place(int x, int y, QvxResolution size)
     return overlay;
 }
 
+std::wstring wide(const std::string& utf8)
+{
+    glong length = 0;
+    gunichar* const text = g_utf8_to_ucs4_fast(utf8.c_str(), -1, &length);
+    const std::wstring result(text, text + length);
+    g_free(text);
+    return result;
+}
+
+// The largest difference of a channel.
+int distance(std::uint32_t one, std::uint32_t two)
+{
+    int most = 0;
+    for (int shift = 0; shift < 32; shift += 8)
+        most = std::max(most, std::abs(int(one >> shift & 255) - int(two >> shift & 255)));
+    return most;
+}
+
 } // namespace
 
 // Without any source the background and the silence flow already.
@@ -155,6 +173,37 @@ TEST(GraphLife, ChangesItsSettingsWhileItRuns)
     std::this_thread::sleep_for(1200ms);
     EXPECT_NEAR(picture.count(), 72, 8);
     EXPECT_EQ(reports, last);
+}
+
+// What was mixed at that moment, over black where the graph is transparent.
+TEST(GraphLife, TakesSnapshots)
+{
+    const std::string folder = testing::TempDir();
+    for (const QvxBackgroundType background : {BACKGROUND_COLOR, BACKGROUND_TRANSPARENT}) {
+        auto feature = makeFeature({1920, 1080});
+        feature.mVideo.mValue.mMixer.mValue.mBackground.mType = background;
+        RunningGraph graph(feature);
+        int id;
+        ASSERT_EQ(graph.addSource(camera(), place(100, 50, {200, 100}), id), SUCCESS);
+        EXPECT_EQ(waitForColour(graph.picture(), 150, 100, red), red);
+        for (const auto& [format, name] :
+             {std::pair(IMAGE_FORMAT_JPEG, "ü.jpg"), {IMAGE_FORMAT_PNG, "ü.png"}}) {
+            const std::string path = folder + name;
+            const auto start = std::chrono::steady_clock::now();
+            ASSERT_EQ(graph.takeSnapshot(format, wide(path).c_str()), SUCCESS);
+            EXPECT_LT(std::chrono::steady_clock::now() - start, 1s * slower);
+            const Picture picture = readPicture(path);
+            EXPECT_EQ(picture.width, 1920);
+            EXPECT_LT(distance(picture.at(150, 100), red), 10);
+            EXPECT_LT(distance(picture.at(1000, 900), background == BACKGROUND_COLOR ? blue : 0xff000000),
+                      10);
+            std::remove(path.c_str());
+        }
+        EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_BGRA, L"/tmp/x"), INVALID_PARAMETER);
+        EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, L"/nowhere/x.png"), FAILED);
+        ASSERT_EQ(graph.destroyGraph(), SUCCESS);
+        EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, L"/tmp/x"), NOT_READY);
+    }
 }
 
 // One graph in another; nobody may show himself, and two who try it at once don't wait for each other.

@@ -3,6 +3,7 @@
 #include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
 #include <condition_variable>
+#include <gst/app/gstappsink.h>
 #include <gst/video/video.h>
 #include <memory>
 #include <mutex>
@@ -243,24 +244,30 @@ struct Grab {
     Picture picture;
 };
 
+Picture pictureOf(GstBuffer* buffer, GstCaps* caps)
+{
+    GstVideoInfo video;
+    gst_video_info_from_caps(&video, caps);
+    GstVideoFrame frame;
+    gst_video_frame_map(&frame, &video, buffer, GST_MAP_READ);
+    Picture picture{GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
+    for (int y = 0; y < picture.height; ++y) {
+        const auto* const row = reinterpret_cast<const std::uint32_t*>(
+            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
+            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
+        picture.pixels.insert(picture.pixels.end(), row, row + picture.width);
+    }
+    gst_video_frame_unmap(&frame);
+    return picture;
+}
+
 GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
 {
     const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
     GstCaps* const caps = gst_pad_get_current_caps(pad);
-    GstVideoInfo video;
-    gst_video_info_from_caps(&video, caps);
-    gst_caps_unref(caps);
-    GstVideoFrame frame;
-    gst_video_frame_map(&frame, &video, GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
     std::lock_guard guard(grab->lock);
-    grab->picture = {GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
-    for (int y = 0; y < grab->picture.height; ++y) {
-        const auto* const row = reinterpret_cast<const std::uint32_t*>(
-            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
-            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
-        grab->picture.pixels.insert(grab->picture.pixels.end(), row, row + grab->picture.width);
-    }
-    gst_video_frame_unmap(&frame);
+    grab->picture = pictureOf(GST_PAD_PROBE_INFO_BUFFER(info), caps);
+    gst_caps_unref(caps);
     grab->done.notify_all();
     return GST_PAD_PROBE_REMOVE;
 }
@@ -278,6 +285,24 @@ Picture grab(GstElement* element)
     std::unique_lock guard(grab->lock);
     EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
     return std::move(grab->picture);
+}
+
+Picture readPicture(const std::string& path)
+{
+    const std::string line = "filesrc location=\"" + path +
+                             "\" ! decodebin ! videoconvert ! video/x-raw,format=BGRA ! appsink name=sink";
+    GstElement* const pipeline = gst_parse_launch(line.c_str(), nullptr);
+    GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    Picture picture;
+    if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND)) {
+        picture = pictureOf(gst_sample_get_buffer(sample), gst_sample_get_caps(sample));
+        gst_sample_unref(sample);
+    }
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    gst_object_unref(sink);
+    gst_object_unref(pipeline);
+    return picture;
 }
 
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
+#include <string>
 #include <vector>
 
 namespace tests {
@@ -47,8 +48,15 @@ struct Picture {
     std::uint32_t at(int x, int y) const { return pixels.at(std::size_t(y) * width + x); }
 };
 Picture grab(GstElement* element);
+Picture readPicture(const std::string& path); // a JPEG or PNG file
 // Until the picture has this colour there, for at most 2 s; answers the last one that it saw.
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour);
+
+#ifdef __SANITIZE_THREAD__
+constexpr int slower = 10; // than a real build
+#else
+constexpr int slower = 1;
+#endif
 
 constexpr std::uint32_t red = 0xffff0000, blue = 0xff0000ff;
 
