@@ -244,3 +244,93 @@ TEST(GraphLife, OutlivesTheGraphItShows)
     EXPECT_GT(picture.count(), 20);
     EXPECT_EQ(outer.removeSource(id), SUCCESS);
 }
+
+// Two graphs use each other's cameras; neither waits for the other.
+TEST(GraphLife, RefersToSourcesOfOtherGraphs)
+{
+    RunningGraph one, two;
+    int first, second, id;
+    ASSERT_EQ(one.addSource(camera(), place(400, 0, {100, 100}), first), SUCCESS);
+    ASSERT_EQ(two.addSource(camera(), place(400, 0, {100, 100}), second), SUCCESS);
+    EXPECT_EQ(one.addSource(reference(two, 7), id), UNKNOWN_SOURCE_ID);
+    const auto refer = [](RunningGraph& graph, RunningGraph& other, int camera) {
+        for (int round = 0; round < 20; ++round) {
+            int id = -1;
+            EXPECT_EQ(graph.addSource(reference(other, camera), place(0, 0, {100, 100}), id), SUCCESS);
+            if (round % 10 == 0) {
+                EXPECT_EQ(waitForColour(graph.picture(), 50, 50, red), red);
+            }
+            EXPECT_EQ(graph.removeSource(id), SUCCESS);
+        }
+    };
+    std::thread other([&] { refer(two, one, first); });
+    refer(one, two, second);
+    other.join();
+    refer(one, one, first);
+    EXPECT_EQ(waitForColour(one.picture(), 50, 50, blue), blue);
+    EXPECT_EQ(waitForColour(one.picture(), 450, 50, red), red);
+
+    // The camera goes first.
+    ASSERT_EQ(one.addSource(reference(two, second), id), SUCCESS);
+    ASSERT_EQ(two.removeSource(second), SUCCESS);
+    EXPECT_EQ(one.removeSource(id), SUCCESS);
+}
+
+// A source that says that it changed gets a new self under its old id, in its old place.
+TEST(GraphLife, RebuildsChangedSources)
+{
+    RunningGraph graph;
+    int id;
+    ASSERT_EQ(graph.addSource(screen(), place(100, 0, {100, 100}), id), SUCCESS);
+    const auto* const controller = graph.getSourceController(id);
+    const int before = screensMade;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (int change = 0; change < 10; ++change, std::this_thread::sleep_for(5ms))
+                graph.impl().onSourceChanged(id);
+        });
+    for (std::thread& thread : threads) thread.join();
+    while (screensMade < before + 2) std::this_thread::sleep_for(1ms);
+    EXPECT_LE(screensMade, before + 40);
+    EXPECT_EQ(waitForColour(graph.picture(), 150, 50, red), red);
+    EXPECT_EQ(grab(graph.picture()).at(50, 50), blue);
+    EXPECT_EQ(graph.getSourceController(id), controller);
+    graph.impl().onSourceChanged(id); // may still wait when the graph ends
+}
+
+// Without a standing mixer the graph shows its one source, scaled or as it is.
+TEST(GraphLife, PassesASingleSourceOn)
+{
+    for (const bool passThrough : {true, false}) {
+        auto feature = makeFeature({640, 360});
+        feature.mVideo.mValue.mMixer.mEnabled = passThrough;
+        feature.mVideo.mValue.mMixer.mValue.mPassThrough = passThrough;
+        feature.mAudio.mValue.mMixer.mEnabled = false;
+        QvxGraph graph(feature);
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        int id, sound;
+        if (passThrough) {
+            EXPECT_EQ(graph.runGraph(), NOT_READY);
+        }
+        ASSERT_EQ(graph.addSource(camera({320, 180}, 30), id), SUCCESS);
+        EXPECT_EQ(graph.addSource(camera(), id), INVALID_PARAMETER);
+        ASSERT_EQ(graph.addSource(microphone(), sound), SUCCESS);
+        sourcesFail = true;
+        EXPECT_EQ(graph.runGraph(), FAILED);
+        sourcesFail = false;
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        GraphImpl& impl = *GraphImpl::of(&graph);
+        const Picture picture = grab(impl.getVideoTee());
+        EXPECT_EQ(picture.width, passThrough ? 640 : 320);
+        EXPECT_EQ(picture.at(100, 100), red);
+        const Flow pictures(impl.getVideoTee(), "sink");
+        const Flow sounds(impl.getAudioTee(), "sink");
+        std::this_thread::sleep_for(500ms);
+        EXPECT_NEAR(pictures.count(), 15, 4);
+        EXPECT_NEAR(sounds.count(), 50, 10);
+        EXPECT_EQ(graph.removeSource(0), WRONG_STATE);
+        EXPECT_EQ(graph.removeSource(sound), WRONG_STATE);
+        EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+    }
+}

@@ -2,9 +2,12 @@
 #include "platform/tsan.h"
 #include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
+#include "qvxsdk/Graph/TeeBranch.h"
+#include "qvxsdk/GstHelper.h"
 #include <condition_variable>
 #include <gst/app/gstappsink.h>
 #include <gst/video/video.h>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <qvxsdk/QvxCore.h>
@@ -13,11 +16,13 @@ namespace tests {
 
 std::atomic<bool> sourcesFail = false;
 std::atomic<int> sourcesAlive = 0;
+std::atomic<int> screensMade = 0;
 
 namespace {
 
 using Source::BaseSource;
 using Source::SourceArguments;
+constexpr int redPattern = 4;
 
 std::string textureCaps(QvxResolution size, QvxFrameRate rate)
 {
@@ -46,13 +51,30 @@ protected:
     GstElement* mSink = nullptr;
 };
 
-// A red picture.
+// A red picture, which other sources may refer to.
 class Camera : public SmallSource {
 public:
     explicit Camera(const SourceArguments& arguments)
         : SmallSource(arguments),
           mProperty(*static_cast<const Source::QvxVideoSourceProperty*>(arguments.property))
     {
+    }
+    void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) override
+    {
+        Chain chain(getPipeline());
+        GstElement* const sink = chain.add("proxysink");
+        chain.play();
+        g_object_set(proxysrc, "proxysink", sink, nullptr);
+        EXPECT_TRUE(linkToTee(mTee, sink));
+        EXPECT_TRUE(mReferences.emplace(reference, sink).second);
+    }
+    void removeReference(const void* reference) override
+    {
+        const auto found = mReferences.find(reference);
+        if (found == mReferences.end()) return;
+        unlinkFromTee(found->second);
+        GstHelper::dropElement(found->second);
+        mReferences.erase(found);
     }
     ~Camera() override { destroyPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
@@ -67,13 +89,77 @@ private:
         Chain chain(getPipeline());
         GstElement* const source = chain.add("d3d11testsrc");
         chain.addCaps(parseCaps(textureCaps(mProperty.mResolution, mProperty.mFrameRate)));
+        mTee = chain.add("tee");
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        constexpr int red = 4;
-        g_object_set(source, "is-live", TRUE, "pattern", red, nullptr);
+        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
         return SUCCESS;
     }
     const Source::QvxVideoSourceProperty mProperty;
+    GstElement* mTee = nullptr;
+    std::map<const void*, GstElement*> mReferences;
+};
+
+// A screen that is red, and is built anew whenever somebody says that it changed.
+class Screen : public SmallSource {
+public:
+    explicit Screen(const SourceArguments& arguments)
+        : SmallSource(arguments),
+          mProperty(*static_cast<const Source::QvxScreenSourceProperty*>(arguments.property))
+    {
+        ++screensMade;
+    }
+    ~Screen() override { destroyPipeline(); }
+    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const source = chain.add("d3d11testsrc");
+        chain.addCaps(parseCaps(textureCaps(mProperty.mScreen.mResolution, mProperty.mFrameRate)));
+        mSink = chain.add("proxysink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
+        return SUCCESS;
+    }
+    const Source::QvxScreenSourceProperty mProperty;
+};
+
+class Reference : public SmallSource {
+public:
+    explicit Reference(const SourceArguments& arguments)
+        : SmallSource(arguments),
+          mProperty(*static_cast<const Source::QvxReferenceSourceProperty*>(arguments.property)),
+          mOther(arguments.otherGraph)
+    {
+        EXPECT_TRUE(arguments.takeVideo);
+    }
+    ~Reference() override { destroyPipeline(); }
+    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const source = chain.addProxySrc(3);
+        mSink = chain.add("proxysink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        mOther->addReferenceProxy(mProperty.mSourceId, this, source);
+        return SUCCESS;
+    }
+    int predestroyPipeline() override
+    {
+        if (getState() != NotCreated && GraphAccess::isGraphAlive(mProperty.mGraph))
+            mOther->releaseReferenceSource(mProperty.mSourceId, this);
+        return SUCCESS;
+    }
+    const Source::QvxReferenceSourceProperty mProperty;
+    GraphAccess* const mOther;
 };
 
 class Microphone : public SmallSource {
@@ -208,6 +294,22 @@ Source::QvxAudioSourceProperty microphone(int channels)
     return property;
 }
 
+Source::QvxScreenSourceProperty screen(QvxResolution size)
+{
+    Source::QvxScreenSourceProperty property;
+    property.mScreen.mResolution = size;
+    property.mFrameRate = {60, 1};
+    return property;
+}
+
+Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId)
+{
+    Source::QvxReferenceSourceProperty property;
+    property.mGraph = &graph;
+    property.mSourceId = sourceId;
+    return property;
+}
+
 Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool audio)
 {
     Source::QvxGraphSourceProperty property;
@@ -325,8 +427,12 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
         return new tests::Camera(arguments);
     case QVXSDK::Source::SOURCE_TYPE_AUDIO:
         return new tests::Microphone(arguments);
+    case QVXSDK::Source::SOURCE_TYPE_SCREEN:
+        return new tests::Screen(arguments);
     case QVXSDK::Source::SOURCE_TYPE_GRAPH:
         return new tests::ShownGraph(arguments);
+    case QVXSDK::Source::SOURCE_TYPE_REFERENCE:
+        return new tests::Reference(arguments);
     default:
         return nullptr;
     }

@@ -19,11 +19,14 @@ QvxGraphFeature makeFeature(QvxResolution size = {640, 360}, unsigned rate = 60)
 
 Source::QvxVideoSourceProperty camera(QvxResolution size = {320, 180}, unsigned rate = 60);
 Source::QvxAudioSourceProperty microphone(int channels = 2);
+Source::QvxScreenSourceProperty screen(QvxResolution size = {320, 180});
+Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId);
 Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video = true, bool audio = true);
 
 // Sources that cannot start, to see what is left behind.
 extern std::atomic<bool> sourcesFail;
 extern std::atomic<int> sourcesAlive;
+extern std::atomic<int> screensMade;
 
 // Counts what passes a pad of an element, and notes the longest pause.
 class Flow {
