@@ -1,5 +1,6 @@
 // The second half of GstHelper: pipelines that are edited while they run, and small ones that live for a
 // single call.
+#include "platform/text/text.h"
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
 #include <chrono>
@@ -206,14 +207,9 @@ GstStructure* colorStructure(const QvxColor& color)
 // The way in which every path reaches an element of the suite: UTF-16 with its zero, as bytes.
 GVariant* pathBytes(const QvxWString& path)
 {
-    glong units = 0;
-    gunichar2* const text =
-        g_ucs4_to_utf16(reinterpret_cast<const gunichar*>(path.getString()), -1, nullptr, &units, nullptr);
-    if (!text) return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, "\0", 2, 1);
-    GVariant* const bytes =
-        g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text, (units + 1) * sizeof(gunichar2), 1);
-    g_free(text);
-    return bytes;
+    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
+                                     1);
 }
 
 // appsrc ! download ! videoconvert ! filter ! appsink; false when an element or a link is missing.

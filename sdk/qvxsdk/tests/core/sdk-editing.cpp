@@ -1,4 +1,6 @@
+#include "platform/text/text.h"
 #include "qvxsdk/GstHelper.h"
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <gst/app/gstappsink.h>
@@ -157,6 +159,63 @@ TEST_F(Editing, SampleIsConverted)
     gst_sample_unref(sample);
     gst_buffer_unref(buffer);
     gst_caps_unref(caps);
+}
+
+// The mixer of a graph understands what the helper sets, and shows it.
+TEST_F(Editing, BackgroundReachesTheMixer)
+{
+    const std::string file = testing::TempDir() + "sdk-Grün.png"; // a path that is not ASCII
+    GstElement* const writer =
+        gst_parse_launch(("videotestsrc num-buffers=1 pattern=green ! video/x-raw,width=32,height=32 ! "
+                          "pngenc ! filesink location=" +
+                          file)
+                             .c_str(),
+                         nullptr);
+    gst_element_set_state(writer, GST_STATE_PLAYING);
+    GstBus* const bus = gst_element_get_bus(writer);
+    gst_message_unref(gst_bus_timed_pop_filtered(bus, 5 * GST_SECOND, GST_MESSAGE_EOS));
+    gst_object_unref(bus);
+    gst_element_set_state(writer, GST_STATE_NULL);
+    gst_object_unref(writer);
+
+    struct Case {
+        int type;
+        std::array<int, 4> bgra;
+    };
+    for (const auto& [type, bgra] :
+         {Case{BACKGROUND_COLOR, {0, 128, 255, 255}}, Case{BACKGROUND_IMAGE, {0, 255, 0, 255}},
+          Case{BACKGROUND_TRANSPARENT, {0, 0, 0, 0}}, Case{5, {0, 0, 0, 255}}}) {
+        QvxBackground background;
+        background.mType = static_cast<QvxBackgroundType>(type);
+        background.mColor = QvxColor(255, 128, 0, 255);
+        background.mImagePath.setString(vc::text::toWide(file).c_str());
+        GstElement* const pipeline = gst_parse_launch(
+            "d3d11testsrc num-buffers=3 ! video/x-raw(memory:D3D11Memory),width=4,height=4 ! d3d11compositor "
+            "name=mixer sink_0::xpos=28 sink_0::ypos=28 ! "
+            "video/x-raw(memory:D3D11Memory),format=BGRA,width=32,"
+            "height=32 ! appsink name=sink",
+            nullptr);
+        ASSERT_NE(pipeline, nullptr);
+        GstElement* const mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mixer");
+        GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+        GstHelper::setMixerBackground(mixer, background);
+        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        GstSample* const texture = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND);
+        ASSERT_NE(texture, nullptr);
+        GstSample* const picture =
+            GstHelper::downloadSample(texture, VIDEO_FORMAT_BGRA, Graph::GRAPHICS_API_D3D11);
+        ASSERT_NE(picture, nullptr);
+        guint8 pixel[4]{};
+        gst_buffer_extract(gst_sample_get_buffer(picture), 0, pixel, 4);
+        for (int part = 0; part < 4; ++part) EXPECT_NEAR(pixel[part], bgra[part], 2) << type << " " << part;
+        gst_sample_unref(picture);
+        gst_sample_unref(texture);
+        gst_element_set_state(pipeline, GST_STATE_NULL);
+        gst_object_unref(sink);
+        gst_object_unref(mixer);
+        gst_object_unref(pipeline);
+    }
+    std::remove(file.c_str());
 }
 
 TEST(Caps, AreWhatTheGraphAsksFor)
