@@ -1,9 +1,9 @@
 #include "qvxsdk/Sink/GraphSinks.h"
 #include "platform/tsan.h"
+#include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
 #include "qvxsdk/GstHelper.h"
 #include <gst/app/gstappsink.h>
-#include <gst/app/gstappsrc.h>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -92,9 +92,7 @@ int GraphAudioSink::implementPipeline()
 
 void GraphAudioSink::deliver(GstSample* sample)
 {
-    GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
-    GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = GST_CLOCK_TIME_NONE;
-    gst_app_src_push_buffer(GST_APP_SRC(mTarget), buffer);
+    pushNow(mTarget, gst_sample_get_buffer(sample));
 }
 
 } // namespace QVXSDK::Sink

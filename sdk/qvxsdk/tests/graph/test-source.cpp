@@ -1,9 +1,13 @@
 #include "test-source.h"
 #include "platform/tsan.h"
+#include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
+#include "qvxsdk/Graph/TeeBranch.h"
+#include "qvxsdk/GstHelper.h"
 #include <condition_variable>
-#include <gst/app/gstappsrc.h>
+#include <gst/app/gstappsink.h>
 #include <gst/video/video.h>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <qvxsdk/QvxCore.h>
@@ -12,11 +16,13 @@ namespace tests {
 
 std::atomic<bool> sourcesFail = false;
 std::atomic<int> sourcesAlive = 0;
+std::atomic<int> screensMade = 0;
 
 namespace {
 
 using Source::BaseSource;
 using Source::SourceArguments;
+constexpr int redPattern = 4;
 
 std::string textureCaps(QvxResolution size, QvxFrameRate rate)
 {
@@ -45,13 +51,30 @@ protected:
     GstElement* mSink = nullptr;
 };
 
-// A red picture.
+// A red picture, which other sources may refer to.
 class Camera : public SmallSource {
 public:
     explicit Camera(const SourceArguments& arguments)
         : SmallSource(arguments),
           mProperty(*static_cast<const Source::QvxVideoSourceProperty*>(arguments.property))
     {
+    }
+    void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) override
+    {
+        Chain chain(getPipeline());
+        GstElement* const sink = chain.add("proxysink");
+        chain.play();
+        g_object_set(proxysrc, "proxysink", sink, nullptr);
+        EXPECT_TRUE(linkToTee(mTee, sink));
+        EXPECT_TRUE(mReferences.emplace(reference, sink).second);
+    }
+    void removeReference(const void* reference) override
+    {
+        const auto found = mReferences.find(reference);
+        if (found == mReferences.end()) return;
+        unlinkFromTee(found->second);
+        GstHelper::dropElement(found->second);
+        mReferences.erase(found);
     }
     ~Camera() override { destroyPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
@@ -66,13 +89,77 @@ private:
         Chain chain(getPipeline());
         GstElement* const source = chain.add("d3d11testsrc");
         chain.addCaps(parseCaps(textureCaps(mProperty.mResolution, mProperty.mFrameRate)));
+        mTee = chain.add("tee");
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        constexpr int red = 4;
-        g_object_set(source, "is-live", TRUE, "pattern", red, nullptr);
+        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
         return SUCCESS;
     }
     const Source::QvxVideoSourceProperty mProperty;
+    GstElement* mTee = nullptr;
+    std::map<const void*, GstElement*> mReferences;
+};
+
+// A screen that is red, and is built anew whenever somebody says that it changed.
+class Screen : public SmallSource {
+public:
+    explicit Screen(const SourceArguments& arguments)
+        : SmallSource(arguments),
+          mProperty(*static_cast<const Source::QvxScreenSourceProperty*>(arguments.property))
+    {
+        ++screensMade;
+    }
+    ~Screen() override { destroyPipeline(); }
+    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const source = chain.add("d3d11testsrc");
+        chain.addCaps(parseCaps(textureCaps(mProperty.mScreen.mResolution, mProperty.mFrameRate)));
+        mSink = chain.add("proxysink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
+        return SUCCESS;
+    }
+    const Source::QvxScreenSourceProperty mProperty;
+};
+
+class Reference : public SmallSource {
+public:
+    explicit Reference(const SourceArguments& arguments)
+        : SmallSource(arguments),
+          mProperty(*static_cast<const Source::QvxReferenceSourceProperty*>(arguments.property)),
+          mOther(arguments.otherGraph)
+    {
+        EXPECT_TRUE(arguments.takeVideo);
+    }
+    ~Reference() override { destroyPipeline(); }
+    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const source = chain.addProxySrc(3);
+        mSink = chain.add("proxysink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        mOther->addReferenceProxy(mProperty.mSourceId, this, source);
+        return SUCCESS;
+    }
+    int predestroyPipeline() override
+    {
+        if (getState() != NotCreated && GraphAccess::isGraphAlive(mProperty.mGraph))
+            mOther->releaseReferenceSource(mProperty.mSourceId, this);
+        return SUCCESS;
+    }
+    const Source::QvxReferenceSourceProperty mProperty;
+    GraphAccess* const mOther;
 };
 
 class Microphone : public SmallSource {
@@ -137,13 +224,12 @@ private:
             QvxResolution size;
             QvxFrameRate rate;
             const auto push = [](GstSample* sample, void* user) {
-                GstElement* const source = static_cast<ShownGraph*>(user)->mVideoSource;
+                GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
                 g_object_set(source, "caps", gst_sample_get_caps(sample), nullptr);
-                GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
-                GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = GST_CLOCK_TIME_NONE;
-                gst_app_src_push_buffer(GST_APP_SRC(source), buffer);
+                pushNow(source, gst_sample_get_buffer(sample));
             };
-            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, this, mVideoSinkId);
+            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
+                                               mVideoSinkId);
         }
         if (result == SUCCESS && mAudio)
             result = mOther->addGraphAudioSink(addBranch(mAudioSink), mAudioSinkId);
@@ -208,6 +294,22 @@ Source::QvxAudioSourceProperty microphone(int channels)
     return property;
 }
 
+Source::QvxScreenSourceProperty screen(QvxResolution size)
+{
+    Source::QvxScreenSourceProperty property;
+    property.mScreen.mResolution = size;
+    property.mFrameRate = {60, 1};
+    return property;
+}
+
+Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId)
+{
+    Source::QvxReferenceSourceProperty property;
+    property.mGraph = &graph;
+    property.mSourceId = sourceId;
+    return property;
+}
+
 Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool audio)
 {
     Source::QvxGraphSourceProperty property;
@@ -220,7 +322,7 @@ Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool aud
 Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
 {
     const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
-        auto* const self = static_cast<Flow*>(data);
+        auto* const self = static_cast<Flow*>(vc::takeBack(data));
         const gint64 now = g_get_monotonic_time();
         const gint64 last = self->mLast.exchange(now);
         if (last) self->mPauseMs = std::max(self->mPauseMs.load(), int((now - last) / 1000));
@@ -244,24 +346,30 @@ struct Grab {
     Picture picture;
 };
 
+Picture pictureOf(GstBuffer* buffer, GstCaps* caps)
+{
+    GstVideoInfo video;
+    gst_video_info_from_caps(&video, caps);
+    GstVideoFrame frame;
+    gst_video_frame_map(&frame, &video, buffer, GST_MAP_READ);
+    Picture picture{GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
+    for (int y = 0; y < picture.height; ++y) {
+        const auto* const row = reinterpret_cast<const std::uint32_t*>(
+            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
+            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
+        picture.pixels.insert(picture.pixels.end(), row, row + picture.width);
+    }
+    gst_video_frame_unmap(&frame);
+    return picture;
+}
+
 GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
 {
     const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
     GstCaps* const caps = gst_pad_get_current_caps(pad);
-    GstVideoInfo video;
-    gst_video_info_from_caps(&video, caps);
-    gst_caps_unref(caps);
-    GstVideoFrame frame;
-    gst_video_frame_map(&frame, &video, GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
     std::lock_guard guard(grab->lock);
-    grab->picture = {GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
-    for (int y = 0; y < grab->picture.height; ++y) {
-        const auto* const row = reinterpret_cast<const std::uint32_t*>(
-            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
-            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
-        grab->picture.pixels.insert(grab->picture.pixels.end(), row, row + grab->picture.width);
-    }
-    gst_video_frame_unmap(&frame);
+    grab->picture = pictureOf(GST_PAD_PROBE_INFO_BUFFER(info), caps);
+    gst_caps_unref(caps);
     grab->done.notify_all();
     return GST_PAD_PROBE_REMOVE;
 }
@@ -279,6 +387,24 @@ Picture grab(GstElement* element)
     std::unique_lock guard(grab->lock);
     EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
     return std::move(grab->picture);
+}
+
+Picture readPicture(const std::string& path)
+{
+    const std::string line = "filesrc location=\"" + path +
+                             "\" ! decodebin ! videoconvert ! video/x-raw,format=BGRA ! appsink name=sink";
+    GstElement* const pipeline = gst_parse_launch(line.c_str(), nullptr);
+    GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    Picture picture;
+    if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND)) {
+        picture = pictureOf(gst_sample_get_buffer(sample), gst_sample_get_caps(sample));
+        gst_sample_unref(sample);
+    }
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    gst_object_unref(sink);
+    gst_object_unref(pipeline);
+    return picture;
 }
 
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
@@ -301,8 +427,12 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
         return new tests::Camera(arguments);
     case QVXSDK::Source::SOURCE_TYPE_AUDIO:
         return new tests::Microphone(arguments);
+    case QVXSDK::Source::SOURCE_TYPE_SCREEN:
+        return new tests::Screen(arguments);
     case QVXSDK::Source::SOURCE_TYPE_GRAPH:
         return new tests::ShownGraph(arguments);
+    case QVXSDK::Source::SOURCE_TYPE_REFERENCE:
+        return new tests::Reference(arguments);
     default:
         return nullptr;
     }

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
+#include <string>
 #include <vector>
 
 namespace tests {
@@ -18,11 +19,14 @@ QvxGraphFeature makeFeature(QvxResolution size = {640, 360}, unsigned rate = 60)
 
 Source::QvxVideoSourceProperty camera(QvxResolution size = {320, 180}, unsigned rate = 60);
 Source::QvxAudioSourceProperty microphone(int channels = 2);
+Source::QvxScreenSourceProperty screen(QvxResolution size = {320, 180});
+Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId);
 Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video = true, bool audio = true);
 
 // Sources that cannot start, to see what is left behind.
 extern std::atomic<bool> sourcesFail;
 extern std::atomic<int> sourcesAlive;
+extern std::atomic<int> screensMade;
 
 // Counts what passes a pad of an element, and notes the longest pause.
 class Flow {
@@ -47,8 +51,15 @@ struct Picture {
     std::uint32_t at(int x, int y) const { return pixels.at(std::size_t(y) * width + x); }
 };
 Picture grab(GstElement* element);
+Picture readPicture(const std::string& path); // a JPEG or PNG file
 // Until the picture has this colour there, for at most 2 s; answers the last one that it saw.
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour);
+
+#ifdef __SANITIZE_THREAD__
+constexpr int slower = 10; // than a real build
+#else
+constexpr int slower = 1;
+#endif
 
 constexpr std::uint32_t red = 0xffff0000, blue = 0xff0000ff;
 

@@ -7,6 +7,8 @@
 #include "qvxsdk/ToString.h"
 #include <gmock/gmock.h>
 #include <gst/video/video.h>
+#include <qvxsdk/QvxCore.h>
+#include <qvxsdk/QvxModuleInfo.h>
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <stdexcept>
@@ -314,4 +316,17 @@ TEST(Frames, HoldTheirSampleUntilReleased)
     QvxImageFrame frame;
     EXPECT_FALSE(fillImageFrame(frame, gst_sample_new(nullptr, nullptr, nullptr, nullptr)));
     EXPECT_EQ(frame.mPlaneCount, 0);
+}
+
+TEST(Modules, AreListedOnceTheSDKHasStarted)
+{
+    EXPECT_EQ(QvxModuleInfo::getSupportedModules().size(), 0u);
+    for (int start = 0; start < 2; ++start) {
+        ASSERT_EQ(QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr), SUCCESS);
+        const QvxList<QvxModule> modules = QvxModuleInfo::getSupportedModules();
+        EXPECT_EQ(modules.size(), 27u);
+        EXPECT_EQ(modules.at(26), 52);
+        QvxCore::uninit();
+    }
+    EXPECT_FALSE(QvxModuleInfo::isNVIDIAMaxineVideoEffectsSupported(nullptr));
 }
