@@ -45,18 +45,6 @@ BaseSource* makeGraphSource(const SourceArguments&)
     return nullptr;
 }
 
-bool SourceHelper::isSourcePropertyValid(const QvxSourceProperty&)
-{
-    return true;
-}
-
-bool SourceHelper::getDefaultRenderChannels(int& channels, std::uint64_t& channelMask)
-{
-    channels = 0;
-    channelMask = 0;
-    return false;
-}
-
 int MediaInfoParser::parse(const wchar_t*, QvxMediaInfo&)
 {
     return NOT_SUPPORTED;
@@ -89,9 +77,9 @@ QvxVideoProcessorParam VideoProcessorChain::getParam() const
 }
 void VideoProcessorChain::setFlipMethod(Graph::QvxFlipMethod) {}
 void VideoProcessorChain::setFaceLandmarkInfo(int, const void*) {}
-GstPad* VideoProcessorChain::getMattingPad() const
+Unlocked VideoProcessorChain::saveMattingBackground(const wchar_t*) const
 {
-    return nullptr;
+    return [] { return NOT_SUPPORTED; };
 }
 } // namespace Processor::Video
 

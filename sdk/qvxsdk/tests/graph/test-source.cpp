@@ -437,3 +437,10 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
         return nullptr;
     }
 }
+
+// Their devices are none that the device manager lists.
+extern "C" bool __wrap__ZN6QVXSDK6Source12SourceHelper21isSourcePropertyValidERKNS0_17QvxSourcePropertyE(
+    const QVXSDK::Source::QvxSourceProperty&)
+{
+    return true;
+}

@@ -2,6 +2,7 @@
 // runs. Called with the graph's lock held; the face landmarks come from a streaming thread.
 #pragma once
 #include "qvxsdk/Chain.h"
+#include "qvxsdk/Internal.h"
 #include <memory>
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxResolution.h>
@@ -24,8 +25,8 @@ public:
 
     void setFlipMethod(Graph::QvxFlipMethod flip);
     void setFaceLandmarkInfo(int count, const void* faces);
-    // Where the picture passes before its background is taken away; a new reference.
-    GstPad* getMattingPad() const;
+    // The next picture, as it is before its background is taken away, into a BMP file. Waits for it.
+    Unlocked saveMattingBackground(const wchar_t* path) const;
 
 private:
     struct State;
