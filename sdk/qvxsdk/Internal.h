@@ -8,6 +8,7 @@
 #pragma once
 #include "qvxsdk/BasePipeline.h"
 #include "qvxsdk/CallbackQueue.h"
+#include <chrono>
 #include <functional>
 #include <gst/gst.h>
 #include <mutex>
@@ -131,9 +132,6 @@ public:
     virtual void setPreviewMaxLuminance(int nits) {}
     virtual bool isTargetPresent() const { return true; } // the captured window or monitor exists
 
-    // The unmixed picture, for a graph without a mixer. Null when there is none.
-    virtual GstElement* createRawOutputProxySink() { return nullptr; }
-
     // For references to this source, and for a video source that needs this one's sound.
     virtual GstCaps* getReferenceCaps() const { return nullptr; } // a new reference
     virtual void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) {}
@@ -205,6 +203,9 @@ private:
     struct State;
     State* mState;
 };
+
+// The next picture that passes a pad; null when none comes in time.
+GstSample* waitForFrame(GstPad* pad, std::chrono::milliseconds limit);
 
 // One picture from a pad or sample into a file. The waiting and encoding need no lock.
 class Snapshot {

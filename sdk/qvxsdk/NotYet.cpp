@@ -5,11 +5,6 @@
 
 namespace QVXSDK::Source {
 
-BaseSource* makeVideoSource(const SourceArguments&)
-{
-    return nullptr;
-}
-
 BaseSource* makeAudioSource(const SourceArguments&)
 {
     return nullptr;

@@ -50,7 +50,7 @@ public:
     int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override
     {
         mProperty.mProcessorParam = param;
-        if (mEffects && getState() != NotCreated) mEffects->update(param);
+        if (mEffects) mEffects->update(param);
         return SUCCESS;
     }
 

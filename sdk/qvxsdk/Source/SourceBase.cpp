@@ -8,7 +8,6 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "BaseSource";
-constexpr unsigned waitingFrames = 4;
 constexpr float sdrExposure = 0.6f; // of an SDR picture among HDR ones
 
 } // namespace
@@ -37,22 +36,17 @@ void SourceBase::offerReferences(GstElement* tee)
     mReferences.clear();
 }
 
+// No queue: the one inside "proxysrc" never makes this pipeline wait.
 void SourceBase::addReferenceProxyBranch(const void* reference, GstElement* proxysrc)
 {
     if (getState() == NotCreated || !mReferenceTee || mReferences.contains(reference)) return;
-    GstElement* const bin = gst_bin_new(nullptr);
-    addElement(bin);
-    Chain chain(bin);
-    GstElement* const queue = chain.addQueue(waitingFrames);
-    GstElement* const sink = chain.add("proxysink");
-    if (!chain.isComplete() || !addGhostPad(bin, queue, "sink")) {
-        GstHelper::dropElement(bin);
-        return;
-    }
+    Chain branch(getPipeline());
+    GstElement* const sink = branch.add("proxysink");
+    if (!sink) return;
     g_object_set(proxysrc, "proxysink", sink, nullptr);
-    gst_element_sync_state_with_parent(bin);
-    Graph::linkToTee(mReferenceTee, bin);
-    mReferences.emplace(reference, bin);
+    branch.play();
+    Graph::linkToTee(mReferenceTee, sink);
+    mReferences.emplace(reference, sink);
 }
 
 void SourceBase::removeReference(const void* reference)

@@ -25,20 +25,20 @@ protected:
 class VideoOperations {
 public:
     using FrameCallback = Controller::QvxVideoSourceController::FrameCallback;
-    using FaceDetection = QvxFeature<QvxFaceDetectionFeature>;
+    using FaceDetectionParam = QvxFeature<QvxFaceDetectionFeature>;
     using ToneMapping = QvxFeature<Graph::HDR::QvxHDRToneMapping>;
 
     virtual Unlocked captureFrame(QvxVideoFormat format, QvxImageFrame* frame) = 0;
     virtual int startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
                                    void* user) = 0;
-    virtual Unlocked stopFrameCallback() = 0;
+    virtual int stopFrameCallback() = 0;
     virtual int showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) = 0;
     virtual int stopPreview() = 0;
 
     virtual int getBufferingTimeMS(int& milliseconds) const = 0;
     virtual int setBufferingTimeMS(const int& milliseconds) = 0;
-    virtual int getFaceDetectionParam(FaceDetection& param) const = 0;
-    virtual int setFaceDetectionParam(const FaceDetection& param) = 0;
+    virtual int getFaceDetectionParam(FaceDetectionParam& param) const = 0;
+    virtual int setFaceDetectionParam(const FaceDetectionParam& param) = 0;
     virtual int getFreezeState(bool& frozen) const = 0;
     virtual int setFreezeState(const bool& frozen) = 0;
     virtual int getHDR2SDR(ToneMapping& toneMapping) const = 0;
@@ -83,7 +83,7 @@ public:
     virtual int setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) = 0;
     virtual int startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels,
                                     AudioCallback callback, void* user) = 0;
-    virtual Unlocked stopAudioCapturing() = 0;
+    virtual void stopAudioCapturing() = 0;
 
 protected:
     ~AudioOperations() = default;

@@ -109,7 +109,6 @@ CONTROLLER(QvxVideoSourceController, SOURCE_TYPE_VIDEO)
 FPS(QvxVideoSourceController)
 SNAPSHOT(QvxVideoSourceController)
 VIDEO_EFFECTS(QvxVideoSourceController)
-STOP(QvxVideoSourceController, stopFrameCallback, VideoOperations)
 STOP(QvxVideoSourceController, stopPreview, VideoOperations)
 PASS(QvxVideoSourceController, getBufferingTimeMS, VideoOperations, int&)
 PASS(QvxVideoSourceController, setBufferingTimeMS, VideoOperations, const int&)
@@ -135,11 +134,17 @@ void QvxVideoSourceController::releaseFrame(QvxImageFrame* frame) const
     if (frame) releaseImageFrame(*frame);
 }
 
-QvxResult QvxVideoSourceController::startFrameCallback(const QvxResolution& size, const int& fps,
+QvxResult QvxVideoSourceController::startFrameCallback(const QvxResolution& size, const int& intervalMs,
                                                        FrameCallback callback, void* user) const
 {
     return call<VideoOperations>(
-        *mData, [&](auto& source) { return source.startFrameCallback(size, fps, callback, user); });
+        *mData, [&](auto& source) { return source.startFrameCallback(size, intervalMs, callback, user); });
+}
+
+QvxResult QvxVideoSourceController::stopFrameCallback() const
+{
+    return settle(*mData,
+                  call<VideoOperations>(*mData, [](auto& source) { return source.stopFrameCallback(); }));
 }
 
 QvxResult QvxVideoSourceController::showPreview(std::uint64_t windowHandle,
@@ -167,7 +172,10 @@ QvxResult QvxAudioSourceController::startAudioCapturing(QvxAudioFormat format, i
 
 void QvxAudioSourceController::stopAudioCapturing() const
 {
-    call<AudioOperations>(*mData, [](auto& source) { return source.stopAudioCapturing(); });
+    settle(*mData, call<AudioOperations>(*mData, [](auto& source) {
+        source.stopAudioCapturing();
+        return SUCCESS;
+    }));
 }
 
 CONTROLLER(QvxDesktopAudioSourceController, SOURCE_TYPE_DESKTOP_AUDIO)

@@ -19,7 +19,8 @@ public:
     // While the source's pipeline is built: the effects that are on, behind the chain's last element. Another
     // call starts anew, for a pipeline that is built again.
     void build(Chain& chain);
-    // In a pipeline that exists. An effect whose element is missing is logged and left out.
+    // At any time: before build() the set is only kept. An effect whose element is missing is logged and left
+    // out.
     void update(const QvxVideoProcessorParam& param);
     QvxVideoProcessorParam getParam() const;
 
