@@ -35,11 +35,6 @@ BaseSource* makeTextSource(const SourceArguments&)
     return nullptr;
 }
 
-BaseSource* makeGraphSource(const SourceArguments&)
-{
-    return nullptr;
-}
-
 int MediaInfoParser::parse(const wchar_t*, QvxMediaInfo&)
 {
     return NOT_SUPPORTED;
