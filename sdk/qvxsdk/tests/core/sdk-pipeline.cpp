@@ -170,7 +170,7 @@ TEST_F(Pipeline, AFrozenSinkIsGivenUp)
         pad, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
         [](GstPad*, GstPadProbeInfo*, gpointer) { return GST_PAD_PROBE_OK; }, nullptr, nullptr);
     gst_object_unref(pad);
-    std::this_thread::sleep_for(5s); // until all queues are full and the feeder is stuck
+    std::this_thread::sleep_for(2s); // until all queues are full and the feeder is stuck
     const double seconds = secondsOf([&] { EXPECT_EQ(pipeline.destroyPipeline(), SUCCESS); });
     EXPECT_GT(seconds, 4.9);
     EXPECT_LT(seconds, 6);
