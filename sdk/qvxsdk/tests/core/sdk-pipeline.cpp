@@ -169,7 +169,7 @@ TEST_F(Pipeline, AFrozenSinkIsGivenUp)
     g_object_set(pipeline.find("sound"), "proxysink", feeder.find("sound"), nullptr);
     ASSERT_EQ(pipeline.runPipeline(), SUCCESS);
     ASSERT_EQ(feeder.runPipeline(), SUCCESS);
-    while (!started) std::this_thread::sleep_for(10ms);
+    while (!started || std::filesystem::file_size(file) == 0) std::this_thread::sleep_for(10ms);
     GstPad* const pad = gst_element_get_static_pad(pipeline.find("stuck"), "src");
     gst_pad_add_probe(
         pad, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
