@@ -1,13 +1,15 @@
-// d3d11colorconvert: changes the pixel format of textures, on all threads.
-//
-//   gst-launch-1.0 videotestsrc num-buffers=30 ! "video/x-raw,format=YUY2" ! d3d11upload ! d3d11colorconvert
-//   ! "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// d3d11scale: changes their size. A fixed pixel-aspect-ratio behind it adds black bars where the shape
-// differs; without one the ratio is adapted.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale !
-//   "video/x-raw(memory:D3D11Memory),width=640,height=640,pixel-aspect-ratio=1/1" ! fakesink
+/*
+d3d11colorconvert: changes the pixel format of textures, on all threads.
+
+    gst-launch-1.0 videotestsrc num-buffers=30 ! video/x-raw,format=YUY2 ! d3d11upload ! d3d11colorconvert ! \
+        d3d11download ! video/x-raw,format=NV12 ! fakesink
+
+d3d11scale: changes their size. A fixed pixel-aspect-ratio behind it adds black bars where the shape differs;
+without one the ratio is adapted.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale ! d3d11download ! \
+        video/x-raw,width=640,height=640,pixel-aspect-ratio=1/1 ! fakesink
+*/
 #include "platform/rows/rows.h"
 #include "platform/texture/yuv.h"
 #include "texture-element.h"

@@ -1,10 +1,12 @@
-// qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 !
-//   "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps
-// behind the element say otherwise.
+/*
+qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 ! \
+        d3d11videosink
+
+Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps behind the
+element say otherwise.
+*/
 #include "background.h"
 #include "compositor.h"
 #include <gst/video/gstvideofilter.h>

@@ -1,4 +1,5 @@
 // d3d11colorconvert and d3d11scale against the stock elements, in the formats of cameras and encoders.
+#include "deinit.h"
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
 #include <gtest/gtest.h>

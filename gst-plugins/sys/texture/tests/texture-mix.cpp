@@ -1,4 +1,5 @@
 // The mixed picture against the same composition made by OpenCV.
+#include "deinit.h"
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
 #include <gst/gst.h>
