@@ -80,7 +80,7 @@ public:
 private:
     std::vector<float> decode_;  // a channel's value to light
     std::vector<float> squeeze_; // how much to dim a pixel whose brightest channel has this light
-    std::vector<uint16_t> encode_;
+    std::vector<uint32_t> encode_;
     float colours_[9], brightest_ = 1;
     bool steep_ = false;
 };
