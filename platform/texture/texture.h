@@ -85,7 +85,10 @@ private:
     bool steep_ = false;
 };
 
+// Pixel by pixel into a picture of the same size, which may have the other format.
+VC_API void copy(const Picture& in, const Picture& out);
+
 // The largest rectangle of this shape inside (or, when it covers, around) a frame, centred.
-VC_API Rect fit(int width, int height, int frameWidth, int frameHeight, bool cover = false);
+VC_API Rect fit(double width, double height, int frameWidth, int frameHeight, bool cover = false);
 
 } // namespace vc::texture

@@ -109,7 +109,7 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
             frames.add(static_cast<CompositorPad*>(pad->data));
     }
     const FrameView out(frame);
-    const texture::Background background = self->background->under(out);
+    const texture::Background background = self->background->under(GST_ELEMENT(self), out);
     self->mixer->mix(out, background, frames.layers);
     gst_video_frame_unmap(&frame);
     if (!background.picture && background.alpha < 1) markPremultiplied(buffer);
@@ -218,7 +218,7 @@ void childProxy(gpointer interface, gpointer)
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Compositor*>(object);
-    if (self->background->set(GST_ELEMENT(self), id, value)) return;
+    if (self->background->set(id, value)) return;
     self->keepBuffer = g_value_get_boolean(value);
     const auto each = [](GstElement*, GstPad* pad, gpointer keep) -> gboolean {
         g_object_set(pad, "repeat-after-eos", GPOINTER_TO_INT(keep), nullptr);

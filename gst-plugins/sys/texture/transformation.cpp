@@ -83,7 +83,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
     const FrameView from(*in), to(*out);
     texture::Layer layer{from, {0, 0, from.width, from.height}, set.flip, {0, 0, to.width, to.height}};
     layer.alpha = set.ignoreAlpha ? texture::Alpha::ignored : alphaOf(in->buffer);
-    const texture::Background background = self->background->under(to);
+    const texture::Background background = self->background->under(GST_ELEMENT(self), to);
     self->mixer->mix(to, background, {&layer, 1});
     if (!background.picture && background.alpha < 1) markPremultiplied(out->buffer);
     return GST_FLOW_OK;
@@ -92,7 +92,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
-    if (self->background->set(GST_ELEMENT(self), id, value)) return;
+    if (self->background->set(id, value)) return;
     {
         const Locked lock(self);
         if (id == WIDTH) self->width = g_value_get_int(value);
