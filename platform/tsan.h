@@ -1,5 +1,6 @@
-// For ./test --tsan. ThreadSanitizer does not see the locks of GStreamer, which is not built with it, so it
-// would call every object that a callback uses a race. These mark where GStreamer passes one on:
+// For ./test --tsan. ThreadSanitizer does not see all that orders threads inside GLib and GStreamer, which
+// are not built with it, and may call an object that a callback takes over a race. The locks it is told about
+// (tests/tsan); where something else passes an object on, these mark it:
 //
 //   g_signal_connect(element, "handoff", G_CALLBACK(onHandoff), vc::handOver(this));
 //
@@ -22,7 +23,8 @@
 namespace vc {
 
 // Before GStreamer gets it: what was written to it so far belongs to the callback.
-template <class T> T* handOver(T* object)
+template <class T>
+T* handOver(T* object)
 {
 #ifdef __SANITIZE_THREAD__
     __tsan_release(const_cast<void*>(static_cast<const void*>(object)));
@@ -31,7 +33,8 @@ template <class T> T* handOver(T* object)
 }
 
 // After the last callback ended: what callbacks wrote belongs to us again.
-template <class T> T* takeBack(T* object)
+template <class T>
+T* takeBack(T* object)
 {
 #ifdef __SANITIZE_THREAD__
     __tsan_acquire(const_cast<void*>(static_cast<const void*>(object)));
@@ -40,7 +43,8 @@ template <class T> T* takeBack(T* object)
 }
 
 // In the callback, for as long as it runs.
-template <class T> class TakenOver {
+template <class T>
+class TakenOver {
 public:
     explicit TakenOver(void* data) : m_object(takeBack(static_cast<T*>(data))) {}
     ~TakenOver() { handOver(m_object); }

@@ -1,44 +1,48 @@
-// A setting that changes while sound flows must not click: it glides to its new value, in a fixed number
-// of samples, whatever the buffer sizes. Before the first sample it jumps.
+// A setting that changes while sound flows must not click: it glides to its new value within 50 ms,
+// without corners and in the same way whatever the buffer sizes. Before the first sample it jumps.
 #pragma once
+#include <cmath>
 
 namespace vc::dsp {
 
+template <class T = float>
 class Glide {
 public:
-    explicit Glide(float value = 0, int samples = 960) : value_(value), target_(value), samples_(samples) {}
-
-    void to(float target)
+    /// `stride`: samples between two calls of next().
+    explicit Glide(T value = 0, int stride = 1)
+        : value_(value), middle_(value), target_(value), share_(T(1 - std::exp(-stride / 384.0)))
     {
-        if (target == target_) return;
-        target_ = target;
-        left_ = flowing_ ? samples_ : 0;
-        if (left_) {
-            step_ = (target - value_) / samples_;
-        } else {
-            value_ = target;
-        }
     }
 
-    float next()
+    void to(T target)
+    {
+        target_ = target;
+        if (!flowing_) value_ = middle_ = target;
+    }
+
+    T next()
     {
         flowing_ = true;
-        if (left_) value_ = --left_ ? value_ + step_ : target_;
+        if (value_ == target_) return value_;
+        middle_ += share_ * (target_ - middle_);
+        value_ += share_ * (middle_ - value_);
+        // The last bit would take for ever.
+        const T close = T(2e-5) * (1 + std::abs(target_));
+        if (std::abs(target_ - value_) < close && std::abs(target_ - middle_) < close)
+            value_ = middle_ = target_;
         return value_;
     }
 
-    float target() const { return target_; }
-    bool gliding() const { return left_ > 0; }
-    void settle() // the next change jumps again
+    T target() const { return target_; }
+    bool gliding() const { return value_ != target_; }
+    void settle() // a new stream: the next change jumps
     {
-        value_ = target_;
-        left_ = 0;
+        value_ = middle_ = target_;
         flowing_ = false;
     }
 
 private:
-    float value_, target_, step_ = 0;
-    int samples_, left_ = 0;
+    T value_, middle_, target_, share_;
     bool flowing_ = false;
 };
 

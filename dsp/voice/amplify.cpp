@@ -1,11 +1,6 @@
 #include "dsp/voice/amplify.h"
 #include "dsp/common/samples.h"
 
-void Amplify::prepare(int sampleRate)
-{
-    gain_ = vc::dsp::Glide(gain_.target(), sampleRate / 50);
-}
-
 void Amplify::process(std::span<float> samples)
 {
     for (float& sample : samples) sample *= gain_.next();

@@ -1,13 +1,12 @@
-// Amplify: one gain for one channel. Nothing is clipped; a new gain is reached within 20 ms.
+// Amplify: one gain for one channel. Nothing is clipped; a new gain is reached within 50 ms.
 #pragma once
 #include "dsp/common/glide.h"
 #include "platform/api.h"
-#include <cstdint>
 #include <span>
 
 class VC_API Amplify {
 public:
-    void prepare(int sampleRate); // a new stream: the next gain counts from the first sample on
+    void prepare() { gain_.settle(); } // a new stream
     void process(std::span<float> samples);
     void process(float& sample) { process({&sample, 1}); }
     void process(float* samples, long count) { process({samples, size_t(count > 0 ? count : 0)}); }
@@ -19,5 +18,5 @@ public:
     void getRadio(float& factor) const { factor = gain_.target(); }
 
 private:
-    vc::dsp::Glide gain_{1.0f};
+    vc::dsp::Glide<> gain_{1.0f};
 };

@@ -21,7 +21,8 @@ void giveWindowsTheirOwnPictures()
     // Only an answer shows that a display still lives.
     if (keeper && VC_XCB_ASK(get_input_focus, *keeper)) return;
     auto x = std::make_unique<Connection>();
-    if (!x->has(&xcb_composite_id)) throw std::runtime_error("the display cannot capture windows (no Composite)");
+    if (!x->has(&xcb_composite_id))
+        throw std::runtime_error("the display cannot capture windows (no Composite)");
     VC_XCB_ASK(composite_query_version, *x, 0, 4);
     xcb_composite_redirect_subwindows(*x, x->root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     VC_XCB_ASK(get_input_focus, *x); // done when this is answered
@@ -50,8 +51,8 @@ void draw(const Cursor& cursor, std::uint8_t* picture, int width, int height)
             const std::uint32_t over = image[row * cursor.image->width + column];
             std::uint8_t* pixel = picture + (std::size_t(y) * width + x) * 4;
             for (int channel = 0; channel < 3; ++channel)
-                pixel[channel] = std::uint8_t(
-                    std::min(255U, (over >> (8 * channel) & 255) + pixel[channel] * (255 - (over >> 24)) / 255));
+                pixel[channel] = std::uint8_t(std::min(
+                    255U, (over >> (8 * channel) & 255) + pixel[channel] * (255 - (over >> 24)) / 255));
         }
     }
 }
@@ -77,16 +78,16 @@ public:
 
     void run()
     try {
-        auto next = std::chrono::steady_clock::now();
+        // Frames bear the time of their beat: evenly spaced however busy the machine is. One that would
+        // come too late is left out.
+        auto beat = std::chrono::steady_clock::now();
         do {
             takeEvents();
-            if (moved_ || (!source_ && next - lastLook_ >= Tracker::searchAgain)) locate();
-            if (source_) deliver();
+            if (moved_ || (!source_ && beat - lastLook_ >= Tracker::searchAgain)) locate();
+            if (source_ && beat >= paintedAt_) deliver(beat);
             if (x_.broken()) throw std::runtime_error("the X display is gone");
-            const auto now = std::chrono::steady_clock::now();
-            next += interval_;
-            if (next < now) next += (now - next) / interval_ * interval_; // keeps the beat, drops what is late
-        } while (worker.sleepUntil(next));
+            beat += interval_ * (1 + (std::chrono::steady_clock::now() - beat) / interval_);
+        } while (worker.sleepUntil(beat));
     } catch (const std::exception& error) {
         if (!worker.stopped() && listener_.failed) listener_.failed(error.what());
     }
@@ -98,8 +99,10 @@ private:
     void takeEvents()
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_) changed_ = true;
-            else moved_ |= tracker_.concerns(*event);
+            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_)
+                changed_ = true;
+            else
+                moved_ |= tracker_.concerns(*event);
         }
     }
 
@@ -115,31 +118,48 @@ private:
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
         if (bool(source_) == present_) return;
+        // Until its program has painted, a window that just appeared shows what lies below it.
+        if (source_ && present_ && source_ != x_.root())
+            paintedAt_ = lastLook_ + std::chrono::milliseconds(200);
         present_ = bool(source_);
         if (!worker.stopped() && listener_.present) listener_.present(*present_);
     }
 
-    // A window's picture is a part of that of its frame, which the window manager made around it.
+    // The child of the root that holds the window: what the window manager made around it.
+    xcb_window_t frameOf(xcb_window_t window)
+    {
+        for (;;) {
+            const auto tree = VC_XCB_ASK(query_tree, x_, window);
+            if (!tree) return 0;
+            if (tree->parent == x_.root()) return window;
+            window = tree->parent;
+        }
+    }
+
+    // A window's picture is a part of that of its frame.
     xcb_drawable_t pictureOfWindow()
     {
         giveWindowsTheirOwnPictures();
-        xcb_window_t frame = place_->window;
-        for (;;) {
-            const auto tree = VC_XCB_ASK(query_tree, x_, frame);
-            if (!tree) return 0;
-            if (tree->parent == x_.root()) break;
-            frame = tree->parent;
-        }
-        const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
-        const auto border = VC_XCB_ASK(get_geometry, x_, frame);
-        const xcb_pixmap_t pixmap = xcb_generate_id(x_);
-        const Reply<xcb_generic_error_t> error{
-            xcb_request_check(x_, xcb_composite_name_window_pixmap_checked(x_, frame, pixmap))};
-        if (!within || !border || error) return 0;
-        inSource_ = {within->dst_x + border->border_width, within->dst_y + border->border_width};
+        const xcb_window_t frame = frameOf(place_->window);
         // Some managers minimise the frame alone.
         const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         if (frame != place_->window) xcb_change_window_attributes(x_, frame, XCB_CW_EVENT_MASK, &events);
+        const auto size = VC_XCB_ASK(get_geometry, x_, frame);
+        const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
+        if (!size || !within) return 0;
+        const int border = size->border_width;
+        inSource_ = {within->dst_x + border, within->dst_y + border};
+
+        // Managers let a window grow out of the task bar: it is back when its frame has its size again.
+        const Inside& at = place_->inside;
+        const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
+                          inSource_.y + at.y + at.height <= size->height + 2 * border;
+        if (!fits && !present_.value_or(false)) return 0;
+
+        const xcb_pixmap_t pixmap = xcb_generate_id(x_);
+        const Reply<xcb_generic_error_t> error{
+            xcb_request_check(x_, xcb_composite_name_window_pixmap_checked(x_, frame, pixmap))};
+        if (error) return 0;
         watchFor(frame);
         return pixmap;
     }
@@ -166,7 +186,7 @@ private:
         return now;
     }
 
-    void deliver()
+    void deliver(std::chrono::steady_clock::time_point beat)
     {
         Cursor cursorNow = cursor();
         if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
@@ -183,7 +203,7 @@ private:
             cursor_ = std::move(cursorNow);
             last_ = {at.width, at.height, std::move(picture), {}};
         }
-        last_.time = std::chrono::steady_clock::now();
+        last_.time = beat;
         if (!worker.stopped()) listener_.frame(last_);
     }
 
@@ -200,7 +220,7 @@ private:
     } inSource_; // where the target's window begins there
     std::optional<bool> present_;
     bool moved_ = true, changed_ = true;
-    std::chrono::steady_clock::time_point lastLook_;
+    std::chrono::steady_clock::time_point lastLook_, paintedAt_;
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;
@@ -216,8 +236,14 @@ Capture::Capture(Target target, std::chrono::nanoseconds interval, Listener list
     work_->worker.start([work = work_] { work->run(); });
 }
 
-Capture::~Capture() { work_->worker.stop(); }
+Capture::~Capture()
+{
+    work_->worker.stop();
+}
 
-void Capture::showCursor(bool show) { work_->showCursor = show; }
+void Capture::showCursor(bool show)
+{
+    work_->showCursor = show;
+}
 
 } // namespace vc::screen

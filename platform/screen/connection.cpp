@@ -5,11 +5,17 @@
 namespace vc::screen {
 namespace {
 
-constexpr const char* atomNames[AtomCount] = {
-    "_NET_CLIENT_LIST",          "_NET_WM_WINDOW_TYPE",        "_NET_WM_WINDOW_TYPE_NORMAL",
-    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_UTILITY", "_NET_WM_STATE",
-    "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_STATE_HIDDEN",       "_NET_WM_NAME",
-    "_NET_WM_PID",               "_GTK_FRAME_EXTENTS"};
+constexpr const char* atomNames[AtomCount] = {"_NET_CLIENT_LIST",
+                                              "_NET_WM_WINDOW_TYPE",
+                                              "_NET_WM_WINDOW_TYPE_NORMAL",
+                                              "_NET_WM_WINDOW_TYPE_DIALOG",
+                                              "_NET_WM_WINDOW_TYPE_UTILITY",
+                                              "_NET_WM_STATE",
+                                              "_NET_WM_STATE_SKIP_TASKBAR",
+                                              "_NET_WM_STATE_HIDDEN",
+                                              "_NET_WM_NAME",
+                                              "_NET_WM_PID",
+                                              "_GTK_FRAME_EXTENTS"};
 
 } // namespace
 

@@ -1,6 +1,6 @@
+#include "platform/log/log.h"
 #include "platform/screen/screen.h"
 #include <X11/Xlib.h>
-#include <cstdio>
 
 namespace vc::screen {
 
@@ -9,8 +9,8 @@ void surviveXErrors()
     XSetErrorHandler([](Display* display, XErrorEvent* error) {
         char text[128] = "";
         XGetErrorText(display, error->error_code, text, sizeof text);
-        std::fprintf(stderr, "X error: %s (request %d.%d, resource 0x%lx)\n", text, error->request_code,
-                     error->minor_code, error->resourceid);
+        VC_LOG(Warning, "X error: %s (request %d.%d, resource 0x%lx)", text, error->request_code,
+               error->minor_code, error->resourceid);
         return 0;
     });
 }

@@ -14,10 +14,14 @@ float desktopScaling(const Connection& x)
     const auto at = resources.find("Xft.dpi:");
     if (at == std::string::npos) return 1;
     switch (std::atoi(resources.c_str() + at + std::strlen("Xft.dpi:"))) {
-    case 120: return 1.25F;
-    case 144: return 1.5F;
-    case 192: return 2;
-    default: return 1;
+    case 120:
+        return 1.25F;
+    case 144:
+        return 1.5F;
+    case 192:
+        return 2;
+    default:
+        return 1;
     }
 }
 
@@ -33,7 +37,8 @@ std::string makersName(const Connection& x, xcb_randr_output_t output, xcb_atom_
         const std::string name(reinterpret_cast<const char*>(data + block + 5), 13);
         const auto end = name.find_first_of(std::string("\n\0", 2));
         const auto last = name.find_last_not_of(' ', end == std::string::npos ? end : end - 1);
-        return end == 0 || last == std::string::npos ? std::string() : name.substr(0, std::min(end, last + 1));
+        return end == 0 || last == std::string::npos ? std::string()
+                                                     : name.substr(0, std::min(end, last + 1));
     }
     return {};
 }
@@ -42,7 +47,8 @@ std::string programOf(const std::vector<std::uint32_t>& pid, const std::string& 
 {
     if (!pid.empty()) {
         std::error_code failed;
-        const auto program = std::filesystem::read_symlink("/proc/" + std::to_string(pid[0]) + "/exe", failed);
+        const auto program =
+            std::filesystem::read_symlink("/proc/" + std::to_string(pid[0]) + "/exe", failed);
         if (!failed) {
             const std::string name = program.filename();
             const auto replaced = name.find(" (deleted)"); // updated while it runs
@@ -61,14 +67,10 @@ struct Questions {
 
 Questions askAbout(const Connection& x, xcb_window_t window)
 {
-    return {xcb_get_window_attributes(x, window),
-            xcb_get_geometry(x, window),
-            x.ask(window, x.atom(WindowType)),
-            x.ask(window, x.atom(WindowState)),
-            x.ask(window, x.atom(TitleUtf8)),
-            x.ask(window, XCB_ATOM_WM_NAME),
-            x.ask(window, x.atom(ProcessId)),
-            x.ask(window, XCB_ATOM_WM_CLASS),
+    return {xcb_get_window_attributes(x, window), xcb_get_geometry(x, window),
+            x.ask(window, x.atom(WindowType)),    x.ask(window, x.atom(WindowState)),
+            x.ask(window, x.atom(TitleUtf8)),     x.ask(window, XCB_ATOM_WM_NAME),
+            x.ask(window, x.atom(ProcessId)),     x.ask(window, XCB_ATOM_WM_CLASS),
             x.ask(window, x.atom(ShadowExtents))};
 }
 
@@ -95,7 +97,8 @@ std::vector<Monitor> monitors(const Connection& x)
     for (auto each = xcb_randr_get_monitors_monitors_iterator(answer.get()); each.rem;
          xcb_randr_monitor_info_next(&each)) {
         const auto& info = *each.data;
-        Monitor monitor{int(found.size()), x.atomName(info.name), {}, info.x, info.y, info.width, info.height, scaling};
+        Monitor monitor{int(found.size()), x.atomName(info.name), {},     info.x, info.y,
+                        info.width,        info.height,           scaling};
         if (edid && xcb_randr_monitor_info_outputs_length(each.data) > 0)
             monitor.name = makersName(x, *xcb_randr_monitor_info_outputs(each.data), edid->atom);
         if (monitor.name.empty()) monitor.name = monitor.device;
@@ -104,7 +107,10 @@ std::vector<Monitor> monitors(const Connection& x)
     return found;
 }
 
-std::vector<xcb_window_t> clients(const Connection& x) { return x.numbers(x.ask(x.root(), x.atom(ClientList))); }
+std::vector<xcb_window_t> clients(const Connection& x)
+{
+    return x.numbers(x.ask(x.root(), x.atom(ClientList)));
+}
 
 std::vector<ListedWindow> describe(const Connection& x, const std::vector<xcb_window_t>& windows)
 {
@@ -126,7 +132,8 @@ std::vector<ListedWindow> describe(const Connection& x, const std::vector<xcb_wi
         if (!canSwitchTo(x, types, states)) continue;
 
         const std::uint32_t w = geometry->width, h = geometry->height;
-        if (shadow.size() != 4 || std::uint64_t(shadow[0]) + shadow[1] >= w || std::uint64_t(shadow[2]) + shadow[3] >= h)
+        if (shadow.size() != 4 || std::uint64_t(shadow[0]) + shadow[1] >= w ||
+            std::uint64_t(shadow[2]) + shadow[3] >= h)
             shadow.assign(4, 0);
         ListedWindow window;
         window.handle = windows[i];

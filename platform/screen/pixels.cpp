@@ -76,19 +76,25 @@ std::unique_ptr<Pixels::Segment> Pixels::make(std::size_t size)
 
 std::unique_ptr<Pixels::Segment> Pixels::take(std::size_t size)
 {
+    // A stalled reader leaves dozens behind, of up to 32 MB each.
+    constexpr std::size_t spare = 4;
+    std::unique_ptr<Segment> taken;
     std::vector<std::unique_ptr<Segment>> useless;
     {
         const std::lock_guard lock(pool_->mutex);
-        while (!pool_->free.empty()) {
-            auto segment = std::move(pool_->free.back());
-            pool_->free.pop_back();
-            if (segment->size == size) return segment;
-            useless.push_back(std::move(segment));
+        auto& free = pool_->free;
+        while (!free.empty() && !taken) {
+            const bool fits = free.back()->size == size && free.size() <= spare;
+            if (fits)
+                taken = std::move(free.back());
+            else
+                useless.push_back(std::move(free.back()));
+            free.pop_back();
         }
     }
     for (const auto& segment : useless)
         if (segment->id) xcb_shm_detach(x_, segment->id);
-    return make(size);
+    return taken ? std::move(taken) : make(size);
 }
 
 std::shared_ptr<std::uint8_t> Pixels::read(xcb_drawable_t from, int x, int y, int width, int height)
@@ -99,7 +105,8 @@ std::shared_ptr<std::uint8_t> Pixels::read(xcb_drawable_t from, int x, int y, in
     if (segment->id) {
         done = bool(VC_XCB_ASK(shm_get_image, x_, from, x, y, width, height, ~0U, XCB_IMAGE_FORMAT_Z_PIXMAP,
                                segment->id, 0));
-    } else if (const auto image = VC_XCB_ASK(get_image, x_, XCB_IMAGE_FORMAT_Z_PIXMAP, from, x, y, width, height, ~0U)) {
+    } else if (const auto image =
+                   VC_XCB_ASK(get_image, x_, XCB_IMAGE_FORMAT_Z_PIXMAP, from, x, y, width, height, ~0U)) {
         done = std::size_t(xcb_get_image_data_length(image.get())) >= bytes;
         if (done) std::memcpy(segment->data, xcb_get_image_data(image.get()), bytes);
     }

@@ -42,7 +42,10 @@ bool Tracker::concerns(const xcb_generic_event_t& event)
            (firstRandrEvent_ && (type == firstRandrEvent_ || type == firstRandrEvent_ + XCB_RANDR_NOTIFY));
 }
 
-std::optional<Found> Tracker::find() { return target_.window ? findWindow() : findMonitor(); }
+std::optional<Found> Tracker::find()
+{
+    return target_.window ? findWindow() : findMonitor();
+}
 
 std::optional<Found> Tracker::findMonitor()
 {
@@ -78,7 +81,10 @@ std::optional<Found> Tracker::findWindow()
     return {};
 }
 
-Target monitorAt(int index) { return {index, nullptr}; }
+Target monitorAt(int index)
+{
+    return {index, nullptr};
+}
 
 Target windowWith(std::uint64_t handle)
 {

@@ -7,9 +7,9 @@
 namespace vc::screen {
 
 struct Found {
-    std::string name;         // the window's title, or the monitor's name
-    xcb_window_t window = 0;  // the root for a monitor
-    Inside inside;            // where the picture lies in that window
+    std::string name;        // the window's title, or the monitor's name
+    xcb_window_t window = 0; // the root for a monitor
+    Inside inside;           // where the picture lies in that window
 };
 
 class Tracker {
@@ -31,8 +31,8 @@ private:
     Connection x_;
     Target target_;
     std::uint8_t firstRandrEvent_ = 0;
-    std::string identity_;    // the monitor's name or the window's program, once found
-    xcb_window_t known_ = 0;  // the window, as long as it exists
+    std::string identity_;   // the monitor's name or the window's program, once found
+    xcb_window_t known_ = 0; // the window, as long as it exists
 };
 
 } // namespace vc::screen

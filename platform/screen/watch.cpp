@@ -63,6 +63,9 @@ Watch::Watch(Target target, Report report, bool present)
     work_->worker.start([work = work_] { work->run(); });
 }
 
-Watch::~Watch() { work_->worker.stop(); }
+Watch::~Watch()
+{
+    work_->worker.stop();
+}
 
 } // namespace vc::screen

@@ -73,6 +73,13 @@ std::optional<std::string> unseal(const Key& key, Bytes& sealed)
     return opened ? std::optional(std::move(text)) : std::nullopt;
 }
 
+// Between reading a plain text and protecting it nobody may store a new one.
+std::mutex& storing()
+{
+    static std::mutex& mutex = *new std::mutex;
+    return mutex;
+}
+
 } // namespace
 
 bool isProtected(std::string_view stored)
@@ -102,15 +109,17 @@ bool set(settings::Store& store, std::string_view key, std::string_view text)
 {
     const auto stored = protect(text);
     if (!stored) return false;
+    std::lock_guard lock(storing());
     store.set(key, *stored);
     return true;
 }
 
 std::string get(settings::Store& store, std::string_view key)
 {
+    std::lock_guard lock(storing());
     std::string stored = store.get(key, "");
     if (!stored.empty() && !isProtected(stored)) {
-        set(store, key, stored);
+        if (const auto safe = protect(stored)) store.set(key, *safe);
         return stored;
     }
     auto text = reveal(stored);

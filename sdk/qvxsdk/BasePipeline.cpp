@@ -26,6 +26,41 @@ void logError(GstMessage* message)
     g_error_free(error);
 }
 
+void forEach(GstIterator* elements, GstIteratorForeachFunction work, gpointer data = nullptr)
+{
+    while (gst_iterator_foreach(elements, work, data) == GST_ITERATOR_RESYNC) gst_iterator_resync(elements);
+    gst_iterator_free(elements);
+}
+
+// Ends every source of a bin, each on a thread of its own: a stalled stream must not hold up the end of
+// the others.
+bool endSources(GstBin* bin)
+{
+    const auto end = [](const GValue* item, gpointer any) {
+        *static_cast<bool*>(any) = true;
+        GstElement* const source = GST_ELEMENT(g_value_get_object(item));
+        if (GST_IS_BIN(source) && endSources(GST_BIN(source))) return;
+        gst_element_call_async(
+            source,
+            [](GstElement* element, gpointer) { gst_element_send_event(element, gst_event_new_eos()); },
+            nullptr, nullptr);
+    };
+    bool any = false;
+    forEach(gst_bin_iterate_sources(bin), end, &any);
+    return any;
+}
+
+// A source that is still stuck with its end keeps its state lock, so the pipeline as a whole could not
+// be stopped any more. One by one from the sinks up, each element frees the one before it.
+void stopFromTheEnd(GstBin* bin)
+{
+    forEach(gst_bin_iterate_sorted(bin), [](const GValue* item, gpointer) {
+        GstElement* const element = GST_ELEMENT(g_value_get_object(item));
+        if (GST_IS_BIN(element)) stopFromTheEnd(GST_BIN(element));
+        gst_element_set_state(element, GST_STATE_NULL);
+    });
+}
+
 } // namespace
 
 BasePipeline::BasePipeline(std::string name, bool waitForRunning, bool eosOnDestroy)
@@ -224,31 +259,22 @@ int BasePipeline::abortRun(int result)
     return result;
 }
 
-// One stalled stream must not hold up the end of the others, so each source gets its event on a thread
-// of its own. A sender that is still stuck after the wait is freed when the pipeline stops.
 void BasePipeline::finishStream()
 {
     {
         std::lock_guard guard(mLock);
         if (!mStreamStarted) return;
     }
-    GstIterator* const sources = gst_bin_iterate_sources(GST_BIN(mPipeline));
-    const auto send = [](const GValue* source, gpointer) {
-        gst_element_call_async(
-            GST_ELEMENT(g_value_get_object(source)),
-            [](GstElement* element, gpointer) { gst_element_send_event(element, gst_event_new_eos()); },
-            nullptr, nullptr);
-    };
-    while (gst_iterator_foreach(sources, send, nullptr) == GST_ITERATOR_RESYNC) gst_iterator_resync(sources);
-    gst_iterator_free(sources);
-
+    endSources(GST_BIN(mPipeline));
     std::unique_lock lock(mLock);
     mChanged.wait_for(lock, endOfStreamLimit, [this] { return mEosReceived || mFailed; });
     if (!mEosReceived && mFailed)
         mChanged.wait_for(lock, endAfterErrorLimit, [this] { return mEosReceived; });
     const bool ended = mEosReceived;
     lock.unlock();
-    if (!ended) QVX_LOG_AS("destroyPipeline", WARNING, "Wait eos timeout");
+    if (ended) return;
+    QVX_LOG_AS("destroyPipeline", WARNING, "Wait eos timeout");
+    stopFromTheEnd(GST_BIN(mPipeline));
 }
 
 void BasePipeline::stop()

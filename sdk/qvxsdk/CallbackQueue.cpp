@@ -7,13 +7,19 @@ CallbackQueue::CallbackQueue() : mThread([this] { run(); }) {}
 
 CallbackQueue::~CallbackQueue()
 {
+    stop();
+}
+
+void CallbackQueue::stop()
+{
+    std::deque<Entry> dropped; // what it holds goes without the lock
     {
         std::lock_guard lock(mLock);
         mStop = true;
-        mWaiting.clear();
+        dropped.swap(mWaiting);
     }
     mChanged.notify_all();
-    mThread.join();
+    if (mThread.joinable()) mThread.join();
 }
 
 void CallbackQueue::post(Owner owner, std::function<void()> call)
@@ -50,6 +56,20 @@ void CallbackQueue::finish(Owner owner)
     if (isOwnThread()) return;
     std::unique_lock lock(mLock);
     mChanged.wait(lock, [&] { return !mRunning || !(mRunning->owner == owner); });
+}
+
+void CallbackQueue::cancelAll()
+{
+    std::deque<Entry> dropped;
+    std::lock_guard lock(mLock);
+    dropped.swap(mWaiting);
+}
+
+void CallbackQueue::finishAll()
+{
+    if (isOwnThread()) return;
+    std::unique_lock lock(mLock);
+    mChanged.wait(lock, [&] { return !mRunning; });
 }
 
 bool CallbackQueue::isOwnThread() const

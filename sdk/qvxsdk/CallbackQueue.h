@@ -27,7 +27,7 @@ public:
     };
 
     CallbackQueue();
-    ~CallbackQueue(); // ends after the running call; what waits is dropped
+    ~CallbackQueue(); // as stop()
     CallbackQueue(const CallbackQueue&) = delete;
 
     void post(Owner owner, std::function<void()> call);
@@ -36,6 +36,12 @@ public:
 
     void cancel(Owner owner);
     void finish(Owner owner);
+    // The same for all owners at once.
+    void cancelAll();
+    void finishAll();
+    // Ends the thread after the running call. What waits is dropped, and what is posted later too. Not from
+    // inside a call.
+    void stop();
     bool isOwnThread() const;
 
 private:

@@ -203,11 +203,12 @@ private:
 // One picture from a pad or sample into a file. The waiting and encoding need no lock.
 class Snapshot {
 public:
-    // JPEG and PNG; INVALID_PARAMETER for others. At most 5 s.
+    // JPEG and PNG; INVALID_PARAMETER for others. At most 5 s for the frame and 5 s for the file.
+    // `onBlack`: a texture that is transparent somewhere is shown on black.
     static int fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format, const wchar_t* path,
-                       int maxLuminance);
+                       int maxLuminance, bool onBlack = false);
     static int fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
-                          const wchar_t* path, int maxLuminance);
+                          const wchar_t* path, int maxLuminance, bool onBlack = false);
 };
 
 } // namespace DataFlow

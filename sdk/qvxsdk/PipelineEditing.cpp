@@ -1,5 +1,6 @@
 // The second half of GstHelper: pipelines that are edited while they run, and small ones that live for a
 // single call.
+#include "platform/text/text.h"
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
 #include <chrono>
@@ -16,33 +17,40 @@ namespace QVXSDK::GstHelper {
 namespace {
 
 const char logTag[] = "GstHelper";
+constexpr auto bufferLimit = 60ms; // a picture at 24 fps comes in time, so does all sound
 constexpr auto holdLimit = 2s;     // for a buffer on its way through the pad
 constexpr auto drainLimit = 200ms; // for what a chain still holds; the stream stands still meanwhile
 constexpr GstClockTime convertLimit = 2 * GST_SECOND;
 
-// What a probe and its caller share. It lives until both are done with it: a callback can start in the
+// What probes and their caller share. It lives until all are done with it: a callback can start in the
 // very moment in which the caller gives up.
 struct Shared {
     std::mutex lock;
     std::condition_variable changed;
-    std::shared_ptr<Shared> self; // the probe's share
 
     virtual ~Shared() = default;
 
     gulong addProbe(GstPad* pad, GstPadProbeType type, GstPadProbeCallback callback,
-                    std::shared_ptr<Shared> share)
+                    const std::shared_ptr<Shared>& self)
     {
         {
             std::lock_guard guard(lock);
-            self = std::move(share);
+            shares.push_back(self);
         }
-        return gst_pad_add_probe(pad, type, callback, this, [](gpointer data) {
-            auto* const shared = static_cast<Shared*>(data);
-            std::unique_lock guard(shared->lock);
-            const auto last = std::move(shared->self);
-            guard.unlock();
-        });
+        return gst_pad_add_probe(pad, type, callback, this, dropShare);
     }
+
+private:
+    static void dropShare(gpointer data)
+    {
+        auto* const shared = static_cast<Shared*>(data);
+        std::unique_lock guard(shared->lock);
+        const auto last = std::move(shared->shares.back());
+        shared->shares.pop_back();
+        guard.unlock();
+    }
+
+    std::vector<std::shared_ptr<Shared>> shares; // one for each probe
 };
 
 struct Edit : Shared {
@@ -51,11 +59,15 @@ struct Edit : Shared {
     bool result = false;
 };
 
+// Whichever probe fires first does the work; a buffer that comes meanwhile waits for its end.
 GstPadProbeReturn edit(GstPad*, GstPadProbeInfo*, gpointer data)
 {
     auto* const edit = static_cast<Edit*>(static_cast<Shared*>(data));
     std::unique_lock guard(edit->lock);
-    if (edit->phase != Edit::Waiting) return GST_PAD_PROBE_REMOVE;
+    if (edit->phase != Edit::Waiting) {
+        edit->changed.wait(guard, [&] { return edit->phase != Edit::Working; });
+        return GST_PAD_PROBE_REMOVE;
+    }
     edit->phase = Edit::Working;
     guard.unlock();
     const bool result = edit->work();
@@ -66,22 +78,30 @@ GstPadProbeReturn edit(GstPad*, GstPadProbeInfo*, gpointer data)
     return GST_PAD_PROBE_REMOVE;
 }
 
-// Runs `work` while nothing passes the source pad: at once when it is idle, else on the streaming thread
-// as soon as the buffer that is on its way has come back. What follows waits at the pad.
+// Runs `work` while nothing passes the source pad: on the streaming thread, in front of the next buffer.
+// When none comes, the pad is idle, and that will do. It must not be the first choice: GStreamer calls a
+// pad idle between the events that lead a stream's first buffer, and that buffer would then find the pad
+// unlinked, which ends the stream.
 bool whileIdle(GstPad* pad, std::function<bool()> work)
 {
+    const auto buffer = static_cast<GstPadProbeType>(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER |
+                                                     GST_PAD_PROBE_TYPE_BUFFER_LIST);
     const auto shared = std::make_shared<Edit>();
+    const auto begun = [&] { return shared->phase != Edit::Waiting; };
     shared->work = std::move(work);
-    const gulong probe = shared->addProbe(pad, GST_PAD_PROBE_TYPE_IDLE, edit, shared);
+    const gulong first = shared->addProbe(pad, buffer, edit, shared);
     std::unique_lock guard(shared->lock);
-    shared->changed.wait_for(guard, holdLimit, [&] { return shared->phase != Edit::Waiting; });
-    if (shared->phase == Edit::Waiting) {
-        shared->phase = Edit::GivenUp;
+    if (!shared->changed.wait_for(guard, bufferLimit, begun)) {
         guard.unlock();
-        gst_pad_remove_probe(pad, probe);
-        return false;
+        const gulong second = shared->addProbe(pad, GST_PAD_PROBE_TYPE_IDLE, edit, shared);
+        guard.lock();
+        if (!shared->changed.wait_for(guard, holdLimit, begun)) shared->phase = Edit::GivenUp;
+        guard.unlock();
+        gst_pad_remove_probe(pad, first);
+        if (second) gst_pad_remove_probe(pad, second);
+        guard.lock();
     }
-    shared->changed.wait(guard, [&] { return shared->phase == Edit::Done; });
+    shared->changed.wait(guard, [&] { return shared->phase != Edit::Working; });
     return shared->result;
 }
 
@@ -187,14 +207,9 @@ GstStructure* colorStructure(const QvxColor& color)
 // The way in which every path reaches an element of the suite: UTF-16 with its zero, as bytes.
 GVariant* pathBytes(const QvxWString& path)
 {
-    glong units = 0;
-    gunichar2* const text =
-        g_ucs4_to_utf16(reinterpret_cast<const gunichar*>(path.getString()), -1, nullptr, &units, nullptr);
-    if (!text) return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, "\0", 2, 1);
-    GVariant* const bytes =
-        g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text, (units + 1) * sizeof(gunichar2), 1);
-    g_free(text);
-    return bytes;
+    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
+                                     1);
 }
 
 // appsrc ! download ! videoconvert ! filter ! appsink; false when an element or a link is missing.

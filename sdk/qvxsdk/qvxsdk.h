@@ -14,6 +14,7 @@
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/Log/QvxLogLevel.h>
 #include <qvxsdk/QvxBackground.h>
+#include <qvxsdk/QvxCore.h>
 #include <qvxsdk/QvxExport.h>
 #include <qvxsdk/QvxFeature.h>
 #include <qvxsdk/QvxFormat.h>

@@ -47,10 +47,17 @@ std::string descriptors(const Description& camera)
     for (const int at : order) bytes += guid.substr(at * 2, 2);
     const auto swapped = [](const std::string& word) { return word.substr(2, 2) + word.substr(0, 2); };
     return "12010003ef020109" + swapped(camera.vendor) + swapped(camera.product) + swapped(camera.release) +
-           "01020301" "09022c000101008032" "090400000" "00e010000" "1b2403" + bytes + "1001010400";
+           "01020301"           // the device
+           "09022d000101008032" // its configuration: 45 bytes from here
+           "09040000000e010000" // video control interface
+           "1b240603" +
+           bytes + "10010102ffff00"; // extension unit 3 with 16 controls
 }
 
-std::string usbPath(const Description& camera) { return controller + "/usb1/1-" + camera.port; }
+std::string usbPath(const Description& camera)
+{
+    return controller + "/usb1/1-" + camera.port;
+}
 
 std::string videoPath(const Description& camera, int number)
 {
@@ -66,7 +73,8 @@ std::vector<Property> identity(const Description& camera, const std::string& int
         {"ID_VENDOR", "Quorvane"},
         {"ID_MODEL", underscores(camera.name)},
         {"ID_REVISION", camera.release},
-        {"ID_SERIAL", underscores("Quorvane_" + camera.name) + (camera.serial.empty() ? "" : "_" + camera.serial)},
+        {"ID_SERIAL",
+         underscores("Quorvane_" + camera.name) + (camera.serial.empty() ? "" : "_" + camera.serial)},
         {"ID_PATH", "pci-0000:00:14.0-usb-0:" + camera.port + ":" + interface},
         {"ID_USB_INTERFACE_NUM", "0" + interface.substr(2)},
     };
@@ -78,14 +86,23 @@ std::string usbDevice(const Description& camera)
 {
     const std::string number = std::to_string(std::atoi(camera.port.c_str()) + 1);
     const std::string id = camera.vendor + "/" + camera.product + "/" + camera.release;
-    std::vector<Property> attributes = {{"idVendor", camera.vendor},  {"idProduct", camera.product},
-                                        {"bcdDevice", camera.release}, {"speed", camera.speed},
-                                        {"manufacturer", "Quorvane"},  {"product", camera.name},
-                                        {"busnum", "1"},               {"devnum", number},
-                                        {"devpath", camera.port},      {"version", " 3.00"}};
+    std::vector<Property> attributes = {{"idVendor", camera.vendor},
+                                        {"idProduct", camera.product},
+                                        {"bcdDevice", camera.release},
+                                        {"speed", camera.speed},
+                                        {"manufacturer", "Quorvane"},
+                                        {"product", camera.name},
+                                        {"busnum", "1"},
+                                        {"devnum", number},
+                                        {"devpath", camera.port},
+                                        {"version", " 3.00"}};
     if (!camera.serial.empty()) attributes.push_back({"serial", camera.serial});
     return record(usbPath(camera), "",
-                  {{"SUBSYSTEM", "usb"}, {"DEVTYPE", "usb_device"}, {"DRIVER", "usb"}, {"PRODUCT", id}, {"BUSNUM", "001"},
+                  {{"SUBSYSTEM", "usb"},
+                   {"DEVTYPE", "usb_device"},
+                   {"DRIVER", "usb"},
+                   {"PRODUCT", id},
+                   {"BUSNUM", "001"},
                    {"DEVNUM", "00" + number}},
                   attributes, "H: descriptors=" + descriptors(camera) + "\n");
 }
@@ -139,12 +156,20 @@ Bus::Bus() : m_testbed(umockdev_testbed_new())
                 {"max_link_speed", "16.0 GT/s PCIe"},
                 {"max_link_width", "8"}}) +
         record(controller + "/usb1", "", {{"SUBSYSTEM", "usb"}, {"DEVTYPE", "usb_device"}, {"BUSNUM", "001"}},
-               {{"idVendor", "1d6b"}, {"idProduct", "0003"}, {"speed", "10000"}, {"busnum", "1"}, {"devpath", "0"}});
+               {{"idVendor", "1d6b"},
+                {"idProduct", "0003"},
+                {"speed", "10000"},
+                {"busnum", "1"},
+                {"devpath", "0"}});
     GError* error = nullptr;
-    if (!umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error)) throw std::runtime_error(error->message);
+    if (!umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error))
+        throw std::runtime_error(error->message);
 }
 
-Bus::~Bus() { g_object_unref(m_testbed); }
+Bus::~Bus()
+{
+    g_object_unref(m_testbed);
+}
 
 std::string Bus::folder() const
 {
@@ -160,12 +185,15 @@ std::string Bus::microphone(const Description& camera, int number) const
     const std::string card = std::to_string(number + 1);
     return "device.api=alsa device.bus=usb device.bus_path=pci-0000:00:14.0-usb-0:" + camera.port +
            ":1.2 sysfs.path=" + usbPath(camera) + "/1-" + camera.port + ":1.2/sound/card" + card +
-           " device.vendor.id=" + camera.vendor + " device.product.id=" + camera.product + " device.serial=" +
-           underscores("Quorvane_" + camera.name) + (camera.serial.empty() ? "" : "_" + camera.serial) +
-           " alsa.card=" + card;
+           " device.vendor.id=" + camera.vendor + " device.product.id=" + camera.product +
+           " device.serial=" + underscores("Quorvane_" + camera.name) +
+           (camera.serial.empty() ? "" : "_" + camera.serial) + " alsa.card=" + card;
 }
 
-std::string Bus::file(int number) const { return folder() + "/dev/video" + std::to_string(number); }
+std::string Bus::file(int number) const
+{
+    return folder() + "/dev/video" + std::to_string(number);
+}
 
 void Bus::plug(const Description& camera, int number)
 {
@@ -186,7 +214,8 @@ void Bus::unplug(const Description& camera, int number)
     const std::string usb = "/sys" + usbPath(camera), interface = usb + "/1-" + camera.port;
     std::vector<std::string> paths = {"/sys" + videoPath(camera, number), interface + ":1.0", usb};
     if (camera.microphone)
-        paths.insert(paths.begin(), {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
+        paths.insert(paths.begin(),
+                     {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
     for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");
     for (const std::string& path : paths) umockdev_testbed_remove_device(m_testbed, path.c_str());
 }

@@ -17,7 +17,7 @@ public:
     void plug(const Description& camera, int number);
     void unplug(const Description& camera, int number);
     std::string microphone(const Description& camera, int number) const; // its properties in PulseAudio
-    std::string file(int number) const; // what stands for /dev/video<number>
+    std::string file(int number) const;                                  // what stands for /dev/video<number>
 
 private:
     UMockdevTestbed* m_testbed;

@@ -15,18 +15,22 @@ namespace {
 
 std::int64_t now()
 {
-    return std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now().time_since_epoch())
+    return std::chrono::duration_cast<std::chrono::microseconds>(
+               std::chrono::steady_clock::now().time_since_epoch())
         .count();
 }
 
-template <std::size_t size> void copy(unsigned char (&target)[size], const std::string& text)
+template <std::size_t size>
+void copy(unsigned char (&target)[size], const std::string& text)
 {
     std::snprintf(reinterpret_cast<char*>(target), size, "%s", text.c_str());
 }
 
 const char* name(std::uint32_t format)
 {
-    return format == V4L2_PIX_FMT_YUYV ? "YUYV 4:2:2" : format == V4L2_PIX_FMT_NV12 ? "Y/UV 4:2:0" : "Motion-JPEG";
+    return format == V4L2_PIX_FMT_YUYV   ? "YUYV 4:2:2"
+           : format == V4L2_PIX_FMT_NV12 ? "Y/UV 4:2:0"
+                                         : "Motion-JPEG";
 }
 
 } // namespace
@@ -78,7 +82,8 @@ void Camera::freeze(bool frozen)
 {
     {
         const std::lock_guard guard(m_lock);
-        if (m_frozen && !frozen) m_start = now() - m_sequence * 1000000ll * m_rate.denominator / m_rate.numerator;
+        if (m_frozen && !frozen)
+            m_start = now() - m_sequence * 1000000ll * m_rate.denominator / m_rate.numerator;
         m_frozen = frozen;
     }
     m_changed.notify_all();
@@ -88,10 +93,11 @@ std::string Camera::state()
 {
     const std::lock_guard guard(m_lock);
     char text[200];
-    std::snprintf(text, sizeof text, "node=%s busy=%d streaming=%d captured=%u dropped=%u format=%.4s/%ux%u@%u:%u",
+    std::snprintf(text, sizeof text,
+                  "node=%s busy=%d streaming=%d captured=%u dropped=%u format=%.4s/%ux%u@%u:%u",
                   m_node.c_str(), m_owner >= 0, m_streaming, m_sequence, m_dropped,
-                  reinterpret_cast<const char*>(&m_mode.format), m_mode.width, m_mode.height, m_rate.numerator,
-                  m_rate.denominator);
+                  reinterpret_cast<const char*>(&m_mode.format), m_mode.width, m_mode.height,
+                  m_rate.numerator, m_rate.denominator);
     return text;
 }
 
@@ -131,18 +137,25 @@ int Camera::perform(int client, Message& message)
     case VIDIOC_ENUM_FMT:
     case VIDIOC_ENUM_FRAMESIZES:
     case VIDIOC_ENUM_FRAMEINTERVALS:
-    case VIDIOC_ENUMINPUT: return enumerate(message.request, argument);
-    case VIDIOC_G_INPUT: return *static_cast<int*>(argument) = 0;
-    case VIDIOC_S_INPUT: return *static_cast<int*>(argument) == 0 ? 0 : EINVAL;
+    case VIDIOC_ENUMINPUT:
+        return enumerate(message.request, argument);
+    case VIDIOC_G_INPUT:
+        return *static_cast<int*>(argument) = 0;
+    case VIDIOC_S_INPUT:
+        return *static_cast<int*>(argument) == 0 ? 0 : EINVAL;
     case VIDIOC_G_FMT:
     case VIDIOC_TRY_FMT:
-    case VIDIOC_S_FMT: return format(client, message.request, argument);
+    case VIDIOC_S_FMT:
+        return format(client, message.request, argument);
     case VIDIOC_G_PARM:
-    case VIDIOC_S_PARM: return rate(client, message.request, argument);
-    case VIDIOC_REQBUFS: return buffers(client, argument);
+    case VIDIOC_S_PARM:
+        return rate(client, message.request, argument);
+    case VIDIOC_REQBUFS:
+        return buffers(client, argument);
     case VIDIOC_QUERYBUF:
     case VIDIOC_QBUF:
-    case VIDIOC_DQBUF: return m_owner == client ? buffer(message.request, argument) : EBUSY;
+    case VIDIOC_DQBUF:
+        return m_owner == client ? buffer(message.request, argument) : EBUSY;
     case VIDIOC_STREAMON:
         if (m_owner != client) return EBUSY;
         if (!m_count) return EINVAL;
@@ -153,10 +166,13 @@ int Camera::perform(int client, Message& message)
         if (m_owner != client) return EBUSY;
         stop();
         return 0;
-    case UVCIOC_CTRL_QUERY: return extension(message);
+    case UVCIOC_CTRL_QUERY:
+        return extension(message);
     case VIDIOC_QUERYCTRL:
-    case VIDIOC_QUERY_EXT_CTRL: return EINVAL; // no picture controls
-    default: return ENOTTY;
+    case VIDIOC_QUERY_EXT_CTRL:
+        return EINVAL; // no picture controls
+    default:
+        return ENOTTY;
     }
 }
 
@@ -198,7 +214,8 @@ int Camera::enumerate(unsigned long request, void* argument) const
     }
     auto& interval = *static_cast<v4l2_frmivalenum*>(argument);
     for (const Mode& mode : modes) {
-        if (mode.format != interval.pixel_format || mode.width != interval.width || mode.height != interval.height)
+        if (mode.format != interval.pixel_format || mode.width != interval.width ||
+            mode.height != interval.height)
             continue;
         if (interval.index >= mode.rates.size()) return EINVAL;
         interval.type = V4L2_FRMIVAL_TYPE_DISCRETE;
@@ -213,7 +230,8 @@ const Mode& Camera::nearest(std::uint32_t format, unsigned width, unsigned heigh
     const Mode* best = &m_description.modes.front();
     long bestDistance = -1;
     for (const Mode& mode : m_description.modes) {
-        const long distance = std::labs(long(mode.width) - long(width)) + std::labs(long(mode.height) - long(height));
+        const long distance =
+            std::labs(long(mode.width) - long(width)) + std::labs(long(mode.height) - long(height));
         if (mode.format == format && (bestDistance < 0 || distance < bestDistance))
             best = &mode, bestDistance = distance;
     }
@@ -237,13 +255,14 @@ int Camera::format(int client, unsigned long request, void* argument)
     pix.height = mode.height;
     pix.pixelformat = mode.format;
     pix.field = V4L2_FIELD_NONE;
-    pix.bytesperline = mode.format == V4L2_PIX_FMT_YUYV ? mode.width * 2
+    pix.bytesperline = mode.format == V4L2_PIX_FMT_YUYV   ? mode.width * 2
                        : mode.format == V4L2_PIX_FMT_NV12 ? mode.width
                                                           : 0;
     pix.sizeimage = mode.width * mode.height * (mode.format == V4L2_PIX_FMT_NV12 ? 3 : 4) / 2;
     pix.colorspace = V4L2_COLORSPACE_SRGB;
     pix.ycbcr_enc = V4L2_YCBCR_ENC_601;
-    pix.quantization = mode.format == V4L2_PIX_FMT_MJPEG ? V4L2_QUANTIZATION_FULL_RANGE : V4L2_QUANTIZATION_LIM_RANGE;
+    pix.quantization =
+        mode.format == V4L2_PIX_FMT_MJPEG ? V4L2_QUANTIZATION_FULL_RANGE : V4L2_QUANTIZATION_LIM_RANGE;
     pix.xfer_func = V4L2_XFER_FUNC_SRGB;
     return 0;
 }
@@ -345,7 +364,8 @@ int Camera::extension(Message& message)
         return 0;
     }
     std::memset(data, 0, message.extra);
-    if (query.query == UVC_GET_CUR) std::copy_n(value.begin(), std::min<std::size_t>(value.size(), message.extra), data);
+    if (query.query == UVC_GET_CUR)
+        std::copy_n(value.begin(), std::min<std::size_t>(value.size(), message.extra), data);
     return 0;
 }
 
@@ -371,7 +391,8 @@ void Camera::run()
             m_changed.wait(lock);
             continue;
         }
-        const std::int64_t due = m_start + (m_sequence + 1) * 1000000ll * m_rate.denominator / m_rate.numerator;
+        const std::int64_t due =
+            m_start + (m_sequence + 1) * 1000000ll * m_rate.denominator / m_rate.numerator;
         const std::int64_t wait = due - now();
         if (wait <= 0)
             capture();

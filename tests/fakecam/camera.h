@@ -30,7 +30,10 @@ public:
     void freeze(bool frozen); // no pictures, but the device still answers
     std::string state();      // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
     // The value of an extension-unit control, which a program sets and reads with UVCIOC_CTRL_QUERY.
-    std::vector<unsigned char>& control(unsigned unit, unsigned selector) { return m_controls[{unit, selector}]; }
+    std::vector<unsigned char>& control(unsigned unit, unsigned selector)
+    {
+        return m_controls[{unit, selector}];
+    }
     std::mutex& lock() { return m_lock; }
 
 private:

@@ -62,8 +62,15 @@ Description parse(const std::string& text)
             throw std::invalid_argument("not a property of a camera: " + part);
         values[key] = part.substr(at + 1);
     }
-    Description camera{values["port"],    values["vendor"], values["product"], values["serial"], values["name"],
-                       values["release"], values["speed"],  values["unit"],    values["microphone"] != "0",
+    Description camera{values["port"],
+                       values["vendor"],
+                       values["product"],
+                       values["serial"],
+                       values["name"],
+                       values["release"],
+                       values["speed"],
+                       values["unit"],
+                       values["microphone"] != "0",
                        {}};
     for (const std::string& part : split(values["formats"], '+')) camera.modes.push_back(mode(part));
     return camera;

@@ -24,9 +24,9 @@ struct Description {
     std::string product; // four hexadecimal digits
     std::string serial;  // empty: the device reports none
     std::string name;
-    std::string release; // bcdDevice
-    std::string speed;   // megabits a second: 480, 5000, 10000
-    std::string unit;    // GUID of the extension unit, which has the number 3
+    std::string release;    // bcdDevice
+    std::string speed;      // megabits a second: 480, 5000, 10000
+    std::string unit;       // GUID of the extension unit, which has the number 3
     bool microphone = true; // a sound card below the same USB device
     std::vector<Mode> modes;
 };

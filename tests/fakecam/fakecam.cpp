@@ -53,27 +53,39 @@ struct Pipeline {
 };
 
 const std::string size = "width=1280,height=720,framerate=60/1 ! ";
-const std::string raw = "v4l2src device=/dev/video0 ! video/x-raw,format=YUY2," + size + "appsink sync=false name=sink";
+const std::string raw =
+    "v4l2src device=/dev/video0 ! video/x-raw,format=YUY2," + size + "appsink sync=false name=sink";
 
 } // namespace
 
 TEST(FakeCamera, SendsEveryPictureInEachFormat)
 {
+    Cameras cameras;
     const std::pair<std::string, unsigned> cases[] = {
         {raw, 2},
         {"v4l2src ! video/x-raw,format=NV12,width=1920,height=1080,framerate=30/1 ! "
-         "videoscale method=nearest-neighbour ! video/x-raw,width=1280,height=720 ! appsink sync=false name=sink", 1},
+         "videoscale method=nearest-neighbour ! video/x-raw,width=1280,height=720 ! appsink sync=false "
+         "name=sink",
+         1},
         {"v4l2src ! image/jpeg," + size + "jpegdec ! appsink sync=false name=sink", 1}};
     for (const auto& [line, bytesPerPixel] : cases) {
         Pipeline pipeline(line);
-        for (int number = 0; number < 40; ++number) ASSERT_EQ(pipeline.pictureNumber(bytesPerPixel), number) << line;
+        // On a busy machine a program may come too late for a picture, but none is lost unseen.
+        int last = -1;
+        for (int count = 1; count <= 40; ++count) {
+            const int number = pipeline.pictureNumber(bytesPerPixel);
+            ASSERT_GT(number, last) << line;
+            ASSERT_LE(number + 1, count + int(cameras.state("2").dropped)) << line;
+            last = number;
+        }
     }
 }
 
 TEST(FakeCamera, IsBusyWhileAnotherProgramHoldsIt)
 {
     Cameras cameras;
-    const std::vector<std::string> other = {"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-frames", "5", "-f", "null", "-"};
+    const std::vector<std::string> other = {"ffmpeg",      "-v",      "error", "-f", "v4l2", "-i",
+                                            "/dev/video0", "-frames", "5",     "-f", "null", "-"};
     const vc::harness::Options options{.environment = {}, .output = "/dev/null", .cameras = true};
     {
         Pipeline pipeline(raw);

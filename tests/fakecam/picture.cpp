@@ -20,9 +20,13 @@ void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
     for (unsigned i = 0; i < 8; ++i) fill(m_background.data(), width * i / 8, 0, width / 8, height, bars[i]);
 }
 
-std::size_t Scene::limit() const { return std::size_t(m_width) * m_height * 2; }
+std::size_t Scene::limit() const
+{
+    return std::size_t(m_width) * m_height * 2;
+}
 
-void Scene::fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height, Colour c) const
+void Scene::fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height,
+                 Colour c) const
 {
     x &= ~1u, width &= ~1u, y &= ~1u, height &= ~1u;
     for (unsigned row = y; row < y + height; ++row) {
@@ -86,7 +90,9 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     jpeg_start_compress(&encoder, TRUE);
     std::vector<std::uint8_t> line(std::size_t(m_width) * 3);
     // JPEG uses the full range.
-    const auto full = [](int value) { return std::uint8_t(value < 16 ? 0 : value > 235 ? 255 : (value - 16) * 255 / 219); };
+    const auto full = [](int value) {
+        return std::uint8_t(value < 16 ? 0 : value > 235 ? 255 : (value - 16) * 255 / 219);
+    };
     for (unsigned row = 0; row < m_height; ++row) {
         const std::uint8_t* luma = picture.data() + std::size_t(row) * m_width;
         const std::uint8_t* chroma = picture.data() + std::size_t(m_width) * (m_height + row / 2);

@@ -20,7 +20,8 @@ private:
     struct Colour {
         std::uint8_t y, u, v;
     };
-    void fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height, Colour colour) const;
+    void fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height,
+              Colour colour) const;
     void mark(std::uint8_t* picture, unsigned number) const;
     const std::vector<std::uint8_t>& compressed(unsigned number);
 

@@ -46,7 +46,10 @@ struct OpenFile {
 constexpr int tableSize = 4096;
 std::atomic<OpenFile*> table[tableSize];
 
-OpenFile* fileOf(int fd) { return fd >= 0 && fd < tableSize ? table[fd].load() : nullptr; }
+OpenFile* fileOf(int fd)
+{
+    return fd >= 0 && fd < tableSize ? table[fd].load() : nullptr;
+}
 
 int realClose(int fd)
 {
@@ -131,7 +134,8 @@ int ask(OpenFile& file, unsigned long request, void* argument)
 
     const std::lock_guard guard(file.lock);
     if (send(file.control, &message, message.length(), MSG_NOSIGNAL) < 0 ||
-        recv(file.control, &message, sizeof message, 0) < static_cast<ssize_t>(offsetof(fakecam::Message, argument)))
+        recv(file.control, &message, sizeof message, 0) <
+            static_cast<ssize_t>(offsetof(fakecam::Message, argument)))
         return errno = ENODEV, -1;
     if (unit && message.extra) std::memcpy(unit->data, message.argument + message.size, message.extra);
     if (!unit) std::memcpy(argument, message.argument, message.size);
@@ -163,13 +167,15 @@ int control(int fd, OpenFile& file, unsigned long request, void* argument)
     if (result == 0 && request == VIDIOC_STREAMOFF) {
         file.streaming = false;
         char bytes[64];
-        while (recv(file.ready, bytes, sizeof bytes, MSG_DONTWAIT) > 0) {}
+        while (recv(file.ready, bytes, sizeof bytes, MSG_DONTWAIT) > 0) {
+        }
     }
     return result;
 }
 
 // poll() with each camera replaced by the socket that holds its pictures.
-template <class Call> int waitFor(pollfd* entries, nfds_t count, Call call)
+template <class Call>
+int waitFor(pollfd* entries, nfds_t count, Call call)
 {
     bool any = false;
     for (nfds_t i = 0; i < count && !any; ++i) any = fileOf(entries[i].fd) != nullptr;
@@ -275,7 +281,10 @@ int ppoll(pollfd* entries, nfds_t count, const timespec* timeout, const sigset_t
     return waitFor(entries, count, [&](pollfd* list) { return call(list, count, timeout, signals); });
 }
 
-int __poll_chk(pollfd* entries, nfds_t count, int timeout, std::size_t) { return poll(entries, count, timeout); }
+int __poll_chk(pollfd* entries, nfds_t count, int timeout, std::size_t)
+{
+    return poll(entries, count, timeout);
+}
 
 int __ppoll_chk(pollfd* entries, nfds_t count, const timespec* timeout, const sigset_t* signals, std::size_t)
 {

@@ -40,7 +40,10 @@ void giveDescriptor(int socket, int fd)
     sendmsg(socket, &message, MSG_NOSIGNAL);
 }
 
-int numberOf(const Camera& camera) { return std::stoi(camera.node().substr(5)); }
+int numberOf(const Camera& camera)
+{
+    return std::stoi(camera.node().substr(5));
+}
 
 std::string hex(const std::vector<unsigned char>& bytes)
 {
@@ -87,7 +90,8 @@ std::shared_ptr<Camera>& Server::at(const std::string& port)
 std::string Server::plug(const std::string& text)
 {
     Description description = parse(text);
-    if (m_cameras.contains(description.port)) throw std::runtime_error("port " + description.port + " is taken");
+    if (m_cameras.contains(description.port))
+        throw std::runtime_error("port " + description.port + " is taken");
     const auto taken = [this](int number) {
         for (const auto& [port, camera] : m_cameras)
             if (numberOf(*camera) == number) return true;
@@ -123,7 +127,8 @@ std::string Server::perform(const std::string& text)
     }
     if (verb == "list") {
         std::string list;
-        for (const auto& [key, camera] : m_cameras) list += (list.empty() ? "" : "\n") + key + " " + camera->state();
+        for (const auto& [key, camera] : m_cameras)
+            list += (list.empty() ? "" : "\n") + key + " " + camera->state();
         return list;
     }
     words >> port;
@@ -161,7 +166,8 @@ void Server::connect()
     const ssize_t size = recv(client, node, sizeof node, 0);
     int sockets[2];
     for (const auto& [port, camera] : m_cameras) {
-        if (size <= 0 || camera->node() != std::string(node, size) || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
+        if (size <= 0 || camera->node() != std::string(node, size) ||
+            socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
             continue;
         camera->open(client, sockets[0]);
         m_clients[client] = camera;

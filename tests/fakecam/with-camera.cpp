@@ -78,9 +78,12 @@ int main(int count, char** arguments)
     bool none = false;
     while (!words.empty() && words[0].rfind("--", 0) == 0) {
         const std::size_t taken = words[0] == "--camera" ? 2 : 1;
-        if (taken == 2 && words.size() > 2) cameras.push_back(words[1]);
-        else if (words[0] == "--none") none = true;
-        else words.resize(taken);
+        if (taken == 2 && words.size() > 2)
+            cameras.push_back(words[1]);
+        else if (words[0] == "--none")
+            none = true;
+        else
+            words.resize(taken);
         words.erase(words.begin(), words.begin() + taken);
     }
     if (words.empty()) {

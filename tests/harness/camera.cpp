@@ -32,11 +32,26 @@ std::string Cameras::command(const std::string& text)
     return result.substr(3); // "ok "
 }
 
-std::string Cameras::plug(const std::string& description) { return command("plug " + description); }
-void Cameras::unplug(const std::string& port) { command("unplug " + port); }
-void Cameras::freeze(const std::string& port) { command("freeze " + port); }
-void Cameras::thaw(const std::string& port) { command("thaw " + port); }
-std::string Cameras::microphone(const std::string& port) { return command("microphone " + port); }
+std::string Cameras::plug(const std::string& description)
+{
+    return command("plug " + description);
+}
+void Cameras::unplug(const std::string& port)
+{
+    command("unplug " + port);
+}
+void Cameras::freeze(const std::string& port)
+{
+    command("freeze " + port);
+}
+void Cameras::thaw(const std::string& port)
+{
+    command("thaw " + port);
+}
+std::string Cameras::microphone(const std::string& port)
+{
+    return command("microphone " + port);
+}
 
 Cameras::State Cameras::state(const std::string& port)
 {
@@ -44,8 +59,8 @@ Cameras::State Cameras::state(const std::string& port)
     int busy = 0, streaming = 0;
     State state;
     if (std::sscanf(command("state " + port).c_str(),
-                    "node=%39s busy=%d streaming=%d captured=%u dropped=%u format=%79s", node, &busy, &streaming,
-                    &state.captured, &state.dropped, format) != 6)
+                    "node=%39s busy=%d streaming=%d captured=%u dropped=%u format=%79s", node, &busy,
+                    &streaming, &state.captured, &state.dropped, format) != 6)
         throw std::runtime_error("the camera server gives no state");
     state.node = node;
     state.busy = busy;
@@ -79,7 +94,8 @@ unsigned pictureNumber(const std::uint8_t* plane, std::size_t stride, unsigned w
     const unsigned square = width / 40 & ~1u;
     unsigned number = 0;
     for (unsigned bit = 0; bit < 8; ++bit)
-        number = number << 1 | (plane[stride * (square / 2) + (bit * square + square / 2) * bytesPerPixel] > 127);
+        number =
+            number << 1 | (plane[stride * (square / 2) + (bit * square + square / 2) * bytesPerPixel] > 127);
     return number;
 }
 

@@ -42,6 +42,7 @@ public:
 };
 
 // Which picture it is, from its luma plane or any plane in which white is bright: 0 to 255.
-unsigned pictureNumber(const std::uint8_t* plane, std::size_t stride, unsigned width, unsigned bytesPerPixel = 1);
+unsigned pictureNumber(const std::uint8_t* plane, std::size_t stride, unsigned width,
+                       unsigned bytesPerPixel = 1);
 
 } // namespace vc::harness

@@ -12,10 +12,11 @@ Display::Display(unsigned width, unsigned height)
     // The server chooses a free number and tells it; no two of them get the same.
     const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x24";
     const auto log = m_folder / "log";
-    m_server = Process({"sh", "-c",
-                        "exec Xvfb -displayfd 9 -screen 0 " + screen +
-                            " -nolisten tcp -noreset +extension Composite +extension RANDR +extension MIT-SHM 9>number"},
-                       {.environment = {}, .output = log, .folder = m_folder.path()});
+    m_server = Process(
+        {"sh", "-c",
+         "exec Xvfb -displayfd 9 -screen 0 " + screen +
+             " -nolisten tcp -noreset +extension Composite +extension RANDR +extension MIT-SHM 9>number"},
+        {.environment = {}, .output = log, .folder = m_folder.path()});
     const auto number = [this] { return contents(m_folder / "number"); };
     if (!eventually([&] { return number().ends_with("\n") || !m_server.running(); }) || !m_server.running())
         throw std::runtime_error("Xvfb does not start: " + contents(log));
@@ -46,7 +47,10 @@ std::string Display::tool(std::vector<std::string> command) const
     return outputOf(command, {.environment = {{"DISPLAY", m_name}}, .output = {}, .folder = {}});
 }
 
-void Display::screenshot(const std::filesystem::path& png) const { tool({"import", "-window", "root", png}); }
+void Display::screenshot(const std::filesystem::path& png) const
+{
+    tool({"import", "-window", "root", png});
+}
 
 std::uint32_t Display::colour(int x, int y) const
 {
@@ -57,15 +61,24 @@ std::uint32_t Display::colour(int x, int y) const
     return byte(0) << 16 | byte(1) << 8 | byte(2);
 }
 
-void Display::move(int x, int y) const { tool({"xdotool", "mousemove", "--sync", std::to_string(x), std::to_string(y)}); }
+void Display::move(int x, int y) const
+{
+    tool({"xdotool", "mousemove", "--sync", std::to_string(x), std::to_string(y)});
+}
 
 void Display::click(int x, int y, int button) const
 {
     tool({"xdotool", "mousemove", std::to_string(x), std::to_string(y), "click", std::to_string(button)});
 }
 
-void Display::key(const std::string& keys) const { tool({"xdotool", "key", keys}); }
-void Display::type(const std::string& text) const { tool({"xdotool", "type", "--", text}); }
+void Display::key(const std::string& keys) const
+{
+    tool({"xdotool", "key", keys});
+}
+void Display::type(const std::string& text) const
+{
+    tool({"xdotool", "type", "--", text});
+}
 
 bool Display::waitForWindow(const std::string& title, double seconds) const
 {

@@ -21,7 +21,7 @@ public:
     std::uint32_t colour(int x, int y) const; // 0xRRGGBB of the screen
     void move(int x, int y) const;
     void click(int x, int y, int button = 1) const;
-    void key(const std::string& keys) const;  // as xdotool calls them: "Return", "ctrl+shift+s"
+    void key(const std::string& keys) const; // as xdotool calls them: "Return", "ctrl+shift+s"
     void type(const std::string& text) const;
     bool waitForWindow(const std::string& title, double seconds = 10) const; // part of the title
 

@@ -79,16 +79,17 @@ const Media::Stream& Media::find(const std::string& kind, unsigned number) const
 double Media::longestGap(const Stream& stream) const
 {
     double gap = 0;
-    for (std::size_t i = 1; i < stream.times.size(); ++i) gap = std::max(gap, stream.times[i] - stream.times[i - 1]);
+    for (std::size_t i = 1; i < stream.times.size(); ++i)
+        gap = std::max(gap, stream.times[i] - stream.times[i - 1]);
     return gap;
 }
 
 Picture Media::picture(double seconds, unsigned video) const
 {
     const Stream& stream = find("video", video);
-    const std::string data = outputOf({"ffmpeg", "-v", "error", "-nostdin", "-ss", std::to_string(seconds), "-i", m_file,
-                                       "-map", "0:" + std::to_string(stream.index), "-frames:v", "1", "-f", "rawvideo",
-                                       "-pix_fmt", "bgra", "-"});
+    const std::string data = outputOf({"ffmpeg", "-v", "error", "-nostdin", "-ss", std::to_string(seconds),
+                                       "-i", m_file, "-map", "0:" + std::to_string(stream.index), "-frames:v",
+                                       "1", "-f", "rawvideo", "-pix_fmt", "bgra", "-"});
     Picture picture{stream.width, stream.height, {data.begin(), data.end()}};
     if (data.size() != std::size_t(picture.width) * picture.height * 4)
         throw std::runtime_error("no picture at " + std::to_string(seconds) + " s in " + m_file.string());

@@ -28,13 +28,13 @@ class Media {
 public:
     struct Stream {
         int index = 0;
-        std::string kind, codec;             // "video", "h264"
-        unsigned width = 0, height = 0;      // pixels
-        unsigned rate = 0, channels = 0;     // samples a second
-        double duration = 0;                 // seconds, of the packets
-        unsigned frames = 0;                 // packets that hold a picture, or sound
-        std::vector<double> times;           // when each is shown, in order
-        std::vector<double> decodeTimes;     // as they stand in the file
+        std::string kind, codec;                       // "video", "h264"
+        unsigned width = 0, height = 0;                // pixels
+        unsigned rate = 0, channels = 0;               // samples a second
+        double duration = 0;                           // seconds, of the packets
+        unsigned frames = 0;                           // packets that hold a picture, or sound
+        std::vector<double> times;                     // when each is shown, in order
+        std::vector<double> decodeTimes;               // as they stand in the file
         std::map<std::string, std::string> properties; // all that ffprobe says: "pix_fmt", "color_space", …
     };
 

@@ -29,7 +29,8 @@ void sweep(const fs::path& parent)
     for (const auto& entry : fs::directory_iterator(parent, ignored)) {
         if (entry.path().filename().string().rfind(prefix, 0) != 0) continue;
         struct stat info {};
-        if (lstat(entry.path().c_str(), &info) != 0 || info.st_uid != getuid() || !S_ISDIR(info.st_mode)) continue;
+        if (lstat(entry.path().c_str(), &info) != 0 || info.st_uid != getuid() || !S_ISDIR(info.st_mode))
+            continue;
         if (std::time(nullptr) - info.st_ctime < 60) continue; // perhaps not locked yet
         const int fd = open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
         if (fd < 0) continue;
@@ -38,14 +39,23 @@ void sweep(const fs::path& parent)
     }
 }
 
-// A server must not load what with-camera preloads into the programs that it runs.
+// A server must not load what with-camera preloads into the programs that it runs; a sanitizer stays.
+void hideCameras()
+{
+    unsetenv("UMOCKDEV_DIR");
+    unsetenv("VC_CAMERAS");
+    const char* before = std::getenv("LD_PRELOAD");
+    std::istringstream libraries(before ? before : "");
+    std::string kept;
+    for (std::string library; std::getline(libraries, library, ':');)
+        if (library.find("fakecam") == std::string::npos && library.find("umockdev") == std::string::npos)
+            kept += (kept.empty() ? "" : ":") + library;
+    kept.empty() ? unsetenv("LD_PRELOAD") : setenv("LD_PRELOAD", kept.c_str(), 1);
+}
+
 void applyEnvironment(const Options& options)
 {
-    if (!options.cameras) {
-        unsetenv("UMOCKDEV_DIR");
-        unsetenv("VC_CAMERAS");
-        unsetenv("LD_PRELOAD");
-    }
+    if (!options.cameras) hideCameras();
     for (const auto& [name, value] : options.environment)
         value.empty() ? unsetenv(name.c_str()) : setenv(name.c_str(), value.c_str(), 1);
 }
@@ -96,7 +106,9 @@ Process::Process(const std::vector<std::string>& command, const Options& options
     _exit(127);
 }
 
-Process::Process(Process&& other) noexcept : m_pid(std::exchange(other.m_pid, -1)), m_status(other.m_status) {}
+Process::Process(Process&& other) noexcept : m_pid(std::exchange(other.m_pid, -1)), m_status(other.m_status)
+{
+}
 
 Process& Process::operator=(Process&& other) noexcept
 {

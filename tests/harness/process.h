@@ -46,8 +46,8 @@ public:
     pid_t pid() const { return m_pid; }
     bool running();
     void signal(int number) const;
-    int wait();                     // until it ends; its exit status, or 128 and the signal's number
-    void stop(int seconds = 5);     // SIGTERM, and SIGKILL when it takes longer
+    int wait();                 // until it ends; its exit status, or 128 and the signal's number
+    void stop(int seconds = 5); // SIGTERM, and SIGKILL when it takes longer
 
 private:
     pid_t m_pid = -1;

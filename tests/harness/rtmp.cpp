@@ -62,14 +62,24 @@ void RtmpServer::configure() const
 
 void RtmpServer::start()
 {
-    m_process = Process({"/usr/sbin/nginx", "-p", m_folder.path().string() + "/", "-c", "nginx.conf", "-e", "log"},
-                        {.environment = {}, .output = m_folder / "log", .folder = {}});
+    m_process =
+        Process({"/usr/sbin/nginx", "-p", m_folder.path().string() + "/", "-c", "nginx.conf", "-e", "log"},
+                {.environment = {}, .output = m_folder / "log", .folder = {}});
     eventually([this] { return reachable() || !m_process.running(); });
 }
 
-void RtmpServer::stop() { m_process.stop(); }
-void RtmpServer::freeze() const { m_process.signal(SIGSTOP); }
-void RtmpServer::thaw() const { m_process.signal(SIGCONT); }
+void RtmpServer::stop()
+{
+    m_process.stop();
+}
+void RtmpServer::freeze() const
+{
+    m_process.signal(SIGSTOP);
+}
+void RtmpServer::thaw() const
+{
+    m_process.signal(SIGCONT);
+}
 
 bool RtmpServer::reachable() const
 {

@@ -25,7 +25,8 @@ int main(int count, char** arguments)
         } else if (verb == "unplug" && words.size() > 1) {
             sound.unplug(words[1]);
         } else {
-            std::cerr << "sound: play, level, microphone, speaker or unplug; see tests/harness/sound-command.cpp\n";
+            std::cerr
+                << "sound: play, level, microphone, speaker or unplug; see tests/harness/sound-command.cpp\n";
             return 2;
         }
     } catch (const std::exception& error) {

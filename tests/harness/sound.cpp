@@ -27,10 +27,10 @@ struct Stream {
     pa_simple* simple;
 };
 
-// In a list of properties blanks part the entries, so a name with blanks is quoted.
+// As a sound card has them. Blanks part the entries, so a name with blanks is quoted.
 std::string quoted(const std::string& description, const std::string& properties)
 {
-    return "device.description='" + description + "' " + properties;
+    return "device.class=sound device.description='" + description + "' " + properties;
 }
 
 } // namespace
@@ -43,8 +43,10 @@ Sound::Tone::Tone(const std::string& server, const std::string& sink, double hz,
         std::vector<float> samples(rate / 100);
         for (std::uint64_t at = 0; !m_end; at += samples.size()) {
             for (std::size_t i = 0; i < samples.size(); ++i)
-                samples[i] = float(amplitude * std::sin(2 * std::numbers::pi * std::fmod(hz * double(at + i) / rate, 1)));
-            if (pa_simple_write(stream->simple, samples.data(), samples.size() * sizeof(float), nullptr) < 0) return;
+                samples[i] = float(amplitude *
+                                   std::sin(2 * std::numbers::pi * std::fmod(hz * double(at + i) / rate, 1)));
+            if (pa_simple_write(stream->simple, samples.data(), samples.size() * sizeof(float), nullptr) < 0)
+                return;
         }
     });
 }
@@ -71,18 +73,20 @@ Sound::Sound(Where where)
         << "load-module module-always-sink\n";
     const auto log = *m_folder / "log";
     // As root it warns, and works.
-    m_process = Process({"pulseaudio", "-n", "--system=no", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1",
-                         "--realtime=no", "--high-priority=no", "-F", *m_folder / "start.pa"},
-                        {.environment = {{"HOME", m_folder->path()},
-                                         {"XDG_RUNTIME_DIR", m_folder->path()},
-                                         {"XDG_CONFIG_HOME", m_folder->path()},
-                                         {"PULSE_RUNTIME_PATH", m_folder->path()},
-                                         {"PULSE_SERVER", ""}},
-                         .output = log,
-                         .folder = {}});
+    m_process =
+        Process({"pulseaudio", "-n", "--system=no", "--daemonize=no", "--use-pid-file=no",
+                 "--exit-idle-time=-1", "--realtime=no", "--high-priority=no", "-F", *m_folder / "start.pa"},
+                {.environment = {{"HOME", m_folder->path()},
+                                 {"XDG_RUNTIME_DIR", m_folder->path()},
+                                 {"XDG_CONFIG_HOME", m_folder->path()},
+                                 {"PULSE_RUNTIME_PATH", m_folder->path()},
+                                 {"PULSE_SERVER", ""}},
+                 .output = log,
+                 .folder = {}});
     setenv("PULSE_SERVER", m_server.c_str(), 1);
     setenv("PULSE_COOKIE", (*m_folder / "cookie").c_str(), 1);
-    if (!eventually([&] { return std::filesystem::exists(socket) || !m_process.running(); }) || !m_process.running())
+    if (!eventually([&] { return std::filesystem::exists(socket) || !m_process.running(); }) ||
+        !m_process.running())
         throw std::runtime_error("PulseAudio does not start: " + contents(log));
     plugSpeaker("speaker", "Test Speaker");
     plugMicrophone("microphone", "Test Microphone");
@@ -102,14 +106,16 @@ std::string Sound::load(const std::vector<std::string>& module) const
     return outputOf(command);
 }
 
-void Sound::plugSpeaker(const std::string& name, const std::string& description, const std::string& properties)
+void Sound::plugSpeaker(const std::string& name, const std::string& description,
+                        const std::string& properties)
 {
     // Without rewinds its latency is 50 ms, as with real hardware, and not 2 s.
-    load({"module-null-sink", "sink_name=" + name, "norewinds=1", "format=float32le", "rate=48000", "channels=2",
-          "sink_properties=\"" + quoted(description, properties) + "\""});
+    load({"module-null-sink", "sink_name=" + name, "norewinds=1", "format=float32le", "rate=48000",
+          "channels=2", "sink_properties=\"" + quoted(description, properties) + "\""});
 }
 
-void Sound::plugMicrophone(const std::string& name, const std::string& description, const std::string& properties)
+void Sound::plugMicrophone(const std::string& name, const std::string& description,
+                           const std::string& properties)
 {
     plugSpeaker(name + "-feed", "Feed of " + description);
     load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
@@ -122,8 +128,10 @@ void Sound::unplug(const std::string& name)
     std::istringstream modules(outputOf({"pactl", "-s", m_server, "list", "short", "modules"}));
     std::vector<std::string> found;
     for (std::string line; std::getline(modules, line);)
-        for (const std::string& argument : {"sink_name=" + name + " ", "source_name=" + name + " ", "sink_name=" + name + "-feed "})
-            if ((line + " ").find(argument) != std::string::npos) found.insert(found.begin(), line.substr(0, line.find('\t')));
+        for (const std::string& argument :
+             {"sink_name=" + name + " ", "source_name=" + name + " ", "sink_name=" + name + "-feed "})
+            if ((line + " ").find(argument) != std::string::npos)
+                found.insert(found.begin(), line.substr(0, line.find('\t')));
     if (found.empty()) throw std::runtime_error("no sound device " + name);
     for (const std::string& module : found) outputOf({"pactl", "-s", m_server, "unload-module", module});
 }

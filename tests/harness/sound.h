@@ -39,8 +39,10 @@ public:
 
     // `properties` as PulseAudio writes them: "device.vendor.id=3a9f device.serial=A". Those of a microphone
     // in the same device as a fake camera come from Cameras::microphone(port). Its feed is "NAME-feed".
-    void plugMicrophone(const std::string& name, const std::string& description, const std::string& properties = "");
-    void plugSpeaker(const std::string& name, const std::string& description, const std::string& properties = "");
+    void plugMicrophone(const std::string& name, const std::string& description,
+                        const std::string& properties = "");
+    void plugSpeaker(const std::string& name, const std::string& description,
+                     const std::string& properties = "");
     void unplug(const std::string& name);
 
     const std::string& server() const { return m_server; }

@@ -7,9 +7,13 @@
 
 namespace vc::harness {
 
-inline double decibel(double amplitude) { return amplitude > 1e-6 ? 20 * std::log10(amplitude) : -120; }
+inline double decibel(double amplitude)
+{
+    return amplitude > 1e-6 ? 20 * std::log10(amplitude) : -120;
+}
 
-// Amplitude (peak, in dB of full scale) of one frequency; 0 Hz: of everything, as that of an equally loud sine.
+// Amplitude (peak, in dB of full scale) of one frequency; 0 Hz: of everything, as that of an equally loud
+// sine.
 inline double toneLevel(std::span<const float> samples, double hz, double rate)
 {
     double cosine = 0, sine = 0, energy = 0, weights = 0;

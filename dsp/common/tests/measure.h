@@ -2,8 +2,10 @@
 #pragma once
 #include "dsp/common/samples.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <span>
 #include <vector>
@@ -19,6 +21,14 @@ inline Sound tone(double hz, double peakDb, double seconds)
     const double peak = std::pow(10, peakDb / 20);
     for (size_t i = 0; i < sound.size(); ++i)
         sound[i] = float(peak * std::sin(2 * std::numbers::pi * hz * double(i) / rate));
+    return sound;
+}
+
+/// A tone whose level is the same at every sample: 1 kHz, `db` is peak and mean.
+inline Sound square(double db, double seconds)
+{
+    Sound sound(size_t(seconds * rate));
+    for (size_t i = 0; i < sound.size(); ++i) sound[i] = float((i / 24 % 2 ? -1 : 1) * std::pow(10, db / 20));
     return sound;
 }
 
@@ -66,6 +76,38 @@ inline double levelAt(std::span<const float> sound, double hz)
         weight += w;
     }
     return 20 * std::log10(std::max(2 * std::hypot(re, im) / weight, 1e-10));
+}
+
+/// The highest peak in dB that is left once a tone is taken away. The tone may become louder or quieter: in
+/// each 10 ms it is fitted anew, with an amplitude that follows a parabola. A click stands out, and so does
+/// distortion. `hz` is a multiple of 100.
+inline double peakBeside(std::span<const float> sound, double hz)
+{
+    constexpr size_t window = rate / 100;
+    using Wave = std::array<double, window>;
+    const auto dot = [](const Wave& a, const Wave& b) {
+        return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+    };
+    const auto remove = [&](Wave& from, const Wave& what) {
+        const double share = dot(from, what) / dot(what, what);
+        for (size_t i = 0; i < window; ++i) from[i] -= share * what[i];
+    };
+    std::array<Wave, 6> basis;
+    for (size_t k = 0; k < basis.size(); ++k) {
+        for (size_t i = 0; i < window; ++i) {
+            const double phase = 2 * std::numbers::pi * hz * double(i) / rate, t = double(i) / window - 0.5;
+            basis[k][i] = (k % 2 ? std::cos(phase) : std::sin(phase)) * std::pow(t, k / 2);
+        }
+        for (size_t earlier = 0; earlier < k; ++earlier) remove(basis[k], basis[earlier]);
+    }
+    double highest = 0;
+    for (size_t at = 0; at + window <= sound.size(); at += window / 2) {
+        Wave rest;
+        std::copy_n(sound.begin() + long(at), window, rest.begin());
+        for (const Wave& wave : basis) remove(rest, wave);
+        for (const double sample : rest) highest = std::max(highest, std::abs(sample));
+    }
+    return 20 * std::log10(std::max(highest, 1e-10));
 }
 
 } // namespace measure

@@ -12,31 +12,17 @@ static const Property properties[] = {
     {"amp", Property::integer, -120, 120, 0, Property::readWrite},
 };
 
-class Amplifier : public Engine {
+class Amplifier : public PerChannel<Amplify> {
 public:
-    explicit Amplifier(const Settings& settings) : amplify_(settings.channels()) {}
+    explicit Amplifier(const Settings& settings) : PerChannel(settings.channels()) {}
 
     void update(const Settings& settings) override
     {
-        for (Amplify& channel : amplify_) channel.setAmp(float(settings.number("amp")));
+        for (Amplify& channel : effects) channel.setAmp(float(settings.number("amp")));
     }
-
-    void process(Block block) override
-    {
-        for (size_t i = 0; i < block.size(); ++i) amplify_[i].process(block[i]);
-    }
-
-private:
-    std::vector<Amplify> amplify_;
 };
 
-static const Description element = {"qvxaudioamp",
-                                    "GstAudioAMP",
-                                    "AudioAMP",
-                                    "Audio amplify",
-                                    properties,
-                                    [](const Settings& settings) -> std::unique_ptr<Engine> {
-                                        return std::make_unique<Amplifier>(settings);
-                                    }};
+static const Description element = {"qvxaudioamp",   "GstAudioAMP", "AudioAMP",
+                                    "Audio amplify", properties,    make<Amplifier>};
 
 VC_AUDIO_PLUGIN(qvxaudioamp, "Quorvane Audio amplifier", element)

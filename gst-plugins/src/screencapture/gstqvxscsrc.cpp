@@ -36,10 +36,12 @@ enum Property {
 enum Signal { SizeSignal, StateSignal, ErrorSignal, SignalCount };
 guint signals[SignalCount];
 
-struct Selection {
+struct Settings {
     int monitor = -1;
     guint64 window = 0;
     std::optional<Bytes> owner, name;
+    guint interval = 40, maxFrames = 30;
+    bool cursor = false;
 };
 
 } // namespace
@@ -47,24 +49,22 @@ struct Selection {
 struct _GstQvxScSrc {
     GstPushSrc parent;
 
-    // Set by the application, under the object lock.
-    Selection* selection;
-    guint maxFrames, interval;
-    gboolean cursor;
+    Settings* settings; // the application's, under the object lock
     GQueue *windows, *monitors;
-
     struct Live* live;
 };
 
-// From the capture thread to the streaming thread.
 struct Live {
+    // From the capture thread to the streaming thread.
     std::mutex mutex;
     std::condition_variable wake;
     std::deque<screen::Frame> frames;
     bool flushing = false;
+    std::unique_ptr<screen::Capture> capture;
 
-    std::unique_ptr<screen::Capture> capture; // touched by state changes only
+    // Settled when playing starts.
     int rate[2] = {25, 1};
+    guint maxFrames = 0;
 
     // The streaming thread's own.
     int width = 0, height = 0;
@@ -75,20 +75,21 @@ struct Live {
 G_DEFINE_FINAL_TYPE(GstQvxScSrc, gst_qvx_sc_src, GST_TYPE_PUSH_SRC)
 GST_ELEMENT_REGISTER_DEFINE(qvxscsrc, "qvxscsrc", GST_RANK_NONE, gst_qvx_sc_src_get_type())
 
-static GstStaticPadTemplate sourceTemplate = GST_STATIC_PAD_TEMPLATE(
-    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS("video/x-raw, format = (string) { RGB, RGBA, BGRA }"));
+static GstStaticPadTemplate sourceTemplate =
+    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS,
+                            GST_STATIC_CAPS("video/x-raw, format = (string) { RGB, RGBA, BGRA }"));
 
 // ---- What is captured ----------------------------------------------------------------------------------
 
-static Selection selectionOf(GstQvxScSrc* self)
+static Settings settingsOf(GstQvxScSrc* self)
 {
     GST_OBJECT_LOCK(self);
-    Selection copy = *self->selection;
+    Settings copy = *self->settings;
     GST_OBJECT_UNLOCK(self);
     return copy;
 }
 
-static std::function<bool(const screen::Window&)> named(const Selection& chosen)
+static std::function<bool(const screen::Window&)> named(const Settings& chosen)
 {
     return [owner = *chosen.owner, name = *chosen.name](const screen::Window& window) {
         return screencapture::isNamed(window, owner, name);
@@ -96,7 +97,7 @@ static std::function<bool(const screen::Window&)> named(const Selection& chosen)
 }
 
 // For capturing the names go before the handle; "captured-size" has it the other way round.
-static std::optional<screen::Target> targetOf(const Selection& chosen)
+static std::optional<screen::Target> targetOf(const Settings& chosen)
 {
     if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor);
     if (chosen.owner && chosen.name) return screen::Target{-1, named(chosen)};
@@ -104,14 +105,14 @@ static std::optional<screen::Target> targetOf(const Selection& chosen)
     return {};
 }
 
-static std::pair<int, int> sizeOf(const Selection& chosen)
+static std::pair<int, int> sizeOf(const Settings& chosen)
 {
     if (chosen.monitor != -1) {
         for (const auto& monitor : screen::monitors())
             if (monitor.index == chosen.monitor) return {monitor.width, monitor.height};
         return {};
     }
-    const auto test = chosen.window                  ? screen::windowWith(chosen.window).window
+    const auto test = chosen.window                 ? screen::windowWith(chosen.window).window
                       : chosen.owner && chosen.name ? named(chosen)
                                                     : nullptr;
     if (!test) return {};
@@ -123,9 +124,9 @@ static std::pair<int, int> sizeOf(const Selection& chosen)
 // ---- Capturing -----------------------------------------------------------------------------------------
 
 // What downstream accepts, as near as possible to the interval that was set.
-static void chooseRate(GstQvxScSrc* self, int (&rate)[2])
+static void chooseRate(GstQvxScSrc* self, guint milliseconds, int (&rate)[2])
 {
-    const int interval = int(CLAMP(self->interval, 1U, guint(G_MAXINT)));
+    const int interval = int(CLAMP(milliseconds, 1U, guint(G_MAXINT)));
     rate[0] = 1000;
     rate[1] = interval;
     GstCaps* allowed = gst_pad_get_allowed_caps(GST_BASE_SRC_PAD(self));
@@ -146,9 +147,8 @@ static void chooseRate(GstQvxScSrc* self, int (&rate)[2])
 static void keep(GstQvxScSrc* self, const screen::Frame& frame)
 {
     Live& live = *self->live;
-    const guint most = self->maxFrames;
     const std::lock_guard lock(live.mutex);
-    if (most && live.frames.size() > most) live.frames.pop_front();
+    if (live.maxFrames && live.frames.size() > live.maxFrames) live.frames.pop_front();
     live.frames.push_back(frame);
     live.wake.notify_one();
 }
@@ -156,8 +156,9 @@ static void keep(GstQvxScSrc* self, const screen::Frame& frame)
 static bool start(GstQvxScSrc* self)
 {
     Live& live = *self->live;
-    chooseRate(self, live.rate);
-    const Selection chosen = selectionOf(self);
+    const Settings chosen = settingsOf(self);
+    chooseRate(self, chosen.interval, live.rate);
+    live.maxFrames = chosen.maxFrames;
     const auto target = targetOf(chosen);
     if (!target) {
         GST_WARNING_OBJECT(self, "no monitor and no window is chosen: no frames will come");
@@ -166,8 +167,10 @@ static bool start(GstQvxScSrc* self)
     screen::Capture::Listener listener;
     listener.frame = [self](const screen::Frame& frame) { keep(self, frame); };
     listener.present = [self, ofMonitor = chosen.monitor != -1](bool present) {
-        if (ofMonitor) g_signal_emit(self, signals[StateSignal], 0, present);
-        else if (!present) g_signal_emit(self, signals[ErrorSignal], 0);
+        if (ofMonitor)
+            g_signal_emit(self, signals[StateSignal], 0, present);
+        else if (!present)
+            g_signal_emit(self, signals[ErrorSignal], 0);
     };
     listener.failed = [self](const std::string& why) {
         GST_ELEMENT_ERROR(self, RESOURCE, READ, ("Capturing the screen ended: %s", why.c_str()), (nullptr));
@@ -175,10 +178,13 @@ static bool start(GstQvxScSrc* self)
     try {
         const std::chrono::nanoseconds interval(
             gst_util_uint64_scale_int(GST_SECOND, live.rate[1], live.rate[0]));
-        live.capture = std::make_unique<screen::Capture>(*target, interval, std::move(listener));
-        live.capture->showCursor(self->cursor);
+        auto capture = std::make_unique<screen::Capture>(*target, interval, std::move(listener));
+        capture->showCursor(chosen.cursor);
+        const std::lock_guard lock(live.mutex);
+        live.capture = std::move(capture);
     } catch (const std::exception& error) {
-        GST_ELEMENT_ERROR(self, RESOURCE, OPEN_READ, ("Cannot capture the screen: %s", error.what()), (nullptr));
+        GST_ELEMENT_ERROR(self, RESOURCE, OPEN_READ, ("Cannot capture the screen: %s", error.what()),
+                          (nullptr));
         return false;
     }
     return true;
@@ -187,16 +193,23 @@ static bool start(GstQvxScSrc* self)
 // What was not fetched by now would be old when the element plays again.
 static void stop(GstQvxScSrc* self)
 {
-    self->live->capture.reset();
-    const std::lock_guard lock(self->live->mutex);
-    self->live->frames.clear();
+    Live& live = *self->live;
+    std::unique_lock lock(live.mutex);
+    auto capture = std::move(live.capture);
+    lock.unlock();
+    // Waits for a frame that is under way, which needs the lock.
+    capture.reset();
+    lock.lock();
+    live.frames.clear();
 }
 
 static GstStateChangeReturn changeState(GstElement* element, GstStateChange change)
 {
     GstQvxScSrc* self = GST_QVX_SC_SRC(element);
     if (change == GST_STATE_CHANGE_PAUSED_TO_PLAYING && !start(self)) return GST_STATE_CHANGE_FAILURE;
-    if (change == GST_STATE_CHANGE_PLAYING_TO_PAUSED) stop(self);
+    // The second: playing may have failed elsewhere after we had begun.
+    if (change == GST_STATE_CHANGE_PLAYING_TO_PAUSED || change == GST_STATE_CHANGE_PAUSED_TO_READY)
+        stop(self);
     return GST_ELEMENT_CLASS(gst_qvx_sc_src_parent_class)->change_state(element, change);
 }
 
@@ -224,8 +237,8 @@ static bool negotiateSize(GstQvxScSrc* self)
 {
     Live& live = *self->live;
     GstCaps* wanted = gst_caps_from_string("video/x-raw, format = (string) { BGRA, RGBA, RGB }");
-    gst_caps_set_simple(wanted, "width", G_TYPE_INT, live.width, "height", G_TYPE_INT, live.height, "framerate",
-                        GST_TYPE_FRACTION, live.rate[0], live.rate[1], nullptr);
+    gst_caps_set_simple(wanted, "width", G_TYPE_INT, live.width, "height", G_TYPE_INT, live.height,
+                        "framerate", GST_TYPE_FRACTION, live.rate[0], live.rate[1], nullptr);
     GstCaps* possible = gst_pad_peer_query_caps(GST_BASE_SRC_PAD(self), wanted);
     GstCaps* caps = gst_caps_intersect_full(wanted, possible, GST_CAPS_INTERSECT_FIRST);
     gst_caps_unref(possible);
@@ -233,9 +246,16 @@ static bool negotiateSize(GstQvxScSrc* self)
     live.fits = !gst_caps_is_empty(caps);
     if (live.fits) {
         caps = gst_caps_fixate(caps);
-        live.fits = gst_video_info_from_caps(&live.info, caps) && gst_base_src_set_caps(GST_BASE_SRC(self), caps);
+        live.fits =
+            gst_video_info_from_caps(&live.info, caps) && gst_base_src_set_caps(GST_BASE_SRC(self), caps);
     }
     gst_caps_unref(caps);
+    // Who fixed an earlier size hears of the new one and will adapt: until then, better no frames than
+    // the end of the whole pipeline.
+    if (!live.fits && live.everFitted && !GST_PAD_IS_FLUSHING(GST_BASE_SRC_PAD(self)))
+        GST_ELEMENT_WARNING(self, CORE, NEGOTIATION,
+                            ("Frames of %dx%d are left out: they do not fit.", live.width, live.height),
+                            (nullptr));
     live.everFitted |= live.fits;
     return live.fits;
 }
@@ -278,9 +298,9 @@ static GstBuffer* wrap(const screen::Frame& frame, const GstVideoInfo& info)
         // No copy. Read-only, since the next frame may be the same picture: who writes gets a copy.
         using Pixels = std::shared_ptr<const std::uint8_t>;
         const gsize size = GST_VIDEO_INFO_SIZE(&info);
-        buffer = gst_buffer_new_wrapped_full(GST_MEMORY_FLAG_READONLY, const_cast<guint8*>(frame.pixels.get()), size, 0,
-                                             size, new Pixels(frame.pixels),
-                                             [](gpointer pixels) { delete static_cast<Pixels*>(pixels); });
+        buffer = gst_buffer_new_wrapped_full(
+            GST_MEMORY_FLAG_READONLY, const_cast<guint8*>(frame.pixels.get()), size, 0, size,
+            new Pixels(frame.pixels), [](gpointer pixels) { delete static_cast<Pixels*>(pixels); });
     } else {
         buffer = gst_buffer_new_allocate(nullptr, GST_VIDEO_INFO_SIZE(&info), nullptr);
         GstVideoFrame picture;
@@ -291,8 +311,8 @@ static GstBuffer* wrap(const screen::Frame& frame, const GstVideoInfo& info)
         convert(frame, picture);
         gst_video_frame_unmap(&picture);
     }
-    gst_buffer_add_video_meta(buffer, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_INFO_FORMAT(&info), guint(frame.width),
-                              guint(frame.height));
+    gst_buffer_add_video_meta(buffer, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_INFO_FORMAT(&info),
+                              guint(frame.width), guint(frame.height));
     return buffer;
 }
 
@@ -301,8 +321,10 @@ static GstClockTime timeOf(GstQvxScSrc* self, const screen::Frame& frame)
 {
     GstClock* clock = gst_element_get_clock(GST_ELEMENT(self));
     if (!clock) return GST_CLOCK_TIME_NONE;
-    const GstClockTime age = GstClockTime(std::chrono::nanoseconds(std::chrono::steady_clock::now() - frame.time).count());
-    const GstClockTime now = gst_clock_get_time(clock), before = gst_element_get_base_time(GST_ELEMENT(self)) + age;
+    const GstClockTime age =
+        GstClockTime(std::chrono::nanoseconds(std::chrono::steady_clock::now() - frame.time).count());
+    const GstClockTime now = gst_clock_get_time(clock),
+                       before = gst_element_get_base_time(GST_ELEMENT(self)) + age;
     gst_object_unref(clock);
     return now > before ? now - before : 0;
 }
@@ -325,14 +347,11 @@ static GstFlowReturn create(GstPushSrc* source, GstBuffer** buffer)
             live.height = frame.height;
             live.fits = false;
             g_signal_emit(self, signals[SizeSignal], 0, frame.width, frame.height);
-            if (!negotiateSize(self))
-                GST_WARNING_OBJECT(self, "downstream takes no frames of %dx%d", frame.width, frame.height);
+            negotiateSize(self);
         }
         if (!live.fits) {
-            // Who fixed an earlier size heard of the new one and will adapt: until then, better no
-            // frames than an end of the whole pipeline.
             if (live.everFitted) continue;
-            return GST_FLOW_NOT_NEGOTIATED;
+            return GST_PAD_IS_FLUSHING(GST_BASE_SRC_PAD(self)) ? GST_FLOW_FLUSHING : GST_FLOW_NOT_NEGOTIATED;
         }
         *buffer = wrap(frame, live.info);
         if (!*buffer) {
@@ -350,8 +369,10 @@ static gboolean answer(GstBaseSrc* source, GstQuery* query)
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY)
         return GST_BASE_SRC_CLASS(gst_qvx_sc_src_parent_class)->query(source, query);
     GstQvxScSrc* self = GST_QVX_SC_SRC(source);
-    const GstClockTime frame = gst_util_uint64_scale_int(GST_SECOND, self->live->rate[1], self->live->rate[0]);
-    gst_query_set_latency(query, TRUE, frame, self->maxFrames ? frame * (self->maxFrames + 1ULL) : GST_CLOCK_TIME_NONE);
+    const GstClockTime frame =
+        gst_util_uint64_scale_int(GST_SECOND, self->live->rate[1], self->live->rate[0]);
+    const guint most = settingsOf(self).maxFrames;
+    gst_query_set_latency(query, TRUE, frame, most ? frame * (most + 1ULL) : GST_CLOCK_TIME_NONE);
     return TRUE;
 }
 
@@ -373,53 +394,90 @@ static void setBytes(GstQvxScSrc* self, std::optional<Bytes>& to, const GValue* 
 
 static void getBytes(const std::optional<Bytes>& from, GValue* value)
 {
-    if (from) g_value_set_variant(value, g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, from->data(), from->size(), 1));
+    if (from)
+        g_value_set_variant(value,
+                            g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, from->data(), from->size(), 1));
 }
 
 static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
 {
     GstQvxScSrc* self = GST_QVX_SC_SRC(object);
     GST_OBJECT_LOCK(self);
-    Selection& chosen = *self->selection;
+    Settings& chosen = *self->settings;
     switch (id) {
-    case MaxFrameBufferSize: self->maxFrames = g_value_get_uint(value); break;
-    case CaptureInterval: self->interval = g_value_get_uint(value); break;
-    case WindowHandle: chosen.window = g_value_get_uint64(value); break;
-    case WindowOwner: setBytes(self, chosen.owner, value, spec->name); break;
-    case WindowName: setBytes(self, chosen.name, value, spec->name); break;
-    case MonitorIndex: chosen.monitor = g_value_get_int(value); break;
-    case ShowCursor: self->cursor = g_value_get_boolean(value); break;
-    default: G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
+    case MaxFrameBufferSize:
+        chosen.maxFrames = g_value_get_uint(value);
+        break;
+    case CaptureInterval:
+        chosen.interval = g_value_get_uint(value);
+        break;
+    case WindowHandle:
+        chosen.window = g_value_get_uint64(value);
+        break;
+    case WindowOwner:
+        setBytes(self, chosen.owner, value, spec->name);
+        break;
+    case WindowName:
+        setBytes(self, chosen.name, value, spec->name);
+        break;
+    case MonitorIndex:
+        chosen.monitor = g_value_get_int(value);
+        break;
+    case ShowCursor:
+        chosen.cursor = g_value_get_boolean(value);
+        break;
+    default:
+        G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
     }
+    const bool cursor = chosen.cursor;
     GST_OBJECT_UNLOCK(self);
+
+    if (id != ShowCursor) return;
+    const std::lock_guard lock(self->live->mutex);
+    if (self->live->capture) self->live->capture->showCursor(cursor);
 }
 
 static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* spec)
 {
     GstQvxScSrc* self = GST_QVX_SC_SRC(object);
-    const Selection chosen = selectionOf(self);
+    const Settings chosen = settingsOf(self);
     switch (id) {
-    case MaxFrameBufferSize: g_value_set_uint(value, self->maxFrames); break;
-    case CaptureInterval: g_value_set_uint(value, self->interval); break;
+    case MaxFrameBufferSize:
+        g_value_set_uint(value, chosen.maxFrames);
+        break;
+    case CaptureInterval:
+        g_value_set_uint(value, chosen.interval);
+        break;
     case WindowList:
         screencapture::freeWindows(self->windows);
         g_value_set_pointer(value, self->windows = screencapture::listWindows());
         break;
-    case WindowHandle: g_value_set_uint64(value, chosen.window); break;
-    case WindowOwner: getBytes(chosen.owner, value); break;
-    case WindowName: getBytes(chosen.name, value); break;
+    case WindowHandle:
+        g_value_set_uint64(value, chosen.window);
+        break;
+    case WindowOwner:
+        getBytes(chosen.owner, value);
+        break;
+    case WindowName:
+        getBytes(chosen.name, value);
+        break;
     case MonitorList:
         screencapture::freeMonitors(self->monitors);
         g_value_set_pointer(value, self->monitors = screencapture::listMonitors());
         break;
-    case MonitorIndex: g_value_set_int(value, chosen.monitor); break;
+    case MonitorIndex:
+        g_value_set_int(value, chosen.monitor);
+        break;
     case CapturedSize: {
         const auto [width, height] = sizeOf(chosen);
         g_value_take_string(value, g_strdup_printf("%dx%d", width, height));
         break;
     }
-    case ShowCursor: g_value_set_boolean(value, self->cursor); break;
-    default: G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
+    case ShowCursor:
+        g_value_set_boolean(value, chosen.cursor);
+        break;
+    default:
+        G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
     }
 }
 
@@ -429,16 +487,14 @@ static void finalize(GObject* object)
     screencapture::freeWindows(self->windows);
     screencapture::freeMonitors(self->monitors);
     delete self->live;
-    delete self->selection;
+    delete self->settings;
     G_OBJECT_CLASS(gst_qvx_sc_src_parent_class)->finalize(object);
 }
 
 static void gst_qvx_sc_src_init(GstQvxScSrc* self)
 {
-    self->selection = new Selection;
+    self->settings = new Settings;
     self->live = new Live;
-    self->maxFrames = 30;
-    self->interval = 40;
     gst_base_src_set_live(GST_BASE_SRC(self), TRUE);
     gst_base_src_set_format(GST_BASE_SRC(self), GST_FORMAT_TIME);
 }
@@ -447,20 +503,30 @@ static void installProperties(GObjectClass* object)
 {
     const auto text = G_PARAM_STATIC_STRINGS;
     const auto both = GParamFlags(G_PARAM_READWRITE | text), read = GParamFlags(G_PARAM_READABLE | text);
-    const auto add = [object](Property id, GParamSpec* spec) { g_object_class_install_property(object, id, spec); };
-    const auto same = [](auto make, const char* name, const char* nick, auto... rest) { return make(name, nick, nick, rest...); };
-    add(MaxFrameBufferSize, same(g_param_spec_uint, "max-frame-buffer-size", "Max Frame Buffer Size", 0U, G_MAXUINT, 30U, both));
-    add(CaptureInterval, same(g_param_spec_uint, "capture-interval", "Capture Interval (ms)", 0U, G_MAXUINT, 40U, both));
+    const auto add = [object](Property id, GParamSpec* spec) {
+        g_object_class_install_property(object, id, spec);
+    };
+    const auto same = [](auto make, const char* name, const char* nick, auto... rest) {
+        return make(name, nick, nick, rest...);
+    };
+    add(MaxFrameBufferSize,
+        same(g_param_spec_uint, "max-frame-buffer-size", "Max Frame Buffer Size", 0U, G_MAXUINT, 30U, both));
+    add(CaptureInterval,
+        same(g_param_spec_uint, "capture-interval", "Capture Interval (ms)", 0U, G_MAXUINT, 40U, both));
     add(WindowList, same(g_param_spec_pointer, "window-list", "Get window list", read));
-    add(WindowHandle, same(g_param_spec_uint64, "window-handle", "Window Handle", guint64(0), G_MAXUINT64, guint64(0), both));
-    add(WindowOwner, same(g_param_spec_variant, "window-owner", "Window Owner", G_VARIANT_TYPE_ARRAY, nullptr, both));
-    add(WindowName, same(g_param_spec_variant, "window-name", "Window Name", G_VARIANT_TYPE_ARRAY, nullptr, both));
+    add(WindowHandle, same(g_param_spec_uint64, "window-handle", "Window Handle", guint64(0), G_MAXUINT64,
+                           guint64(0), both));
+    add(WindowOwner,
+        same(g_param_spec_variant, "window-owner", "Window Owner", G_VARIANT_TYPE_ARRAY, nullptr, both));
+    add(WindowName,
+        same(g_param_spec_variant, "window-name", "Window Name", G_VARIANT_TYPE_ARRAY, nullptr, both));
     add(MonitorList, same(g_param_spec_pointer, "monitor-list", "Get monitor list", read));
-    add(MonitorIndex, g_param_spec_int("monitor-index", "Monitor Index", "The monitor Index you want to capture", -1,
-                                       G_MAXINT, -1, both));
-    add(CapturedSize, g_param_spec_string("captured-size", "Captured Size", "Window/Screen Size", nullptr, read));
-    add(ShowCursor, g_param_spec_boolean("show-cursor", "Show Cursor", "Show the mouse pointer in the picture", FALSE,
-                                         both));
+    add(MonitorIndex, g_param_spec_int("monitor-index", "Monitor Index",
+                                       "The monitor Index you want to capture", -1, G_MAXINT, -1, both));
+    add(CapturedSize,
+        g_param_spec_string("captured-size", "Captured Size", "Window/Screen Size", nullptr, read));
+    add(ShowCursor, g_param_spec_boolean("show-cursor", "Show Cursor",
+                                         "Show the mouse pointer in the picture", FALSE, both));
 }
 
 static void gst_qvx_sc_src_class_init(GstQvxScSrcClass* type)
@@ -472,8 +538,8 @@ static void gst_qvx_sc_src_class_init(GstQvxScSrcClass* type)
     object->finalize = finalize;
     installProperties(object);
     const auto signal = [type](const char* name, guint count, auto... types) {
-        return g_signal_new(name, G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr, G_TYPE_NONE,
-                            count, types...);
+        return g_signal_new(name, G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
+                            G_TYPE_NONE, count, types...);
     };
     signals[SizeSignal] = signal("captured-size", 2, G_TYPE_INT, G_TYPE_INT);
     signals[StateSignal] = signal("stream-state", 1, G_TYPE_BOOLEAN);

@@ -10,7 +10,8 @@ namespace {
 // At most `room` - 1 units; a character that needs two of them is never cut in half.
 std::u16string wide(const std::string& text, std::size_t room)
 {
-    const std::unique_ptr<char, decltype(&g_free)> valid(g_utf8_make_valid(text.data(), gssize(text.size())), g_free);
+    const std::unique_ptr<char, decltype(&g_free)> valid(g_utf8_make_valid(text.data(), gssize(text.size())),
+                                                         g_free);
     glong length = 0;
     const std::unique_ptr<gunichar2, decltype(&g_free)> units(
         g_utf8_to_utf16(valid.get(), -1, nullptr, &length, nullptr), g_free);
@@ -54,7 +55,8 @@ GQueue* listMonitors()
 {
     GQueue* list = g_queue_new();
     for (const auto& monitor : screen::monitors()) {
-        auto* item = new GstQvxScMonitorItem{monitor.index, {}, monitor.width, monitor.height, monitor.scaling, {}};
+        auto* item =
+            new GstQvxScMonitorItem{monitor.index, {}, monitor.width, monitor.height, monitor.scaling, {}};
         g_strlcpy(item->name, monitor.device.c_str(), sizeof item->name);
         put(monitor.name, item->friendly_name);
         g_queue_push_tail(list, item);

@@ -6,7 +6,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
-#include <regex>
 #include <set>
 #include <sstream>
 #include <sys/wait.h>
@@ -38,11 +37,11 @@ protected:
     std::map<int, fs::path> files() const
     {
         std::map<int, fs::path> found;
-        const std::regex name("VireocastLog_\\d+_(\\d+)\\.log");
-        std::smatch match;
-        for (const auto& entry : fs::directory_iterator(log::folder()))
-            if (const std::string file = entry.path().filename(); std::regex_match(file, match, name))
-                found[std::stoi(match[1])] = entry.path();
+        for (const auto& entry : fs::directory_iterator(log::folder())) {
+            int run = 0, index = 0;
+            if (std::sscanf(entry.path().filename().c_str(), "VireocastLog_%d_%d.log", &run, &index) == 2)
+                found[index] = entry.path();
+        }
         return found;
     }
 
@@ -56,22 +55,17 @@ protected:
     fs::path root_;
 };
 
-// Four threads log while a fifth switches the file; calls `switched` after each switch.
+// Four threads log; the first also switches the file, in the middle of what the others write.
 void logFromFourThreads(int linesOfEach, int switches)
 {
-    std::atomic<int> written = 0;
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread)
-        threads.emplace_back([&, thread] {
+        threads.emplace_back([=] {
             for (int i = 0; i < linesOfEach; ++i) {
                 VC_LOG(Info, "thread %d line %d", thread, i);
-                ++written;
+                if (thread == 0 && i % (linesOfEach / switches) == 0) log::rollOver();
             }
         });
-    for (int i = 1; i <= switches; ++i) {
-        while (written < 4 * linesOfEach / (switches + 1) * i) std::this_thread::yield();
-        log::rollOver();
-    }
     for (std::thread& thread : threads) thread.join();
 }
 
@@ -108,7 +102,7 @@ TEST_F(Log, NoLineIsLostWhileFilesSwitch)
         filesWithLines += lines > 0;
     }
     for (const int count : next) EXPECT_EQ(count, linesOfEach);
-    EXPECT_GT(filesWithLines, 40u);
+    EXPECT_GE(filesWithLines, 50u);
 }
 
 TEST_F(Log, ARunKeepsItsFirstFileAndTheLastThree)
@@ -185,10 +179,14 @@ TEST_F(Log, LevelsAndTraces)
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 5) << text;
     EXPECT_NE(text.find("WARNING [log.cpp->TestBody:"), text.npos);
     EXPECT_NE(text.find(std::string(3000, 'w') + "\n"), text.npos);
-    EXPECT_TRUE(std::regex_search(
-        text, std::regex("ERROR.*\\]\t\nAutoLoggerTime => \\d\\d:\\d\\d:\\d\\d:\\d{3}, EntryFunction => "
-                         "Main::left by an exception, ThreadId => 0x[0-9a-f]+\n")))
-        << text;
+    const std::size_t entry = text.find("]\t\nAutoLoggerTime => ");
+    ASSERT_NE(entry, text.npos) << text;
+    int hour = 0, minute = 0, second = 0, millisecond = 0, end = 0;
+    std::sscanf(text.c_str() + entry,
+                "]\t\nAutoLoggerTime => %2d:%2d:%2d:%3d, EntryFunction => Main::left by an exception, "
+                "ThreadId => 0x%*x\n%n",
+                &hour, &minute, &second, &millisecond, &end);
+    EXPECT_GT(end, 0) << text;
     EXPECT_NE(text.find("LeaveFunction => Main::left by an exception"), text.npos);
 }
 

@@ -1,8 +1,9 @@
 #include "platform/products/products.h"
+#include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <regex>
 #include <set>
 
 using namespace vc::products;
@@ -49,11 +50,23 @@ TEST(Products, ExtensionUnitsAreInTheOrderOfTheDescriptor)
                                               0xB9, 0xB1, 0x10, 0x8D, 0x20, 0xC3}));
 }
 
+// Whether code (not a comment) holds "pid_" and four hexadecimal digits.
+static bool namesAnId(std::string line)
+{
+    line.resize(std::min(line.find("//"), line.size()));
+    std::transform(line.begin(), line.end(), line.begin(), [](unsigned char c) { return std::tolower(c); });
+    for (auto at = line.find("pid_"); at != line.npos; at = line.find("pid_", at + 1))
+        if (line.substr(at + 4, 4).find_first_not_of("0123456789abcdef") == line.npos &&
+            line.size() >= at + 8)
+            return true;
+    return false;
+}
+
 // An id that is written elsewhere would be missing here sooner or later, and its device half known.
 TEST(Products, NoOtherCodeNamesAnId)
 {
     namespace fs = std::filesystem;
-    const std::regex id("pid_[0-9a-f]{4}", std::regex::icase);
+    EXPECT_TRUE(namesAnId("path.contains(\"VID_3A9F&PID_6D10\")"));
     int files = 0;
     for (auto entry = fs::recursive_directory_iterator(VC_SOURCE); entry != fs::end(entry); ++entry) {
         const std::string name = entry->path().filename(), type = entry->path().extension();
@@ -65,7 +78,7 @@ TEST(Products, NoOtherCodeNamesAnId)
         ++files;
         std::ifstream file(entry->path());
         for (std::string line; std::getline(file, line);)
-            EXPECT_FALSE(std::regex_search(line, id)) << entry->path() << ": " << line;
+            EXPECT_FALSE(namesAnId(line)) << entry->path() << ": " << line;
     }
     EXPECT_GT(files, 5);
 }

@@ -1,6 +1,7 @@
 // A window of one colour on the display of the test. The test itself is its program.
 #pragma once
 #include "tests/harness/process.h"
+#include <chrono>
 #include <cstring>
 #include <string>
 #include <unistd.h>
@@ -14,7 +15,8 @@ public:
         int x, y, width, height;
     };
 
-    Surface(const std::string& title, std::uint32_t colour, Place place, std::uint32_t pid = std::uint32_t(getpid()))
+    Surface(const std::string& title, std::uint32_t colour, Place place,
+            std::uint32_t pid = std::uint32_t(getpid()))
         : x_(xcb_connect(nullptr, nullptr)), id_(xcb_generate_id(x_)), colour_(colour), place_(place)
     {
         open(title, pid);
@@ -55,6 +57,27 @@ public:
         xcb_flush(x_);
     }
 
+    // From now on the window is painted by its program alone, whenever the display asks for it.
+    void paintItself(std::uint32_t colour, std::chrono::milliseconds time)
+    {
+        const std::uint32_t change[] = {XCB_BACK_PIXMAP_NONE, XCB_EVENT_MASK_EXPOSURE};
+        xcb_change_window_attributes(x_, id_, XCB_CW_BACK_PIXMAP | XCB_CW_EVENT_MASK, change);
+        const xcb_gcontext_t pen = xcb_generate_id(x_);
+        xcb_create_gc(x_, pen, id_, XCB_GC_FOREGROUND, &colour);
+        const xcb_rectangle_t all{0, 0, 4000, 4000};
+        eventually(
+            [&] {
+                while (auto* event = xcb_poll_for_event(x_)) {
+                    if ((event->response_type & 0x7f) == XCB_EXPOSE)
+                        xcb_poly_fill_rectangle(x_, id_, pen, 1, &all);
+                    std::free(event);
+                }
+                xcb_flush(x_);
+                return false;
+            },
+            std::chrono::duration<double>(time).count());
+    }
+
     void resize(std::uint32_t width, std::uint32_t height)
     {
         const std::uint32_t size[] = {width, height};
@@ -71,7 +94,8 @@ public:
         xcb_flush(x_);
     }
 
-    void set(const std::string& property, xcb_atom_t type, std::uint8_t format, std::uint32_t count, const void* data)
+    void set(const std::string& property, xcb_atom_t type, std::uint8_t format, std::uint32_t count,
+             const void* data)
     {
         xcb_change_property(x_, XCB_PROP_MODE_REPLACE, id_, atom(property), type, format, count, data);
         xcb_flush(x_);
@@ -79,7 +103,8 @@ public:
 
     xcb_atom_t atom(const std::string& name)
     {
-        auto* answer = xcb_intern_atom_reply(x_, xcb_intern_atom(x_, false, std::uint16_t(name.size()), name.data()), nullptr);
+        auto* answer = xcb_intern_atom_reply(
+            x_, xcb_intern_atom(x_, false, std::uint16_t(name.size()), name.data()), nullptr);
         const xcb_atom_t atom = answer ? answer->atom : xcb_atom_t(XCB_ATOM_NONE);
         std::free(answer);
         return atom;

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <spawn.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -32,6 +33,18 @@ const auto* const removeHome = testing::AddGlobalTestEnvironment(new RemoveHome)
 std::string fileOf(const std::string& application)
 {
     return vc::paths::config() / (application + ".conf");
+}
+
+pid_t startChild(std::vector<std::string> arguments)
+{
+    const std::string program = std::filesystem::canonical("/proc/self/exe").parent_path() / "settings_child";
+    arguments.insert(arguments.begin(), program);
+    std::vector<char*> pointers;
+    for (std::string& argument : arguments) pointers.push_back(argument.data());
+    pointers.push_back(nullptr);
+    pid_t child = -1;
+    EXPECT_EQ(posix_spawn(&child, program.c_str(), nullptr, nullptr, pointers.data(), environ), 0);
+    return child;
 }
 
 } // namespace
@@ -198,30 +211,27 @@ TEST(Settings, AWriterThatIsKilledNeverLosesTheFile)
         QSettings file(path.c_str(), QSettings::IniFormat);
         for (int i = 0; i < 3000; ++i) file.setValue("Kept/" + QString::number(i), i);
     }
-    int last = 0, runsThatWrote = 0;
+    const auto counter = [&] {
+        return QSettings(path.c_str(), QSettings::IniFormat).value("First/Counter").toInt();
+    };
+    int last = 0, killedWhileWriting = 0;
     for (int run = 0; run < 50; ++run) {
-        const pid_t child = fork();
-        if (child == 0) {
-            auto& settings = store("Killed");
-            for (int i = last + 1;; ++i) {
-                settings.set("First/Counter", i);
-                settings.set("Last/Counter", i);
-                settings.flush();
-            }
-        }
-        std::this_thread::sleep_for(20ms + run * 1ms);
+        const pid_t child = startChild({"count", "Killed"});
+        const auto begin = std::chrono::steady_clock::now();
+        while (counter() == last && std::chrono::steady_clock::now() - begin < 20s)
+            std::this_thread::sleep_for(1ms);
+        std::this_thread::sleep_for(run * 100us);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
+        killedWhileWriting += std::filesystem::exists(path + ".new");
 
         const QSettings file(path.c_str(), QSettings::IniFormat);
-        const int first = file.value("First/Counter").toInt();
-        ASSERT_EQ(file.allKeys().size(), 3000 + (first ? 2 : 0)) << "run " << run;
-        ASSERT_EQ(file.value("Last/Counter").toInt(), first);
-        ASSERT_GE(first, last);
-        runsThatWrote += first > last;
-        last = first;
+        ASSERT_EQ(file.allKeys().size(), 3002) << "run " << run;
+        ASSERT_GT(counter(), last);
+        ASSERT_EQ(file.value("Last/Counter").toInt(), counter());
+        last = counter();
     }
-    EXPECT_GT(runsThatWrote, 25);
+    std::printf("killed 50 times, %d of them in the middle of a file\n", killedWhileWriting);
 }
 
 TEST(Settings, AreSavedWithoutAskingAndWhenTheProgramEnds)
@@ -229,21 +239,9 @@ TEST(Settings, AreSavedWithoutAskingAndWhenTheProgramEnds)
     const auto stored = [](const char* key) {
         return QSettings(fileOf("Saved").c_str(), QSettings::IniFormat).value(key).toInt();
     };
-    const auto inChild = [](auto work) {
-        const pid_t child = fork();
-        if (child == 0) work();
-        return child;
-    };
-    waitpid(inChild([] {
-                store("Saved").set("a", 1);
-                std::exit(0);
-            }),
-            nullptr, 0);
+    waitpid(startChild({"set", "Saved", "1"}), nullptr, 0);
     EXPECT_EQ(stored("a"), 1);
-    const pid_t running = inChild([] {
-        store("Saved").set("a", 2);
-        while (true) pause();
-    });
+    const pid_t running = startChild({"set", "Saved", "2", "stay"});
     const auto begin = std::chrono::steady_clock::now();
     while (stored("a") != 2 && std::chrono::steady_clock::now() - begin < 10s)
         std::this_thread::sleep_for(5ms);

@@ -1,11 +1,12 @@
+#include "qvxsdk/Device/DeviceId.h"
+#include "platform/devices/capture.h"
+#include "platform/products/products.h"
+#include "qvxsdk/Text.h"
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
 #include <optional>
-#include "platform/devices/capture.h"
-#include "qvxsdk/Device/DeviceId.h"
 #include <qvxsdk/QvxResult.h>
-#include "qvxsdk/Text.h"
 #include <stdexcept>
 
 namespace QVXSDK {
@@ -118,6 +119,25 @@ int findCaptureFilter(const std::string& devicePath, std::string& node)
 bool isNotToUseDevice(const QvxDevice& device)
 {
     return std::string_view(device.mDisplayName.getString()).starts_with("Not To Use (");
+}
+
+int SupportedDeviceTable::getModelIdByIds(QvxTransportType transport, int vendorId, int productId)
+{
+    if (transport != TRANSPORT_TYPE_USB && transport != TRANSPORT_TYPE_THUNDERBOLT) return 0;
+    const vc::products::Product* product = vc::products::findUsb(vendorId, productId);
+    return product ? product->model : 0;
+}
+
+int SupportedDeviceTable::getModelId(const QvxDevice& device)
+{
+    const std::string id = device.mId.getString();
+    int vendor = 0, product = 0, subsystem = 0;
+    if (device.mTransport != TRANSPORT_TYPE_PCI)
+        return stoiDeviceFields(id, vendor, product) ? 0
+                                                     : getModelIdByIds(device.mTransport, vendor, product);
+    if (stoiPCIDeviceFields(id, vendor, product, subsystem)) return 0;
+    const auto* found = vc::products::findPci(vendor, product, static_cast<std::uint32_t>(subsystem));
+    return found ? found->model : 0;
 }
 
 bool isFullRangeJpegModel(int modelId)

@@ -31,6 +31,11 @@ int findCaptureFilter(const std::string& devicePath, std::string& node);
 
 // An endpoint that its driver asks programs to leave alone; its sound comes another way.
 bool isNotToUseDevice(const QvxDevice& device);
+// The number of the maker's model, 0 for any other device.
+namespace SupportedDeviceTable {
+int getModelId(const QvxDevice& device);
+int getModelIdByIds(QvxTransportType transport, int vendorId, int productId);
+} // namespace SupportedDeviceTable
 // Whether the JPEG pictures of a model of the maker's use the full range.
 bool isFullRangeJpegModel(int modelId);
 int sampleRateFromCode(int code); // the codes of an HDMI signal; 0 for any other

@@ -34,7 +34,8 @@ TEST(Display, ShowsClicksAndKeys)
     outputOf({"xsetroot", "-solid", "#204060"});
     EXPECT_TRUE(eventually([&] { return display.colour(10, 10) == 0x204060; }));
 
-    Process program({"xev", "-geometry", "200x200+100+100"}, {.environment = {}, .output = folder / "events", .folder = {}});
+    Process program({"xev", "-geometry", "200x200+100+100"},
+                    {.environment = {}, .output = folder / "events", .folder = {}});
     ASSERT_TRUE(display.waitForWindow("Event Tester"));
     const auto seen = [&](const std::string& text) {
         return eventually([&] { return contents(folder / "events").find(text) != std::string::npos; });
@@ -66,8 +67,27 @@ TEST(RtmpServer, RecordsUntilItIsFrozen)
 {
     RtmpServer server;
     const Folder folder;
-    Process sender({"ffmpeg", "-v", "error", "-re", "-f", "lavfi", "-i", "testsrc=size=320x240:rate=30", "-c:v", "libx264",
-                    "-preset", "ultrafast", "-tune", "zerolatency", "-b:v", "400k", "-g", "30", "-f", "flv", server.url("show")},
+    Process sender({"ffmpeg",
+                    "-v",
+                    "error",
+                    "-re",
+                    "-f",
+                    "lavfi",
+                    "-i",
+                    "testsrc=size=320x240:rate=30",
+                    "-c:v",
+                    "libx264",
+                    "-preset",
+                    "ultrafast",
+                    "-tune",
+                    "zerolatency",
+                    "-b:v",
+                    "400k",
+                    "-g",
+                    "30",
+                    "-f",
+                    "flv",
+                    server.url("show")},
                    {.environment = {}, .output = folder / "log", .folder = {}});
     const auto size = [&] { return server.recorded("show"); };
     ASSERT_TRUE(eventually([&] { return size() > 20000; })) << contents(folder / "log");
@@ -83,7 +103,10 @@ TEST(RtmpServer, RecordsUntilItIsFrozen)
     EXPECT_EQ(media.video().width, 320u);
 
     server.stop();
-    EXPECT_NE(Process({"ffmpeg", "-v", "quiet", "-f", "lavfi", "-i", "testsrc", "-frames", "1", "-f", "flv", server.url("show")}).wait(), 0);
+    EXPECT_NE(Process({"ffmpeg", "-v", "quiet", "-f", "lavfi", "-i", "testsrc", "-frames", "1", "-f", "flv",
+                       server.url("show")})
+                  .wait(),
+              0);
     server.start(); // on the same port, as after an outage
     EXPECT_TRUE(eventually([&] { return server.reachable(); }));
 }
@@ -92,10 +115,34 @@ TEST(Media, ReadsPicturesTimesAndTones)
 {
     const Folder folder;
     const std::string file = folder / "file.mp4";
-    outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=0x3060c0:size=320x240:rate=30:duration=1", "-f", "lavfi", "-i",
-              "color=0xf02010:size=320x240:rate=30:duration=1", "-f", "lavfi", "-i", "sine=frequency=440:duration=2", "-filter_complex",
-              "[0][1]concat,select='not(between(n\\,20\\,22))'[v]", "-map", "[v]", "-map", "2:a", "-c:v", "libx264", "-fps_mode",
-              "passthrough", "-c:a", "aac", file});
+    outputOf({"ffmpeg",
+              "-v",
+              "error",
+              "-f",
+              "lavfi",
+              "-i",
+              "color=0x3060c0:size=320x240:rate=30:duration=1",
+              "-f",
+              "lavfi",
+              "-i",
+              "color=0xf02010:size=320x240:rate=30:duration=1",
+              "-f",
+              "lavfi",
+              "-i",
+              "sine=frequency=440:duration=2",
+              "-filter_complex",
+              "[0][1]concat,select='not(between(n\\,20\\,22))'[v]",
+              "-map",
+              "[v]",
+              "-map",
+              "2:a",
+              "-c:v",
+              "libx264",
+              "-fps_mode",
+              "passthrough",
+              "-c:a",
+              "aac",
+              file});
     const Media media(file);
     EXPECT_EQ(media.streams().size(), 2u);
     EXPECT_EQ(media.video().codec, "h264");

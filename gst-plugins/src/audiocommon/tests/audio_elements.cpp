@@ -3,21 +3,74 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 using measure::Sound;
 namespace fs = std::filesystem;
+
+/// A setting that a user moves up and down, a step at a time. Where the gate itself distorts (a high ratio or
+/// a short release with a tone near its threshold) there is nothing to measure.
+struct Slider {
+    const char* property;
+    double from, to, step;
+    const char* format = "%g";
+
+    void set(GstElement* element, double value) const
+    {
+        char text[100];
+        snprintf(text, sizeof(text), format, value);
+        gst_util_set_object_arg(G_OBJECT(element), property, text);
+    }
+};
 
 struct ElementRow {
     const char* factory;
     const char* settings; // as in a gst-launch-1.0 line; every effect that it has is on
     void (*heard)(const Sound& before, const Sound& after); // what the example line in its header promises
+    std::vector<Slider> sliders;                            // those that must not be heard moving
 };
 
+/// By how many dB the last quarter became louder.
+static double louder(const Sound& before, const Sound& after)
+{
+    const auto end = [](const Sound& sound) { return std::span(sound).last(sound.size() / 4); };
+    return measure::level(end(after)) - measure::level(end(before));
+}
+
 static const ElementRow elements[] = {
-    {"qvxaudioamp", "amp=60",
+    {"qvxaudioamp",
+     "amp=60",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), 6, 0.1); },
+     {{"amp", -120, 0, 1}}},
+    {"qvxaudioeq",
+     "eq-info=100:100@1000:500@8000:4000 gain=6:-6:3",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -12, 0.5); },
+     {{"gain", -24, 0, 1, "0:%g:0"}, {"gain", -24, 0, 1, "%g:0:0"}, {"gain", -24, 0, 1, "0:0:%g"}}},
+    {"qvxaudiodeesser",
+     "threshold=-30",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -12, 0.5); },
+     {{"threshold", -60, 0, 1}, {"range", -60, 0, 1}, {"freq", 2000, 16000, 100}}},
+    {"qvxaudioeffect", "enable-reverb=true enable-pitch=true semitone=5",
      [](const Sound& before, const Sound& after) {
-         EXPECT_NEAR(measure::level(after) - measure::level(before), 6, 0.1);
+         const auto end = std::span(after).last(after.size() / 4);
+         EXPECT_GT(measure::levelAt(end, 880), measure::levelAt(end, 440) + 20);
      }},
+    {"qvxcompressoraudio",
+     "threshold=-30",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -0.75 * 24, 1); },
+     {{"ratio", 1, 32, 1},
+      {"threshold", -60, 0, 1},
+      {"attack", 1, 500, 1},
+      {"release", 30, 1000, 1},
+      {"gain", -32, 0, 1}}},
+    {"qvxnoisegateaudio",
+     "threshold=-20 range=-50",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -40, 1); },
+     {{"threshold", -60, 0, 1},
+      {"ratio", 1, 30, 1},
+      {"attack", 0.1, 100, 1},
+      {"release", 100, 2000, 10},
+      {"range", -60, 0, 1}}},
 };
 
 static Sound stereoOf(const Sound& left, const Sound& right)
@@ -69,6 +122,9 @@ class AudioElement : public testing::TestWithParam<ElementRow> {};
 
 TEST_P(AudioElement, ExampleInItsHeaderDoesWhatItSays)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "gst-launch-1.0 cannot load plug-ins that are built for ThreadSanitizer";
+#endif
     const std::string line = exampleOf(GetParam().factory);
     ASSERT_FALSE(line.empty());
     const size_t from = line.find(GetParam().factory);
@@ -95,6 +151,45 @@ TEST_P(AudioElement, SoundsTheSameInBuffersOfAnySize)
         EXPECT_NE(whole, sound) << "the effect is not heard";
         EXPECT_EQ(firstDifference(whole, pieces), whole.size());
     }
+}
+
+TEST_P(AudioElement, SettingsMoveWithoutClicks)
+{
+    if (GetParam().sliders.empty()) GTEST_SKIP();
+    const Sound tone = measure::tone(1000, -12, 0.01);
+    for (const Slider& slider : GetParam().sliders) {
+        Runner runner(std::string(GetParam().factory) + " " + GetParam().settings, 1);
+        const auto set = [&](double value) { slider.set(runner.element(), value); };
+        double value = slider.from, step = slider.step;
+        set(value);
+        for (int i = 0; i < 200; ++i) runner.push(tone);
+        for (int i = 0; i < 1000; ++i) {
+            if (value + step > slider.to || value + step < slider.from) step = -step;
+            set(value += step);
+            runner.push(tone);
+        }
+        const auto settled = std::span(runner.out).subspan(100 * tone.size()); // without the start
+        EXPECT_LT(measure::peakBeside(settled, 1000), -50) << slider.property;
+    }
+}
+
+TEST_P(AudioElement, TakesSettingsFromAnotherThread)
+{
+    Runner runner(std::string(GetParam().factory) + " channels=1 " + GetParam().settings, 1);
+    std::atomic<bool> done = false;
+    std::thread user([&] {
+        for (int i = 0; i < 1000; ++i)
+            for (const Slider& slider : GetParam().sliders)
+                slider.set(runner.element(), i % 2 ? slider.from : slider.to);
+        done = true;
+    });
+    const Sound sound = measure::programme(0.05);
+    size_t pushed = 0;
+    for (; !done || !pushed; pushed += sound.size()) runner.push(sound);
+    user.join();
+    runner.end();
+    EXPECT_EQ(runner.out.size(), pushed);
+    EXPECT_TRUE(std::all_of(runner.out.begin(), runner.out.end(), [](float s) { return std::abs(s) < 40; }));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, AudioElement, testing::ValuesIn(elements),

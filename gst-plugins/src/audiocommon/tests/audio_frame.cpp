@@ -58,36 +58,97 @@ TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
     }
 }
 
+TEST(AudioFrame, KeepsTimesAcrossAGap)
+{
+    Runner runner("testblocks", 1);
+    const auto push = [&](GstClockTime time) {
+        GstBuffer* buffer = gst_buffer_new_and_alloc(100 * sizeof(float));
+        GST_BUFFER_PTS(buffer) = time;
+        gst_buffer_memset(buffer, 0, 0, 100 * sizeof(float));
+        gst_harness_push(runner.harness(), buffer);
+    };
+    push(0);
+    push(GST_SECOND);
+    gst_harness_push_event(runner.harness(), gst_event_new_eos());
+    for (const GstClockTime time : {GstClockTime(0), GstClockTime(GST_SECOND)}) {
+        GstBuffer* buffer = gst_harness_try_pull(runner.harness());
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(GST_BUFFER_PTS(buffer), time);
+        EXPECT_EQ(gst_buffer_get_size(buffer), 100 * sizeof(float));
+        gst_buffer_unref(buffer);
+    }
+}
+
+TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
+{
+    // Behind a tee two branches hold the same buffer.
+    Runner runner("testslow", 1);
+    GstBuffer* shared = gst_buffer_new_and_alloc(480 * sizeof(float));
+    gst_buffer_memset(shared, 0, 0x3f, 480 * sizeof(float));
+    gst_harness_push(runner.harness(), gst_buffer_ref(shared));
+    GstBuffer* processed = gst_harness_pull(runner.harness());
+    float before, after;
+    gst_buffer_extract(shared, 0, &before, sizeof(float));
+    gst_buffer_extract(processed, 0, &after, sizeof(float));
+    EXPECT_NE(before, 0);
+    EXPECT_EQ(after, 0);
+    gst_buffer_unref(shared);
+    gst_buffer_unref(processed);
+}
+
 TEST(AudioFrame, ReportsItsLatency)
 {
-    GstElement* pipeline = gst_parse_launch(
-        "audiotestsrc is-live=true samplesperbuffer=441 ! testblocks ! fakesink sync=true", nullptr);
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    gst_element_get_state(pipeline, nullptr, nullptr, GST_SECOND);
-    GstQuery* query = gst_query_new_latency();
-    ASSERT_TRUE(gst_element_query(pipeline, query));
-    GstClockTime latency;
-    gst_query_parse_latency(query, nullptr, &latency, nullptr);
-    EXPECT_GE(latency, 10 * GST_MSECOND + gst_util_uint64_scale(441, GST_SECOND, 48000));
-    gst_query_unref(query);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(pipeline);
+    Runner runner("testblocks", 1);
+    runner.push(measure::noise(0, 0.01));
+    EXPECT_EQ(gst_harness_query_latency(runner.harness()), 10 * GST_MSECOND);
 }
 
 TEST(AudioFrame, SlowSetterDelaysNoBuffer)
 {
-    GstElement* pipeline = gst_parse_launch(
-        "audiotestsrc is-live=true samplesperbuffer=480 ! testslow name=slow ! fakesink", nullptr);
-    GstElement* element = gst_bin_get_by_name(GST_BIN(pipeline), "slow");
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    while (Slow::processed < 5) std::this_thread::sleep_for(1ms);
+    Runner runner("testslow", 1);
+    std::atomic<bool> done = false;
+    std::thread streaming([&] {
+        for (const Sound block(480); !done; std::this_thread::sleep_for(1ms)) runner.push(block);
+    });
+    while (Slow::processed < 5) std::this_thread::yield();
     const int before = Slow::processed;
-    g_object_set(element, "file", "four", nullptr);
-    // 100 ms are ten buffers; the old engine went on with them. Blocked, it would have been none.
+    g_object_set(runner.element(), "file", "four", nullptr);
+    // The old engine went on while the new one was built. Had the setter held up the sound, it would
+    // have been one buffer at most.
     EXPECT_GE(Slow::processed - before, 5);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(element);
-    gst_object_unref(pipeline);
+    const int after = Slow::processed;
+    while (Slow::processed < after + 2) std::this_thread::yield();
+    done = true;
+    streaming.join();
+    EXPECT_EQ(runner.out.back(), 4);
+}
+
+// Louder by the length of a path.
+class Path : public Engine {
+public:
+    void process(Block block) override
+    {
+        for (float& sample : block[0]) sample = length;
+    }
+    void update(const Settings& settings) override { length = float(settings.text("file").size()); }
+    float length = 0;
+};
+static const Property pathProperties[] = {{"file", Property::path}};
+static const Description path = {
+    "testpath", "TestPath",     "Path",
+    "Path",     pathProperties, [](const Settings&) {
+                                     return std::unique_ptr<Engine>(new Path); }};
+
+TEST(AudioFrame, TakesPathsFromTheSdkAndFromACommandLine)
+{
+    Runner runner("testpath file=/tmp/one", 1);
+    runner.push(Sound(480));
+    EXPECT_EQ(runner.out.back(), 8);
+    const char16_t twelve[] = u"/tmp/zwölf.d";
+    GVariant* bytes = g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, twelve, sizeof(twelve), 1);
+    g_object_set(runner.element(), "file", bytes, nullptr);
+    runner.push(Sound(480));
+    EXPECT_EQ(runner.out.back(), 13) << "bytes in UTF-8";
 }
 
 int main(int argc, char** argv)
@@ -96,5 +157,6 @@ int main(int argc, char** argv)
     gst_init(&argc, &argv);
     registerElement(nullptr, blocks);
     registerElement(nullptr, slow);
+    registerElement(nullptr, path);
     return RUN_ALL_TESTS();
 }

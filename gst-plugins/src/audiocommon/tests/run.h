@@ -1,51 +1,90 @@
-// Runs sound through an element in a real pipeline.
+// Runs sound through an element, on the caller's own thread: what a test sets between two buffers takes
+// effect between them, and ThreadSanitizer sees every hand-over.
 #pragma once
 #include "dsp/common/tests/measure.h"
-#include <gst/app/app.h>
-#include <gst/gst.h>
+#include <gst/check/gstharness.h>
 #include <gtest/gtest.h>
+#include <sstream>
 
 using measure::Sound;
 
-/// Interleaved `sound` through `pipeline`, in buffers of the frame counts that `nextSize` gives.
+class Runner {
+public:
+    /// `line` as in gst-launch-1.0: a factory and its settings.
+    Runner(const std::string& line, int channels) : channels_(channels)
+    {
+        std::istringstream words(line);
+        std::string factory;
+        words >> factory;
+        element_ = gst_element_factory_make(factory.c_str(), nullptr);
+        if (!element_) throw std::runtime_error("no element " + factory);
+        for (std::string setting; words >> setting;) {
+            const size_t equals = setting.find('=');
+            gst_util_set_object_arg(G_OBJECT(element_), setting.substr(0, equals).c_str(),
+                                    setting.substr(equals + 1).c_str());
+        }
+        harness_ = gst_harness_new_with_element(element_, "sink", "src");
+        gst_harness_set_src_caps_str(
+            harness_,
+            ("audio/x-raw,format=F32LE,rate=48000,layout=interleaved,channels=" + std::to_string(channels))
+                .c_str());
+    }
+    ~Runner()
+    {
+        gst_harness_teardown(harness_);
+        gst_object_unref(element_);
+    }
+    Runner(const Runner&) = delete;
+
+    /// Interleaved samples in; what came out so far is in `out`.
+    void push(std::span<const float> samples)
+    {
+        GstBuffer* buffer = gst_buffer_new_memdup(samples.data(), samples.size_bytes());
+        GST_BUFFER_PTS(buffer) = gst_util_uint64_scale(pushed_ / channels_, GST_SECOND, measure::rate);
+        pushed_ += samples.size();
+        EXPECT_EQ(gst_harness_push(harness_, buffer), GST_FLOW_OK);
+        pull();
+    }
+    void end()
+    {
+        gst_harness_push_event(harness_, gst_event_new_eos());
+        pull();
+    }
+    GstElement* element() const { return element_; }
+    GstHarness* harness() const { return harness_; }
+
+    Sound out;
+
+private:
+    void pull()
+    {
+        while (GstBuffer* buffer = gst_harness_try_pull(harness_)) {
+            const auto time = gst_util_uint64_scale_round(GST_BUFFER_PTS(buffer), measure::rate, GST_SECOND);
+            EXPECT_NEAR(double(time), double(out.size() / channels_), 1) << "timestamps follow the samples";
+            const size_t before = out.size();
+            out.resize(before + gst_buffer_get_size(buffer) / sizeof(float));
+            gst_buffer_extract(buffer, 0, &out[before], gst_buffer_get_size(buffer));
+            gst_buffer_unref(buffer);
+        }
+    }
+
+    int channels_;
+    GstHarness* harness_;
+    GstElement* element_;
+    size_t pushed_ = 0;
+};
+
+/// All of `sound`, interleaved, in buffers of the frame counts that `nextSize` gives.
 template <class Size>
-static Sound run(const std::string& element, const Sound& sound, int channels, Size nextSize)
+Sound run(const std::string& element, std::span<const float> sound, int channels, Size nextSize)
 {
-    const std::string line = "appsrc name=in format=time caps=audio/x-raw,format=F32LE,rate=48000,"
-                             "layout=interleaved,channels=" +
-                             std::to_string(channels) + " ! " + element + " ! appsink name=out sync=false";
-    GstElement* pipeline = gst_parse_launch(line.c_str(), nullptr);
-    GstElement* in = gst_bin_get_by_name(GST_BIN(pipeline), "in");
-    GstElement* out = gst_bin_get_by_name(GST_BIN(pipeline), "out");
-    g_object_set(in, "max-bytes", guint64(0), nullptr);
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-
-    const size_t frames = sound.size() / channels;
-    for (size_t at = 0, size; at < frames; at += size) {
-        size = std::min<size_t>(nextSize(), frames - at);
-        GstBuffer* buffer = gst_buffer_new_memdup(&sound[at * channels], size * channels * sizeof(float));
-        GST_BUFFER_PTS(buffer) = gst_util_uint64_scale(at, GST_SECOND, measure::rate);
-        gst_app_src_push_buffer(GST_APP_SRC(in), buffer);
+    Runner runner(element, channels);
+    for (size_t at = 0, size; at < sound.size(); at += size) {
+        size = std::min<size_t>(nextSize() * channels, sound.size() - at);
+        runner.push(sound.subspan(at, size));
     }
-    gst_app_src_end_of_stream(GST_APP_SRC(in));
-
-    Sound result;
-    while (GstSample* sample = gst_app_sink_pull_sample(GST_APP_SINK(out))) {
-        GstBuffer* buffer = gst_sample_get_buffer(sample);
-        const auto time = gst_util_uint64_scale_round(GST_BUFFER_PTS(buffer), measure::rate, GST_SECOND);
-        EXPECT_NEAR(double(time), double(result.size() / channels), 1) << "timestamps follow the samples";
-        GstMapInfo map;
-        gst_buffer_map(buffer, &map, GST_MAP_READ);
-        const auto* samples = reinterpret_cast<const float*>(map.data);
-        result.insert(result.end(), samples, samples + map.size / sizeof(float));
-        gst_buffer_unmap(buffer, &map);
-        gst_sample_unref(sample);
-    }
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(in);
-    gst_object_unref(out);
-    gst_object_unref(pipeline);
-    return result;
+    runner.end();
+    return runner.out;
 }
 
 /// The place of the first sample that differs; the length when all are equal.

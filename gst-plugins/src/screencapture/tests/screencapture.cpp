@@ -8,10 +8,10 @@
 
 namespace {
 
+using ::testing::ElementsAre;
 using vc::harness::eventually;
 using vc::harness::outputOf;
 using vc::harness::Surface;
-using ::testing::ElementsAre;
 using Size = std::pair<int, int>;
 
 constexpr std::uint32_t red = 0xff0000, blue = 0x0000ff;
@@ -30,12 +30,14 @@ public:
         gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, look, this, nullptr);
         gst_object_unref(pad);
         gst_object_unref(sink);
-        g_signal_connect(source, "captured-size", G_CALLBACK(+[](GstElement*, int width, int height, Pipeline* self) {
+        g_signal_connect(source, "captured-size",
+                         G_CALLBACK(+[](GstElement*, int width, int height, Pipeline* self) {
                              const std::lock_guard lock(self->mutex);
                              self->sizes.emplace_back(width, height);
                          }),
                          this);
-        g_signal_connect(source, "source-error", G_CALLBACK(+[](GstElement*, Pipeline* self) { ++self->losses; }), this);
+        g_signal_connect(source, "source-error",
+                         G_CALLBACK(+[](GstElement*, Pipeline* self) { ++self->losses; }), this);
         g_signal_connect(source, "stream-state", G_CALLBACK(+[](GstElement*, gboolean found, Pipeline* self) {
                              const std::lock_guard lock(self->mutex);
                              self->states.push_back(found);
@@ -54,7 +56,8 @@ public:
         // Playing is reached with the first frame, which may have to be awaited.
         return gst_element_set_state(pipeline_, state) != GST_STATE_CHANGE_FAILURE &&
                (state == GST_STATE_PLAYING ||
-                gst_element_get_state(pipeline_, nullptr, nullptr, 5 * GST_SECOND) != GST_STATE_CHANGE_FAILURE);
+                gst_element_get_state(pipeline_, nullptr, nullptr, 5 * GST_SECOND) !=
+                    GST_STATE_CHANGE_FAILURE);
     }
     bool more(int frames = 1)
     {
@@ -115,7 +118,10 @@ class ScreenCapture : public ::testing::Test {
 protected:
     static void SetUpTestSuite() { gst_init(nullptr, nullptr); }
 
-    static std::string handle(const Surface& window) { return "window-handle=" + std::to_string(window.id()); }
+    static std::string handle(const Surface& window)
+    {
+        return "window-handle=" + std::to_string(window.id());
+    }
     static std::string sizeOf(GstElement* source)
     {
         gchar* text = nullptr;
@@ -130,12 +136,17 @@ protected:
 
 TEST_F(ScreenCapture, RunsFromTheCommandLine)
 {
-    const auto file = std::filesystem::temp_directory_path() / ("screen-" + std::to_string(getpid()) + ".mkv");
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+    GTEST_SKIP() << "gst-launch-1.0 is started without the sanitizer that the plug-in needs";
+#endif
+    const auto file =
+        std::filesystem::temp_directory_path() / ("screen-" + std::to_string(getpid()) + ".mkv");
     outputOf({"gst-launch-1.0", "-q", "qvxscsrc", "monitor-index=0", "num-buffers=20", "!",
-              "video/x-raw,framerate=60/1", "!", "videoconvert", "!", "jpegenc", "!", "matroskamux", "!", "filesink",
-              "location=" + file.string()});
-    const std::string facts = outputOf({"ffprobe", "-v", "error", "-count_frames", "-show_entries",
-                                        "stream=width,height,r_frame_rate,nb_read_frames", "-of", "csv=p=0", file});
+              "video/x-raw,framerate=60/1", "!", "videoconvert", "!", "jpegenc", "!", "matroskamux", "!",
+              "filesink", "location=" + file.string()});
+    const std::string facts =
+        outputOf({"ffprobe", "-v", "error", "-count_frames", "-show_entries",
+                  "stream=width,height,r_frame_rate,nb_read_frames", "-of", "csv=p=0", file});
     std::filesystem::remove(file);
     EXPECT_EQ(facts, "1280,720,60/1,20\n");
 }
@@ -220,7 +231,9 @@ TEST_F(ScreenCapture, FormatsAreOpaqueAndPaddedAsUsual)
         const char* format;
         std::vector<guint8> pixel;
         gsize row;
-    } cases[] = {{"BGRA", {0x30, 0x20, 0x10, 255}, 1204}, {"RGBA", {0x10, 0x20, 0x30, 255}, 1204}, {"RGB", {0x10, 0x20, 0x30}, 904}};
+    } cases[] = {{"BGRA", {0x30, 0x20, 0x10, 255}, 1204},
+                 {"RGBA", {0x10, 0x20, 0x30, 255}, 1204},
+                 {"RGB", {0x10, 0x20, 0x30}, 904}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.format);
         Pipeline pipeline(handle(window), std::string("video/x-raw,format=") + each.format);
@@ -267,7 +280,9 @@ TEST_F(ScreenCapture, WindowIsChosenByProgramAndTitle)
     ASSERT_EQ(item->handle, wanted.id());
 
     // Once the whole field with what follows the zero, once the characters alone: callers do both.
-    const auto bytes = [](const void* data, gsize size) { return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, data, size, 1); };
+    const auto bytes = [](const void* data, gsize size) {
+        return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, data, size, 1);
+    };
     g_object_set(pipeline.source, "window-owner", bytes(item->owner, sizeof item->owner), "window-name",
                  bytes(item->name, std::u16string(u"Notes – Über").size() * 2), nullptr);
     GVariant* stored = nullptr;

@@ -1,4 +1,5 @@
 // What the SDK writes into its log, what it reads from device ids and paths, and captured frames.
+#include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/ImageFrame.h"
 #include "qvxsdk/Source/FontNames.h"
@@ -6,6 +7,8 @@
 #include "qvxsdk/ToString.h"
 #include <gmock/gmock.h>
 #include <gst/video/video.h>
+#include <qvxsdk/QvxCore.h>
+#include <qvxsdk/QvxModuleInfo.h>
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <stdexcept>
@@ -123,6 +126,26 @@ TEST(Texts, FontsHaveTheUsersName)
         info.mFamily.setString(font.family);
         Source::setLocalizedFamily(info);
         EXPECT_STREQ(info.mLocalizedFamily.getString(), font.name);
+    }
+}
+
+TEST(Texts, ModelsAreKnownByTheirIds)
+{
+    Device::QvxDevice device;
+    for (const vc::products::Product& product : vc::products::all()) {
+        const bool usb = product.transport == vc::products::Transport::Usb;
+        device.mTransport = usb ? Device::TRANSPORT_TYPE_USB : Device::TRANSPORT_TYPE_PCI;
+        std::string key = std::to_string(product.vendor) + "-" + std::to_string(product.ids[0]);
+        if (!usb) key += "-" + std::to_string(product.pciSubsystem);
+        device.mId.setString(base64Encode(key + "-x").c_str());
+        EXPECT_EQ(Device::SupportedDeviceTable::getModelId(device), product.model) << key;
+        device.mTransport = Device::TRANSPORT_TYPE_VIRTUAL;
+        EXPECT_EQ(Device::SupportedDeviceTable::getModelId(device), 0);
+    }
+    device.mTransport = Device::TRANSPORT_TYPE_USB;
+    for (const std::string& id : {std::string("abcde"), base64Encode("1-2-x")}) {
+        device.mId.setString(id.c_str());
+        EXPECT_EQ(Device::SupportedDeviceTable::getModelId(device), 0);
     }
 }
 
@@ -293,4 +316,17 @@ TEST(Frames, HoldTheirSampleUntilReleased)
     QvxImageFrame frame;
     EXPECT_FALSE(fillImageFrame(frame, gst_sample_new(nullptr, nullptr, nullptr, nullptr)));
     EXPECT_EQ(frame.mPlaneCount, 0);
+}
+
+TEST(Modules, AreListedOnceTheSDKHasStarted)
+{
+    EXPECT_EQ(QvxModuleInfo::getSupportedModules().size(), 0u);
+    for (int start = 0; start < 2; ++start) {
+        ASSERT_EQ(QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr), SUCCESS);
+        const QvxList<QvxModule> modules = QvxModuleInfo::getSupportedModules();
+        EXPECT_EQ(modules.size(), 27u);
+        EXPECT_EQ(modules.at(26), 52);
+        QvxCore::uninit();
+    }
+    EXPECT_FALSE(QvxModuleInfo::isNVIDIAMaxineVideoEffectsSupported(nullptr));
 }

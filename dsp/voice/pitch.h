@@ -1,0 +1,27 @@
+// VoicePitch: shifts the pitch and keeps the tempo. What comes out is `lag` samples old. A new pitch is
+// prepared by a second shifter while the first one goes on.
+#pragma once
+#include <soundtouch/SoundTouch.h>
+#include <span>
+#include <vector>
+
+class VoicePitch {
+public:
+    static constexpr int lag = 2880; // 60 ms: more than a shifter ever holds back
+
+    explicit VoicePitch(int sampleRate);
+    void prepare(int semitones); // a new stream, which begins with `lag` samples of silence
+    void process(std::span<float> samples, int semitones);
+
+private:
+    struct Shifter {
+        soundtouch::SoundTouch touch;
+        size_t silence = 0; // still to come before what `touch` gives
+        void start(int semitones);
+        void process(std::span<const float> in, std::vector<float>& out);
+    };
+    Shifter shifters_[2];
+    int heard_ = 0, semitones_ = 0;
+    int change_ = 0; // samples until the other shifter has taken over
+    std::vector<float> now_, next_;
+};

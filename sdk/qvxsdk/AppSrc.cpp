@@ -1,0 +1,26 @@
+#include "qvxsdk/AppSrc.h"
+#include "platform/tsan.h"
+#include "qvxsdk/Internal.h"
+#include <gst/app/gstappsrc.h>
+
+namespace QVXSDK {
+
+void pushNow(GstElement* appsrc, GstBuffer* buffer)
+{
+    GstBuffer* const copy = vc::takeBack(gst_buffer_copy(buffer));
+    GST_BUFFER_PTS(copy) = GST_BUFFER_DTS(copy) = GST_CLOCK_TIME_NONE;
+    gst_app_src_push_buffer(GST_APP_SRC(appsrc), vc::handOver(copy));
+}
+
+// The flag is read by the feeding thread, without a lock.
+void Source::onAppSrcNeedData(GstElement*, guint, gpointer wantsData)
+{
+    __atomic_store_n(static_cast<bool*>(wantsData), true, __ATOMIC_RELAXED);
+}
+
+void Source::onAppSrcEnoughData(GstElement*, gpointer wantsData)
+{
+    __atomic_store_n(static_cast<bool*>(wantsData), false, __ATOMIC_RELAXED);
+}
+
+} // namespace QVXSDK

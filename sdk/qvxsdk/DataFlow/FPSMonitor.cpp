@@ -1,0 +1,171 @@
+// The rate is measured by the stream itself, over at least a second; a timer on the SDK thread reports it, so
+// that a stream which stands still is reported too.
+#include "platform/tsan.h"
+#include "qvxsdk/Internal.h"
+#include <atomic>
+#include <chrono>
+#include <memory>
+
+namespace QVXSDK::DataFlow {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr int rateTopic = 1000; // of the owner's reports in the queue
+constexpr guint reportMs = 1000;
+constexpr auto fullSecond = 1s;
+constexpr auto standsStill = 2001ms;
+
+// Owned by the monitor, its timer, its probe and the reports that wait in the queue.
+struct Counter {
+    std::mutex lock;
+    QvxFeature<Source::QvxSourceFPS> info;
+    int sourceId = -1;
+    double rate = 0;
+    std::uint64_t count = 0;
+    Clock::time_point since = Clock::now(); // of the last measurement
+
+    void countBuffer()
+    {
+        std::lock_guard guard(lock);
+        ++count;
+        const auto now = Clock::now();
+        if (now - since < fullSecond) return;
+        rate = double(count) / std::chrono::duration<double>(now - since).count();
+        count = 0;
+        since = now;
+    }
+
+    void report() // without the lock in the host's function
+    {
+        std::unique_lock guard(lock);
+        if (!info.mEnabled || !info.mValue.mCallback) return;
+        const Source::QvxSourceFPS told = info.mValue;
+        const int id = sourceId;
+        const double fps = Clock::now() - since < standsStill ? rate : 0;
+        guard.unlock();
+        told.mCallback(id, 0, fps, told.mUserData);
+    }
+};
+using Share = std::shared_ptr<Counter>;
+
+void dropShare(gpointer share)
+{
+    delete static_cast<Share*>(share);
+}
+
+} // namespace
+
+struct FPSMonitor::State {
+    CallbackQueue& queue;
+    const CallbackQueue::Owner owner;
+    Share counter = std::make_shared<Counter>();
+    GstPad* pad = nullptr;
+    gulong probe = 0;
+    GSource* timer = nullptr;
+
+    // What the timer needs; `queue` is null once the monitor wants no more reports.
+    struct Timer {
+        std::mutex lock;
+        CallbackQueue* queue;
+        CallbackQueue::Owner owner;
+        Share counter;
+    };
+    std::shared_ptr<Timer> running;
+
+    void startTimer()
+    {
+        if (timer) return;
+        running = std::make_shared<Timer>();
+        running->queue = &queue;
+        running->owner = owner;
+        running->counter = counter;
+        const auto tick = [](gpointer data) -> gboolean {
+            const std::shared_ptr<Timer> self = *static_cast<std::shared_ptr<Timer>*>(vc::takeBack(data));
+            std::lock_guard guard(self->lock);
+            if (!self->queue) return G_SOURCE_REMOVE;
+            self->queue->postLatest(self->owner, rateTopic, [counter = self->counter] { counter->report(); });
+            return G_SOURCE_CONTINUE;
+        };
+        timer = g_timeout_source_new(reportMs);
+        g_source_set_callback(timer, tick, vc::handOver(new std::shared_ptr<Timer>(running)),
+                              [](gpointer data) { delete static_cast<std::shared_ptr<Timer>*>(data); });
+        g_source_attach(timer, SdkThread::context());
+    }
+
+    void stopTimer()
+    {
+        if (!timer) return;
+        {
+            std::lock_guard guard(running->lock);
+            running->queue = nullptr;
+        }
+        g_source_destroy(timer);
+        g_source_unref(timer);
+        timer = nullptr;
+        running.reset();
+    }
+
+    bool isWanted() const
+    {
+        std::lock_guard guard(counter->lock);
+        return counter->info.mEnabled;
+    }
+};
+
+FPSMonitor::FPSMonitor(CallbackQueue& queue, CallbackQueue::Owner owner) : mState(new State{queue, owner}) {}
+
+FPSMonitor::~FPSMonitor()
+{
+    setCallback({}, -1);
+    detach();
+    delete mState;
+}
+
+void FPSMonitor::setCallback(const QvxFeature<Source::QvxSourceFPS>& info, int sourceId)
+{
+    {
+        std::lock_guard guard(mState->counter->lock);
+        mState->counter->info = info;
+        mState->counter->sourceId = sourceId;
+    }
+    if (info.mEnabled && mState->pad)
+        mState->startTimer();
+    else if (!info.mEnabled)
+        mState->stopTimer();
+}
+
+void FPSMonitor::attach(GstPad* pad)
+{
+    detach();
+    {
+        std::lock_guard guard(mState->counter->lock);
+        mState->counter->rate = 0;
+        mState->counter->count = 0;
+        mState->counter->since = Clock::now();
+    }
+    mState->pad = GST_PAD(gst_object_ref(pad));
+    const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer share) {
+        (*static_cast<Share*>(vc::takeBack(share)))->countBuffer();
+        return GST_PAD_PROBE_OK;
+    };
+    mState->probe = gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, passed,
+                                      vc::handOver(new Share(mState->counter)), dropShare);
+    if (mState->isWanted()) mState->startTimer();
+}
+
+void FPSMonitor::detach()
+{
+    mState->stopTimer();
+    if (!mState->pad) return;
+    gst_pad_remove_probe(mState->pad, mState->probe);
+    gst_clear_object(&mState->pad);
+}
+
+bool FPSMonitor::isAttached() const
+{
+    return mState->pad;
+}
+
+} // namespace QVXSDK::DataFlow

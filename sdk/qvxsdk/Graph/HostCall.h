@@ -1,0 +1,45 @@
+// How QvxGraph does every operation: log what comes in, take the graph's lock, let GraphImpl work, log what
+// went wrong.
+#pragma once
+#include "qvxsdk/Graph/GraphImpl.h"
+#include "qvxsdk/Log/Logger.h"
+
+namespace QVXSDK::Graph {
+
+inline constexpr char logTag[] = "QvxGraph";
+
+// One call of the host, from "Enter" to "Leave".
+class HostCall {
+public:
+    HostCall(const char* name, GraphImpl& graph) : mName(name), mGraph(graph)
+    {
+        QVX_LOG_AS(mName, DEBUG, "Enter");
+    }
+    ~HostCall() { QVX_LOG_AS(mName, DEBUG, "Leave"); }
+    HostCall(const HostCall&) = delete;
+
+    template <class Work>
+    QvxResult locked(const char* task, Work work) const
+    {
+        std::unique_lock lock(mGraph.getGraphLock());
+        const int result = work(mGraph);
+        lock.unlock();
+        return answer(task, result);
+    }
+
+    // For operations that take the lock themselves, as briefly as they can.
+    QvxResult answer(const char* task, int result) const
+    {
+        if (result != SUCCESS) QVX_LOG_AS(mName, ERROR, "Failed to %s. %d", task, result);
+        return static_cast<QvxResult>(result);
+    }
+
+    // What the host is told nothing of any more, once this returns.
+    void finish(CallbackQueue::Kind kind, int id) const { mGraph.getCallbacks().finish({kind, id}); }
+
+private:
+    const char* const mName;
+    GraphImpl& mGraph;
+};
+
+} // namespace QVXSDK::Graph

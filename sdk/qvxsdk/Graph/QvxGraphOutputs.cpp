@@ -1,0 +1,162 @@
+// The host's side of encoders, recordings, streams and virtual devices.
+#include "qvxsdk/Graph/HostCall.h"
+#include "qvxsdk/ToString.h"
+#include <qvxsdk/Graph/QvxGraph.h>
+
+namespace QVXSDK::Graph {
+
+// --- Encoders -------------------------------------------------------------------------------------------
+
+QvxResult QvxGraph::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Param: %s", toString(param).c_str());
+    return call.locked("create encoder",
+                       [&](GraphImpl& graph) { return graph.createEncoder(param, encoderId); });
+}
+
+QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
+                                                 const Encoder::QvxAdvancedVideoEncoderParam& param)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Encoder ID: %d", encoderId);
+    return call.locked("set advanced video encoder parameters", [&](GraphImpl& graph) {
+        return graph.setAdvancedVideoEncoderParam(encoderId, param);
+    });
+}
+
+QvxResult QvxGraph::destroyEncoder(int encoderId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
+    return call.locked("destroy encoder", [&](GraphImpl& graph) { return graph.destroyEncoder(encoderId); });
+}
+
+QvxResult QvxGraph::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
+    return call.locked("get encoder stats",
+                       [&](GraphImpl& graph) { return graph.getEncoderStats(encoderId, stats); });
+}
+
+// --- Recordings -----------------------------------------------------------------------------------------
+
+QvxResult QvxGraph::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
+    return call.locked("add record",
+                       [&](GraphImpl& graph) { return graph.addRecord(param, encoderId, recordId); });
+}
+
+QvxResult QvxGraph::pauseRecord(int recordId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Record ID is %d", recordId);
+    return call.locked("pause record", [&](GraphImpl& graph) { return graph.pauseRecord(recordId, true); });
+}
+
+QvxResult QvxGraph::resumeRecord(int recordId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Record ID is %d", recordId);
+    return call.locked("resume record", [&](GraphImpl& graph) { return graph.pauseRecord(recordId, false); });
+}
+
+QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Record ID is %d", recordId);
+    return call.locked("get record state",
+                       [&](GraphImpl& graph) { return graph.getRecordState(recordId, paused); });
+}
+
+QvxResult QvxGraph::removeRecord(int recordId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Record ID is %d", recordId);
+    return call.answer("remove record", (*mImpl)->removeRecord(recordId));
+}
+
+QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, void* user)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Record ID is %d", recordId);
+    const QvxResult result = call.locked("set record callback", [&](GraphImpl& graph) {
+        return graph.setRecordCallback(recordId, callback, user);
+    });
+    call.finish(CallbackQueue::RecordCall, recordId);
+    return result;
+}
+
+// --- Streams --------------------------------------------------------------------------------------------
+
+QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, int encoderId, int& streamId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
+    return call.locked(
+        "add stream", [&](GraphImpl& graph) { return graph.addStream(param, nullptr, encoderId, streamId); });
+}
+
+QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam& backup,
+                              int encoderId, int& streamId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Param: %s Backup Param: %s Encoder ID: %d", toString(param).c_str(),
+            toString(backup).c_str(), encoderId);
+    return call.locked(
+        "add stream", [&](GraphImpl& graph) { return graph.addStream(param, &backup, encoderId, streamId); });
+}
+
+QvxResult QvxGraph::getStreamStatus(int streamId, Sink::QvxStreamStatus& status)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Stream ID is %d", streamId);
+    return call.locked("get stream status",
+                       [&](GraphImpl& graph) { return graph.getStreamStatus(streamId, status); });
+}
+
+QvxResult QvxGraph::removeStream(int streamId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Stream ID is %d", streamId);
+    return call.answer("remove stream", (*mImpl)->removeStream(streamId));
+}
+
+// --- Virtual devices ------------------------------------------------------------------------------------
+
+QvxResult QvxGraph::addVirtualVideoSink(const char* deviceId, int& sinkId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Virtual video device id: %s", deviceId);
+    return call.locked("add virtual video sink",
+                       [&](GraphImpl& graph) { return graph.addVirtualVideoSink(deviceId, sinkId); });
+}
+
+QvxResult QvxGraph::removeVirtualVideoSink(int sinkId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Stream ID is %d", sinkId);
+    return call.locked("remove virtual video sink",
+                       [&](GraphImpl& graph) { return graph.removeVirtualVideoSink(sinkId); });
+}
+
+QvxResult QvxGraph::addVirtualAudioSink(const char* deviceId, int& sinkId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Virtual audio device id: %s", deviceId);
+    return call.locked("add virtual audio sink",
+                       [&](GraphImpl& graph) { return graph.addVirtualAudioSink(deviceId, sinkId); });
+}
+
+QvxResult QvxGraph::removeVirtualAudioSink(int sinkId)
+{
+    const HostCall call(__func__, **mImpl);
+    QVX_LOG(INFO, "Stream ID is %d", sinkId);
+    return call.locked("remove virtual audio sink",
+                       [&](GraphImpl& graph) { return graph.removeVirtualAudioSink(sinkId); });
+}
+
+} // namespace QVXSDK::Graph

@@ -1,0 +1,77 @@
+#include "platform/paths/paths.h"
+#include "platform/screen/screen.h"
+#include "qvxsdk/Internal.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/ModuleInfo.h"
+#include "qvxsdk/SdkThread.h"
+#include <cstdlib>
+#include <filesystem>
+#include <gst/gst.h>
+#include <qvxsdk/QvxCore.h>
+
+namespace QVXSDK {
+namespace {
+
+constexpr char version[] = "1.35.5.4";
+bool initialised = false;
+
+// GST_PLUGIN_SYSTEM_PATH stays alone: setting it would hide the system's own elements.
+void prepareEnvironment()
+{
+    const std::string plugins = vc::paths::program() / "Plugin";
+    const char* const given = std::getenv("GST_PLUGIN_PATH");
+    const std::string folders = given ? given : "";
+    if ((":" + folders + ":").find(":" + plugins + ":") == std::string::npos) {
+        setenv("GST_PLUGIN_PATH", (folders.empty() ? plugins : plugins + ":" + folders).c_str(), 1);
+        // A host that has started GStreamer itself gets our elements all the same.
+        if (gst_is_initialized()) gst_registry_scan_path(gst_registry_get(), plugins.c_str());
+    }
+    setenv("GST_REGISTRY", (vc::paths::cache() / "registry.bin").c_str(), 0);
+}
+
+void rank(GType kind, const char* name, unsigned rank)
+{
+    GstPluginFeature* const feature = gst_registry_find_feature(gst_registry_get(), name, kind);
+    if (!feature) return;
+    gst_plugin_feature_set_rank(feature, rank);
+    gst_object_unref(feature);
+}
+
+} // namespace
+
+QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char* logPath)
+{
+    if (initialised) return SUCCESS;
+    Log::Logger::start(level, type, logPath ? logPath : "");
+    Log::Logger::writeLine(std::string("QvxCore: v") + version + " Log Level: " + Log::levelName(level) +
+                           " Log Type: " + Log::typeName(type));
+    prepareEnvironment();
+    gst_init(nullptr, nullptr);
+    rank(GST_TYPE_DEVICE_PROVIDER_FACTORY, "pipewiredeviceprovider",
+         GST_RANK_NONE);                                              // lists each camera again
+    rank(GST_TYPE_ELEMENT_FACTORY, "gdkpixbufdec", GST_RANK_PRIMARY); // avdec_bmp decodes no BMP
+    vc::screen::surviveXErrors(); // a window that closes while it is captured must not end the program
+    SdkThread::start();
+    registerModules();
+    Source::buildFontList();
+    Source::startWindowListThread();
+    initialised = true;
+    return SUCCESS;
+}
+
+void QvxCore::uninit()
+{
+    if (!initialised) return;
+    Source::releaseSourceCaches();
+    SdkThread::stop();
+    // Never gst_deinit: after it GStreamer finds no element any more, and a second init would be worthless.
+    Log::Logger::stop(true);
+    initialised = false;
+}
+
+const char* QvxCore::getVersion()
+{
+    return version;
+}
+
+} // namespace QVXSDK

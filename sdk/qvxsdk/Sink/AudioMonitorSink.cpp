@@ -1,0 +1,77 @@
+#include "qvxsdk/Sink/AudioMonitorSink.h"
+#include "qvxsdk/AppSrc.h"
+#include "qvxsdk/Chain.h"
+#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Internal.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/MixMatrix.h"
+
+namespace QVXSDK::Sink {
+namespace {
+
+const char logTag[] = "AudioSink";
+constexpr int sampleRate = 48000;
+constexpr unsigned waitingSounds = 20; // of about 10 ms
+constexpr int dropOldest = 2;
+constexpr gint64 outputBufferUs = 40000; // what the user hears lags behind by no more than this
+
+} // namespace
+
+AudioMonitorSink::AudioMonitorSink(const std::string& name, int channels, bool interleaved, bool appsrcMode)
+    : BasePipeline(name, false, false), mChannels(channels), mInterleaved(interleaved),
+      mAppsrcMode(appsrcMode)
+{
+}
+
+void AudioMonitorSink::setProxySink(GstElement* proxysink)
+{
+    if (!mAppsrcMode && mInput) g_object_set(mInput, "proxysink", proxysink, nullptr);
+}
+
+void AudioMonitorSink::pushBuffer(GstBuffer* buffer)
+{
+    if (mAppsrcMode && getState() == Running) pushNow(mInput, buffer);
+}
+
+GstCaps* AudioMonitorSink::createInputCaps() const
+{
+    GstCaps* const caps =
+        gst_caps_new_simple("audio/x-raw", "rate", G_TYPE_INT, sampleRate, "channels", G_TYPE_INT, mChannels,
+                            "format", G_TYPE_STRING, "F32LE", "layout", G_TYPE_STRING,
+                            mInterleaved ? "interleaved" : "non-interleaved", nullptr);
+    const std::uint64_t mask = mChannels == 6 ? mask51 : mChannels == 8 ? mask71 : 0;
+    if (mask)
+        gst_caps_set_simple(caps, "channel-mask", GST_TYPE_BITMASK, guint64{mask}, nullptr);
+    else if (mChannels > 2)
+        QVX_LOG(WARNING, "Unsupported audio channels %d", mChannels);
+    return caps;
+}
+
+int AudioMonitorSink::implementPipeline()
+{
+    Chain chain(getPipeline());
+    mInput = mAppsrcMode ? chain.add("appsrc") : chain.addProxySrc(waitingSounds);
+    if (mAppsrcMode && mInput) {
+        GstCaps* const caps = createInputCaps();
+        g_object_set(mInput, "is-live", TRUE, "do-timestamp", TRUE, "format", GST_FORMAT_TIME, "caps", caps,
+                     "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers", guint64{waitingSounds},
+                     nullptr);
+        gst_caps_unref(caps);
+    }
+    chain.add("queue");
+    int outputs = 0;
+    std::uint64_t mask = 0;
+    if (Source::SourceHelper::getDefaultRenderChannels(outputs, mask))
+        addMixMatrix(chain, mChannels, outputs, mask);
+    chain.add("audioconvert");
+    chain.add("audioresample");
+    GstElement* const sink = chain.add("pulsesink");
+    if (!chain.isComplete()) {
+        QVX_LOG(WARNING, "Failed to create audio sink.");
+        return CREATE_FAILED;
+    }
+    g_object_set(sink, "buffer-time", outputBufferUs, "latency-time", outputBufferUs / 4, nullptr);
+    return SUCCESS;
+}
+
+} // namespace QVXSDK::Sink

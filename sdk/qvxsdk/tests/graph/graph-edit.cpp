@@ -1,0 +1,193 @@
+// A graph on air is changed all the time: the picture must not stop, the host must not wait, and nothing may
+// stay behind. Runs with GST_TRACERS=leaks.
+#include "qvxsdk/Graph/GraphImpl.h"
+#include "test-source.h"
+#include <chrono>
+#include <map>
+#include <random>
+#include <string>
+#include <thread>
+
+using namespace tests;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Everything that GStreamer has not freed, by type.
+std::map<std::string, int> liveObjects()
+{
+    std::map<std::string, int> objects;
+    GList* const tracers = gst_tracing_get_active_tracers();
+    for (GList* tracer = tracers; tracer; tracer = tracer->next) {
+        GstStructure* list = nullptr;
+        g_signal_emit_by_name(tracer->data, "get-live-objects", &list);
+        const GValue* const values = list ? gst_structure_get_value(list, "live-objects-list") : nullptr;
+        for (guint i = 0; values && i < gst_value_list_get_size(values); ++i) {
+            const GstStructure* const entry = gst_value_get_structure(gst_value_list_get_value(values, i));
+            const GValue* const object = gst_structure_get_value(entry, "object");
+            ++objects[G_VALUE_TYPE_NAME(object)];
+        }
+        // The list owns what it names: to free it would free the objects under their owners.
+    }
+    g_list_free_full(tracers, gst_object_unref);
+    return objects;
+}
+
+class Editor {
+public:
+    explicit Editor(QvxGraph& graph, QvxGraph& other) : mGraph(graph), mOther(other) {}
+
+    void edit()
+    {
+        const bool add = mSources.size() + mPreviews.size() < 3 || (draw(2) && mSources.size() < 8);
+        if (add)
+            draw(4) ? addSource() : addPreview();
+        else if (!mPreviews.empty() && (mSources.empty() || !draw(3)))
+            time("removePreview", [&] { return mGraph.removePreview(take(mPreviews)); });
+        else
+            removeSource();
+        if (!mPictures.empty()) move();
+        set();
+    }
+
+    // The longest time of each kind of call, in ms.
+    const std::map<std::string, double>& times() const { return mTimes; }
+
+private:
+    int draw(int below) { return int(mRandom() % unsigned(below)); }
+
+    int take(std::vector<int>& ids)
+    {
+        const auto chosen = ids.begin() + draw(int(ids.size()));
+        const int id = *chosen;
+        ids.erase(chosen);
+        return id;
+    }
+
+    template <class Work>
+    void time(const std::string& name, Work work)
+    {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(work(), SUCCESS) << name;
+        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+        mTimes[name] = std::max(mTimes[name], taken.count());
+    }
+
+    void addSource()
+    {
+        int id = -1;
+        const int kind = draw(6);
+        if (kind == 0)
+            time("addSource(graph)", [&] { return mGraph.addSource(graphSource(mOther), id); });
+        else if (kind == 1)
+            time("addSource(sound)", [&] { return mGraph.addSource(microphone(1 + draw(2)), id); });
+        else if (kind == 2)
+            time("addSource(screen)", [&] { return mGraph.addSource(screen(), id); });
+        else
+            time("addSource(picture)", [&] { return mGraph.addSource(camera(), id); });
+        mSources.push_back(id);
+        if (kind != 1) mPictures.push_back(id);
+    }
+
+    void removeSource()
+    {
+        const int id = take(mSources);
+        std::erase(mPictures, id);
+        time("removeSource", [&] { return mGraph.removeSource(id); });
+    }
+
+    void addPreview()
+    {
+        int id = -1;
+        time("addPreview", [&] { return mGraph.addPreview(0, id); });
+        mPreviews.push_back(id);
+    }
+
+    void move()
+    {
+        const int id = mPictures[std::size_t(draw(int(mPictures.size())))];
+        Mixer::QvxVideoOverlayInfo place;
+        time("getVideoOverlayInfo", [&] { return mGraph.getVideoOverlayInfo(id, place); });
+        place.mX = draw(600);
+        place.mY = draw(300);
+        place.mZOrder = draw(10);
+        place.mAlpha = draw(101);
+        if (draw(4) == 0) GraphImpl::of(&mGraph)->onSourceChanged(id);
+        time("setVideoOverlayInfo", [&] { return mGraph.setVideoOverlayInfo(id, place); });
+    }
+
+    // All that changes no source.
+    void set()
+    {
+        Mixer::QvxVideoMixerParam video;
+        time("getVideoMixerInfo", [&] { return mGraph.getVideoMixerInfo(video); });
+        video.mBackground.mColor.mRed = draw(256);
+        video.mLatency = draw(3) * 10;
+        video.mFpsInfo.mEnabled = draw(2);
+        time("setVideoMixerInfo", [&] { return mGraph.setVideoMixerInfo(video); });
+        Mixer::QvxAudioMixerParam audio;
+        time("getAudioMixerInfo", [&] { return mGraph.getAudioMixerInfo(audio); });
+        time("setAudioMixerInfo", [&] { return mGraph.setAudioMixerInfo({draw(3) * 10}); });
+        time("getSourceController", [&] {
+            for (const int id : mSources) mGraph.getSourceController(id);
+            return SUCCESS;
+        });
+        time("startPreview", [&] { return mGraph.startPreview(); });
+        if (draw(2)) time("stopPreview", [&] { return mGraph.stopPreview(); });
+    }
+
+    QvxGraph& mGraph;
+    QvxGraph& mOther;
+    std::mt19937 mRandom{7};
+    std::vector<int> mSources, mPictures, mPreviews;
+    std::map<std::string, double> mTimes;
+};
+
+void editRunningGraph(int times)
+{
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mPreview.mEnabled = true;
+    QvxGraph graph(feature), other(makeFeature());
+    for (QvxGraph* each : {&graph, &other}) {
+        ASSERT_EQ(each->createGraph(), SUCCESS);
+        ASSERT_EQ(each->runGraph(), SUCCESS);
+    }
+    GraphImpl& impl = *GraphImpl::of(&graph);
+    const auto start = std::chrono::steady_clock::now();
+    const Flow picture(impl.getVideoTee(), "sink");
+    const Flow sound(impl.getAudioTee(), "sink");
+    Editor editor(graph, other);
+    for (int i = 0; i < times; ++i) {
+        editor.edit();
+        std::this_thread::sleep_for(10ms);
+    }
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    EXPECT_NEAR(picture.count(), seconds * 60, seconds * 6 * slower + 3);
+    EXPECT_NEAR(sound.count(), seconds * 100, seconds * 10 * slower + 5);
+    EXPECT_LT(picture.pauseMs(), 100 * slower);
+    std::printf("%.1f s: %d pictures, longest pause %d ms; %d sounds, %d ms\n", seconds, picture.count(),
+                picture.pauseMs(), sound.count(), sound.pauseMs());
+    for (const auto& [name, taken] : editor.times()) {
+        std::printf("%-22s %6.1f ms\n", name.c_str(), taken);
+        EXPECT_LT(taken, 100 * slower) << name;
+    }
+}
+
+} // namespace
+
+TEST(GraphEdit, GoesOnThrough200Changes)
+{
+    editRunningGraph(10); // makes what GStreamer keeps for good
+    const auto before = liveObjects();
+    editRunningGraph(200);
+    EXPECT_EQ(sourcesAlive, 0);
+    GstElement* const witness = gst_pipeline_new(nullptr); // shows that the tracer sees something
+    auto after = liveObjects();
+    EXPECT_EQ(after["GstPipeline"], 1);
+    gst_object_unref(witness);
+    after = liveObjects();
+    for (const auto& [type, count] : after) {
+        const auto known = before.find(type);
+        EXPECT_LE(count, known == before.end() ? 0 : known->second) << type << " left behind";
+    }
+}

@@ -1,0 +1,111 @@
+// Previews as the user sees them: the window's content read back from the X server, and compared with the
+// mix.
+#include "qvxsdk/Graph/GraphImpl.h"
+#include "test-source.h"
+#include <algorithm>
+
+// Last: their macros break other headers.
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+using namespace tests;
+
+namespace {
+
+constexpr QvxResolution size{640, 360};
+
+class TestWindow {
+public:
+    explicit TestWindow(int x) : mDisplay(XOpenDisplay(nullptr))
+    {
+        XSetWindowAttributes attributes{};
+        attributes.override_redirect = True; // no frame around it
+        mWindow = XCreateWindow(mDisplay, DefaultRootWindow(mDisplay), x, 0, size.mWidth, size.mHeight, 0,
+                                CopyFromParent, InputOutput, nullptr, CWOverrideRedirect, &attributes);
+        XMapRaised(mDisplay, mWindow);
+        XSync(mDisplay, 0);
+    }
+    ~TestWindow()
+    {
+        XDestroyWindow(mDisplay, mWindow);
+        XCloseDisplay(mDisplay);
+    }
+    std::uint64_t handle() const { return mWindow; }
+
+    std::vector<std::uint32_t> pixels() const
+    {
+        XImage* const image =
+            XGetImage(mDisplay, mWindow, 0, 0, size.mWidth, size.mHeight, AllPlanes, ZPixmap);
+        std::vector<std::uint32_t> result;
+        for (int y = 0; y < size.mHeight; ++y)
+            for (int x = 0; x < size.mWidth; ++x)
+                result.push_back(std::uint32_t(XGetPixel(image, x, y)) & 0xffffff);
+        XDestroyImage(image);
+        return result;
+    }
+
+    // Within 3 s.
+    bool shows(const std::vector<std::uint32_t>& wanted) const
+    {
+        for (int i = 0; i < 100; ++i, g_usleep(30000))
+            if (pixels() == wanted) return true;
+        return false;
+    }
+
+private:
+    Display* const mDisplay;
+    Window mWindow;
+};
+
+std::vector<std::uint32_t> opaque(Picture picture)
+{
+    for (std::uint32_t& pixel : picture.pixels) pixel &= 0xffffff;
+    return picture.pixels;
+}
+
+class GraphWindow : public testing::TestWithParam<QvxBackgroundType> {};
+
+} // namespace
+
+// The graph's own preview, which shows something only when it is told to, and one that comes later.
+TEST_P(GraphWindow, ShowsTheMix)
+{
+    const TestWindow own(0), added(size.mWidth);
+    auto feature = makeFeature(size);
+    feature.mVideo.mValue.mMixer.mValue.mBackground.mType = GetParam();
+    feature.mVideo.mValue.mPreview.mEnabled = true;
+    feature.mVideo.mValue.mPreview.mValue.mWindowId = unsigned(own.handle());
+    QvxGraph graph(feature);
+    EXPECT_EQ(graph.startPreview(), NOT_READY);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    int id = -1;
+    EXPECT_EQ(graph.addPreview(added.handle(), id), WRONG_STATE);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    Mixer::QvxVideoOverlayInfo place;
+    place.mX = 100;
+    place.mY = 50;
+    place.mSize = {200, 101};
+    place.mAlpha = 60;
+    int source;
+    ASSERT_EQ(graph.addSource(camera(), place, source), SUCCESS);
+    GstElement* const mixed = GraphImpl::of(&graph)->getVideoTee();
+    while ((grab(mixed).at(150, 100) & 0xff0000) == 0) {
+    }
+    const auto wanted = opaque(grab(mixed));
+
+    ASSERT_EQ(graph.addPreview(added.handle(), id), SUCCESS);
+    EXPECT_TRUE(added.shows(wanted));
+    EXPECT_NE(own.pixels(), wanted);
+    ASSERT_EQ(graph.startPreview(), SUCCESS);
+    EXPECT_TRUE(own.shows(wanted));
+
+    ASSERT_EQ(graph.stopPreview(), SUCCESS);
+    EXPECT_EQ(graph.removePreview(id + 1), INVALID_PARAMETER);
+    ASSERT_EQ(graph.removePreview(id), SUCCESS);
+    EXPECT_EQ(graph.removePreview(id), INVALID_PARAMETER);
+    ASSERT_EQ(graph.removeSource(source), SUCCESS);
+    g_usleep(200000);
+    EXPECT_EQ(own.pixels(), wanted) << "nothing may be drawn now";
+}
+
+INSTANTIATE_TEST_SUITE_P(Backgrounds, GraphWindow, testing::Values(BACKGROUND_COLOR, BACKGROUND_TRANSPARENT));
