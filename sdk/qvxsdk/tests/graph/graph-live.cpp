@@ -2,6 +2,7 @@
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "test-source.h"
 #include <chrono>
+#include <mutex>
 #include <sys/resource.h>
 #include <thread>
 
@@ -17,6 +18,24 @@ double cpuSeconds()
     const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
     return seconds(usage.ru_utime) + seconds(usage.ru_stime);
 }
+
+// Samples one pixel of every frame.
+struct Watch {
+    std::mutex lock;
+    std::vector<std::uint32_t> seen;
+
+    static GstPadProbeReturn look(GstPad*, GstPadProbeInfo* info, gpointer watch)
+    {
+        GstMapInfo map;
+        gst_buffer_map(GST_PAD_PROBE_INFO_BUFFER(info), &map, GST_MAP_READ);
+        const std::uint32_t pixel = *reinterpret_cast<const std::uint32_t*>(map.data + 400);
+        gst_buffer_unmap(GST_PAD_PROBE_INFO_BUFFER(info), &map);
+        auto* const self = static_cast<Watch*>(watch);
+        std::lock_guard guard(self->lock);
+        self->seen.push_back(pixel);
+        return GST_PAD_PROBE_OK;
+    }
+};
 
 } // namespace
 
@@ -37,4 +56,33 @@ TEST(GraphLive, MixesEveryFrameForLessThanACore)
     EXPECT_NEAR(pictures, 600, 2);
     EXPECT_NEAR(sounds, 1000, 4);
     EXPECT_LT(cores, 1);
+}
+
+// A camera that changes its colour with every frame: each of them is shown, and for as long as the next.
+TEST(GraphLive, ShowsEveryFrameOfASource)
+{
+    for (const unsigned rate : {60u, 30u}) {
+        QvxGraph graph(makeFeature());
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        int id;
+        cameraPattern = blinkingPattern;
+        ASSERT_EQ(graph.addSource(camera({640, 360}, rate), id), SUCCESS);
+        cameraPattern = redPattern;
+        std::this_thread::sleep_for(500ms);
+
+        Watch watch;
+        GstPad* const pad = gst_element_get_static_pad(GraphImpl::of(&graph)->getVideoTee(), "sink");
+        const gulong probe = gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, Watch::look, &watch, nullptr);
+        std::this_thread::sleep_for(5s);
+        gst_pad_remove_probe(pad, probe);
+        gst_object_unref(pad);
+        ASSERT_EQ(graph.destroyGraph(), SUCCESS);
+
+        const auto& seen = watch.seen;
+        int changes = 0;
+        for (std::size_t i = 1; i < seen.size(); ++i) changes += seen[i] != seen[i - 1];
+        EXPECT_NEAR(int(seen.size()), 300, 2);
+        EXPECT_NEAR(changes, int(rate) * 5, 4);
+    }
 }

@@ -17,12 +17,12 @@ namespace tests {
 std::atomic<bool> sourcesFail = false;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> screensMade = 0;
+std::atomic<int> cameraPattern = redPattern;
 
 namespace {
 
 using Source::BaseSource;
 using Source::SourceArguments;
-constexpr int redPattern = 4;
 
 std::string textureCaps(QvxResolution size, QvxFrameRate rate)
 {
@@ -92,7 +92,7 @@ private:
         mTee = chain.add("tee");
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
+        g_object_set(source, "is-live", TRUE, "pattern", cameraPattern.load(), nullptr);
         return SUCCESS;
     }
     const Source::QvxVideoSourceProperty mProperty;
