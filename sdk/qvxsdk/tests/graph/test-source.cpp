@@ -225,8 +225,7 @@ private:
             QvxFrameRate rate;
             const auto push = [](GstSample* sample, void* user) {
                 GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
-                g_object_set(source, "caps", gst_sample_get_caps(sample), nullptr);
-                pushNow(source, gst_sample_get_buffer(sample));
+                pushNow(source, sample);
             };
             result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
                                                mVideoSinkId);
