@@ -10,7 +10,8 @@
 
 namespace {
 
-template <class Function> Function next(Function, const char* name)
+template <class Function>
+Function next(Function, const char* name)
 {
     void* symbol = dlsym(RTLD_NEXT, name);
     if (!symbol) std::abort();
