@@ -1,4 +1,5 @@
 #include "background.h"
+#include "platform/text/text.h"
 #include <gst/app/gstappsink.h>
 #include <thread>
 #include <utility>
@@ -13,21 +14,15 @@ std::string pathOf(GVariant* value)
 {
     gsize bytes = 0;
     const auto* data = value ? g_variant_get_fixed_array(value, &bytes, 1) : nullptr;
-    std::vector<gunichar2> text(bytes / 2 + 1);
+    std::u16string text(bytes / 2, 0);
     if (bytes / 2) memcpy(text.data(), data, bytes / 2 * 2);
-    char* utf8 = g_utf16_to_utf8(text.data(), -1, nullptr, nullptr, nullptr);
-    std::string path = utf8 ? utf8 : "";
-    g_free(utf8);
-    return path;
+    return text::toUtf8(std::u16string_view(text.c_str())); // up to the zero
 }
 
 GVariant* variantOf(const std::string& path)
 {
-    glong units = 0;
-    gunichar2* text = g_utf8_to_utf16(path.c_str(), -1, nullptr, &units, nullptr);
-    GVariant* value = g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text, gsize(units + 1) * 2, 1);
-    g_free(text);
-    return value;
+    const std::u16string text = text::toUtf16(path);
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * 2, 1);
 }
 
 } // namespace
@@ -129,7 +124,7 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstEleme
             gst_video_frame_map(&frame, &info, gst_sample_get_buffer(sample), GST_MAP_READ)) {
             image = std::make_shared<Image>(Image{info.width, info.height, {}});
             image->pixels.resize(size_t(info.width) * size_t(info.height));
-            const texture::Picture from = vc::elements::picture(frame);
+            const FrameView from(frame);
             for (int y = 0; y < from.height; ++y)
                 memcpy(image->pixels.data() + size_t(y) * size_t(from.width),
                        from.data + long(y) * from.stride, size_t(from.width) * 4);

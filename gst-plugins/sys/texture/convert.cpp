@@ -217,13 +217,14 @@ gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, G
 
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
+    const FrameView from(*in), to(*out);
     texture::YuvColours colours;
     if (GstVideoConverter* converter = reinterpret_cast<Convert*>(filter)->converter)
         gst_video_converter_frame(converter, in, out);
     else if (isYuv8(in->info) && coloursOf(in->info, colours))
-        texture::fromYuv(yuv(*in), colours, picture(*out));
+        texture::fromYuv(yuv(*in), colours, to);
     else if (coloursOf(out->info, colours))
-        texture::toYuv(picture(*in), colours, yuv(*out));
+        texture::toYuv(from, colours, yuv(*out));
     return GST_FLOW_OK;
 }
 

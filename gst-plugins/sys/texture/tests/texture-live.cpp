@@ -1,4 +1,5 @@
 // The mixer of a running graph: a live background keeps the time, sources come, stall, change and go.
+#include "platform/tsan.h"
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
 #include <gst/video/video.h>
@@ -39,6 +40,8 @@ protected:
         gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, this, nullptr);
         gst_object_unref(sink);
         gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        // What start-up delayed comes out in a burst.
+        for (size_t frames = 0; frames < 8 || frames > 16;) frames = run(200).size();
     }
 
     void TearDown() override
@@ -53,8 +56,10 @@ protected:
         GstBuffer* buffer = gst_sample_get_buffer(sample);
         GstMapInfo map;
         gst_buffer_map(buffer, &map, GST_MAP_READ);
+        vc::takeBack(map.data);
         const uint32_t middle =
             reinterpret_cast<uint32_t*>(map.data)[height / 2 * width + width / 2] & 0xffffff;
+        vc::handOver(map.data);
         gst_buffer_unmap(buffer, &map);
         std::lock_guard lock(mutex);
         seen.push_back({GST_BUFFER_PTS(buffer), middle});
@@ -119,7 +124,6 @@ protected:
 TEST_F(LiveMix, SourcesComeStallChangeAndGo)
 {
     constexpr uint32_t red = 0xff0000, green = 0x00ff00;
-    run(300);
     auto frames = run(500);
     expectSmooth(frames, 500, "background alone");
     EXPECT_EQ(frames.back().middle, 0u);
