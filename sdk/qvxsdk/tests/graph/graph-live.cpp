@@ -132,6 +132,7 @@ TEST(GraphLive, KeepsSoundWhole)
         Ear ear;
         GstPad* const pad = gst_element_get_static_pad(GraphImpl::of(&graph)->getAudioTee(), "sink");
         const gulong probe = gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, Ear::listen, &ear, nullptr);
+        const gint64 start = g_get_monotonic_time();
         for (int i = 0; i < 20; ++i) {
             ASSERT_EQ(graph.addSource(camera(), id), SUCCESS);
             std::this_thread::sleep_for(100ms);
@@ -140,7 +141,8 @@ TEST(GraphLive, KeepsSoundWhole)
         }
         gst_pad_remove_probe(pad, probe);
         gst_object_unref(pad);
-        EXPECT_NEAR(ear.samples, 4 * 48000, 4800);
+        const double seconds = double(g_get_monotonic_time() - start) / G_USEC_PER_SEC;
+        EXPECT_NEAR(ear.samples, seconds * 48000, 4800);
         EXPECT_EQ(ear.jumps, 0) << (nested ? "nested" : "own");
         EXPECT_NEAR(ear.loudest, 0.8, 0.01) << (nested ? "nested" : "own");
     }
