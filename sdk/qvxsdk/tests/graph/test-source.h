@@ -27,6 +27,8 @@ Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video = true, b
 extern std::atomic<bool> sourcesFail;
 extern std::atomic<int> sourcesAlive;
 extern std::atomic<int> screensMade;
+extern std::atomic<int> cameraPattern; // of "d3d11testsrc", for those that are added next
+constexpr int redPattern = 4, blinkingPattern = 12;
 
 // Counts what passes a pad of an element, and notes the longest pause.
 class Flow {
