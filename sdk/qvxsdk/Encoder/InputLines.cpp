@@ -6,8 +6,8 @@ namespace QVXSDK::Encoder {
 namespace {
 
 // A graph's own delay stays far below the first; what is filled in ends well before what may still come.
-constexpr GstClockTime stallAfter = 1500 * GST_MSECOND;
-constexpr GstClockTime fillBehind = 1000 * GST_MSECOND;
+constexpr GstClockTime stallAfter = 1200 * GST_MSECOND;
+constexpr GstClockTime fillBehind = 600 * GST_MSECOND;
 // What may wait for the encoder: a moment in which the computer was busy, but not all its memory.
 constexpr GstClockTime maxWaitingTime = GST_SECOND;
 constexpr guint64 maxWaitingBytes = 400 << 20;
