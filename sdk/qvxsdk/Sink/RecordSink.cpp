@@ -1,15 +1,11 @@
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Chain.h"
-#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Sink/Mp4Boxes.h"
 #include "qvxsdk/Text.h"
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
 
 namespace QVXSDK::Sink {
 namespace {
 
-const char logTag[] = "RecordSink";
 constexpr GstClockTime maxWaiting = 20 * GST_SECOND; // a disk may have to wake up
 constexpr unsigned fragmentMs = 1000;
 
@@ -18,22 +14,20 @@ const char* muxerOf(int format)
     return format == RECORD_FORMAT_MP4 ? "mp4mux" : format == RECORD_FORMAT_QUICKTIME ? "qtmux" : nullptr;
 }
 
-// A file of boxes that was cut off in the midst of one: players complain about such an end.
-void cutAfterLastBox(const std::string& path)
+GstPadProbeReturn mendFragments(GstPad*, GstPadProbeInfo* info, gpointer)
 {
-    std::error_code error;
-    const auto size = std::filesystem::file_size(path, error);
-    std::ifstream file(path, std::ios::binary);
-    std::uint64_t end = 0;
-    while (!error && file.seekg(std::streamoff(end))) {
-        unsigned char head[16];
-        if (!file.read(reinterpret_cast<char*>(head), sizeof head)) break;
-        std::uint64_t length = GST_READ_UINT32_BE(head);
-        if (length == 1) length = GST_READ_UINT64_BE(head + 8);
-        if (length < 8 || length > size - end) break;
-        end += length;
+    GstBuffer* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
+    GstMapInfo map;
+    if (!gst_buffer_map(buffer, &map, GST_MAP_READ)) return GST_PAD_PROBE_OK;
+    const bool isFragment = Mp4Boxes::isFragment(map.data, map.size);
+    gst_buffer_unmap(buffer, &map);
+    if (!isFragment) return GST_PAD_PROBE_OK;
+    GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
+    if (gst_buffer_map(buffer, &map, GST_MAP_READWRITE)) {
+        Mp4Boxes::mendFragment(map.data, map.size);
+        gst_buffer_unmap(buffer, &map);
     }
-    if (end && end < size) std::filesystem::resize_file(path, end, error);
+    return GST_PAD_PROBE_OK;
 }
 
 } // namespace
@@ -55,6 +49,9 @@ bool RecordSink::addElements(GstElement* video, GstElement* audio)
             return false;
         gst_util_set_object_arg(G_OBJECT(mux), "fragment-mode", "first-moov-then-finalise");
         g_object_set(mux, "fragment-duration", fragmentMs, nullptr);
+        GstPad* const written = gst_element_get_static_pad(mux, "src");
+        gst_pad_add_probe(written, GST_PAD_PROBE_TYPE_BUFFER, mendFragments, nullptr, nullptr);
+        gst_object_unref(written);
     }
     GstElement* const file = chain.add("filesink");
     if (!file) return false;
@@ -66,7 +63,7 @@ bool RecordSink::addElements(GstElement* video, GstElement* audio)
 
 void RecordSink::onFailed(const GError* error)
 {
-    if (muxerOf(mFormat)) cutAfterLastBox(mPath);
+    if (muxerOf(mFormat)) Mp4Boxes::cutAfterLastBox(mPath);
     const bool full = g_error_matches(error, GST_RESOURCE_ERROR, GST_RESOURCE_ERROR_NO_SPACE_LEFT);
     mReport(full ? Graph::RECORD_DISK_FULL : Graph::RECORD_FAILED);
 }
