@@ -335,6 +335,7 @@ void EncoderGraph::onBusMessage(GstMessage* message)
     gst_message_parse_error(message, &error, nullptr);
     QVX_LOG(ERROR, "The encoder has failed: %s", error->message);
     g_error_free(error);
+    if (mFailed.exchange(true)) return;
     for (const auto& output : outputs()) {
         output->close();
         output->report(EncodedOutput::Failed);

@@ -59,6 +59,7 @@ public:
     void setPaused(bool paused); // for all outputs
     bool isPaused() const { return mPaused; }
     void getStats(QvxEncoderStats& stats) const;
+    bool hasFailed() const { return mFailed; } // its outputs have ended; only a new one helps
 
 private:
     int implementPipeline() override;
@@ -82,6 +83,7 @@ private:
     const bool mTenBit;
     std::optional<QvxAdvancedNVENCParam> mAdvanced;
     bool mPaused = false; // maybe before it runs
+    std::atomic<bool> mFailed = false;
     Input mInput;
     std::shared_ptr<Counters> mCounters = std::make_shared<Counters>();
     std::unique_ptr<PauseCuts> mCuts; // these three exist while the pipeline does

@@ -102,6 +102,7 @@ bool GraphImpl::isEncoderUsed(int encoderId, bool running) const
 
 int GraphImpl::startEncoder(EncoderEntry& entry)
 {
+    if (entry.graph->hasFailed()) stopEncoder(entry);
     if (entry.graph->getState() == Running) return SUCCESS;
     const auto& param = entry.graph->getEncoderParam();
     Encoder::EncoderGraph::Input input;

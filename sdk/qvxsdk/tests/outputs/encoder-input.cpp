@@ -1,7 +1,7 @@
 // What enters an encoder when its input trembles, loses frames, stands still or is paused.
 #include "qvxsdk/Encoder/InputLines.h"
-#include <gst/app/gstappsrc.h>
 #include <gmock/gmock.h>
+#include <gst/app/gstappsrc.h>
 #include <gtest/gtest.h>
 
 using namespace QVXSDK::Encoder;

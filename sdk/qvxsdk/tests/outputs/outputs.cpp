@@ -199,6 +199,46 @@ TEST_F(Outputs, WritesEveryFormat)
     }
 }
 
+// Another size, shape and rate than the graph's.
+TEST_F(Outputs, FitsThePictureIntoTheEncodersFrame)
+{
+    for (const bool keepsShape : {true, false}) {
+        auto param = encoderParam();
+        param.mVideoProfile.mResultion = {240, 240};
+        param.mVideoProfile.mFrameRate = {15, 1};
+        param.mVideoProfile.mKeepSourceAspectRatio = keepsShape;
+        const int recordId = record(folder / "a.mp4", encoder(param));
+        std::this_thread::sleep_for(1500ms);
+        remove(recordId);
+        const Media media(folder / "a.mp4");
+        EXPECT_NEAR(media.video().frames, 1.5 * 15, 5);
+        EXPECT_EQ(media.video().width, 240);
+        const auto picture = media.picture(0.5);
+        EXPECT_TRUE(near(picture.colour(120, 120), 0x0000ff, 20));
+        EXPECT_TRUE(near(picture.colour(120, 20), keepsShape ? 0 : 0x0000ff, 20));
+    }
+}
+
+TEST_F(Outputs, KeepsTenBitsOfAnHDRGraph)
+{
+    auto bright = feature();
+    bright.mVideo.mValue.mHDR.mEnabled = true;
+    QvxGraph hdr(bright);
+    ASSERT_EQ(hdr.createGraph(), SUCCESS);
+    ASSERT_EQ(hdr.runGraph(), SUCCESS);
+    int h264 = -1, h265 = -1, id = -1;
+    ASSERT_EQ(hdr.createEncoder(encoderParam(), h264), SUCCESS);
+    ASSERT_EQ(hdr.createEncoder(encoderParam(Encoder::VIDEO_ENCODER_H265_SOFTWARE), h265), SUCCESS);
+    EXPECT_EQ(hdr.addRecord(file(folder / "a.mp4"), h264, id), INVALID_PARAMETER);
+    ASSERT_EQ(hdr.addRecord(file(folder / "a.mp4"), h265, id), SUCCESS);
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(hdr.removeRecord(id), SUCCESS);
+    const Media media(folder / "a.mp4");
+    EXPECT_EQ(media.video().properties.at("pix_fmt"), "yuv420p10le");
+    EXPECT_EQ(media.video().properties.at("color_transfer"), "smpte2084");
+    EXPECT_GT(media.video().frames, fps);
+}
+
 TEST_F(Outputs, RefusesWhatCannotWorkAndLeavesNothingBehind)
 {
     int id = -1;
