@@ -9,12 +9,6 @@ Controller::QvxSourceController* createController(QvxSourceType, Graph::GraphAcc
 
 namespace SourceHelper {
 bool isSourcePropertyValid(const QvxSourceProperty&) { return true; }
-bool getDefaultRenderChannels(int& channels, std::uint64_t& channelMask)
-{
-    channels = 0;
-    channelMask = 0;
-    return false;
-}
 } // namespace SourceHelper
 
 int MediaInfoParser::parse(const wchar_t*, QvxMediaInfo&) { return NOT_SUPPORTED; }
