@@ -11,12 +11,12 @@ namespace tests {
 std::atomic<bool> sourcesFail = false;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> screensMade = 0;
+std::atomic<int> cameraPattern = redPattern;
 
 namespace {
 
 using Source::BaseSource;
 using Source::SourceArguments;
-constexpr int redPattern = 4;
 
 std::string textureCaps(QvxResolution size, QvxFrameRate rate)
 {
@@ -86,7 +86,7 @@ private:
         mTee = chain.add("tee");
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
+        g_object_set(source, "is-live", TRUE, "pattern", cameraPattern.load(), nullptr);
         return SUCCESS;
     }
     const Source::QvxVideoSourceProperty mProperty;
@@ -219,8 +219,7 @@ private:
             QvxFrameRate rate;
             const auto push = [](GstSample* sample, void* user) {
                 GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
-                g_object_set(source, "caps", gst_sample_get_caps(sample), nullptr);
-                pushNow(source, gst_sample_get_buffer(sample));
+                pushNow(source, sample);
             };
             result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
                                                mVideoSinkId);
