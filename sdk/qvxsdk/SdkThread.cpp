@@ -8,7 +8,8 @@
 namespace QVXSDK {
 namespace {
 
-std::thread thread;
+// Never destroyed: a host may end with exit() while the SDK runs, which must not abort it.
+std::thread& thread = *new std::thread;
 std::atomic<std::thread::id> threadId;
 
 gboolean quit(gpointer loop)
