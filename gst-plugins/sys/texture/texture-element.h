@@ -33,11 +33,9 @@ public:
     explicit Locked(gpointer object) : object_(static_cast<GstObject*>(object))
     {
         GST_OBJECT_LOCK(object_);
-        takeBack(object_);
     }
     ~Locked()
     {
-        handOver(object_);
         GST_OBJECT_UNLOCK(object_);
     }
     Locked(const Locked&) = delete;
