@@ -62,9 +62,8 @@ void GraphVideoSink::deliver(GstSample* sample)
     mCallback(sample, mUser);
 }
 
-GraphAudioSink::GraphAudioSink(const std::string& name, int sampleRate, int channels, GstElement* appsrc)
-    : GraphSink(name), mSampleRate(sampleRate), mChannels(channels),
-      mTarget(GST_ELEMENT(gst_object_ref(appsrc)))
+GraphAudioSink::GraphAudioSink(const std::string& name, GstElement* appsrc)
+    : GraphSink(name), mTarget(GST_ELEMENT(gst_object_ref(appsrc)))
 {
 }
 
@@ -79,20 +78,15 @@ int GraphAudioSink::implementPipeline()
     Chain chain(getPipeline());
     mInput = chain.addProxySrc(waitingSounds);
     addAppSink(chain);
-    GstCaps* const caps = GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mSampleRate, mChannels);
-    if (!chain.isComplete() || !caps) {
-        if (caps) gst_caps_unref(caps);
-        return CREATE_FAILED;
-    }
-    g_object_set(mTarget, "caps", caps, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
+    if (!chain.isComplete()) return CREATE_FAILED;
+    g_object_set(mTarget, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
                  guint64{waitingSounds}, nullptr);
-    gst_caps_unref(caps);
     return SUCCESS;
 }
 
 void GraphAudioSink::deliver(GstSample* sample)
 {
-    pushNow(mTarget, gst_sample_get_buffer(sample));
+    pushNow(mTarget, sample);
 }
 
 } // namespace QVXSDK::Sink
