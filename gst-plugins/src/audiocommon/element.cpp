@@ -415,7 +415,12 @@ static void initInstance(GTypeInstance* instance, void* type)
 
 bool registerElement(GstPlugin* plugin, const Description& description)
 {
-    gst_value_register(&variantTable);
+    // Each plug-in carries this code, and the process needs it once.
+    static const GQuark registered = g_quark_from_static_string("vc-variant-from-text");
+    if (!g_type_get_qdata(G_TYPE_VARIANT, registered)) {
+        g_type_set_qdata(G_TYPE_VARIANT, registered, &variantTable);
+        gst_value_register(&variantTable);
+    }
     GTypeInfo info = {};
     info.class_size = sizeof(Class);
     info.class_init = initClass;

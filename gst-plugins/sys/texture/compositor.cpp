@@ -1,12 +1,13 @@
-// d3d11compositor: mixes textures into one picture, live or as fast as they come.
-//
-//   gst-launch-1.0 d3d11compositor name=mix background=3 sink_1::xpos=100 sink_1::width=320
-//   sink_1::height=180 sink_1::alpha=0.5 ! "video/x-raw(memory:D3D11Memory),width=1280,height=720" ! fakesink
-//   d3d11testsrc num-buffers=30 ! mix.sink_0  d3d11testsrc num-buffers=30 pattern=18 ! mix.sink_1
-//
-// Pads come and go while it runs, each with frames of its own size, rate and (of two) format. A source
-// that stalls keeps its last frame; with a live source beside it nobody waits for it. Over a
-// transparent background the output is premultiplied.
+/*
+d3d11compositor: mixes textures into one picture, live or as fast as they come.
+
+    gst-launch-1.0 d3d11compositor name=mix background=3 sink_1::xpos=100 sink_1::alpha=0.5 ! d3d11videosink \
+        d3d11testsrc num-buffers=30 ! mix.  d3d11testsrc num-buffers=30 pattern=18 ! mix.
+
+Pads come and go while it runs, each with frames of its own size, rate and (of two) format. A source that
+stalls keeps its last frame; with a live source beside it nobody waits for it. Over a transparent
+background the output is premultiplied.
+*/
 #include "compositor.h"
 #include "background.h"
 #include <list>
@@ -108,7 +109,7 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
             frames.add(static_cast<CompositorPad*>(pad->data));
     }
     const FrameView out(frame);
-    const texture::Background background = self->background->under(out);
+    const texture::Background background = self->background->under(GST_ELEMENT(self), out);
     self->mixer->mix(out, background, frames.layers);
     gst_video_frame_unmap(&frame);
     if (!background.picture && background.alpha < 1) markPremultiplied(buffer);
@@ -217,7 +218,7 @@ void childProxy(gpointer interface, gpointer)
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Compositor*>(object);
-    if (self->background->set(GST_ELEMENT(self), id, value)) return;
+    if (self->background->set(id, value)) return;
     self->keepBuffer = g_value_get_boolean(value);
     const auto each = [](GstElement*, GstPad* pad, gpointer keep) -> gboolean {
         g_object_set(pad, "repeat-after-eos", GPOINTER_TO_INT(keep), nullptr);

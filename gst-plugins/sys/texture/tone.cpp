@@ -1,14 +1,16 @@
-// qvxd3d11hdr2sdr: shows HDR textures (BT.2020, PQ) on ordinary displays. "max-luminance" is the light in
-// nits that becomes white, 0 for 1000.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr ! qvxd3d11hdr2sdr max-luminance=600 !
-//   "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// qvxd3d11sdr2hdr: makes ordinary textures fit for an HDR mix. At an "exposure" of 0.6 their white has 203
-// nits, the usual white of paper.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr exposure=0.6 !
-//   "video/x-raw(memory:D3D11Memory),format=RGB10A2_LE" ! fakesink
+/*
+qvxd3d11hdr2sdr: shows HDR textures (BT.2020, PQ) on ordinary displays. "max-luminance" is the light in nits
+that becomes white, 0 for 1000.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr ! qvxd3d11hdr2sdr max-luminance=600 ! \
+        d3d11videosink
+
+qvxd3d11sdr2hdr: makes ordinary textures fit for an HDR mix. At an "exposure" of 0.6 their white has 203 nits,
+the usual white of paper.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr exposure=0.6 ! d3d11download ! \
+        video/x-raw,format=RGB10A2_LE ! fakesink
+*/
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 #include <utility>

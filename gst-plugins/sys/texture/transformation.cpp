@@ -1,10 +1,12 @@
-// qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 !
-//   "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps
-// behind the element say otherwise.
+/*
+qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 ! \
+        d3d11videosink
+
+Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps behind the
+element say otherwise.
+*/
 #include "background.h"
 #include "compositor.h"
 #include <gst/video/gstvideofilter.h>
@@ -81,7 +83,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
     const FrameView from(*in), to(*out);
     texture::Layer layer{from, {0, 0, from.width, from.height}, set.flip, {0, 0, to.width, to.height}};
     layer.alpha = set.ignoreAlpha ? texture::Alpha::ignored : alphaOf(in->buffer);
-    const texture::Background background = self->background->under(to);
+    const texture::Background background = self->background->under(GST_ELEMENT(self), to);
     self->mixer->mix(to, background, {&layer, 1});
     if (!background.picture && background.alpha < 1) markPremultiplied(out->buffer);
     return GST_FLOW_OK;
@@ -90,7 +92,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
-    if (self->background->set(GST_ELEMENT(self), id, value)) return;
+    if (self->background->set(id, value)) return;
     {
         const Locked lock(self);
         if (id == WIDTH) self->width = g_value_get_int(value);

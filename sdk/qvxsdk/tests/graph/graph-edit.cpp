@@ -164,12 +164,12 @@ void editRunningGraph(int times)
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     EXPECT_NEAR(picture.count(), seconds * 60, seconds * 6 * slower + 3);
     EXPECT_NEAR(sound.count(), seconds * 100, seconds * 10 * slower + 5);
-    if (slower == 1) EXPECT_LT(picture.pauseMs(), 100);
+    EXPECT_LT(picture.pauseMs(), slower == 1 ? 100 : 5000);
     std::printf("%.1f s: %d pictures, longest pause %d ms; %d sounds, %d ms\n", seconds, picture.count(),
                 picture.pauseMs(), sound.count(), sound.pauseMs());
     for (const auto& [name, taken] : editor.times()) {
         std::printf("%-22s %6.1f ms\n", name.c_str(), taken);
-        if (slower == 1) EXPECT_LT(taken, 100) << name;
+        EXPECT_LT(taken, slower == 1 ? 100 : 5000) << name;
     }
 }
 
