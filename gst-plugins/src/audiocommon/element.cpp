@@ -418,7 +418,7 @@ bool registerElement(GstPlugin* plugin, const Description& description)
     // Each plug-in carries this code, and the process needs it once.
     static const GQuark registered = g_quark_from_static_string("vc-variant-from-text");
     if (!g_type_get_qdata(G_TYPE_VARIANT, registered)) {
-        g_type_set_qdata(G_TYPE_VARIANT, registered, &variantTable);
+        g_type_set_qdata(G_TYPE_VARIANT, registered, const_cast<GstValueTable*>(&variantTable));
         gst_value_register(&variantTable);
     }
     GTypeInfo info = {};
