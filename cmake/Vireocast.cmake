@@ -17,6 +17,15 @@ option(BUILD_TESTING "Build the tests and what they need" ON)
 if(BUILD_TESTING)
     find_package(GTest REQUIRED)
     enable_testing()
+else()
+    # Folders called `tests` are left out, whoever adds them.
+    macro(add_subdirectory folder)
+        get_filename_component(vc_folder ${folder} ABSOLUTE)
+        file(RELATIVE_PATH vc_folder ${CMAKE_SOURCE_DIR} ${vc_folder})
+        if(NOT "/${vc_folder}/" MATCHES "/tests/")
+            _add_subdirectory(${folder} ${ARGN})
+        endif()
+    endmacro()
 endif()
 
 set(CMAKE_CXX_STANDARD 20)
@@ -68,24 +77,22 @@ pkg_check_modules(GLIB REQUIRED IMPORTED_TARGET glib-2.0 gobject-2.0 gio-2.0)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/vc-config.h.in ${CMAKE_BINARY_DIR}/generated/vc-config.h)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
 
-# Tools that were not built here (gst-launch-1.0) load what was, so the sanitizer must come with them.
-# Its shadow memory wants the addresses where they are without randomisation.
+# Tools that were not built here (gst-launch-1.0) load what was, so the sanitizer must come with them, but
+# not with the shell before them, which does not survive it. It needs addresses that are not randomised.
 set(VC_ENV_SANITIZE "")
 if(VC_SANITIZE STREQUAL thread)
     set(VC_ENV_SANITIZE [=[
-export LD_PRELOAD="libtsan.so.2${LD_PRELOAD:+:$LD_PRELOAD}"
-export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS-}"
-set -- setarch -R "$@"]=])
+export TSAN_OPTIONS="ignore_noninstrumented_modules=1 die_after_fork=0 ${TSAN_OPTIONS-}"
+set -- setarch -R /usr/bin/env "LD_PRELOAD=libtsan.so.2:$VC_TESTS/libtsanlocks.so${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
 elseif(VC_SANITIZE STREQUAL address)
     set(VC_ENV_SANITIZE [=[
-export LD_PRELOAD="libasan.so.8${LD_PRELOAD:+:$LD_PRELOAD}"
-export ASAN_OPTIONS="detect_leaks=0 ${ASAN_OPTIONS-}"]=])
+export ASAN_OPTIONS="detect_leaks=0 ${ASAN_OPTIONS-}"
+set -- /usr/bin/env "LD_PRELOAD=libasan.so.8${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
 endif()
 
 # build/env COMMAND …: run any tool with this build's plug-ins and a registry of its own.
 # build/alone SECONDS COMMAND …: the same while no build and no other live test runs.
-# build/fresh COMMAND …: run a test with settings, logs and channels of its own.
-foreach(script IN ITEMS env alone fresh)
+foreach(script IN ITEMS env alone)
     configure_file(${CMAKE_CURRENT_LIST_DIR}/${script}.in ${CMAKE_BINARY_DIR}/${script} @ONLY
         FILE_PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
 endforeach()
@@ -227,10 +234,10 @@ function(vc_test_command name)
     endif()
     if("live" IN_LIST VC_LABELS)
         # The wait for the lock is not the test's time.
-        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/alone ${VC_TIMEOUT} ${CMAKE_BINARY_DIR}/fresh ${VC_COMMAND})
+        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/alone ${VC_TIMEOUT} --fresh ${VC_COMMAND})
         set_tests_properties(${name} PROPERTIES RUN_SERIAL ON TIMEOUT 3600)
     else()
-        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/env ${CMAKE_BINARY_DIR}/fresh ${VC_COMMAND})
+        add_test(NAME ${name} COMMAND ${CMAKE_BINARY_DIR}/env --fresh ${VC_COMMAND})
         set_tests_properties(${name} PROPERTIES TIMEOUT ${VC_TIMEOUT})
     endif()
     set_tests_properties(${name} PROPERTIES LABELS "${VC_LABELS}" ENVIRONMENT "${VC_ENV}")

@@ -1,5 +1,6 @@
-// For ./test --tsan. ThreadSanitizer does not see the locks of GStreamer, which is not built with it, so it
-// would call every object that a callback uses a race. These mark where GStreamer passes one on:
+// For ./test --tsan. ThreadSanitizer does not see all that orders threads inside GLib and GStreamer, which
+// are not built with it, and may call an object that a callback takes over a race. The locks it is told about
+// (tests/tsan); where something else passes an object on, these mark it:
 //
 //   g_signal_connect(element, "handoff", G_CALLBACK(onHandoff), vc::handOver(this));
 //

@@ -8,9 +8,11 @@
 
 namespace vc::dsp {
 
+constexpr float dbPerOctave = 6.0205999f; // the powers and logarithms of two are the fastest
+
 inline float gainFromDb(float db)
 {
-    return std::pow(10.0f, db / 20);
+    return std::exp2(db / dbPerOctave);
 }
 
 constexpr float silenceDb = -192; // the level of digital silence
@@ -18,7 +20,7 @@ constexpr float silenceDb = -192; // the level of digital silence
 inline float dbFromGain(float gain)
 {
     const float level = std::abs(gain);
-    return level > 2.5118865e-10f ? 20 * std::log10(level) : silenceDb;
+    return level > 2.5118865e-10f ? dbPerOctave * std::log2(level) : silenceDb;
 }
 
 inline float floatFromShort(int16_t sample)

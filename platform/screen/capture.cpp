@@ -84,7 +84,7 @@ public:
         do {
             takeEvents();
             if (moved_ || (!source_ && beat - lastLook_ >= Tracker::searchAgain)) locate();
-            if (source_) deliver(beat);
+            if (source_ && beat >= paintedAt_) deliver(beat);
             if (x_.broken()) throw std::runtime_error("the X display is gone");
             beat += interval_ * (1 + (std::chrono::steady_clock::now() - beat) / interval_);
         } while (worker.sleepUntil(beat));
@@ -118,31 +118,48 @@ private:
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
         if (bool(source_) == present_) return;
+        // Until its program has painted, a window that just appeared shows what lies below it.
+        if (source_ && present_ && source_ != x_.root())
+            paintedAt_ = lastLook_ + std::chrono::milliseconds(200);
         present_ = bool(source_);
         if (!worker.stopped() && listener_.present) listener_.present(*present_);
     }
 
-    // A window's picture is a part of that of its frame, which the window manager made around it.
+    // The child of the root that holds the window: what the window manager made around it.
+    xcb_window_t frameOf(xcb_window_t window)
+    {
+        for (;;) {
+            const auto tree = VC_XCB_ASK(query_tree, x_, window);
+            if (!tree) return 0;
+            if (tree->parent == x_.root()) return window;
+            window = tree->parent;
+        }
+    }
+
+    // A window's picture is a part of that of its frame.
     xcb_drawable_t pictureOfWindow()
     {
         giveWindowsTheirOwnPictures();
-        xcb_window_t frame = place_->window;
-        for (;;) {
-            const auto tree = VC_XCB_ASK(query_tree, x_, frame);
-            if (!tree) return 0;
-            if (tree->parent == x_.root()) break;
-            frame = tree->parent;
-        }
-        const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
-        const auto border = VC_XCB_ASK(get_geometry, x_, frame);
-        const xcb_pixmap_t pixmap = xcb_generate_id(x_);
-        const Reply<xcb_generic_error_t> error{
-            xcb_request_check(x_, xcb_composite_name_window_pixmap_checked(x_, frame, pixmap))};
-        if (!within || !border || error) return 0;
-        inSource_ = {within->dst_x + border->border_width, within->dst_y + border->border_width};
+        const xcb_window_t frame = frameOf(place_->window);
         // Some managers minimise the frame alone.
         const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         if (frame != place_->window) xcb_change_window_attributes(x_, frame, XCB_CW_EVENT_MASK, &events);
+        const auto size = VC_XCB_ASK(get_geometry, x_, frame);
+        const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
+        if (!size || !within) return 0;
+        const int border = size->border_width;
+        inSource_ = {within->dst_x + border, within->dst_y + border};
+
+        // Managers let a window grow out of the task bar: it is back when its frame has its size again.
+        const Inside& at = place_->inside;
+        const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
+                          inSource_.y + at.y + at.height <= size->height + 2 * border;
+        if (!fits && !present_.value_or(false)) return 0;
+
+        const xcb_pixmap_t pixmap = xcb_generate_id(x_);
+        const Reply<xcb_generic_error_t> error{
+            xcb_request_check(x_, xcb_composite_name_window_pixmap_checked(x_, frame, pixmap))};
+        if (error) return 0;
         watchFor(frame);
         return pixmap;
     }
@@ -203,7 +220,7 @@ private:
     } inSource_; // where the target's window begins there
     std::optional<bool> present_;
     bool moved_ = true, changed_ = true;
-    std::chrono::steady_clock::time_point lastLook_;
+    std::chrono::steady_clock::time_point lastLook_, paintedAt_;
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;

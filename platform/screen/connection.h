@@ -15,7 +15,7 @@ struct Free {
 template <class T>
 using Reply = std::unique_ptr<T, Free>;
 
-// ASK(get_geometry, connection, window): sends one request and waits for its answer; null on an error.
+// VC_XCB_ASK(get_geometry, connection, window): sends one request and waits for its answer; null on an error.
 #define VC_XCB_ANSWER(request, connection, cookie)                                                           \
     ::vc::screen::Reply<xcb_##request##_reply_t>(xcb_##request##_reply(connection, cookie, nullptr))
 #define VC_XCB_ASK(request, connection, ...)                                                                 \

@@ -3,6 +3,7 @@
 #include "platform/texture/kernels/mix.h"
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace vc::texture {
 namespace {
@@ -143,10 +144,25 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
     });
 }
 
-Rect fit(int width, int height, int frameWidth, int frameHeight, bool cover)
+void copy(const Picture& in, const Picture& out)
+{
+    rows::run(in.height, bandRows, [&](int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t* const from = in.data + long(y) * in.stride;
+            uint8_t* const to = out.data + long(y) * out.stride;
+            if (in.format == out.format)
+                std::memcpy(to, from, size_t(in.width) * 4);
+            else
+                kernels().repack[int(out.format)](reinterpret_cast<const uint32_t*>(from),
+                                                  reinterpret_cast<uint32_t*>(to), in.width);
+        }
+    });
+}
+
+Rect fit(double width, double height, int frameWidth, int frameHeight, bool cover)
 {
     if (width <= 0 || height <= 0) return {0, 0, frameWidth, frameHeight};
-    const double across = double(frameWidth) / width, down = double(frameHeight) / height;
+    const double across = frameWidth / width, down = frameHeight / height;
     const double scale = cover ? std::max(across, down) : std::min(across, down);
     const int w = int(std::lround(width * scale)), h = int(std::lround(height * scale));
     return {(frameWidth - w) / 2, (frameHeight - h) / 2, std::max(w, 1), std::max(h, 1)};

@@ -80,12 +80,15 @@ public:
 private:
     std::vector<float> decode_;  // a channel's value to light
     std::vector<float> squeeze_; // how much to dim a pixel whose brightest channel has this light
-    std::vector<uint16_t> encode_;
+    std::vector<uint32_t> encode_;
     float colours_[9], brightest_ = 1;
     bool steep_ = false;
 };
 
+// Pixel by pixel into a picture of the same size, which may have the other format.
+VC_API void copy(const Picture& in, const Picture& out);
+
 // The largest rectangle of this shape inside (or, when it covers, around) a frame, centred.
-VC_API Rect fit(int width, int height, int frameWidth, int frameHeight, bool cover = false);
+VC_API Rect fit(double width, double height, int frameWidth, int frameHeight, bool cover = false);
 
 } // namespace vc::texture

@@ -57,6 +57,7 @@ void stopFromTheEnd(GstBin* bin)
     forEach(gst_bin_iterate_sorted(bin), [](const GValue* item, gpointer) {
         GstElement* const element = GST_ELEMENT(g_value_get_object(item));
         if (GST_IS_BIN(element)) stopFromTheEnd(GST_BIN(element));
+        gst_element_set_locked_state(element, TRUE); // or its bin wakes it again on its own way to NULL
         gst_element_set_state(element, GST_STATE_NULL);
     });
 }

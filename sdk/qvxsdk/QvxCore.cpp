@@ -1,4 +1,6 @@
 #include "platform/paths/paths.h"
+#include "platform/screen/screen.h"
+#include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/ModuleInfo.h"
 #include "qvxsdk/SdkThread.h"
@@ -48,8 +50,11 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
     rank(GST_TYPE_DEVICE_PROVIDER_FACTORY, "pipewiredeviceprovider",
          GST_RANK_NONE);                                              // lists each camera again
     rank(GST_TYPE_ELEMENT_FACTORY, "gdkpixbufdec", GST_RANK_PRIMARY); // avdec_bmp decodes no BMP
-    registerModules();
+    vc::screen::surviveXErrors(); // a window that closes while it is captured must not end the program
     SdkThread::start();
+    registerModules();
+    Source::buildFontList();
+    Source::startWindowListThread();
     initialised = true;
     return SUCCESS;
 }
@@ -57,6 +62,7 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
 void QvxCore::uninit()
 {
     if (!initialised) return;
+    Source::releaseSourceCaches();
     SdkThread::stop();
     // Never gst_deinit: after it GStreamer finds no element any more, and a second init would be worthless.
     Log::Logger::stop(true);

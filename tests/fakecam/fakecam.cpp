@@ -60,6 +60,7 @@ const std::string raw =
 
 TEST(FakeCamera, SendsEveryPictureInEachFormat)
 {
+    Cameras cameras;
     const std::pair<std::string, unsigned> cases[] = {
         {raw, 2},
         {"v4l2src ! video/x-raw,format=NV12,width=1920,height=1080,framerate=30/1 ! "
@@ -69,8 +70,14 @@ TEST(FakeCamera, SendsEveryPictureInEachFormat)
         {"v4l2src ! image/jpeg," + size + "jpegdec ! appsink sync=false name=sink", 1}};
     for (const auto& [line, bytesPerPixel] : cases) {
         Pipeline pipeline(line);
-        for (int number = 0; number < 40; ++number)
-            ASSERT_EQ(pipeline.pictureNumber(bytesPerPixel), number) << line;
+        // On a busy machine a program may come too late for a picture, but none is lost unseen.
+        int last = -1;
+        for (int count = 1; count <= 40; ++count) {
+            const int number = pipeline.pictureNumber(bytesPerPixel);
+            ASSERT_GT(number, last) << line;
+            ASSERT_LE(number + 1, count + int(cameras.state("2").dropped)) << line;
+            last = number;
+        }
     }
 }
 

@@ -39,14 +39,23 @@ void sweep(const fs::path& parent)
     }
 }
 
-// A server must not load what with-camera preloads into the programs that it runs.
+// A server must not load what with-camera preloads into the programs that it runs; a sanitizer stays.
+void hideCameras()
+{
+    unsetenv("UMOCKDEV_DIR");
+    unsetenv("VC_CAMERAS");
+    const char* before = std::getenv("LD_PRELOAD");
+    std::istringstream libraries(before ? before : "");
+    std::string kept;
+    for (std::string library; std::getline(libraries, library, ':');)
+        if (library.find("fakecam") == std::string::npos && library.find("umockdev") == std::string::npos)
+            kept += (kept.empty() ? "" : ":") + library;
+    kept.empty() ? unsetenv("LD_PRELOAD") : setenv("LD_PRELOAD", kept.c_str(), 1);
+}
+
 void applyEnvironment(const Options& options)
 {
-    if (!options.cameras) {
-        unsetenv("UMOCKDEV_DIR");
-        unsetenv("VC_CAMERAS");
-        unsetenv("LD_PRELOAD");
-    }
+    if (!options.cameras) hideCameras();
     for (const auto& [name, value] : options.environment)
         value.empty() ? unsetenv(name.c_str()) : setenv(name.c_str(), value.c_str(), 1);
 }

@@ -81,6 +81,22 @@ TEST(VoiceEffect, ShiftsPitchAndFadesIn)
     }
 }
 
+TEST(VoiceEffect, PitchMovesWithoutGaps)
+{
+    QvxVoiceEffect effect(measure::rate, 1);
+    effect.setPitchEnable(true);
+    Sound sound = measure::tone(400, -12, 20);
+    std::mt19937 random(1);
+    double quietest = 0;
+    for (size_t at = 0; at < sound.size(); at += 480) {
+        if (random() % 5 == 0) effect.setPitchSemiTones(int(random() % 25) - 12);
+        const auto block = std::span(sound).subspan(at, 480);
+        effect.process(block, 0);
+        if (at > measure::rate) quietest = std::min(quietest, measure::level(block));
+    }
+    EXPECT_GT(quietest, -25);
+}
+
 TEST(VoiceEffect, ReverbRingsOnAndStopsWhenSwitchedOff)
 {
     QvxVoiceEffect effect(measure::rate, 2);
@@ -100,6 +116,20 @@ TEST(VoiceEffect, ReverbRingsOnAndStopsWhenSwitchedOff)
     EXPECT_EQ(after, untouched);
     effect.process(after, 2); // no such channel
     EXPECT_EQ(after, untouched);
+}
+
+TEST(VoiceEffect, ReverbMovesWithoutClicks)
+{
+    QvxVoiceEffect effect(measure::rate, 1);
+    effect.setReverbEnable(true);
+    Sound sound = measure::tone(1000, -12, 12);
+    for (size_t i = 0; i < sound.size() / 480; ++i) {
+        const float value = 0.1f + 0.01f * float(std::abs(int(i % 180) - 90));
+        (effect.*std::array{&QvxVoiceEffect::setRoomSize, &QvxVoiceEffect::setDamp, &QvxVoiceEffect::setWet,
+                            &QvxVoiceEffect::setDry}[i / 180 % 4])(value);
+        effect.process(std::span(sound).subspan(i * 480, 480), 0);
+    }
+    EXPECT_LT(measure::peakBeside(std::span(sound).subspan(2 * measure::rate), 1000), -50);
 }
 
 TEST(VoiceEffect, EchoComesBackLater)

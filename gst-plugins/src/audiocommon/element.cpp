@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <xmmintrin.h>
 
 namespace vc::audio {
 
@@ -89,8 +90,14 @@ void Element::rebuild()
 {
     const auto current = snapshot();
     if (!current->channels()) return;
-    auto made = description.create(*current);
-    if (made) made->update(*current);
+    std::unique_ptr<Engine> made;
+    try {
+        made = description.create(*current);
+        if (made) made->update(*current);
+    } catch (const std::exception& error) {
+        made.reset();
+        GST_WARNING("%s passes its sound unchanged: %s", description.factory, error.what());
+    }
     wholeBlocks = made && made->wholeBlocks();
     {
         std::lock_guard lock(running);
@@ -121,8 +128,21 @@ void Element::processSlice(std::span<float> samples)
     }
 }
 
+/// After the sound has ended, filters ring on with numbers so small that some processors need a hundred
+/// times as long for them. Here they count as zero.
+class NoDenormals {
+public:
+    NoDenormals() { _mm_setcsr(saved_ | 0x8040); }
+    ~NoDenormals() { _mm_setcsr(saved_); }
+    NoDenormals(const NoDenormals&) = delete;
+
+private:
+    const unsigned saved_ = _mm_getcsr();
+};
+
 void Element::process(std::span<float> samples)
 {
+    const NoDenormals quick;
     std::lock_guard lock(running);
     if (!engine || channels != streamChannels) return;
     if (changed.exchange(false)) engine->update(*snapshot());
@@ -245,6 +265,20 @@ static std::string utf8FromPath(const GValue* value)
     g_free(converted);
     return path;
 }
+
+/// Lets a command line say dar-file=/some/where.
+static gboolean variantFromText(GValue* value, const char* path)
+{
+    glong length;
+    gunichar2* units = g_utf8_to_utf16(path, -1, nullptr, &length, nullptr);
+    if (!units) return FALSE;
+    g_value_set_variant(value,
+                        g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, units, size_t(length + 1) * 2, 1));
+    g_free(units);
+    return TRUE;
+}
+static const GstValueTable variantTable = {
+    .type = G_TYPE_VARIANT, .compare = nullptr, .serialize = nullptr, .deserialize = variantFromText};
 
 // Property ids: 1 is `channels`, the table's rows follow.
 static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
@@ -381,6 +415,12 @@ static void initInstance(GTypeInstance* instance, void* type)
 
 bool registerElement(GstPlugin* plugin, const Description& description)
 {
+    // Each plug-in carries this code, and the process needs it once.
+    static const GQuark registered = g_quark_from_static_string("vc-variant-from-text");
+    if (!g_type_get_qdata(G_TYPE_VARIANT, registered)) {
+        g_type_set_qdata(G_TYPE_VARIANT, registered, &variantTable);
+        gst_value_register(&variantTable);
+    }
     GTypeInfo info = {};
     info.class_size = sizeof(Class);
     info.class_init = initClass;

@@ -1,6 +1,6 @@
 // The frame of every audio effect element: one sink pad, one source pad, 32-bit float at 48000 Hz with
 // one or two channels. An element of its own is a table of properties and an Engine; qvxaudioamp.cpp is
-// the model to copy.
+// the model to copy. It also gets a row in tests/audio_elements.cpp and in bench/audio.
 //
 // The frame promises:
 // - Engine::process never runs beside another call into the same engine, and sees planar channels.
@@ -20,7 +20,7 @@
 #include <vector>
 
 #ifndef VC_MAKER_URL // a build setting: where the maker of the plug-ins is found
-#define VC_MAKER_URL "unknown"
+#define VC_MAKER_URL "https://vireocast.invalid/"
 #endif
 
 namespace vc::audio {
@@ -34,7 +34,7 @@ using Block = std::span<const Channel>; // one span per channel, all of the same
 class Settings;
 
 /// One row declares a property. `text` and `path` start empty; a path arrives as UTF-16 in a byte array
-/// and is UTF-8 from there on.
+/// (from a command line as plain text) and is UTF-8 from there on.
 struct Property {
     enum Type { flag, integer, real, choice, text, path };
     enum Access { write, readWrite, read };

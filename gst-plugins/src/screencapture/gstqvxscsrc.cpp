@@ -207,7 +207,9 @@ static GstStateChangeReturn changeState(GstElement* element, GstStateChange chan
 {
     GstQvxScSrc* self = GST_QVX_SC_SRC(element);
     if (change == GST_STATE_CHANGE_PAUSED_TO_PLAYING && !start(self)) return GST_STATE_CHANGE_FAILURE;
-    if (change == GST_STATE_CHANGE_PLAYING_TO_PAUSED) stop(self);
+    // The second: playing may have failed elsewhere after we had begun.
+    if (change == GST_STATE_CHANGE_PLAYING_TO_PAUSED || change == GST_STATE_CHANGE_PAUSED_TO_READY)
+        stop(self);
     return GST_ELEMENT_CLASS(gst_qvx_sc_src_parent_class)->change_state(element, change);
 }
 
@@ -248,6 +250,12 @@ static bool negotiateSize(GstQvxScSrc* self)
             gst_video_info_from_caps(&live.info, caps) && gst_base_src_set_caps(GST_BASE_SRC(self), caps);
     }
     gst_caps_unref(caps);
+    // Who fixed an earlier size hears of the new one and will adapt: until then, better no frames than
+    // the end of the whole pipeline.
+    if (!live.fits && live.everFitted && !GST_PAD_IS_FLUSHING(GST_BASE_SRC_PAD(self)))
+        GST_ELEMENT_WARNING(self, CORE, NEGOTIATION,
+                            ("Frames of %dx%d are left out: they do not fit.", live.width, live.height),
+                            (nullptr));
     live.everFitted |= live.fits;
     return live.fits;
 }
@@ -339,14 +347,11 @@ static GstFlowReturn create(GstPushSrc* source, GstBuffer** buffer)
             live.height = frame.height;
             live.fits = false;
             g_signal_emit(self, signals[SizeSignal], 0, frame.width, frame.height);
-            if (!negotiateSize(self))
-                GST_WARNING_OBJECT(self, "downstream takes no frames of %dx%d", frame.width, frame.height);
+            negotiateSize(self);
         }
         if (!live.fits) {
-            // Who fixed an earlier size heard of the new one and will adapt: until then, better no
-            // frames than an end of the whole pipeline.
             if (live.everFitted) continue;
-            return GST_FLOW_NOT_NEGOTIATED;
+            return GST_PAD_IS_FLUSHING(GST_BASE_SRC_PAD(self)) ? GST_FLOW_FLUSHING : GST_FLOW_NOT_NEGOTIATED;
         }
         *buffer = wrap(frame, live.info);
         if (!*buffer) {

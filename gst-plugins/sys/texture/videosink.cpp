@@ -1,10 +1,12 @@
-// d3d11videosink: shows textures in an X11 window, its own or one that it is given (GstVideoOverlay).
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
-//
-// The picture fills the window as far as its shape allows; where it is transparent it stands on black.
-// "do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so
-// "vsync" has no effect, and it has no HDR mode, so "hdr-event" is never sent.
+/*
+d3d11videosink: shows textures in an X11 window, its own or one that it is given (GstVideoOverlay).
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
+
+The picture fills the window as far as its shape allows; where it is transparent it stands on black.
+"do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so "vsync" has
+no effect, and it has no HDR mode, so "hdr-event" is never sent.
+*/
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 #include <gst/video/videooverlay.h>
@@ -65,12 +67,13 @@ GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* b
 
 GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
-    const texture::Picture from = picture(*in), to = picture(*out);
+    const FrameView from(*in), to(*out);
     texture::Layer layer{from,
                          {0, 0, from.width, from.height},
                          texture::Flip::none,
                          texture::fit(from.width, from.height, to.width, to.height)};
     layer.alpha = alphaOf(in->buffer);
+    takeBack(filter);
     reinterpret_cast<Fit*>(filter)->mixer->mix(to, {}, {&layer, 1});
     return GST_FLOW_OK;
 }
@@ -99,6 +102,7 @@ void vc_texture_fit_init(Fit* self)
 {
     self->mixer = new texture::Mixer;
     self->render = TRUE;
+    handOver(self);
 }
 
 // ---- the sink

@@ -3,6 +3,7 @@
 #include "surface.h"
 #include "tests/harness/display.h"
 #include <gmock/gmock.h>
+#include <set>
 // Last: it turns ordinary words into macros.
 #include <X11/Xlib.h>
 
@@ -38,6 +39,9 @@ public:
                         const std::lock_guard lock(mutex_);
                         frame_ = frame;
                         ++count_;
+                        std::uint32_t corner;
+                        std::memcpy(&corner, frame.pixels.get(), 4);
+                        colours_.insert(corner & 0xffffff);
                     },
                     [this](bool present) {
                         const std::lock_guard lock(mutex_);
@@ -80,6 +84,12 @@ public:
         return count_;
     }
 
+    std::set<std::uint32_t> colours() const // of all frames so far, at the upper left
+    {
+        const std::lock_guard lock(mutex_);
+        return colours_;
+    }
+
     std::vector<bool> presence() const
     {
         const std::lock_guard lock(mutex_);
@@ -90,6 +100,7 @@ private:
     mutable std::mutex mutex_;
     Frame frame_;
     int count_ = 0;
+    std::set<std::uint32_t> colours_;
     std::vector<bool> presence_;
     Capture capture_;
 };
@@ -192,6 +203,23 @@ TEST_F(Screen, WindowKeepsItsOwnPictureAndReportsInOrder)
                 ElementsAre(Event::Resized, Event::Renamed, Event::Lost, Event::Back, Event::Lost));
     EXPECT_EQ(reports.last().name, "Another title");
     EXPECT_THAT(viewer.presence(), ElementsAre(true, false, true, false));
+}
+
+TEST_F(Screen, ReturningWindowNeverShowsWhatLiesBelowIt)
+{
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    Surface window("Captured", red, {100, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+    window.paintItself(red, std::chrono::milliseconds(50));
+    window.minimise();
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 2; }));
+    const int frames = viewer.count();
+    window.restore();
+    window.paintItself(red, std::chrono::milliseconds(800));
+    EXPECT_GT(viewer.count(), frames);
+    EXPECT_THAT(viewer.colours(), ElementsAre(red));
 }
 
 TEST_F(Screen, NumberOfAClosedWindowInAnotherProgramIsNotTheSameWindow)

@@ -1,6 +1,7 @@
 // A window of one colour on the display of the test. The test itself is its program.
 #pragma once
 #include "tests/harness/process.h"
+#include <chrono>
 #include <cstring>
 #include <string>
 #include <unistd.h>
@@ -54,6 +55,27 @@ public:
         xcb_change_window_attributes(x_, id_, XCB_CW_BACK_PIXEL, &colour);
         xcb_clear_area(x_, false, id_, 0, 0, 0, 0);
         xcb_flush(x_);
+    }
+
+    // From now on the window is painted by its program alone, whenever the display asks for it.
+    void paintItself(std::uint32_t colour, std::chrono::milliseconds time)
+    {
+        const std::uint32_t change[] = {XCB_BACK_PIXMAP_NONE, XCB_EVENT_MASK_EXPOSURE};
+        xcb_change_window_attributes(x_, id_, XCB_CW_BACK_PIXMAP | XCB_CW_EVENT_MASK, change);
+        const xcb_gcontext_t pen = xcb_generate_id(x_);
+        xcb_create_gc(x_, pen, id_, XCB_GC_FOREGROUND, &colour);
+        const xcb_rectangle_t all{0, 0, 4000, 4000};
+        eventually(
+            [&] {
+                while (auto* event = xcb_poll_for_event(x_)) {
+                    if ((event->response_type & 0x7f) == XCB_EXPOSE)
+                        xcb_poly_fill_rectangle(x_, id_, pen, 1, &all);
+                    std::free(event);
+                }
+                xcb_flush(x_);
+                return false;
+            },
+            std::chrono::duration<double>(time).count());
     }
 
     void resize(std::uint32_t width, std::uint32_t height)

@@ -50,22 +50,8 @@ GstPadProbeReturn keepFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
     return GST_PAD_PROBE_REMOVE;
 }
 
-GstSample* waitForFrame(GstPad* pad)
-{
-    const auto next = std::make_shared<NextFrame>();
-    const gulong probe = gst_pad_add_probe(
-        pad, GST_PAD_PROBE_TYPE_BUFFER, keepFrame, vc::handOver(new std::shared_ptr<NextFrame>(next)),
-        [](gpointer data) { delete static_cast<std::shared_ptr<NextFrame>*>(data); });
-    std::unique_lock guard(next->lock);
-    const bool arrived = next->arrived.wait_for(guard, frameLimit, [&] { return next->sample; });
-    GstSample* const sample = std::exchange(next->sample, nullptr);
-    guard.unlock();
-    if (!arrived) gst_pad_remove_probe(pad, probe);
-    return sample;
-}
-
 // Adds what brings the picture into ordinary memory. False for a kind that is not known here.
-bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance)
+bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
 {
     if (GstHelper::hasSystemMemory(caps)) return true;
     if (!GstHelper::hasD3D11Memory(caps)) {
@@ -74,20 +60,27 @@ bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance)
     }
     // Ten-bit textures are HDR pictures.
     const char* const format = gst_structure_get_string(gst_caps_get_structure(caps, 0), "format");
-    if (format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2)
+    if (format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2) {
         if (GstElement* const curve = chain.add("qvxd3d11hdr2sdr"))
             g_object_set(curve, "max-luminance", float(maxLuminance), nullptr);
+    } else if (onBlack) {
+        constexpr int black = 1;
+        const std::string backdrop = GstHelper::getTransformationName(Graph::GRAPHICS_API_D3D11);
+        if (GstElement* const element = chain.add(backdrop))
+            g_object_set(element, "background", black, nullptr);
+    }
     chain.add(GstHelper::getDownloadName(Graph::GRAPHICS_API_D3D11));
     return true;
 }
 
-int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string& path, int maxLuminance)
+int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string& path, int maxLuminance,
+           bool onBlack)
 {
     GstCaps* const caps = gst_sample_get_caps(sample);
     Chain chain(pipeline);
     GstElement* const source = chain.add("appsrc");
     if (source) g_object_set(source, "format", GST_FORMAT_TIME, "caps", caps, nullptr);
-    if (!addDownload(chain, caps, maxLuminance)) return NOT_SUPPORTED;
+    if (!addDownload(chain, caps, maxLuminance, onBlack)) return NOT_SUPPORTED;
     chain.add("videoconvert");
     chain.addCaps(parseCaps(jpeg ? "video/x-raw, format=RGBx" : "video/x-raw, format=RGBA"));
     GstElement* const encoder = chain.add(jpeg ? "jpegenc" : "pngenc");
@@ -110,27 +103,41 @@ int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string
 
 } // namespace
 
+GstSample* waitForFrame(GstPad* pad, std::chrono::milliseconds limit)
+{
+    const auto next = std::make_shared<NextFrame>();
+    const gulong probe = gst_pad_add_probe(
+        pad, GST_PAD_PROBE_TYPE_BUFFER, keepFrame, vc::handOver(new std::shared_ptr<NextFrame>(next)),
+        [](gpointer data) { delete static_cast<std::shared_ptr<NextFrame>*>(data); });
+    std::unique_lock guard(next->lock);
+    const bool arrived = next->arrived.wait_for(guard, limit, [&] { return next->sample; });
+    GstSample* const sample = std::exchange(next->sample, nullptr);
+    guard.unlock();
+    if (!arrived) gst_pad_remove_probe(pad, probe);
+    return sample;
+}
+
 int Snapshot::fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format, const wchar_t* path,
-                      int maxLuminance)
+                      int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
-    GstSample* const sample = waitForFrame(pad);
+    GstSample* const sample = waitForFrame(pad, frameLimit);
     if (!sample) {
         QVX_LOG_AS("takeSnapshot", WARNING, "Snapshot failed.");
         return FAILED;
     }
-    const int result = fromSample(name, sample, format, path, maxLuminance);
+    const int result = fromSample(name, sample, format, path, maxLuminance, onBlack);
     gst_sample_unref(sample);
     return result;
 }
 
 int Snapshot::fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
-                         const wchar_t* path, int maxLuminance)
+                         const wchar_t* path, int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
     GstElement* const pipeline = gst_pipeline_new(name.c_str());
     const int result =
-        encode(pipeline, sample, format == IMAGE_FORMAT_JPEG, utf8FromWide(path), maxLuminance);
+        encode(pipeline, sample, format == IMAGE_FORMAT_JPEG, utf8FromWide(path), maxLuminance, onBlack);
     gst_element_set_state(pipeline, GST_STATE_NULL);
     gst_object_unref(pipeline);
     if (result != SUCCESS) QVX_LOG_AS("takeSnapshot", WARNING, "Snapshot failed.");

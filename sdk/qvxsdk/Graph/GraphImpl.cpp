@@ -78,7 +78,7 @@ int GraphImpl::prerunPipeline()
         QVX_LOG(WARNING, "Video source needs to be added before running");
         return NOT_READY;
     }
-    return prepareOutputs();
+    return SUCCESS;
 }
 
 int GraphImpl::postrunPipeline()
@@ -108,6 +108,7 @@ void GraphImpl::rollBackRun()
 int GraphImpl::predestroyPipeline()
 {
     mFPSMonitor.detach();
+    stopOutputs();
     while (!mSources.empty()) eraseSource(mSources.begin());
     mControllers.clear();
     return SUCCESS;

@@ -31,8 +31,9 @@ namespace QVXSDK::Encoder {
 class EncoderGraph;
 }
 namespace QVXSDK::Sink {
+class EncodedSink;
 class GraphSink;
-}
+} // namespace QVXSDK::Sink
 
 namespace QVXSDK::Graph {
 
@@ -57,17 +58,20 @@ struct SinkInfo {
     std::unique_ptr<BasePipeline> sink; // null for a preview
 };
 
-struct RecordWatcher { // who is told what happens to a recording
+struct RecordWatcher { // who is told what happens to a recording; also read by the thread that tells it
+    std::mutex lock;
     QvxGraph::RecordCallback callback = nullptr;
     void* user = nullptr;
 };
 
-struct AVSinkInfo : SinkInfo { // a recording or a stream
+struct AVSinkInfo : SinkInfo { // a recording or a stream; its pipeline exists while the graph runs
     int encoderId = -1;
-    GstElement* videoProxySink = nullptr; // in the encoder's pipeline
-    GstElement* audioProxySink = nullptr;
-    int backupSinkId = -1; // the recording that backs a stream up
-    RecordWatcher watcher;
+    // Makes the pipeline for what its encoder has.
+    std::function<std::unique_ptr<Sink::EncodedSink>(bool video, bool audio)> make;
+    std::string path;                       // of a recording: UTF-8; empty for a stream
+    std::shared_ptr<RecordWatcher> watcher; // of a recording
+    int backupSinkId = -1;                  // the recording that backs a stream up
+    bool isRecord() const { return watcher != nullptr; }
 };
 
 struct VirtualVideoSinkInfo : SinkInfo {
@@ -206,10 +210,33 @@ private:
     void rollBackRun();
 
     // The outputs' part in them: GraphOutputs*.cpp.
-    int prepareOutputs();  // before the main pipeline plays: what queued recordings and streams need
-    int startOutputs();    // once it plays: recordings, streams, virtual devices
-    void stopOutputs();    // a run failed: back to what was there before prepareOutputs
-    void releaseOutputs(); // the main pipeline is gone: encoders, all sinks, the video tee graph
+    int startOutputs();    // once the main pipeline plays: recordings and streams that were added before
+    void relinkOutputs();  // a source without a mixer was built anew, and with it what they hang on
+    void stopOutputs();    // they are complete when it returns, and stay registered
+    void releaseOutputs(); // the main pipeline is gone: encoders and all sinks
+
+    // The pipeline of an output that is on its way out, and of its encoder where nobody else uses that.
+    // Nothing else knows them any more, so they end without the lock.
+    struct Ending {
+        int sinkId = -1;
+        std::shared_ptr<RecordWatcher> watcher;
+        std::unique_ptr<BasePipeline> sink; // an EncodedSink; null when the output did not run
+        std::shared_ptr<Encoder::EncoderGraph> encoder;
+    };
+    bool isRecordParamValid(const Sink::QvxRecordParam& param, int encoderId) const;
+    bool isStreamParamValid(const Sink::QvxStreamParam& param, int encoderId) const;
+    int addAVSink(std::unique_ptr<AVSinkInfo> info, int& sinkId);
+    int startAVSink(AVSinkInfo& info);
+    int startEncoder(EncoderEntry& entry);
+    int feedEncoder(EncoderEntry& entry);
+    int startVideoTeeGraph(const std::string& format);
+    std::shared_ptr<Encoder::EncoderGraph> stopEncoder(EncoderEntry& entry);
+    bool isEncoderUsed(int encoderId, bool running) const;
+    Ending detachAVSink(int sinkId, AVSinkInfo& info);
+    void finishAVSink(Ending& ending);
+    int removeAVSinks(const std::vector<int>& sinkIds, std::unique_lock<std::mutex>& lock);
+    AVSinkInfo* findAVSink(int sinkId, bool record) const; // null when it is none of that kind
+    void reportRecord(int recordId, const std::shared_ptr<RecordWatcher>& watcher, QvxRecordEvent event);
 
     // Validation.
     bool isGraphFeatureValid() const;

@@ -15,6 +15,9 @@ constexpr int black = 2;          // "pattern" of the picture source
 constexpr int silence = 4;        // "wave" of the sound source
 constexpr int startWithFirst = 1; // "start-time-selection": the running time is far from 0 by then
 constexpr unsigned previewFrames = 2;
+// A sound that comes later than its time would be cut. On a busy machine threads wake up this much too late;
+// without it, twelve busy programs beside the graph made up to 20 clicks a second.
+constexpr GstClockTime soundReserve = 40 * GST_MSECOND;
 
 // The pad of the next element that this one is linked to; a new reference.
 GstPad* nextPad(GstElement* element)
@@ -127,8 +130,8 @@ int GraphImpl::createAudioMixerGraph()
     }
     g_object_set(source, "is-live", TRUE, "wave", silence, "samplesperbuffer", mixer.mSampleRate / 100,
                  nullptr);
-    g_object_set(mAudioMixer, "start-time-selection", startWithFirst, "latency", mixer.mLatency * GST_MSECOND,
-                 nullptr);
+    g_object_set(mAudioMixer, "start-time-selection", startWithFirst, "min-upstream-latency", soundReserve,
+                 "latency", mixer.mLatency * GST_MSECOND, nullptr);
     g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
     return SUCCESS;
 }

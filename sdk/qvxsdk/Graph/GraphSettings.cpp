@@ -116,6 +116,7 @@ int GraphImpl::takeSnapshot(const QvxImageFormat& format, const wchar_t* path)
 {
     GstPad* pad = nullptr;
     int luminance = 0;
+    bool onBlack = false;
     {
         std::lock_guard lock(mLock);
         if (!isRunning()) {
@@ -127,13 +128,14 @@ int GraphImpl::takeSnapshot(const QvxImageFormat& format, const wchar_t* path)
             return NOT_READY;
         }
         if (mVideoTee) pad = gst_element_get_static_pad(mVideoTee, "sink");
+        onBlack = isTransparent();
         luminance = mFeature.mVideo.mValue.mHDR.mValue.mToneMapping.mMaxLuminance;
     }
     if (!pad) {
         QVX_LOG(WARNING, "Cannot find the snapshot point.");
         return OPERATION_FAILED;
     }
-    const int result = DataFlow::Snapshot::fromPad(getName(), pad, format, path, luminance);
+    const int result = DataFlow::Snapshot::fromPad(getName(), pad, format, path, luminance, onBlack);
     gst_object_unref(pad);
     return result;
 }

@@ -29,10 +29,7 @@ int GraphImpl::addGraphVideoSink(QvxVideoFormat format, QvxResolution& size, Qvx
 int GraphImpl::addGraphAudioSink(GstElement* appsrc, int& sinkId)
 {
     std::lock_guard lock(mLock);
-    const auto& mixer = mFeature.mAudio.mValue.mMixer.mValue;
-    return addGraphSink(
-        std::make_unique<Sink::GraphAudioSink>(getName(), mixer.mSampleRate, mixer.mChannels, appsrc), false,
-        sinkId);
+    return addGraphSink(std::make_unique<Sink::GraphAudioSink>(getName(), appsrc), false, sinkId);
 }
 
 int GraphImpl::addGraphSink(std::unique_ptr<Sink::GraphSink> sink, bool isVideo, int& sinkId)

@@ -434,6 +434,7 @@ void GraphImpl::rebuildSource(int sourceId)
         QVX_LOG(WARNING, "Failed to rebuild source ID %d.", sourceId);
         disconnectSource(sourceId, entry);
     }
+    relinkOutputs();
 }
 
 } // namespace QVXSDK::Graph

@@ -1,4 +1,5 @@
 #include "qvxsdk/Graph/TeeBranch.h"
+#include "qvxsdk/GstHelper.h"
 
 namespace QVXSDK::Graph {
 
@@ -27,6 +28,16 @@ void unlinkFromTee(GstElement* element)
         gst_object_unref(branch);
     }
     if (sink) gst_object_unref(sink);
+}
+
+void endTeeBranch(GstElement* element)
+{
+    if (!element) return;
+    unlinkFromTee(element);
+    GstPad* const sink = gst_element_get_static_pad(element, "sink");
+    gst_pad_send_event(sink, gst_event_new_eos()); // behind a buffer that is on its way
+    gst_object_unref(sink);
+    GstHelper::dropElement(element);
 }
 
 } // namespace QVXSDK::Graph

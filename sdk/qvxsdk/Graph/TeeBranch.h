@@ -11,4 +11,7 @@ bool linkToTee(GstElement* tee, GstElement* element);
 // stopped: a tee that meets a stopped branch stops what feeds it. Null or not linked: nothing happens.
 void unlinkFromTee(GstElement* element);
 
+// The same for good: the element passes the end of the stream on and is released.
+void endTeeBranch(GstElement* element);
+
 } // namespace QVXSDK::Graph

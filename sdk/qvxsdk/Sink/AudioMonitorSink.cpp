@@ -1,10 +1,10 @@
 #include "qvxsdk/Sink/AudioMonitorSink.h"
+#include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/MixMatrix.h"
-#include <gst/app/gstappsrc.h>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -30,10 +30,7 @@ void AudioMonitorSink::setProxySink(GstElement* proxysink)
 
 void AudioMonitorSink::pushBuffer(GstBuffer* buffer)
 {
-    if (!mAppsrcMode || getState() != Running) return;
-    GstBuffer* const copy = gst_buffer_copy(buffer);
-    GST_BUFFER_PTS(copy) = GST_BUFFER_DTS(copy) = GST_CLOCK_TIME_NONE; // stamped on arrival
-    gst_app_src_push_buffer(GST_APP_SRC(mInput), copy);
+    if (mAppsrcMode && getState() == Running) pushNow(mInput, buffer);
 }
 
 GstCaps* AudioMonitorSink::createInputCaps() const

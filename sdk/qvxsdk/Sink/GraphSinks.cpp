@@ -1,9 +1,9 @@
 #include "qvxsdk/Sink/GraphSinks.h"
 #include "platform/tsan.h"
+#include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
 #include "qvxsdk/GstHelper.h"
 #include <gst/app/gstappsink.h>
-#include <gst/app/gstappsrc.h>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -62,9 +62,8 @@ void GraphVideoSink::deliver(GstSample* sample)
     mCallback(sample, mUser);
 }
 
-GraphAudioSink::GraphAudioSink(const std::string& name, int sampleRate, int channels, GstElement* appsrc)
-    : GraphSink(name), mSampleRate(sampleRate), mChannels(channels),
-      mTarget(GST_ELEMENT(gst_object_ref(appsrc)))
+GraphAudioSink::GraphAudioSink(const std::string& name, GstElement* appsrc)
+    : GraphSink(name), mTarget(GST_ELEMENT(gst_object_ref(appsrc)))
 {
 }
 
@@ -79,22 +78,15 @@ int GraphAudioSink::implementPipeline()
     Chain chain(getPipeline());
     mInput = chain.addProxySrc(waitingSounds);
     addAppSink(chain);
-    GstCaps* const caps = GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mSampleRate, mChannels);
-    if (!chain.isComplete() || !caps) {
-        if (caps) gst_caps_unref(caps);
-        return CREATE_FAILED;
-    }
-    g_object_set(mTarget, "caps", caps, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
+    if (!chain.isComplete()) return CREATE_FAILED;
+    g_object_set(mTarget, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
                  guint64{waitingSounds}, nullptr);
-    gst_caps_unref(caps);
     return SUCCESS;
 }
 
 void GraphAudioSink::deliver(GstSample* sample)
 {
-    GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
-    GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = GST_CLOCK_TIME_NONE;
-    gst_app_src_push_buffer(GST_APP_SRC(mTarget), buffer);
+    pushNow(mTarget, sample);
 }
 
 } // namespace QVXSDK::Sink

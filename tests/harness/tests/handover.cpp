@@ -1,5 +1,4 @@
-// ./test --tsan finds a race here when platform/tsan.h marks too little: GStreamer's own locks are invisible.
-#include "platform/tsan.h"
+// ./test --tsan finds a race here when it does not see GStreamer's locks (tests/tsan).
 #include <gst/app/gstappsrc.h>
 #include <gst/gst.h>
 #include <gtest/gtest.h>
@@ -15,14 +14,13 @@ void onHandoff(GstElement*, GstBuffer* buffer, GstPad*, gpointer)
 {
     GstMapInfo map;
     gst_buffer_map(buffer, &map, GST_MAP_READ);
-    const vc::TakenOver<Item> item(map.data);
-    item->value *= 2;
+    reinterpret_cast<Item*>(map.data)->value *= 2;
     gst_buffer_unmap(buffer, &map);
 }
 
 } // namespace
 
-TEST(HandOver, PassesAnObjectToACallbackAndBack)
+TEST(HandOver, OfABufferIsNoRace)
 {
     gst_init(nullptr, nullptr);
     GstElement* pipeline =
@@ -36,7 +34,6 @@ TEST(HandOver, PassesAnObjectToACallbackAndBack)
     std::vector<Item> items(50);
     for (int i = 0; i < 50; ++i) {
         items[i].value = i;
-        vc::handOver(&items[i]);
         gst_app_src_push_buffer(GST_APP_SRC(source),
                                 gst_buffer_new_wrapped_full(GstMemoryFlags(0), &items[i], sizeof(Item), 0,
                                                             sizeof(Item), nullptr, nullptr));
@@ -48,7 +45,7 @@ TEST(HandOver, PassesAnObjectToACallbackAndBack)
     if (end) gst_message_unref(end);
     gst_object_unref(bus);
     gst_element_set_state(pipeline, GST_STATE_NULL);
-    for (int i = 0; i < 50; ++i) EXPECT_EQ(vc::takeBack(&items[i])->value, 2 * i);
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(items[i].value, 2 * i);
     gst_object_unref(sink);
     gst_object_unref(source);
     gst_object_unref(pipeline);

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 using measure::Sound;
 namespace fs = std::filesystem;
@@ -13,6 +14,13 @@ struct Slider {
     const char* property;
     double from, to, step;
     const char* format = "%g";
+
+    void set(GstElement* element, double value) const
+    {
+        char text[100];
+        snprintf(text, sizeof(text), format, value);
+        gst_util_set_object_arg(G_OBJECT(element), property, text);
+    }
 };
 
 struct ElementRow {
@@ -151,11 +159,7 @@ TEST_P(AudioElement, SettingsMoveWithoutClicks)
     const Sound tone = measure::tone(1000, -12, 0.01);
     for (const Slider& slider : GetParam().sliders) {
         Runner runner(std::string(GetParam().factory) + " " + GetParam().settings, 1);
-        const auto set = [&](double value) {
-            char text[100];
-            snprintf(text, sizeof(text), slider.format, value);
-            gst_util_set_object_arg(G_OBJECT(runner.element()), slider.property, text);
-        };
+        const auto set = [&](double value) { slider.set(runner.element(), value); };
         double value = slider.from, step = slider.step;
         set(value);
         for (int i = 0; i < 200; ++i) runner.push(tone);
@@ -164,9 +168,28 @@ TEST_P(AudioElement, SettingsMoveWithoutClicks)
             set(value += step);
             runner.push(tone);
         }
-        const auto settled = std::span(runner.out).subspan(100 * tone.size()); // without the start;
+        const auto settled = std::span(runner.out).subspan(100 * tone.size()); // without the start
         EXPECT_LT(measure::peakBeside(settled, 1000), -50) << slider.property;
     }
+}
+
+TEST_P(AudioElement, TakesSettingsFromAnotherThread)
+{
+    Runner runner(std::string(GetParam().factory) + " channels=1 " + GetParam().settings, 1);
+    std::atomic<bool> done = false;
+    std::thread user([&] {
+        for (int i = 0; i < 1000; ++i)
+            for (const Slider& slider : GetParam().sliders)
+                slider.set(runner.element(), i % 2 ? slider.from : slider.to);
+        done = true;
+    });
+    const Sound sound = measure::programme(0.05);
+    size_t pushed = 0;
+    for (; !done || !pushed; pushed += sound.size()) runner.push(sound);
+    user.join();
+    runner.end();
+    EXPECT_EQ(runner.out.size(), pushed);
+    EXPECT_TRUE(std::all_of(runner.out.begin(), runner.out.end(), [](float s) { return std::abs(s) < 40; }));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, AudioElement, testing::ValuesIn(elements),

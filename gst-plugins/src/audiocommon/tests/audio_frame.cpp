@@ -58,6 +58,44 @@ TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
     }
 }
 
+TEST(AudioFrame, KeepsTimesAcrossAGap)
+{
+    Runner runner("testblocks", 1);
+    const auto push = [&](GstClockTime time) {
+        GstBuffer* buffer = gst_buffer_new_and_alloc(100 * sizeof(float));
+        GST_BUFFER_PTS(buffer) = time;
+        gst_buffer_memset(buffer, 0, 0, 100 * sizeof(float));
+        gst_harness_push(runner.harness(), buffer);
+    };
+    push(0);
+    push(GST_SECOND);
+    gst_harness_push_event(runner.harness(), gst_event_new_eos());
+    for (const GstClockTime time : {GstClockTime(0), GstClockTime(GST_SECOND)}) {
+        GstBuffer* buffer = gst_harness_try_pull(runner.harness());
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(GST_BUFFER_PTS(buffer), time);
+        EXPECT_EQ(gst_buffer_get_size(buffer), 100 * sizeof(float));
+        gst_buffer_unref(buffer);
+    }
+}
+
+TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
+{
+    // Behind a tee two branches hold the same buffer.
+    Runner runner("testslow", 1);
+    GstBuffer* shared = gst_buffer_new_and_alloc(480 * sizeof(float));
+    gst_buffer_memset(shared, 0, 0x3f, 480 * sizeof(float));
+    gst_harness_push(runner.harness(), gst_buffer_ref(shared));
+    GstBuffer* processed = gst_harness_pull(runner.harness());
+    float before, after;
+    gst_buffer_extract(shared, 0, &before, sizeof(float));
+    gst_buffer_extract(processed, 0, &after, sizeof(float));
+    EXPECT_NE(before, 0);
+    EXPECT_EQ(after, 0);
+    gst_buffer_unref(shared);
+    gst_buffer_unref(processed);
+}
+
 TEST(AudioFrame, ReportsItsLatency)
 {
     Runner runner("testblocks", 1);
@@ -85,11 +123,40 @@ TEST(AudioFrame, SlowSetterDelaysNoBuffer)
     EXPECT_EQ(runner.out.back(), 4);
 }
 
+// Louder by the length of a path.
+class Path : public Engine {
+public:
+    void process(Block block) override
+    {
+        for (float& sample : block[0]) sample = length;
+    }
+    void update(const Settings& settings) override { length = float(settings.text("file").size()); }
+    float length = 0;
+};
+static const Property pathProperties[] = {{"file", Property::path}};
+static const Description path = {
+    "testpath", "TestPath",     "Path",
+    "Path",     pathProperties, [](const Settings&) {
+                                     return std::unique_ptr<Engine>(new Path); }};
+
+TEST(AudioFrame, TakesPathsFromTheSdkAndFromACommandLine)
+{
+    Runner runner("testpath file=/tmp/one", 1);
+    runner.push(Sound(480));
+    EXPECT_EQ(runner.out.back(), 8);
+    const char16_t twelve[] = u"/tmp/zwölf.d";
+    GVariant* bytes = g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, twelve, sizeof(twelve), 1);
+    g_object_set(runner.element(), "file", bytes, nullptr);
+    runner.push(Sound(480));
+    EXPECT_EQ(runner.out.back(), 13) << "bytes in UTF-8";
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     gst_init(&argc, &argv);
     registerElement(nullptr, blocks);
     registerElement(nullptr, slow);
+    registerElement(nullptr, path);
     return RUN_ALL_TESTS();
 }

@@ -136,8 +136,8 @@ protected:
 
 TEST_F(ScreenCapture, RunsFromTheCommandLine)
 {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "gst-launch-1.0 cannot load plug-ins that were built for a sanitizer";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+    GTEST_SKIP() << "gst-launch-1.0 is started without the sanitizer that the plug-in needs";
 #endif
     const auto file =
         std::filesystem::temp_directory_path() / ("screen-" + std::to_string(getpid()) + ".mkv");

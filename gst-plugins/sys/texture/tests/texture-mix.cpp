@@ -1,4 +1,5 @@
 // The mixed picture against the same composition made by OpenCV.
+#include "deinit.h"
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
 #include <gst/gst.h>
@@ -267,4 +268,25 @@ TEST(TextureMix, AnImageStandsInForThePadsFrames)
     Mix ignored({camera, pixel});
     g_object_set(ignored.pads[1], "width", 200, "height", 100, "ignore", TRUE, nullptr);
     EXPECT_GT(psnr(ignored.frame(), premultiplied(camera)), 60);
+}
+
+// A background picture that is no picture: black, and a warning that names it.
+TEST(TextureMix, AnUnreadableBackgroundIsSaid)
+{
+    const cv::Mat pixel(1, 1, CV_8UC4, cv::Scalar(0, 0, 255, 255));
+    for (const char* path : {"/nowhere/at/all.png", "/etc/passwd", "/"}) {
+        Mix mix(std::vector<cv::Mat>{pixel});
+        setPicture(mix.mixer, path);
+        const cv::Mat frame = mix.frame();
+        EXPECT_EQ(frame.at<cv::Vec4b>(100, 100), cv::Vec4b(0, 0, 0, 255));
+        GstBus* bus = gst_element_get_bus(mix.pipeline);
+        GstMessage* message = gst_bus_timed_pop_filtered(bus, GST_SECOND, GST_MESSAGE_WARNING);
+        gst_object_unref(bus);
+        ASSERT_TRUE(message) << path;
+        GError* error = nullptr;
+        gst_message_parse_warning(message, &error, nullptr);
+        EXPECT_NE(std::string(error->message).find(path), std::string::npos) << error->message;
+        g_error_free(error);
+        gst_message_unref(message);
+    }
 }

@@ -13,12 +13,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-#ifdef __SANITIZE_THREAD__
-constexpr int slower = 10;
-#else
-constexpr int slower = 1;
-#endif
-
 // Everything that GStreamer has not freed, by type.
 std::map<std::string, int> liveObjects()
 {
@@ -33,7 +27,7 @@ std::map<std::string, int> liveObjects()
             const GValue* const object = gst_structure_get_value(entry, "object");
             ++objects[G_VALUE_TYPE_NAME(object)];
         }
-        if (list) gst_structure_free(list);
+        // The list owns what it names: to free it would free the objects under their owners.
     }
     g_list_free_full(tracers, gst_object_unref);
     return objects;
@@ -53,6 +47,7 @@ public:
         else
             removeSource();
         if (!mPictures.empty()) move();
+        set();
     }
 
     // The longest time of each kind of call, in ms.
@@ -81,11 +76,13 @@ private:
     void addSource()
     {
         int id = -1;
-        const int kind = draw(5);
+        const int kind = draw(6);
         if (kind == 0)
             time("addSource(graph)", [&] { return mGraph.addSource(graphSource(mOther), id); });
         else if (kind == 1)
             time("addSource(sound)", [&] { return mGraph.addSource(microphone(1 + draw(2)), id); });
+        else if (kind == 2)
+            time("addSource(screen)", [&] { return mGraph.addSource(screen(), id); });
         else
             time("addSource(picture)", [&] { return mGraph.addSource(camera(), id); });
         mSources.push_back(id);
@@ -115,7 +112,28 @@ private:
         place.mY = draw(300);
         place.mZOrder = draw(10);
         place.mAlpha = draw(101);
+        if (draw(4) == 0) GraphImpl::of(&mGraph)->onSourceChanged(id);
         time("setVideoOverlayInfo", [&] { return mGraph.setVideoOverlayInfo(id, place); });
+    }
+
+    // All that changes no source.
+    void set()
+    {
+        Mixer::QvxVideoMixerParam video;
+        time("getVideoMixerInfo", [&] { return mGraph.getVideoMixerInfo(video); });
+        video.mBackground.mColor.mRed = draw(256);
+        video.mLatency = draw(3) * 10;
+        video.mFpsInfo.mEnabled = draw(2);
+        time("setVideoMixerInfo", [&] { return mGraph.setVideoMixerInfo(video); });
+        Mixer::QvxAudioMixerParam audio;
+        time("getAudioMixerInfo", [&] { return mGraph.getAudioMixerInfo(audio); });
+        time("setAudioMixerInfo", [&] { return mGraph.setAudioMixerInfo({draw(3) * 10}); });
+        time("getSourceController", [&] {
+            for (const int id : mSources) mGraph.getSourceController(id);
+            return SUCCESS;
+        });
+        time("startPreview", [&] { return mGraph.startPreview(); });
+        if (draw(2)) time("stopPreview", [&] { return mGraph.stopPreview(); });
     }
 
     QvxGraph& mGraph;
@@ -127,7 +145,9 @@ private:
 
 void editRunningGraph(int times)
 {
-    QvxGraph graph(makeFeature()), other(makeFeature());
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mPreview.mEnabled = true;
+    QvxGraph graph(feature), other(makeFeature());
     for (QvxGraph* each : {&graph, &other}) {
         ASSERT_EQ(each->createGraph(), SUCCESS);
         ASSERT_EQ(each->runGraph(), SUCCESS);

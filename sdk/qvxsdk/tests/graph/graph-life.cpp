@@ -27,6 +27,24 @@ Mixer::QvxVideoOverlayInfo place(int x, int y, QvxResolution size)
     return overlay;
 }
 
+std::wstring wide(const std::string& utf8)
+{
+    glong length = 0;
+    gunichar* const text = g_utf8_to_ucs4_fast(utf8.c_str(), -1, &length);
+    const std::wstring result(text, text + length);
+    g_free(text);
+    return result;
+}
+
+// The largest difference of a channel.
+int distance(std::uint32_t one, std::uint32_t two)
+{
+    int most = 0;
+    for (int shift = 0; shift < 32; shift += 8)
+        most = std::max(most, std::abs(int(one >> shift & 255) - int(two >> shift & 255)));
+    return most;
+}
+
 } // namespace
 
 // Without any source the background and the silence flow already.
@@ -157,6 +175,37 @@ TEST(GraphLife, ChangesItsSettingsWhileItRuns)
     EXPECT_EQ(reports, last);
 }
 
+// What was mixed at that moment, over black where the graph is transparent.
+TEST(GraphLife, TakesSnapshots)
+{
+    const std::string folder = testing::TempDir();
+    for (const QvxBackgroundType background : {BACKGROUND_COLOR, BACKGROUND_TRANSPARENT}) {
+        auto feature = makeFeature({1920, 1080});
+        feature.mVideo.mValue.mMixer.mValue.mBackground.mType = background;
+        RunningGraph graph(feature);
+        int id;
+        ASSERT_EQ(graph.addSource(camera(), place(100, 50, {200, 100}), id), SUCCESS);
+        EXPECT_EQ(waitForColour(graph.picture(), 150, 100, red), red);
+        for (const auto& [format, name] :
+             {std::pair(IMAGE_FORMAT_JPEG, "ü.jpg"), {IMAGE_FORMAT_PNG, "ü.png"}}) {
+            const std::string path = folder + name;
+            const auto start = std::chrono::steady_clock::now();
+            ASSERT_EQ(graph.takeSnapshot(format, wide(path).c_str()), SUCCESS);
+            EXPECT_LT(std::chrono::steady_clock::now() - start, 1s * slower);
+            const Picture picture = readPicture(path);
+            EXPECT_EQ(picture.width, 1920);
+            EXPECT_LT(distance(picture.at(150, 100), red), 10);
+            EXPECT_LT(distance(picture.at(1000, 900), background == BACKGROUND_COLOR ? blue : 0xff000000),
+                      10);
+            std::remove(path.c_str());
+        }
+        EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_BGRA, L"/tmp/x"), INVALID_PARAMETER);
+        EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, L"/nowhere/x.png"), FAILED);
+        ASSERT_EQ(graph.destroyGraph(), SUCCESS);
+        EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, L"/tmp/x"), NOT_READY);
+    }
+}
+
 // One graph in another; nobody may show himself, and two who try it at once don't wait for each other.
 TEST(GraphLife, ShowsOtherGraphs)
 {
@@ -181,6 +230,56 @@ TEST(GraphLife, ShowsOtherGraphs)
     }
 }
 
+// Where the inner graph is transparent, the outer one shows through.
+TEST(GraphLife, KeepsTransparencyBetweenGraphs)
+{
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
+    RunningGraph shown(feature), outer;
+    int cameraId, id;
+    auto half = place(0, 0, {320, 360});
+    half.mAlpha = 50;
+    ASSERT_EQ(shown.addSource(camera(), half, cameraId), SUCCESS);
+    ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
+    constexpr std::uint32_t violet = 0xff80007f;
+    EXPECT_LE(distance(waitForColour(outer.picture(), 100, 100, violet), violet), 2);
+    EXPECT_EQ(grab(outer.picture()).at(500, 100), blue);
+}
+
+// Whoever reads a graph may want another format; transparent parts are black in those without alpha.
+TEST(GraphLife, ConvertsForItsReaders)
+{
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
+    RunningGraph graph(feature);
+    struct Reader {
+        std::mutex lock;
+        std::string format;
+        int luma = -1;
+    } reader;
+    const auto read = [](GstSample* sample, void* user) {
+        GstMapInfo map;
+        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        auto* const self = static_cast<Reader*>(user);
+        std::lock_guard guard(self->lock);
+        self->format =
+            gst_structure_get_string(gst_caps_get_structure(gst_sample_get_caps(sample), 0), "format");
+        self->luma = map.data[0];
+        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+    };
+    QvxResolution size;
+    QvxFrameRate rate;
+    int id = -1;
+    ASSERT_EQ(graph.impl().addGraphVideoSink(VIDEO_FORMAT_NV12, size, rate, read, &reader, id), SUCCESS);
+    EXPECT_EQ(size, QvxResolution(640, 360));
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(graph.impl().removeGraphAudioSink(id), OPERATION_FAILED);
+    EXPECT_EQ(graph.removePreview(id), INVALID_PARAMETER);
+    EXPECT_EQ(graph.impl().removeGraphVideoSink(id), SUCCESS);
+    EXPECT_EQ(reader.format, "NV12");
+    EXPECT_EQ(reader.luma, 16);
+}
+
 // A graph that another one shows may go first.
 TEST(GraphLife, OutlivesTheGraphItShows)
 {
@@ -194,4 +293,94 @@ TEST(GraphLife, OutlivesTheGraphItShows)
     std::this_thread::sleep_for(500ms);
     EXPECT_GT(picture.count(), 20);
     EXPECT_EQ(outer.removeSource(id), SUCCESS);
+}
+
+// Two graphs use each other's cameras; neither waits for the other.
+TEST(GraphLife, RefersToSourcesOfOtherGraphs)
+{
+    RunningGraph one, two;
+    int first, second, id;
+    ASSERT_EQ(one.addSource(camera(), place(400, 0, {100, 100}), first), SUCCESS);
+    ASSERT_EQ(two.addSource(camera(), place(400, 0, {100, 100}), second), SUCCESS);
+    EXPECT_EQ(one.addSource(reference(two, 7), id), UNKNOWN_SOURCE_ID);
+    const auto refer = [](RunningGraph& graph, RunningGraph& other, int camera) {
+        for (int round = 0; round < 20; ++round) {
+            int id = -1;
+            EXPECT_EQ(graph.addSource(reference(other, camera), place(0, 0, {100, 100}), id), SUCCESS);
+            if (round % 10 == 0) {
+                EXPECT_EQ(waitForColour(graph.picture(), 50, 50, red), red);
+            }
+            EXPECT_EQ(graph.removeSource(id), SUCCESS);
+        }
+    };
+    std::thread other([&] { refer(two, one, first); });
+    refer(one, two, second);
+    other.join();
+    refer(one, one, first);
+    EXPECT_EQ(waitForColour(one.picture(), 50, 50, blue), blue);
+    EXPECT_EQ(waitForColour(one.picture(), 450, 50, red), red);
+
+    // The camera goes first.
+    ASSERT_EQ(one.addSource(reference(two, second), id), SUCCESS);
+    ASSERT_EQ(two.removeSource(second), SUCCESS);
+    EXPECT_EQ(one.removeSource(id), SUCCESS);
+}
+
+// A source that says that it changed gets a new self under its old id, in its old place.
+TEST(GraphLife, RebuildsChangedSources)
+{
+    RunningGraph graph;
+    int id;
+    ASSERT_EQ(graph.addSource(screen(), place(100, 0, {100, 100}), id), SUCCESS);
+    const auto* const controller = graph.getSourceController(id);
+    const int before = screensMade;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (int change = 0; change < 10; ++change, std::this_thread::sleep_for(5ms))
+                graph.impl().onSourceChanged(id);
+        });
+    for (std::thread& thread : threads) thread.join();
+    while (screensMade < before + 2) std::this_thread::sleep_for(1ms);
+    EXPECT_LE(screensMade, before + 40);
+    EXPECT_EQ(waitForColour(graph.picture(), 150, 50, red), red);
+    EXPECT_EQ(grab(graph.picture()).at(50, 50), blue);
+    EXPECT_EQ(graph.getSourceController(id), controller);
+    graph.impl().onSourceChanged(id); // may still wait when the graph ends
+}
+
+// Without a standing mixer the graph shows its one source, scaled or as it is.
+TEST(GraphLife, PassesASingleSourceOn)
+{
+    for (const bool passThrough : {true, false}) {
+        auto feature = makeFeature({640, 360});
+        feature.mVideo.mValue.mMixer.mEnabled = passThrough;
+        feature.mVideo.mValue.mMixer.mValue.mPassThrough = passThrough;
+        feature.mAudio.mValue.mMixer.mEnabled = false;
+        QvxGraph graph(feature);
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        int id, sound;
+        if (passThrough) {
+            EXPECT_EQ(graph.runGraph(), NOT_READY);
+        }
+        ASSERT_EQ(graph.addSource(camera({320, 180}, 30), id), SUCCESS);
+        EXPECT_EQ(graph.addSource(camera(), id), INVALID_PARAMETER);
+        ASSERT_EQ(graph.addSource(microphone(), sound), SUCCESS);
+        sourcesFail = true;
+        EXPECT_EQ(graph.runGraph(), FAILED);
+        sourcesFail = false;
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        GraphImpl& impl = *GraphImpl::of(&graph);
+        const Picture picture = grab(impl.getVideoTee());
+        EXPECT_EQ(picture.width, passThrough ? 640 : 320);
+        EXPECT_EQ(picture.at(100, 100), red);
+        const Flow pictures(impl.getVideoTee(), "sink");
+        const Flow sounds(impl.getAudioTee(), "sink");
+        std::this_thread::sleep_for(500ms);
+        EXPECT_NEAR(pictures.count(), 15, 4);
+        EXPECT_NEAR(sounds.count(), 50, 10);
+        EXPECT_EQ(graph.removeSource(0), WRONG_STATE);
+        EXPECT_EQ(graph.removeSource(sound), WRONG_STATE);
+        EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+    }
 }

@@ -1,17 +1,17 @@
 #include "test-source.h"
 #include "platform/tsan.h"
+#include "qvxsdk/AppSrc.h"
 #include "qvxsdk/Chain.h"
-#include <condition_variable>
-#include <gst/app/gstappsrc.h>
-#include <gst/video/video.h>
-#include <memory>
-#include <mutex>
-#include <qvxsdk/QvxCore.h>
+#include "qvxsdk/Graph/TeeBranch.h"
+#include "qvxsdk/GstHelper.h"
+#include <map>
 
 namespace tests {
 
 std::atomic<bool> sourcesFail = false;
 std::atomic<int> sourcesAlive = 0;
+std::atomic<int> screensMade = 0;
+std::atomic<int> cameraPattern = redPattern;
 
 namespace {
 
@@ -45,13 +45,30 @@ protected:
     GstElement* mSink = nullptr;
 };
 
-// A red picture.
+// A red picture, which other sources may refer to.
 class Camera : public SmallSource {
 public:
     explicit Camera(const SourceArguments& arguments)
         : SmallSource(arguments),
           mProperty(*static_cast<const Source::QvxVideoSourceProperty*>(arguments.property))
     {
+    }
+    void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) override
+    {
+        Chain chain(getPipeline());
+        GstElement* const sink = chain.add("proxysink");
+        chain.play();
+        g_object_set(proxysrc, "proxysink", sink, nullptr);
+        EXPECT_TRUE(linkToTee(mTee, sink));
+        EXPECT_TRUE(mReferences.emplace(reference, sink).second);
+    }
+    void removeReference(const void* reference) override
+    {
+        const auto found = mReferences.find(reference);
+        if (found == mReferences.end()) return;
+        unlinkFromTee(found->second);
+        GstHelper::dropElement(found->second);
+        mReferences.erase(found);
     }
     ~Camera() override { destroyPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
@@ -66,13 +83,77 @@ private:
         Chain chain(getPipeline());
         GstElement* const source = chain.add("d3d11testsrc");
         chain.addCaps(parseCaps(textureCaps(mProperty.mResolution, mProperty.mFrameRate)));
+        mTee = chain.add("tee");
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        constexpr int red = 4;
-        g_object_set(source, "is-live", TRUE, "pattern", red, nullptr);
+        g_object_set(source, "is-live", TRUE, "pattern", cameraPattern.load(), nullptr);
         return SUCCESS;
     }
     const Source::QvxVideoSourceProperty mProperty;
+    GstElement* mTee = nullptr;
+    std::map<const void*, GstElement*> mReferences;
+};
+
+// A screen that is red, and is built anew whenever somebody says that it changed.
+class Screen : public SmallSource {
+public:
+    explicit Screen(const SourceArguments& arguments)
+        : SmallSource(arguments),
+          mProperty(*static_cast<const Source::QvxScreenSourceProperty*>(arguments.property))
+    {
+        ++screensMade;
+    }
+    ~Screen() override { destroyPipeline(); }
+    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const source = chain.add("d3d11testsrc");
+        chain.addCaps(parseCaps(textureCaps(mProperty.mScreen.mResolution, mProperty.mFrameRate)));
+        mSink = chain.add("proxysink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
+        return SUCCESS;
+    }
+    const Source::QvxScreenSourceProperty mProperty;
+};
+
+class Reference : public SmallSource {
+public:
+    explicit Reference(const SourceArguments& arguments)
+        : SmallSource(arguments),
+          mProperty(*static_cast<const Source::QvxReferenceSourceProperty*>(arguments.property)),
+          mOther(arguments.otherGraph)
+    {
+        EXPECT_TRUE(arguments.takeVideo);
+    }
+    ~Reference() override { destroyPipeline(); }
+    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const source = chain.addProxySrc(3);
+        mSink = chain.add("proxysink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        mOther->addReferenceProxy(mProperty.mSourceId, this, source);
+        return SUCCESS;
+    }
+    int predestroyPipeline() override
+    {
+        if (getState() != NotCreated && GraphAccess::isGraphAlive(mProperty.mGraph))
+            mOther->releaseReferenceSource(mProperty.mSourceId, this);
+        return SUCCESS;
+    }
+    const Source::QvxReferenceSourceProperty mProperty;
+    GraphAccess* const mOther;
 };
 
 class Microphone : public SmallSource {
@@ -137,13 +218,11 @@ private:
             QvxResolution size;
             QvxFrameRate rate;
             const auto push = [](GstSample* sample, void* user) {
-                GstElement* const source = static_cast<ShownGraph*>(user)->mVideoSource;
-                g_object_set(source, "caps", gst_sample_get_caps(sample), nullptr);
-                GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
-                GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = GST_CLOCK_TIME_NONE;
-                gst_app_src_push_buffer(GST_APP_SRC(source), buffer);
+                GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
+                pushNow(source, sample);
             };
-            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, this, mVideoSinkId);
+            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
+                                               mVideoSinkId);
         }
         if (result == SUCCESS && mAudio)
             result = mOther->addGraphAudioSink(addBranch(mAudioSink), mAudioSinkId);
@@ -167,30 +246,12 @@ private:
     int mVideoSinkId = -1, mAudioSinkId = -1;
 };
 
-// GStreamer and the SDK run as long as the tests do.
-class Sdk : public testing::Environment {
-    void SetUp() override { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
-    void TearDown() override
-    {
-        EXPECT_EQ(sourcesAlive, 0);
-        QvxCore::uninit();
-    }
+class NoSourceIsLeft : public testing::Environment {
+    void TearDown() override { EXPECT_EQ(sourcesAlive, 0); }
 };
-const auto* const sdk = testing::AddGlobalTestEnvironment(new Sdk);
+const auto* const noSourceIsLeft = testing::AddGlobalTestEnvironment(new NoSourceIsLeft);
 
 } // namespace
-
-QvxGraphFeature makeFeature(QvxResolution size, unsigned rate)
-{
-    QvxGraphFeature feature;
-    feature.mAudio.mEnabled = feature.mAudio.mValue.mMixer.mEnabled = true;
-    feature.mVideo.mEnabled = feature.mVideo.mValue.mMixer.mEnabled = true;
-    auto& mixer = feature.mVideo.mValue.mMixer.mValue;
-    mixer.mResolution = size;
-    mixer.mFrameRate = {rate, 1};
-    mixer.mBackground.mColor = {0, 0, 255, 255};
-    return feature;
-}
 
 Source::QvxVideoSourceProperty camera(QvxResolution size, unsigned rate)
 {
@@ -208,86 +269,12 @@ Source::QvxAudioSourceProperty microphone(int channels)
     return property;
 }
 
-Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool audio)
+Source::QvxScreenSourceProperty screen(QvxResolution size)
 {
-    Source::QvxGraphSourceProperty property;
-    property.mGraph = &shown;
-    property.mVideo = video;
-    property.mAudio = audio;
+    Source::QvxScreenSourceProperty property;
+    property.mScreen.mResolution = size;
+    property.mFrameRate = {60, 1};
     return property;
-}
-
-Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
-{
-    const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
-        auto* const self = static_cast<Flow*>(data);
-        const gint64 now = g_get_monotonic_time();
-        const gint64 last = self->mLast.exchange(now);
-        if (last) self->mPauseMs = std::max(self->mPauseMs.load(), int((now - last) / 1000));
-        ++self->mCount;
-        return GST_PAD_PROBE_OK;
-    };
-    mProbe = gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, passed, vc::handOver(this), nullptr);
-}
-
-Flow::~Flow()
-{
-    gst_pad_remove_probe(mPad, mProbe);
-    gst_object_unref(mPad);
-}
-
-namespace {
-
-struct Grab {
-    std::mutex lock;
-    std::condition_variable done;
-    Picture picture;
-};
-
-GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
-{
-    const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
-    GstCaps* const caps = gst_pad_get_current_caps(pad);
-    GstVideoInfo video;
-    gst_video_info_from_caps(&video, caps);
-    gst_caps_unref(caps);
-    GstVideoFrame frame;
-    gst_video_frame_map(&frame, &video, GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
-    std::lock_guard guard(grab->lock);
-    grab->picture = {GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
-    for (int y = 0; y < grab->picture.height; ++y) {
-        const auto* const row = reinterpret_cast<const std::uint32_t*>(
-            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
-            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
-        grab->picture.pixels.insert(grab->picture.pixels.end(), row, row + grab->picture.width);
-    }
-    gst_video_frame_unmap(&frame);
-    grab->done.notify_all();
-    return GST_PAD_PROBE_REMOVE;
-}
-
-} // namespace
-
-Picture grab(GstElement* element)
-{
-    const auto grab = std::make_shared<Grab>();
-    GstPad* const pad = gst_element_get_static_pad(element, "sink");
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame,
-                      vc::handOver(new std::shared_ptr<Grab>(grab)),
-                      [](gpointer data) { delete static_cast<std::shared_ptr<Grab>*>(data); });
-    gst_object_unref(pad);
-    std::unique_lock guard(grab->lock);
-    EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
-    return std::move(grab->picture);
-}
-
-std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
-{
-    const gint64 end = g_get_monotonic_time() + 2 * G_USEC_PER_SEC;
-    std::uint32_t seen;
-    do seen = grab(element).at(x, y);
-    while (seen != colour && g_get_monotonic_time() < end);
-    return seen;
 }
 
 } // namespace tests
@@ -301,9 +288,20 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
         return new tests::Camera(arguments);
     case QVXSDK::Source::SOURCE_TYPE_AUDIO:
         return new tests::Microphone(arguments);
+    case QVXSDK::Source::SOURCE_TYPE_SCREEN:
+        return new tests::Screen(arguments);
     case QVXSDK::Source::SOURCE_TYPE_GRAPH:
         return new tests::ShownGraph(arguments);
+    case QVXSDK::Source::SOURCE_TYPE_REFERENCE:
+        return new tests::Reference(arguments);
     default:
         return nullptr;
     }
+}
+
+// Their devices are none that the device manager lists.
+extern "C" bool __wrap__ZN6QVXSDK6Source12SourceHelper21isSourcePropertyValidERKNS0_17QvxSourcePropertyE(
+    const QVXSDK::Source::QvxSourceProperty&)
+{
+    return true;
 }
