@@ -19,6 +19,7 @@ static const Row rows[] = {
     {"qvxaudioeffect enable-reverb=true enable-pitch=true semitone=5"},
     {"qvxaudioamp amp=-30"},
     {"qvxcompressoraudio threshold=-40"},
+    {"qvxaudions method=2", false},
 };
 
 static double processorSeconds()
