@@ -64,6 +64,7 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 {
     const int method = int(settings.number("method"));
     const std::string& plugin = settings.text("dfn-plugin-path");
+    if (method == NOISE_SUPPRESSION_DFN && plugin.empty()) return nullptr;
     auto engine = std::make_unique<NoiseSuppressor>(method, settings.channels());
     if (method == NOISE_SUPPRESSION_DFN && !engine->load(plugin))
         throw std::runtime_error("no noise suppressor in \"" + plugin + "\"");
