@@ -76,6 +76,20 @@ private:
     std::vector<Prepared> prepared_;
 };
 
+class Blur {
+public:
+    // Spreads the light of each pixel like a bell curve with this standard deviation, in pixels. Both
+    // pictures have the same size and format. The result is premultiplied; true when it is opaque.
+    VC_API bool apply(const Picture& in, Alpha alpha, const Picture& out, double spread);
+
+private:
+    void soften(const Picture& picture, double spread);
+
+    Mixer mixer_;
+    std::vector<uint32_t> small_;
+    std::vector<float> between_;
+};
+
 // From HDR (BT.2020 colours on the PQ curve, always rgb10a2) to SDR (sRGB) and back.
 class ToneCurve {
 public:

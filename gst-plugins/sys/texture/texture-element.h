@@ -44,5 +44,6 @@ bool registerCompositor(GstPlugin* plugin);
 bool registerTransformation(GstPlugin* plugin);
 bool registerVideoSink(GstPlugin* plugin);
 bool registerToneCurves(GstPlugin* plugin);
+bool registerBlur(GstPlugin* plugin);
 
 } // namespace vc::elements
