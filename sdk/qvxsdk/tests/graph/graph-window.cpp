@@ -64,3 +64,28 @@ TEST_P(GraphWindow, ShowsTheMix)
 }
 
 INSTANTIATE_TEST_SUITE_P(Backgrounds, GraphWindow, testing::Values(BACKGROUND_COLOR, BACKGROUND_TRANSPARENT));
+
+// The host closes its windows and forgets the previews in them: nothing else stops.
+TEST(GraphWindow, OutlivesItsWindows)
+{
+    auto own = std::make_unique<TestWindow>(0), added = std::make_unique<TestWindow>(windowSize.mWidth);
+    auto feature = makeFeature(windowSize);
+    feature.mVideo.mValue.mPreview.mEnabled = true;
+    feature.mVideo.mValue.mPreview.mValue.mWindowId = unsigned(own->handle());
+    QvxGraph graph(feature);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    ASSERT_EQ(graph.startPreview(), SUCCESS);
+    int id;
+    ASSERT_EQ(graph.addPreview(added->handle(), id), SUCCESS);
+    g_usleep(200000);
+    own.reset();
+    added.reset();
+    g_usleep(300000);
+    const Flow picture(GraphImpl::of(&graph)->getVideoTee(), "sink");
+    g_usleep(500000);
+    EXPECT_GT(picture.count(), 20);
+    EXPECT_EQ(graph.removePreview(id), SUCCESS);
+    EXPECT_EQ(graph.stopPreview(), SUCCESS);
+    EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+}
