@@ -50,8 +50,9 @@ int GraphImpl::addPreview(std::uint64_t windowHandle, int& previewId)
     GstElement* const bin = gst_bin_new(nullptr);
     gst_bin_add(GST_BIN(getPipeline()), bin);
     Chain chain(bin);
-    GstElement* const queue = chain.addQueue(waitingFrames);
-    const bool complete = addPreviewSink(chain, true, windowHandle) && addGhostPad(bin, queue, "sink") &&
+    chain.addSafeQueue(waitingFrames);
+    const bool complete = addPreviewSink(chain, true, windowHandle) &&
+                          addGhostPad(bin, chain.elements().front(), "sink") &&
                           gst_element_sync_state_with_parent(bin) && linkToTee(branchPoint, bin);
     if (!complete) {
         QVX_LOG(WARNING, "Failed to add sink");

@@ -1,6 +1,7 @@
 // Previews as the user sees them: the window's content read back from the X server, and compared with the
 // mix.
 #include "qvxsdk/Graph/GraphImpl.h"
+#include "qvxsdk/GstHelper.h"
 #include "test-source.h"
 #include <algorithm>
 
@@ -88,4 +89,42 @@ TEST(GraphWindow, OutlivesItsWindows)
     EXPECT_EQ(graph.removePreview(id), SUCCESS);
     EXPECT_EQ(graph.stopPreview(), SUCCESS);
     EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+}
+
+// A preview that fails for whatever reason takes nothing else with it.
+TEST(GraphWindow, FailsAlone)
+{
+    auto feature = makeFeature(windowSize);
+    feature.mVideo.mValue.mPreview.mEnabled = true;
+    QvxGraph graph(feature);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    int id;
+    ASSERT_EQ(graph.addPreview(0, id), SUCCESS);
+    g_usleep(200000);
+    GraphImpl& impl = *GraphImpl::of(&graph);
+    std::vector<GstElement*> queues; // of the two previews
+    GstIterator* const found =
+        gst_bin_iterate_all_by_element_factory_name(GST_BIN(impl.getPipeline()), "queue");
+    for (GValue queue = G_VALUE_INIT; gst_iterator_next(found, &queue) == GST_ITERATOR_OK;
+         g_value_unset(&queue)) {
+        GstElement* const element = GST_ELEMENT(g_value_get_object(&queue));
+        GstPad* const pad = gst_element_get_static_pad(element, "src");
+        GstCaps* const caps = gst_pad_get_current_caps(pad);
+        if (GstHelper::hasD3D11Memory(caps)) queues.push_back(element);
+        gst_caps_unref(caps);
+        gst_object_unref(pad);
+    }
+    gst_iterator_free(found);
+    ASSERT_EQ(queues.size(), 2u);
+    for (GstElement* queue : queues) {
+        GstElement* const fault = GstHelper::createElement("identity");
+        g_object_set(fault, "error-after", 3, nullptr);
+        EXPECT_TRUE(GstHelper::insertElement(queue, fault));
+    }
+    g_usleep(200000);
+    const Flow picture(impl.getVideoTee(), "sink");
+    g_usleep(500000);
+    EXPECT_GT(picture.count(), 20);
+    EXPECT_EQ(graph.removePreview(id), SUCCESS);
 }
