@@ -207,6 +207,8 @@ int main(int count, char** arguments)
         Graph::QvxGraph graph(describeGraph(options));
         check("create the graph", graph.createGraph());
         check("run the graph", graph.runGraph());
+        // In its first moments it still catches up with the clock.
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
         run(graph, options);
         check("destroy the graph", graph.destroyGraph());
     }
