@@ -62,8 +62,18 @@ public:
     VC_API void mix(const Picture& out, const Background& background, std::span<const Layer> layers);
 
 private:
-    std::vector<std::vector<uint32_t>> turned_; // a layer that had to be turned or repacked first
-    std::vector<std::vector<int32_t>> tables_;  // where its pixels come from
+    // Where the pixels of a scaled row or column come from: the source pixel before each, and how much (of
+    // 256) the next one counts. The source is halved first, so many times.
+    struct Axis {
+        int halvings = 0;
+        std::vector<int32_t> before, share;
+        void fill(int source, int length, int first, int end, bool mirrored);
+    };
+    struct Prepared {
+        std::vector<uint32_t> turned; // a picture that had to be turned or repacked first
+        Axis across, down;
+    };
+    std::vector<Prepared> prepared_;
 };
 
 class Blur {

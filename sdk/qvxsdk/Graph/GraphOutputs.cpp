@@ -312,10 +312,12 @@ int GraphImpl::startAVSink(AVSinkInfo& info)
         QVX_LOG(WARNING, "No source offers its own encoded stream.");
         return hasVideoMixer() ? INVALID_PARAMETER : NOT_SUPPORTED;
     }
-    int result = startEncoder(entry);
-    if (result != SUCCESS) return result;
-    auto sink = info.make(entry.graph->hasVideo(), entry.graph->hasAudio());
-    result = sink->createPipeline();
+    // All that takes a while comes before the encoder gets its first picture, but a file that exists is only
+    // replaced when everything else is ready.
+    const auto& param = entry.graph->getEncoderParam();
+    auto sink = info.make(needVideo(param.mVideoProfile.mEncoder), needAudio(param.mAudioProfile.mEncoder));
+    int result = sink->createPipeline();
+    if (result == SUCCESS) result = startEncoder(entry);
     if (result == SUCCESS) result = sink->runPipeline();
     if (result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to run sink pipeline");

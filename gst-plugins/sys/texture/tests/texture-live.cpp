@@ -1,6 +1,5 @@
 // The mixer of a running graph: a live background keeps the time, sources come, stall, change and go.
 #include "deinit.h"
-#include "platform/tsan.h"
 #include <atomic>
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
@@ -60,13 +59,11 @@ protected:
         GstBuffer* buffer = gst_sample_get_buffer(sample);
         GstMapInfo map;
         gst_buffer_map(buffer, &map, GST_MAP_READ);
-        vc::takeBack(map.data);
         const auto pixel = [&](int y) {
             return reinterpret_cast<uint32_t*>(map.data)[y * width + width / 2] & 0xffffff;
         };
         Seen frame{GST_BUFFER_PTS(buffer), pixel(height / 2), true};
         for (int y = 31; y < 149; ++y) frame.even &= pixel(y) == frame.middle;
-        vc::handOver(map.data);
         gst_buffer_unmap(buffer, &map);
         std::lock_guard lock(mutex);
         seen.push_back(frame);
