@@ -35,7 +35,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
         const Locked lock(self);
         strength = self->strength;
     }
-    const FrameView from(*in), to(*out);
+    const texture::Picture from = picture(*in), to = picture(*out);
     if (!self->blur->apply(from, alphaOf(in->buffer), to, strength * widest * from.height))
         markPremultiplied(out->buffer);
     return GST_FLOW_OK;
