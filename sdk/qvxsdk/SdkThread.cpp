@@ -8,7 +8,7 @@
 namespace QVXSDK {
 namespace {
 
-// Never destroyed: a host may end with exit() while the SDK runs, which must not abort it.
+// Never destroyed: a host that exits without uninit would end with an abort.
 std::thread& thread = *new std::thread;
 std::atomic<std::thread::id> threadId;
 

@@ -189,10 +189,10 @@ int stream(Graph::QvxGraph& graph, int encoder, const std::string& url)
 void run(Graph::QvxGraph& graph, const Options& options)
 {
     using namespace std::chrono_literals;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(options.seconds);
     int encoder = -1;
     check("create the encoder", graph.createEncoder(describeEncoder(options), encoder));
     const int first = record(graph, encoder, options.format, options.output);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(options.seconds);
     const int streamId = options.rtmp.empty() ? -1 : stream(graph, encoder, options.rtmp);
     int second = -1;
     if (!options.secondRecord.empty()) {
@@ -230,6 +230,8 @@ int main(int count, char** arguments)
         check("create the graph", graph.createGraph());
         check("run the graph", graph.runGraph());
         if (options.camera) addCamera(graph, options);
+        // In its first moments it still catches up with the clock.
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
         run(graph, options);
         check("destroy the graph", graph.destroyGraph());
     }

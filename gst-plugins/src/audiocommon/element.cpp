@@ -415,7 +415,11 @@ static void initInstance(GTypeInstance* instance, void* type)
 
 bool registerElement(GstPlugin* plugin, const Description& description)
 {
-    gst_value_register(&variantTable);
+    GValue variant = G_VALUE_INIT;
+    g_value_init(&variant, G_TYPE_VARIANT);
+    // Another of these plug-ins may have been here before.
+    if (!gst_value_deserialize(&variant, "")) gst_value_register(&variantTable);
+    g_value_unset(&variant);
     GTypeInfo info = {};
     info.class_size = sizeof(Class);
     info.class_init = initClass;

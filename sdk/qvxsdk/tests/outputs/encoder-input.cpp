@@ -103,7 +103,6 @@ TEST_F(EncoderInput, FramesFallIntoTheirSlots)
 TEST_F(EncoderInput, EveryRateBecomesTheOneThatWasAskedFor)
 {
     for (const unsigned rate : {25, 60, 100}) {
-        times.clear();
         const GstClockTime duration = GST_SECOND / rate;
         VideoLine line(cuts, source, duration, {50, 1}, counters);
         for (unsigned i = 0; i <= rate; ++i) sendFrame(line, i * duration);

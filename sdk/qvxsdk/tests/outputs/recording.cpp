@@ -14,6 +14,14 @@ namespace {
 
 const std::string smoke = std::string(std::getenv("VC_DIST")) + "/qvx-smoke";
 
+// Shown from the beginning, as a player does.
+int shownFrames(const std::filesystem::path& file)
+{
+    return std::stoi(
+        vc::harness::outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-count_frames",
+                               "-show_entries", "stream=nb_read_frames", "-of", "csv=p=0", file}));
+}
+
 } // namespace
 
 TEST(Recording, LosesNoFrameInAMinute)
@@ -23,7 +31,7 @@ TEST(Recording, LosesNoFrameInAMinute)
     const std::string said = vc::harness::outputOf({smoke, "--seconds", "60", "--output", file});
     EXPECT_NE(said.find(" 0 dropped"), std::string::npos) << said;
     const Media media(file);
-    EXPECT_NEAR(media.video().frames, 3600, 2);
+    EXPECT_NEAR(shownFrames(file), 3600, 2);
     EXPECT_EQ(media.audio().codec, "aac");
     EXPECT_NEAR(media.audio().duration, 60, 0.1);
 }
@@ -40,5 +48,5 @@ TEST(Recording, SurvivesTheEndOfItsProgram)
     const Media media(file);
     EXPECT_GE(media.video().duration, 4);
     EXPECT_GE(media.audio().duration, 4);
-    EXPECT_NO_THROW(media.picture(media.video().duration - 0.1));
+    EXPECT_NEAR(shownFrames(file), media.video().frames, 2);
 }
