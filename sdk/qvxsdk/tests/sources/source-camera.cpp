@@ -267,3 +267,40 @@ TEST(Camera, IsShownByAGraphInsideAnother)
     }
     EXPECT_LT(sound.pauseMs(), 100);
 }
+
+// Graphs that mix in ten bits, that only scale their one source, and that show it as it is.
+TEST(Camera, IsShownByEveryKindOfGraph)
+{
+    enum Kind { HDR, PassThrough, Bare };
+    for (const Kind kind : {HDR, PassThrough, Bare}) {
+        SCOPED_TRACE(kind);
+        QvxGraphFeature feature = makeFeature(small);
+        auto& video = feature.mVideo.mValue;
+        video.mHDR.mEnabled = kind == HDR;
+        video.mMixer.mValue.mPassThrough = kind == PassThrough;
+        video.mMixer.mEnabled = kind != Bare;
+        QvxGraph graph(feature);
+        int id = -1;
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.addSource(cameraSource(devices().at(0)), id), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        const std::string path = testing::TempDir() + "graph.png";
+        const std::wstring wide(path.begin(), path.end());
+        EXPECT_TRUE(within(patience, [&] {
+            return graph.takeSnapshot(IMAGE_FORMAT_PNG, wide.c_str()) == SUCCESS &&
+                   isNear(readPicture(path).at(small.mWidth * 3 / 16, small.mHeight / 4), yellow);
+        }));
+    }
+}
+
+// Who comes second is refused, and does not disturb the first.
+TEST(Camera, IsHeldByOneGraph)
+{
+    RunningGraph owner(cameraSource(devices().at(0)));
+    RunningGraph second;
+    EXPECT_NE(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_TRUE(owner.moves());
+    EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
+    EXPECT_EQ(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_TRUE(second.moves());
+}
