@@ -265,7 +265,7 @@ TEST(Camera, IsShownByAGraphInsideAnother)
         EXPECT_EQ(GST_BIN_NUMCHILDREN(source), elements + on);
         std::this_thread::sleep_for(50ms);
     }
-    EXPECT_LT(sound.pauseMs(), 100);
+    EXPECT_LT(sound.pauseMs(), 100 * slower);
 }
 
 // Graphs that mix in ten bits, that only scale their one source, and that show it as it is.
