@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t yellow = 0xc0c001;
 const std::string modes = "formats=YUY2:1280x720@60+YUY2:320x240@60/30+NV12:320x240@60+MJPG:1280x720@60+"
-                          "MJPG:320x240@60";
+                          "MJPG:320x240@60+H264:320x240@60+HEVC:320x240@60";
 
 // Small pictures, so that a slow machine keeps up.
 class SmallCamera : public testing::Environment {
@@ -23,7 +23,7 @@ class SmallCamera : public testing::Environment {
         cameras.unplug("2");
         cameras.plug("port=2," + modes);
         EXPECT_TRUE(within(
-            patience, [] { return devices().size() == 1 && devices().at(0).mCapabilities.size() == 5; }));
+            patience, [] { return devices().size() == 1 && devices().at(0).mCapabilities.size() == 7; }));
     }
 };
 const auto* const smallCamera = testing::AddGlobalTestEnvironment(new SmallCamera);
@@ -54,7 +54,7 @@ TEST(Camera, IsRefusedInAModeThatItDoesNotHave)
         return target.graph.addSource(property, id) == INVALID_PARAMETER;
     };
     EXPECT_TRUE(refused([](auto& property) { property.mDevice.mId = {}; }));
-    EXPECT_TRUE(refused([](auto& property) { property.mFormat = VIDEO_FORMAT_H264; }));
+    EXPECT_TRUE(refused([](auto& property) { property.mFormat = VIDEO_FORMAT_UYVY; }));
     EXPECT_TRUE(refused([](auto& property) { property.mResolution = {800, 600}; }));
     EXPECT_TRUE(refused([](auto& property) { property.mFrameRate = {30000, 1001}; }));
     EXPECT_TRUE(refused([](auto& property) {
@@ -297,6 +297,7 @@ TEST(Camera, IsShownByEveryKindOfGraph)
 TEST(Camera, IsHeldByOneGraph)
 {
     RunningGraph owner(cameraSource(devices().at(0)));
+    ASSERT_TRUE(owner.moves());
     RunningGraph second;
     EXPECT_NE(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
     EXPECT_TRUE(owner.moves());
