@@ -9,6 +9,7 @@
 namespace tests {
 
 std::atomic<bool> sourcesFail = false;
+std::atomic<int> startMs = 0;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> screensMade = 0;
 std::atomic<int> cameraPattern = redPattern;
@@ -40,7 +41,11 @@ public:
     }
 
 protected:
-    int prerunPipeline() override { return sourcesFail ? FAILED : SUCCESS; }
+    int prerunPipeline() override
+    {
+        g_usleep(gulong(startMs) * 1000);
+        return sourcesFail ? FAILED : SUCCESS;
+    }
     const int mSourceId;
     GstElement* mSink = nullptr;
 };
