@@ -19,6 +19,9 @@ static const Row rows[] = {
     {"qvxaudioeffect enable-reverb=true enable-pitch=true semitone=5"},
     {"qvxaudioamp amp=-30"},
     {"qvxcompressoraudio threshold=-40"},
+    {"qvxdiracaudio dar-file=Quorvane_2.0.dar config=Singing"},
+    {"qvxaudioeffect2 config-file=Robot.voice"},
+    {"qvxaudions method=2", false},
 };
 
 static double processorSeconds()

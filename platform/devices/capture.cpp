@@ -45,14 +45,13 @@ std::string identityOf(const std::string& path)
 std::optional<CaptureNode> captureNode(const std::string& node, const std::string& sysfs)
 {
     const std::string name = node.substr(node.rfind('/') + 1), folder = sysfs + "/class/video4linux/" + name;
-    std::ifstream index(folder + "/index");
-    if (!name.starts_with("video") || !index) return std::nullopt;
+    if (!name.starts_with("video") || access(folder.c_str(), F_OK)) return std::nullopt;
     CaptureNode capture{.node = node,
                         .path = {},
                         .index = 0,
                         .hardware = findHardware(realPath(folder + "/device")),
                         .unique = {}};
-    index >> capture.index;
+    std::ifstream(folder + "/index") >> capture.index;
     capture.unique = capture.hardware.transport == Transport::Unknown ? name : capture.hardware.unique;
     if (capture.index > 0) capture.unique += "&" + std::to_string(capture.index);
     capture.path = pathOf(capture);

@@ -180,9 +180,7 @@ int parse(const wchar_t* path, QvxMediaInfo& info);
 
 // What QvxCore::init and uninit start and stop.
 void buildFontList();
-void startWindowListThread();
-void stopWindowListThread();
-void releaseSourceCaches(); // also stops the window list thread
+void releaseSourceCaches();
 
 } // namespace Source
 

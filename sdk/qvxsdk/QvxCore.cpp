@@ -48,13 +48,13 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
     prepareEnvironment();
     gst_init(nullptr, nullptr);
     rank(GST_TYPE_DEVICE_PROVIDER_FACTORY, "pipewiredeviceprovider",
-         GST_RANK_NONE);                                              // lists each camera again
-    rank(GST_TYPE_ELEMENT_FACTORY, "gdkpixbufdec", GST_RANK_PRIMARY); // avdec_bmp decodes no BMP
+         GST_RANK_NONE); // lists each camera again
+    // avdec_bmp decodes no BMP; other pictures keep their own decoders, which are ranked higher.
+    rank(GST_TYPE_ELEMENT_FACTORY, "gdkpixbufdec", GST_RANK_SECONDARY);
     vc::screen::surviveXErrors(); // a window that closes while it is captured must not end the program
     SdkThread::start();
     registerModules();
     Source::buildFontList();
-    Source::startWindowListThread();
     initialised = true;
     return SUCCESS;
 }

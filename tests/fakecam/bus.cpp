@@ -217,7 +217,11 @@ void Bus::unplug(const Description& camera, int number)
         paths.insert(paths.begin(),
                      {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
     for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");
-    for (const std::string& path : paths) umockdev_testbed_remove_device(m_testbed, path.c_str());
+    for (const std::string& path : paths) {
+        // umockdev looks for this file, leaks a descriptor when it is not there, and gives up after 50.
+        umockdev_testbed_set_attribute(m_testbed, path.c_str(), "dev", "");
+        umockdev_testbed_remove_device(m_testbed, path.c_str());
+    }
 }
 
 } // namespace fakecam

@@ -127,7 +127,7 @@ int main(int count, char** arguments)
     for (const int number : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, number);
     if (watch) pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-    if (QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr)) return 1;
+    if (QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, "/dev/null")) return 1;
     printAll(QvxDeviceManager::getVideoSourceDeviceList);
     printAll(QvxDeviceManager::getAudioSourceDeviceList);
     printAll(QvxDeviceManager::getAudioSinkDeviceList);

@@ -415,12 +415,11 @@ static void initInstance(GTypeInstance* instance, void* type)
 
 bool registerElement(GstPlugin* plugin, const Description& description)
 {
-    // Each plug-in carries this code, and the process needs it once.
-    static const GQuark registered = g_quark_from_static_string("vc-variant-from-text");
-    if (!g_type_get_qdata(G_TYPE_VARIANT, registered)) {
-        g_type_set_qdata(G_TYPE_VARIANT, registered, const_cast<GstValueTable*>(&variantTable));
-        gst_value_register(&variantTable);
-    }
+    GValue variant = G_VALUE_INIT;
+    g_value_init(&variant, G_TYPE_VARIANT);
+    // Another of these plug-ins may have been here before.
+    if (!gst_value_deserialize(&variant, "")) gst_value_register(&variantTable);
+    g_value_unset(&variant);
     GTypeInfo info = {};
     info.class_size = sizeof(Class);
     info.class_init = initClass;

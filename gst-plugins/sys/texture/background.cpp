@@ -121,7 +121,7 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(const st
             gst_video_frame_map(&frame, &info, gst_sample_get_buffer(sample), GST_MAP_READ)) {
             image = std::make_shared<Image>(Image{info.width, info.height, {}});
             image->pixels.resize(size_t(info.width) * size_t(info.height));
-            const FrameView from(frame);
+            const texture::Picture from = vc::elements::picture(frame);
             for (int y = 0; y < from.height; ++y)
                 memcpy(image->pixels.data() + size_t(y) * size_t(from.width),
                        from.data + long(y) * from.stride, size_t(from.width) * 4);

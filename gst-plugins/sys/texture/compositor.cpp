@@ -43,7 +43,6 @@ class Frames {
 public:
     ~Frames()
     {
-        views_.clear();
         for (auto& image : images_) gst_video_frame_unmap(&image.frame);
     }
 
@@ -75,7 +74,7 @@ private:
     void add(CompositorPad* pad, const GstVideoFrame& frame, texture::Alpha alpha)
     {
         texture::Layer layer = layerOf(pad, GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame));
-        layer.picture = views_.emplace_back(frame);
+        layer.picture = picture(frame);
         layer.alpha = alpha;
         layers.push_back(layer);
     }
@@ -92,7 +91,6 @@ private:
     }
 
     std::list<Image> images_;
-    std::list<FrameView> views_;
 };
 
 // Called with the aggregator's own lock held, which releasing a pad takes too.
@@ -108,7 +106,7 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
         for (GList* pad = GST_ELEMENT(self)->sinkpads; pad; pad = pad->next) // in the order of their zorder
             frames.add(static_cast<CompositorPad*>(pad->data));
     }
-    const FrameView out(frame);
+    const texture::Picture out = picture(frame);
     const texture::Background background = self->background->under(GST_ELEMENT(self), out);
     self->mixer->mix(out, background, frames.layers);
     gst_video_frame_unmap(&frame);

@@ -227,16 +227,15 @@ gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, G
 
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
-    const FrameView from(*in), to(*out);
     texture::YuvColours colours;
     if (GstVideoConverter* converter = reinterpret_cast<Convert*>(filter)->converter)
         gst_video_converter_frame(converter, in, out);
     else if (isMixed(in->info) && isMixed(out->info))
-        texture::copy(from, to);
+        texture::copy(picture(*in), picture(*out));
     else if (isYuv8(in->info) && coloursOf(in->info, colours))
-        texture::fromYuv(yuv(*in), colours, to);
+        texture::fromYuv(yuv(*in), colours, picture(*out));
     else if (coloursOf(out->info, colours))
-        texture::toYuv(from, colours, yuv(*out));
+        texture::toYuv(picture(*in), colours, yuv(*out));
     return GST_FLOW_OK;
 }
 

@@ -13,14 +13,13 @@ GstCaps* withFeature(const GstCaps* caps, bool texture)
     return result;
 }
 
-FrameView::FrameView(const GstVideoFrame& frame)
-    : Picture{static_cast<uint8_t*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)),
-              GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0), GST_VIDEO_FRAME_WIDTH(&frame),
-              GST_VIDEO_FRAME_HEIGHT(&frame),
-              GST_VIDEO_FRAME_FORMAT(&frame) == GST_VIDEO_FORMAT_RGB10A2_LE ? texture::Format::rgb10a2
-                                                                            : texture::Format::bgra}
+texture::Picture picture(const GstVideoFrame& frame)
 {
-    takeBack(data);
+    return {static_cast<uint8_t*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)),
+            GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0), GST_VIDEO_FRAME_WIDTH(&frame),
+            GST_VIDEO_FRAME_HEIGHT(&frame),
+            GST_VIDEO_FRAME_FORMAT(&frame) == GST_VIDEO_FORMAT_RGB10A2_LE ? texture::Format::rgb10a2
+                                                                          : texture::Format::bgra};
 }
 
 static constexpr char premultiplied[] = "VcPremultipliedAlpha";
@@ -51,7 +50,7 @@ static gboolean start(GstPlugin* plugin)
     registerAlphaMeta();
     return registerUploadAndDownload(plugin) && registerTestSource(plugin) &&
            registerConvertAndScale(plugin) && registerCompositor(plugin) && registerTransformation(plugin) &&
-           registerVideoSink(plugin) && registerToneCurves(plugin);
+           registerVideoSink(plugin) && registerToneCurves(plugin) && registerBlur(plugin);
 }
 
 GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture,

@@ -2,7 +2,6 @@
 // memory:D3D11Memory, so that a graph can tell what is meant for its elements from what comes and goes.
 #pragma once
 #include "platform/texture/texture.h"
-#include "platform/tsan.h"
 #include <gst/video/video.h>
 #include <string>
 
@@ -18,28 +17,14 @@ namespace vc::elements {
 // The caps with the texture feature, or with none.
 GstCaps* withFeature(const GstCaps* caps, bool texture);
 
-// A mapped frame in one of MIXER_FORMATS, for as long as its pixels are read or written.
-class FrameView : public texture::Picture {
-public:
-    explicit FrameView(const GstVideoFrame& frame);
-    ~FrameView() { handOver(data); }
-    FrameView(const FrameView&) = delete;
-    FrameView& operator=(const FrameView&) = delete;
-};
+// A view of a mapped frame in one of MIXER_FORMATS.
+texture::Picture picture(const GstVideoFrame& frame);
 
 // The object lock, for a scope: it guards the properties of elements and pads.
 class Locked {
 public:
-    explicit Locked(gpointer object) : object_(static_cast<GstObject*>(object))
-    {
-        GST_OBJECT_LOCK(object_);
-        takeBack(object_);
-    }
-    ~Locked()
-    {
-        handOver(object_);
-        GST_OBJECT_UNLOCK(object_);
-    }
+    explicit Locked(gpointer object) : object_(static_cast<GstObject*>(object)) { GST_OBJECT_LOCK(object_); }
+    ~Locked() { GST_OBJECT_UNLOCK(object_); }
     Locked(const Locked&) = delete;
     Locked& operator=(const Locked&) = delete;
 
@@ -59,5 +44,6 @@ bool registerCompositor(GstPlugin* plugin);
 bool registerTransformation(GstPlugin* plugin);
 bool registerVideoSink(GstPlugin* plugin);
 bool registerToneCurves(GstPlugin* plugin);
+bool registerBlur(GstPlugin* plugin);
 
 } // namespace vc::elements

@@ -68,8 +68,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
     if (changed)
         *self->curve = toSdr ? texture::ToneCurve::toSdr(value > 0 ? value : 1000)
                              : texture::ToneCurve::toHdr(value / .6f * 203);
-    const FrameView from(*in), to(*out);
-    self->curve->apply(from, to);
+    self->curve->apply(picture(*in), picture(*out));
     return GST_FLOW_OK;
 }
 

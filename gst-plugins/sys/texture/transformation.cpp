@@ -80,7 +80,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 {
     auto* self = reinterpret_cast<Transformation*>(filter);
     const Settings set = settings(self);
-    const FrameView from(*in), to(*out);
+    const texture::Picture from = picture(*in), to = picture(*out);
     texture::Layer layer{from, {0, 0, from.width, from.height}, set.flip, {0, 0, to.width, to.height}};
     layer.alpha = set.ignoreAlpha ? texture::Alpha::ignored : alphaOf(in->buffer);
     const texture::Background background = self->background->under(GST_ELEMENT(self), to);

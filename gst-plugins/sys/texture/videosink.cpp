@@ -67,13 +67,12 @@ GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* b
 
 GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
-    const FrameView from(*in), to(*out);
+    const texture::Picture from = picture(*in), to = picture(*out);
     texture::Layer layer{from,
                          {0, 0, from.width, from.height},
                          texture::Flip::none,
                          texture::fit(from.width, from.height, to.width, to.height)};
     layer.alpha = alphaOf(in->buffer);
-    takeBack(filter);
     reinterpret_cast<Fit*>(filter)->mixer->mix(to, {}, {&layer, 1});
     return GST_FLOW_OK;
 }
@@ -102,7 +101,6 @@ void vc_texture_fit_init(Fit* self)
 {
     self->mixer = new texture::Mixer;
     self->render = TRUE;
-    handOver(self);
 }
 
 // ---- the sink

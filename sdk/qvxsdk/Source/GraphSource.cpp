@@ -92,6 +92,9 @@ private:
         GstCaps* caps = nullptr;
         g_object_get(input, "caps", &caps, nullptr);
         gst_structure_get_int(gst_caps_get_structure(caps, 0), "channels", &mChannels);
+        caps = gst_caps_make_writable(caps);
+        gst_caps_set_simple(caps, "layout", G_TYPE_STRING, "interleaved", nullptr); // the meter wants it said
+        g_object_set(input, "caps", caps, nullptr);
         gst_caps_unref(caps);
         addSound(chain, mChannels);
         mAudioSink = chain.add("proxysink");

@@ -55,6 +55,21 @@ static const ElementRow elements[] = {
          const auto end = std::span(after).last(after.size() / 4);
          EXPECT_GT(measure::levelAt(end, 880), measure::levelAt(end, 440) + 20);
      }},
+    {"qvxaudioeffect2",
+     "config-file=Robot.voice",
+     [](const Sound&, const Sound& after) {
+         const auto end = std::span(after).last(after.size() / 4);
+         EXPECT_GT(measure::levelAt(end, 440 / std::sqrt(2)), measure::levelAt(end, 440) + 20);
+     },
+     {}},
+    {"qvxdiracaudio",
+     "dar-file=Quorvane_2.0.dar config=Singing",
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), 3, 1); },
+     {}},
+    {"qvxaudions",
+     "method=2",
+     [](const Sound& before, const Sound& after) { EXPECT_LT(louder(before, after), -20); },
+     {}},
     {"qvxcompressoraudio",
      "threshold=-30",
      [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -0.75 * 24, 1); },

@@ -14,8 +14,6 @@ TEST(TextureLines, EveryCommandLineRunsToItsEnd)
         const std::string start = "    gst-launch-1.0 ";
         for (std::string line; std::getline(text, line);) {
             if (!line.starts_with(start)) continue;
-            // The formatter breaks long ones; the rest is as far in.
-            for (std::string more; std::getline(text, more) && more.starts_with("//   ");) line += more.substr(4);
             ++lines;
             for (std::string more; line.ends_with("\\") && std::getline(text, more);) {
                 line.pop_back();

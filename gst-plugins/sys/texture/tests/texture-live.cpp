@@ -1,12 +1,12 @@
 // The mixer of a running graph: a live background keeps the time, sources come, stall, change and go.
 #include "deinit.h"
-#include "platform/tsan.h"
 #include <atomic>
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
 #include <gst/video/video.h>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -60,13 +60,11 @@ protected:
         GstBuffer* buffer = gst_sample_get_buffer(sample);
         GstMapInfo map;
         gst_buffer_map(buffer, &map, GST_MAP_READ);
-        vc::takeBack(map.data);
         const auto pixel = [&](int y) {
             return reinterpret_cast<uint32_t*>(map.data)[y * width + width / 2] & 0xffffff;
         };
         Seen frame{GST_BUFFER_PTS(buffer), pixel(height / 2), true};
         for (int y = 31; y < 149; ++y) frame.even &= pixel(y) == frame.middle;
-        vc::handOver(map.data);
         gst_buffer_unmap(buffer, &map);
         std::lock_guard lock(mutex);
         seen.push_back(frame);
@@ -223,4 +221,34 @@ TEST_F(LiveMix, AnImageIsRedrawnWhileItIsShown)
     g_object_set(pad, "image-buffer", nullptr, nullptr); // from here on the text is its owner's alone
     gst_object_unref(pad);
     gst_object_unref(src);
+}
+
+// Sources of all sizes and rates come and go all the time; the output does not notice.
+TEST_F(LiveMix, ManySourcesComeAndGo)
+{
+    std::vector<GstElement*> sources;
+    std::mt19937 random(7);
+    run(0);
+    const gint64 start = g_get_monotonic_time();
+    for (int i = 0; i < 80; ++i) {
+        if (sources.size() > 4 || (!sources.empty() && random() % 2)) {
+            const size_t which = random() % sources.size();
+            removeSource(sources[which]);
+            sources.erase(sources.begin() + long(which));
+        } else {
+            const auto number = [&](unsigned least, unsigned most) {
+                return std::to_string(least + random() % (most - least));
+            };
+            sources.push_back(
+                addSource(("videotestsrc is-live=true ! video/x-raw,format=BGRA,width=" + number(1, 700) +
+                           ",height=" + number(1, 500) + ",framerate=" + number(5, 90) + "/1 ! d3d11upload")
+                              .c_str()));
+        }
+        g_usleep(random() % 40000);
+    }
+    std::unique_lock lock(mutex);
+    const auto frames = seen;
+    lock.unlock();
+    expectSmooth(frames, int((g_get_monotonic_time() - start) / 1000), "many sources");
+    for (GstElement* source : sources) removeSource(source);
 }

@@ -29,20 +29,23 @@ template <>
 constexpr QvxDeviceType typeOf<QvxAudioSinkDevice> = DEVICE_TYPE_AUDIO_SINK;
 
 // The user may choose another default output at any time.
-template <class Device>
-Device asOfNow(Device device)
+void markDefault(QvxDevice& device)
 {
-    if (typeOf<Device> == DEVICE_TYPE_AUDIO_SINK) {
-        const auto output = vc::devices::SoundServer::instance().defaultOutput();
-        device.mIsDefault = output && output->name == device.mPath.getString();
-    }
-    return device;
+    if (device.mType != DEVICE_TYPE_AUDIO_SINK) return;
+    const auto output = vc::devices::SoundServer::instance().defaultOutput();
+    device.mIsDefault = output && output->name == device.mPath.getString();
 }
 
 template <class List, class Reported>
 auto findReported(List& list, const Reported& reported)
 {
     return std::find_if(list.begin(), list.end(), [&](const auto& one) { return one.reported == reported; });
+}
+
+template <class List, class Reported>
+void rename(List& list, const Reported& before, const Reported& now)
+{
+    if (const auto found = findReported(list, before); found != list.end()) found->reported = now;
 }
 
 template <class List>
@@ -101,9 +104,12 @@ void DeviceManager::rescanSound()
 template <class Device>
 std::vector<Device> DeviceManager::getDevices()
 {
-    std::lock_guard lock(mListLock);
     std::vector<Device> devices;
-    for (const auto& one : std::get<List<Device>>(mLists)) devices.push_back(asOfNow(one.record));
+    {
+        std::lock_guard lock(mListLock);
+        for (const auto& one : std::get<List<Device>>(mLists)) devices.push_back(one.record);
+    }
+    for (Device& device : devices) markDefault(device);
     return devices;
 }
 
@@ -112,11 +118,13 @@ QvxResult DeviceManager::getDevice(const std::string& id, Device& device)
 {
     QvxString wanted;
     wanted.setString(id.c_str());
-    std::lock_guard lock(mListLock);
+    std::unique_lock lock(mListLock);
     const auto& list = std::get<List<Device>>(mLists);
     const auto found = findId(list, wanted);
     if (found == list.end()) return DEVICE_NOT_FOUND;
-    device = asOfNow(found->record);
+    device = found->record;
+    lock.unlock();
+    markDefault(device);
     return SUCCESS;
 }
 
@@ -151,17 +159,17 @@ template QvxResult DeviceManager::getDevice(const std::string&, QvxAudioSinkDevi
 GstBusSyncReply DeviceManager::onMessage(GstBus*, GstMessage* message, gpointer data)
 {
     auto* const self = static_cast<DeviceManager*>(data);
-    const auto post = [self](GstDevice* device, void (DeviceManager::*handler)(const Reported&)) {
-        self->mThread.post(
-            [self, handler, reported = Reported(device, gst_object_unref)] { (self->*handler)(reported); });
-    };
-    GstDevice* device = nullptr;
+    const auto own = [](GstDevice* device) { return Reported(device, gst_object_unref); };
+    GstDevice *device = nullptr, *before = nullptr;
     if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_ADDED) {
         gst_message_parse_device_added(message, &device);
-        post(device, &DeviceManager::onArrived);
+        self->mThread.post([self, reported = own(device)] { self->onArrived(reported); });
     } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_REMOVED) {
         gst_message_parse_device_removed(message, &device);
-        post(device, &DeviceManager::onRemoved);
+        self->mThread.post([self, reported = own(device)] { self->onRemoved(reported); });
+    } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_CHANGED) {
+        gst_message_parse_device_changed(message, &device, &before);
+        self->mThread.post([self, before = own(before), now = own(device)] { self->onRenamed(before, now); });
     }
     gst_message_unref(message);
     return GST_BUS_DROP;
@@ -183,10 +191,19 @@ void DeviceManager::onArrived(const Reported& reported)
 
 void DeviceManager::onRemoved(const Reported& reported)
 {
-    if (std::erase(mHeldBack, reported)) return; // nobody heard of it
+    if (std::erase_if(mHeldBack, [&](const auto& one) { return one.second == reported; })) return;
     remove<QvxVideoSourceDevice>(reported);
     remove<QvxAudioSourceDevice>(reported);
     remove<QvxAudioSinkDevice>(reported);
+}
+
+// A device that becomes the default one, or no longer is, gets a new object and will go under that.
+void DeviceManager::onRenamed(const Reported& before, const Reported& now)
+{
+    for (auto& [number, reported] : mHeldBack)
+        if (reported == before) reported = now;
+    std::lock_guard lock(mListLock);
+    std::apply([&](auto&... lists) { (rename(lists, before, now), ...); }, mLists);
 }
 
 template <class Device>
@@ -195,9 +212,13 @@ void DeviceManager::arrive(const Reported& reported)
     Listed<Device> arrived{reported, {}, {}};
     if (!readDevice(reported.get(), arrived.record, arrived.hardware)) return;
     if (SupportedDeviceTable::getModelId(arrived.record) != restlessModel) return list(arrived);
-    mHeldBack.push_back(reported);
-    const auto deliver = [this, arrived] {
-        if (std::erase(mHeldBack, arrived.reported)) list(arrived);
+    const int number = ++mLastHeldBack;
+    mHeldBack[number] = reported;
+    const auto deliver = [this, number, arrived]() mutable {
+        const auto held = mHeldBack.extract(number);
+        if (held.empty()) return; // it has gone, and nobody heard of it
+        arrived.reported = held.mapped();
+        list(arrived);
     };
     mThread.post(deliver, restlessTime);
 }
@@ -234,10 +255,10 @@ template <class... Devices>
 void DeviceManager::rescan(Provider& provider)
 {
     if (!provider.object) return;
-    // It may not have come at all, and what the provider reported before it stopped has new names now.
-    (std::erase_if(mHeldBack,
-                   [](const Reported& one) { return getDeviceType(one.get()) == typeOf<Devices>; }),
-     ...);
+    // Those that are still there are found again.
+    std::erase_if(mHeldBack, [](const auto& one) {
+        return ((getDeviceType(one.second.get()) == typeOf<Devices>) || ...);
+    });
     if (provider.isRunning) gst_device_provider_stop(provider.object);
     provider.isRunning = gst_device_provider_start(provider.object);
     std::vector<Reported> found;
@@ -288,24 +309,24 @@ void DeviceManager::deregisterHotplugCallback(int registrationId)
 {
     std::unique_lock lock(mCallbackLock);
     mCallbacks.erase(registrationId);
-    if (!mThread.isCurrent()) mCallbackEnded.wait(lock, [&] { return mRunningCallback != registrationId; });
+    if (mThread.isCurrent()) return;
+    mCallbackEnded.wait(lock, [&] { return !mRunningCallback || mRunningCallback != registrationId; });
 }
 
 void DeviceManager::tell(const Change& change)
 {
     QVX_LOG(DEBUG, "Device ID [%s] is %s", change.id.c_str(), toString(change.event).c_str());
     std::unique_lock lock(mCallbackLock);
-    for (auto next = mCallbacks.begin(); next != mCallbacks.end();
-         next = mCallbacks.upper_bound(mRunningCallback)) {
-        const auto [callback, user] = next->second;
-        mRunningCallback = next->first;
+    for (auto next = mCallbacks.begin(); next != mCallbacks.end();) {
+        const auto [id, called] = *next;
+        mRunningCallback = id;
         lock.unlock();
-        callback(change.type, change.event, change.id.c_str(), user);
+        called.first(change.type, change.event, change.id.c_str(), called.second);
         lock.lock();
+        mRunningCallback = 0;
         mCallbackEnded.notify_all();
+        next = mCallbacks.upper_bound(id);
     }
-    mRunningCallback = 0;
-    mCallbackEnded.notify_all();
 }
 
 } // namespace QVXSDK::Device::Manager

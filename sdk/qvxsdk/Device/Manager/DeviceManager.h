@@ -63,6 +63,7 @@ private:
     static GstBusSyncReply onMessage(GstBus* bus, GstMessage* message, gpointer self);
     void onArrived(const Reported& reported);
     void onRemoved(const Reported& reported);
+    void onRenamed(const Reported& before, const Reported& now);
     template <class Device>
     void arrive(const Reported& reported);
     template <class Device>
@@ -86,11 +87,12 @@ private:
     std::condition_variable mCallbackEnded;
     std::map<int, std::pair<QvxHotplugCallback, void*>> mCallbacks;
     int mLastCallback = 0;
-    int mRunningCallback = 0;
+    int mRunningCallback = 0; // or 0
 
     // Used on mThread alone.
     Provider mCameras, mSound;
-    std::vector<Reported> mHeldBack;
+    std::map<int, Reported> mHeldBack; // by a number of their own
+    int mLastHeldBack = 0;
     std::optional<vc::devices::AccessWatch> mAccess;
     TaskThread mThread;
 };

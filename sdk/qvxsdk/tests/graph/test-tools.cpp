@@ -139,7 +139,7 @@ Picture readPicture(const std::string& path)
 
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
 {
-    const gint64 end = g_get_monotonic_time() + 2 * G_USEC_PER_SEC;
+    const gint64 end = g_get_monotonic_time() + 2 * slower * G_USEC_PER_SEC;
     std::uint32_t seen;
     do seen = grab(element).at(x, y);
     while (seen != colour && g_get_monotonic_time() < end);

@@ -1,0 +1,46 @@
+// RtxEngine: the denoiser of the NVIDIA Audio Effects SDK, which is loaded from the folder that NVAFX_SDK_DIR
+// names. Without an RTX card or without the SDK it refuses all sound.
+#pragma once
+#include "dsp/noiseremoval/engine.h"
+#include <string>
+
+class RtxEngine : public FrameEngine {
+public:
+    /// `cards`: the machine's graphics cards by name.
+    RtxEngine(int sampleRate, std::span<const std::string> cards);
+    ~RtxEngine() override;
+    RtxEngine(const RtxEngine&) = delete;
+
+    int type() const override { return 3; }
+    bool setIntensity(float ratio); // 0 to 1
+    bool series20() const { return series20_; }
+    bool rtxCard() const { return rtxCard_; }
+    bool sdkFound() const { return sdkFound_; }
+    bool running() const { return running_; }
+
+protected:
+    bool ready() const override { return running_; }
+    void processFrame(Frame frame, size_t channel) override;
+
+private:
+    using Effect = void*;
+    struct Calls { // every one answers 0 for success
+        int (*create)(const char* effect, Effect*);
+        int (*setNumber)(Effect, const char* name, unsigned);
+        int (*setText)(Effect, const char* name, const char*);
+        int (*setReal)(Effect, const char* name, float); // null in old versions
+        int (*load)(Effect);
+        int (*run)(Effect, const float** in, float** out, unsigned samples, unsigned channels);
+        int (*destroy)(Effect);
+    };
+    void findCard(std::span<const std::string> cards);
+    bool loadSdk();
+    bool start(size_t channel);
+    void stop(size_t channel);
+
+    bool series20_ = false, rtxCard_ = false, sdkFound_ = false, running_ = false;
+    Calls calls_{};
+    std::string model_;
+    Effect effects_[2] = {};
+    float intensity_ = 1;
+};

@@ -1,0 +1,31 @@
+// VoicePreset: a voice goes through a row of effects that a text describes:
+//
+//     # a remark
+//     [Podcast]
+//     equalizer 100:80:3 400:300:-4 6000:4000:2            bands from low to high, centre:width:dB
+//     compressor threshold=-24 ratio=4 attack=5 release=150 gain=6
+//     deesser threshold=-20 range=-12 frequency=5000
+//     pitch semitones=-4
+//     reverb room=0.4 damp=0.5 wet=0.2 dry=0.9
+//     vocoder tone=110                                     a synthesizer speaks instead
+//     gain db=-3
+//
+// All numbers may be left out. Frequencies are in Hz, levels in dB, times in ms.
+#pragma once
+#include <functional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+class VoicePreset {
+public:
+    /// The preset `name` of the text, or its first one without a name. Throws std::runtime_error with the
+    /// number of the line that it does not understand.
+    VoicePreset(std::string_view text, std::string_view name, int sampleRate, size_t channels);
+    void process(std::span<float> samples, size_t channel);
+
+    using Effect = std::function<void(std::span<float>)>; // of one channel
+
+private:
+    std::vector<std::vector<Effect>> channels_;
+};

@@ -1,0 +1,50 @@
+/*
+qvxdiracaudio treats a microphone for a purpose: "config" names a preset of the archive "dar-file". The
+suite's has Speech_Voice, Podcast, Singing and Instrument.
+
+    gst-launch-1.0 audiotestsrc wave=pink-noise num-buffers=200 volume=0.25 ! \
+        qvxdiracaudio dar-file=Quorvane_2.0.dar config=Podcast ! wavenc ! filesink location=podcast.wav
+
+A file without a folder is sought in the program's own. Until both are set the sound passes unchanged.
+*/
+#include "dsp/diracbridge/diracbridge.h"
+#include "gst-plugins/src/audiocommon/element.h"
+#include "platform/text/text.h"
+using namespace vc::audio;
+
+static const Property properties[] = {
+    {.name = "dar-file", .type = Property::path, .rebuilds = true},
+    {.name = "config", .type = Property::text, .rebuilds = true},
+};
+
+class Dirac : public Engine {
+public:
+    explicit Dirac(const Settings& settings)
+        : bridge_(blockFrames, unsigned(settings.channels()), sampleRate, "")
+    {
+        const std::string &file = settings.text("dar-file"), &config = settings.text("config");
+        if (bridge_.loadDarInSystem32AndInit(vc::text::toWide(file).c_str(), config.c_str()) != 0)
+            throw std::runtime_error("no preset \"" + config + "\" in \"" + file + "\"");
+    }
+
+    bool wholeBlocks() const override { return true; }
+    void process(Block block) override
+    {
+        float* channels[] = {block.front().data(), block.back().data()};
+        bridge_.process(blockFrames, channels, channels);
+    }
+
+private:
+    DiracBridge::DiracBridge bridge_;
+};
+
+static std::unique_ptr<Engine> create(const Settings& settings)
+{
+    const bool complete = !settings.text("dar-file").empty() && !settings.text("config").empty();
+    return complete ? make<Dirac>(settings) : nullptr;
+}
+
+static const Description element = {"qvxdiracaudio", "GstDiracAudio", "DiracAudio",
+                                    "Audio dirac",   properties,      create};
+
+VC_AUDIO_PLUGIN(qvxdiracaudio, "Quorvane Audio dirac", element)

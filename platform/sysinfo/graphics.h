@@ -1,0 +1,12 @@
+// The machine's graphics cards.
+#pragma once
+#include "platform/api.h"
+#include <string>
+#include <vector>
+
+namespace vc::sysinfo {
+
+/// Full names, "NVIDIA GeForce RTX 3080". Only NVIDIA's driver tells them, so other cards are not listed.
+VC_API std::vector<std::string> graphicsCards();
+
+} // namespace vc::sysinfo
