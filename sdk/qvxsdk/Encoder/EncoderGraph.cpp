@@ -331,10 +331,7 @@ int EncoderGraph::postdestroyPipeline()
 void EncoderGraph::onBusMessage(GstMessage* message)
 {
     if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return;
-    GError* error = nullptr;
-    gst_message_parse_error(message, &error, nullptr);
-    QVX_LOG(ERROR, "The encoder has failed: %s", error->message);
-    g_error_free(error);
+    QVX_LOG(ERROR, "The encoder has failed: %s", describeError(message).c_str());
     if (mFailed.exchange(true)) return;
     for (const auto& output : outputs()) {
         output->close();
