@@ -245,6 +245,8 @@ void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
 
 void EncoderGraph::endOutput(EncodedOutput& output)
 {
+    // What a paused encoder still holds stays there until it goes on.
+    if (mPaused) return output.close();
     if (mVideoLine) output.endAfter(Video, mVideoLine->getLastTime());
     if (mAudioLine) output.endAfter(Audio, mAudioLine->getLastTime());
 }

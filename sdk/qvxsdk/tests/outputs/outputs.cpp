@@ -282,13 +282,18 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     const int second = record(folder / "second.mp4", encoderId);
     std::this_thread::sleep_for(2s);
     EXPECT_LT(remove(second), 1500);
-    std::this_thread::sleep_for(500ms);
+    const int third = record(folder / "third.mp4", encoderId);
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(graph.pauseRecord(first), SUCCESS);
+    EXPECT_LT(remove(third), 500) << "of a paused encoder";
+    EXPECT_EQ(graph.resumeRecord(first), SUCCESS);
     EXPECT_LT(remove(first), 500);
     const Media joined(folder / "second.mp4"), whole(folder / "first.mp4");
     EXPECT_NEAR(joined.video().frames, 2 * fps, 6);
     EXPECT_NEAR(joined.audio().duration, joined.video().duration, 0.1);
     EXPECT_TRUE(near(joined.picture(0).colour(160, 90), 0x0000ff, 20));
-    EXPECT_NEAR(whole.video().frames, 3.5 * fps, 20);
+    EXPECT_GT(Media(folder / "third.mp4").video().frames, 5);
+    EXPECT_NEAR(whole.video().frames, 5 * fps, 20);
     EXPECT_LT(whole.longestGap(whole.video()), 1.5 / fps);
 }
 
