@@ -1,5 +1,8 @@
 #include "platform/devices/capture.h"
 #include "tests/harness/camera.h"
+#include "tests/harness/process.h"
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace vc::devices;
@@ -50,4 +53,28 @@ TEST(CaptureNodes, PathsSurviveReplugging)
     EXPECT_EQ(findCaptureNode(fifth), nodeAt(cameras, "5"));
     EXPECT_FALSE(findCaptureNode(""));
     EXPECT_FALSE(findCaptureNode("\\\\?\\usb#vid_3a9f&pid_4d24#1-9#" + nodeAt(cameras, "3")));
+}
+
+TEST(CaptureNodes, ACardIsKnownByItsSlot)
+{
+    const vc::harness::Folder root;
+    const std::filesystem::path card = root / "pci0000:00/0000:03:00.0",
+                                video = root / "class/video4linux/video7";
+    std::filesystem::create_directories(card);
+    std::filesystem::create_directories(video);
+    std::filesystem::create_symlink(card, video / "device");
+    const std::pair<const char*, const char*> files[] = {{"vendor", "0x1c7f"},
+                                                         {"device", "0x0054"},
+                                                         {"subsystem_vendor", "0x1c7f"},
+                                                         {"subsystem_device", "0x5700"},
+                                                         {"current_link_speed", "5.0 GT/s PCIe"},
+                                                         {"current_link_width", "4"}};
+    for (const auto& [name, text] : files) std::ofstream(card / name) << text << "\n";
+
+    const auto nodes = captureNodes(root.path());
+    ASSERT_EQ(nodes.size(), 1u);
+    EXPECT_EQ(nodes[0].path, "\\\\?\\pci#ven_1c7f&dev_0054&subsys_57001c7f#0000:03:00.0#/dev/video7");
+    const PciLink link = pciLink(nodes[0].hardware);
+    EXPECT_EQ(std::pair(link.speed, link.width), std::pair(2, 4));
+    EXPECT_EQ(link.maxSpeed, 0);
 }

@@ -5,11 +5,15 @@
 #include "tests/harness/camera.h"
 #include "tests/harness/sound.h"
 #include <csignal>
+#include <filesystem>
 #include <future>
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <mutex>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/QvxCore.h>
+#include <set>
+#include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
 
@@ -18,7 +22,6 @@ using namespace QVXSDK::Device;
 using Manager::QvxDeviceManager;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
-using testing::UnorderedElementsAre;
 using vc::harness::Cameras;
 using vc::harness::eventually;
 using vc::harness::Sound;
@@ -87,9 +90,24 @@ private:
     const int mRegistration;
 };
 
+// Root may open everything, unless it gives that up. For this thread and those that it starts.
+void obeyPermissions()
+{
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights[2]{};
+    syscall(SYS_capget, &header, rights);
+    rights[0].permitted &= ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH);
+    rights[0].effective &= rights[0].permitted;
+    syscall(SYS_capset, &header, rights);
+}
+
 class Devices : public testing::Test {
 protected:
-    static void SetUpTestSuite() { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
+    static void SetUpTestSuite()
+    {
+        obeyPermissions();
+        QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr);
+    }
     static void TearDownTestSuite() { QvxCore::uninit(); }
 
     // Each test begins without cameras.
@@ -272,6 +290,20 @@ TEST_F(Devices, BusyCamerasAreReportedAndHoldUpNobody)
     kill(getppid(), SIGCONT);
     EXPECT_TRUE(probe.get());
     EXPECT_LT(longest, 50ms);
+}
+
+// As when another user takes the seat at the screen.
+TEST_F(Devices, GoWithTheRightToOpenThem)
+{
+    const std::string id = plug("port=2"), other = plug("port=3,serial=B");
+    const auto node = std::filesystem::path(std::getenv("UMOCKDEV_DIR")) / "dev" / cameras.state("2").node;
+    Events events;
+    std::filesystem::permissions(node, std::filesystem::perms::none);
+    ASSERT_TRUE(events.reach(1));
+    std::filesystem::permissions(node, std::filesystem::perms::owner_all);
+    ASSERT_TRUE(events.reach(2));
+    EXPECT_THAT(events.all(), ElementsAre("-1 " + id, "+1 " + id));
+    EXPECT_EQ(cameraList().size(), 2u);
 }
 
 TEST_F(Devices, TheDefaultOutputIsTheCurrentOne)
