@@ -1,7 +1,9 @@
 // The device manager with cameras and microphones that come, go, and are used elsewhere.
 #include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Device/DeviceRecord.h"
 #include "qvxsdk/Internal.h"
 #include "qvxsdk/Text.h"
+#include "qvxsdk/ToString.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/sound.h"
 #include <csignal>
@@ -135,6 +137,37 @@ protected:
 };
 
 } // namespace
+
+TEST(Capabilities, AreWhatCanBeChosen)
+{
+    gst_init(nullptr, nullptr);
+    const std::pair<const char*, const char*> cases[] = {
+        {"video/x-raw,format=YUY2,width=1920,height=1080,framerate={60/1,30/1}", "YUY2 1920x1080 60/1 30/1"},
+        {"image/jpeg,width=3840,height=2160,framerate=[1/1,30/1]", "JPEG 3840x2160 1/1..30/1"},
+        // A driver that scales.
+        {"video/x-raw,format=NV12,width=[16,1280,16],height=[16,960],framerate=25/1",
+         "NV12 1280x720 25/1, NV12 720x576 25/1, NV12 720x480 25/1, NV12 640x480 25/1, NV12 640x360 25/1"},
+        {"video/x-raw,format={YUY2,NV12},width=640,height=480,framerate=30/1", ""},
+        {"video/x-raw,format=ARGB,width=640,height=480,framerate=30/1", ""},
+        {"video/x-h264,width=640,height=480", ""},
+        {"video/x-h264,width=640,height=480,framerate=30/1", "H.264 640x480 30/1"},
+    };
+    for (const auto& [text, expected] : cases) {
+        GstCaps* const caps = gst_caps_from_string(text);
+        QvxList<QvxVideoDeviceCapability> capabilities;
+        readCapabilities(caps, capabilities);
+        gst_caps_unref(caps);
+        std::string found;
+        for (const QvxVideoDeviceCapability& capability : capabilities) {
+            found += (found.empty() ? "" : ", ") + toString(capability.mFormat) + " " +
+                     toString(capability.mResolution);
+            for (const QvxVideoDeviceFrameRate& rate : capability.mFrameRates)
+                found +=
+                    " " + toString(rate.mMin) + (rate.mMin == rate.mMax ? "" : ".." + toString(rate.mMax));
+        }
+        EXPECT_EQ(found, expected) << text;
+    }
+}
 
 TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
 {
