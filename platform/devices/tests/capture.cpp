@@ -38,7 +38,7 @@ TEST(CaptureNodes, PathsSurviveReplugging)
     cameras.plug(other);
     const std::string third = pathOf(nodeAt(cameras, "3")), fourth = pathOf(nodeAt(cameras, "4")),
                       fifth = pathOf(nodeAt(cameras, "5"));
-    EXPECT_EQ(third.substr(0, 30), "\\\\?\\usb#vid_3a9f&pid_4d24#1-3#") << third;
+    EXPECT_EQ(third.substr(0, third.rfind('#')), "\\\\?\\usb#vid_3a9f&pid_4d24#0000:00:14.0-ss3");
     EXPECT_EQ(fifth, "\\\\?\\usb#vid_3a9f&pid_6d10#A_1_x#" + nodeAt(cameras, "5"));
 
     const std::string before = nodeAt(cameras, "3");
@@ -52,7 +52,7 @@ TEST(CaptureNodes, PathsSurviveReplugging)
     EXPECT_EQ(findCaptureNode(fourth), nodeAt(cameras, "4"));
     EXPECT_EQ(findCaptureNode(fifth), nodeAt(cameras, "5"));
     EXPECT_FALSE(findCaptureNode(""));
-    EXPECT_FALSE(findCaptureNode("\\\\?\\usb#vid_3a9f&pid_4d24#1-9#" + nodeAt(cameras, "3")));
+    EXPECT_FALSE(findCaptureNode("\\\\?\\usb#vid_3a9f&pid_4d24#0000:00:14.0-ss9#" + nodeAt(cameras, "3")));
 }
 
 TEST(CaptureNodes, ACardIsKnownByItsSlot)
