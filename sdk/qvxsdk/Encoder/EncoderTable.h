@@ -47,7 +47,10 @@ struct CodecRow {
 
 namespace EncoderTable {
 
-// Null for an encoder that does not work on this computer. The first question probes all of them.
+// Finds out which encoders work on this computer, once; takes a moment. Whatever needs to know does it too.
+void probe();
+
+// Null for an encoder that does not work here.
 const VideoEncoderRow* find(QvxVideoEncoder encoder);
 const AudioEncoderRow* find(QvxAudioEncoder encoder);
 const CodecRow& getCodec(QvxMediaCodec codec); // of a row above

@@ -211,7 +211,7 @@ private:
 
     // The outputs' part in them: GraphOutputs*.cpp.
     int startOutputs();    // once the main pipeline plays: recordings and streams that were added before
-    void relinkOutputs();  // a source without a mixer was built anew, and with it what they hang on
+    void linkOutputs();    // to the tees: when they start, and when a source has brought new tees
     void stopOutputs();    // they are complete when it returns, and stay registered
     void releaseOutputs(); // the main pipeline is gone: encoders and all sinks
 

@@ -434,7 +434,7 @@ void GraphImpl::rebuildSource(int sourceId)
         QVX_LOG(WARNING, "Failed to rebuild source ID %d.", sourceId);
         disconnectSource(sourceId, entry);
     }
-    relinkOutputs();
+    linkOutputs();
 }
 
 } // namespace QVXSDK::Graph
