@@ -1,6 +1,8 @@
 // Video effects that are switched while a camera runs: the picture changes, and none is lost.
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
 #include "source-graph.h"
+#include "tests/harness/media.h"
+#include "tests/harness/process.h"
 #include <qvxsdk/Source/Processor/Video/QvxVideoProcessorParam.h>
 
 using namespace tests;
@@ -19,10 +21,18 @@ int sharpness(const Picture& picture)
     return sharpest;
 }
 
-// The times of the pictures that a pad gives out.
+// The times of the pictures that a source gives its graph.
 struct Times {
-    explicit Times(GstElement* element) : pad(gst_element_get_static_pad(element, "sink"))
+    explicit Times(const RunningGraph& graph)
     {
+        GstElement* const pipeline = GraphImpl::of(&graph.graph)->findSource(graph.id)->getPipeline();
+        GstIterator* const sinks =
+            gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), "proxysink");
+        GValue sink = G_VALUE_INIT;
+        EXPECT_EQ(gst_iterator_next(sinks, &sink), GST_ITERATOR_OK);
+        pad = gst_element_get_static_pad(GST_ELEMENT(g_value_get_object(&sink)), "sink");
+        g_value_unset(&sink);
+        gst_iterator_free(sinks);
         probe = gst_pad_add_probe(
             pad, GST_PAD_PROBE_TYPE_BUFFER,
             [](GstPad*, GstPadProbeInfo* info, gpointer data) {
@@ -33,6 +43,16 @@ struct Times {
             },
             this, nullptr);
     }
+    GstClockTime longestGap()
+    {
+        const std::lock_guard guard(lock);
+        GstClockTime longest = 0;
+        for (std::size_t i = 1; i < times.size(); ++i) {
+            EXPECT_TRUE(GST_CLOCK_TIME_IS_VALID(times[i]));
+            longest = std::max(longest, times[i] - times[i - 1]);
+        }
+        return longest;
+    }
     ~Times()
     {
         gst_pad_remove_probe(pad, probe);
@@ -41,9 +61,27 @@ struct Times {
 
     std::mutex lock;
     std::vector<GstClockTime> times;
-    GstPad* const pad;
+    GstPad* pad;
     gulong probe;
 };
+
+int record(QvxGraph& graph, const std::filesystem::path& file)
+{
+    Encoder::QvxEncoderParam encoder;
+    encoder.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H264_SOFTWARE;
+    encoder.mVideoProfile.mResultion = small;
+    encoder.mVideoProfile.mBitrate = 2000;
+    encoder.mVideoProfile.mFrameRate = {60, 1};
+    encoder.mVideoProfile.mKeyFrameInterval = 120;
+    encoder.mAudioProfile = {Encoder::AUDIO_ENCODER_AAC, 48000, 2, 128000};
+    int encoderId = -1, id = -1;
+    EXPECT_EQ(graph.createEncoder(encoder, encoderId), SUCCESS);
+    Sink::QvxRecordParam param;
+    param.mFileFormat = Sink::RECORD_FORMAT_MP4;
+    param.mOutputPath.setString(file.wstring().c_str());
+    EXPECT_EQ(graph.addRecord(param, encoderId, id), SUCCESS);
+    return id;
+}
 
 } // namespace
 
@@ -59,9 +97,11 @@ TEST(VideoEffects, AreSwitched200TimesWithoutALoss)
     // One without an element is left out, and the others work.
     on.enableProcessor(QvxVideoATANRProcessor());
 
+    const vc::harness::Folder folder;
+    const int recordId = record(shown.graph, folder / "effects.mp4");
     const int sharp = sharpness(grab(shown.tee));
     {
-        Times seen(shown.tee);
+        Times seen(shown);
         for (int i = 0; i < 200 / slower; ++i) {
             ASSERT_EQ(camera.setVideoProcessorParam(on), SUCCESS);
             const bool look = i % 20 == 0;
@@ -70,14 +110,12 @@ TEST(VideoEffects, AreSwitched200TimesWithoutALoss)
             EXPECT_TRUE(!look ||
                         within(patience, [&] { return sharpness(grab(shown.tee)) > sharp * 3 / 4; }));
         }
-        const std::lock_guard guard(seen.lock);
-        GstClockTime longest = 0;
-        for (std::size_t i = 1; i < seen.times.size(); ++i) {
-            ASSERT_TRUE(GST_CLOCK_TIME_IS_VALID(seen.times[i]));
-            longest = std::max(longest, seen.times[i] - seen.times[i - 1]);
-        }
-        EXPECT_LT(longest, 2.5 * GST_SECOND / 60);
+        EXPECT_LT(seen.longestGap(), 2.5 * GST_SECOND / 60);
     }
+    EXPECT_EQ(shown.graph.removeRecord(recordId), SUCCESS);
+    const vc::harness::Media file(folder / "effects.mp4");
+    EXPECT_LT(file.longestGap(file.video()), 2.5 / 60);
+    EXPECT_NEAR(file.video().frames, file.video().duration * 60, 2);
     QvxVideoProcessorParam now;
     EXPECT_EQ(camera.getVideoProcessorParam(now), SUCCESS);
     EXPECT_FALSE(now.isProcessorEnabled(BLUR));
