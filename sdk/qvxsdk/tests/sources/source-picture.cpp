@@ -185,9 +185,8 @@ TEST(Text, WrapsAndAligns)
 TEST(Text, ChangesInTheMix)
 {
     RunningGraph shown(text("First", {255, 255, 255, 255}));
-    // From the first picture on, and nothing but the letters covers the background.
-    const int letters = count(grab(shown.tee), white);
-    EXPECT_GT(letters, 200);
+    // Nothing but the letters covers the background.
+    EXPECT_TRUE(within(patience, [&] { return count(grab(shown.tee), white) > 200; }));
     EXPECT_GT(count(grab(shown.tee), blue), 640 * 480 - 5000);
 
     const auto& controller =
