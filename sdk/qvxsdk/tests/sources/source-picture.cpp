@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gst/gst.h>
+#include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
 #include "test-window.h"
 
@@ -86,6 +87,34 @@ TEST(Images, ThatCannotBeReadAreRefused)
     int id = -1;
     for (const char* name : {"missing.png", "text.png", "film.mp4"})
         EXPECT_EQ(target.graph.addSource(image(folder / name), id), NOT_SUPPORTED) << name;
+}
+
+// Whether the whole picture can be decoded turns out later.
+TEST(Images, ThatAreDamagedAreReportedOnce)
+{
+    const Folder folder;
+    const std::filesystem::path file = folder / "damaged.png";
+    static std::atomic<int> errors;
+    auto property = image(file);
+    property.mEventCallback = [](int, Source::QvxSourceEvent event,
+                                 const Source::Event::QvxSourceEventMessage*,
+                                 void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
+    for (const bool cut : {true, false}) {
+        outputOf({"convert", "-size", "300x200", "plasma:red-blue", file});
+        if (cut)
+            std::filesystem::resize_file(file, 200);
+        else
+            std::fstream(file, std::ios::in | std::ios::out).seekp(100) << std::string(5000, 'x');
+        errors = 0;
+        RunningGraph shown;
+        int id = -1;
+        // By the answer if it shows at once, else by an event.
+        const bool refused = shown.graph.addSource(property, id) != SUCCESS;
+        EXPECT_TRUE(refused || within(patience, [] { return errors > 0; }));
+        std::this_thread::sleep_for(200ms);
+        EXPECT_EQ(errors, refused ? 0 : 1);
+        EXPECT_EQ(grab(shown.tee).at(50, 50), blue);
+    }
 }
 
 TEST(MediaInfo, NamesContainersTracksAndCodecs)
