@@ -2,14 +2,12 @@
 #include "platform/devices/capture.h"
 #include "platform/process/process.h"
 #include "platform/settings/settings.h"
-#include <cerrno>
-#include <fcntl.h>
 #include <fstream>
-#include <linux/videodev2.h>
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 namespace {
+
+using vc::devices::Start;
 
 constexpr size_t textSize = 260;
 
@@ -25,27 +23,6 @@ void write(char* buffer, const std::string& text)
 std::string root(const char* setting, const char* otherwise)
 {
     return vc::settings::store().get(std::string("VideoDeviceStateProbe/") + setting, otherwise);
-}
-
-enum class Start { Works, Busy, Fails };
-
-// Reserves the camera for a moment, which succeeds while others only look at it or change its controls.
-Start tryToStart(const std::string& node)
-{
-    const int camera = open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (camera < 0) return errno == EBUSY ? Start::Busy : Start::Fails;
-    v4l2_format format{};
-    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-    v4l2_requestbuffers buffers{};
-    buffers.count = 1;
-    buffers.type = format.type;
-    buffers.memory = V4L2_MEMORY_MMAP;
-    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 &&
-                       ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
-                       ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
-    const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
-    close(camera); // gives the buffers back
-    return result;
 }
 
 class CVideoDeviceStateProbe {
@@ -77,9 +54,10 @@ public:
     {
         if (!has(index)) return false;
         const std::string& node = m_devices[size_t(index)].node;
+        const Start start = vc::devices::tryToStart(node);
+        // Afterwards: who made it busy is there by now.
         std::vector<int> holders = vc::process::holders(node);
         const bool heldHere = std::erase(holders, getpid()) > 0;
-        const Start start = tryToStart(node);
         // Busy with nobody to be seen: another user's program, unless this one streams from it itself.
         if (start == Start::Works || (holders.empty() && (start == Start::Fails || heldHere))) return false;
 

@@ -1,64 +1,37 @@
 #include "platform/devices/capture.h"
 #include <algorithm>
+#include <cerrno>
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 #include <dirent.h>
+#include <fcntl.h>
 #include <fstream>
-#include <memory>
+#include <linux/videodev2.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
 
 namespace vc::devices {
 namespace {
-
-std::string readLine(const std::string& file)
-{
-    std::string line;
-    std::ifstream stream(file);
-    std::getline(stream, line);
-    return line;
-}
-
-std::string baseName(const std::string& path)
-{
-    return path.substr(path.rfind('/') + 1);
-}
-
-// sysfs writes PCI ids as 0x1234.
-std::string pciId(const std::string& file)
-{
-    const std::string id = readLine(file);
-    return id.starts_with("0x") ? id.substr(2) : id;
-}
-
-// A serial number comes from the device; it must not break the path into other parts.
-std::string plain(std::string text)
-{
-    std::replace_if(
-        text.begin(), text.end(), [](char c) { return c <= ' ' || c > '~' || c == '#' || c == '&'; }, '_');
-    return text;
-}
-
-// "usb#vid_…&pid_…#serial" for the first USB or PCI device at or above a folder of sysfs.
-std::string identify(std::string folder)
-{
-    for (; folder.size() > 1; folder.resize(folder.rfind('/'))) {
-        const std::string product = readLine(folder + "/idProduct");
-        if (!product.empty()) {
-            const std::string serial = readLine(folder + "/serial");
-            return "usb#vid_" + readLine(folder + "/idVendor") + "&pid_" + product + "#" +
-                   plain(serial.empty() ? baseName(folder) : serial);
-        }
-        const std::string subsystem = pciId(folder + "/subsystem_device");
-        if (!subsystem.empty())
-            return "pci#ven_" + pciId(folder + "/vendor") + "&dev_" + pciId(folder + "/device") + "&subsys_" +
-                   subsystem + pciId(folder + "/subsystem_vendor") + "#" + baseName(folder);
-    }
-    return {};
-}
 
 std::string realPath(const std::string& path)
 {
     char buffer[PATH_MAX];
     return realpath(path.c_str(), buffer) ? buffer : "";
+}
+
+std::string pathOf(const CaptureNode& capture)
+{
+    const Hardware& hardware = capture.hardware;
+    char product[80] = "";
+    if (hardware.transport == Transport::Usb)
+        std::snprintf(product, sizeof product, "usb#vid_%04x&pid_%04x", hardware.vendor, hardware.product);
+    else if (hardware.transport == Transport::Pci)
+        std::snprintf(product, sizeof product, "pci#ven_%04x&dev_%04x&subsys_%08x", hardware.vendor,
+                      hardware.product, hardware.subsystem);
+    else
+        return capture.node;
+    return std::string("\\\\?\\") + product + "#" + capture.unique + "#" + capture.node;
 }
 
 // The part that stays when the device is plugged in again.
@@ -69,20 +42,30 @@ std::string identityOf(const std::string& path)
 
 } // namespace
 
+std::optional<CaptureNode> captureNode(const std::string& node, const std::string& sysfs)
+{
+    const std::string name = node.substr(node.rfind('/') + 1), folder = sysfs + "/class/video4linux/" + name;
+    if (!name.starts_with("video") || access(folder.c_str(), F_OK)) return std::nullopt;
+    CaptureNode capture{.node = node,
+                        .path = {},
+                        .index = 0,
+                        .hardware = findHardware(realPath(folder + "/device")),
+                        .unique = {}};
+    std::ifstream(folder + "/index") >> capture.index;
+    capture.unique = capture.hardware.transport == Transport::Unknown ? name : capture.hardware.unique;
+    if (capture.index > 0) capture.unique += "&" + std::to_string(capture.index);
+    capture.path = pathOf(capture);
+    return capture;
+}
+
 std::vector<CaptureNode> captureNodes(const std::string& sysfs)
 {
-    const std::string folder = sysfs + "/class/video4linux/";
     std::vector<CaptureNode> nodes;
-    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.c_str()),
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir((sysfs + "/class/video4linux").c_str()),
                                                       [](DIR* dir) { return closedir(dir); });
-    while (const dirent* entry = entries ? readdir(entries.get()) : nullptr) {
-        const std::string name = entry->d_name, node = "/dev/" + name;
-        if (!name.starts_with("video")) continue;
-        const std::string identity = identify(realPath(folder + name + "/device"));
-        if (identity.empty()) continue;
-        const int index = std::atoi(readLine(folder + name + "/index").c_str());
-        nodes.push_back({node, "\\\\?\\" + identity + "#" + node, index});
-    }
+    while (const dirent* entry = entries ? readdir(entries.get()) : nullptr)
+        if (auto capture = captureNode(std::string("/dev/") + entry->d_name, sysfs))
+            nodes.push_back(*capture);
     // By number: video9 before video10.
     std::sort(nodes.begin(), nodes.end(), [](const CaptureNode& a, const CaptureNode& b) {
         return std::pair(a.node.size(), a.node) < std::pair(b.node.size(), b.node);
@@ -92,13 +75,31 @@ std::vector<CaptureNode> captureNodes(const std::string& sysfs)
 
 std::optional<std::string> findCaptureNode(const std::string& path)
 {
-    std::optional<CaptureNode> best;
+    std::optional<std::string> other;
     for (const CaptureNode& candidate : captureNodes()) {
         if (candidate.path == path) return candidate.node;
-        if (identityOf(candidate.path) != identityOf(path)) continue;
-        if (!best || candidate.index < best->index) best = candidate;
+        if (!other && identityOf(candidate.path) == identityOf(path) && path.starts_with("\\\\?\\"))
+            other = candidate.node;
     }
-    return best ? std::optional(best->node) : std::nullopt;
+    return other;
+}
+
+Start tryToStart(const std::string& node)
+{
+    const int camera = open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (camera < 0) return errno == EBUSY ? Start::Busy : Start::Fails;
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    v4l2_requestbuffers buffers{};
+    buffers.count = 1;
+    buffers.type = format.type;
+    buffers.memory = V4L2_MEMORY_MMAP;
+    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
+    const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
+    close(camera); // gives the buffers back
+    return result;
 }
 
 } // namespace vc::devices

@@ -3,6 +3,7 @@
 #include "platform/texture/kernels/mix.h"
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace vc::texture {
 namespace {
@@ -45,28 +46,8 @@ Rect inside(Rect r, int width, int height)
     return {x, y, std::clamp(r.width, 0, width - x), std::clamp(r.height, 0, height - y)};
 }
 
-// Where the pixels first to end of `length` scaled pixels come from among `source` pixels.
-struct Axis {
-    int halvings = 0;
-    void fill(int source, int length, int first, int end, bool mirrored, int32_t* before, int32_t* share)
-    {
-        const double step = double(source) / length;
-        while (halvings < 8 && step / (1 << halvings) > 2) ++halvings;
-        const int pixels = (source + (1 << halvings) - 1) >> halvings;
-        for (int i = first; i < end; ++i) {
-            const int at = mirrored ? length - 1 - i : i;
-            const double x = std::clamp((at + .5) * step / (1 << halvings) - .5, 0., pixels - 1.);
-            const int whole = std::min(int(x), std::max(0, pixels - 2));
-            before[i - first] = whole;
-            share[i - first] = int(std::lround((x - whole) * 256));
-        }
-    }
-};
-
-} // namespace
-
 // Brings a layer into the output's format and, for the sideways turns, onto its side.
-static Picture turned(const Layer& layer, Rect crop, Format format, std::vector<uint32_t>& store)
+Picture turned(const Layer& layer, Rect crop, Format format, std::vector<uint32_t>& store)
 {
     Picture in = layer.picture;
     in.data += long(crop.y) * in.stride + crop.x * 4L;
@@ -75,67 +56,84 @@ static Picture turned(const Layer& layer, Rect crop, Format format, std::vector<
     if (!sideways && !repack) return in;
 
     const int width = sideways ? in.height : in.width, height = sideways ? in.width : in.height;
-    store.resize(size_t(width) * height);
+    store.resize(size_t(width) * size_t(height));
     uint32_t* const out = store.data();
     rows::run(height, bandRows, [&](int first, int end) {
         if (sideways)
             kernels().transpose(reinterpret_cast<uint32_t*>(in.data), in.stride, out, width, first, end);
         for (int y = first; repack && y < end; ++y) {
-            uint32_t* const row = out + size_t(y) * width;
-            kernels().repack[int(format)](
-                sideways ? row : reinterpret_cast<uint32_t*>(in.data + long(y) * in.stride), row, width);
+            uint32_t* const row = out + long(y) * width;
+            const auto* const from = reinterpret_cast<uint32_t*>(in.data + long(y) * in.stride);
+            kernels().repack[int(format)](sideways ? row : from, row, width);
         }
     });
     return {reinterpret_cast<uint8_t*>(out), width * 4, width, height, format};
 }
 
+// A sideways turn is a mirror image along the diagonal (see above) and then one of these.
+bool mirrorsColumns(Flip f)
+{
+    return f == Flip::right || f == Flip::half || f == Flip::horizontal || f == Flip::upperRight;
+}
+bool mirrorsRows(Flip f)
+{
+    return f == Flip::left || f == Flip::half || f == Flip::vertical || f == Flip::upperRight;
+}
+
+} // namespace
+
+void Mixer::Axis::fill(int source, int length, int first, int end, bool mirrored)
+{
+    const double step = double(source) / length;
+    for (halvings = 0; halvings < 8 && step / (1 << halvings) > 2;) ++halvings;
+    const int pixels = (source + (1 << halvings) - 1) >> halvings;
+    before.resize(size_t(end - first));
+    share.resize(size_t(end - first));
+    for (int i = first; i < end; ++i) {
+        const int at = mirrored ? length - 1 - i : i;
+        const double x = std::clamp((at + .5) * step / (1 << halvings) - .5, 0., pixels - 1.);
+        const int whole = std::min(int(x), std::max(0, pixels - 2));
+        before[size_t(i - first)] = whole;
+        share[size_t(i - first)] = int(std::lround((x - whole) * 256));
+    }
+}
+
 void Mixer::mix(const Picture& out, const Background& background, std::span<const Layer> layers)
 {
-    std::vector<MixLayer> prepared;
-    prepared.reserve(layers.size());
-    turned_.resize(std::max(turned_.size(), layers.size()));
-    tables_.resize(std::max(tables_.size(), layers.size()));
-
+    std::vector<MixLayer> visible;
+    if (prepared_.size() < layers.size()) prepared_.resize(layers.size());
     int widest = out.width;
     for (size_t i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
         const Rect crop = inside(layer.crop, layer.picture.width, layer.picture.height), place = layer.place;
-        const int left = std::max(place.x, 0),
-                  right = int(std::min<long>(long(place.x) + place.width, out.width));
-        const int top = std::max(place.y, 0),
-                  bottom = int(std::min<long>(long(place.y) + place.height, out.height));
+        const int left = std::max(place.x, 0), top = std::max(place.y, 0);
+        const int right = int(std::min<long>(long(place.x) + place.width, out.width));
+        const int bottom = int(std::min<long>(long(place.y) + place.height, out.height));
         const int opacity = int(std::lround(std::clamp(layer.opacity, 0., 1.) * 256));
         if (left >= right || top >= bottom || !crop.width || !crop.height || !opacity) continue;
 
-        // A sideways turn is a mirror image along the diagonal and then one of the simple flips.
-        const Flip f = layer.flip;
-        const bool mirrorX =
-            f == Flip::right || f == Flip::half || f == Flip::horizontal || f == Flip::upperRight;
-        const bool mirrorY =
-            f == Flip::left || f == Flip::half || f == Flip::vertical || f == Flip::upperRight;
-        const Picture in = turned(layer, crop, out.format, turned_[i]);
-
-        const int columns = right - left, rows = bottom - top;
-        auto& table = tables_[i];
-        table.resize(size_t(columns + rows) * 2);
-        int32_t *const x = table.data(), *const y = x + columns * 2;
-        Axis across, down;
-        across.fill(in.width, place.width, left - place.x, right - place.x, mirrorX, x, x + columns);
-        down.fill(in.height, place.height, top - place.y, bottom - place.y, mirrorY, y, y + rows);
-        const bool same = in.width == place.width && !mirrorX;
+        auto& [store, across, down] = prepared_[i];
+        const Picture in = turned(layer, crop, out.format, store);
+        across.fill(in.width, place.width, left - place.x, right - place.x, mirrorsColumns(layer.flip));
+        down.fill(in.height, place.height, top - place.y, bottom - place.y, mirrorsRows(layer.flip));
+        const bool same = in.width == place.width && !mirrorsColumns(layer.flip);
+        visible.push_back({in.data, in.stride, in.width, in.height, left, right, top, bottom,
+                           same ? nullptr : across.before.data(), across.share.data(), down.before.data(),
+                           down.share.data(), across.halvings, down.halvings, left - place.x, opacity,
+                           int(layer.alpha)});
         widest = std::max(widest, in.width);
-        prepared.push_back({in.data, in.stride, in.width, in.height, left, right, top, bottom,
-                            same ? nullptr : x, x + columns, y, y + rows, across.halvings, down.halvings,
-                            left - place.x, opacity, int(layer.alpha)});
     }
 
-    MixJob job{out.data,          out.stride, out.width,       packed(background, out.format),
-               nullptr,           0,          prepared.data(), int(prepared.size()),
-               (widest + 16) * 8L};
-    if (background.picture) {
-        job.picture = background.picture->data;
-        job.pictureStride = background.picture->stride;
-    }
+    const Picture* const under = background.picture;
+    const MixJob job{out.data,
+                     out.stride,
+                     out.width,
+                     packed(background, out.format),
+                     under ? under->data : nullptr,
+                     under ? under->stride : 0,
+                     visible.data(),
+                     int(visible.size()),
+                     (widest + 16) * 8L};
     rows::run(out.height, bandRows, [&](int first, int end) {
         thread_local std::vector<uint64_t> scratch;
         if (scratch.size() < size_t(job.scratchRow) / 2) scratch.resize(size_t(job.scratchRow) / 2);
@@ -143,10 +141,25 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
     });
 }
 
-Rect fit(int width, int height, int frameWidth, int frameHeight, bool cover)
+void copy(const Picture& in, const Picture& out)
+{
+    rows::run(in.height, bandRows, [&](int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const uint8_t* const from = in.data + long(y) * in.stride;
+            uint8_t* const to = out.data + long(y) * out.stride;
+            if (in.format == out.format)
+                std::memcpy(to, from, size_t(in.width) * 4);
+            else
+                kernels().repack[int(out.format)](reinterpret_cast<const uint32_t*>(from),
+                                                  reinterpret_cast<uint32_t*>(to), in.width);
+        }
+    });
+}
+
+Rect fit(double width, double height, int frameWidth, int frameHeight, bool cover)
 {
     if (width <= 0 || height <= 0) return {0, 0, frameWidth, frameHeight};
-    const double across = double(frameWidth) / width, down = double(frameHeight) / height;
+    const double across = frameWidth / width, down = frameHeight / height;
     const double scale = cover ? std::max(across, down) : std::min(across, down);
     const int w = int(std::lround(width * scale)), h = int(std::lround(height * scale));
     return {(frameWidth - w) / 2, (frameHeight - h) / 2, std::max(w, 1), std::max(h, 1)};

@@ -62,8 +62,32 @@ public:
     VC_API void mix(const Picture& out, const Background& background, std::span<const Layer> layers);
 
 private:
-    std::vector<std::vector<uint32_t>> turned_; // a layer that had to be turned or repacked first
-    std::vector<std::vector<int32_t>> tables_;  // where its pixels come from
+    // Where the pixels of a scaled row or column come from: the source pixel before each, and how much (of
+    // 256) the next one counts. The source is halved first, so many times.
+    struct Axis {
+        int halvings = 0;
+        std::vector<int32_t> before, share;
+        void fill(int source, int length, int first, int end, bool mirrored);
+    };
+    struct Prepared {
+        std::vector<uint32_t> turned; // a picture that had to be turned or repacked first
+        Axis across, down;
+    };
+    std::vector<Prepared> prepared_;
+};
+
+class Blur {
+public:
+    // Spreads the light of each pixel like a bell curve with this standard deviation, in pixels. Both
+    // pictures have the same size and format. The result is premultiplied; true when it is opaque.
+    VC_API bool apply(const Picture& in, Alpha alpha, const Picture& out, double spread);
+
+private:
+    void soften(const Picture& picture, double spread);
+
+    Mixer mixer_;
+    std::vector<uint32_t> small_;
+    std::vector<float> between_;
 };
 
 // From HDR (BT.2020 colours on the PQ curve, always rgb10a2) to SDR (sRGB) and back.
@@ -80,12 +104,15 @@ public:
 private:
     std::vector<float> decode_;  // a channel's value to light
     std::vector<float> squeeze_; // how much to dim a pixel whose brightest channel has this light
-    std::vector<uint16_t> encode_;
+    std::vector<uint32_t> encode_;
     float colours_[9], brightest_ = 1;
     bool steep_ = false;
 };
 
+// Pixel by pixel into a picture of the same size, which may have the other format.
+VC_API void copy(const Picture& in, const Picture& out);
+
 // The largest rectangle of this shape inside (or, when it covers, around) a frame, centred.
-VC_API Rect fit(int width, int height, int frameWidth, int frameHeight, bool cover = false);
+VC_API Rect fit(double width, double height, int frameWidth, int frameHeight, bool cover = false);
 
 } // namespace vc::texture

@@ -51,7 +51,7 @@ ToneCurve ToneCurve::toSdr(float most)
         const double above = (light - knee) / room;
         const double squeezed = above <= 0 ? light : knee + room * above / (1 + above * bend);
         curve.squeeze_.push_back(float(light > 0 ? squeezed / light : 1));
-        curve.encode_.push_back(uint16_t(std::lround(toSrgb(std::pow(double(i) / steps, 2)) * (codes - 1))));
+        curve.encode_.push_back(uint32_t(std::lround(toSrgb(std::pow(double(i) / steps, 2)) * (codes - 1))));
     }
     std::copy(to709, to709 + 9, curve.colours_);
     return curve;
@@ -64,7 +64,7 @@ ToneCurve ToneCurve::toHdr(float white)
     for (int i = 0; i < codes; ++i)
         curve.decode_.push_back(float(fromSrgb(i / (codes - 1.)) * std::clamp(white, 0.f, 10000.f) / 10000));
     for (int i = 0; i <= steps; ++i)
-        curve.encode_.push_back(uint16_t(std::lround(toPq(std::pow(double(i) / steps, 4)) * (codes - 1))));
+        curve.encode_.push_back(uint32_t(std::lround(toPq(std::pow(double(i) / steps, 4)) * (codes - 1))));
     std::copy(to2020, to2020 + 9, curve.colours_);
     return curve;
 }

@@ -1,9 +1,27 @@
 #include "qvxsdk/CallbackQueue.h"
 #include <algorithm>
+#include <list>
 
 namespace QVXSDK {
 
-CallbackQueue::CallbackQueue() : mThread([this] { run(); }) {}
+struct CallbackQueue::Elsewhere {
+    struct Call {
+        Owner owner;
+        std::thread::id thread;
+    };
+    std::mutex lock;
+    std::condition_variable ended;
+    std::list<Call> calls;
+
+    template <class Matches>
+    void finish(Matches matches)
+    {
+        std::unique_lock guard(lock);
+        ended.wait(guard, [&] { return std::none_of(calls.begin(), calls.end(), matches); });
+    }
+};
+
+CallbackQueue::CallbackQueue() : mElsewhere(std::make_shared<Elsewhere>()), mThread([this] { run(); }) {}
 
 CallbackQueue::~CallbackQueue()
 {
@@ -45,6 +63,17 @@ void CallbackQueue::postLatest(Owner owner, int topic, std::function<void()> cal
     mChanged.notify_all();
 }
 
+std::shared_ptr<void> CallbackQueue::enterCall(Owner owner)
+{
+    std::lock_guard guard(mElsewhere->lock);
+    const auto call = mElsewhere->calls.insert(mElsewhere->calls.end(), {owner, std::this_thread::get_id()});
+    return {&*call, [elsewhere = mElsewhere, call](void*) {
+                std::lock_guard guard(elsewhere->lock);
+                elsewhere->calls.erase(call);
+                elsewhere->ended.notify_all();
+            }};
+}
+
 void CallbackQueue::cancel(Owner owner)
 {
     std::lock_guard lock(mLock);
@@ -53,7 +82,8 @@ void CallbackQueue::cancel(Owner owner)
 
 void CallbackQueue::finish(Owner owner)
 {
-    if (isOwnThread()) return;
+    if (isInsideCall()) return;
+    mElsewhere->finish([&](const auto& call) { return call.owner == owner; });
     std::unique_lock lock(mLock);
     mChanged.wait(lock, [&] { return !mRunning || !(mRunning->owner == owner); });
 }
@@ -67,7 +97,8 @@ void CallbackQueue::cancelAll()
 
 void CallbackQueue::finishAll()
 {
-    if (isOwnThread()) return;
+    if (isInsideCall()) return;
+    mElsewhere->finish([](const auto&) { return true; });
     std::unique_lock lock(mLock);
     mChanged.wait(lock, [&] { return !mRunning; });
 }
@@ -75,6 +106,14 @@ void CallbackQueue::finishAll()
 bool CallbackQueue::isOwnThread() const
 {
     return std::this_thread::get_id() == mThread.get_id();
+}
+
+bool CallbackQueue::isInsideCall() const
+{
+    if (isOwnThread()) return true;
+    std::lock_guard guard(mElsewhere->lock);
+    return std::any_of(mElsewhere->calls.begin(), mElsewhere->calls.end(),
+                       [](const auto& call) { return call.thread == std::this_thread::get_id(); });
 }
 
 void CallbackQueue::run()

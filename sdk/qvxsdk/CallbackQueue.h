@@ -6,12 +6,13 @@
 //     { std::lock_guard lock(graphLock); …; queue.cancel(owner); }   // nothing new begins
 //     queue.finish(owner);                                           // the running one has ended
 //
-// finish() must not be called with a lock that a call may want; from inside a call of this queue it
-// returns at once, so a callback can stop itself.
+// finish() must not be called with a lock that a call may want; from inside a call it returns at once, so a
+// callback can stop itself.
 #pragma once
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <thread>
 
@@ -34,6 +35,10 @@ public:
     // For reports of which only the newest counts: takes the place of a waiting one with the same topic.
     void postLatest(Owner owner, int topic, std::function<void()> call);
 
+    // A call that is made on the caller's own thread, as long as the answer is held: finish() waits for it
+    // too. For what is too much for the queue, like every picture.
+    std::shared_ptr<void> enterCall(Owner owner);
+
     void cancel(Owner owner);
     void finish(Owner owner);
     // The same for all owners at once.
@@ -50,8 +55,11 @@ private:
         int topic; // -1: never replaced
         std::function<void()> call;
     };
+    struct Elsewhere; // calls on other threads; shared with them, so that they may end last
     void run();
+    bool isInsideCall() const;
 
+    const std::shared_ptr<Elsewhere> mElsewhere;
     mutable std::mutex mLock;
     std::condition_variable mChanged;
     std::deque<Entry> mWaiting;

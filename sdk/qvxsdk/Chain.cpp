@@ -18,10 +18,16 @@ void limitQueue(GstElement* queue, unsigned maxBuffers)
 GstElement* Chain::add(const std::string& factory)
 {
     if (!mComplete) return nullptr;
-    GstElement* const element = GstHelper::createElement(mBin, factory.c_str());
-    if (element) mElements.push_back(element);
-    mComplete = element && link(element);
+    GstElement* const element = GstHelper::createElement(factory.c_str());
+    mComplete = element && add(element);
     return mComplete ? element : nullptr;
+}
+
+bool Chain::add(GstElement* element)
+{
+    gst_bin_add(GST_BIN(mBin), element);
+    mElements.push_back(element);
+    return link(element);
 }
 
 GstElement* Chain::addCaps(GstCaps* caps)
@@ -38,6 +44,13 @@ GstElement* Chain::addQueue(unsigned maxBuffers)
     GstElement* const queue = add("queue");
     if (queue) limitQueue(queue, maxBuffers);
     return queue;
+}
+
+GstElement* Chain::addSafeQueue(unsigned maxBuffers)
+{
+    GstElement* const guard = add("errorignore");
+    if (guard) g_object_set(guard, "convert-to", GST_FLOW_OK, "ignore-eos", TRUE, nullptr);
+    return addQueue(maxBuffers);
 }
 
 // "proxysrc" is a bin around a queue that would hold 10 MB, little more than one picture, and then make the

@@ -9,6 +9,7 @@
 #include <qvxsdk/QvxFormat.h>
 #include <qvxsdk/QvxFrameRate.h>
 #include <qvxsdk/QvxResolution.h>
+#include <qvxsdk/QvxString.h>
 #include <string>
 #include <vector>
 
@@ -103,6 +104,9 @@ int runPipeline(GstElement* pipeline, GstClockTime timeout);
 
 // Sets "background" and what belongs to it, on the mixer and on other elements that have it.
 void setMixerBackground(GstElement* element, const QvxBackground& background);
+
+// How every path reaches an element of the suite: UTF-16 with its zero, as bytes. A floating reference.
+GVariant* pathBytes(const QvxWString& path);
 
 // True when the field has that type; else `value` stays as it is.
 bool getStructureBoolean(const GstStructure* structure, const char* field, bool& value);

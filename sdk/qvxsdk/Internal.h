@@ -8,6 +8,8 @@
 #pragma once
 #include "qvxsdk/BasePipeline.h"
 #include "qvxsdk/CallbackQueue.h"
+#include <chrono>
+#include <functional>
 #include <gst/gst.h>
 #include <mutex>
 #include <qvxsdk/Graph/QvxGraphParam.h>
@@ -87,12 +89,16 @@ namespace Source {
 void onAppSrcNeedData(GstElement* appsrc, guint length, gpointer user);
 void onAppSrcEnoughData(GstElement* appsrc, gpointer user);
 
+// The rest of an operation that takes longer than a lock may be held: call it without the graph's lock. It
+// needs neither the source nor the graph.
+using Unlocked = std::function<int()>;
+
 // A source with a picture: frame-rate reports and snapshots.
 class VisualSource {
 public:
     virtual QvxFeature<QvxSourceFPS> getFPSInfo() const = 0;
     virtual int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) = 0;
-    virtual int takeSnapshot(const QvxImageFormat& format, const wchar_t* path) = 0;
+    virtual Unlocked takeSnapshot(const QvxImageFormat& format, const wchar_t* path) = 0;
 
 protected:
     ~VisualSource() = default;
@@ -120,14 +126,11 @@ public:
     virtual int getChannels() const { return 2; }
 
     virtual VisualSource* getVisualSource() { return nullptr; }
-    virtual void setReferenceClockElement(GstElement* element) {}    // the mixer's live background
-    virtual void attachToMixer(GstPad* mixerPad) {}                  // a text draws into the pad itself
-    virtual void setFlipMethod(Graph::QvxFlipMethod flip) {}         // how the mixer turns the picture
+    virtual void setReferenceClockElement(GstElement* element) {} // the mixer's live background
+    virtual void attachToMixer(GstPad* mixerPad) {}               // a text draws into the pad itself
+    virtual void setFlipMethod(Graph::QvxFlipMethod flip) {}      // how the mixer turns the picture
     virtual void setPreviewMaxLuminance(int nits) {}
-    virtual bool isTargetPresent() const { return true; }            // the captured window or monitor exists
-
-    // The unmixed picture, for a graph without a mixer. Null when there is none.
-    virtual GstElement* createRawOutputProxySink() { return nullptr; }
+    virtual bool isTargetPresent() const { return true; } // the captured window or monitor exists
 
     // For references to this source, and for a video source that needs this one's sound.
     virtual GstCaps* getReferenceCaps() const { return nullptr; } // a new reference
@@ -162,7 +165,8 @@ struct SourceArguments {
 // Null for a kind that this SDK has no source for. Builds no pipeline yet.
 BaseSource* createSource(const SourceArguments& arguments);
 // The controller that the graph hands out; it finds the source by id on every call.
-Controller::QvxSourceController* createController(QvxSourceType type, Graph::GraphAccess& graph, int sourceId);
+Controller::QvxSourceController* createController(QvxSourceType type, Graph::GraphAccess& graph,
+                                                  int sourceId);
 
 namespace SourceHelper {
 bool isSourcePropertyValid(const QvxSourceProperty& property);
@@ -176,9 +180,7 @@ int parse(const wchar_t* path, QvxMediaInfo& info);
 
 // What QvxCore::init and uninit start and stop.
 void buildFontList();
-void startWindowListThread();
-void stopWindowListThread();
-void releaseSourceCaches(); // also stops the window list thread
+void releaseSourceCaches();
 
 } // namespace Source
 
@@ -200,13 +202,16 @@ private:
     State* mState;
 };
 
+// The next picture that passes a pad; null when none comes in time.
+GstSample* waitForFrame(GstPad* pad, std::chrono::milliseconds limit);
+
 // One picture from a pad or sample into a file. The waiting and encoding need no lock.
 class Snapshot {
 public:
     // JPEG and PNG; INVALID_PARAMETER for others. At most 5 s for the frame and 5 s for the file.
     // `onBlack`: a texture that is transparent somewhere is shown on black.
-    static int fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format, const wchar_t* path,
-                       int maxLuminance, bool onBlack = false);
+    static int fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format,
+                       const wchar_t* path, int maxLuminance, bool onBlack = false);
     static int fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
                           const wchar_t* path, int maxLuminance, bool onBlack = false);
 };

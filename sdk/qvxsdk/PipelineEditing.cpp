@@ -204,14 +204,6 @@ GstStructure* colorStructure(const QvxColor& color)
                              G_TYPE_FLOAT, color.mAlpha / 255.F, nullptr);
 }
 
-// The way in which every path reaches an element of the suite: UTF-16 with its zero, as bytes.
-GVariant* pathBytes(const QvxWString& path)
-{
-    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
-    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
-                                     1);
-}
-
 // appsrc ! download ! videoconvert ! filter ! appsink; false when an element or a link is missing.
 bool buildConversion(GstElement* pipeline, GstCaps* input, GstCaps* output, QvxGraphicsAPI api,
                      GstElement*& source, GstElement*& sink)
@@ -256,6 +248,13 @@ GstSample* convert(GstElement* pipeline, GstElement* source, GstElement* sink, G
 }
 
 } // namespace
+
+GVariant* pathBytes(const QvxWString& path)
+{
+    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
+                                     1);
+}
 
 bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements)
 {

@@ -8,7 +8,8 @@
 namespace QVXSDK {
 namespace {
 
-std::thread thread;
+// Never destroyed: a host that exits without uninit would end with an abort.
+std::thread& thread = *new std::thread;
 std::atomic<std::thread::id> threadId;
 
 gboolean quit(gpointer loop)

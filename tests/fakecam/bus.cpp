@@ -1,5 +1,7 @@
 #include "bus.h"
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <stdexcept>
 #include <umockdev.h>
@@ -164,6 +166,9 @@ Bus::Bus() : m_testbed(umockdev_testbed_new())
     GError* error = nullptr;
     if (!umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error))
         throw std::runtime_error(error->message);
+    // With the last camera umockdev would delete /dev as well, and programs watch that.
+    std::filesystem::create_directory(folder() + "/dev");
+    std::ofstream(folder() + "/dev/fakecam");
 }
 
 Bus::~Bus()
@@ -217,7 +222,11 @@ void Bus::unplug(const Description& camera, int number)
         paths.insert(paths.begin(),
                      {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
     for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");
-    for (const std::string& path : paths) umockdev_testbed_remove_device(m_testbed, path.c_str());
+    for (const std::string& path : paths) {
+        // umockdev looks for this file, leaks a descriptor when it is not there, and gives up after 50.
+        umockdev_testbed_set_attribute(m_testbed, path.c_str(), "dev", "");
+        umockdev_testbed_remove_device(m_testbed, path.c_str());
+    }
 }
 
 } // namespace fakecam

@@ -394,10 +394,15 @@ void Camera::run()
         const std::int64_t due =
             m_start + (m_sequence + 1) * 1000000ll * m_rate.denominator / m_rate.numerator;
         const std::int64_t wait = due - now();
-        if (wait <= 0)
-            capture();
-        else
+        if (wait > 0) {
             m_changed.wait_for(lock, std::chrono::microseconds(wait));
+            continue;
+        }
+        // When this thread came late, the program had no chance yet to give its buffer back.
+        const std::int64_t grace = 500000ll * m_rate.denominator / m_rate.numerator;
+        m_changed.wait_for(lock, std::chrono::microseconds(grace),
+                           [this] { return !m_queued.empty() || !m_streaming || m_frozen || m_gone; });
+        if (m_streaming && !m_frozen && !m_gone) capture();
     }
 }
 

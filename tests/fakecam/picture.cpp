@@ -1,4 +1,5 @@
 #include "picture.h"
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <jpeglib.h>
@@ -28,6 +29,12 @@ std::size_t Scene::limit() const
 void Scene::fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height,
                  Colour c) const
 {
+    if (m_format == V4L2_PIX_FMT_MJPEG) { // which uses the full range
+        const auto scaled = [](int value, int zero, int range) {
+            return std::uint8_t(std::clamp((value - zero) * 255 / range + (zero == 128 ? 128 : 0), 0, 255));
+        };
+        c = {scaled(c.y, 16, 219), scaled(c.u, 128, 224), scaled(c.v, 128, 224)};
+    }
     x &= ~1u, width &= ~1u, y &= ~1u, height &= ~1u;
     for (unsigned row = y; row < y + height; ++row) {
         if (m_format == V4L2_PIX_FMT_YUYV) {
@@ -86,23 +93,23 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     encoder.comp_info[0].h_samp_factor = 2; // 4:2:2, as USB cameras send it
     encoder.comp_info[0].v_samp_factor = 1;
     encoder.dct_method = JDCT_FASTEST;
+    encoder.raw_data_in = TRUE;
     jpeg_set_quality(&encoder, 85, TRUE);
     jpeg_start_compress(&encoder, TRUE);
-    std::vector<std::uint8_t> line(std::size_t(m_width) * 3);
-    // JPEG uses the full range.
-    const auto full = [](int value) {
-        return std::uint8_t(value < 16 ? 0 : value > 235 ? 255 : (value - 16) * 255 / 219);
-    };
-    for (unsigned row = 0; row < m_height; ++row) {
-        const std::uint8_t* luma = picture.data() + std::size_t(row) * m_width;
-        const std::uint8_t* chroma = picture.data() + std::size_t(m_width) * (m_height + row / 2);
-        for (unsigned x = 0; x < m_width; ++x) {
-            line[x * 3] = full(luma[x]);
-            line[x * 3 + 1] = chroma[x & ~1u];
-            line[x * 3 + 2] = chroma[x | 1u];
+    // Eight lines at a time; the encoder reads them where they are, only the colours have to be parted.
+    std::vector<std::uint8_t> colours(std::size_t(m_width) * 8);
+    JSAMPROW luma[8], u[8], v[8];
+    JSAMPARRAY planes[] = {luma, u, v};
+    for (unsigned top = 0; top < m_height; top += 8) {
+        for (unsigned i = 0; i < 8; ++i) {
+            const unsigned row = std::min(top + i, m_height - 1);
+            luma[i] = picture.data() + std::size_t(row) * m_width;
+            u[i] = colours.data() + std::size_t(i) * m_width;
+            v[i] = u[i] + m_width / 2;
+            const std::uint8_t* pairs = picture.data() + std::size_t(m_width) * (m_height + row / 2);
+            for (unsigned x = 0; x < m_width / 2; ++x) u[i][x] = pairs[x * 2], v[i][x] = pairs[x * 2 + 1];
         }
-        JSAMPROW rows[] = {line.data()};
-        jpeg_write_scanlines(&encoder, rows, 1);
+        jpeg_write_raw_data(&encoder, planes, 8);
     }
     jpeg_finish_compress(&encoder);
     jpeg_destroy_compress(&encoder);

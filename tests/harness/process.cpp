@@ -39,8 +39,9 @@ void sweep(const fs::path& parent)
     }
 }
 
-// A server must not load what with-camera preloads into the programs that it runs; a sanitizer stays.
-void hideCameras()
+// What with-camera preloads is for the programs that it runs, and a sanitizer for those that load our
+// plug-ins: GStreamer's tools. Others hang with it (pactl).
+void hideCameras(const std::string& program)
 {
     unsetenv("UMOCKDEV_DIR");
     unsetenv("VC_CAMERAS");
@@ -48,14 +49,15 @@ void hideCameras()
     std::istringstream libraries(before ? before : "");
     std::string kept;
     for (std::string library; std::getline(libraries, library, ':');)
-        if (library.find("fakecam") == std::string::npos && library.find("umockdev") == std::string::npos)
+        if (program.starts_with("gst-") && library.find("fakecam") == std::string::npos &&
+            library.find("umockdev") == std::string::npos)
             kept += (kept.empty() ? "" : ":") + library;
     kept.empty() ? unsetenv("LD_PRELOAD") : setenv("LD_PRELOAD", kept.c_str(), 1);
 }
 
-void applyEnvironment(const Options& options)
+void applyEnvironment(const std::string& program, const Options& options)
 {
-    if (!options.cameras) hideCameras();
+    if (!options.cameras) hideCameras(program);
     for (const auto& [name, value] : options.environment)
         value.empty() ? unsetenv(name.c_str()) : setenv(name.c_str(), value.c_str(), 1);
 }
@@ -100,7 +102,7 @@ Process::Process(const std::vector<std::string>& command, const Options& options
         dup2(file, 2);
     }
     if (!options.folder.empty() && chdir(options.folder.c_str()) != 0) _exit(127);
-    applyEnvironment(options);
+    applyEnvironment(command[0], options);
     execvp(arguments[0], arguments.data());
     std::perror(arguments[0]);
     _exit(127);

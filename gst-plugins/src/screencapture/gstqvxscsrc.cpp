@@ -4,7 +4,8 @@
 //
 // Frames carry their size: when the monitor or window changes, "captured-size" tells and the caps
 // follow. A frame rate that downstream asks for holds over "capture-interval", whose whole milliseconds
-// cannot say 60 a second. While the target is missing nothing comes; when it is back, frames go on.
+// cannot say 60 a second. While the target is missing nothing comes, or one black frame when
+// "black-when-missing" is set; when it is back, frames go on.
 #include "gstqvxscsrc.h"
 #include "lists.h"
 #include <condition_variable>
@@ -31,7 +32,8 @@ enum Property {
     MonitorList,
     MonitorIndex,
     CapturedSize,
-    ShowCursor
+    ShowCursor,
+    BlackWhenMissing
 };
 enum Signal { SizeSignal, StateSignal, ErrorSignal, SignalCount };
 guint signals[SignalCount];
@@ -41,7 +43,7 @@ struct Settings {
     guint64 window = 0;
     std::optional<Bytes> owner, name;
     guint interval = 40, maxFrames = 30;
-    bool cursor = false;
+    bool cursor = false, black = false;
 };
 
 } // namespace
@@ -60,6 +62,7 @@ struct Live {
     std::condition_variable wake;
     std::deque<screen::Frame> frames;
     bool flushing = false;
+    int lastWidth = 1, lastHeight = 1;
     std::unique_ptr<screen::Capture> capture;
 
     // Settled when playing starts.
@@ -101,8 +104,11 @@ static std::optional<screen::Target> targetOf(const Settings& chosen)
 {
     if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor);
     if (chosen.owner && chosen.name) return screen::Target{-1, named(chosen)};
-    if (chosen.window) return screen::windowWith(chosen.window);
-    return {};
+    if (!chosen.window) return {};
+    if (!chosen.owner) return screen::windowWith(chosen.window);
+    return screen::Target{-1, [handle = chosen.window, owner = *chosen.owner](const screen::Window& window) {
+                              return window.handle == handle && screencapture::isOwnedBy(window, owner);
+                          }};
 }
 
 static std::pair<int, int> sizeOf(const Settings& chosen)
@@ -150,7 +156,26 @@ static void keep(GstQvxScSrc* self, const screen::Frame& frame)
     const std::lock_guard lock(live.mutex);
     if (live.maxFrames && live.frames.size() > live.maxFrames) live.frames.pop_front();
     live.frames.push_back(frame);
+    live.lastWidth = frame.width;
+    live.lastHeight = frame.height;
     live.wake.notify_one();
+}
+
+// In the size of the last frame, so that whatever is cut off of those can be cut off of it.
+static void keepBlack(GstQvxScSrc* self)
+{
+    screen::Frame frame;
+    {
+        const std::lock_guard lock(self->live->mutex);
+        frame.width = self->live->lastWidth;
+        frame.height = self->live->lastHeight;
+    }
+    const std::size_t count = std::size_t(frame.width) * frame.height;
+    const std::shared_ptr<guint32[]> pixels(new guint32[count]);
+    std::fill_n(pixels.get(), count, 0xff000000);
+    frame.pixels = {pixels, reinterpret_cast<const std::uint8_t*>(pixels.get())};
+    frame.time = std::chrono::steady_clock::now();
+    keep(self, frame);
 }
 
 static bool start(GstQvxScSrc* self)
@@ -166,7 +191,8 @@ static bool start(GstQvxScSrc* self)
     }
     screen::Capture::Listener listener;
     listener.frame = [self](const screen::Frame& frame) { keep(self, frame); };
-    listener.present = [self, ofMonitor = chosen.monitor != -1](bool present) {
+    listener.present = [self, ofMonitor = chosen.monitor != -1, black = chosen.black](bool present) {
+        if (!present && black) keepBlack(self);
         if (ofMonitor)
             g_signal_emit(self, signals[StateSignal], 0, present);
         else if (!present)
@@ -426,6 +452,9 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
     case ShowCursor:
         chosen.cursor = g_value_get_boolean(value);
         break;
+    case BlackWhenMissing:
+        chosen.black = g_value_get_boolean(value);
+        break;
     default:
         G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
     }
@@ -475,6 +504,9 @@ static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* sp
     }
     case ShowCursor:
         g_value_set_boolean(value, chosen.cursor);
+        break;
+    case BlackWhenMissing:
+        g_value_set_boolean(value, chosen.black);
         break;
     default:
         G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
@@ -527,6 +559,9 @@ static void installProperties(GObjectClass* object)
         g_param_spec_string("captured-size", "Captured Size", "Window/Screen Size", nullptr, read));
     add(ShowCursor, g_param_spec_boolean("show-cursor", "Show Cursor",
                                          "Show the mouse pointer in the picture", FALSE, both));
+    add(BlackWhenMissing,
+        g_param_spec_boolean("black-when-missing", "Black When Missing",
+                             "Send a black frame when the monitor or window is missing", FALSE, both));
 }
 
 static void gst_qvx_sc_src_class_init(GstQvxScSrcClass* type)

@@ -74,9 +74,14 @@ void freeMonitors(GQueue* list)
     if (list) g_queue_free_full(list, [](gpointer item) { delete static_cast<GstQvxScMonitorItem*>(item); });
 }
 
+bool isOwnedBy(const screen::Window& window, const Bytes& owner)
+{
+    return wide(window.owner, 128) == read(owner);
+}
+
 bool isNamed(const screen::Window& window, const Bytes& owner, const Bytes& title)
 {
-    return wide(window.owner, 128) == read(owner) && wide(window.title, 256) == read(title);
+    return isOwnedBy(window, owner) && wide(window.title, 256) == read(title);
 }
 
 } // namespace vc::screencapture

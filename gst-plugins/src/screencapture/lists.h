@@ -15,7 +15,8 @@ GQueue* listMonitors();
 void freeWindows(GQueue* list);
 void freeMonitors(GQueue* list);
 
-// Whether both texts are what the list says of the window (it cuts long ones).
+// Whether the texts are what the list says of the window (it cuts long ones).
+bool isOwnedBy(const screen::Window& window, const Bytes& owner);
 bool isNamed(const screen::Window& window, const Bytes& owner, const Bytes& title);
 
 } // namespace vc::screencapture

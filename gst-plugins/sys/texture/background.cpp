@@ -1,6 +1,6 @@
 #include "background.h"
+#include "platform/text/text.h"
 #include <gst/app/gstappsink.h>
-#include <thread>
 #include <utility>
 
 namespace vc::elements {
@@ -13,22 +13,20 @@ std::string pathOf(GVariant* value)
 {
     gsize bytes = 0;
     const auto* data = value ? g_variant_get_fixed_array(value, &bytes, 1) : nullptr;
-    std::vector<gunichar2> text(bytes / 2 + 1);
+    std::u16string text(bytes / 2, 0);
     if (bytes / 2) memcpy(text.data(), data, bytes / 2 * 2);
-    char* utf8 = g_utf16_to_utf8(text.data(), -1, nullptr, nullptr, nullptr);
-    std::string path = utf8 ? utf8 : "";
-    g_free(utf8);
-    return path;
+    return text::toUtf8(std::u16string_view(text.c_str())); // up to the zero
 }
 
 GVariant* variantOf(const std::string& path)
 {
-    glong units = 0;
-    gunichar2* text = g_utf8_to_utf16(path.c_str(), -1, nullptr, &units, nullptr);
-    GVariant* value = g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text, gsize(units + 1) * 2, 1);
-    g_free(text);
-    return value;
+    const std::u16string text = text::toUtf16(path);
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * 2, 1);
 }
+
+const auto isReady = [](const auto& file) {
+    return file.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+};
 
 } // namespace
 
@@ -52,7 +50,7 @@ void BackgroundSetting::install(GObjectClass* type)
                              G_VARIANT_TYPE_BYTESTRING, nullptr, flags));
 }
 
-bool BackgroundSetting::set(GstElement* owner, guint id, const GValue* value)
+bool BackgroundSetting::set(guint id, const GValue* value)
 {
     std::lock_guard lock(mutex_);
     if (id == firstId) {
@@ -73,14 +71,9 @@ bool BackgroundSetting::set(GstElement* owner, guint id, const GValue* value)
         const std::string path = pathOf(g_value_get_variant(value));
         if (path == path_) return true;
         path_ = path;
-        std::packaged_task<std::shared_ptr<const Image>()> task(
-            [owner = GST_ELEMENT(gst_object_ref(owner)), path] {
-                auto image = path.empty() ? nullptr : read(owner, path);
-                gst_object_unref(owner);
-                return image;
-            });
-        image_ = task.get_future().share();
-        std::thread(std::move(task)).detach();
+        std::erase_if(replaced_, isReady);
+        if (file_.valid()) replaced_.push_back(file_);
+        file_ = path.empty() ? File() : std::async(std::launch::async, read, path).share();
     } else {
         return false;
     }
@@ -103,9 +96,8 @@ bool BackgroundSetting::get(guint id, GValue* value)
     return true;
 }
 
-// Any format that GStreamer decodes. What cannot be read is said on the bus, and the background is black.
-std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstElement* owner,
-                                                                        const std::string& path)
+// Any format that GStreamer decodes.
+std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(const std::string& path)
 {
     GstElement* pipeline = gst_parse_launch("filesrc name=file ! decodebin ! videoconvert ! "
                                             "video/x-raw,format=BGRA ! appsink name=sink sync=false",
@@ -143,30 +135,33 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(GstEleme
         gst_object_unref(sink);
         gst_object_unref(pipeline);
     }
-    if (!image)
-        GST_ELEMENT_WARNING(owner, RESOURCE, OPEN_READ,
-                            ("Cannot read the background picture \"%s\".", path.c_str()), (nullptr));
     return image;
 }
 
-texture::Background BackgroundSetting::under(const texture::Picture& out)
+texture::Background BackgroundSetting::under(GstElement* owner, const texture::Picture& out)
 {
     std::unique_lock lock(mutex_);
     const Kind kind = kind_;
-    const auto file = image_;
+    const File file = file_;
+    const std::string path = path_;
     const texture::Background plain{colour_[0], colour_[1], colour_[2], colour_[3], nullptr};
     lock.unlock();
 
+    // Only the first frame waits for its picture.
     const bool wait = std::exchange(first_, false);
     if (kind == transparent) return last_ = {0, 0, 0, 0, nullptr};
     if (kind == colour) return last_ = plain;
     if (kind != picture || !file.valid()) return last_ = {};
-    if (!wait && file.wait_for(std::chrono::seconds(0)) != std::future_status::ready && !last_.picture)
-        return last_;
+    const bool known = wait || isReady(file);
+    if (!known && !last_.picture) return last_;
 
-    const std::shared_ptr<const Image> image =
-        wait || file.wait_for(std::chrono::seconds(0)) == std::future_status::ready ? file.get() : shown_;
-    if (!image) return last_ = {};
+    const std::shared_ptr<const Image> image = known ? file.get() : shown_;
+    if (!image) {
+        if (std::exchange(unreadable_, path) != path)
+            GST_ELEMENT_WARNING(owner, RESOURCE, OPEN_READ,
+                                ("Cannot read the background picture \"%s\".", path.c_str()), (nullptr));
+        return last_ = {};
+    }
     if (image != shown_ || fitted_.width != out.width || fitted_.height != out.height ||
         fitted_.format != out.format) {
         scaled_.resize(size_t(out.width) * size_t(out.height));

@@ -18,28 +18,32 @@ public:
 
     // Three properties with ids from 100 on. Both functions below answer false for other ids.
     static void install(GObjectClass* type);
-    bool set(GstElement* owner, guint id, const GValue* value);
+    bool set(guint id, const GValue* value);
     bool get(guint id, GValue* value);
 
     // What lies under a frame of this size. Streaming thread only; valid until the next call. A picture
-    // file is read by a thread of its own: while it changes, the old background stays.
-    texture::Background under(const texture::Picture& out);
+    // file is read by a thread of its own: while it changes, the old background stays. One that cannot be
+    // read leaves black, and `owner` says so on its bus.
+    texture::Background under(GstElement* owner, const texture::Picture& out);
 
 private:
     struct Image {
         int width = 0, height = 0;
         std::vector<uint32_t> pixels; // BGRA
     };
-    static std::shared_ptr<const Image> read(GstElement* owner, const std::string& path);
+    using File = std::shared_future<std::shared_ptr<const Image>>;
+    static std::shared_ptr<const Image> read(const std::string& path);
 
     std::mutex mutex_;
     Kind kind_ = black;
     float colour_[4] = {0, 0, 0, 1};
     std::string path_;
-    std::shared_future<std::shared_ptr<const Image>> image_;
+    File file_;
+    std::vector<File> replaced_; // not awaited until the end
 
     texture::Background last_;
     bool first_ = true;
+    std::string unreadable_;
     std::shared_ptr<const Image> shown_;
     std::vector<uint32_t> scaled_;
     texture::Picture fitted_;

@@ -37,21 +37,16 @@ texture::Flip flipOf(int method)
 
 texture::Layer layerOf(CompositorPad* pad, int width, int height)
 {
+    const Locked lock(pad);
     texture::Layer layer;
-    GST_OBJECT_LOCK(pad);
     layer.crop = {pad->cropLeft, pad->cropTop, width - pad->cropLeft - pad->cropRight,
                   height - pad->cropTop - pad->cropBottom};
     layer.flip = flipOf(pad->flip);
-    const bool sideways = texture::turnsSideways(layer.flip);
-    layer.place = {pad->x, pad->y,
-                   pad->width > 0 ? pad->width
-                   : sideways     ? layer.crop.height
-                                  : layer.crop.width,
-                   pad->height > 0 ? pad->height
-                   : sideways      ? layer.crop.width
-                                   : layer.crop.height};
     layer.opacity = pad->alpha;
-    GST_OBJECT_UNLOCK(pad);
+    layer.place = {pad->x, pad->y, layer.crop.width, layer.crop.height};
+    if (texture::turnsSideways(layer.flip)) std::swap(layer.place.width, layer.place.height);
+    if (pad->width > 0) layer.place.width = pad->width;
+    if (pad->height > 0) layer.place.height = pad->height;
     return layer;
 }
 
@@ -92,32 +87,31 @@ void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spe
         if (g_value_get_boolean(value)) pad->image->unlock();
         return;
     }
-    GST_OBJECT_LOCK(pad);
+    const Locked lock(pad);
     if (id == ALPHA)
         pad->alpha = g_value_get_double(value);
     else if (id == IGNORE_FRAMES)
         pad->ignore = g_value_get_boolean(value);
     else
         pad->*numbers[id - 1].field = g_value_get_int(value);
-    GST_OBJECT_UNLOCK(pad);
 }
 
 void getProperty(GObject* object, guint id, GValue* value, GParamSpec* spec)
 {
     auto* pad = reinterpret_cast<CompositorPad*>(object);
-    GST_OBJECT_LOCK(pad);
+    const Locked lock(pad);
     if (id == ALPHA)
         g_value_set_double(value, pad->alpha);
     else if (id == IGNORE_FRAMES)
         g_value_set_boolean(value, pad->ignore);
     else
         g_value_set_int(value, pad->*numbers[id - 1].field);
-    GST_OBJECT_UNLOCK(pad);
 }
 
 void finalize(GObject* object)
 {
     delete reinterpret_cast<CompositorPad*>(object)->image;
+    delete reinterpret_cast<CompositorPad*>(object)->still;
     G_OBJECT_CLASS(vc_compositor_pad_parent_class)->finalize(object);
 }
 
@@ -156,8 +150,10 @@ static void vc_compositor_pad_class_init(CompositorPadClass* type)
 
 static void vc_compositor_pad_init(CompositorPad* pad)
 {
+    const Locked lock(pad);
     pad->alpha = 1;
     pad->image = new PadImage;
+    pad->still = new Still;
 }
 
 } // namespace vc::elements

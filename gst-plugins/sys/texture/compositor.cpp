@@ -1,14 +1,16 @@
-// d3d11compositor: mixes textures into one picture, live or as fast as they come.
-//
-//   gst-launch-1.0 d3d11compositor name=mix background=3 sink_1::xpos=100 sink_1::width=320
-//   sink_1::height=180 sink_1::alpha=0.5 ! "video/x-raw(memory:D3D11Memory),width=1280,height=720" ! fakesink
-//   d3d11testsrc num-buffers=30 ! mix.sink_0  d3d11testsrc num-buffers=30 pattern=18 ! mix.sink_1
-//
-// Pads come and go while it runs, each with frames of its own size, rate and (of two) format. A source
-// that stalls keeps its last frame; with a live source beside it nobody waits for it. Over a
-// transparent background the output is premultiplied.
+/*
+d3d11compositor: mixes textures into one picture, live or as fast as they come.
+
+    gst-launch-1.0 d3d11compositor name=mix background=3 sink_1::xpos=100 sink_1::alpha=0.5 ! d3d11videosink \
+        d3d11testsrc num-buffers=30 ! mix.  d3d11testsrc num-buffers=30 pattern=18 ! mix.
+
+Pads come and go while it runs, each with frames of its own size, rate and (of two) format. A source that
+stalls keeps its last frame; with a live source beside it nobody waits for it. Over a transparent
+background the output is premultiplied.
+*/
 #include "compositor.h"
 #include "background.h"
+#include <list>
 
 namespace vc::elements {
 namespace {
@@ -41,29 +43,38 @@ class Frames {
 public:
     ~Frames()
     {
-        for (auto& image : images_) gst_video_frame_unmap(&image->frame);
+        for (auto& image : images_) gst_video_frame_unmap(&image.frame);
     }
 
     void add(CompositorPad* pad)
     {
-        if (pad->ignore) return;
-        auto image = std::make_unique<Image>();
-        image->reading = std::unique_lock(pad->image->reading);
-        if (GstBuffer* buffer = pad->image->get()) {
-            if (!map(buffer, image->frame)) return;
-            add(pad, image->frame, texture::Alpha::premultiplied);
-            images_.push_back(std::move(image));
-        } else if (auto* frame = gst_video_aggregator_pad_get_prepared_frame(&pad->parent)) {
-            add(pad, *frame, alphaOf(frame->buffer));
+        {
+            const Locked lock(pad);
+            if (pad->ignore) return;
         }
+        std::unique_lock reading(pad->image->reading);
+        if (GstBuffer* buffer = pad->image->get()) {
+            Image& image = images_.emplace_back();
+            if (!map(buffer, image.frame)) return images_.pop_back();
+            image.reading = std::move(reading);
+            add(pad, image.frame, texture::Alpha::premultiplied);
+        } else if (const auto* frame = gst_video_aggregator_pad_get_prepared_frame(&pad->parent)) {
+            add(pad, *frame, alphaOf(frame->buffer));
+            streamed_.push_back({pad->still, frame->buffer, layers.size() - 1});
+        }
+    }
+
+    void scaleStills(texture::Format format)
+    {
+        for (const auto& [still, buffer, layer] : streamed_) still->replace(layers[layer], buffer, format);
     }
 
     std::vector<texture::Layer> layers;
 
 private:
     struct Image {
-        std::unique_lock<std::mutex> reading;
         GstVideoFrame frame;
+        std::unique_lock<std::mutex> reading;
     };
 
     void add(CompositorPad* pad, const GstVideoFrame& frame, texture::Alpha alpha)
@@ -85,7 +96,14 @@ private:
                gst_video_frame_map(&frame, &info, buffer, GST_MAP_READ);
     }
 
-    std::vector<std::unique_ptr<Image>> images_;
+    struct Streamed {
+        Still* still;
+        GstBuffer* buffer;
+        std::size_t layer;
+    };
+
+    std::list<Image> images_;
+    std::vector<Streamed> streamed_;
 };
 
 // Called with the aggregator's own lock held, which releasing a pad takes too.
@@ -96,13 +114,14 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
     if (!gst_video_frame_map(&frame, &aggregator->info, buffer, GST_MAP_WRITE)) return GST_FLOW_ERROR;
 
     Frames frames;
-    GST_OBJECT_LOCK(self);
-    for (GList* pad = GST_ELEMENT(self)->sinkpads; pad; pad = pad->next) // in the order of their zorder
-        frames.add(static_cast<CompositorPad*>(pad->data));
-    GST_OBJECT_UNLOCK(self);
-
+    {
+        const Locked lock(self);
+        for (GList* pad = GST_ELEMENT(self)->sinkpads; pad; pad = pad->next) // in the order of their zorder
+            frames.add(static_cast<CompositorPad*>(pad->data));
+    }
     const texture::Picture out = picture(frame);
-    const texture::Background background = self->background->under(out);
+    frames.scaleStills(out.format);
+    const texture::Background background = self->background->under(GST_ELEMENT(self), out);
     self->mixer->mix(out, background, frames.layers);
     gst_video_frame_unmap(&frame);
     if (!background.picture && background.alpha < 1) markPremultiplied(buffer);
@@ -148,19 +167,20 @@ GstCaps* updateCaps(GstVideoAggregator*, GstCaps* caps)
 GstCaps* fixateCaps(GstAggregator* aggregator, GstCaps* caps)
 {
     int width = 1, height = 1, n = 0, d = 1;
-    GST_OBJECT_LOCK(aggregator);
-    for (GList* each = GST_ELEMENT(aggregator)->sinkpads; each; each = each->next) {
-        auto* pad = static_cast<CompositorPad*>(each->data);
-        const GstVideoInfo& info = pad->parent.info;
-        if (!info.finfo || info.width <= 0) continue;
-        if (info.fps_n > 0 && (!n || gst_util_fraction_compare(info.fps_n, info.fps_d, n, d) > 0))
-            n = info.fps_n, d = info.fps_d;
-        if (pad->ignore) continue;
-        const texture::Rect place = layerOf(pad, info.width, info.height).place;
-        width = std::max(width, place.x + place.width);
-        height = std::max(height, place.y + place.height);
+    {
+        const Locked lock(aggregator);
+        for (GList* each = GST_ELEMENT(aggregator)->sinkpads; each; each = each->next) {
+            auto* pad = static_cast<CompositorPad*>(each->data);
+            const GstVideoInfo& info = pad->parent.info;
+            if (!info.finfo || info.width <= 0) continue;
+            if (info.fps_n > 0 && (!n || gst_util_fraction_compare(info.fps_n, info.fps_d, n, d) > 0))
+                n = info.fps_n, d = info.fps_d;
+            if (pad->ignore) continue;
+            const texture::Rect place = layerOf(pad, info.width, info.height).place;
+            width = std::max(width, place.x + place.width);
+            height = std::max(height, place.y + place.height);
+        }
     }
-    GST_OBJECT_UNLOCK(aggregator);
 
     caps = gst_caps_make_writable(gst_caps_truncate(caps));
     GstStructure* structure = gst_caps_get_structure(caps, 0);
@@ -196,16 +216,13 @@ void childProxy(gpointer interface, gpointer)
 {
     auto* proxy = static_cast<GstChildProxyInterface*>(interface);
     proxy->get_children_count = [](GstChildProxy* self) {
-        GST_OBJECT_LOCK(self);
-        const guint count = GST_ELEMENT(self)->numsinkpads;
-        GST_OBJECT_UNLOCK(self);
-        return count;
+        const Locked lock(self);
+        return guint(GST_ELEMENT(self)->numsinkpads);
     };
     proxy->get_child_by_index = [](GstChildProxy* self, guint index) {
-        GST_OBJECT_LOCK(self);
+        const Locked lock(self);
         auto* pad = static_cast<GObject*>(g_list_nth_data(GST_ELEMENT(self)->sinkpads, index));
         if (pad) g_object_ref(pad);
-        GST_OBJECT_UNLOCK(self);
         return pad;
     };
 }
@@ -213,7 +230,7 @@ void childProxy(gpointer interface, gpointer)
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Compositor*>(object);
-    if (self->background->set(GST_ELEMENT(self), id, value)) return;
+    if (self->background->set(id, value)) return;
     self->keepBuffer = g_value_get_boolean(value);
     const auto each = [](GstElement*, GstPad* pad, gpointer keep) -> gboolean {
         g_object_set(pad, "repeat-after-eos", GPOINTER_TO_INT(keep), nullptr);
@@ -268,6 +285,7 @@ void vc_compositor_class_init(CompositorClass* type)
 
 void vc_compositor_init(Compositor* self)
 {
+    const Locked lock(self);
     self->background = new BackgroundSetting;
     self->mixer = new texture::Mixer;
 }

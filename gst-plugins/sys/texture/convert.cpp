@@ -1,13 +1,15 @@
-// d3d11colorconvert: changes the pixel format of textures, on all threads.
-//
-//   gst-launch-1.0 videotestsrc num-buffers=30 ! "video/x-raw,format=YUY2" ! d3d11upload ! d3d11colorconvert
-//   ! "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// d3d11scale: changes their size. A fixed pixel-aspect-ratio behind it adds black bars where the shape
-// differs; without one the ratio is adapted.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale !
-//   "video/x-raw(memory:D3D11Memory),width=640,height=640,pixel-aspect-ratio=1/1" ! fakesink
+/*
+d3d11colorconvert: changes the pixel format of textures, on all threads.
+
+    gst-launch-1.0 videotestsrc num-buffers=30 ! video/x-raw,format=YUY2 ! d3d11upload ! d3d11colorconvert ! \
+        d3d11download ! video/x-raw,format=NV12 ! fakesink
+
+d3d11scale: changes their size. A fixed pixel-aspect-ratio behind it adds black bars where the shape differs;
+without one the ratio is adapted.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale ! d3d11download ! \
+        video/x-raw,width=640,height=640,pixel-aspect-ratio=1/1 ! fakesink
+*/
 #include "platform/rows/rows.h"
 #include "platform/texture/yuv.h"
 #include "texture-element.h"
@@ -182,14 +184,22 @@ bool coloursOf(const GstVideoInfo& info, texture::YuvColours& colours)
     return gst_video_color_matrix_get_Kr_Kb(info.colorimetry.matrix, &colours.red, &colours.blue);
 }
 
+bool isMixed(const GstVideoInfo& info)
+{
+    return GST_VIDEO_INFO_FORMAT(&info) == GST_VIDEO_FORMAT_BGRA ||
+           GST_VIDEO_INFO_FORMAT(&info) == GST_VIDEO_FORMAT_RGB10A2_LE;
+}
+
 bool isQuick(const GstVideoInfo& in, const GstVideoInfo& out)
 {
+    if (in.width != out.width || in.height != out.height) return false;
+    if (isMixed(in) && isMixed(out)) return true;
     texture::YuvColours colours;
     const bool from =
         isYuv8(in) && GST_VIDEO_INFO_FORMAT(&out) == GST_VIDEO_FORMAT_BGRA && coloursOf(in, colours);
     const bool to =
         isYuv8(out) && GST_VIDEO_INFO_FORMAT(&in) == GST_VIDEO_FORMAT_BGRA && coloursOf(out, colours);
-    return (from || to) && in.width == out.width && in.height == out.height;
+    return from || to;
 }
 
 gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, GstVideoInfo* out)
@@ -199,8 +209,8 @@ gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, G
     if (gst_video_info_is_equal(in, out) || isQuick(*in, *out)) return TRUE;
 
     const auto bars =
-        texture::fit(GST_VIDEO_INFO_WIDTH(in) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),
-                     GST_VIDEO_INFO_HEIGHT(in) * GST_VIDEO_INFO_PAR_D(in) * GST_VIDEO_INFO_PAR_N(out),
+        texture::fit(double(GST_VIDEO_INFO_WIDTH(in)) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),
+                     double(GST_VIDEO_INFO_HEIGHT(in)) * GST_VIDEO_INFO_PAR_D(in) * GST_VIDEO_INFO_PAR_N(out),
                      GST_VIDEO_INFO_WIDTH(out), GST_VIDEO_INFO_HEIGHT(out));
     GstStructure* options = gst_structure_new(
         "options", GST_VIDEO_CONVERTER_OPT_THREADS, G_TYPE_UINT, guint(rows::threads()),
@@ -220,6 +230,8 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
     texture::YuvColours colours;
     if (GstVideoConverter* converter = reinterpret_cast<Convert*>(filter)->converter)
         gst_video_converter_frame(converter, in, out);
+    else if (isMixed(in->info) && isMixed(out->info))
+        texture::copy(picture(*in), picture(*out));
     else if (isYuv8(in->info) && coloursOf(in->info, colours))
         texture::fromYuv(yuv(*in), colours, picture(*out));
     else if (coloursOf(out->info, colours))

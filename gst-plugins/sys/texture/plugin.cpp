@@ -50,7 +50,7 @@ static gboolean start(GstPlugin* plugin)
     registerAlphaMeta();
     return registerUploadAndDownload(plugin) && registerTestSource(plugin) &&
            registerConvertAndScale(plugin) && registerCompositor(plugin) && registerTransformation(plugin) &&
-           registerVideoSink(plugin) && registerToneCurves(plugin);
+           registerVideoSink(plugin) && registerToneCurves(plugin) && registerBlur(plugin);
 }
 
 GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture,

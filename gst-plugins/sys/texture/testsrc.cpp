@@ -1,7 +1,8 @@
-// d3d11testsrc: the patterns of videotestsrc as textures. A graph's live background is one of these.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 pattern=18 ! "video/x-raw(memory:D3D11Memory),format=BGRA" !
-//   fakesink
+/*
+d3d11testsrc: the patterns of videotestsrc as textures. A graph's live background is one of these.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 pattern=18 ! d3d11videosink
+*/
 #include "texture-element.h"
 
 namespace vc::elements {

@@ -17,8 +17,20 @@ namespace vc::elements {
 // The caps with the texture feature, or with none.
 GstCaps* withFeature(const GstCaps* caps, bool texture);
 
-// A view of a frame in one of MIXER_FORMATS.
+// A view of a mapped frame in one of MIXER_FORMATS.
 texture::Picture picture(const GstVideoFrame& frame);
+
+// The object lock, for a scope: it guards the properties of elements and pads.
+class Locked {
+public:
+    explicit Locked(gpointer object) : object_(static_cast<GstObject*>(object)) { GST_OBJECT_LOCK(object_); }
+    ~Locked() { GST_OBJECT_UNLOCK(object_); }
+    Locked(const Locked&) = delete;
+    Locked& operator=(const Locked&) = delete;
+
+private:
+    GstObject* object_;
+};
 
 // The compositor marks its pictures as premultiplied; see texture::Alpha.
 void registerAlphaMeta();
@@ -32,5 +44,6 @@ bool registerCompositor(GstPlugin* plugin);
 bool registerTransformation(GstPlugin* plugin);
 bool registerVideoSink(GstPlugin* plugin);
 bool registerToneCurves(GstPlugin* plugin);
+bool registerBlur(GstPlugin* plugin);
 
 } // namespace vc::elements

@@ -1,14 +1,16 @@
-// qvxd3d11hdr2sdr: shows HDR textures (BT.2020, PQ) on ordinary displays. "max-luminance" is the light in
-// nits that becomes white, 0 for 1000.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr ! qvxd3d11hdr2sdr max-luminance=600 !
-//   "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// qvxd3d11sdr2hdr: makes ordinary textures fit for an HDR mix. At an "exposure" of 0.6 their white has 203
-// nits, the usual white of paper.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr exposure=0.6 !
-//   "video/x-raw(memory:D3D11Memory),format=RGB10A2_LE" ! fakesink
+/*
+qvxd3d11hdr2sdr: shows HDR textures (BT.2020, PQ) on ordinary displays. "max-luminance" is the light in nits
+that becomes white, 0 for 1000.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr ! qvxd3d11hdr2sdr max-luminance=600 ! \
+        d3d11videosink
+
+qvxd3d11sdr2hdr: makes ordinary textures fit for an HDR mix. At an "exposure" of 0.6 their white has 203 nits,
+the usual white of paper.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr exposure=0.6 ! d3d11download ! \
+        video/x-raw,format=RGB10A2_LE ! fakesink
+*/
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 #include <utility>
@@ -56,10 +58,13 @@ template <bool toSdr>
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
     auto* self = reinterpret_cast<Tone*>(filter);
-    GST_OBJECT_LOCK(self);
-    const bool changed = std::exchange(self->changed, FALSE);
-    const auto value = float(self->value);
-    GST_OBJECT_UNLOCK(self);
+    bool changed;
+    float value;
+    {
+        const Locked lock(self);
+        changed = std::exchange(self->changed, FALSE);
+        value = float(self->value);
+    }
     if (changed)
         *self->curve = toSdr ? texture::ToneCurve::toSdr(value > 0 ? value : 1000)
                              : texture::ToneCurve::toHdr(value / .6f * 203);
@@ -70,21 +75,19 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 void setProperty(GObject* object, guint, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Tone*>(object);
-    GST_OBJECT_LOCK(self);
+    const Locked lock(self);
     self->value = G_VALUE_HOLDS_FLOAT(value) ? double(g_value_get_float(value)) : g_value_get_double(value);
     self->changed = TRUE;
-    GST_OBJECT_UNLOCK(self);
 }
 
 void getProperty(GObject* object, guint, GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Tone*>(object);
-    GST_OBJECT_LOCK(self);
+    const Locked lock(self);
     if (G_VALUE_HOLDS_FLOAT(value))
         g_value_set_float(value, float(self->value));
     else
         g_value_set_double(value, self->value);
-    GST_OBJECT_UNLOCK(self);
 }
 
 gpointer parentClass = nullptr;
@@ -131,6 +134,7 @@ template <bool toSdr>
 void init(GTypeInstance* instance, gpointer)
 {
     auto* self = reinterpret_cast<Tone*>(instance);
+    const Locked lock(self);
     self->value = toSdr ? 0 : .6;
     self->changed = TRUE;
     self->curve = new texture::ToneCurve;

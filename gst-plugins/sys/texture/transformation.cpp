@@ -1,10 +1,12 @@
-// qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 !
-//   "video/x-raw(memory:D3D11Memory),format=BGRA" ! fakesink
-//
-// Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps
-// behind the element say otherwise.
+/*
+qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 ! \
+        d3d11videosink
+
+Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps behind the
+element say otherwise.
+*/
 #include "background.h"
 #include "compositor.h"
 #include <gst/video/gstvideofilter.h>
@@ -35,10 +37,8 @@ struct Settings {
 Settings settings(gpointer object)
 {
     auto* self = static_cast<Transformation*>(object);
-    GST_OBJECT_LOCK(self);
-    const Settings result{self->width, self->height, flipOf(self->flip), bool(self->ignoreAlpha)};
-    GST_OBJECT_UNLOCK(self);
-    return result;
+    const Locked lock(self);
+    return {self->width, self->height, flipOf(self->flip), bool(self->ignoreAlpha)};
 }
 
 GstCaps* transformCaps(GstBaseTransform* transform, GstPadDirection from, GstCaps* caps, GstCaps* filter)
@@ -83,7 +83,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
     const texture::Picture from = picture(*in), to = picture(*out);
     texture::Layer layer{from, {0, 0, from.width, from.height}, set.flip, {0, 0, to.width, to.height}};
     layer.alpha = set.ignoreAlpha ? texture::Alpha::ignored : alphaOf(in->buffer);
-    const texture::Background background = self->background->under(to);
+    const texture::Background background = self->background->under(GST_ELEMENT(self), to);
     self->mixer->mix(to, background, {&layer, 1});
     if (!background.picture && background.alpha < 1) markPremultiplied(out->buffer);
     return GST_FLOW_OK;
@@ -92,13 +92,14 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
-    if (self->background->set(GST_ELEMENT(self), id, value)) return;
-    GST_OBJECT_LOCK(self);
-    if (id == WIDTH) self->width = g_value_get_int(value);
-    if (id == HEIGHT) self->height = g_value_get_int(value);
-    if (id == FLIP) self->flip = g_value_get_int(value);
-    if (id == IGNORE_ALPHA) self->ignoreAlpha = g_value_get_boolean(value);
-    GST_OBJECT_UNLOCK(self);
+    if (self->background->set(id, value)) return;
+    {
+        const Locked lock(self);
+        if (id == WIDTH) self->width = g_value_get_int(value);
+        if (id == HEIGHT) self->height = g_value_get_int(value);
+        if (id == FLIP) self->flip = g_value_get_int(value);
+        if (id == IGNORE_ALPHA) self->ignoreAlpha = g_value_get_boolean(value);
+    }
     if (id != IGNORE_ALPHA) gst_base_transform_reconfigure_src(GST_BASE_TRANSFORM(self));
 }
 
@@ -106,12 +107,11 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
     if (self->background->get(id, value)) return;
-    GST_OBJECT_LOCK(self);
+    const Locked lock(self);
     if (id == IGNORE_ALPHA)
         g_value_set_boolean(value, self->ignoreAlpha);
     else
         g_value_set_int(value, id == WIDTH ? self->width : id == HEIGHT ? self->height : self->flip);
-    GST_OBJECT_UNLOCK(self);
 }
 
 void finalize(GObject* object)
@@ -162,6 +162,7 @@ void vc_texture_transformation_class_init(TransformationClass* type)
 
 void vc_texture_transformation_init(Transformation* self)
 {
+    const Locked lock(self);
     self->background = new BackgroundSetting;
     self->mixer = new texture::Mixer;
 }

@@ -1,8 +1,9 @@
-// d3d11upload and d3d11download: mark frames as textures, and back. Nothing is copied or converted, the
-// same buffer goes on under other caps.
-//
-//   gst-launch-1.0 videotestsrc num-buffers=30 ! d3d11upload ! "video/x-raw(memory:D3D11Memory)" !
-//   d3d11download ! fakesink
+/*
+d3d11upload and d3d11download: mark frames as textures, and back. Nothing is copied or converted, the same
+buffer goes on under other caps.
+
+    gst-launch-1.0 videotestsrc num-buffers=30 ! d3d11upload ! d3d11download ! fakesink
+*/
 #include "texture-element.h"
 #include <gst/base/gstbasetransform.h>
 

@@ -1,10 +1,12 @@
-// d3d11videosink: shows textures in an X11 window, its own or one that it is given (GstVideoOverlay).
-//
-//   gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
-//
-// The picture fills the window as far as its shape allows; where it is transparent it stands on black.
-// "do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so
-// "vsync" has no effect, and it has no HDR mode, so "hdr-event" is never sent.
+/*
+d3d11videosink: shows textures in an X11 window, its own or one that it is given (GstVideoOverlay).
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
+
+The picture fills the window as far as its shape allows; where it is transparent it stands on black.
+"do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so "vsync" has
+no effect, and it has no HDR mode, so "hdr-event" is never sent.
+*/
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 #include <gst/video/videooverlay.h>

@@ -72,6 +72,7 @@ TEST_F(CameraHolders, AnswersForWhatStandsBelowTheChosenRoots)
     file(usb / "idVendor", "3a9f");
     file(usb / "idProduct", "0456");
     file(video / "name", longName);
+    file(video / "index", "0");
     file(root / "dev/video7", "");
     fs::create_directory(usb / "1-4:1.0");
     fs::create_symlink(usb / "1-4:1.0", video / "device");

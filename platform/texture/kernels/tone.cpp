@@ -50,19 +50,26 @@ void bend(const ToneJob& job, Pixels& p, int count)
     }
 }
 
-void store(const ToneJob& job, const Pixels& p, uint32_t* out, int count)
+void store(const ToneJob& job, Pixels& p, uint32_t* out, int count)
 {
-    for (int i = 0; i < count; ++i) {
-        uint32_t code[3];
-        for (int c = 0; c < 3; ++c) {
-            float root = std::sqrt(atMost(p.channel[c][i], 1));
-            if (job.steep) root = std::sqrt(root);
-            code[c] = job.encode[int(root * ToneJob::steps + .5f)];
-        }
-        out[i] = job.outBgra ? (code[2] * 255 + 511) / 1023 | (code[1] * 255 + 511) / 1023 << 8 |
-                                   (code[0] * 255 + 511) / 1023 << 16 | p.alpha[i] * 85 << 24
-                             : code[0] | code[1] << 10 | code[2] << 20 | p.alpha[i] << 30;
+    uint32_t codes[3][block];
+    const uint32_t* const encode = job.encode;
+    for (int c = 0; c < 3; ++c) {
+        float* const channel = p.channel[c];
+        for (int i = 0; i < count; ++i) channel[i] = std::sqrt(atMost(channel[i], 1));
+        if (job.steep)
+            for (int i = 0; i < count; ++i) channel[i] = std::sqrt(channel[i]);
+        uint32_t* const code = codes[c];
+#pragma GCC ivdep
+        for (int i = 0; i < count; ++i) code[i] = encode[int(channel[i] * ToneJob::steps + .5f)];
     }
+    const auto byte = [](uint32_t code) { return (code * 255 + 511) / 1023; };
+    if (job.outBgra)
+        for (int i = 0; i < count; ++i)
+            out[i] = byte(codes[2][i]) | byte(codes[1][i]) << 8 | byte(codes[0][i]) << 16 | p.alpha[i] * 85 << 24;
+    else
+        for (int i = 0; i < count; ++i)
+            out[i] = codes[0][i] | codes[1][i] << 10 | codes[2][i] << 20 | p.alpha[i] << 30;
 }
 
 } // namespace

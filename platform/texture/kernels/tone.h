@@ -9,7 +9,7 @@ struct ToneJob {
     static constexpr int steps = 4096;
     const float* decode;    // 1024 entries
     const float* squeeze;   // steps + 1 entries or none: light / brightest
-    const uint16_t* encode; // steps + 1 entries, 0 to 1023
+    const uint32_t* encode; // steps + 1 entries, 0 to 1023
     float colours[9];
     float brightest;
     bool steep, inBgra, outBgra;

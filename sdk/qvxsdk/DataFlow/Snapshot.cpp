@@ -50,20 +50,6 @@ GstPadProbeReturn keepFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
     return GST_PAD_PROBE_REMOVE;
 }
 
-GstSample* waitForFrame(GstPad* pad)
-{
-    const auto next = std::make_shared<NextFrame>();
-    const gulong probe = gst_pad_add_probe(
-        pad, GST_PAD_PROBE_TYPE_BUFFER, keepFrame, vc::handOver(new std::shared_ptr<NextFrame>(next)),
-        [](gpointer data) { delete static_cast<std::shared_ptr<NextFrame>*>(data); });
-    std::unique_lock guard(next->lock);
-    const bool arrived = next->arrived.wait_for(guard, frameLimit, [&] { return next->sample; });
-    GstSample* const sample = std::exchange(next->sample, nullptr);
-    guard.unlock();
-    if (!arrived) gst_pad_remove_probe(pad, probe);
-    return sample;
-}
-
 // Adds what brings the picture into ordinary memory. False for a kind that is not known here.
 bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
 {
@@ -77,6 +63,8 @@ bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
     if (format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2) {
         if (GstElement* const curve = chain.add("qvxd3d11hdr2sdr"))
             g_object_set(curve, "max-luminance", float(maxLuminance), nullptr);
+        // The two bits of alpha would make it three quarters opaque.
+        chain.addCaps(parseCaps("video/x-raw(memory:D3D11Memory), format=BGRA"));
     } else if (onBlack) {
         constexpr int black = 1;
         const std::string backdrop = GstHelper::getTransformationName(Graph::GRAPHICS_API_D3D11);
@@ -117,11 +105,25 @@ int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string
 
 } // namespace
 
+GstSample* waitForFrame(GstPad* pad, std::chrono::milliseconds limit)
+{
+    const auto next = std::make_shared<NextFrame>();
+    const gulong probe = gst_pad_add_probe(
+        pad, GST_PAD_PROBE_TYPE_BUFFER, keepFrame, vc::handOver(new std::shared_ptr<NextFrame>(next)),
+        [](gpointer data) { delete static_cast<std::shared_ptr<NextFrame>*>(data); });
+    std::unique_lock guard(next->lock);
+    const bool arrived = next->arrived.wait_for(guard, limit, [&] { return next->sample; });
+    GstSample* const sample = std::exchange(next->sample, nullptr);
+    guard.unlock();
+    if (!arrived) gst_pad_remove_probe(pad, probe);
+    return sample;
+}
+
 int Snapshot::fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format, const wchar_t* path,
                       int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
-    GstSample* const sample = waitForFrame(pad);
+    GstSample* const sample = waitForFrame(pad, frameLimit);
     if (!sample) {
         QVX_LOG_AS("takeSnapshot", WARNING, "Snapshot failed.");
         return FAILED;

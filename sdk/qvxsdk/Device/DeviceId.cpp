@@ -116,6 +116,16 @@ int findCaptureFilter(const std::string& devicePath, std::string& node)
     return SUCCESS;
 }
 
+int findElementDevice(const QvxDevice& device, std::string& name)
+{
+    const std::string path = device.mPath.getString();
+    if (device.mType == DEVICE_TYPE_VIDEO_SOURCE) return findCaptureFilter(path, name);
+    if (device.mType == DEVICE_TYPE_AUDIO_SOURCE) return getSecondPathPart(path, name);
+    if (path.empty()) return INVALID_DEVICE_PATH;
+    name = path;
+    return SUCCESS;
+}
+
 bool isNotToUseDevice(const QvxDevice& device)
 {
     return std::string_view(device.mDisplayName.getString()).starts_with("Not To Use (");

@@ -28,6 +28,10 @@ namespace Device {
 
 // The node to open for the path of a video device. 0, or PORT_OPEN_FAILED when it is not there.
 int findCaptureFilter(const std::string& devicePath, std::string& node);
+// What "v4l2src", "pulsesrc" or "pulsesink" takes as its property "device". Ask the device manager for the
+// record first: a path that was stored may name what the device was called last time. 0, or a negative code
+// when the camera is not there or the path is none.
+int findElementDevice(const QvxDevice& device, std::string& name);
 
 // An endpoint that its driver asks programs to leave alone; its sound comes another way.
 bool isNotToUseDevice(const QvxDevice& device);

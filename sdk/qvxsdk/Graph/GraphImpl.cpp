@@ -48,6 +48,7 @@ int GraphImpl::runGraph()
 
 int GraphImpl::destroyGraph()
 {
+    waitForStartingSources();
     if (getState() == NotCreated) return NOT_RUNNING;
     const int result = destroyPipeline();
     mCallbacks.cancelAll();
@@ -78,7 +79,7 @@ int GraphImpl::prerunPipeline()
         QVX_LOG(WARNING, "Video source needs to be added before running");
         return NOT_READY;
     }
-    return prepareOutputs();
+    return SUCCESS;
 }
 
 int GraphImpl::postrunPipeline()
@@ -108,6 +109,7 @@ void GraphImpl::rollBackRun()
 int GraphImpl::predestroyPipeline()
 {
     mFPSMonitor.detach();
+    stopOutputs();
     while (!mSources.empty()) eraseSource(mSources.begin());
     mControllers.clear();
     return SUCCESS;

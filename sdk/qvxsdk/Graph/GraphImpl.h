@@ -14,6 +14,7 @@
 // several graphs share) and GraphOutputs* (encoders, recordings, streams, virtual devices).
 #pragma once
 #include "qvxsdk/Internal.h"
+#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
@@ -21,6 +22,7 @@
 #include <optional>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -31,8 +33,9 @@ namespace QVXSDK::Encoder {
 class EncoderGraph;
 }
 namespace QVXSDK::Sink {
+class EncodedSink;
 class GraphSink;
-}
+} // namespace QVXSDK::Sink
 
 namespace QVXSDK::Graph {
 
@@ -57,17 +60,20 @@ struct SinkInfo {
     std::unique_ptr<BasePipeline> sink; // null for a preview
 };
 
-struct RecordWatcher { // who is told what happens to a recording
+struct RecordWatcher { // who is told what happens to a recording; also read by the thread that tells it
+    std::mutex lock;
     QvxGraph::RecordCallback callback = nullptr;
     void* user = nullptr;
 };
 
-struct AVSinkInfo : SinkInfo { // a recording or a stream
+struct AVSinkInfo : SinkInfo { // a recording or a stream; its pipeline exists while the graph runs
     int encoderId = -1;
-    GstElement* videoProxySink = nullptr; // in the encoder's pipeline
-    GstElement* audioProxySink = nullptr;
-    int backupSinkId = -1; // the recording that backs a stream up
-    RecordWatcher watcher;
+    // Makes the pipeline for what its encoder has.
+    std::function<std::unique_ptr<Sink::EncodedSink>(bool video, bool audio)> make;
+    std::string path;                       // of a recording: UTF-8; empty for a stream
+    std::shared_ptr<RecordWatcher> watcher; // of a recording
+    int backupSinkId = -1;                  // the recording that backs a stream up
+    bool isRecord() const { return watcher != nullptr; }
 };
 
 struct VirtualVideoSinkInfo : SinkInfo {
@@ -137,7 +143,8 @@ public:
     int takeSnapshot(const QvxImageFormat& format, const wchar_t* path);
 
     // --- Sources ----------------------------------------------------------------------------------------
-    // `other` is the graph that the property names, or null.
+    // `other` is the graph that the property names, or null. While a device is opened, which may take a
+    // second, the lock is free.
     int addSource(const Source::QvxSourceProperty& property, GraphImpl* other,
                   const Mixer::QvxVideoOverlayInfo* overlay, int& sourceId);
     int removeSource(int sourceId);
@@ -206,10 +213,33 @@ private:
     void rollBackRun();
 
     // The outputs' part in them: GraphOutputs*.cpp.
-    int prepareOutputs();  // before the main pipeline plays: what queued recordings and streams need
-    int startOutputs();    // once it plays: recordings, streams, virtual devices
-    void stopOutputs();    // a run failed: back to what was there before prepareOutputs
-    void releaseOutputs(); // the main pipeline is gone: encoders, all sinks, the video tee graph
+    int startOutputs();    // once the main pipeline plays: recordings and streams that were added before
+    void linkOutputs();    // to the tees: when they start, and when a source has brought new tees
+    void stopOutputs();    // they are complete when it returns, and stay registered
+    void releaseOutputs(); // the main pipeline is gone: encoders and all sinks
+
+    // The pipeline of an output that is on its way out, and of its encoder where nobody else uses that.
+    // Nothing else knows them any more, so they end without the lock.
+    struct Ending {
+        int sinkId = -1;
+        std::shared_ptr<RecordWatcher> watcher;
+        std::unique_ptr<BasePipeline> sink; // an EncodedSink; null when the output did not run
+        std::shared_ptr<Encoder::EncoderGraph> encoder;
+    };
+    bool isRecordParamValid(const Sink::QvxRecordParam& param, int encoderId) const;
+    bool isStreamParamValid(const Sink::QvxStreamParam& param, int encoderId) const;
+    int addAVSink(std::unique_ptr<AVSinkInfo> info, int& sinkId);
+    int startAVSink(AVSinkInfo& info);
+    int startEncoder(EncoderEntry& entry);
+    int feedEncoder(EncoderEntry& entry);
+    int startVideoTeeGraph(const std::string& format);
+    std::shared_ptr<Encoder::EncoderGraph> stopEncoder(EncoderEntry& entry);
+    bool isEncoderUsed(int encoderId, bool running) const;
+    Ending detachAVSink(int sinkId, AVSinkInfo& info);
+    void finishAVSink(Ending& ending);
+    int removeAVSinks(const std::vector<int>& sinkIds, std::unique_lock<std::mutex>& lock);
+    AVSinkInfo* findAVSink(int sinkId, bool record) const; // null when it is none of that kind
+    void reportRecord(int recordId, const std::shared_ptr<RecordWatcher>& watcher, QvxRecordEvent event);
 
     // Validation.
     bool isGraphFeatureValid() const;
@@ -240,6 +270,8 @@ private:
     int connectAudio(SourceEntry& entry);
     int runSource(int sourceId, SourceEntry& entry);
     int startSource(int sourceId, SourceEntry& entry); // all of that at once
+    int runSourceUnlocked(int sourceId, SourceEntry& entry);
+    void waitForStartingSources();
     void disconnectSource(int sourceId, SourceEntry& entry);
     void eraseSource(std::map<int, SourceEntry>::iterator source);
     int setOverlayInfo(SourceEntry& entry, Mixer::QvxVideoOverlayInfo overlay, bool initial);
@@ -298,6 +330,8 @@ private:
     // Ids only grow and are never given twice, also not after destroyGraph.
     int mNextSourceId = 0;
     std::map<int, SourceEntry> mSources;
+    std::set<int> mStarting; // not among them yet: being opened without the lock
+    std::condition_variable mStarted;
     std::map<int, std::unique_ptr<Source::Controller::QvxSourceController>> mControllers;
     int mNextSinkId = 0;
     std::map<int, std::unique_ptr<SinkInfo>> mSinks;

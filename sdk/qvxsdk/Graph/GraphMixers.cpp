@@ -15,6 +15,9 @@ constexpr int black = 2;          // "pattern" of the picture source
 constexpr int silence = 4;        // "wave" of the sound source
 constexpr int startWithFirst = 1; // "start-time-selection": the running time is far from 0 by then
 constexpr unsigned previewFrames = 2;
+// A sound that comes later than its time would be cut. On a busy machine threads wake up this much too late;
+// without it, twelve busy programs beside the graph made up to 20 clicks a second.
+constexpr GstClockTime soundReserve = 40 * GST_MSECOND;
 
 // The pad of the next element that this one is linked to; a new reference.
 GstPad* nextPad(GstElement* element)
@@ -86,12 +89,12 @@ int GraphImpl::createPreviewBranch(Chain& chain)
 {
     const auto& feature = mFeature.mVideo.mValue;
     mVideoTee = chain.add("tee");
-    GstElement* const queue = chain.addQueue(previewFrames);
+    GstElement* const queue = chain.addSafeQueue(previewFrames);
     if (feature.mHDR.mEnabled && hasVideoMixer()) {
         mHDRQueue = queue;
         mHDRToSDR = chain.add("qvxd3d11hdr2sdr");
         mSDRTee = chain.add("tee");
-        chain.addQueue(previewFrames);
+        chain.addSafeQueue(previewFrames);
     }
     if (!addPreviewSink(chain, feature.mPreview.mEnabled, feature.mPreview.mValue.mWindowId)) {
         QVX_LOG(WARNING, "Failed to create the preview.");
@@ -127,8 +130,8 @@ int GraphImpl::createAudioMixerGraph()
     }
     g_object_set(source, "is-live", TRUE, "wave", silence, "samplesperbuffer", mixer.mSampleRate / 100,
                  nullptr);
-    g_object_set(mAudioMixer, "start-time-selection", startWithFirst, "latency", mixer.mLatency * GST_MSECOND,
-                 nullptr);
+    g_object_set(mAudioMixer, "start-time-selection", startWithFirst, "min-upstream-latency", soundReserve,
+                 "latency", mixer.mLatency * GST_MSECOND, nullptr);
     g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
     return SUCCESS;
 }

@@ -1,4 +1,5 @@
 #include "qvxsdk/Graph/TeeBranch.h"
+#include "qvxsdk/GstHelper.h"
 
 namespace QVXSDK::Graph {
 
@@ -10,6 +11,14 @@ bool linkToTee(GstElement* tee, GstElement* element)
     if (!linked && branch) gst_element_release_request_pad(tee, branch);
     if (sink) gst_object_unref(sink);
     if (branch) gst_object_unref(branch);
+    return linked;
+}
+
+bool isLinkedToTee(GstElement* element)
+{
+    GstPad* const sink = gst_element_get_static_pad(element, "sink");
+    const bool linked = gst_pad_is_linked(sink);
+    gst_object_unref(sink);
     return linked;
 }
 
@@ -27,6 +36,16 @@ void unlinkFromTee(GstElement* element)
         gst_object_unref(branch);
     }
     if (sink) gst_object_unref(sink);
+}
+
+void endTeeBranch(GstElement* element)
+{
+    if (!element) return;
+    unlinkFromTee(element);
+    GstPad* const sink = gst_element_get_static_pad(element, "sink");
+    gst_pad_send_event(sink, gst_event_new_eos()); // behind a buffer that is on its way
+    gst_object_unref(sink);
+    GstHelper::dropElement(element);
 }
 
 } // namespace QVXSDK::Graph

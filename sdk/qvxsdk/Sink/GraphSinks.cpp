@@ -92,7 +92,7 @@ int GraphAudioSink::implementPipeline()
 
 void GraphAudioSink::deliver(GstSample* sample)
 {
-    pushNow(mTarget, gst_sample_get_buffer(sample));
+    pushNow(mTarget, sample);
 }
 
 } // namespace QVXSDK::Sink

@@ -46,7 +46,8 @@ private:
     void* const mUser;
 };
 
-// Pushes the sound into an "appsrc" of the reader, which stamps it on arrival.
+// Pushes the sound into an "appsrc" of the reader, which stamps it on arrival and knows its caps from the
+// start.
 class GraphAudioSink : public GraphSink {
 public:
     GraphAudioSink(const std::string& name, int sampleRate, int channels, GstElement* appsrc);

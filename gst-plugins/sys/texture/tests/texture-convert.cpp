@@ -1,4 +1,5 @@
 // d3d11colorconvert and d3d11scale against the stock elements, in the formats of cameras and encoders.
+#include "deinit.h"
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
 #include <gtest/gtest.h>
@@ -150,4 +151,17 @@ TEST(TextureConvert, ScalingKeepsTheShapeOfThePicture)
                   1)[0]
                   .bytes.size(),
               160u * 90 * 3 / 2);
+}
+
+// The stock converter makes two bits of full alpha 192, and an HDR source would let the others shine through.
+TEST(TextureConvert, OpaqueStaysOpaque)
+{
+    const Frame frame =
+        run("videotestsrc num-buffers=1 pattern=red ! video/x-raw,format=RGB10A2_LE ! d3d11upload ! "
+            "d3d11colorconvert ! " +
+                texture + "BGRA ! appsink name=sink0",
+            1)[0];
+    ASSERT_GT(frame.bytes.size(), 4u);
+    EXPECT_EQ(std::vector<uint8_t>(frame.bytes.begin(), frame.bytes.begin() + 4),
+              (std::vector<uint8_t>{0, 0, 255, 255}));
 }

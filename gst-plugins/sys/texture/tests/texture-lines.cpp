@@ -1,4 +1,5 @@
 // Runs the command lines that open the files of the elements.
+#include "deinit.h"
 #include <filesystem>
 #include <fstream>
 #include <gst/gst.h>
@@ -10,10 +11,14 @@ TEST(TextureLines, EveryCommandLineRunsToItsEnd)
     int lines = 0;
     for (const auto& file : std::filesystem::directory_iterator(SOURCES)) {
         std::ifstream text(file.path());
-        const std::string start = "//   gst-launch-1.0 ";
+        const std::string start = "    gst-launch-1.0 ";
         for (std::string line; std::getline(text, line);) {
             if (!line.starts_with(start)) continue;
             ++lines;
+            for (std::string more; line.ends_with("\\") && std::getline(text, more);) {
+                line.pop_back();
+                line += more;
+            }
             GError* error = nullptr;
             char** words = nullptr;
             ASSERT_TRUE(g_shell_parse_argv(line.c_str() + start.size(), nullptr, &words, nullptr));

@@ -1,9 +1,13 @@
 // The mixer of a running graph: a live background keeps the time, sources come, stall, change and go.
+#include "deinit.h"
+#include <atomic>
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
 #include <gst/video/video.h>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <random>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -13,6 +17,7 @@ constexpr int width = 320, height = 180;
 struct Seen {
     GstClockTime time;
     uint32_t middle; // the pixel in the middle of the place where the source is shown
+    bool even;       // whether that place has one colour from its top to its bottom
 };
 
 class LiveMix : public testing::Test {
@@ -39,6 +44,8 @@ protected:
         gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, this, nullptr);
         gst_object_unref(sink);
         gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        // What start-up delayed comes out in a burst.
+        for (size_t frames = 0; frames < 8 || frames > 16;) frames = run(200).size();
     }
 
     void TearDown() override
@@ -53,11 +60,14 @@ protected:
         GstBuffer* buffer = gst_sample_get_buffer(sample);
         GstMapInfo map;
         gst_buffer_map(buffer, &map, GST_MAP_READ);
-        const uint32_t middle =
-            reinterpret_cast<uint32_t*>(map.data)[height / 2 * width + width / 2] & 0xffffff;
+        const auto pixel = [&](int y) {
+            return reinterpret_cast<uint32_t*>(map.data)[y * width + width / 2] & 0xffffff;
+        };
+        Seen frame{GST_BUFFER_PTS(buffer), pixel(height / 2), true};
+        for (int y = 31; y < 149; ++y) frame.even &= pixel(y) == frame.middle;
         gst_buffer_unmap(buffer, &map);
         std::lock_guard lock(mutex);
-        seen.push_back({GST_BUFFER_PTS(buffer), middle});
+        seen.push_back(frame);
         gst_sample_unref(sample);
     }
 
@@ -119,7 +129,6 @@ protected:
 TEST_F(LiveMix, SourcesComeStallChangeAndGo)
 {
     constexpr uint32_t red = 0xff0000, green = 0x00ff00;
-    run(300);
     auto frames = run(500);
     expectSmooth(frames, 500, "background alone");
     EXPECT_EQ(frames.back().middle, 0u);
@@ -172,4 +181,74 @@ TEST_F(LiveMix, ALateSourceIsShownAndDelaysNobody)
     expectSmooth(frames, 500, "late source");
     EXPECT_EQ(frames.front().middle, 0xff0000u);
     EXPECT_EQ(frames[frames.size() / 2].middle, 0x00ff00u);
+}
+
+// A text is redrawn in place as fast as can be: no frame shows half of it, and none comes late.
+TEST_F(LiveMix, AnImageIsRedrawnWhileItIsShown)
+{
+    GstElement* source =
+        addSource("videotestsrc is-live=true ! video/x-raw,format=BGRA,width=1,height=1,framerate=60/1 ! "
+                  "d3d11upload");
+    GstPad* src = gst_element_get_static_pad(source, "src");
+    GstPad* pad = gst_pad_get_peer(src);
+    std::vector<uint32_t> text(200 * 120, 0xff000000);
+    GstBuffer* image = gst_buffer_new_wrapped_full(GST_MEMORY_FLAG_READONLY, text.data(), text.size() * 4, 0,
+                                                   text.size() * 4, nullptr, nullptr);
+    gst_buffer_add_video_meta(image, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 200, 120);
+    g_object_set(pad, "image-buffer", image, nullptr);
+    gst_buffer_unref(image);
+
+    std::atomic<bool> drawing{true};
+    std::thread drawer([&] {
+        for (uint32_t colour = 1; drawing; ++colour) {
+            g_object_set(pad, "image-lock", TRUE, nullptr);
+            std::fill(text.begin(), text.end(), 0xff000000 | colour * 0x010307);
+            g_object_set(pad, "image-unlock", TRUE, nullptr);
+        }
+    });
+    run(200);
+    const auto frames = run(500);
+    drawing = false;
+    drawer.join();
+    expectSmooth(frames, 500, "with a text");
+    size_t changes = 0;
+    for (size_t i = 1; i < frames.size(); ++i) {
+        EXPECT_TRUE(frames[i].even) << "half a text in frame " << i;
+        changes += frames[i].middle != frames[i - 1].middle;
+    }
+    EXPECT_GT(changes, frames.size() / 2);
+
+    g_object_set(pad, "image-buffer", nullptr, nullptr); // from here on the text is its owner's alone
+    gst_object_unref(pad);
+    gst_object_unref(src);
+}
+
+// Sources of all sizes and rates come and go all the time; the output does not notice.
+TEST_F(LiveMix, ManySourcesComeAndGo)
+{
+    std::vector<GstElement*> sources;
+    std::mt19937 random(7);
+    run(0);
+    const gint64 start = g_get_monotonic_time();
+    for (int i = 0; i < 80; ++i) {
+        if (sources.size() > 4 || (!sources.empty() && random() % 2)) {
+            const size_t which = random() % sources.size();
+            removeSource(sources[which]);
+            sources.erase(sources.begin() + long(which));
+        } else {
+            const auto number = [&](unsigned least, unsigned most) {
+                return std::to_string(least + random() % (most - least));
+            };
+            sources.push_back(
+                addSource(("videotestsrc is-live=true ! video/x-raw,format=BGRA,width=" + number(1, 700) +
+                           ",height=" + number(1, 500) + ",framerate=" + number(5, 90) + "/1 ! d3d11upload")
+                              .c_str()));
+        }
+        g_usleep(random() % 40000);
+    }
+    std::unique_lock lock(mutex);
+    const auto frames = seen;
+    lock.unlock();
+    expectSmooth(frames, int((g_get_monotonic_time() - start) / 1000), "many sources");
+    for (GstElement* source : sources) removeSource(source);
 }

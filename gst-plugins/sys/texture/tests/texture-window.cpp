@@ -1,4 +1,5 @@
 // What d3d11videosink puts on the screen, read back from the X server.
+#include "deinit.h"
 #include <functional>
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>

@@ -43,12 +43,13 @@ public:
                                    std::uint64_t length, void* user);
     explicit QvxVideoSourceController(void* data);
 
-    // Single pictures. A captured frame stays valid until releaseFrame. Waits up to 1 s (5 s to write a file).
+    // Single pictures. A captured frame stays valid until releaseFrame. Waits up to 1 s (5 s to write a
+    // file).
     QvxResult captureFrame(QvxVideoFormat format, QvxImageFrame* frame) const;
     void releaseFrame(QvxImageFrame* frame) const;
     QvxResult takeSnapshot(const QvxImageFormat& format, const wchar_t* path) const;
-    // Every picture, on a thread of its own, at most `fps` a second.
-    QvxResult startFrameCallback(const QvxResolution& size, const int& fps, FrameCallback callback,
+    // The newest picture, scaled to `size`, on a thread of its own; at most one in `intervalMs`, 0 for all.
+    QvxResult startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
                                  void* user) const;
     QvxResult stopFrameCallback() const;
 
@@ -74,9 +75,10 @@ public:
     QvxResult getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const;
     QvxResult setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) const;
     QvxResult saveVideoMattingBackground(const wchar_t* path) const;
-    QvxResult updateChromaKeyBackground(const wchar_t* background, const wchar_t* plate1, const wchar_t* plate2,
-                                        float& minHue, float& minSaturation, float& minValue, float& maxHue,
-                                        float& maxSaturation, float& maxValue, bool& blueScreen) const;
+    QvxResult updateChromaKeyBackground(const wchar_t* background, const wchar_t* plate1,
+                                        const wchar_t* plate2, float& minHue, float& minSaturation,
+                                        float& minValue, float& maxHue, float& maxSaturation, float& maxValue,
+                                        bool& blueScreen) const;
 
     // A recording of this source alone, with an encoder of its own.
     QvxResult startSourceRecord(const Encoder::QvxEncoderParam& encoder,
@@ -109,8 +111,9 @@ public:
 class QVXSDK_API QvxAudioSourceController : public QvxSourceController {
 public:
     // Interleaved sound: format, sample rate, channels, the bytes, their length and time stamp (ns).
-    using AudioCallback = void (*)(QvxAudioFormat format, int sampleRate, int channels, const std::uint8_t* bytes,
-                                   std::uint64_t length, std::uint64_t timestamp, void* user);
+    using AudioCallback = void (*)(QvxAudioFormat format, int sampleRate, int channels,
+                                   const std::uint8_t* bytes, std::uint64_t length, std::uint64_t timestamp,
+                                   void* user);
     explicit QvxAudioSourceController(void* data);
 
     QvxResult getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const;

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <qvxsdk/QvxCore.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace QVXSDK;
 using namespace QVXSDK::Log;
@@ -43,7 +44,7 @@ private:
 TEST(Core, StartsAgainAfterItsEnd)
 {
     QvxCore::uninit(); // without a start: nothing happens
-    const std::filesystem::path file = testing::TempDir() + "sdk-core.log";
+    const std::filesystem::path file = testing::TempDir() + std::to_string(getpid()) + "-sdk-core.log";
     for (int round = 0; round < 3; ++round) {
         ASSERT_EQ(QvxCore::init(LOG_LEVEL_WARNING, LOG_TYPE_DELAYED, file.c_str()), SUCCESS);
         EXPECT_EQ(QvxCore::init(LOG_LEVEL_DEBUG, LOG_TYPE_REALTIME, nullptr), SUCCESS); // changes nothing
@@ -85,7 +86,7 @@ TEST(Log, GoesToStandardOutputWhenTheFileCannotBeOpened)
 
 TEST(Log, EndsWhileOthersWrite)
 {
-    const std::filesystem::path file = testing::TempDir() + "sdk-threads.log";
+    const std::filesystem::path file = testing::TempDir() + std::to_string(getpid()) + "-sdk-threads.log";
     std::atomic<bool> end = false;
     std::vector<std::thread> writers;
     for (int i = 0; i < 4; ++i)

@@ -4,6 +4,7 @@
 #include <gst/app/gstappsink.h>
 #include <gtest/gtest.h>
 #include <qvxsdk/QvxCore.h>
+#include <unistd.h>
 
 using namespace QVXSDK;
 
@@ -41,7 +42,8 @@ TEST_F(Helper, SampleIsConverted)
 // The mixer of a graph understands what the helper sets, and shows it.
 TEST_F(Helper, BackgroundReachesTheMixer)
 {
-    const std::string file = testing::TempDir() + "sdk-Grün.png"; // a path that is not ASCII
+    const std::string file =
+        testing::TempDir() + std::to_string(getpid()) + "-sdk-Grün.png"; // a path that is not ASCII
     GstElement* const writer =
         gst_parse_launch(("videotestsrc num-buffers=1 pattern=green ! video/x-raw,width=32,height=32 ! "
                           "pngenc ! filesink location=" +

@@ -9,6 +9,7 @@
 #include <qvxsdk/QvxCore.h>
 #include <qvxsdk/QvxResult.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace QVXSDK;
 using namespace std::chrono_literals;
@@ -119,7 +120,7 @@ TEST_F(Pipeline, ErrorEndsTheWaitForPlaying)
 // The end of a recording whose picture has stalled: the file gets its index, also the second time.
 TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
 {
-    const std::filesystem::path file = testing::TempDir() + "sdk-stalled.mp4";
+    const std::filesystem::path file = testing::TempDir() + std::to_string(getpid()) + "-sdk-stalled.mp4";
     Launched feeder("audiotestsrc is-live=true ! audio/x-raw,rate=48000 ! proxysink name=sound "
                     "videotestsrc is-live=true ! video/x-raw,width=64,height=64 ! valve name=valve ! "
                     "proxysink name=picture",
@@ -149,12 +150,16 @@ TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
     std::filesystem::remove(file);
 }
 
-// Nothing comes out any more, so no end of the stream either.
+// Nothing comes out any more, so no end of the stream either. What was written before stays.
 TEST_F(Pipeline, AFrozenSinkIsGivenUp)
 {
+    const std::filesystem::path file = testing::TempDir() + std::to_string(getpid()) + "-sdk-frozen.raw";
     Launched feeder("audiotestsrc is-live=true ! proxysink name=sound", false, false);
-    Launched pipeline("proxysrc name=sound ! queue max-size-buffers=3 ! identity name=stuck ! fakesink",
-                      false, true);
+    Launched pipeline(
+        "proxysrc name=sound ! queue max-size-buffers=3 ! identity name=stuck ! filesink buffer-mode=2 "
+        "location=" +
+            file.string(),
+        false, true);
     std::atomic<bool> started = false;
     pipeline.onMessage = [&](GstMessage* message) {
         if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_STREAM_START) started = true;
@@ -164,14 +169,18 @@ TEST_F(Pipeline, AFrozenSinkIsGivenUp)
     g_object_set(pipeline.find("sound"), "proxysink", feeder.find("sound"), nullptr);
     ASSERT_EQ(pipeline.runPipeline(), SUCCESS);
     ASSERT_EQ(feeder.runPipeline(), SUCCESS);
-    while (!started) std::this_thread::sleep_for(10ms);
+    while (!started || std::filesystem::file_size(file) == 0) std::this_thread::sleep_for(10ms);
     GstPad* const pad = gst_element_get_static_pad(pipeline.find("stuck"), "src");
     gst_pad_add_probe(
         pad, GST_PAD_PROBE_TYPE_BLOCK_DOWNSTREAM,
         [](GstPad*, GstPadProbeInfo*, gpointer) { return GST_PAD_PROBE_OK; }, nullptr, nullptr);
     gst_object_unref(pad);
-    std::this_thread::sleep_for(5s); // until all queues are full and the feeder is stuck
+    std::this_thread::sleep_for(2s); // until all queues are full and the feeder is stuck
+    const auto written = std::filesystem::file_size(file);
     const double seconds = secondsOf([&] { EXPECT_EQ(pipeline.destroyPipeline(), SUCCESS); });
+    EXPECT_GT(written, 0u);
+    EXPECT_GE(std::filesystem::file_size(file), written);
+    std::filesystem::remove(file);
     EXPECT_GT(seconds, 4.9);
     EXPECT_LT(seconds, 6);
 }

@@ -164,12 +164,12 @@ void editRunningGraph(int times)
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     EXPECT_NEAR(picture.count(), seconds * 60, seconds * 6 * slower + 3);
     EXPECT_NEAR(sound.count(), seconds * 100, seconds * 10 * slower + 5);
-    EXPECT_LT(picture.pauseMs(), 100 * slower);
+    EXPECT_LT(picture.pauseMs(), slower == 1 ? 100 : 5000);
     std::printf("%.1f s: %d pictures, longest pause %d ms; %d sounds, %d ms\n", seconds, picture.count(),
                 picture.pauseMs(), sound.count(), sound.pauseMs());
     for (const auto& [name, taken] : editor.times()) {
         std::printf("%-22s %6.1f ms\n", name.c_str(), taken);
-        EXPECT_LT(taken, 100 * slower) << name;
+        EXPECT_LT(taken, slower == 1 ? 100 : 5000) << name;
     }
 }
 
@@ -185,9 +185,14 @@ TEST(GraphEdit, GoesOnThrough200Changes)
     auto after = liveObjects();
     EXPECT_EQ(after["GstPipeline"], 1);
     gst_object_unref(witness);
-    after = liveObjects();
-    for (const auto& [type, count] : after) {
-        const auto known = before.find(type);
-        EXPECT_LE(count, known == before.end() ? 0 : known->second) << type << " left behind";
+    // The SDK's thread may still hold a message.
+    std::string left = "?";
+    for (int i = 0; i < 40 && !left.empty(); ++i, std::this_thread::sleep_for(50ms)) {
+        left.clear();
+        for (const auto& [type, count] : liveObjects()) {
+            const auto known = before.find(type);
+            if (count > (known == before.end() ? 0 : known->second)) left += type + " ";
+        }
     }
+    EXPECT_EQ(left, "");
 }

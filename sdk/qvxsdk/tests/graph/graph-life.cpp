@@ -230,6 +230,56 @@ TEST(GraphLife, ShowsOtherGraphs)
     }
 }
 
+// Where the inner graph is transparent, the outer one shows through.
+TEST(GraphLife, KeepsTransparencyBetweenGraphs)
+{
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
+    RunningGraph shown(feature), outer;
+    int cameraId, id;
+    auto half = place(0, 0, {320, 360});
+    half.mAlpha = 50;
+    ASSERT_EQ(shown.addSource(camera(), half, cameraId), SUCCESS);
+    ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
+    constexpr std::uint32_t violet = 0xff80007f;
+    EXPECT_LE(distance(waitForColour(outer.picture(), 100, 100, violet), violet), 2);
+    EXPECT_EQ(grab(outer.picture()).at(500, 100), blue);
+}
+
+// Whoever reads a graph may want another format; transparent parts are black in those without alpha.
+TEST(GraphLife, ConvertsForItsReaders)
+{
+    auto feature = makeFeature();
+    feature.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
+    RunningGraph graph(feature);
+    struct Reader {
+        std::mutex lock;
+        std::string format;
+        int luma = -1;
+    } reader;
+    const auto read = [](GstSample* sample, void* user) {
+        GstMapInfo map;
+        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        auto* const self = static_cast<Reader*>(user);
+        std::lock_guard guard(self->lock);
+        self->format =
+            gst_structure_get_string(gst_caps_get_structure(gst_sample_get_caps(sample), 0), "format");
+        self->luma = map.data[0];
+        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+    };
+    QvxResolution size;
+    QvxFrameRate rate;
+    int id = -1;
+    ASSERT_EQ(graph.impl().addGraphVideoSink(VIDEO_FORMAT_NV12, size, rate, read, &reader, id), SUCCESS);
+    EXPECT_EQ(size, QvxResolution(640, 360));
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(graph.impl().removeGraphAudioSink(id), OPERATION_FAILED);
+    EXPECT_EQ(graph.removePreview(id), INVALID_PARAMETER);
+    EXPECT_EQ(graph.impl().removeGraphVideoSink(id), SUCCESS);
+    EXPECT_EQ(reader.format, "NV12");
+    EXPECT_EQ(reader.luma, 16);
+}
+
 // A graph that another one shows may go first.
 TEST(GraphLife, OutlivesTheGraphItShows)
 {
@@ -332,5 +382,33 @@ TEST(GraphLife, PassesASingleSourceOn)
         EXPECT_EQ(graph.removeSource(0), WRONG_STATE);
         EXPECT_EQ(graph.removeSource(sound), WRONG_STATE);
         EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+    }
+}
+
+// A device that takes long to open holds nobody else up, and is there before the graph can end.
+TEST(GraphLife, StaysFreeWhileADeviceOpens)
+{
+    RunningGraph graph;
+    int first;
+    ASSERT_EQ(graph.addSource(camera(), first), SUCCESS);
+    for (const bool fails : {true, false}) {
+        startMs = 1000;
+        sourcesFail = fails;
+        std::thread opening([&] {
+            int id = -1;
+            EXPECT_EQ(graph.addSource(camera(), id), fails ? FAILED : SUCCESS);
+        });
+        std::this_thread::sleep_for(300ms);
+        graph.impl().onSourceChanged(first + 1); // waits for its turn
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(graph.setVideoOverlayInfo(first, place(10, 10, {100, 100})), SUCCESS);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms * slower);
+        if (!fails) {
+            EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+            EXPECT_GT(std::chrono::steady_clock::now() - start, 400ms);
+        }
+        opening.join();
+        startMs = 0;
+        sourcesFail = false;
     }
 }

@@ -4,25 +4,20 @@
 #include "qvxsdk/Chain.h"
 #include "qvxsdk/Graph/TeeBranch.h"
 #include "qvxsdk/GstHelper.h"
-#include <condition_variable>
-#include <gst/app/gstappsink.h>
-#include <gst/video/video.h>
 #include <map>
-#include <memory>
-#include <mutex>
-#include <qvxsdk/QvxCore.h>
 
 namespace tests {
 
 std::atomic<bool> sourcesFail = false;
+std::atomic<int> startMs = 0;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> screensMade = 0;
+std::atomic<int> cameraPattern = redPattern;
 
 namespace {
 
 using Source::BaseSource;
 using Source::SourceArguments;
-constexpr int redPattern = 4;
 
 std::string textureCaps(QvxResolution size, QvxFrameRate rate)
 {
@@ -46,7 +41,11 @@ public:
     }
 
 protected:
-    int prerunPipeline() override { return sourcesFail ? FAILED : SUCCESS; }
+    int prerunPipeline() override
+    {
+        g_usleep(gulong(startMs) * 1000);
+        return sourcesFail ? FAILED : SUCCESS;
+    }
     const int mSourceId;
     GstElement* mSink = nullptr;
 };
@@ -92,7 +91,7 @@ private:
         mTee = chain.add("tee");
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        g_object_set(source, "is-live", TRUE, "pattern", redPattern, nullptr);
+        g_object_set(source, "is-live", TRUE, "pattern", cameraPattern.load(), nullptr);
         return SUCCESS;
     }
     const Source::QvxVideoSourceProperty mProperty;
@@ -190,93 +189,12 @@ private:
     const Source::QvxAudioSourceProperty mProperty;
 };
 
-class ShownGraph : public SmallSource {
-public:
-    explicit ShownGraph(const SourceArguments& arguments)
-        : SmallSource(arguments),
-          mProperty(*static_cast<const Source::QvxGraphSourceProperty*>(arguments.property)),
-          mOther(arguments.otherGraph), mVideo(arguments.takeVideo), mAudio(arguments.takeAudio)
-    {
-    }
-    ~ShownGraph() override { destroyPipeline(); }
-    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
-    bool hasVideo() const override { return mVideo; }
-    bool hasAudio() const override { return mAudio; }
-    void attachAudioProxySrc(GstElement* proxysrc) override
-    {
-        g_object_set(proxysrc, "proxysink", mAudioSink, nullptr);
-    }
-
-private:
-    GstElement* addBranch(GstElement*& sink)
-    {
-        Chain chain(getPipeline());
-        GstElement* const source = chain.add("appsrc");
-        sink = chain.add("proxysink");
-        g_object_set(source, "is-live", TRUE, "format", GST_FORMAT_TIME, "do-timestamp", TRUE, nullptr);
-        return source;
-    }
-    int implementPipeline() override
-    {
-        int result = SUCCESS;
-        if (mVideo) {
-            mVideoSource = addBranch(mSink);
-            QvxResolution size;
-            QvxFrameRate rate;
-            const auto push = [](GstSample* sample, void* user) {
-                GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
-                g_object_set(source, "caps", gst_sample_get_caps(sample), nullptr);
-                pushNow(source, gst_sample_get_buffer(sample));
-            };
-            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
-                                               mVideoSinkId);
-        }
-        if (result == SUCCESS && mAudio)
-            result = mOther->addGraphAudioSink(addBranch(mAudioSink), mAudioSinkId);
-        return result;
-    }
-    int predestroyPipeline() override
-    {
-        if (GraphAccess::isGraphAlive(mProperty.mGraph)) {
-            if (mVideoSinkId >= 0) mOther->removeGraphVideoSink(mVideoSinkId);
-            if (mAudioSinkId >= 0) mOther->removeGraphAudioSink(mAudioSinkId);
-        }
-        mVideoSinkId = mAudioSinkId = -1;
-        return SUCCESS;
-    }
-
-    const Source::QvxGraphSourceProperty mProperty;
-    GraphAccess* const mOther;
-    const bool mVideo, mAudio;
-    GstElement* mVideoSource = nullptr;
-    GstElement* mAudioSink = nullptr;
-    int mVideoSinkId = -1, mAudioSinkId = -1;
+class NoSourceIsLeft : public testing::Environment {
+    void TearDown() override { EXPECT_EQ(sourcesAlive, 0); }
 };
-
-// GStreamer and the SDK run as long as the tests do.
-class Sdk : public testing::Environment {
-    void SetUp() override { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
-    void TearDown() override
-    {
-        EXPECT_EQ(sourcesAlive, 0);
-        QvxCore::uninit();
-    }
-};
-const auto* const sdk = testing::AddGlobalTestEnvironment(new Sdk);
+const auto* const noSourceIsLeft = testing::AddGlobalTestEnvironment(new NoSourceIsLeft);
 
 } // namespace
-
-QvxGraphFeature makeFeature(QvxResolution size, unsigned rate)
-{
-    QvxGraphFeature feature;
-    feature.mAudio.mEnabled = feature.mAudio.mValue.mMixer.mEnabled = true;
-    feature.mVideo.mEnabled = feature.mVideo.mValue.mMixer.mEnabled = true;
-    auto& mixer = feature.mVideo.mValue.mMixer.mValue;
-    mixer.mResolution = size;
-    mixer.mFrameRate = {rate, 1};
-    mixer.mBackground.mColor = {0, 0, 255, 255};
-    return feature;
-}
 
 Source::QvxVideoSourceProperty camera(QvxResolution size, unsigned rate)
 {
@@ -302,123 +220,11 @@ Source::QvxScreenSourceProperty screen(QvxResolution size)
     return property;
 }
 
-Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId)
-{
-    Source::QvxReferenceSourceProperty property;
-    property.mGraph = &graph;
-    property.mSourceId = sourceId;
-    return property;
-}
-
-Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool audio)
-{
-    Source::QvxGraphSourceProperty property;
-    property.mGraph = &shown;
-    property.mVideo = video;
-    property.mAudio = audio;
-    return property;
-}
-
-Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
-{
-    const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
-        auto* const self = static_cast<Flow*>(vc::takeBack(data));
-        const gint64 now = g_get_monotonic_time();
-        const gint64 last = self->mLast.exchange(now);
-        if (last) self->mPauseMs = std::max(self->mPauseMs.load(), int((now - last) / 1000));
-        ++self->mCount;
-        return GST_PAD_PROBE_OK;
-    };
-    mProbe = gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, passed, vc::handOver(this), nullptr);
-}
-
-Flow::~Flow()
-{
-    gst_pad_remove_probe(mPad, mProbe);
-    gst_object_unref(mPad);
-}
-
-namespace {
-
-struct Grab {
-    std::mutex lock;
-    std::condition_variable done;
-    Picture picture;
-};
-
-Picture pictureOf(GstBuffer* buffer, GstCaps* caps)
-{
-    GstVideoInfo video;
-    gst_video_info_from_caps(&video, caps);
-    GstVideoFrame frame;
-    gst_video_frame_map(&frame, &video, buffer, GST_MAP_READ);
-    Picture picture{GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
-    for (int y = 0; y < picture.height; ++y) {
-        const auto* const row = reinterpret_cast<const std::uint32_t*>(
-            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
-            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
-        picture.pixels.insert(picture.pixels.end(), row, row + picture.width);
-    }
-    gst_video_frame_unmap(&frame);
-    return picture;
-}
-
-GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
-{
-    const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
-    GstCaps* const caps = gst_pad_get_current_caps(pad);
-    std::lock_guard guard(grab->lock);
-    grab->picture = pictureOf(GST_PAD_PROBE_INFO_BUFFER(info), caps);
-    gst_caps_unref(caps);
-    grab->done.notify_all();
-    return GST_PAD_PROBE_REMOVE;
-}
-
-} // namespace
-
-Picture grab(GstElement* element)
-{
-    const auto grab = std::make_shared<Grab>();
-    GstPad* const pad = gst_element_get_static_pad(element, "sink");
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame,
-                      vc::handOver(new std::shared_ptr<Grab>(grab)),
-                      [](gpointer data) { delete static_cast<std::shared_ptr<Grab>*>(data); });
-    gst_object_unref(pad);
-    std::unique_lock guard(grab->lock);
-    EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
-    return std::move(grab->picture);
-}
-
-Picture readPicture(const std::string& path)
-{
-    const std::string line = "filesrc location=\"" + path +
-                             "\" ! decodebin ! videoconvert ! video/x-raw,format=BGRA ! appsink name=sink";
-    GstElement* const pipeline = gst_parse_launch(line.c_str(), nullptr);
-    GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    Picture picture;
-    if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND)) {
-        picture = pictureOf(gst_sample_get_buffer(sample), gst_sample_get_caps(sample));
-        gst_sample_unref(sample);
-    }
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(sink);
-    gst_object_unref(pipeline);
-    return picture;
-}
-
-std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
-{
-    const gint64 end = g_get_monotonic_time() + 2 * G_USEC_PER_SEC;
-    std::uint32_t seen;
-    do seen = grab(element).at(x, y);
-    while (seen != colour && g_get_monotonic_time() < end);
-    return seen;
-}
-
 } // namespace tests
 
 // In place of the SDK's own factory: see CMakeLists.txt.
+extern "C" QVXSDK::Source::BaseSource* __real__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(
+    const QVXSDK::Source::SourceArguments& arguments);
 extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(
     const QVXSDK::Source::SourceArguments& arguments)
 {
@@ -430,10 +236,17 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
     case QVXSDK::Source::SOURCE_TYPE_SCREEN:
         return new tests::Screen(arguments);
     case QVXSDK::Source::SOURCE_TYPE_GRAPH:
-        return new tests::ShownGraph(arguments);
+        return __real__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(arguments);
     case QVXSDK::Source::SOURCE_TYPE_REFERENCE:
         return new tests::Reference(arguments);
     default:
         return nullptr;
     }
+}
+
+// Their devices are none that the device manager lists.
+extern "C" bool __wrap__ZN6QVXSDK6Source12SourceHelper21isSourcePropertyValidERKNS0_17QvxSourcePropertyE(
+    const QVXSDK::Source::QvxSourceProperty&)
+{
+    return true;
 }

@@ -1,66 +1,23 @@
-// What the graph tests share: the SDK's start, features, and small sources on the interface that every source
-// has. They stand in for cameras and microphones: the graph gets them wherever it asks for one.
+// Small sources on the interface that every source has. They stand in for cameras and
+// microphones: the graph gets them wherever it asks for one.
 #pragma once
-#include "qvxsdk/Internal.h"
+#include "test-tools.h"
 #include <atomic>
-#include <cstdint>
 #include <gtest/gtest.h>
-#include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
-#include <string>
-#include <vector>
 
 namespace tests {
-
-using namespace QVXSDK;
-using namespace QVXSDK::Graph;
-
-QvxGraphFeature makeFeature(QvxResolution size = {640, 360}, unsigned rate = 60);
 
 Source::QvxVideoSourceProperty camera(QvxResolution size = {320, 180}, unsigned rate = 60);
 Source::QvxAudioSourceProperty microphone(int channels = 2);
 Source::QvxScreenSourceProperty screen(QvxResolution size = {320, 180});
-Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId);
-Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video = true, bool audio = true);
 
 // Sources that cannot start, to see what is left behind.
 extern std::atomic<bool> sourcesFail;
+extern std::atomic<int> startMs; // how long they take to open
 extern std::atomic<int> sourcesAlive;
 extern std::atomic<int> screensMade;
-
-// Counts what passes a pad of an element, and notes the longest pause.
-class Flow {
-public:
-    Flow(GstElement* element, const char* pad);
-    ~Flow();
-    int count() const { return mCount; }
-    int pauseMs() const { return mPauseMs; }
-
-private:
-    std::atomic<int> mCount = 0;
-    std::atomic<int> mPauseMs = 0;
-    std::atomic<gint64> mLast = 0;
-    GstPad* mPad;
-    gulong mProbe;
-};
-
-// The next frame that enters an element.
-struct Picture {
-    int width = 0, height = 0;
-    std::vector<std::uint32_t> pixels; // 0xAARRGGBB
-    std::uint32_t at(int x, int y) const { return pixels.at(std::size_t(y) * width + x); }
-};
-Picture grab(GstElement* element);
-Picture readPicture(const std::string& path); // a JPEG or PNG file
-// Until the picture has this colour there, for at most 2 s; answers the last one that it saw.
-std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour);
-
-#ifdef __SANITIZE_THREAD__
-constexpr int slower = 10; // than a real build
-#else
-constexpr int slower = 1;
-#endif
-
-constexpr std::uint32_t red = 0xffff0000, blue = 0xff0000ff;
+extern std::atomic<int> cameraPattern; // of "d3d11testsrc", for those that are added next
+constexpr int redPattern = 4, blinkingPattern = 12;
 
 } // namespace tests

@@ -1,0 +1,98 @@
+/*
+qvxd3d11blur: softens textures, from not at all (a "blur-strength" of 0) to where only large shapes are left.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11blur blur-strength=0.5 ! d3d11videosink
+*/
+#include "texture-element.h"
+#include <gst/video/gstvideofilter.h>
+
+namespace vc::elements {
+namespace {
+
+constexpr double widest = 1. / 25; // of the height; the spread at full strength
+
+struct Soften {
+    GstVideoFilter parent;
+    float strength; // guarded by the object lock
+    texture::Blur* blur;
+};
+struct SoftenClass {
+    GstVideoFilterClass parent;
+};
+
+G_DEFINE_TYPE(Soften, vc_blur, GST_TYPE_VIDEO_FILTER)
+
+GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
+                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
+GstStaticPadTemplate srcTemplate =
+    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
+
+GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
+{
+    auto* self = reinterpret_cast<Soften*>(filter);
+    float strength;
+    {
+        const Locked lock(self);
+        strength = self->strength;
+    }
+    const texture::Picture from = picture(*in), to = picture(*out);
+    if (!self->blur->apply(from, alphaOf(in->buffer), to, strength * widest * from.height))
+        markPremultiplied(out->buffer);
+    return GST_FLOW_OK;
+}
+
+void setProperty(GObject* object, guint, const GValue* value, GParamSpec*)
+{
+    const float strength = g_value_get_float(value);
+    {
+        const Locked lock(object);
+        reinterpret_cast<Soften*>(object)->strength = strength;
+    }
+    gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(object), strength == 0);
+}
+
+void getProperty(GObject* object, guint, GValue* value, GParamSpec*)
+{
+    const Locked lock(object);
+    g_value_set_float(value, reinterpret_cast<Soften*>(object)->strength);
+}
+
+void finalize(GObject* object)
+{
+    delete reinterpret_cast<Soften*>(object)->blur;
+    G_OBJECT_CLASS(vc_blur_parent_class)->finalize(object);
+}
+
+void vc_blur_class_init(SoftenClass* type)
+{
+    auto* object = G_OBJECT_CLASS(type);
+    object->set_property = setProperty;
+    object->get_property = getProperty;
+    object->finalize = finalize;
+    g_object_class_install_property(
+        object, 1,
+        g_param_spec_float("blur-strength", "Blur strength", "How soft", 0, 1, 0,
+                           GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
+    auto* element = GST_ELEMENT_CLASS(type);
+    gst_element_class_add_static_pad_template(element, &sinkTemplate);
+    gst_element_class_add_static_pad_template(element, &srcTemplate);
+    gst_element_class_set_static_metadata(element, "Texture blur", "Filter/Effect/Video", "Softens textures",
+                                          "Quorvane");
+    GST_VIDEO_FILTER_CLASS(type)->transform_frame = transformFrame;
+}
+
+void vc_blur_init(Soften* self)
+{
+    gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(self), TRUE);
+    const Locked lock(self);
+    self->blur = new texture::Blur;
+}
+
+} // namespace
+
+bool registerBlur(GstPlugin* plugin)
+{
+    return gst_element_register(plugin, "qvxd3d11blur", GST_RANK_NONE, vc_blur_get_type());
+}
+
+} // namespace vc::elements

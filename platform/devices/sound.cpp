@@ -1,0 +1,224 @@
+#include "platform/devices/sound.h"
+#include <chrono>
+#include <future>
+#include <mutex>
+#include <pulse/pulseaudio.h>
+#include <utility>
+
+namespace vc::devices {
+namespace {
+
+constexpr auto patience = std::chrono::seconds(1);
+constexpr pa_usec_t retryUs = 1'000'000;
+
+// The bit of each speaker; -1: it has no place in a room.
+int positionOf(pa_channel_position_t position)
+{
+    switch (position) {
+    case PA_CHANNEL_POSITION_FRONT_LEFT:
+        return 0;
+    case PA_CHANNEL_POSITION_FRONT_RIGHT:
+        return 1;
+    case PA_CHANNEL_POSITION_MONO:
+    case PA_CHANNEL_POSITION_FRONT_CENTER:
+        return 2;
+    case PA_CHANNEL_POSITION_LFE:
+        return 3;
+    case PA_CHANNEL_POSITION_REAR_LEFT:
+        return 4;
+    case PA_CHANNEL_POSITION_REAR_RIGHT:
+        return 5;
+    case PA_CHANNEL_POSITION_FRONT_LEFT_OF_CENTER:
+        return 6;
+    case PA_CHANNEL_POSITION_FRONT_RIGHT_OF_CENTER:
+        return 7;
+    case PA_CHANNEL_POSITION_REAR_CENTER:
+        return 8;
+    case PA_CHANNEL_POSITION_SIDE_LEFT:
+        return 10;
+    case PA_CHANNEL_POSITION_SIDE_RIGHT:
+        return 11;
+    case PA_CHANNEL_POSITION_TOP_FRONT_LEFT:
+        return 12;
+    case PA_CHANNEL_POSITION_TOP_FRONT_RIGHT:
+        return 13;
+    case PA_CHANNEL_POSITION_TOP_FRONT_CENTER:
+        return 14;
+    case PA_CHANNEL_POSITION_TOP_CENTER:
+        return 15;
+    case PA_CHANNEL_POSITION_TOP_REAR_LEFT:
+        return 16;
+    case PA_CHANNEL_POSITION_TOP_REAR_RIGHT:
+        return 17;
+    case PA_CHANNEL_POSITION_TOP_REAR_CENTER:
+        return 20;
+    default:
+        return -1;
+    }
+}
+
+std::uint64_t maskOf(const pa_channel_map& map)
+{
+    static constexpr std::uint64_t usual[] = {0, 0x4, 0x3, 0xb, 0x33, 0xc07, 0x3f, 0xc37, 0xff};
+    std::uint64_t mask = 0;
+    for (unsigned channel = 0; channel < map.channels; ++channel) {
+        const int position = positionOf(map.map[channel]);
+        if (position < 0 || mask >> position & 1)
+            return map.channels < std::size(usual) ? usual[map.channels] : 0;
+        mask |= std::uint64_t{1} << position;
+    }
+    return mask;
+}
+
+template <class Info>
+SoundFormat formatFrom(const Info& info)
+{
+    return {static_cast<int>(info.sample_spec.rate), info.sample_spec.channels, maskOf(info.channel_map)};
+}
+
+using FormatPromise = std::promise<std::optional<SoundFormat>>;
+
+// The server ends its answer, or reports a failure, with a call that has no info.
+template <class Info>
+void answerFormat(pa_context*, const Info* info, int, void* data)
+{
+    auto& [promise, answered] = *static_cast<std::pair<FormatPromise, bool>*>(data);
+    if (std::exchange(answered, true)) return;
+    promise.set_value(info ? std::optional(formatFrom(*info)) : std::nullopt);
+}
+
+} // namespace
+
+struct SoundServer::State {
+    pa_threaded_mainloop* loop = pa_threaded_mainloop_new(); // its lock guards the context
+    pa_context* context = nullptr;
+    bool greeted = false; // the first connection is nobody's return
+    std::promise<void> first;
+
+    std::mutex mutex;
+    std::optional<Output> output;
+    std::function<void()> returned;
+
+    void connect();
+    void askForOutput();
+    void setOutput(std::optional<Output> value)
+    {
+        std::lock_guard lock(mutex);
+        output = std::move(value);
+    }
+    void greet(bool ready);
+    static void onState(pa_context* context, void* data);
+};
+
+void SoundServer::State::connect()
+{
+    pa_mainloop_api* const api = pa_threaded_mainloop_get_api(loop);
+    context = pa_context_new(api, "Vireocast devices");
+    pa_context_set_state_callback(context, onState, this);
+    pa_context_set_subscribe_callback(
+        context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForOutput(); },
+        this);
+    // A server that the user has ended is not started again from here.
+    pa_context_connect(context, nullptr, greeted ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS, nullptr);
+}
+
+void SoundServer::State::greet(bool ready)
+{
+    if (!std::exchange(greeted, true)) {
+        first.set_value();
+        return;
+    }
+    std::function<void()> callback;
+    if (std::lock_guard lock(mutex); ready) callback = returned;
+    if (callback) callback();
+}
+
+void SoundServer::State::onState(pa_context* context, void* data)
+{
+    State& self = *static_cast<State*>(data);
+    const pa_context_state_t state = pa_context_get_state(context);
+    if (state == PA_CONTEXT_READY) {
+        const auto events = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK);
+        if (auto* asked = pa_context_subscribe(context, events, nullptr, nullptr)) pa_operation_unref(asked);
+        self.askForOutput();
+        self.greet(true);
+    } else if (!PA_CONTEXT_IS_GOOD(state)) {
+        self.setOutput(std::nullopt);
+        self.greet(false);
+        // Not from inside the call of the context that goes.
+        const pa_mainloop_api* const api = pa_threaded_mainloop_get_api(self.loop);
+        timeval when;
+        pa_timeval_add(pa_gettimeofday(&when), retryUs);
+        api->time_new(
+            const_cast<pa_mainloop_api*>(api), &when,
+            [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* data) {
+                State& self = *static_cast<State*>(data);
+                api->time_free(event);
+                pa_context_set_state_callback(self.context, nullptr, nullptr);
+                pa_context_unref(self.context);
+                self.connect();
+            },
+            data);
+    }
+}
+
+void SoundServer::State::askForOutput()
+{
+    const auto onSink = [](pa_context*, const pa_sink_info* info, int end, void* data) {
+        State& self = *static_cast<State*>(data);
+        if (info) self.setOutput(Output{info->name, formatFrom(*info)});
+        if (end < 0) self.setOutput(std::nullopt);
+    };
+    if (auto* asked = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
+        pa_operation_unref(asked);
+}
+
+SoundServer& SoundServer::instance()
+{
+    static SoundServer* const server = new SoundServer;
+    return *server;
+}
+
+SoundServer::SoundServer() : m_state(new State)
+{
+    std::future<void> first = m_state->first.get_future();
+    pa_threaded_mainloop_lock(m_state->loop);
+    pa_threaded_mainloop_start(m_state->loop);
+    m_state->connect();
+    pa_threaded_mainloop_unlock(m_state->loop);
+    first.wait_for(patience);
+}
+
+std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)
+{
+    std::pair<FormatPromise, bool> answer{FormatPromise(), false};
+    auto future = answer.first.get_future();
+    pa_threaded_mainloop_lock(m_state->loop);
+    pa_operation* const asked =
+        kind == SoundKind::Source ? pa_context_get_source_info_by_name(m_state->context, name.c_str(),
+                                                                       answerFormat<pa_source_info>, &answer)
+                                  : pa_context_get_sink_info_by_name(m_state->context, name.c_str(),
+                                                                     answerFormat<pa_sink_info>, &answer);
+    pa_threaded_mainloop_unlock(m_state->loop);
+    if (!asked) return std::nullopt;
+    const bool answered = future.wait_for(patience) == std::future_status::ready;
+    pa_threaded_mainloop_lock(m_state->loop);
+    pa_operation_cancel(asked); // after this no call uses `answer`
+    pa_operation_unref(asked);
+    pa_threaded_mainloop_unlock(m_state->loop);
+    return answered ? future.get() : std::nullopt;
+}
+
+std::optional<SoundServer::Output> SoundServer::defaultOutput()
+{
+    std::lock_guard lock(m_state->mutex);
+    return m_state->output;
+}
+
+void SoundServer::onReturn(std::function<void()> callback)
+{
+    std::lock_guard lock(m_state->mutex);
+    m_state->returned = std::move(callback);
+}
+
+} // namespace vc::devices

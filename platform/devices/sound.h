@@ -1,0 +1,46 @@
+// Microphones and loudspeakers as the sound server describes them (PulseAudio, or PipeWire in its place).
+#pragma once
+#include "platform/api.h"
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace vc::devices {
+
+struct SoundFormat {
+    int sampleRate = 0, channels = 0;
+    // One bit for each speaker, with the numbers of GStreamer's channel positions: 0 front left, 1 front
+    // right, 2 front centre, 3 LFE … The usual places when the server names none; 0 when there are none
+    // either.
+    std::uint64_t channelMask = 0;
+};
+
+enum class SoundKind { Source, Sink };
+
+// One connection for the whole process. It comes back when the server does.
+class VC_API SoundServer {
+public:
+    static SoundServer& instance(); // waits up to a second for the server
+
+    // What the endpoint works in. None when it or the server is gone.
+    std::optional<SoundFormat> formatOf(SoundKind kind, const std::string& name);
+
+    struct Output {
+        std::string name;
+        SoundFormat format;
+    };
+    std::optional<Output> defaultOutput(); // kept current, so it answers at once
+
+    // Called on the server's thread each time the connection is there again after it was lost, or late.
+    void onReturn(std::function<void()> callback);
+
+private:
+    SoundServer();
+    ~SoundServer() = delete; // lives until the process ends
+    struct State;
+    State* m_state;
+};
+
+} // namespace vc::devices

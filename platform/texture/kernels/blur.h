@@ -1,0 +1,26 @@
+// The two passes of a blur over one picture, in plain types like the other row loops.
+#pragma once
+#include <cstdint>
+
+namespace vc::texture {
+
+struct BlurJob {
+    uint8_t* data; // premultiplied; written by the second pass
+    long stride;
+    int width, height;
+    bool ten;             // rgb10a2
+    const float* weights; // of the pixel itself, of the next one on each side, and so on
+    int radius;
+    float* between; // four times width x height: what the first pass leaves for the second
+};
+
+// Rows first to end. `line` has room for 4 * (width + 2 * radius) values.
+#define VC_BLUR_KERNELS(set)                                                                                 \
+    namespace set {                                                                                          \
+    void blurAcross(const BlurJob& job, int first, int end, float* line);                                    \
+    void blurDown(const BlurJob& job, int first, int end, float* line);                                      \
+    }
+VC_BLUR_KERNELS(v3)
+VC_BLUR_KERNELS(baseline)
+
+} // namespace vc::texture

@@ -1,0 +1,221 @@
+#include "qvxsdk/Device/DeviceRecord.h"
+#include "platform/devices/describe.h"
+#include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Text.h"
+#include <optional>
+
+namespace QVXSDK::Device {
+namespace {
+
+using vc::devices::Description;
+using vc::devices::Transport;
+
+constexpr char logTag[] = "DeviceRecord";
+constexpr size_t idLimit = 255; // what hosts reserve for an id
+
+std::string takeText(char* text)
+{
+    const std::string result = text ? text : "";
+    g_free(text);
+    return result;
+}
+
+vc::devices::ReportedDevice readReport(GstDevice* reported, QvxDeviceType type)
+{
+    vc::devices::ReportedDevice report;
+    report.kind = static_cast<vc::devices::DeviceKind>(type);
+    report.displayName = takeText(gst_device_get_display_name(reported));
+    if (GstStructure* const properties = gst_device_get_properties(reported)) {
+        for (int i = 0; i < gst_structure_n_fields(properties); ++i) {
+            const char* const name = gst_structure_nth_field_name(properties, static_cast<guint>(i));
+            if (const char* const value = gst_structure_get_string(properties, name))
+                report.properties[name] = value;
+        }
+        gst_structure_free(properties);
+    }
+    if (type == DEVICE_TYPE_VIDEO_SOURCE) {
+        report.endpoint = report.properties["device.path"];
+    } else if (g_object_class_find_property(G_OBJECT_GET_CLASS(reported), "internal-name")) {
+        char* name = nullptr;
+        g_object_get(reported, "internal-name", &name, nullptr);
+        report.endpoint = takeText(name);
+    }
+    return report;
+}
+
+std::string deviceKey(QvxDeviceType type, const Description& device)
+{
+    const auto& [transport, vendor, product, subsystem, unique, folder] = device.hardware;
+    const bool usb = transport == Transport::Usb;
+    const std::string ids = std::to_string(usb ? vendor : 0) + "-" + std::to_string(usb ? product : 0) + "-";
+    if (type != DEVICE_TYPE_VIDEO_SOURCE) return ids + device.interfaceId;
+    if (transport == Transport::Pci)
+        return std::to_string(vendor) + "-" + std::to_string(product) + "-" + std::to_string(subsystem) +
+               "-" + device.interfaceId;
+    return ids + device.api + "-&&" + device.interfaceId;
+}
+
+std::string containerKey(const Description& device)
+{
+    const bool usb = device.hardware.transport == Transport::Usb;
+    int product = usb ? device.hardware.product : 0;
+    if (product == 27691) product = 27690; // one box in two USB modes
+    const std::string key = std::to_string(usb ? device.hardware.vendor : 0) + "-" + std::to_string(product) +
+                            "-" + device.uniqueId;
+    return key.substr(0, idLimit / 4 * 3);
+}
+
+std::optional<Description> readIdentity(GstDevice* reported, QvxDeviceType type, QvxDevice& device,
+                                        Hardware& hardware)
+{
+    const vc::devices::ReportedDevice report = readReport(reported, type);
+    const auto description = vc::devices::describe(report);
+    if (!description) return std::nullopt;
+    const std::string id = base64Encode(deviceKey(type, *description));
+    if (id.size() > idLimit) {
+        QVX_LOG(WARNING, "The id of %s is too long.", report.displayName.c_str());
+        return std::nullopt;
+    }
+    device.mType = type;
+    device.mId.setString(id.c_str());
+    device.mContainerId.setString(base64Encode(containerKey(*description)).c_str());
+    device.mDisplayName.setString(report.displayName.c_str());
+    device.mPath.setString(description->path.c_str());
+    hardware = description->hardware;
+    const Transport transport = hardware.transport;
+    if (transport == Transport::Usb || type == DEVICE_TYPE_VIDEO_SOURCE)
+        device.mTransport = static_cast<QvxTransportType>(transport);
+    return description;
+}
+
+// The graph takes the sound in its own format, whatever the device has.
+QvxAudioDeviceCapability readCapability(const Description& description)
+{
+    QvxAudioDeviceCapability capability;
+    capability.mFormat = GstHelper::getInternalAudioFormat();
+    capability.mSampleRate = description.format.sampleRate;
+    capability.mChannels.pushBack(description.format.channels);
+    return capability;
+}
+
+QvxFrameRate readRate(const GValue* value)
+{
+    if (!GST_VALUE_HOLDS_FRACTION(value) || !gst_value_get_fraction_denominator(value)) return {0, 1};
+    return {static_cast<std::uint32_t>(gst_value_get_fraction_numerator(value)),
+            static_cast<std::uint32_t>(gst_value_get_fraction_denominator(value))};
+}
+
+QvxList<QvxVideoDeviceFrameRate> readRates(const GValue* value)
+{
+    QvxList<QvxVideoDeviceFrameRate> rates;
+    if (GST_VALUE_HOLDS_LIST(value)) {
+        for (guint i = 0; i < gst_value_list_get_size(value); ++i) {
+            const QvxFrameRate rate = readRate(gst_value_list_get_value(value, i));
+            rates.pushBack({rate, rate});
+        }
+    } else if (GST_VALUE_HOLDS_FRACTION_RANGE(value)) {
+        rates.pushBack({readRate(gst_value_get_fraction_range_min(value)),
+                        readRate(gst_value_get_fraction_range_max(value))});
+    } else {
+        rates.pushBack({readRate(value), readRate(value)});
+    }
+    return rates;
+}
+
+bool holds(const GstStructure* structure, const char* field, int value)
+{
+    GValue wanted = G_VALUE_INIT;
+    g_value_init(&wanted, G_TYPE_INT);
+    g_value_set_int(&wanted, value);
+    const GValue* const offered = gst_structure_get_value(structure, field);
+    return offered && gst_value_is_subset(&wanted, offered);
+}
+
+// Drivers that scale offer a range of sizes: the usual ones within it are what a user looks for.
+std::vector<QvxResolution> readSizes(const GstStructure* structure)
+{
+    int width = 0, height = 0;
+    if (gst_structure_get_int(structure, "width", &width) &&
+        gst_structure_get_int(structure, "height", &height))
+        return {{width, height}};
+    std::vector<QvxResolution> sizes;
+    for (const QvxResolution usual : std::initializer_list<QvxResolution>{{3840, 2160},
+                                                                          {2560, 1440},
+                                                                          {1920, 1080},
+                                                                          {1280, 720},
+                                                                          {720, 576},
+                                                                          {720, 480},
+                                                                          {640, 480},
+                                                                          {640, 360}})
+        if (holds(structure, "width", usual.mWidth) && holds(structure, "height", usual.mHeight))
+            sizes.push_back(usual);
+    return sizes;
+}
+
+} // namespace
+
+QvxDeviceType getDeviceType(GstDevice* reported)
+{
+    const std::string kind = takeText(gst_device_get_device_class(reported));
+    if (kind == "Video/Source" || kind == "Source/Video") return DEVICE_TYPE_VIDEO_SOURCE;
+    if (kind == "Audio/Source") return DEVICE_TYPE_AUDIO_SOURCE;
+    if (kind == "Audio/Sink") return DEVICE_TYPE_AUDIO_SINK;
+    return DEVICE_TYPE_UNKNOWN;
+}
+
+void readCapabilities(const GstCaps* caps, QvxList<QvxVideoDeviceCapability>& capabilities)
+{
+    for (guint i = 0; i < gst_caps_get_size(caps); ++i) {
+        const GstStructure* const structure = gst_caps_get_structure(caps, i);
+        std::string format = gst_structure_get_name(structure);
+        if (format == "video/x-raw" && !GstHelper::getStructureString(structure, "format", format))
+            format.clear();
+        QvxVideoDeviceCapability capability;
+        capability.mFormat = GstHelper::parseVideoFormat(format);
+        const GValue* const rates = gst_structure_get_value(structure, "framerate");
+        if (!capability.mFormat || !rates) {
+            QVX_LOG(DEBUG, "Left out: %s", takeText(gst_structure_to_string(structure)).c_str());
+            continue;
+        }
+        capability.mFrameRates = readRates(rates);
+        for (const QvxResolution& size : readSizes(structure)) {
+            capability.mResolution = size;
+            capabilities.pushBack(capability);
+        }
+    }
+}
+
+bool readDevice(GstDevice* reported, QvxVideoSourceDevice& device, Hardware& hardware)
+{
+    if (!readIdentity(reported, DEVICE_TYPE_VIDEO_SOURCE, device, hardware)) return false;
+    GstCaps* const caps = gst_device_get_caps(reported);
+    if (!caps) return false;
+    readCapabilities(caps, device.mCapabilities);
+    gst_caps_unref(caps);
+    return true;
+}
+
+bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& hardware)
+{
+    const auto description = readIdentity(reported, DEVICE_TYPE_AUDIO_SOURCE, device, hardware);
+    if (!description) return false;
+    QvxAudioDeviceCapability capability = readCapability(*description);
+    if (isNotToUseDevice(device)) { // it delivers what comes over HDMI, as it is
+        capability.mFormat = AUDIO_FORMAT_AC3;
+        capability.mSampleRate = 48000;
+        capability.mChannels.at(0) = 6;
+    }
+    device.mCapabilities.pushBack(capability);
+    return true;
+}
+
+bool readDevice(GstDevice* reported, QvxAudioSinkDevice& device, Hardware& hardware)
+{
+    const auto description = readIdentity(reported, DEVICE_TYPE_AUDIO_SINK, device, hardware);
+    if (description) device.mCapabilities.pushBack(readCapability(*description));
+    return description.has_value();
+}
+
+} // namespace QVXSDK::Device

@@ -1,0 +1,332 @@
+#include "qvxsdk/Device/Manager/DeviceManager.h"
+#include "platform/devices/sound.h"
+#include "platform/products/products.h"
+#include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Device/DeviceRecord.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/ToString.h"
+#include <algorithm>
+#include <future>
+
+namespace QVXSDK::Device::Manager {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char logTag[] = "DeviceManager";
+
+// Right after it was plugged in, this model comes and goes while it starts.
+constexpr int restlessModel = vc::products::TK208;
+constexpr auto restlessTime = 800ms;
+// A sound server or camera that hangs must not hold up the host for ever; what it has comes as arrivals.
+constexpr auto firstLookTime = 5s;
+
+template <class Device>
+constexpr QvxDeviceType typeOf = DEVICE_TYPE_VIDEO_SOURCE;
+template <>
+constexpr QvxDeviceType typeOf<QvxAudioSourceDevice> = DEVICE_TYPE_AUDIO_SOURCE;
+template <>
+constexpr QvxDeviceType typeOf<QvxAudioSinkDevice> = DEVICE_TYPE_AUDIO_SINK;
+
+// The user may choose another default output at any time.
+void markDefault(QvxDevice& device)
+{
+    if (device.mType != DEVICE_TYPE_AUDIO_SINK) return;
+    const auto output = vc::devices::SoundServer::instance().defaultOutput();
+    device.mIsDefault = output && output->name == device.mPath.getString();
+}
+
+template <class List, class Reported>
+auto findReported(List& list, const Reported& reported)
+{
+    return std::find_if(list.begin(), list.end(), [&](const auto& one) { return one.reported == reported; });
+}
+
+template <class List, class Reported>
+void rename(List& list, const Reported& before, const Reported& now)
+{
+    if (const auto found = findReported(list, before); found != list.end()) found->reported = now;
+}
+
+template <class List>
+auto findId(List& list, const QvxString& id)
+{
+    return std::find_if(list.begin(), list.end(), [&](const auto& one) { return one.record.mId == id; });
+}
+
+} // namespace
+
+DeviceManager& DeviceManager::instance()
+{
+    static DeviceManager* const manager = new DeviceManager;
+    return *manager;
+}
+
+// By name, so that no other provider lists the same devices a second time.
+DeviceManager::DeviceManager()
+{
+    gst_init(nullptr, nullptr);
+    const auto found = std::make_shared<std::promise<void>>();
+    mThread.post([this, found] {
+        open(mCameras, "v4l2deviceprovider");
+        open(mSound, "pulsedeviceprovider");
+        rescanCameras();
+        rescanSound();
+        found->set_value();
+        mAccess.emplace([this] { mThread.post([this] { rescanCameras(); }); });
+        vc::devices::SoundServer::instance().onReturn([this] { mThread.post([this] { rescanSound(); }); });
+    });
+    found->get_future().wait_for(firstLookTime);
+}
+
+void DeviceManager::open(Provider& provider, const char* name)
+{
+    provider.object = gst_device_provider_factory_get_by_name(name);
+    if (!provider.object) {
+        QVX_LOG(ERROR, "There is no %s.", name);
+        return;
+    }
+    GstBus* const bus = gst_device_provider_get_bus(provider.object);
+    gst_bus_set_sync_handler(bus, onMessage, this, nullptr);
+    gst_object_unref(bus);
+}
+
+void DeviceManager::rescanCameras()
+{
+    rescan<QvxVideoSourceDevice>(mCameras);
+}
+
+void DeviceManager::rescanSound()
+{
+    rescan<QvxAudioSourceDevice, QvxAudioSinkDevice>(mSound);
+}
+
+template <class Device>
+std::vector<Device> DeviceManager::getDevices()
+{
+    std::vector<Device> devices;
+    {
+        std::lock_guard lock(mListLock);
+        for (const auto& one : std::get<List<Device>>(mLists)) devices.push_back(one.record);
+    }
+    for (Device& device : devices) markDefault(device);
+    return devices;
+}
+
+template <class Device>
+QvxResult DeviceManager::getDevice(const std::string& id, Device& device)
+{
+    QvxString wanted;
+    wanted.setString(id.c_str());
+    std::unique_lock lock(mListLock);
+    const auto& list = std::get<List<Device>>(mLists);
+    const auto found = findId(list, wanted);
+    if (found == list.end()) return DEVICE_NOT_FOUND;
+    device = found->record;
+    lock.unlock();
+    markDefault(device);
+    return SUCCESS;
+}
+
+QvxResult DeviceManager::getSource(QvxDeviceType type, const std::string& id, QvxDevice& device,
+                                   Hardware& hardware)
+{
+    QvxString wanted;
+    wanted.setString(id.c_str());
+    const auto copy = [&](const auto& list) {
+        const auto found = findId(list, wanted);
+        if (found == list.end()) return DEVICE_NOT_FOUND;
+        device = found->record;
+        hardware = found->hardware;
+        return SUCCESS;
+    };
+    std::lock_guard lock(mListLock);
+    if (type == DEVICE_TYPE_VIDEO_SOURCE) return copy(std::get<List<QvxVideoSourceDevice>>(mLists));
+    if (type == DEVICE_TYPE_AUDIO_SOURCE) return copy(std::get<List<QvxAudioSourceDevice>>(mLists));
+    return DEVICE_NOT_FOUND;
+}
+
+template std::vector<QvxVideoSourceDevice> DeviceManager::getDevices();
+template std::vector<QvxAudioSourceDevice> DeviceManager::getDevices();
+template std::vector<QvxAudioSinkDevice> DeviceManager::getDevices();
+template QvxResult DeviceManager::getDevice(const std::string&, QvxVideoSourceDevice&);
+template QvxResult DeviceManager::getDevice(const std::string&, QvxAudioSourceDevice&);
+template QvxResult DeviceManager::getDevice(const std::string&, QvxAudioSinkDevice&);
+
+// --- What comes and goes ------------------------------------------------------------------------------
+
+// On a thread of the provider.
+GstBusSyncReply DeviceManager::onMessage(GstBus*, GstMessage* message, gpointer data)
+{
+    auto* const self = static_cast<DeviceManager*>(data);
+    const auto own = [](GstDevice* device) { return Reported(device, gst_object_unref); };
+    GstDevice *device = nullptr, *before = nullptr;
+    if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_ADDED) {
+        gst_message_parse_device_added(message, &device);
+        self->mThread.post([self, reported = own(device)] { self->onArrived(reported); });
+    } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_REMOVED) {
+        gst_message_parse_device_removed(message, &device);
+        self->mThread.post([self, reported = own(device)] { self->onRemoved(reported); });
+    } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_CHANGED) {
+        gst_message_parse_device_changed(message, &device, &before);
+        self->mThread.post([self, before = own(before), now = own(device)] { self->onRenamed(before, now); });
+    }
+    gst_message_unref(message);
+    return GST_BUS_DROP;
+}
+
+void DeviceManager::onArrived(const Reported& reported)
+{
+    switch (getDeviceType(reported.get())) {
+    case DEVICE_TYPE_VIDEO_SOURCE:
+        return arrive<QvxVideoSourceDevice>(reported);
+    case DEVICE_TYPE_AUDIO_SOURCE:
+        return arrive<QvxAudioSourceDevice>(reported);
+    case DEVICE_TYPE_AUDIO_SINK:
+        return arrive<QvxAudioSinkDevice>(reported);
+    default:
+        return;
+    }
+}
+
+void DeviceManager::onRemoved(const Reported& reported)
+{
+    if (std::erase_if(mHeldBack, [&](const auto& one) { return one.second == reported; })) return;
+    remove<QvxVideoSourceDevice>(reported);
+    remove<QvxAudioSourceDevice>(reported);
+    remove<QvxAudioSinkDevice>(reported);
+}
+
+// A device that becomes the default one, or no longer is, gets a new object and will go under that.
+void DeviceManager::onRenamed(const Reported& before, const Reported& now)
+{
+    for (auto& [number, reported] : mHeldBack)
+        if (reported == before) reported = now;
+    std::lock_guard lock(mListLock);
+    std::apply([&](auto&... lists) { (rename(lists, before, now), ...); }, mLists);
+}
+
+template <class Device>
+void DeviceManager::arrive(const Reported& reported)
+{
+    Listed<Device> arrived{reported, {}, {}};
+    if (!readDevice(reported.get(), arrived.record, arrived.hardware)) return;
+    if (SupportedDeviceTable::getModelId(arrived.record) != restlessModel) return list(arrived);
+    const int number = ++mLastHeldBack;
+    mHeldBack[number] = reported;
+    const auto deliver = [this, number, arrived]() mutable {
+        const auto held = mHeldBack.extract(number);
+        if (held.empty()) return; // it has gone, and nobody heard of it
+        arrived.reported = held.mapped();
+        list(arrived);
+    };
+    mThread.post(deliver, restlessTime);
+}
+
+template <class Device>
+void DeviceManager::list(const Listed<Device>& arrived)
+{
+    {
+        std::lock_guard lock(mListLock);
+        auto& list = std::get<List<Device>>(mLists);
+        if (findId(list, arrived.record.mId) != list.end()) return;
+        list.push_back(arrived);
+    }
+    tell({typeOf<Device>, DEVICE_EVENT_ARRIVED, arrived.record.mId.getString()});
+}
+
+// By what the provider called it: nothing else can be asked of a device that has gone.
+template <class Device>
+void DeviceManager::remove(const Reported& reported)
+{
+    Device record;
+    {
+        std::lock_guard lock(mListLock);
+        auto& list = std::get<List<Device>>(mLists);
+        const auto found = findReported(list, reported);
+        if (found == list.end()) return;
+        record = found->record;
+        list.erase(found);
+    }
+    tell({record.mType, DEVICE_EVENT_REMOVED, record.mId.getString()});
+}
+
+template <class... Devices>
+void DeviceManager::rescan(Provider& provider)
+{
+    if (!provider.object) return;
+    // Those that are still there are found again.
+    std::erase_if(mHeldBack, [](const auto& one) {
+        return ((getDeviceType(one.second.get()) == typeOf<Devices>) || ...);
+    });
+    if (provider.isRunning) gst_device_provider_stop(provider.object);
+    provider.isRunning = gst_device_provider_start(provider.object);
+    std::vector<Reported> found;
+    GList* const devices = provider.isRunning ? gst_device_provider_get_devices(provider.object) : nullptr;
+    for (const GList* at = devices; at; at = at->next)
+        found.emplace_back(static_cast<GstDevice*>(at->data), gst_object_unref);
+    g_list_free(devices);
+    std::vector<Change> changes;
+    (replace<Devices>(found, changes), ...);
+    for (const Change& change : changes) tell(change);
+}
+
+template <class Device>
+void DeviceManager::replace(const std::vector<Reported>& found, std::vector<Change>& changes)
+{
+    List<Device> now;
+    for (const Reported& reported : found) {
+        Listed<Device> one{reported, {}, {}};
+        if (getDeviceType(reported.get()) == typeOf<Device> &&
+            readDevice(reported.get(), one.record, one.hardware) && findId(now, one.record.mId) == now.end())
+            now.push_back(one);
+    }
+    std::lock_guard lock(mListLock);
+    auto& before = std::get<List<Device>>(mLists);
+    for (const auto& one : before)
+        if (findId(now, one.record.mId) == now.end())
+            changes.push_back({typeOf<Device>, DEVICE_EVENT_REMOVED, one.record.mId.getString()});
+    for (const auto& one : now)
+        if (findId(before, one.record.mId) == before.end())
+            changes.push_back({typeOf<Device>, DEVICE_EVENT_ARRIVED, one.record.mId.getString()});
+    before.swap(now);
+}
+
+// --- Callbacks ----------------------------------------------------------------------------------------
+
+int DeviceManager::registerHotplugCallback(QvxHotplugCallback callback, void* user)
+{
+    if (!callback) {
+        QVX_LOG(ERROR, "The callback is null.");
+        return FAILED;
+    }
+    std::lock_guard lock(mCallbackLock);
+    mCallbacks[++mLastCallback] = {callback, user};
+    return mLastCallback;
+}
+
+void DeviceManager::deregisterHotplugCallback(int registrationId)
+{
+    std::unique_lock lock(mCallbackLock);
+    mCallbacks.erase(registrationId);
+    if (mThread.isCurrent()) return;
+    mCallbackEnded.wait(lock, [&] { return !mRunningCallback || mRunningCallback != registrationId; });
+}
+
+void DeviceManager::tell(const Change& change)
+{
+    QVX_LOG(DEBUG, "Device ID [%s] is %s", change.id.c_str(), toString(change.event).c_str());
+    std::unique_lock lock(mCallbackLock);
+    for (auto next = mCallbacks.begin(); next != mCallbacks.end();) {
+        const auto [id, called] = *next;
+        mRunningCallback = id;
+        lock.unlock();
+        called.first(change.type, change.event, change.id.c_str(), called.second);
+        lock.lock();
+        mRunningCallback = 0;
+        mCallbackEnded.notify_all();
+        next = mCallbacks.upper_bound(id);
+    }
+}
+
+} // namespace QVXSDK::Device::Manager

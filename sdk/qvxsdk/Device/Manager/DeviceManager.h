@@ -1,0 +1,100 @@
+// The lists of devices, kept current, and who is told of changes. One for the process, made by the first call
+// and never ended.
+//
+// All that changes the lists and all callbacks run on one thread, in order. The lists have a lock that is
+// held to read and copy only, so every question is answered at once, whatever that thread is doing.
+#pragma once
+#include "platform/devices/capture.h"
+#include "qvxsdk/Device/DeviceRecord.h"
+#include "qvxsdk/Device/TaskThread.h"
+#include <condition_variable>
+#include <gst/gst.h>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <qvxsdk/Device/Manager/QvxDeviceManager.h>
+#include <string>
+#include <tuple>
+#include <vector>
+
+namespace QVXSDK::Device::Manager {
+
+class DeviceManager {
+public:
+    static DeviceManager& instance();
+
+    // For QvxVideoSourceDevice, QvxAudioSourceDevice and QvxAudioSinkDevice.
+    template <class Device>
+    std::vector<Device> getDevices();
+    template <class Device>
+    QvxResult getDevice(const std::string& id, Device& device); // 0 or DEVICE_NOT_FOUND
+    // The common part of a camera or microphone, and what it was plugged into when it came.
+    QvxResult getSource(QvxDeviceType type, const std::string& id, QvxDevice& device, Hardware& hardware);
+
+    int registerHotplugCallback(QvxHotplugCallback callback, void* user);
+    // From then on it is not called; waits for a running call, unless it is that call.
+    void deregisterHotplugCallback(int registrationId);
+
+private:
+    using Reported = std::shared_ptr<GstDevice>; // how GStreamer calls the device, also when it goes
+    template <class Device>
+    struct Listed {
+        Reported reported;
+        Device record;
+        Hardware hardware;
+    };
+    template <class Device>
+    using List = std::vector<Listed<Device>>;
+    struct Change {
+        QvxDeviceType type;
+        QvxDeviceEvent event;
+        std::string id;
+    };
+
+    DeviceManager();
+    ~DeviceManager() = delete;
+
+    struct Provider {
+        GstDeviceProvider* object = nullptr;
+        bool isRunning = false;
+    };
+    void open(Provider& provider, const char* name);
+    static GstBusSyncReply onMessage(GstBus* bus, GstMessage* message, gpointer self);
+    void onArrived(const Reported& reported);
+    void onRemoved(const Reported& reported);
+    void onRenamed(const Reported& before, const Reported& now);
+    template <class Device>
+    void arrive(const Reported& reported);
+    template <class Device>
+    void list(const Listed<Device>& arrived);
+    template <class Device>
+    void remove(const Reported& reported);
+
+    // Looks for all devices of a provider anew and tells the differences.
+    void rescanCameras();
+    void rescanSound();
+    template <class... Devices>
+    void rescan(Provider& provider);
+    template <class Device>
+    void replace(const std::vector<Reported>& found, std::vector<Change>& changes);
+    void tell(const Change& change);
+
+    std::mutex mListLock;
+    std::tuple<List<QvxVideoSourceDevice>, List<QvxAudioSourceDevice>, List<QvxAudioSinkDevice>> mLists;
+
+    std::mutex mCallbackLock;
+    std::condition_variable mCallbackEnded;
+    std::map<int, std::pair<QvxHotplugCallback, void*>> mCallbacks;
+    int mLastCallback = 0;
+    int mRunningCallback = 0; // or 0
+
+    // Used on mThread alone.
+    Provider mCameras, mSound;
+    std::map<int, Reported> mHeldBack; // by a number of their own
+    int mLastHeldBack = 0;
+    std::optional<vc::devices::AccessWatch> mAccess;
+    TaskThread mThread;
+};
+
+} // namespace QVXSDK::Device::Manager

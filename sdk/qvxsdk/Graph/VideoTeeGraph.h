@@ -1,0 +1,45 @@
+// The picture of a graph for its encoders, converted once for all of them:
+//
+//     proxysrc ! convert ! download ! tee, a proxysink for each encoder
+//
+// The first encoder decides the format; one that wants another converts it itself.
+#pragma once
+#include "qvxsdk/BasePipeline.h"
+#include <qvxsdk/Graph/QvxGraphicsAPI.h>
+#include <qvxsdk/QvxFormat.h>
+#include <qvxsdk/QvxResolution.h>
+
+namespace QVXSDK::Graph {
+
+class VideoTeeGraph final : public BasePipeline {
+public:
+    struct Format {
+        QvxGraphicsAPI api;
+        std::string name;        // "I420"
+        std::string colorimetry; // may be empty
+        bool onBlack;            // the graph's background is transparent
+        bool ignoreAlpha;
+    };
+    VideoTeeGraph(const std::string& name, const Format& format);
+    ~VideoTeeGraph() override { destroyPipeline(); }
+
+    void setProxySink(GstElement* proxysink); // of the main pipeline, once created
+    const std::string& getOutputFormat() const { return mFormat.name; }
+
+    // For an encoder to read; nothing comes before it is linked. Null when it could not be made.
+    GstElement* addBranch();
+    void linkBranch(GstElement* proxysink);
+    // Whoever read it gets what came so far, and the end of the stream.
+    void removeBranch(GstElement* proxysink);
+    int getBranchCount() const { return mBranches; }
+
+private:
+    int implementPipeline() override;
+
+    const Format mFormat;
+    GstElement* mInput = nullptr;
+    GstElement* mTee = nullptr;
+    int mBranches = 0;
+};
+
+} // namespace QVXSDK::Graph

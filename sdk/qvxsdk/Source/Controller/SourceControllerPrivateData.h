@@ -1,0 +1,12 @@
+// What a controller knows: where to look for its source.
+#pragma once
+#include "qvxsdk/Internal.h"
+
+namespace QVXSDK::Source::Controller {
+
+struct SourceControllerPrivateData {
+    Graph::GraphAccess& graph;
+    const int sourceId;
+};
+
+} // namespace QVXSDK::Source::Controller

@@ -1,0 +1,17 @@
+// The fonts that texts are drawn with, listed once at the SDK's start.
+#pragma once
+#include <memory>
+#include <pango/pango.h>
+#include <qvxsdk/Source/QvxTextParam.h>
+
+namespace QVXSDK::Source {
+
+struct FreeFont {
+    void operator()(PangoFontDescription* font) const { pango_font_description_free(font); }
+};
+using Font = std::unique_ptr<PangoFontDescription, FreeFont>;
+
+// Sans stands in for characters and families that are missing.
+Font findFont(const QvxTextParam& text);
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,180 @@
+// What a media file holds. A picture says so in its first bytes; all else is up to GStreamer's discoverer,
+// which decodes it and takes at least 100 ms.
+#include "platform/text/text.h"
+#include "qvxsdk/Internal.h"
+#include "qvxsdk/Log/Logger.h"
+#include <cstring>
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <gst/pbutils/pbutils.h>
+#include <memory>
+
+namespace QVXSDK::Source::MediaInfoParser {
+namespace {
+
+const char logTag[] = "MediaInfoParser";
+constexpr GstClockTime limit = 5 * GST_SECOND;
+
+enum Container { Unknown = 0, Jpeg = 7, Png = 8, Bmp = 9 };
+
+constexpr struct {
+    const char* description;
+    int code;
+} containers[] = {{"ISO MP4/M4A", 1}, {"Matroska", 2}, {"AVI", 3},   {"Quicktime", 4}, {"Flash", 5},
+                  {"JPEG", Jpeg},     {"PNG", Png},    {"BMP", Bmp}, {"ISO fMP4", 10}};
+
+constexpr struct {
+    const char* description;
+    QvxMediaCodec codec;
+} codecs[] = {{"H264", MEDIA_CODEC_H264},
+              {"HEVC", MEDIA_CODEC_H265},
+              {"MPEG-4 AAC audio", MEDIA_CODEC_AAC},
+              {"MPEG-4 AAC", MEDIA_CODEC_AAC},
+              {"Mu-law audio", MEDIA_CODEC_MULAW},
+              {"Opus", MEDIA_CODEC_OPUS},
+              {"JPEG", MEDIA_CODEC_JPEG},
+              {"PNG", MEDIA_CODEC_PNG},
+              {"BMP", MEDIA_CODEC_BMP}};
+
+int containerOf(const char* description)
+{
+    for (const auto& container : containers)
+        if (std::strcmp(description, container.description) == 0) return container.code;
+    QVX_LOG_AS("parseMediaFormat", WARNING, "Unknown format %s", description);
+    return Unknown;
+}
+
+QvxMediaCodec codecOf(const char* description)
+{
+    // These two come with a profile behind the name.
+    if (std::strstr(description, "H.264")) return MEDIA_CODEC_H264;
+    if (std::strstr(description, "H.265")) return MEDIA_CODEC_H265;
+    for (const auto& codec : codecs)
+        if (std::strcmp(description, codec.description) == 0) return codec.codec;
+    QVX_LOG_AS("parseMediaFormat", WARNING, "Unknown format %s", description);
+    return MEDIA_CODEC_NONE;
+}
+
+std::string textOf(const GstTagList* tags, const char* tag)
+{
+    char* text = nullptr;
+    if (!tags || !gst_tag_list_get_string(tags, tag, &text)) return {};
+    const std::string result = text;
+    g_free(text);
+    return result;
+}
+
+bool parsePicture(const std::string& path, QvxMediaInfo& info)
+{
+    constexpr struct {
+        const char* name;
+        Container container;
+        QvxMediaCodec codec;
+    } pictures[] = {
+        {"jpeg", Jpeg, MEDIA_CODEC_JPEG}, {"png", Png, MEDIA_CODEC_PNG}, {"bmp", Bmp, MEDIA_CODEC_BMP}};
+
+    QvxMediaInfo::QvxVideoTrack track;
+    GdkPixbufFormat* const format = gdk_pixbuf_get_file_info(path.c_str(), &track.mWidth, &track.mHeight);
+    if (!format) return false;
+    const std::unique_ptr<char, decltype(&g_free)> name(gdk_pixbuf_format_get_name(format), g_free);
+    for (const auto& picture : pictures) {
+        if (std::strcmp(name.get(), picture.name) != 0) continue;
+        track.mCodec = picture.codec;
+        info = {};
+        info.mContainer = picture.container;
+        info.mVideoTracks.pushBack(track);
+        return true;
+    }
+    return false;
+}
+
+// A file without a container: its one stream stands for the whole.
+int containerOf(GstDiscovererStreamInfo* first)
+{
+    GstCaps* const caps = first ? gst_discoverer_stream_info_get_caps(first) : nullptr;
+    int code = Unknown;
+    if (caps && gst_caps_is_fixed(caps)) {
+        char* const description = gst_pb_utils_get_codec_description(caps);
+        code = containerOf(description);
+        g_free(description);
+    }
+    if (caps) gst_caps_unref(caps);
+    if (!first) QVX_LOG_AS("parseMediaFormat", WARNING, "Container format not found");
+    return code;
+}
+
+void parseVideoStream(GstDiscovererVideoInfo* stream, QvxMediaInfo& info)
+{
+    QvxMediaInfo::QvxVideoTrack track;
+    const std::string codec =
+        textOf(gst_discoverer_stream_info_get_tags(GST_DISCOVERER_STREAM_INFO(stream)), GST_TAG_VIDEO_CODEC);
+    if (codec.empty())
+        QVX_LOG(WARNING, "Video codec not found");
+    else
+        track.mCodec = codecOf(codec.c_str());
+    track.mWidth = int(gst_discoverer_video_info_get_width(stream));
+    track.mHeight = int(gst_discoverer_video_info_get_height(stream));
+    track.mFrameRateNum = int(gst_discoverer_video_info_get_framerate_num(stream));
+    track.mFrameRateDen = int(gst_discoverer_video_info_get_framerate_denom(stream));
+    track.mBitrate = int(gst_discoverer_video_info_get_bitrate(stream));
+    QVX_LOG(INFO, "Find video stream: Codec: %d, Width: %d, Height: %d, Bitrate: %d", track.mCodec,
+            track.mWidth, track.mHeight, track.mBitrate);
+    info.mVideoTracks.pushBack(track);
+}
+
+void parseAudioStream(GstDiscovererAudioInfo* stream, QvxMediaInfo& info)
+{
+    QvxMediaInfo::QvxAudioTrack track;
+    const std::string codec =
+        textOf(gst_discoverer_stream_info_get_tags(GST_DISCOVERER_STREAM_INFO(stream)), GST_TAG_AUDIO_CODEC);
+    if (codec.empty())
+        QVX_LOG(WARNING, "Audio codec not found");
+    else
+        track.mCodec = codecOf(codec.c_str());
+    track.mChannels = int(gst_discoverer_audio_info_get_channels(stream));
+    track.mSampleRate = int(gst_discoverer_audio_info_get_sample_rate(stream));
+    track.mBitrate = int(gst_discoverer_audio_info_get_bitrate(stream));
+    QVX_LOG(INFO, "Find audio stream: Codec: %d, Bitrate: %d", track.mCodec, track.mBitrate);
+    info.mAudioTracks.pushBack(track);
+}
+
+void parseMediaFormat(GstDiscovererInfo* found, QvxMediaInfo& info)
+{
+    info = {};
+    GstDiscovererStreamInfo* const first = gst_discoverer_info_get_stream_info(found);
+    const std::string container = textOf(gst_discoverer_info_get_tags(found), GST_TAG_CONTAINER_FORMAT);
+    info.mContainer = container.empty() ? containerOf(first) : containerOf(container.c_str());
+    info.mDurationMS = std::int64_t(gst_discoverer_info_get_duration(found) / GST_MSECOND);
+    if (first) gst_discoverer_stream_info_unref(first);
+
+    GList* const videos = gst_discoverer_info_get_video_streams(found);
+    for (GList* stream = videos; stream; stream = stream->next)
+        parseVideoStream(GST_DISCOVERER_VIDEO_INFO(stream->data), info);
+    gst_discoverer_stream_info_list_free(videos);
+    GList* const sounds = gst_discoverer_info_get_audio_streams(found);
+    for (GList* stream = sounds; stream; stream = stream->next)
+        parseAudioStream(GST_DISCOVERER_AUDIO_INFO(stream->data), info);
+    gst_discoverer_stream_info_list_free(sounds);
+}
+
+} // namespace
+
+int parse(const wchar_t* path, QvxMediaInfo& info)
+{
+    const std::string file = vc::text::toUtf8(path);
+    if (parsePicture(file, info)) return SUCCESS;
+    GstDiscoverer* const discoverer = gst_discoverer_new(limit, nullptr);
+    if (!discoverer) {
+        QVX_LOG(WARNING, "Failed to create discoverer instance.");
+        return NOT_SUPPORTED;
+    }
+    char* const uri = gst_filename_to_uri(file.c_str(), nullptr);
+    GstDiscovererInfo* const found = uri ? gst_discoverer_discover_uri(discoverer, uri, nullptr) : nullptr;
+    const bool known = found && gst_discoverer_info_get_result(found) == GST_DISCOVERER_OK;
+    if (known) parseMediaFormat(found, info);
+    if (found) gst_discoverer_info_unref(found);
+    g_free(uri);
+    g_object_unref(discoverer);
+    return known ? SUCCESS : NOT_SUPPORTED;
+}
+
+} // namespace QVXSDK::Source::MediaInfoParser

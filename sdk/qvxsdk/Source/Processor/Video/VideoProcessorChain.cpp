@@ -1,0 +1,214 @@
+#include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
+#include "platform/text/text.h"
+#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Source/Processor/Video/VideoEffects.h"
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+
+using namespace std::chrono_literals;
+
+namespace QVXSDK::Source::Processor::Video {
+namespace {
+
+const char logTag[] = "VideoProcessorChain";
+constexpr auto frameLimit = 2s;
+
+// One for each row of videoEffects().
+struct Slot {
+    GstElement* element = nullptr; // of the pipeline
+    bool missing = false;          // said once, until the effect is switched off
+};
+
+using Header = std::array<unsigned char, 54>;
+
+// Of 24 bits a pixel, from the bottom up: GStreamer does not know the other kind.
+Header describeBitmap(int width, int height, std::size_t bytes)
+{
+    Header header{'B', 'M'};
+    const auto put = [&](std::size_t at, std::uint32_t value) {
+        for (int i = 0; i < 4; ++i) header[at + i] = static_cast<unsigned char>(value >> 8 * i);
+    };
+    constexpr std::uint32_t planesAndBits = 1 | 24 << 16;
+    put(2, std::uint32_t(header.size() + bytes));
+    put(10, header.size());
+    put(14, 40);
+    put(18, std::uint32_t(width));
+    put(22, std::uint32_t(height));
+    put(26, planesAndBits);
+    return header;
+}
+
+// Beside the old file, which only a complete one replaces.
+bool writeBitmap(const std::filesystem::path& path, GstSample* sample)
+{
+    int width = 0, height = 0;
+    const GstStructure* const caps = gst_caps_get_structure(gst_sample_get_caps(sample), 0);
+    GstMapInfo pixels;
+    if (!gst_structure_get_int(caps, "width", &width) || !gst_structure_get_int(caps, "height", &height) ||
+        !gst_buffer_map(gst_sample_get_buffer(sample), &pixels, GST_MAP_READ))
+        return false;
+    const Header header = describeBitmap(width, height, pixels.size);
+    const std::filesystem::path beside = path.string() + ".part";
+    std::ofstream file(beside, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(header.data()), header.size());
+    const std::size_t row = pixels.size / std::size_t(height);
+    for (int y = height - 1; y >= 0; --y)
+        file.write(reinterpret_cast<const char*>(pixels.data) + row * std::size_t(y), std::streamsize(row));
+    file.close();
+    gst_buffer_unmap(gst_sample_get_buffer(sample), &pixels);
+    std::error_code error;
+    if (file) std::filesystem::rename(beside, path, error);
+    if (file && !error) return true;
+    std::filesystem::remove(beside, error);
+    return false;
+}
+
+int saveNextFrame(GstPad* pad, Graph::QvxGraphicsAPI api, const std::filesystem::path& path)
+{
+    GstSample* const frame = DataFlow::waitForFrame(pad, frameLimit);
+    GstSample* const converted = frame ? GstHelper::downloadSample(frame, VIDEO_FORMAT_BGR, api) : nullptr;
+    const bool written = converted && writeBitmap(path, converted);
+    if (converted) gst_sample_unref(converted);
+    if (frame) gst_sample_unref(frame);
+    if (!written) QVX_LOG_AS("saveMattingBackground", WARNING, "No picture was written.");
+    return written ? SUCCESS : FAILED;
+}
+
+} // namespace
+
+struct VideoProcessorChain::State {
+    QvxVideoProcessorParam param;
+    EffectPlace place;
+    GstElement* input = nullptr; // what the effects come behind; null until the pipeline is built
+
+    mutable std::mutex lock; // guards the elements: landmarks come from another thread
+    std::vector<Slot> slots{videoEffects().size()};
+
+    GstElement* find(QvxVideoProcessorType type) const
+    {
+        for (std::size_t i = 0; i < slots.size(); ++i)
+            if (videoEffects()[i].type == type) return slots[i].element;
+        return nullptr;
+    }
+
+    // With its values from the first picture on. `add` brings it into the pipeline, or answers false.
+    template <class Add>
+    void switchOn(std::size_t row, GstElement* previous, Add add)
+    {
+        const Effect& effect = videoEffects()[row];
+        Slot& slot = slots[row];
+        if (slot.missing) return;
+        GstElement* const element = effect.create(place, *param.getProcessor(effect.type));
+        slot.missing = !element;
+        if (!element) {
+            QVX_LOG_AS("update", WARNING, "Effect %d is left out.", effect.type);
+            return;
+        }
+        apply(effect, element);
+        if (add(previous, element)) slot.element = element;
+    }
+
+    void apply(const Effect& effect, GstElement* element) const
+    {
+        const QvxVideoProcessor& values = *param.getProcessor(effect.type);
+        if (effect.apply && values.isValid()) effect.apply(element, place, values);
+    }
+};
+
+VideoProcessorChain::VideoProcessorChain(const QvxVideoProcessorParam& param, const QvxResolution& size,
+                                         Graph::QvxGraphicsAPI api)
+    : mState(new State{param, {size, api, Graph::FLIP_METHOD_NONE}})
+{
+}
+
+VideoProcessorChain::~VideoProcessorChain() = default;
+
+void VideoProcessorChain::build(Chain& chain)
+{
+    State& state = *mState;
+    std::lock_guard guard(state.lock);
+    state.input = chain.last();
+    state.slots.assign(state.slots.size(), {});
+    const auto add = [&](GstElement* previous, GstElement* element) {
+        GstObject* const bin = gst_object_get_parent(GST_OBJECT(previous));
+        const bool added = gst_bin_add(GST_BIN(bin), element) && chain.link(element);
+        gst_object_unref(bin);
+        return added;
+    };
+    for (std::size_t row = 0; row < state.slots.size(); ++row)
+        if (state.param.isProcessorEnabled(videoEffects()[row].type)) state.switchOn(row, chain.last(), add);
+}
+
+void VideoProcessorChain::release()
+{
+    std::lock_guard guard(mState->lock);
+    mState->input = nullptr;
+    mState->slots.assign(mState->slots.size(), {});
+}
+
+void VideoProcessorChain::update(const QvxVideoProcessorParam& param)
+{
+    State& state = *mState;
+    std::lock_guard guard(state.lock);
+    state.param = param;
+    if (!state.input) return;
+    GstElement* previous = state.input;
+    for (std::size_t row = 0; row < state.slots.size(); ++row) {
+        Slot& slot = state.slots[row];
+        if (!param.isProcessorEnabled(videoEffects()[row].type)) {
+            // One that cannot be taken out now stays in its place until the next update.
+            if (slot.element && !GstHelper::removeElement(slot.element))
+                previous = slot.element;
+            else
+                slot = {};
+            continue;
+        }
+        if (slot.element)
+            state.apply(videoEffects()[row], slot.element);
+        else
+            state.switchOn(row, previous, GstHelper::insertElement);
+        if (slot.element) previous = slot.element;
+    }
+}
+
+QvxVideoProcessorParam VideoProcessorChain::getParam() const
+{
+    return mState->param;
+}
+
+void VideoProcessorChain::setFlipMethod(Graph::QvxFlipMethod flip)
+{
+    std::lock_guard guard(mState->lock);
+    mState->place.flip = flip;
+    if (GstElement* const sticker = mState->find(FACE_STICKER)) setStickerFlip(sticker, flip);
+}
+
+// The element copies the faces. While effects are switched these are left out: the stream must flow for that.
+void VideoProcessorChain::setFaceLandmarkInfo(int count, const void* faces)
+{
+    const std::unique_lock guard(mState->lock, std::try_to_lock);
+    GstElement* const sticker = guard ? mState->find(FACE_STICKER) : nullptr;
+    if (!sticker) return;
+    GstStructure* const info = gst_structure_new("facelandmark", "number", G_TYPE_INT, count, "info",
+                                                 G_TYPE_POINTER, faces, nullptr);
+    g_object_set(sticker, "face-landmark-info", info, nullptr);
+    gst_structure_free(info);
+}
+
+Unlocked VideoProcessorChain::saveMattingBackground(const wchar_t* path) const
+{
+    std::lock_guard guard(mState->lock);
+    GstElement* const cleaned = mState->find(NL2DNR);
+    GstElement* const element = cleaned ? cleaned : mState->input;
+    if (!element || !path || !*path) return [] { return FAILED; };
+    const std::shared_ptr<GstPad> pad(gst_element_get_static_pad(element, "src"), gst_object_unref);
+    return [pad, api = mState->place.api, file = std::filesystem::path(vc::text::toUtf8(path))] {
+        return saveNextFrame(pad.get(), api, file);
+    };
+}
+
+} // namespace QVXSDK::Source::Processor::Video

@@ -1,0 +1,118 @@
+// A camera or microphone of another graph (or of this one) once more, without opening the device again:
+//
+//     proxysrc ! [effects] ! proxysink
+#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
+#include "qvxsdk/Source/SourceBase.h"
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "ReferenceSource";
+constexpr unsigned waitingFrames = 4;
+constexpr unsigned waitingSounds = 100; // of about 10 ms
+
+class ReferenceSource : public SourceOf<QvxReferenceSourceProperty, PictureSource>,
+                        public VideoEffectOperations {
+public:
+    explicit ReferenceSource(const SourceArguments& arguments)
+        : SourceOf(arguments), mOther(*arguments.otherGraph), mIsVideo(arguments.takeVideo)
+    {
+        if (!arguments.referenceCaps) return;
+        readCaps(gst_caps_get_structure(arguments.referenceCaps, 0));
+        gst_caps_unref(arguments.referenceCaps);
+    }
+    ~ReferenceSource() override { destroyPipeline(); }
+
+    bool hasVideo() const override { return mIsVideo; }
+    bool hasAudio() const override { return !mIsVideo; }
+    QvxResolution getResolution() const override { return mSize; }
+    QvxFrameRate getFrameRate() const override { return mFrameRate; }
+    int getChannels() const override { return mChannels; }
+
+    int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override
+    {
+        if (mIsVideo) return PictureSource::setFPSInfo(info);
+        QVX_LOG(WARNING, "FPS info is ignored by audio reference source");
+        return ALREADY_IN_STATE;
+    }
+    void setFlipMethod(Graph::QvxFlipMethod flip) override
+    {
+        if (mEffects) mEffects->setFlipMethod(flip);
+    }
+
+    int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const override
+    {
+        param = mProperty.mProcessorParam;
+        return SUCCESS;
+    }
+    int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override
+    {
+        mProperty.mProcessorParam = param;
+        if (mEffects) mEffects->update(param);
+        return SUCCESS;
+    }
+
+private:
+    void readCaps(const GstStructure* caps)
+    {
+        const auto read = [&](const char* field, auto& value) {
+            if (int number = 0; gst_structure_get_int(caps, field, &number)) value = number;
+        };
+        read("width", mSize.mWidth);
+        read("height", mSize.mHeight);
+        read("channels", mChannels);
+        int numerator = 0, denominator = 1;
+        if (gst_structure_get_fraction(caps, "framerate", &numerator, &denominator))
+            mFrameRate = {unsigned(numerator), unsigned(denominator)};
+        const char* const format = gst_structure_get_string(caps, "format");
+        mIsHDR = format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2;
+    }
+
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        GstElement* const input = chain.addProxySrc(mIsVideo ? waitingFrames : waitingSounds);
+        if (!input) return CREATE_FAILED;
+        if (mIsVideo) {
+            mEffects = std::make_unique<Effects>(mProperty.mProcessorParam, mSize, mApi);
+            mEffects->build(chain);
+        }
+        const int result = mIsVideo ? finishPicture(chain, mIsHDR) : finishOutput(chain);
+        if (result == SUCCESS) mOther.addReferenceProxy(mProperty.mSourceId, this, input);
+        return result;
+    }
+
+    int predestroyPipeline() override
+    {
+        if (getState() != NotCreated && Graph::GraphAccess::isGraphAlive(mProperty.mGraph))
+            mOther.releaseReferenceSource(mProperty.mSourceId, this);
+        return SUCCESS;
+    }
+
+    int postdestroyPipeline() override
+    {
+        mEffects.reset();
+        return PictureSource::postdestroyPipeline();
+    }
+
+    using Effects = Processor::Video::VideoProcessorChain;
+
+    Graph::GraphAccess& mOther; // as long as it is alive
+    const bool mIsVideo;
+    bool mIsHDR = false;
+    QvxResolution mSize;
+    QvxFrameRate mFrameRate;
+    int mChannels = 2;
+    std::unique_ptr<Effects> mEffects;
+};
+
+} // namespace
+
+BaseSource* makeReferenceSource(const SourceArguments& arguments)
+{
+    return new ReferenceSource(arguments);
+}
+
+} // namespace QVXSDK::Source

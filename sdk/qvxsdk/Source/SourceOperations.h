@@ -1,0 +1,112 @@
+// What the host can ask of a running source through its controller, by topic. A source implements those that
+// fit it; a controller looks for the one it needs.
+//
+// Each is called with the graph's lock held, so quickly. What takes longer (a picture that must first arrive,
+// a file, the end of a running callback) is answered as `Unlocked`: the controller calls it after it has
+// given the lock back, when the source may already be gone.
+#pragma once
+#include "qvxsdk/Internal.h"
+#include "qvxsdk/Source/Event/SourceEventMessages.h"
+#include <qvxsdk/Source/Controller/QvxSourceController.h>
+
+namespace QVXSDK::Source {
+
+// Effects on the picture: cameras and references to them.
+class VideoEffectOperations {
+public:
+    virtual int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const = 0;
+    virtual int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) = 0;
+
+protected:
+    ~VideoEffectOperations() = default;
+};
+
+// Cameras.
+class VideoOperations {
+public:
+    using FrameCallback = Controller::QvxVideoSourceController::FrameCallback;
+    using FaceDetectionParam = QvxFeature<QvxFaceDetectionFeature>;
+    using ToneMapping = QvxFeature<Graph::HDR::QvxHDRToneMapping>;
+
+    virtual Unlocked captureFrame(QvxVideoFormat format, QvxImageFrame* frame) = 0;
+    virtual int startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
+                                   void* user) = 0;
+    virtual int stopFrameCallback() = 0;
+    virtual int showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) = 0;
+    virtual int stopPreview() = 0;
+
+    virtual int getBufferingTimeMS(int& milliseconds) const = 0;
+    virtual int setBufferingTimeMS(const int& milliseconds) = 0;
+    virtual int getFaceDetectionParam(FaceDetectionParam& param) const = 0;
+    virtual int setFaceDetectionParam(const FaceDetectionParam& param) = 0;
+    virtual int getFreezeState(bool& frozen) const = 0;
+    virtual int setFreezeState(const bool& frozen) = 0;
+    virtual int getHDR2SDR(ToneMapping& toneMapping) const = 0;
+    virtual int setHDR2SDR(const ToneMapping& toneMapping) = 0;
+    virtual int setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping) = 0;
+    virtual int getYUVFullToLimitedState(bool& enabled) const = 0;
+    virtual int setYUVFullToLimitedState(const bool& enabled) = 0;
+    virtual Unlocked saveVideoMattingBackground(const wchar_t* path) = 0;
+
+protected:
+    ~VideoOperations() = default;
+};
+
+// Effects on the sound: microphones and desktop sound.
+class AudioEffectOperations {
+public:
+    virtual int getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const = 0;
+    virtual int setAudioProcessorParam(const Processor::QvxAudioProcessorParam& param) = 0;
+
+protected:
+    ~AudioEffectOperations() = default;
+};
+
+// Everything that sounds: the level meter, and the monitor that plays it on the default output.
+class SoundOperations {
+public:
+    virtual QvxFeature<QvxSoundLevel> getLevelParam() const = 0;
+    virtual int setLevelParam(const QvxFeature<QvxSoundLevel>& level) = 0;
+    virtual bool getMonitorState() const = 0;
+    virtual int setMonitorState(bool on) = 0;
+
+protected:
+    ~SoundOperations() = default;
+};
+
+// Microphones.
+class AudioOperations {
+public:
+    using AudioCallback = Controller::QvxAudioSourceController::AudioCallback;
+
+    virtual int getNoiseDetectorParam(QvxFeature<QvxAudioNoiseDetector>& param) const = 0;
+    virtual int setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) = 0;
+    virtual int startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels,
+                                    AudioCallback callback, void* user) = 0;
+    virtual void stopAudioCapturing() = 0;
+
+protected:
+    ~AudioOperations() = default;
+};
+
+class ScreenOperations {
+public:
+    virtual int getCursorState(bool& shown) const = 0;
+    virtual int setCursorState(const bool& shown) = 0;
+
+protected:
+    ~ScreenOperations() = default;
+};
+
+class TextOperations {
+public:
+    virtual int getTextParam(QvxTextParam& param) const = 0;
+    virtual int setTextParam(const QvxTextParam& param) = 0;
+    virtual int showPreview(std::uint64_t windowHandle) = 0;
+    virtual int stopPreview() = 0;
+
+protected:
+    ~TextOperations() = default;
+};
+
+} // namespace QVXSDK::Source

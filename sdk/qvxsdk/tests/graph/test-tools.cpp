@@ -1,0 +1,149 @@
+#include "test-tools.h"
+#include "platform/tsan.h"
+#include <algorithm>
+#include <condition_variable>
+#include <gst/app/gstappsink.h>
+#include <gst/video/video.h>
+#include <memory>
+#include <mutex>
+#include <qvxsdk/QvxCore.h>
+
+namespace tests {
+namespace {
+
+// GStreamer and the SDK run as long as the tests do.
+class Sdk : public testing::Environment {
+    void SetUp() override { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
+    void TearDown() override { QvxCore::uninit(); }
+};
+const auto* const sdk = testing::AddGlobalTestEnvironment(new Sdk);
+
+} // namespace
+
+QvxGraphFeature makeFeature(QvxResolution size, unsigned rate)
+{
+    QvxGraphFeature feature;
+    feature.mAudio.mEnabled = feature.mAudio.mValue.mMixer.mEnabled = true;
+    feature.mVideo.mEnabled = feature.mVideo.mValue.mMixer.mEnabled = true;
+    auto& mixer = feature.mVideo.mValue.mMixer.mValue;
+    mixer.mResolution = size;
+    mixer.mFrameRate = {rate, 1};
+    mixer.mBackground.mColor = {0, 0, 255, 255};
+    return feature;
+}
+
+Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId)
+{
+    Source::QvxReferenceSourceProperty property;
+    property.mGraph = &graph;
+    property.mSourceId = sourceId;
+    return property;
+}
+
+Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool audio)
+{
+    Source::QvxGraphSourceProperty property;
+    property.mGraph = &shown;
+    property.mVideo = video;
+    property.mAudio = audio;
+    return property;
+}
+
+Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
+{
+    const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
+        auto* const self = static_cast<Flow*>(vc::takeBack(data));
+        const gint64 now = g_get_monotonic_time();
+        const gint64 last = self->mLast.exchange(now);
+        if (last) self->mPauseMs = std::max(self->mPauseMs.load(), int((now - last) / 1000));
+        ++self->mCount;
+        return GST_PAD_PROBE_OK;
+    };
+    mProbe = gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, passed, vc::handOver(this), nullptr);
+}
+
+Flow::~Flow()
+{
+    gst_pad_remove_probe(mPad, mProbe);
+    gst_object_unref(mPad);
+}
+
+namespace {
+
+struct Grab {
+    std::mutex lock;
+    std::condition_variable done;
+    Picture picture;
+};
+
+Picture pictureOf(GstBuffer* buffer, GstCaps* caps)
+{
+    GstVideoInfo video;
+    gst_video_info_from_caps(&video, caps);
+    GstVideoFrame frame;
+    gst_video_frame_map(&frame, &video, buffer, GST_MAP_READ);
+    Picture picture{GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame), {}};
+    for (int y = 0; y < picture.height; ++y) {
+        const auto* const row = reinterpret_cast<const std::uint32_t*>(
+            static_cast<const char*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)) +
+            std::ptrdiff_t(y) * GST_VIDEO_FRAME_PLANE_STRIDE(&frame, 0));
+        picture.pixels.insert(picture.pixels.end(), row, row + picture.width);
+    }
+    gst_video_frame_unmap(&frame);
+    return picture;
+}
+
+GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
+{
+    const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
+    GstCaps* const caps = gst_pad_get_current_caps(pad);
+    std::lock_guard guard(grab->lock);
+    grab->picture = pictureOf(GST_PAD_PROBE_INFO_BUFFER(info), caps);
+    gst_caps_unref(caps);
+    grab->done.notify_all();
+    return GST_PAD_PROBE_REMOVE;
+}
+
+} // namespace
+
+Picture grab(GstElement* element)
+{
+    const auto grab = std::make_shared<Grab>();
+    GstPad* const pad = gst_element_get_static_pad(element, "sink");
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame,
+                      vc::handOver(new std::shared_ptr<Grab>(grab)),
+                      [](gpointer data) { delete static_cast<std::shared_ptr<Grab>*>(data); });
+    gst_object_unref(pad);
+    std::unique_lock guard(grab->lock);
+    EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
+    return std::move(grab->picture);
+}
+
+Picture readPicture(const std::string& path)
+{
+    const std::string line = "filesrc location=\"" + path +
+                             "\" ! decodebin ! videoconvert ! video/x-raw,format=BGRA ! appsink name=sink";
+    GstElement* const pipeline = gst_parse_launch(line.c_str(), nullptr);
+    GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    Picture picture;
+    if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND)) {
+        picture = pictureOf(gst_sample_get_buffer(sample), gst_sample_get_caps(sample));
+        gst_sample_unref(sample);
+    }
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    gst_object_unref(sink);
+    gst_object_unref(pipeline);
+    return picture;
+}
+
+std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
+{
+    const gint64 end = g_get_monotonic_time() + 2 * slower * G_USEC_PER_SEC;
+    std::uint32_t seen;
+    do seen = grab(element).at(x, y);
+    while (seen != colour && g_get_monotonic_time() < end);
+    return seen;
+}
+
+} // namespace tests

@@ -1,0 +1,306 @@
+// Cameras in graphs: what the mix shows, what the host gets, and what a camera does that comes and goes.
+#include "source-graph.h"
+#include <condition_variable>
+#include <mutex>
+#include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
+
+#include "test-window.h"
+
+using namespace tests;
+using Source::Controller::QvxVideoSourceController;
+
+namespace {
+
+constexpr std::uint32_t yellow = 0xc0c001;
+const std::string modes = "formats=YUY2:1280x720@60+YUY2:320x240@60/30+NV12:320x240@60+MJPG:1280x720@60+"
+                          "MJPG:320x240@60";
+
+// Small pictures, so that a slow machine keeps up.
+class SmallCamera : public testing::Environment {
+    void SetUp() override
+    {
+        vc::harness::Cameras cameras;
+        cameras.unplug("2");
+        cameras.plug("port=2," + modes);
+        EXPECT_TRUE(within(
+            patience, [] { return devices().size() == 1 && devices().at(0).mCapabilities.size() == 5; }));
+    }
+};
+const auto* const smallCamera = testing::AddGlobalTestEnvironment(new SmallCamera);
+
+} // namespace
+
+TEST(Camera, IsShownInEveryFormatThatItHas)
+{
+    const auto list = devices();
+    for (const auto& mode : list.at(0).mCapabilities) {
+        SCOPED_TRACE(testing::Message() << mode.mFormat << " " << mode.mResolution.mHeight);
+        if (slower > 1 && mode.mResolution.mHeight > small.mHeight) continue;
+        RunningGraph shown(cameraSource(list.at(0), mode.mFormat, mode.mResolution), mode.mResolution);
+        // Raw HD pictures have other colours than SD and JPEG make of the same values.
+        const bool isHD = mode.mResolution.mHeight >= 720 && mode.mFormat != VIDEO_FORMAT_JPEG;
+        EXPECT_TRUE(shown.shows(isHD ? 0xc3b400 : yellow));
+        EXPECT_TRUE(shown.moves());
+    }
+}
+
+TEST(Camera, IsRefusedInAModeThatItDoesNotHave)
+{
+    RunningGraph target;
+    const auto refused = [&](auto change) {
+        auto property = cameraSource(devices().at(0));
+        change(property);
+        int id = -1;
+        return target.graph.addSource(property, id) == INVALID_PARAMETER;
+    };
+    EXPECT_TRUE(refused([](auto& property) { property.mDevice.mId = {}; }));
+    EXPECT_TRUE(refused([](auto& property) { property.mFormat = VIDEO_FORMAT_H264; }));
+    EXPECT_TRUE(refused([](auto& property) { property.mResolution = {800, 600}; }));
+    EXPECT_TRUE(refused([](auto& property) { property.mFrameRate = {30000, 1001}; }));
+    EXPECT_TRUE(refused([](auto& property) {
+        property.mProcessorParam.enableProcessor(Source::Processor::Video::QvxVideoFaceStickerProcessor());
+    }));
+}
+
+TEST(Camera, ChangesWhileItRuns)
+{
+    RunningGraph shown(cameraSource(devices().at(0)));
+    const auto& camera = shown.controller();
+    ASSERT_TRUE(shown.moves());
+
+    EXPECT_EQ(camera.setFreezeState(true), SUCCESS);
+    std::this_thread::sleep_for(200ms * slower); // what is still on its way
+    const unsigned frozen = numberOf(grab(shown.tee));
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(numberOf(grab(shown.tee)), frozen);
+    EXPECT_EQ(camera.setFreezeState(false), SUCCESS);
+    EXPECT_TRUE(shown.moves());
+
+    // The same values, read as the full range, are softer.
+    EXPECT_EQ(camera.setYUVFullToLimitedState(true), SUCCESS);
+    EXPECT_TRUE(shown.shows(0xb6b50d));
+    EXPECT_EQ(camera.setYUVFullToLimitedState(false), SUCCESS);
+    EXPECT_TRUE(shown.shows(yellow));
+
+    EXPECT_EQ(camera.setBufferingTimeMS(-1), INVALID_PARAMETER);
+    EXPECT_EQ(camera.setBufferingTimeMS(40), SUCCESS);
+    int milliseconds = 0;
+    EXPECT_EQ(camera.getBufferingTimeMS(milliseconds), SUCCESS);
+    EXPECT_EQ(milliseconds, 40);
+    EXPECT_EQ(camera.setToneMapping({1000}), WRONG_STATE);
+    EXPECT_TRUE(shown.moves());
+}
+
+namespace {
+
+struct Received {
+    std::mutex lock;
+    std::condition_variable arrived;
+    int count = 0;
+    QvxResolution size;
+    std::uint32_t yellow = 0;
+    const QvxVideoSourceController* stops = nullptr;
+
+    static void frame(QvxVideoFormat format, QvxResolution size, const std::uint8_t* bytes,
+                      std::uint64_t length, void* user)
+    {
+        Received& self = *static_cast<Received*>(user);
+        EXPECT_EQ(format, VIDEO_FORMAT_BGRA);
+        EXPECT_EQ(length, std::uint64_t(size.mWidth) * size.mHeight * 4);
+        std::lock_guard guard(self.lock);
+        ++self.count;
+        self.size = size;
+        std::memcpy(&self.yellow,
+                    bytes + (std::size_t(size.mHeight / 4) * size.mWidth + size.mWidth * 3 / 16) * 4, 4);
+        if (self.stops) std::exchange(self.stops, nullptr)->stopFrameCallback();
+        self.arrived.notify_all();
+    }
+    bool waitFor(int wanted)
+    {
+        std::unique_lock guard(lock);
+        return arrived.wait_for(guard, patience, [&] { return count >= wanted; });
+    }
+};
+
+} // namespace
+
+TEST(Camera, GivesItsPicturesToTheHost)
+{
+    RunningGraph shown(cameraSource(devices().at(0)));
+    const auto& camera = shown.controller();
+    Received received;
+    EXPECT_EQ(camera.startFrameCallback({320, 240}, -1, Received::frame, &received), INVALID_PARAMETER);
+    EXPECT_EQ(camera.startFrameCallback({320, 240}, 0, nullptr, nullptr), INVALID_PARAMETER);
+    ASSERT_EQ(camera.startFrameCallback({320, 240}, 0, Received::frame, &received), SUCCESS);
+    EXPECT_EQ(camera.startFrameCallback({320, 240}, 0, Received::frame, &received), WRONG_STATE);
+    ASSERT_TRUE(received.waitFor(10));
+    EXPECT_TRUE(isNear(received.yellow, yellow)) << std::hex << received.yellow;
+    EXPECT_EQ(camera.stopFrameCallback(), SUCCESS);
+    EXPECT_EQ(camera.stopFrameCallback(), WRONG_STATE);
+    const int count = received.count;
+
+    // One that stops itself is not called again.
+    received.stops = &camera;
+    ASSERT_EQ(camera.startFrameCallback(small, 10, Received::frame, &received), SUCCESS);
+    EXPECT_TRUE(received.waitFor(count + 1));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(received.count, count + 1);
+    EXPECT_EQ(received.size, small);
+
+    QvxImageFrame frame;
+    EXPECT_EQ(camera.captureFrame(VIDEO_FORMAT_BGRA, nullptr), INVALID_PARAMETER);
+    ASSERT_EQ(camera.captureFrame(VIDEO_FORMAT_I420, &frame), SUCCESS);
+    EXPECT_EQ(frame.mPlaneCount, 3);
+    EXPECT_EQ(frame.mWidth, small.mWidth);
+    EXPECT_NEAR(frame.mData[0][small.mHeight / 4 * frame.mStride[0] + small.mWidth * 3 / 16], 162, 3);
+    camera.releaseFrame(&frame);
+    EXPECT_EQ(frame.mData[0], nullptr);
+
+    const std::string path = testing::TempDir() + "camera.png";
+    ASSERT_EQ(camera.takeSnapshot(IMAGE_FORMAT_PNG, std::wstring(path.begin(), path.end()).c_str()), SUCCESS);
+    EXPECT_TRUE(isNear(readPicture(path).at(small.mWidth * 3 / 16, small.mHeight / 4), yellow));
+}
+
+TEST(Camera, TellsItsFrameRate)
+{
+    RunningGraph shown(cameraSource(devices().at(0)));
+    static std::atomic<double> told;
+    told = 0;
+    const auto tell = [](const int&, const int&, const double& fps, void*) { told = fps; };
+    ASSERT_EQ(shown.controller().setFPSInfo({true, {tell, nullptr}}), SUCCESS);
+    EXPECT_TRUE(within(patience, [] { return std::abs(told - 60) < 6; })) << told;
+    EXPECT_EQ(shown.controller().setFPSInfo({}), SUCCESS);
+}
+
+TEST(Camera, IsShownInAWindow)
+{
+    const TestWindow window(0);
+    RunningGraph shown(cameraSource(devices().at(0)));
+    const auto& camera = shown.controller();
+    EXPECT_EQ(camera.stopPreview(), WRONG_STATE);
+    ASSERT_EQ(camera.showPreview(window.handle(), FLIP_METHOD_HORIZONTAL), SUCCESS);
+    EXPECT_EQ(camera.showPreview(window.handle(), FLIP_METHOD_NONE), WRONG_STATE);
+    // The picture is 480 wide in the middle, and mirrored: yellow lies on the right.
+    const auto seen = [&] {
+        return window.pixels().at(std::size_t(90) * windowSize.mWidth + 80 + 480 * 13 / 16);
+    };
+    EXPECT_TRUE(within(patience, [&] { return isNear(seen(), yellow); })) << std::hex << seen();
+    EXPECT_EQ(camera.stopPreview(), SUCCESS);
+    EXPECT_TRUE(shown.moves());
+}
+
+// Two equal cameras without a serial number: the port tells which is which.
+TEST(Camera, ComesBackAfterItWasPulledOut)
+{
+    vc::harness::Cameras cameras;
+    cameras.unplug("2");
+    cameras.plug("port=3,serial=," + modes);
+    cameras.plug("port=4,serial=," + modes);
+    ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
+    const Device::QvxVideoSourceDevice first = devices().at(0);
+    const std::string otherId = devices().at(1).mId.getString();
+    EXPECT_NE(first.mId.getString(), otherId);
+
+    static std::atomic<int> errors;
+    errors = 0;
+    auto property = cameraSource(first);
+    property.mEventCallback = [](int, Source::QvxSourceEvent event,
+                                 const Source::Event::QvxSourceEventMessage*,
+                                 void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
+    RunningGraph shown(property);
+    ASSERT_TRUE(shown.moves());
+    cameras.unplug("3");
+    cameras.unplug("4");
+    EXPECT_TRUE(within(patience, [] { return errors == 1 && devices().size() == 0; })) << errors;
+    EXPECT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
+
+    cameras.plug("port=4,serial=," + modes);
+    cameras.plug("port=3,serial=," + modes);
+    ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
+    EXPECT_EQ(devices().at(0).mId.getString(), otherId);
+    EXPECT_EQ(devices().at(1).mId, first.mId);
+    ASSERT_EQ(shown.graph.addSource(property, shown.id), SUCCESS);
+    EXPECT_TRUE(shown.moves());
+    EXPECT_TRUE(cameras.state("3").streaming);
+    EXPECT_FALSE(cameras.state("4").streaming);
+    shown.graph.removeSource(shown.id);
+    cameras.unplug("3");
+    cameras.unplug("4");
+    cameras.plug("port=2," + modes);
+    EXPECT_TRUE(within(patience, [] { return devices().size() == 1; }));
+}
+
+// The second graph gets the pictures of the first, and goes on without it.
+TEST(Camera, IsOpenedOnceForTwoGraphs)
+{
+    RunningGraph owner(cameraSource(devices().at(0)));
+    ASSERT_TRUE(owner.moves());
+    RunningGraph second(reference(owner.graph, owner.id));
+    EXPECT_TRUE(second.shows(yellow));
+    EXPECT_TRUE(second.moves());
+    EXPECT_EQ(second.graph.removeSource(second.id), SUCCESS);
+    EXPECT_TRUE(owner.moves());
+}
+
+TEST(Camera, IsShownByAGraphInsideAnother)
+{
+    RunningGraph inner(cameraSource(devices().at(0)));
+    RunningGraph outer(graphSource(inner.graph));
+    EXPECT_TRUE(outer.shows(yellow));
+    EXPECT_TRUE(outer.moves());
+
+    // Its sound comes too, and can be heard.
+    GstBin* const source = GST_BIN(GraphImpl::of(&outer.graph)->findSource(outer.id)->getPipeline());
+    GstIterator* const meters = gst_bin_iterate_all_by_element_factory_name(source, "level");
+    GValue meter = G_VALUE_INIT;
+    ASSERT_EQ(gst_iterator_next(meters, &meter), GST_ITERATOR_OK);
+    const Flow sound(GST_ELEMENT(g_value_get_object(&meter)), "src");
+    g_value_unset(&meter);
+    gst_iterator_free(meters);
+    EXPECT_TRUE(within(patience, [&] { return sound.count() > 20; }));
+    const auto& controller = *static_cast<const Source::Controller::QvxGraphSourceController*>(
+        outer.graph.getSourceController(outer.id));
+    const int elements = GST_BIN_NUMCHILDREN(source);
+    for (const bool on : {true, false, true, false}) {
+        EXPECT_EQ(controller.setMonitorState(on), SUCCESS);
+        EXPECT_EQ(GST_BIN_NUMCHILDREN(source), elements + on);
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_LT(sound.pauseMs(), 100 * slower);
+}
+
+// Graphs that mix in ten bits, that only scale their one source, and that show it as it is.
+TEST(Camera, IsShownByEveryKindOfGraph)
+{
+    enum Kind { HDR, PassThrough, Bare };
+    for (const Kind kind : {HDR, PassThrough, Bare}) {
+        SCOPED_TRACE(kind);
+        QvxGraphFeature feature = makeFeature(small);
+        auto& video = feature.mVideo.mValue;
+        video.mHDR.mEnabled = kind == HDR;
+        video.mMixer.mValue.mPassThrough = kind == PassThrough;
+        video.mMixer.mEnabled = kind != Bare;
+        QvxGraph graph(feature);
+        int id = -1;
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.addSource(cameraSource(devices().at(0)), id), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        const std::string path = testing::TempDir() + "graph.png";
+        const std::wstring wide(path.begin(), path.end());
+        EXPECT_TRUE(within(patience, [&] {
+            return graph.takeSnapshot(IMAGE_FORMAT_PNG, wide.c_str()) == SUCCESS &&
+                   isNear(readPicture(path).at(small.mWidth * 3 / 16, small.mHeight / 4), yellow);
+        }));
+    }
+}
+
+// Who comes second is refused, and does not disturb the first.
+TEST(Camera, IsHeldByOneGraph)
+{
+    RunningGraph owner(cameraSource(devices().at(0)));
+    RunningGraph second;
+    EXPECT_NE(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_TRUE(owner.moves());
+    EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
+    EXPECT_EQ(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_TRUE(second.moves());
+}

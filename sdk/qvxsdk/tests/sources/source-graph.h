@@ -1,0 +1,104 @@
+// A camera of the harness in a graph that runs. The camera numbers its pictures, so a test can tell which one
+// it sees.
+#pragma once
+#include "qvxsdk/Graph/GraphImpl.h"
+#include "test-tools.h"
+#include "tests/harness/camera.h"
+#include <gst/video/video.h>
+#include <qvxsdk/Device/Manager/QvxDeviceManager.h>
+#include <qvxsdk/Source/Controller/QvxSourceController.h>
+#include <set>
+#include <thread>
+
+namespace tests {
+
+using namespace std::chrono_literals;
+
+constexpr QvxResolution small{320, 240};
+
+inline QvxList<Device::QvxVideoSourceDevice> devices()
+{
+    QvxList<Device::QvxVideoSourceDevice> list;
+    Device::Manager::QvxDeviceManager::getVideoSourceDeviceList(list);
+    return list;
+}
+
+inline Source::QvxVideoSourceProperty cameraSource(const Device::QvxDevice& device,
+                                                   QvxVideoFormat format = VIDEO_FORMAT_YUY2,
+                                                   QvxResolution size = small)
+{
+    Source::QvxVideoSourceProperty property;
+    property.mDevice = device;
+    property.mFormat = format;
+    property.mResolution = size;
+    property.mFrameRate = {60, 1};
+    return property;
+}
+
+inline unsigned numberOf(const Picture& picture)
+{
+    return vc::harness::pictureNumber(reinterpret_cast<const std::uint8_t*>(picture.pixels.data()),
+                                      std::size_t(picture.width) * 4, unsigned(picture.width), 4);
+}
+
+constexpr auto patience = 5s;
+
+template <class Condition>
+bool within(std::chrono::milliseconds limit, Condition condition)
+{
+    for (const auto end = std::chrono::steady_clock::now() + limit; std::chrono::steady_clock::now() < end;
+         std::this_thread::sleep_for(5ms))
+        if (condition()) return true;
+    return condition();
+}
+
+inline bool isNear(std::uint32_t a, std::uint32_t b)
+{
+    for (int shift = 0; shift < 24; shift += 8)
+        if (std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 6) return false;
+    return true;
+}
+
+// A graph that runs, with a source in it.
+struct RunningGraph {
+    explicit RunningGraph(QvxResolution size = small) : graph(makeFeature(size))
+    {
+        EXPECT_EQ(graph.createGraph(), SUCCESS);
+        EXPECT_EQ(graph.runGraph(), SUCCESS);
+        tee = GraphImpl::of(&graph)->getVideoTee();
+    }
+    explicit RunningGraph(const Source::QvxSourceProperty& property, QvxResolution size = small)
+        : RunningGraph(size)
+    {
+        EXPECT_EQ(graph.addSource(property, id), SUCCESS);
+    }
+    const Source::Controller::QvxVideoSourceController& controller()
+    {
+        return *static_cast<const Source::Controller::QvxVideoSourceController*>(
+            graph.getSourceController(id));
+    }
+
+    // The second of the camera's eight bars.
+    std::uint32_t yellow()
+    {
+        const Picture picture = grab(tee);
+        return picture.at(picture.width * 3 / 16, picture.height / 4);
+    }
+    bool shows(std::uint32_t colour)
+    {
+        if (within(patience, [&] { return isNear(yellow(), colour); })) return true;
+        std::printf("It is %08x.\n", yellow());
+        return false;
+    }
+    bool moves()
+    {
+        std::set<unsigned> numbers;
+        return within(patience, [&] { return numbers.insert(numberOf(grab(tee))), numbers.size() > 5; });
+    }
+
+    QvxGraph graph;
+    int id = -1;
+    GstElement* tee = nullptr;
+};
+
+} // namespace tests
