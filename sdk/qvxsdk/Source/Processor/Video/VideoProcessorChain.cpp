@@ -143,6 +143,13 @@ void VideoProcessorChain::build(Chain& chain)
         if (state.param.isProcessorEnabled(videoEffects()[row].type)) state.switchOn(row, chain.last(), add);
 }
 
+void VideoProcessorChain::release()
+{
+    std::lock_guard guard(mState->lock);
+    mState->input = nullptr;
+    mState->slots.assign(mState->slots.size(), {});
+}
+
 void VideoProcessorChain::update(const QvxVideoProcessorParam& param)
 {
     State& state = *mState;
