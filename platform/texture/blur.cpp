@@ -58,31 +58,29 @@ void Blur::soften(const Picture& picture, double spread)
         });
 }
 
-// A wide blur leaves nothing that a smaller picture could not hold, so most of the work is done on one.
+// A blurred picture holds nothing that a smaller one could not hold, so most of the work is done on one.
 bool Blur::apply(const Picture& in, Alpha alpha, const Picture& out, double spread)
 {
-    int factor = 1;
-    while (spread / factor >= 2) factor *= 2;
+    int factor = 2;
+    while (spread / factor >= 3) factor *= 2;
     const int width = (in.width + factor - 1) / factor, height = (in.height + factor - 1) / factor;
-    Picture small = out;
-    if (factor > 1) {
-        small_.resize(std::max(small_.size(), size_t(width) * height));
-        small = {reinterpret_cast<uint8_t*>(small_.data()), width * 4, width, height, in.format};
-    }
+    small_.resize(std::max(small_.size(), size_t(width) * height));
+    const Picture small{reinterpret_cast<uint8_t*>(small_.data()), width * 4, width, height, in.format};
     constexpr Background transparent{0, 0, 0, 0};
-    const Layer whole{in, {0, 0, in.width, in.height}, Flip::none, {0, 0, width, height}, 1, alpha};
-    mixer_.mix(small, transparent, {&whole, 1});
+    const Rect full{0, 0, in.width, in.height}, reduced{0, 0, width, height};
+    const Layer shrunk{in, full, Flip::none, reduced, 1, alpha};
+    mixer_.mix(small, transparent, {&shrunk, 1});
 
-    // Making it smaller and larger again softens too.
-    const double scaling = factor > 1 ? (3. * factor * factor - 1) / 12 : 0;
+    // Making it smaller and larger again softens too. Less than that is a mixture with the picture itself.
+    const double scaling = (3. * factor * factor - 1) / 12;
     const double rest = std::sqrt(std::max(spread * spread - scaling, 0.)) / factor;
     if (rest > .1) soften(small, rest);
-    const bool opaque = isOpaque(small);
-    if (factor == 1) return opaque;
-    const Layer soft{small, {0, 0, width, height}, Flip::none, {0, 0, out.width, out.height},
-                     1,     Alpha::premultiplied};
-    mixer_.mix(out, transparent, {&soft, 1});
-    return opaque;
+    const Layer layers[] = {
+        {in, full, Flip::none, full, 1, alpha},
+        {small, reduced, Flip::none, full, std::min(spread * spread / scaling, 1.), Alpha::premultiplied}};
+    const bool mixture = layers[1].opacity < 1;
+    mixer_.mix(out, transparent, {layers + !mixture, 1u + mixture});
+    return isOpaque(small);
 }
 
 } // namespace vc::texture

@@ -46,6 +46,13 @@ GstElement* Chain::addQueue(unsigned maxBuffers)
     return queue;
 }
 
+GstElement* Chain::addSafeQueue(unsigned maxBuffers)
+{
+    GstElement* const guard = add("errorignore");
+    if (guard) g_object_set(guard, "convert-to", GST_FLOW_OK, "ignore-eos", TRUE, nullptr);
+    return addQueue(maxBuffers);
+}
+
 // "proxysrc" is a bin around a queue that would hold 10 MB, little more than one picture, and then make the
 // other pipeline wait.
 GstElement* Chain::addProxySrc(unsigned maxBuffers)

@@ -25,6 +25,8 @@ public:
     // Both hold `maxBuffers` and drop the oldest when they are full: what comes before never waits.
     GstElement* addQueue(unsigned maxBuffers);
     GstElement* addProxySrc(unsigned maxBuffers);
+    // A queue for a branch that may fail alone: what comes before it goes on.
+    GstElement* addSafeQueue(unsigned maxBuffers);
     bool link(GstElement* next); // to one that exists; add() goes on behind it
     GstElement* last() const { return mLast; }
     bool isComplete() const { return mComplete; }

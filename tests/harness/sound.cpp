@@ -10,6 +10,13 @@
 namespace vc::harness {
 namespace {
 
+// Like the server, it does not work with a sanitizer.
+std::string pactl(std::vector<std::string> arguments)
+{
+    arguments.insert(arguments.begin(), "pactl");
+    return outputOf(arguments, {.environment = {{"LD_PRELOAD", ""}}});
+}
+
 constexpr unsigned rate = 48000;
 
 struct Stream {
@@ -80,6 +87,7 @@ Sound::Sound(Where where)
                                  {"XDG_RUNTIME_DIR", m_folder->path()},
                                  {"XDG_CONFIG_HOME", m_folder->path()},
                                  {"PULSE_RUNTIME_PATH", m_folder->path()},
+                                 {"LD_PRELOAD", ""}, // it hangs under a sanitizer
                                  {"PULSE_SERVER", ""}},
                  .output = log,
                  .folder = {}});
@@ -90,8 +98,8 @@ Sound::Sound(Where where)
         throw std::runtime_error("PulseAudio does not start: " + contents(log));
     plugSpeaker("speaker", "Test Speaker");
     plugMicrophone("microphone", "Test Microphone");
-    outputOf({"pactl", "set-default-sink", "speaker"});
-    outputOf({"pactl", "set-default-source", "microphone"});
+    pactl({"set-default-sink", "speaker"});
+    pactl({"set-default-source", "microphone"});
 }
 
 Sound::~Sound()
@@ -101,9 +109,9 @@ Sound::~Sound()
 
 std::string Sound::load(const std::vector<std::string>& module) const
 {
-    std::vector<std::string> command = {"pactl", "-s", m_server, "load-module"};
+    std::vector<std::string> command = {"-s", m_server, "load-module"};
     command.insert(command.end(), module.begin(), module.end());
-    return outputOf(command);
+    return pactl(command);
 }
 
 void Sound::plugSpeaker(const std::string& name, const std::string& description,
@@ -125,7 +133,7 @@ void Sound::plugMicrophone(const std::string& name, const std::string& descripti
 // Modules are found by the name in their arguments; the microphone goes before its feed.
 void Sound::unplug(const std::string& name)
 {
-    std::istringstream modules(outputOf({"pactl", "-s", m_server, "list", "short", "modules"}));
+    std::istringstream modules(pactl({"-s", m_server, "list", "short", "modules"}));
     std::vector<std::string> found;
     for (std::string line; std::getline(modules, line);)
         for (const std::string& argument :
@@ -133,7 +141,7 @@ void Sound::unplug(const std::string& name)
             if ((line + " ").find(argument) != std::string::npos)
                 found.insert(found.begin(), line.substr(0, line.find('\t')));
     if (found.empty()) throw std::runtime_error("no sound device " + name);
-    for (const std::string& module : found) outputOf({"pactl", "-s", m_server, "unload-module", module});
+    for (const std::string& module : found) pactl({"-s", m_server, "unload-module", module});
 }
 
 std::unique_ptr<Sound::Tone> Sound::play(const std::string& sink, double hz, double level) const

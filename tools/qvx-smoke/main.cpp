@@ -1,11 +1,13 @@
 // Records what a graph composes, and tells what came of it: the shortest program that uses the SDK,
 // its smoke test and its benchmark.
 //
-//     qvx-smoke                                       ten seconds at 1080p60 into a file, whose path it
-//     prints qvx-smoke --seconds 60 --size 1280x720 --fps 30 --output /tmp/film.mp4 qvx-smoke --encoder hevc
-//     --format mov           h264, hevc, av1; mp4, mov, mp3 (sound alone) qvx-smoke --second-record
-//     /tmp/other.mp4        joins the same encoder a second later qvx-smoke --pause 3 pauses three times for
-//     half a second qvx-smoke --rtmp rtmp://server/live/key         streams the same at once
+//     qvx-smoke                                  ten seconds at 1080p60 into a file, whose path it prints
+//     qvx-smoke --seconds 60 --size 1280x720 --fps 30 --output /tmp/film.mp4
+//     qvx-smoke --camera 1                       with the first camera in the picture
+//     qvx-smoke --encoder hevc --format mov      h264, hevc, av1; mp4, mov, mp3 (sound alone)
+//     qvx-smoke --second-record /tmp/other.mp4   joins the same encoder a second later
+//     qvx-smoke --pause 3                        pauses three times for half a second
+//     qvx-smoke --rtmp rtmp://server/live/key    streams the same at once
 #include <chrono>
 #include <clocale>
 #include <cstdio>
@@ -31,6 +33,7 @@ struct Options {
     std::string secondRecord;
     std::string rtmp;
     int pauses = 0;
+    int camera = 0; // from 1
 };
 
 [[noreturn]] void fail(const std::string& what, int result = 0)
@@ -64,6 +67,7 @@ Options parse(int count, char** arguments)
     const std::map<std::string, std::function<bool(const std::string&)>> known = {
         {"--seconds", number(options.seconds)},
         {"--pause", number(options.pauses)},
+        {"--camera", number(options.camera)},
         {"--output", text(options.output)},
         {"--second-record", text(options.secondRecord)},
         {"--rtmp", text(options.rtmp)},
@@ -129,6 +133,24 @@ Encoder::QvxEncoderParam describeEncoder(const Options& options)
     param.mVideoProfile.mKeyFrameInterval = static_cast<int>(2 * options.rate.mNumerator);
     param.mVideoProfile.mH264Profile = Encoder::H264_PROFILE_HIGH;
     return param;
+}
+
+// In the mode that has the size of the picture.
+void addCamera(Graph::QvxGraph& graph, const Options& options)
+{
+    QvxList<Device::QvxVideoSourceDevice> cameras;
+    Device::Manager::QvxDeviceManager::getVideoSourceDeviceList(cameras);
+    if (cameras.size() < unsigned(options.camera)) fail("there is no such camera");
+    const auto& camera = cameras.at(unsigned(options.camera) - 1);
+    Source::QvxVideoSourceProperty property;
+    property.mDevice = camera;
+    property.mResolution = options.size;
+    property.mFrameRate = options.rate;
+    for (const auto& mode : camera.mCapabilities)
+        if (mode.mResolution == options.size && property.mFormat == VIDEO_FORMAT_UNKNOWN)
+            property.mFormat = mode.mFormat;
+    int id = -1;
+    check("add the camera", graph.addSource(property, id));
 }
 
 void tell(int, Graph::QvxRecordEvent event, void*)
@@ -207,6 +229,9 @@ int main(int count, char** arguments)
         Graph::QvxGraph graph(describeGraph(options));
         check("create the graph", graph.createGraph());
         check("run the graph", graph.runGraph());
+        if (options.camera) addCamera(graph, options);
+        // In its first moments it still catches up with the clock.
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
         run(graph, options);
         check("destroy the graph", graph.destroyGraph());
     }

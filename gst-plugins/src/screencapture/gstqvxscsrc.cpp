@@ -33,7 +33,6 @@ enum Property {
     MonitorIndex,
     CapturedSize,
     ShowCursor,
-    MonitorName,
     BlackWhenMissing
 };
 enum Signal { SizeSignal, StateSignal, ErrorSignal, SignalCount };
@@ -43,7 +42,6 @@ struct Settings {
     int monitor = -1;
     guint64 window = 0;
     std::optional<Bytes> owner, name;
-    std::string device;
     guint interval = 40, maxFrames = 30;
     bool cursor = false, black = false;
 };
@@ -104,7 +102,7 @@ static std::function<bool(const screen::Window&)> named(const Settings& chosen)
 // For capturing the names go before the handle; "captured-size" has it the other way round.
 static std::optional<screen::Target> targetOf(const Settings& chosen)
 {
-    if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor, chosen.device);
+    if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor);
     if (chosen.owner && chosen.name) return screen::Target{-1, named(chosen)};
     if (!chosen.window) return {};
     if (!chosen.owner) return screen::windowWith(chosen.window);
@@ -454,9 +452,6 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
     case ShowCursor:
         chosen.cursor = g_value_get_boolean(value);
         break;
-    case MonitorName:
-        chosen.device = g_value_get_string(value) ? g_value_get_string(value) : "";
-        break;
     case BlackWhenMissing:
         chosen.black = g_value_get_boolean(value);
         break;
@@ -509,9 +504,6 @@ static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* sp
     }
     case ShowCursor:
         g_value_set_boolean(value, chosen.cursor);
-        break;
-    case MonitorName:
-        g_value_set_string(value, chosen.device.c_str());
         break;
     case BlackWhenMissing:
         g_value_set_boolean(value, chosen.black);
@@ -567,9 +559,6 @@ static void installProperties(GObjectClass* object)
         g_param_spec_string("captured-size", "Captured Size", "Window/Screen Size", nullptr, read));
     add(ShowCursor, g_param_spec_boolean("show-cursor", "Show Cursor",
                                          "Show the mouse pointer in the picture", FALSE, both));
-    add(MonitorName,
-        g_param_spec_string("monitor-name", "Monitor Name",
-                            "Its name in the list: no other monitor is captured", nullptr, both));
     add(BlackWhenMissing,
         g_param_spec_boolean("black-when-missing", "Black When Missing",
                              "Send a black frame when the monitor or window is missing", FALSE, both));

@@ -43,8 +43,12 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 
 void setProperty(GObject* object, guint, const GValue* value, GParamSpec*)
 {
-    const Locked lock(object);
-    reinterpret_cast<Soften*>(object)->strength = g_value_get_float(value);
+    const float strength = g_value_get_float(value);
+    {
+        const Locked lock(object);
+        reinterpret_cast<Soften*>(object)->strength = strength;
+    }
+    gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(object), strength == 0);
 }
 
 void getProperty(GObject* object, guint, GValue* value, GParamSpec*)
@@ -79,6 +83,7 @@ void vc_blur_class_init(SoftenClass* type)
 
 void vc_blur_init(Soften* self)
 {
+    gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(self), TRUE);
     const Locked lock(self);
     self->blur = new texture::Blur;
 }

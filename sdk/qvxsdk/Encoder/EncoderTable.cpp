@@ -185,30 +185,36 @@ GstElement* createFor(const Row& row, int bitrate)
                    : nullptr;
 }
 
+GstElement* createUsual(const VideoEncoderRow& row)
+{
+    QvxVideoEncoderProfile profile;
+    profile.mBitrate = 6000;
+    profile.mKeyFrameInterval = 60;
+    return EncoderTable::create(row, profile);
+}
+
+GstElement* createUsual(const AudioEncoderRow& row)
+{
+    QvxAudioEncoderProfile profile;
+    profile.mBitrate = 128000;
+    return EncoderTable::create(row, profile);
+}
+
 // A row works when its element exists with all that the row names. Elements for hardware exist only where
 // the hardware answers.
-bool works(const VideoEncoderRow& row)
+template <class Row>
+bool works(const Row& row)
 {
     GstElementFactory* const factory = gst_element_factory_find(row.element);
     if (!factory) return false;
     gst_object_unref(factory);
-    QvxVideoEncoderProfile profile;
-    profile.mBitrate = 6000;
-    profile.mKeyFrameInterval = 60;
-    GstElement* const element = EncoderTable::create(row, profile);
+    GstElement* const element = createUsual(row);
     if (element) gst_object_unref(gst_object_ref_sink(element));
     return element;
 }
 
-bool works(const AudioEncoderRow& row)
-{
-    GstElementFactory* const factory = gst_element_factory_find(row.element);
-    if (factory) gst_object_unref(factory);
-    return factory;
-}
-
 template <class Row>
-std::vector<const Row*> probe(const Row* begin, const Row* end)
+std::vector<const Row*> findWorking(const Row* begin, const Row* end)
 {
     std::vector<const Row*> working;
     for (const Row* row = begin; row != end; ++row) {
@@ -220,13 +226,13 @@ std::vector<const Row*> probe(const Row* begin, const Row* end)
 
 const std::vector<const VideoEncoderRow*>& videoEncoders()
 {
-    static const auto working = probe(std::begin(videoRows), std::end(videoRows));
+    static const auto working = findWorking(std::begin(videoRows), std::end(videoRows));
     return working;
 }
 
 const std::vector<const AudioEncoderRow*>& audioEncoders()
 {
-    static const auto working = probe(std::begin(audioRows), std::end(audioRows));
+    static const auto working = findWorking(std::begin(audioRows), std::end(audioRows));
     return working;
 }
 

@@ -48,6 +48,7 @@ int GraphImpl::runGraph()
 
 int GraphImpl::destroyGraph()
 {
+    waitForStartingSources();
     if (getState() == NotCreated) return NOT_RUNNING;
     const int result = destroyPipeline();
     mCallbacks.cancelAll();

@@ -89,12 +89,12 @@ int GraphImpl::createPreviewBranch(Chain& chain)
 {
     const auto& feature = mFeature.mVideo.mValue;
     mVideoTee = chain.add("tee");
-    GstElement* const queue = chain.addQueue(previewFrames);
+    GstElement* const queue = chain.addSafeQueue(previewFrames);
     if (feature.mHDR.mEnabled && hasVideoMixer()) {
         mHDRQueue = queue;
         mHDRToSDR = chain.add("qvxd3d11hdr2sdr");
         mSDRTee = chain.add("tee");
-        chain.addQueue(previewFrames);
+        chain.addSafeQueue(previewFrames);
     }
     if (!addPreviewSink(chain, feature.mPreview.mEnabled, feature.mPreview.mValue.mWindowId)) {
         QVX_LOG(WARNING, "Failed to create the preview.");

@@ -137,9 +137,7 @@ int GraphImpl::feedEncoder(EncoderEntry& entry)
     }
     entry.graph->setInputProxySinks(entry.videoFeed, entry.audioFeed);
     entry.graph->followClock(*this);
-    if (const int result = entry.graph->runPipeline(); result != SUCCESS) return result;
-    if (entry.videoFeed) mVideoTeeGraph->linkBranch(entry.videoFeed);
-    return !entry.audioFeed || linkToTee(mAudioTee, entry.audioFeed) ? SUCCESS : CREATE_FAILED;
+    return entry.graph->runPipeline();
 }
 
 int GraphImpl::startVideoTeeGraph(const std::string& format)
@@ -162,7 +160,6 @@ int GraphImpl::startVideoTeeGraph(const std::string& format)
         tee->setProxySink(sink);
         tee->followClock(*this);
         result = tee->runPipeline();
-        if (result == SUCCESS && !linkToTee(mVideoTee, sink)) result = CREATE_FAILED;
     } else if (result == SUCCESS) {
         result = CREATE_FAILED;
     }
@@ -176,16 +173,16 @@ int GraphImpl::startVideoTeeGraph(const std::string& format)
     return SUCCESS;
 }
 
-void GraphImpl::relinkOutputs()
+void GraphImpl::linkOutputs()
 {
-    const auto relink = [](GstElement* tee, GstElement* sink) {
-        GstPad* const pad = tee && sink ? gst_element_get_static_pad(sink, "sink") : nullptr;
-        if (!pad) return;
-        if (!gst_pad_is_linked(pad)) linkToTee(tee, sink);
-        gst_object_unref(pad);
+    const auto link = [](GstElement* tee, GstElement* sink) {
+        if (tee && sink && !isLinkedToTee(sink)) linkToTee(tee, sink);
     };
-    relink(mVideoTee, mVideoTeeGraphSink);
-    for (auto& [id, entry] : mEncoders) relink(mAudioTee, entry.audioFeed);
+    link(mVideoTee, mVideoTeeGraphSink);
+    for (auto& [id, entry] : mEncoders) {
+        if (entry.videoFeed && !isLinkedToTee(entry.videoFeed)) mVideoTeeGraph->linkBranch(entry.videoFeed);
+        link(mAudioTee, entry.audioFeed);
+    }
 }
 
 // --- Recordings and streams -----------------------------------------------------------------------------
@@ -312,10 +309,11 @@ int GraphImpl::startAVSink(AVSinkInfo& info)
         QVX_LOG(WARNING, "No source offers its own encoded stream.");
         return hasVideoMixer() ? INVALID_PARAMETER : NOT_SUPPORTED;
     }
-    // All that takes a while comes before the encoder gets its first picture, but a file that exists is only
-    // replaced when everything else is ready.
+    // The first picture comes when everything is ready, and a file that exists is only replaced then.
     const auto& param = entry.graph->getEncoderParam();
-    auto sink = info.make(needVideo(param.mVideoProfile.mEncoder), needAudio(param.mAudioProfile.mEncoder));
+    const bool joins = entry.graph->getState() == Running && !entry.graph->hasFailed();
+    auto sink = info.make(joins ? entry.graph->hasVideo() : needVideo(param.mVideoProfile.mEncoder),
+                          joins ? entry.graph->hasAudio() : needAudio(param.mAudioProfile.mEncoder));
     int result = sink->createPipeline();
     if (result == SUCCESS) result = startEncoder(entry);
     if (result == SUCCESS) result = sink->runPipeline();
@@ -327,6 +325,7 @@ int GraphImpl::startAVSink(AVSinkInfo& info)
     }
     entry.graph->addOutput(sink->getOutput());
     info.sink = std::move(sink);
+    linkOutputs();
     return SUCCESS;
 }
 

@@ -11,19 +11,15 @@ namespace {
 
 const char logTag[] = "Graph";
 constexpr unsigned waitingFrames = 2;
-constexpr int blackBackground = 1;
 
 } // namespace
 
-// The sink that ends a preview's chain: a window, or nothing where none is wanted.
+// The sink that ends a preview's chain: a window, or nothing where none is wanted. A transparent graph needs
+// no background here: the window's is black, and a "qvxd3d11transformation" would cost a fifth of a core for
+// it.
 bool GraphImpl::addPreviewSink(Chain& chain, bool shown, std::uint64_t windowHandle) const
 {
     const auto& feature = mFeature.mVideo.mValue;
-    if (shown && isTransparent()) {
-        GstElement* const backdrop = chain.add(GstHelper::getTransformationName(feature.mGraphicsAPI));
-        if (!backdrop) return false;
-        g_object_set(backdrop, "background", blackBackground, "ignore-alpha", feature.mHDR.mEnabled, nullptr);
-    }
     GstElement* const sink = chain.add(shown ? GstHelper::getPreviewName(feature.mGraphicsAPI) : "fakesink");
     if (!sink) return false;
     g_object_set(sink, "sync", FALSE, nullptr);
@@ -50,8 +46,9 @@ int GraphImpl::addPreview(std::uint64_t windowHandle, int& previewId)
     GstElement* const bin = gst_bin_new(nullptr);
     gst_bin_add(GST_BIN(getPipeline()), bin);
     Chain chain(bin);
-    GstElement* const queue = chain.addQueue(waitingFrames);
-    const bool complete = addPreviewSink(chain, true, windowHandle) && addGhostPad(bin, queue, "sink") &&
+    chain.addSafeQueue(waitingFrames);
+    const bool complete = addPreviewSink(chain, true, windowHandle) &&
+                          addGhostPad(bin, chain.elements().front(), "sink") &&
                           gst_element_sync_state_with_parent(bin) && linkToTee(branchPoint, bin);
     if (!complete) {
         QVX_LOG(WARNING, "Failed to add sink");

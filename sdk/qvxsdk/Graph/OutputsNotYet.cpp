@@ -1,5 +1,5 @@
-// The program as camera and microphone of other programs does not exist yet: each operation says so. This file
-// goes when it is built.
+// The program as camera and microphone of other programs does not exist yet: each operation says so. This
+// file goes when it is built.
 #include "qvxsdk/Graph/GraphImpl.h"
 
 namespace QVXSDK::Graph {

@@ -14,6 +14,14 @@ bool linkToTee(GstElement* tee, GstElement* element)
     return linked;
 }
 
+bool isLinkedToTee(GstElement* element)
+{
+    GstPad* const sink = gst_element_get_static_pad(element, "sink");
+    const bool linked = gst_pad_is_linked(sink);
+    gst_object_unref(sink);
+    return linked;
+}
+
 void unlinkFromTee(GstElement* element)
 {
     GstPad* const sink = element ? gst_element_get_static_pad(element, "sink") : nullptr;

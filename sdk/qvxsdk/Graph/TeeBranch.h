@@ -6,6 +6,7 @@ namespace QVXSDK::Graph {
 
 // Links a new branch of the tee to the element's "sink". The element should be able to take buffers by then.
 bool linkToTee(GstElement* tee, GstElement* element);
+bool isLinkedToTee(GstElement* element);
 
 // Cuts the element off its tee, which goes on with the other branches. Do this before the element is
 // stopped: a tee that meets a stopped branch stops what feeds it. Null or not linked: nothing happens.

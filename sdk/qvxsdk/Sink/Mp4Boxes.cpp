@@ -3,13 +3,22 @@
 #include <filesystem>
 #include <fstream>
 #include <gst/gst.h>
+#include <vector>
 
 namespace QVXSDK::Sink::Mp4Boxes {
 namespace {
 
 constexpr std::size_t headSize = 8;
-constexpr std::uint32_t defaultSize = 0x10; // in the flags of "tfhd"
-constexpr std::uint32_t ownSizes = 0x200;   // in the flags of "trun"
+
+// Flags of a track's head ("tfhd") and of its runs of samples ("trun").
+enum Head : std::uint32_t {
+    BaseOffset = 0x1,
+    Duration = 0x8,
+    Size = 0x10,
+    Flags = 0x20,
+    BaseIsFragment = 0x20000
+};
+enum Run : std::uint32_t { Offset = 0x1, FirstFlags = 0x4, OwnDurations = 0x100, OwnSizes = 0x200 };
 
 bool isBox(const std::uint8_t* data, const char* type)
 {
@@ -29,16 +38,34 @@ void forEachBox(std::uint8_t* data, std::size_t size, Work work)
     }
 }
 
-void mendTrack(std::uint8_t* data, std::size_t size)
+std::uint32_t flagsOf(const std::uint8_t* box)
 {
-    std::uint32_t defaults = 0;
+    return GST_READ_UINT32_BE(box + headSize) & 0xffffff;
+}
+
+// The head has room for the usual duration and length once it no longer says where the data begins: that is
+// then counted from the fragment.
+void mendTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
+{
+    std::uint8_t* head = nullptr;
+    std::vector<std::uint8_t*> runs;
+    bool incomplete = false;
     forEachBox(data, size, [&](std::uint8_t* box, std::size_t length) {
-        if (length < headSize + 4) return;
-        const std::uint32_t flags = GST_READ_UINT32_BE(box + headSize);
-        if (isBox(box, "tfhd")) defaults = flags;
-        if (isBox(box, "trun") && !(flags & ownSizes) && !(defaults & defaultSize))
-            std::memcpy(box + 4, "free", 4);
+        if (isBox(box, "tfhd") && length == 28 && flagsOf(box) == (BaseOffset | Flags)) head = box;
+        if (!isBox(box, "trun") || length < 20 || !(flagsOf(box) & Offset)) return;
+        runs.push_back(box);
+        incomplete = incomplete || !(flagsOf(box) & OwnSizes);
     });
+    constexpr std::uint32_t needed = OwnDurations | OwnSizes;
+    if (!head || !incomplete || (flagsOf(runs.front()) & needed) != needed) return;
+    const std::uint8_t* const first = runs.front() + (flagsOf(runs.front()) & FirstFlags ? 24 : 20);
+    const std::uint64_t base = GST_READ_UINT64_BE(head + 16);
+    const std::uint32_t flags = GST_READ_UINT32_BE(head + 24);
+    GST_WRITE_UINT32_BE(head + headSize, BaseIsFragment | Duration | Size | Flags);
+    std::memcpy(head + 16, first, 8);
+    GST_WRITE_UINT32_BE(head + 24, flags);
+    for (std::uint8_t* run : runs)
+        GST_WRITE_UINT32_BE(run + 16, std::uint32_t(GST_READ_UINT32_BE(run + 16) + base - position));
 }
 
 } // namespace
@@ -49,10 +76,10 @@ bool isFragment(const std::uint8_t* data, std::size_t size)
            GST_READ_UINT32_BE(data) == size;
 }
 
-void mendFragment(std::uint8_t* data, std::size_t size)
+void mendFragment(std::uint8_t* data, std::size_t size, std::uint64_t position)
 {
-    forEachBox(data + headSize, size - headSize, [](std::uint8_t* box, std::size_t length) {
-        if (isBox(box, "traf")) mendTrack(box + headSize, length - headSize);
+    forEachBox(data + headSize, size - headSize, [&](std::uint8_t* box, std::size_t length) {
+        if (isBox(box, "traf")) mendTrack(box + headSize, length - headSize, position);
     });
 }
 

@@ -6,11 +6,11 @@
 
 namespace QVXSDK::Sink::Mp4Boxes {
 
-// The muxer describes the last picture of a fragment wrongly when it is as long as the first one, which is
-// usual for still pictures and silence: it names no length at all, and players give up on the whole file.
-// `data` is what the muxer writes at once; where it is such a description, the picture is left out of it.
-// The index of a finished file does not use these descriptions.
-void mendFragment(std::uint8_t* data, std::size_t size);
+// A growing file is a row of fragments, each with a description behind its data. The muxer leaves out the
+// length of a fragment's last picture or sound when it is that of the first one, which is usual for still
+// pictures and silence; players then give up on the whole file. This puts the missing lengths where players
+// look for them. `data` is what the muxer writes at once, and `position` its place in the file.
+void mendFragment(std::uint8_t* data, std::size_t size, std::uint64_t position);
 bool isFragment(const std::uint8_t* data, std::size_t size);
 
 // Drops a last box that was not written to its end.

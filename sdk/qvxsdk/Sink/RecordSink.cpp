@@ -14,19 +14,30 @@ const char* muxerOf(int format)
     return format == RECORD_FORMAT_MP4 ? "mp4mux" : format == RECORD_FORMAT_QUICKTIME ? "qtmux" : nullptr;
 }
 
-GstPadProbeReturn mendFragments(GstPad*, GstPadProbeInfo* info, gpointer)
+// `data`: where in the file the next buffer goes. The muxer jumps back to complete what it has written.
+GstPadProbeReturn mendFragments(GstPad*, GstPadProbeInfo* info, gpointer data)
 {
+    auto& position = *static_cast<std::uint64_t*>(data);
+    if (GST_PAD_PROBE_INFO_TYPE(info) & GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM) {
+        const GstSegment* segment = nullptr;
+        if (GST_EVENT_TYPE(GST_PAD_PROBE_INFO_EVENT(info)) == GST_EVENT_SEGMENT)
+            gst_event_parse_segment(GST_PAD_PROBE_INFO_EVENT(info), &segment);
+        if (segment && segment->format == GST_FORMAT_BYTES) position = segment->start;
+        return GST_PAD_PROBE_OK;
+    }
     GstBuffer* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
     GstMapInfo map;
     if (!gst_buffer_map(buffer, &map, GST_MAP_READ)) return GST_PAD_PROBE_OK;
     const bool isFragment = Mp4Boxes::isFragment(map.data, map.size);
     gst_buffer_unmap(buffer, &map);
-    if (!isFragment) return GST_PAD_PROBE_OK;
-    GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
-    if (gst_buffer_map(buffer, &map, GST_MAP_READWRITE)) {
-        Mp4Boxes::mendFragment(map.data, map.size);
-        gst_buffer_unmap(buffer, &map);
+    if (isFragment) {
+        GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
+        if (gst_buffer_map(buffer, &map, GST_MAP_READWRITE)) {
+            Mp4Boxes::mendFragment(map.data, map.size, position);
+            gst_buffer_unmap(buffer, &map);
+        }
     }
+    position += gst_buffer_get_size(buffer);
     return GST_PAD_PROBE_OK;
 }
 
@@ -50,7 +61,10 @@ bool RecordSink::addElements(GstElement* video, GstElement* audio)
         gst_util_set_object_arg(G_OBJECT(mux), "fragment-mode", "first-moov-then-finalise");
         g_object_set(mux, "fragment-duration", fragmentMs, nullptr);
         GstPad* const written = gst_element_get_static_pad(mux, "src");
-        gst_pad_add_probe(written, GST_PAD_PROBE_TYPE_BUFFER, mendFragments, nullptr, nullptr);
+        gst_pad_add_probe(written,
+                          GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM),
+                          mendFragments, new std::uint64_t(0),
+                          [](gpointer position) { delete static_cast<std::uint64_t*>(position); });
         gst_object_unref(written);
     }
     GstElement* const file = chain.add("filesink");

@@ -7,6 +7,7 @@
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/Sound.h"
+#include <qvxsdk/Graph/QvxGraph.h>
 
 namespace QVXSDK::Source {
 namespace {
@@ -68,16 +69,14 @@ private:
             QVX_LOG_AS("implementPipeline", WARNING, "Failed to add graph video sink");
             return result;
         }
-        GstCaps* const caps = GstHelper::getMemoryVideoCaps(format, mApi, mSize, mFrameRate);
-        g_object_set(mInput, "caps", caps, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
+        g_object_set(mInput, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
                      guint64{waitingFrames}, nullptr);
-        gst_caps_unref(caps);
         return SUCCESS;
     }
 
     static void pushPicture(GstSample* sample, void* user)
     {
-        pushNow(vc::takeBack(static_cast<GraphSource*>(user))->mInput, gst_sample_get_buffer(sample));
+        pushNow(vc::takeBack(static_cast<GraphSource*>(user))->mInput, sample);
     }
 
     int addAudio()
@@ -89,13 +88,7 @@ private:
             QVX_LOG_AS("implementPipeline", WARNING, "Failed to add graph audio sink");
             return result;
         }
-        GstCaps* caps = nullptr;
-        g_object_get(input, "caps", &caps, nullptr);
-        gst_structure_get_int(gst_caps_get_structure(caps, 0), "channels", &mChannels);
-        caps = gst_caps_make_writable(caps);
-        gst_caps_set_simple(caps, "layout", G_TYPE_STRING, "interleaved", nullptr); // the meter wants it said
-        g_object_set(input, "caps", caps, nullptr);
-        gst_caps_unref(caps);
+        mChannels = mProperty.mGraph->getGraphFeature().mAudio.mValue.mMixer.mValue.mChannels;
         addSound(chain, mChannels);
         mAudioSink = chain.add("proxysink");
         return chain.isComplete() ? SUCCESS : CREATE_FAILED;

@@ -91,6 +91,12 @@ private:
         return SUCCESS;
     }
 
+    int postdestroyPipeline() override
+    {
+        mEffects.reset();
+        return PictureSource::postdestroyPipeline();
+    }
+
     using Effects = Processor::Video::VideoProcessorChain;
 
     Graph::GraphAccess& mOther; // as long as it is alive

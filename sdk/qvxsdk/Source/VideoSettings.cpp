@@ -278,12 +278,12 @@ int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMet
     GstElement* const bin = gst_bin_new(nullptr);
     addElement(bin);
     Chain chain(bin);
-    GstElement* const queue = chain.addQueue(previewFrames);
+    chain.addSafeQueue(previewFrames); // a window that the user closes must not end the capture
     GstElement* const toneMapping =
         mProperty.mHDRGraph && !mHDRToSDR.element ? chain.add("qvxd3d11hdr2sdr") : nullptr;
     GstElement* const turned = chain.add(GstHelper::getTransformationName(mApi));
     GstElement* const window = chain.add(GstHelper::getPreviewName(mApi));
-    if (!window || !addGhostPad(bin, queue, "sink")) {
+    if (!window || !addGhostPad(bin, chain.elements().front(), "sink")) {
         GstHelper::dropElement(bin);
         return CREATE_FAILED;
     }

@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/VideoSource.h"
+#include "platform/devices/capture.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
@@ -60,6 +61,11 @@ int VideoSource::addCapture(Chain& chain)
     if (Device::findCaptureFilter(mProperty.mDevice.mPath.getString(), node) != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create video source.");
         return PORT_OPEN_FAILED;
+    }
+    // The pipeline would only learn of this after it has started.
+    if (vc::devices::tryToStart(node) == vc::devices::Start::Busy) {
+        QVX_LOG(WARNING, "%s is in use.", node.c_str());
+        return DEVICE_NOT_OPENED;
     }
     GstElement* const camera = chain.add("v4l2src");
     GstCaps* const caps = createCaptureCaps();
@@ -144,6 +150,7 @@ int VideoSource::postdestroyPipeline()
 {
     mColours = mTexture = mOutputTee = mPreview = mPreviewToneMapping = nullptr;
     mStabilizer.element = mFreeze.element = mFaces.element = mHDRToSDR.element = nullptr;
+    mEffects.release();
     return PictureSource::postdestroyPipeline();
 }
 

@@ -6,6 +6,7 @@
 #include <gst/video/video.h>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -220,4 +221,34 @@ TEST_F(LiveMix, AnImageIsRedrawnWhileItIsShown)
     g_object_set(pad, "image-buffer", nullptr, nullptr); // from here on the text is its owner's alone
     gst_object_unref(pad);
     gst_object_unref(src);
+}
+
+// Sources of all sizes and rates come and go all the time; the output does not notice.
+TEST_F(LiveMix, ManySourcesComeAndGo)
+{
+    std::vector<GstElement*> sources;
+    std::mt19937 random(7);
+    run(0);
+    const gint64 start = g_get_monotonic_time();
+    for (int i = 0; i < 80; ++i) {
+        if (sources.size() > 4 || (!sources.empty() && random() % 2)) {
+            const size_t which = random() % sources.size();
+            removeSource(sources[which]);
+            sources.erase(sources.begin() + long(which));
+        } else {
+            const auto number = [&](unsigned least, unsigned most) {
+                return std::to_string(least + random() % (most - least));
+            };
+            sources.push_back(
+                addSource(("videotestsrc is-live=true ! video/x-raw,format=BGRA,width=" + number(1, 700) +
+                           ",height=" + number(1, 500) + ",framerate=" + number(5, 90) + "/1 ! d3d11upload")
+                              .c_str()));
+        }
+        g_usleep(random() % 40000);
+    }
+    std::unique_lock lock(mutex);
+    const auto frames = seen;
+    lock.unlock();
+    expectSmooth(frames, int((g_get_monotonic_time() - start) / 1000), "many sources");
+    for (GstElement* source : sources) removeSource(source);
 }

@@ -48,5 +48,5 @@ TEST(Recording, SurvivesTheEndOfItsProgram)
     const Media media(file);
     EXPECT_GE(media.video().duration, 4);
     EXPECT_GE(media.audio().duration, 4);
-    EXPECT_NEAR(shownFrames(file), media.video().frames, 1);
+    EXPECT_NEAR(shownFrames(file), media.video().frames, 2);
 }

@@ -12,20 +12,34 @@ using Source::Controller::QvxVideoSourceController;
 namespace {
 
 constexpr std::uint32_t yellow = 0xc0c001;
+const std::string modes = "formats=YUY2:1280x720@60+YUY2:320x240@60/30+NV12:320x240@60+MJPG:1280x720@60+"
+                          "MJPG:320x240@60";
+
+// Small pictures, so that a slow machine keeps up.
+class SmallCamera : public testing::Environment {
+    void SetUp() override
+    {
+        vc::harness::Cameras cameras;
+        cameras.unplug("2");
+        cameras.plug("port=2," + modes);
+        EXPECT_TRUE(within(
+            patience, [] { return devices().size() == 1 && devices().at(0).mCapabilities.size() == 5; }));
+    }
+};
+const auto* const smallCamera = testing::AddGlobalTestEnvironment(new SmallCamera);
 
 } // namespace
 
 TEST(Camera, IsShownInEveryFormatThatItHas)
 {
     const auto list = devices();
-    ASSERT_EQ(list.size(), 1u);
-    ASSERT_EQ(list.at(0).mCapabilities.size(), 6u);
     for (const auto& mode : list.at(0).mCapabilities) {
         SCOPED_TRACE(testing::Message() << mode.mFormat << " " << mode.mResolution.mHeight);
+        if (slower > 1 && mode.mResolution.mHeight > small.mHeight) continue;
         RunningGraph shown(cameraSource(list.at(0), mode.mFormat, mode.mResolution), mode.mResolution);
-        // The camera's values as SD, HD and JPEG pictures define them.
-        const bool isHD = mode.mResolution.mHeight >= 720;
-        EXPECT_TRUE(shown.shows(mode.mFormat == VIDEO_FORMAT_JPEG ? 0xbbbd14 : isHD ? 0xc3b400 : yellow));
+        // Raw HD pictures have other colours than SD and JPEG make of the same values.
+        const bool isHD = mode.mResolution.mHeight >= 720 && mode.mFormat != VIDEO_FORMAT_JPEG;
+        EXPECT_TRUE(shown.shows(isHD ? 0xc3b400 : yellow));
         EXPECT_TRUE(shown.moves());
     }
 }
@@ -55,7 +69,7 @@ TEST(Camera, ChangesWhileItRuns)
     ASSERT_TRUE(shown.moves());
 
     EXPECT_EQ(camera.setFreezeState(true), SUCCESS);
-    std::this_thread::sleep_for(200ms); // what is still on its way
+    std::this_thread::sleep_for(200ms * slower); // what is still on its way
     const unsigned frozen = numberOf(grab(shown.tee));
     for (int i = 0; i < 10; ++i) EXPECT_EQ(numberOf(grab(shown.tee)), frozen);
     EXPECT_EQ(camera.setFreezeState(false), SUCCESS);
@@ -179,8 +193,8 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
 {
     vc::harness::Cameras cameras;
     cameras.unplug("2");
-    cameras.plug("port=3,serial=");
-    cameras.plug("port=4,serial=");
+    cameras.plug("port=3,serial=," + modes);
+    cameras.plug("port=4,serial=," + modes);
     ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
     const Device::QvxVideoSourceDevice first = devices().at(0);
     const std::string otherId = devices().at(1).mId.getString();
@@ -199,8 +213,8 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
     EXPECT_TRUE(within(patience, [] { return errors == 1 && devices().size() == 0; })) << errors;
     EXPECT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
 
-    cameras.plug("port=4,serial=");
-    cameras.plug("port=3,serial=");
+    cameras.plug("port=4,serial=," + modes);
+    cameras.plug("port=3,serial=," + modes);
     ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
     EXPECT_EQ(devices().at(0).mId.getString(), otherId);
     EXPECT_EQ(devices().at(1).mId, first.mId);
@@ -211,7 +225,7 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
     shown.graph.removeSource(shown.id);
     cameras.unplug("3");
     cameras.unplug("4");
-    cameras.plug("port=2");
+    cameras.plug("port=2," + modes);
     EXPECT_TRUE(within(patience, [] { return devices().size() == 1; }));
 }
 
@@ -251,5 +265,42 @@ TEST(Camera, IsShownByAGraphInsideAnother)
         EXPECT_EQ(GST_BIN_NUMCHILDREN(source), elements + on);
         std::this_thread::sleep_for(50ms);
     }
-    EXPECT_LT(sound.pauseMs(), 100);
+    EXPECT_LT(sound.pauseMs(), 100 * slower);
+}
+
+// Graphs that mix in ten bits, that only scale their one source, and that show it as it is.
+TEST(Camera, IsShownByEveryKindOfGraph)
+{
+    enum Kind { HDR, PassThrough, Bare };
+    for (const Kind kind : {HDR, PassThrough, Bare}) {
+        SCOPED_TRACE(kind);
+        QvxGraphFeature feature = makeFeature(small);
+        auto& video = feature.mVideo.mValue;
+        video.mHDR.mEnabled = kind == HDR;
+        video.mMixer.mValue.mPassThrough = kind == PassThrough;
+        video.mMixer.mEnabled = kind != Bare;
+        QvxGraph graph(feature);
+        int id = -1;
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.addSource(cameraSource(devices().at(0)), id), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        const std::string path = testing::TempDir() + "graph.png";
+        const std::wstring wide(path.begin(), path.end());
+        EXPECT_TRUE(within(patience, [&] {
+            return graph.takeSnapshot(IMAGE_FORMAT_PNG, wide.c_str()) == SUCCESS &&
+                   isNear(readPicture(path).at(small.mWidth * 3 / 16, small.mHeight / 4), yellow);
+        }));
+    }
+}
+
+// Who comes second is refused, and does not disturb the first.
+TEST(Camera, IsHeldByOneGraph)
+{
+    RunningGraph owner(cameraSource(devices().at(0)));
+    RunningGraph second;
+    EXPECT_NE(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_TRUE(owner.moves());
+    EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
+    EXPECT_EQ(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_TRUE(second.moves());
 }

@@ -1,6 +1,8 @@
-// In real time: every picture of a camera reaches the mix, for less than one core.
+// In real time: every picture of a camera reaches the mix, for less than one core, and the file; and nobody
+// waits for a setting.
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "source-graph.h"
+#include "tests/harness/process.h"
 #include <sys/resource.h>
 
 using namespace tests;
@@ -14,6 +16,25 @@ double cpuSeconds()
     getrusage(RUSAGE_SELF, &usage);
     const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
     return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+struct Steps {
+    int repeated = 0, lost = 0;
+
+    explicit Steps(const std::vector<unsigned>& numbers)
+    {
+        for (std::size_t i = 1; i < numbers.size(); ++i) {
+            const unsigned step = (numbers[i] - numbers[i - 1]) & 255;
+            if (step == 0) ++repeated;
+            if (step > 1) lost += int(step) - 1;
+        }
+    }
+};
+
+int seconds()
+{
+    const char* const given = std::getenv("VC_SECONDS");
+    return given ? std::atoi(given) : 10;
 }
 
 // The number of each picture that passes a pad.
@@ -53,8 +74,7 @@ private:
 
 TEST(CameraLive, EveryPictureReachesTheMix)
 {
-    const char* const given = std::getenv("VC_SECONDS");
-    const int seconds = given ? std::atoi(given) : 10;
+    const int seconds = ::seconds();
     vc::harness::Cameras cameras;
     constexpr QvxResolution size{1920, 1080};
     RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
@@ -69,17 +89,82 @@ TEST(CameraLive, EveryPictureReachesTheMix)
     const double cores = (cpuSeconds() - cpu) / seconds;
     mix.stop();
 
-    int repeated = 0, lost = 0;
-    for (std::size_t i = 1; i < mix.numbers.size(); ++i) {
-        const unsigned step = (mix.numbers[i] - mix.numbers[i - 1]) & 255;
-        if (step == 0) ++repeated;
-        if (step > 1) lost += int(step) - 1;
-    }
+    const Steps steps(mix.numbers);
     const double captured = after.captured - before.captured;
     std::printf("%zu pictures of %.0f captured, %d repeated, %d lost, %u not fetched, %.2f cores\n",
-                mix.numbers.size(), captured, repeated, lost, after.dropped - before.dropped, cores);
+                mix.numbers.size(), captured, steps.repeated, steps.lost, after.dropped - before.dropped,
+                cores);
     EXPECT_NEAR(double(mix.numbers.size()) / captured, 1, 0.005);
     EXPECT_EQ(after.dropped, before.dropped);
-    EXPECT_LE(lost, seconds / 10);
+    EXPECT_LE(steps.lost, seconds / 10);
     EXPECT_LT(cores, 1);
+}
+
+TEST(CameraLive, EveryPictureReachesTheFile)
+{
+    const vc::harness::Folder folder;
+    const std::string file = folder / "camera.mp4";
+    const std::string smoke = std::string(std::getenv("VC_DIST")) + "/qvx-smoke";
+    const std::string said = vc::harness::outputOf(
+        {smoke, "--camera", "1", "--seconds", std::to_string(seconds()), "--output", file},
+        {.cameras = true});
+    EXPECT_NE(said.find(" 0 dropped"), std::string::npos) << said;
+
+    // A byte for each of the eight squares that show the number.
+    const std::string squares =
+        vc::harness::outputOf({"ffmpeg", "-v", "error", "-i", file, "-vf",
+                               "crop=384:48:0:0,scale=8:1:flags=area,format=gray", "-f", "rawvideo", "-"});
+    std::vector<unsigned> numbers(squares.size() / 8);
+    for (std::size_t i = 0; i < squares.size(); ++i)
+        numbers[i / 8] = numbers[i / 8] << 1 | (std::uint8_t(squares[i]) > 127);
+    const Steps steps(numbers);
+    std::printf("%zu pictures, %d repeated, %d lost\n", numbers.size(), steps.repeated, steps.lost);
+    EXPECT_NEAR(int(numbers.size()), seconds() * 60, 3);
+    EXPECT_LE(steps.lost, seconds() / 10);
+}
+
+// The host calls these from its GUI thread, and the picture goes on meanwhile.
+TEST(CameraLive, ItsControllerIsQuick)
+{
+    constexpr QvxResolution size{1920, 1080};
+    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
+    ASSERT_TRUE(shown.moves());
+    const auto& camera = shown.controller();
+    const Source::Controller::QvxVideoSourceController::FrameCallback ignore =
+        [](QvxVideoFormat, QvxResolution, const std::uint8_t*, std::uint64_t, void*) {};
+    const auto tell = [](const int&, const int&, const double&, void*) {};
+    Source::Processor::QvxVideoProcessorParam effects;
+    const struct {
+        const char* name;
+        std::function<int()> call;
+    } operations[] = {
+        {"setFreezeState on", [&] { return camera.setFreezeState(true); }},
+        {"setFreezeState off", [&] { return camera.setFreezeState(false); }},
+        {"setYUVFullToLimitedState on", [&] { return camera.setYUVFullToLimitedState(true); }},
+        {"setYUVFullToLimitedState off", [&] { return camera.setYUVFullToLimitedState(false); }},
+        {"setFPSInfo on",
+         [&] {
+             return camera.setFPSInfo({true, {tell, nullptr}});
+         }},
+        {"setFPSInfo off", [&] { return camera.setFPSInfo({}); }},
+        {"getVideoProcessorParam", [&] { return camera.getVideoProcessorParam(effects); }},
+        {"setVideoProcessorParam", [&] { return camera.setVideoProcessorParam(effects); }},
+        {"startFrameCallback",
+         [&] {
+             return camera.startFrameCallback({480, 270}, 0, ignore, nullptr);
+         }},
+        {"stopFrameCallback", [&] { return camera.stopFrameCallback(); }},
+        {"showPreview", [&] { return camera.showPreview(0, FLIP_METHOD_NONE); }},
+        {"stopPreview", [&] { return camera.stopPreview(); }},
+    };
+    const Flow mix(shown.tee, "sink");
+    for (const auto& operation : operations) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(operation.call(), SUCCESS) << operation.name;
+        const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+        std::printf("%-30s %5.1f ms\n", operation.name, time.count());
+        EXPECT_LT(time.count(), 100) << operation.name;
+        std::this_thread::sleep_for(100ms);
+    }
+    EXPECT_LT(mix.pauseMs(), 34);
 }

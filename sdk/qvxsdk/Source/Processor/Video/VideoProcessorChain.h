@@ -19,7 +19,9 @@ public:
     // While the source's pipeline is built: the effects that are on, behind the chain's last element. Another
     // call starts anew, for a pipeline that is built again.
     void build(Chain& chain);
-    // At any time: before build() the set is only kept. An effect whose element is missing is logged and left
+    // The pipeline is gone, and the elements with it.
+    void release();
+    // At any time: without a pipeline the set is only kept. An effect whose element is missing is logged and left
     // out.
     void update(const QvxVideoProcessorParam& param);
     QvxVideoProcessorParam getParam() const;
