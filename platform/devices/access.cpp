@@ -8,6 +8,7 @@
 #include <sys/inotify.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace vc::devices {
 namespace {
@@ -55,7 +56,8 @@ void AccessWatch::State::readEvents()
         }
 }
 
-// A node that comes or goes is no change of rights.
+// A node that comes or goes is no change of rights, unless it can't be opened once it has settled: it may
+// have been listed before.
 bool AccessWatch::State::compare()
 {
     bool different = false;
@@ -64,10 +66,9 @@ bool AccessWatch::State::compare()
             allowed.erase(node);
             continue;
         }
-        const auto [known, added] = allowed.try_emplace(node, canOpen(node));
-        if (added || known->second == canOpen(node)) continue;
-        known->second = !known->second;
-        different = true;
+        const bool now = canOpen(node);
+        const auto known = allowed.try_emplace(node, true).first;
+        different |= std::exchange(known->second, now) != now;
     }
     touched.clear();
     return different;
@@ -88,7 +89,7 @@ void AccessWatch::State::run()
 
 AccessWatch::AccessWatch(std::function<void()> changed) : m_state(std::make_unique<State>(std::move(changed)))
 {
-    inotify_add_watch(m_state->events, "/dev", IN_ATTRIB | IN_DELETE);
+    inotify_add_watch(m_state->events, "/dev", IN_CREATE | IN_ATTRIB | IN_DELETE);
     for (const CaptureNode& capture : captureNodes()) m_state->allowed[capture.node] = canOpen(capture.node);
     m_state->thread = std::thread([state = m_state.get()] { state->run(); });
 }

@@ -34,6 +34,24 @@ std::string plain(std::string text)
     return text;
 }
 
+std::string nameOf(const std::string& folder)
+{
+    return folder.substr(folder.rfind('/') + 1);
+}
+
+// "0000:00:14.0-ss3" for 1-3. The number of a bus depends on the order in which the system found its
+// controllers; the address of the controller stays. Its fast and its slow bus number their ports each for
+// itself.
+std::string portOf(const std::string& device)
+{
+    std::string bus = device;
+    while (bus.size() > 1 && !nameOf(bus).starts_with("usb")) bus = parentOf(bus);
+    const std::string port = nameOf(device);
+    if (bus.size() <= 1) return port;
+    const bool fast = std::atoi(readLine(bus + "/speed").c_str()) >= 5000;
+    return nameOf(parentOf(bus)) + (fast ? "-ss" : "-") + port.substr(port.find('-') + 1);
+}
+
 int linkGeneration(const std::string& file) // "8.0 GT/s PCIe"
 {
     static constexpr double speeds[] = {2.5, 5, 8, 16, 32, 64};
@@ -64,13 +82,12 @@ bool isSerialTaken(const std::string& folder)
 Hardware findHardware(std::string folder)
 {
     for (; folder.size() > 1; folder = parentOf(folder)) {
-        const std::string port = folder.substr(folder.rfind('/') + 1);
         if (std::ifstream(folder + "/idProduct")) {
             const std::string serial = plain(readLine(folder + "/serial"));
             return {.transport = Transport::Usb,
                     .vendor = static_cast<int>(readHex(folder + "/idVendor")),
                     .product = static_cast<int>(readHex(folder + "/idProduct")),
-                    .unique = serial.empty() || isSerialTaken(folder) ? port : serial,
+                    .unique = serial.empty() || isSerialTaken(folder) ? portOf(folder) : serial,
                     .folder = folder};
         }
         if (std::ifstream(folder + "/subsystem_device"))
@@ -79,7 +96,7 @@ Hardware findHardware(std::string folder)
                     .product = static_cast<int>(readHex(folder + "/device")),
                     .subsystem =
                         readHex(folder + "/subsystem_device") << 16 | readHex(folder + "/subsystem_vendor"),
-                    .unique = port,
+                    .unique = nameOf(folder),
                     .folder = folder};
     }
     return {};

@@ -37,9 +37,8 @@ VC_API std::vector<Window> windows();
 struct Target {
     int monitor = -1;
     std::function<bool(const Window&)> window;
-    std::string device = {}; // of a monitor that was found before: no other will do, wherever it is listed
 };
-VC_API Target monitorAt(int index, const std::string& device = {});
+VC_API Target monitorAt(int index);
 VC_API Target windowWith(std::uint64_t handle);
 
 // Reports what becomes of a target, in order, on one thread of its own. Destroying it waits for a

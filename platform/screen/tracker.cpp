@@ -13,7 +13,7 @@ void listen(const Connection& x, xcb_window_t window)
 
 } // namespace
 
-Tracker::Tracker(Target target) : target_(std::move(target)), identity_(target_.device)
+Tracker::Tracker(Target target) : target_(std::move(target))
 {
     listen(x_, x_.root());
     if (!x_.has(&xcb_randr_id)) return;
@@ -81,14 +81,14 @@ std::optional<Found> Tracker::findWindow()
     return {};
 }
 
-Target monitorAt(int index, const std::string& device)
+Target monitorAt(int index)
 {
-    return {index, nullptr, device};
+    return {index, nullptr};
 }
 
 Target windowWith(std::uint64_t handle)
 {
-    return {-1, [handle](const Window& window) { return window.handle == handle; }, {}};
+    return {-1, [handle](const Window& window) { return window.handle == handle; }};
 }
 
 } // namespace vc::screen

@@ -15,17 +15,6 @@ constexpr auto endOfStreamLimit = 5s;
 // After an error (a full disk) the end may never come, but a muxer still gets its chance.
 constexpr auto endAfterErrorLimit = 1s;
 
-void logError(GstMessage* message)
-{
-    if (Log::Logger::getLevel() < Log::LOG_LEVEL_DEBUG) return;
-    GError* error = nullptr;
-    gst_message_parse_error(message, &error, nullptr);
-    char* const path = gst_object_get_path_string(GST_MESSAGE_SRC(message));
-    QVX_LOG_AS("pipelineBusMsgCB", DEBUG, "Error: %s: %s", path, error->message);
-    g_free(path);
-    g_error_free(error);
-}
-
 void forEach(GstIterator* elements, GstIteratorForeachFunction work, gpointer data = nullptr)
 {
     while (gst_iterator_foreach(elements, work, data) == GST_ITERATOR_RESYNC) gst_iterator_resync(elements);
@@ -208,11 +197,24 @@ void BasePipeline::setRunning()
     mChanged.notify_all();
 }
 
+std::string BasePipeline::describeError(GstMessage* message) const
+{
+    GError* error = nullptr;
+    gst_message_parse_error(message, &error, nullptr);
+    char* const path = gst_object_get_path_string(GST_MESSAGE_SRC(message));
+    std::string text = std::string(path) + ": " + error->message;
+    g_free(path);
+    g_error_free(error);
+    for (std::size_t at = 0; !mSecret.empty() && (at = text.find(mSecret, at)) != std::string::npos; at += 3)
+        text.replace(at, mSecret.size(), "***");
+    return text;
+}
+
 void BasePipeline::handleMessage(GstMessage* message)
 {
     switch (GST_MESSAGE_TYPE(message)) {
     case GST_MESSAGE_ERROR: {
-        logError(message);
+        QVX_LOG_AS("pipelineBusMsgCB", DEBUG, "Error: %s", describeError(message).c_str());
         std::lock_guard guard(mLock);
         mFailed = true;
         mChanged.notify_all();

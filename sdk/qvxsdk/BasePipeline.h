@@ -66,6 +66,11 @@ protected:
     // For a subclass that knows earlier than the bus that the pipeline runs.
     void setRunning();
 
+    // The text of an ERROR for the log. Elements may quote what they were given (a server its stream's key):
+    // `secret` never stands in it. Set it before the pipeline runs.
+    std::string describeError(GstMessage* message) const;
+    void setSecret(std::string secret) { mSecret = std::move(secret); }
+
 private:
     void handleMessage(GstMessage* message);
     bool waitUntilRunning();
@@ -75,6 +80,7 @@ private:
     void release();
 
     const std::string mName;
+    std::string mSecret;
     const bool mWaitForRunning;
     const bool mEosOnDestroy;
     GstElement* mPipeline = nullptr;

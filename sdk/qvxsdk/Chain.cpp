@@ -18,10 +18,16 @@ void limitQueue(GstElement* queue, unsigned maxBuffers)
 GstElement* Chain::add(const std::string& factory)
 {
     if (!mComplete) return nullptr;
-    GstElement* const element = GstHelper::createElement(mBin, factory.c_str());
-    if (element) mElements.push_back(element);
-    mComplete = element && link(element);
+    GstElement* const element = GstHelper::createElement(factory.c_str());
+    mComplete = element && add(element);
     return mComplete ? element : nullptr;
+}
+
+bool Chain::add(GstElement* element)
+{
+    gst_bin_add(GST_BIN(mBin), element);
+    mElements.push_back(element);
+    return link(element);
 }
 
 GstElement* Chain::addCaps(GstCaps* caps)

@@ -20,6 +20,7 @@ public:
     explicit Chain(GstElement* bin, GstElement* last = nullptr) : mBin(bin), mLast(last) {}
 
     GstElement* add(const std::string& factory);
+    bool add(GstElement* element);      // one that was made elsewhere; the bin takes it over
     GstElement* addCaps(GstCaps* caps); // a "capsfilter"; takes the caps over
     // Both hold `maxBuffers` and drop the oldest when they are full: what comes before never waits.
     GstElement* addQueue(unsigned maxBuffers);

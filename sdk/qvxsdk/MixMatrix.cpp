@@ -1,5 +1,6 @@
 #include "qvxsdk/MixMatrix.h"
 #include "qvxsdk/Chain.h"
+#include "qvxsdk/GstHelper.h"
 #include <vector>
 
 namespace QVXSDK {
@@ -72,12 +73,13 @@ void addMixMatrix(Chain& chain, int inputs, int outputs, std::uint64_t mask)
 {
     const Matrix matrix = matrixFor(inputs, outputs);
     if (matrix.empty()) return;
-    GstElement* const element = chain.add("audiomixmatrix");
+    GstElement* const element = GstHelper::createElement("audiomixmatrix");
     if (!element) return;
     if (!mask) mask = outputs == 2 ? 0x3 : outputs == 6 ? mask51 : mask71;
     g_object_set(element, "in-channels", inputs, "out-channels", outputs, "channel-mask", guint64{mask},
                  nullptr);
     setMatrix(element, matrix);
+    chain.add(element); // only now does it fit behind a sound of so many channels
 }
 
 } // namespace QVXSDK

@@ -1,5 +1,7 @@
 #include "bus.h"
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <stdexcept>
 #include <umockdev.h>
@@ -164,6 +166,9 @@ Bus::Bus() : m_testbed(umockdev_testbed_new())
     GError* error = nullptr;
     if (!umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error))
         throw std::runtime_error(error->message);
+    // With the last camera umockdev would delete /dev as well, and programs watch that.
+    std::filesystem::create_directory(folder() + "/dev");
+    std::ofstream(folder() + "/dev/fakecam");
 }
 
 Bus::~Bus()

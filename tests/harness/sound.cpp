@@ -87,7 +87,7 @@ Sound::Sound(Where where)
                                  {"XDG_RUNTIME_DIR", m_folder->path()},
                                  {"XDG_CONFIG_HOME", m_folder->path()},
                                  {"PULSE_RUNTIME_PATH", m_folder->path()},
-                                 {"LD_PRELOAD", ""},
+                                 {"LD_PRELOAD", ""}, // it hangs under a sanitizer
                                  {"PULSE_SERVER", ""}},
                  .output = log,
                  .folder = {}});

@@ -2,9 +2,9 @@
 // comes and goes, until it is ended.
 //
 //   + camera      MTUwMDctMS12NGwyLSYmU0VSMTIz  Test Cam
-//       container MTUwMDctMS1TRVIxMjM=, USB 3a9f:0001 SER123, release 0.1.0.5, free
-//       YUY2 1920x1080 at 60, 30 …
-#include <atomic>
+//         container MTUwMDctMS1TRVIxMjM=, USB 3a9f:0001 SER123, release 0.1.0.5, speed 4, PCI Express 3 x4,
+//         free YUY2 1920x1080 at 60, 30
+//   - camera      MTUwMDctMS12NGwyLSYmU0VSMTIz
 #include <csignal>
 #include <cstdio>
 #include <cstring>

@@ -33,7 +33,6 @@ enum Property {
     MonitorIndex,
     CapturedSize,
     ShowCursor,
-    MonitorName,
     BlackWhenMissing
 };
 enum Signal { SizeSignal, StateSignal, ErrorSignal, SignalCount };
@@ -43,7 +42,6 @@ struct Settings {
     int monitor = -1;
     guint64 window = 0;
     std::optional<Bytes> owner, name;
-    std::string device;
     guint interval = 40, maxFrames = 30;
     bool cursor = false, black = false;
 };
@@ -67,7 +65,7 @@ struct Live {
     int lastWidth = 1, lastHeight = 1;
     std::unique_ptr<screen::Capture> capture;
 
-    // Settled when playing starts.
+    // Settled when playing starts; guarded too, since anybody may ask for the latency.
     int rate[2] = {25, 1};
     guint maxFrames = 0;
 
@@ -104,7 +102,7 @@ static std::function<bool(const screen::Window&)> named(const Settings& chosen)
 // For capturing the names go before the handle; "captured-size" has it the other way round.
 static std::optional<screen::Target> targetOf(const Settings& chosen)
 {
-    if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor, chosen.device);
+    if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor);
     if (chosen.owner && chosen.name) return screen::Target{-1, named(chosen)};
     if (!chosen.window) return {};
     if (!chosen.owner) return screen::windowWith(chosen.window);
@@ -184,7 +182,12 @@ static bool start(GstQvxScSrc* self)
 {
     Live& live = *self->live;
     const Settings chosen = settingsOf(self);
-    chooseRate(self, chosen.interval, live.rate);
+    int rate[2];
+    chooseRate(self, chosen.interval, rate);
+    {
+        const std::lock_guard lock(live.mutex);
+        std::copy(rate, rate + 2, live.rate);
+    }
     live.maxFrames = chosen.maxFrames;
     const auto target = targetOf(chosen);
     if (!target) {
@@ -204,8 +207,7 @@ static bool start(GstQvxScSrc* self)
         GST_ELEMENT_ERROR(self, RESOURCE, READ, ("Capturing the screen ended: %s", why.c_str()), (nullptr));
     };
     try {
-        const std::chrono::nanoseconds interval(
-            gst_util_uint64_scale_int(GST_SECOND, live.rate[1], live.rate[0]));
+        const std::chrono::nanoseconds interval(gst_util_uint64_scale_int(GST_SECOND, rate[1], rate[0]));
         auto capture = std::make_unique<screen::Capture>(*target, interval, std::move(listener));
         capture->showCursor(chosen.cursor);
         const std::lock_guard lock(live.mutex);
@@ -397,8 +399,11 @@ static gboolean answer(GstBaseSrc* source, GstQuery* query)
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY)
         return GST_BASE_SRC_CLASS(gst_qvx_sc_src_parent_class)->query(source, query);
     GstQvxScSrc* self = GST_QVX_SC_SRC(source);
-    const GstClockTime frame =
-        gst_util_uint64_scale_int(GST_SECOND, self->live->rate[1], self->live->rate[0]);
+    GstClockTime frame;
+    {
+        const std::lock_guard lock(self->live->mutex);
+        frame = gst_util_uint64_scale_int(GST_SECOND, self->live->rate[1], self->live->rate[0]);
+    }
     const guint most = settingsOf(self).maxFrames;
     gst_query_set_latency(query, TRUE, frame, most ? frame * (most + 1ULL) : GST_CLOCK_TIME_NONE);
     return TRUE;
@@ -454,9 +459,6 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
     case ShowCursor:
         chosen.cursor = g_value_get_boolean(value);
         break;
-    case MonitorName:
-        chosen.device = g_value_get_string(value) ? g_value_get_string(value) : "";
-        break;
     case BlackWhenMissing:
         chosen.black = g_value_get_boolean(value);
         break;
@@ -509,9 +511,6 @@ static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* sp
     }
     case ShowCursor:
         g_value_set_boolean(value, chosen.cursor);
-        break;
-    case MonitorName:
-        g_value_set_string(value, chosen.device.c_str());
         break;
     case BlackWhenMissing:
         g_value_set_boolean(value, chosen.black);
@@ -567,9 +566,6 @@ static void installProperties(GObjectClass* object)
         g_param_spec_string("captured-size", "Captured Size", "Window/Screen Size", nullptr, read));
     add(ShowCursor, g_param_spec_boolean("show-cursor", "Show Cursor",
                                          "Show the mouse pointer in the picture", FALSE, both));
-    add(MonitorName,
-        g_param_spec_string("monitor-name", "Monitor Name",
-                            "Its name in the list: no other monitor is captured", nullptr, both));
     add(BlackWhenMissing,
         g_param_spec_boolean("black-when-missing", "Black When Missing",
                              "Send a black frame when the monitor or window is missing", FALSE, both));

@@ -111,6 +111,7 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec* spec)
 void finalize(GObject* object)
 {
     delete reinterpret_cast<CompositorPad*>(object)->image;
+    delete reinterpret_cast<CompositorPad*>(object)->still;
     G_OBJECT_CLASS(vc_compositor_pad_parent_class)->finalize(object);
 }
 
@@ -152,6 +153,7 @@ static void vc_compositor_pad_init(CompositorPad* pad)
     const Locked lock(pad);
     pad->alpha = 1;
     pad->image = new PadImage;
+    pad->still = new Still;
 }
 
 } // namespace vc::elements

@@ -60,7 +60,13 @@ public:
             add(pad, image.frame, texture::Alpha::premultiplied);
         } else if (const auto* frame = gst_video_aggregator_pad_get_prepared_frame(&pad->parent)) {
             add(pad, *frame, alphaOf(frame->buffer));
+            streamed_.push_back({pad->still, frame->buffer, layers.size() - 1});
         }
+    }
+
+    void scaleStills(texture::Format format)
+    {
+        for (const auto& [still, buffer, layer] : streamed_) still->replace(layers[layer], buffer, format);
     }
 
     std::vector<texture::Layer> layers;
@@ -90,7 +96,14 @@ private:
                gst_video_frame_map(&frame, &info, buffer, GST_MAP_READ);
     }
 
+    struct Streamed {
+        Still* still;
+        GstBuffer* buffer;
+        std::size_t layer;
+    };
+
     std::list<Image> images_;
+    std::vector<Streamed> streamed_;
 };
 
 // Called with the aggregator's own lock held, which releasing a pad takes too.
@@ -107,6 +120,7 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
             frames.add(static_cast<CompositorPad*>(pad->data));
     }
     const texture::Picture out = picture(frame);
+    frames.scaleStills(out.format);
     const texture::Background background = self->background->under(GST_ELEMENT(self), out);
     self->mixer->mix(out, background, frames.layers);
     gst_video_frame_unmap(&frame);

@@ -1,6 +1,6 @@
 // The sink pad of d3d11compositor.
 #pragma once
-#include "texture-element.h"
+#include "still.h"
 #include <gst/video/gstvideoaggregator.h>
 #include <mutex>
 
@@ -29,6 +29,7 @@ struct CompositorPad { // the settings are guarded by the object lock
     double alpha;
     gboolean ignore;
     PadImage* image;
+    Still* still; // of the streaming thread
 };
 struct CompositorPadClass {
     GstVideoAggregatorPadClass parent;

@@ -1,5 +1,8 @@
 #include "platform/devices/capture.h"
 #include "tests/harness/camera.h"
+#include "tests/harness/process.h"
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 using namespace vc::devices;
@@ -35,7 +38,7 @@ TEST(CaptureNodes, PathsSurviveReplugging)
     cameras.plug(other);
     const std::string third = pathOf(nodeAt(cameras, "3")), fourth = pathOf(nodeAt(cameras, "4")),
                       fifth = pathOf(nodeAt(cameras, "5"));
-    EXPECT_EQ(third.substr(0, 30), "\\\\?\\usb#vid_3a9f&pid_4d24#1-3#") << third;
+    EXPECT_EQ(third.substr(0, third.rfind('#')), "\\\\?\\usb#vid_3a9f&pid_4d24#0000:00:14.0-ss3");
     EXPECT_EQ(fifth, "\\\\?\\usb#vid_3a9f&pid_6d10#A_1_x#" + nodeAt(cameras, "5"));
 
     const std::string before = nodeAt(cameras, "3");
@@ -49,5 +52,29 @@ TEST(CaptureNodes, PathsSurviveReplugging)
     EXPECT_EQ(findCaptureNode(fourth), nodeAt(cameras, "4"));
     EXPECT_EQ(findCaptureNode(fifth), nodeAt(cameras, "5"));
     EXPECT_FALSE(findCaptureNode(""));
-    EXPECT_FALSE(findCaptureNode("\\\\?\\usb#vid_3a9f&pid_4d24#1-9#" + nodeAt(cameras, "3")));
+    EXPECT_FALSE(findCaptureNode("\\\\?\\usb#vid_3a9f&pid_4d24#0000:00:14.0-ss9#" + nodeAt(cameras, "3")));
+}
+
+TEST(CaptureNodes, ACardIsKnownByItsSlot)
+{
+    const vc::harness::Folder root;
+    const std::filesystem::path card = root / "pci0000:00/0000:03:00.0",
+                                video = root / "class/video4linux/video7";
+    std::filesystem::create_directories(card);
+    std::filesystem::create_directories(video);
+    std::filesystem::create_symlink(card, video / "device");
+    const std::pair<const char*, const char*> files[] = {{"vendor", "0x1c7f"},
+                                                         {"device", "0x0054"},
+                                                         {"subsystem_vendor", "0x1c7f"},
+                                                         {"subsystem_device", "0x5700"},
+                                                         {"current_link_speed", "5.0 GT/s PCIe"},
+                                                         {"current_link_width", "4"}};
+    for (const auto& [name, text] : files) std::ofstream(card / name) << text << "\n";
+
+    const auto nodes = captureNodes(root.path());
+    ASSERT_EQ(nodes.size(), 1u);
+    EXPECT_EQ(nodes[0].path, "\\\\?\\pci#ven_1c7f&dev_0054&subsys_57001c7f#0000:03:00.0#/dev/video7");
+    const PciLink link = pciLink(nodes[0].hardware);
+    EXPECT_EQ(std::pair(link.speed, link.width), std::pair(2, 4));
+    EXPECT_EQ(link.maxSpeed, 0);
 }

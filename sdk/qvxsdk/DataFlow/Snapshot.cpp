@@ -63,6 +63,8 @@ bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
     if (format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2) {
         if (GstElement* const curve = chain.add("qvxd3d11hdr2sdr"))
             g_object_set(curve, "max-luminance", float(maxLuminance), nullptr);
+        // The two bits of alpha would make it three quarters opaque.
+        chain.addCaps(parseCaps("video/x-raw(memory:D3D11Memory), format=BGRA"));
     } else if (onBlack) {
         constexpr int black = 1;
         const std::string backdrop = GstHelper::getTransformationName(Graph::GRAPHICS_API_D3D11);

@@ -6,11 +6,12 @@
 
 namespace QVXSDK::Device {
 
+using vc::devices::Hardware;
+
 QvxDeviceType getDeviceType(GstDevice* reported); // DEVICE_TYPE_UNKNOWN for kinds that nobody lists
 
 // False, and the record half written, for a device that is not listed: it has gone, or is only the monitor of
 // a loudspeaker. Asks sysfs and the sound server, so never with a lock held.
-using vc::devices::Hardware;
 bool readDevice(GstDevice* reported, QvxVideoSourceDevice& device, Hardware& hardware);
 bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& hardware);
 bool readDevice(GstDevice* reported, QvxAudioSinkDevice& device, Hardware& hardware);

@@ -245,6 +245,8 @@ void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
 
 void EncoderGraph::endOutput(EncodedOutput& output)
 {
+    // What a paused encoder still holds stays there until it goes on.
+    if (mPaused) return output.close();
     if (mVideoLine) output.endAfter(Video, mVideoLine->getLastTime());
     if (mAudioLine) output.endAfter(Audio, mAudioLine->getLastTime());
 }
@@ -331,10 +333,7 @@ int EncoderGraph::postdestroyPipeline()
 void EncoderGraph::onBusMessage(GstMessage* message)
 {
     if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return;
-    GError* error = nullptr;
-    gst_message_parse_error(message, &error, nullptr);
-    QVX_LOG(ERROR, "The encoder has failed: %s", error->message);
-    g_error_free(error);
+    QVX_LOG(ERROR, "The encoder has failed: %s", describeError(message).c_str());
     if (mFailed.exchange(true)) return;
     for (const auto& output : outputs()) {
         output->close();

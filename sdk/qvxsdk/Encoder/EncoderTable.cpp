@@ -301,12 +301,6 @@ bool isValid(const QvxAudioEncoderProfile& profile)
 
 } // namespace
 
-void EncoderTable::probe()
-{
-    videoEncoders();
-    audioEncoders();
-}
-
 const VideoEncoderRow* EncoderTable::find(QvxVideoEncoder encoder)
 {
     return findRow(videoEncoders(), encoder);

@@ -47,10 +47,7 @@ struct CodecRow {
 
 namespace EncoderTable {
 
-// Finds out which encoders work on this computer, once; takes a moment. Whatever needs to know does it too.
-void probe();
-
-// Null for an encoder that does not work here.
+// Null for an encoder that does not work on this computer. The first question probes all of them.
 const VideoEncoderRow* find(QvxVideoEncoder encoder);
 const AudioEncoderRow* find(QvxAudioEncoder encoder);
 const CodecRow& getCodec(QvxMediaCodec codec); // of a row above

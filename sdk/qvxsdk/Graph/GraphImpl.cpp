@@ -1,6 +1,5 @@
 // The life of a graph: made, run, taken back when a run fails, destroyed.
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Graph/GraphLinks.h"
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
@@ -44,14 +43,12 @@ int GraphImpl::runGraph()
     if (getState() != Created) return NOT_RUNNING;
     const int result = runPipeline();
     if (result != SUCCESS) rollBackRun();
-    // Before anybody waits for it.
-    else
-        mCallbacks.post({CallbackQueue::Rebuild, -1}, Encoder::EncoderTable::probe);
     return result;
 }
 
 int GraphImpl::destroyGraph()
 {
+    waitForStartingSources();
     if (getState() == NotCreated) return NOT_RUNNING;
     const int result = destroyPipeline();
     mCallbacks.cancelAll();

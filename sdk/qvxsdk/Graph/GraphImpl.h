@@ -14,6 +14,7 @@
 // several graphs share) and GraphOutputs* (encoders, recordings, streams, virtual devices).
 #pragma once
 #include "qvxsdk/Internal.h"
+#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
@@ -21,6 +22,7 @@
 #include <optional>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -141,7 +143,8 @@ public:
     int takeSnapshot(const QvxImageFormat& format, const wchar_t* path);
 
     // --- Sources ----------------------------------------------------------------------------------------
-    // `other` is the graph that the property names, or null.
+    // `other` is the graph that the property names, or null. While a device is opened, which may take a
+    // second, the lock is free.
     int addSource(const Source::QvxSourceProperty& property, GraphImpl* other,
                   const Mixer::QvxVideoOverlayInfo* overlay, int& sourceId);
     int removeSource(int sourceId);
@@ -267,6 +270,8 @@ private:
     int connectAudio(SourceEntry& entry);
     int runSource(int sourceId, SourceEntry& entry);
     int startSource(int sourceId, SourceEntry& entry); // all of that at once
+    int runSourceUnlocked(int sourceId, SourceEntry& entry);
+    void waitForStartingSources();
     void disconnectSource(int sourceId, SourceEntry& entry);
     void eraseSource(std::map<int, SourceEntry>::iterator source);
     int setOverlayInfo(SourceEntry& entry, Mixer::QvxVideoOverlayInfo overlay, bool initial);
@@ -325,6 +330,8 @@ private:
     // Ids only grow and are never given twice, also not after destroyGraph.
     int mNextSourceId = 0;
     std::map<int, SourceEntry> mSources;
+    std::set<int> mStarting; // not among them yet: being opened without the lock
+    std::condition_variable mStarted;
     std::map<int, std::unique_ptr<Source::Controller::QvxSourceController>> mControllers;
     int mNextSinkId = 0;
     std::map<int, std::unique_ptr<SinkInfo>> mSinks;

@@ -311,7 +311,9 @@ int GraphImpl::startAVSink(AVSinkInfo& info)
     }
     // The first picture comes when everything is ready, and a file that exists is only replaced then.
     const auto& param = entry.graph->getEncoderParam();
-    auto sink = info.make(needVideo(param.mVideoProfile.mEncoder), needAudio(param.mAudioProfile.mEncoder));
+    const bool joins = entry.graph->getState() == Running && !entry.graph->hasFailed();
+    auto sink = info.make(joins ? entry.graph->hasVideo() : needVideo(param.mVideoProfile.mEncoder),
+                          joins ? entry.graph->hasAudio() : needAudio(param.mAudioProfile.mEncoder));
     int result = sink->createPipeline();
     if (result == SUCCESS) result = startEncoder(entry);
     if (result == SUCCESS) result = sink->runPipeline();

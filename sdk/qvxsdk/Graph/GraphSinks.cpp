@@ -29,7 +29,10 @@ int GraphImpl::addGraphVideoSink(QvxVideoFormat format, QvxResolution& size, Qvx
 int GraphImpl::addGraphAudioSink(GstElement* appsrc, int& sinkId)
 {
     std::lock_guard lock(mLock);
-    return addGraphSink(std::make_unique<Sink::GraphAudioSink>(getName(), appsrc), false, sinkId);
+    const auto& mixer = mFeature.mAudio.mValue.mMixer.mValue;
+    return addGraphSink(
+        std::make_unique<Sink::GraphAudioSink>(getName(), mixer.mSampleRate, mixer.mChannels, appsrc), false,
+        sinkId);
 }
 
 int GraphImpl::addGraphSink(std::unique_ptr<Sink::GraphSink> sink, bool isVideo, int& sinkId)

@@ -84,7 +84,9 @@ int GraphImpl::addSource(const QvxSourceProperty& property, GraphImpl* other,
     if (const int result = createSource(sourceId, property, other, entry); result != SUCCESS) return result;
     if (overlay && entry.overlay) entry.overlay = *overlay;
     if (isRunning()) {
-        if (const int result = startSource(sourceId, entry); result != SUCCESS) {
+        int result = connectSource(sourceId, entry);
+        if (result == SUCCESS) result = runSourceUnlocked(sourceId, entry);
+        if (result != SUCCESS) {
             disconnectSource(sourceId, entry);
             if (entry.shownGraph) GraphLinks::removeReader(this, entry.shownGraph);
             return result;
@@ -306,6 +308,30 @@ int GraphImpl::runSource(int sourceId, SourceEntry& entry)
     return result;
 }
 
+// Others may use the graph while a device is being opened, but not end it, and nobody knows the source yet.
+int GraphImpl::runSourceUnlocked(int sourceId, SourceEntry& entry)
+{
+    mStarting.insert(sourceId);
+    entry.source->followClock(*this);
+    mLock.unlock();
+    const int result = entry.source->runPipeline();
+    mLock.lock();
+    mStarting.erase(sourceId);
+    mStarted.notify_all();
+    if (result != SUCCESS)
+        QVX_LOG(WARNING, "Failed to run source pipeline.");
+    else
+        publishSource(sourceId, *entry.source);
+    return result;
+}
+
+void GraphImpl::waitForStartingSources()
+{
+    std::unique_lock lock(mLock, std::adopt_lock); // the caller's
+    mStarted.wait(lock, [this] { return mStarting.empty(); });
+    lock.release();
+}
+
 // Back to a source that is only registered. Its pipeline ends first; it never waits for the main one, which
 // takes all that comes.
 void GraphImpl::disconnectSource(int sourceId, SourceEntry& entry)
@@ -407,7 +433,8 @@ int GraphImpl::getMediaInfo(int sourceId, QvxMediaInfo&) const
 void GraphImpl::onSourceChanged(int sourceId)
 {
     mCallbacks.postLatest({CallbackQueue::Rebuild, sourceId}, 0, [this, sourceId] {
-        std::lock_guard lock(mLock);
+        std::unique_lock lock(mLock);
+        mStarted.wait(lock, [&] { return !mStarting.contains(sourceId); });
         rebuildSource(sourceId);
     });
 }

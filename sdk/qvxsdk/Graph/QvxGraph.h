@@ -53,7 +53,7 @@ class QVXSDK_API QvxGraph {
 public:
     using AnimationCallback = void (*)(int id, void* user);
     // Called on an SDK thread, one call at a time, with no lock held: every operation of this class
-    // may be called from it.
+    // may be called from it, but the graph must not be deleted there.
     using RecordCallback = void (*)(int recordId, QvxRecordEvent event, void* user);
 
     explicit QvxGraph(const QvxGraphFeature& feature);

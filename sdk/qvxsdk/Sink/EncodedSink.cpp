@@ -51,7 +51,7 @@ void EncodedSink::onBusMessage(GstMessage* message)
     if (failed) {
         GError* error = nullptr;
         gst_message_parse_error(message, &error, nullptr);
-        QVX_LOG(ERROR, "%s", error->message);
+        QVX_LOG(ERROR, "%s", describeError(message).c_str());
         mOutput->close();
         onFailed(error);
         g_error_free(error);

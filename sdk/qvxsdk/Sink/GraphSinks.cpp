@@ -62,8 +62,9 @@ void GraphVideoSink::deliver(GstSample* sample)
     mCallback(sample, mUser);
 }
 
-GraphAudioSink::GraphAudioSink(const std::string& name, GstElement* appsrc)
-    : GraphSink(name), mTarget(GST_ELEMENT(gst_object_ref(appsrc)))
+GraphAudioSink::GraphAudioSink(const std::string& name, int sampleRate, int channels, GstElement* appsrc)
+    : GraphSink(name), mSampleRate(sampleRate), mChannels(channels),
+      mTarget(GST_ELEMENT(gst_object_ref(appsrc)))
 {
 }
 
@@ -78,9 +79,14 @@ int GraphAudioSink::implementPipeline()
     Chain chain(getPipeline());
     mInput = chain.addProxySrc(waitingSounds);
     addAppSink(chain);
-    if (!chain.isComplete()) return CREATE_FAILED;
-    g_object_set(mTarget, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
+    GstCaps* const caps = GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mSampleRate, mChannels);
+    if (!chain.isComplete() || !caps) {
+        if (caps) gst_caps_unref(caps);
+        return CREATE_FAILED;
+    }
+    g_object_set(mTarget, "caps", caps, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
                  guint64{waitingSounds}, nullptr);
+    gst_caps_unref(caps);
     return SUCCESS;
 }
 

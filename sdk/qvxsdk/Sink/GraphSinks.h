@@ -46,16 +46,19 @@ private:
     void* const mUser;
 };
 
-// Pushes the sound into an "appsrc" of the reader, which stamps it on arrival.
+// Pushes the sound into an "appsrc" of the reader, which stamps it on arrival and knows its caps from the
+// start.
 class GraphAudioSink : public GraphSink {
 public:
-    GraphAudioSink(const std::string& name, GstElement* appsrc);
+    GraphAudioSink(const std::string& name, int sampleRate, int channels, GstElement* appsrc);
     ~GraphAudioSink() override;
 
 private:
     int implementPipeline() override;
     void deliver(GstSample* sample) override;
 
+    const int mSampleRate;
+    const int mChannels;
     GstElement* const mTarget; // our reference
 };
 

@@ -16,6 +16,7 @@ StreamSink::StreamSink(const std::string& name, const QvxRTMPStreamParam& param,
     : EncodedSink(name, video, audio, maxWaiting),
       mLocation(std::string(param.mServer.getString()) + "/" + param.mPath.getString())
 {
+    setSecret(param.mPath.getString());
 }
 
 bool StreamSink::addElements(GstElement* video, GstElement* audio)

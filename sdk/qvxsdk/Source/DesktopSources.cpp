@@ -122,21 +122,17 @@ public:
     }
 
 private:
-    // Monitors move up in the list when one is taken away. So the name counts too, and once a monitor was
-    // found, no other is shown in its stead.
+    // Monitors move up in the list when one is taken away, so the name says more than the index.
     void find()
     {
         const QvxScreenInfo wanted = mProperty.mScreen;
-        const std::string device = mDevice;
         int best = 0;
         for (const screen::Monitor& monitor : screen::monitors()) {
             const QvxScreenInfo info = describe(monitor);
-            const bool hasName = info.mName == wanted.mName, hasIndex = info.mIndex == wanted.mIndex;
-            const int fit = !device.empty() ? monitor.device == device : 2 * hasName + hasIndex;
+            const int fit = 2 * (info.mName == wanted.mName) + (info.mIndex == wanted.mIndex);
             if (fit <= best) continue;
             best = fit;
             mProperty.mScreen = info;
-            mDevice = monitor.device;
         }
     }
 
@@ -144,12 +140,10 @@ private:
     {
         find();
         const int index = mProperty.mScreen.mIndex;
-        g_object_set(capture, "monitor-index", index, "monitor-name", mDevice.c_str(), "show-cursor",
-                     mProperty.mShowCursor, "black-when-missing", TRUE, nullptr);
-        return screen::monitorAt(index, mDevice);
+        g_object_set(capture, "monitor-index", index, "show-cursor", mProperty.mShowCursor,
+                     "black-when-missing", TRUE, nullptr);
+        return screen::monitorAt(index);
     }
-
-    std::string mDevice; // the monitor's own name, once it was found
 };
 
 // --- Windows ------------------------------------------------------------------------------------------
@@ -189,7 +183,7 @@ private:
             if (now.mTitle != wanted.mTitle) tellTitle(now.mTitle);
             wanted = now;
         }
-        return {-1, isWanted, {}};
+        return {-1, isWanted};
     }
 
     void tellChange(Watch::Event event, const Watch::State& state) override

@@ -2,9 +2,11 @@
 //
 //     filesrc ! decoder ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
 #include "platform/text/text.h"
+#include "platform/tsan.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/SourceBase.h"
 #include "qvxsdk/ToString.h"
+#include <atomic>
 
 namespace QVXSDK::Source {
 namespace {
@@ -55,13 +57,35 @@ private:
         g_object_set(file, "location", vc::text::toUtf8(mProperty.mPath.getString()).c_str(), nullptr);
         g_object_set(freeze, "is-live", TRUE, nullptr);
         chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
-        return finishPicture(chain, mHDRGraph);
+        const int result = finishPicture(chain, mHDRGraph);
+        GstPad* const output = gst_element_get_static_pad(freeze, "src");
+        gst_pad_add_probe(output, GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM, watchForEnd, vc::handOver(this),
+                          nullptr);
+        gst_object_unref(output);
+        return result;
     }
 
-    void onBusMessage(GstMessage* message) override { tellFirstError(message); }
+    // A still picture has no end. One that comes says that the file had no whole picture.
+    static GstPadProbeReturn watchForEnd(GstPad*, GstPadProbeInfo* info, gpointer source)
+    {
+        if (GST_EVENT_TYPE(GST_PAD_PROBE_INFO_EVENT(info)) == GST_EVENT_EOS)
+            vc::takeBack(static_cast<ImageSource*>(source))->tellFailure();
+        return GST_PAD_PROBE_OK;
+    }
+
+    void onBusMessage(GstMessage* message) override
+    {
+        if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) tellFailure();
+    }
+
+    void tellFailure()
+    {
+        if (!mFailed.exchange(true)) tellEvent(Event::SOURCE_EVENT_ERROR);
+    }
 
     const QvxMediaInfo::QvxVideoTrack mPicture;
     const QvxFrameRate mFrameRate;
+    std::atomic<bool> mFailed = false;
 };
 
 } // namespace

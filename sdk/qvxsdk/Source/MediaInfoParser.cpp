@@ -1,8 +1,10 @@
-// What a media file holds, as GStreamer's discoverer describes it.
+// What a media file holds. A picture says so in its first bytes; all else is up to GStreamer's discoverer,
+// which decodes it and takes at least 100 ms.
 #include "platform/text/text.h"
 #include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
 #include <cstring>
+#include <gdk-pixbuf/gdk-pixbuf.h>
 #include <gst/pbutils/pbutils.h>
 #include <memory>
 
@@ -61,7 +63,31 @@ std::string textOf(const GstTagList* tags, const char* tag)
     return result;
 }
 
-// A picture file has no container: its one stream stands for the whole.
+bool parsePicture(const std::string& path, QvxMediaInfo& info)
+{
+    constexpr struct {
+        const char* name;
+        Container container;
+        QvxMediaCodec codec;
+    } pictures[] = {
+        {"jpeg", Jpeg, MEDIA_CODEC_JPEG}, {"png", Png, MEDIA_CODEC_PNG}, {"bmp", Bmp, MEDIA_CODEC_BMP}};
+
+    QvxMediaInfo::QvxVideoTrack track;
+    GdkPixbufFormat* const format = gdk_pixbuf_get_file_info(path.c_str(), &track.mWidth, &track.mHeight);
+    if (!format) return false;
+    const std::unique_ptr<char, decltype(&g_free)> name(gdk_pixbuf_format_get_name(format), g_free);
+    for (const auto& picture : pictures) {
+        if (std::strcmp(name.get(), picture.name) != 0) continue;
+        track.mCodec = picture.codec;
+        info = {};
+        info.mContainer = picture.container;
+        info.mVideoTracks.pushBack(track);
+        return true;
+    }
+    return false;
+}
+
+// A file without a container: its one stream stands for the whole.
 int containerOf(GstDiscovererStreamInfo* first)
 {
     GstCaps* const caps = first ? gst_discoverer_stream_info_get_caps(first) : nullptr;
@@ -81,13 +107,10 @@ void parseVideoStream(GstDiscovererVideoInfo* stream, QvxMediaInfo& info)
     QvxMediaInfo::QvxVideoTrack track;
     const std::string codec =
         textOf(gst_discoverer_stream_info_get_tags(GST_DISCOVERER_STREAM_INFO(stream)), GST_TAG_VIDEO_CODEC);
-    if (!codec.empty())
+    if (codec.empty())
+        QVX_LOG(WARNING, "Video codec not found");
+    else
         track.mCodec = codecOf(codec.c_str());
-    else // pictures often carry no tags
-        track.mCodec = info.mContainer == Jpeg  ? MEDIA_CODEC_JPEG
-                       : info.mContainer == Png ? MEDIA_CODEC_PNG
-                       : info.mContainer == Bmp ? MEDIA_CODEC_BMP
-                                                : MEDIA_CODEC_NONE;
     track.mWidth = int(gst_discoverer_video_info_get_width(stream));
     track.mHeight = int(gst_discoverer_video_info_get_height(stream));
     track.mFrameRateNum = int(gst_discoverer_video_info_get_framerate_num(stream));
@@ -137,12 +160,14 @@ void parseMediaFormat(GstDiscovererInfo* found, QvxMediaInfo& info)
 
 int parse(const wchar_t* path, QvxMediaInfo& info)
 {
+    const std::string file = vc::text::toUtf8(path);
+    if (parsePicture(file, info)) return SUCCESS;
     GstDiscoverer* const discoverer = gst_discoverer_new(limit, nullptr);
     if (!discoverer) {
         QVX_LOG(WARNING, "Failed to create discoverer instance.");
         return NOT_SUPPORTED;
     }
-    char* const uri = gst_filename_to_uri(vc::text::toUtf8(path).c_str(), nullptr);
+    char* const uri = gst_filename_to_uri(file.c_str(), nullptr);
     GstDiscovererInfo* const found = uri ? gst_discoverer_discover_uri(discoverer, uri, nullptr) : nullptr;
     const bool known = found && gst_discoverer_info_get_result(found) == GST_DISCOVERER_OK;
     if (known) parseMediaFormat(found, info);

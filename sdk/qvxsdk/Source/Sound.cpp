@@ -118,7 +118,7 @@ int Sound::setMonitorState(bool on)
 
 int Sound::startMonitor()
 {
-    if (!mMonitorOn || mMonitor || !mTee) return SUCCESS;
+    if (!mMonitorOn || mMonitor || !mTee || isHeardAnyway()) return SUCCESS;
     mMonitor = std::make_unique<Sink::AudioMonitorSink>(mSource.getName(), mChannels, true, true);
     int result = mMonitor->createPipeline();
     if (result == SUCCESS) {

@@ -34,6 +34,8 @@ protected:
     void onLevelMessage(GstMessage* message);
     int startMonitor();
     void stopMonitor();
+    // What the default output plays anyway needs no monitor, which would only hear itself, louder and louder.
+    virtual bool isHeardAnyway() const { return false; }
 
 private:
     struct Level; // shared with the reports on their way

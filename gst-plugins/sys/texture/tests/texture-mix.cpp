@@ -270,6 +270,44 @@ TEST(TextureMix, AnImageStandsInForThePadsFrames)
     EXPECT_GT(psnr(ignored.frame(), premultiplied(camera)), 60);
 }
 
+// One that does not move is scaled once. Nobody may see when that happens, nor miss a change.
+TEST(TextureMix, AStillPictureStaysAsItIsUntilItsPlaceChanges)
+{
+    gst_init(nullptr, nullptr);
+    GstElement* pipeline = gst_parse_launch(
+        "videotestsrc num-buffers=1 ! video/x-raw,format=BGRA,width=1500,height=900 ! imagefreeze "
+        "num-buffers=40 ! "
+        "video/x-raw,framerate=25/1 ! d3d11upload ! d3d11compositor name=mix sink_0::width=600 "
+        "sink_0::height=300 sink_0::xpos=-20 sink_0::alpha=0.7 ! "
+        "video/x-raw(memory:D3D11Memory),format=BGRA,width=640,height=360 ! d3d11download ! "
+        "appsink name=sink sync=false max-buffers=1",
+        nullptr);
+    GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+    GstElement* mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
+    GstPad* pad = gst_element_get_static_pad(mixer, "sink_0");
+    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    cv::Mat before, seen, expected;
+    for (int i = 0; i < 40; ++i) {
+        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 10 * GST_SECOND);
+        ASSERT_TRUE(sample);
+        GstMapInfo map;
+        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        cv::Mat(outHeight, outWidth, CV_8UC4, map.data).copyTo(seen);
+        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+        gst_sample_unref(sample);
+        if (i == 0) seen.copyTo(before);
+        if (i == 10) g_object_set(pad, "flip-method", 4, "xpos", 60, nullptr); // mirrors the whole output
+        EXPECT_TRUE(i > 10 || cv::norm(seen, before, cv::NORM_INF) <= 1) << i;
+    }
+    cv::flip(before, expected, 1);
+    EXPECT_LE(cv::norm(seen, expected, cv::NORM_INF), 2);
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    gst_object_unref(pad);
+    gst_object_unref(mixer);
+    gst_object_unref(sink);
+    gst_object_unref(pipeline);
+}
+
 // A background picture that is no picture: black, and a warning that names it.
 TEST(TextureMix, AnUnreadableBackgroundIsSaid)
 {

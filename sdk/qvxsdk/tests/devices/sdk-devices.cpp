@@ -1,15 +1,21 @@
 // The device manager with cameras and microphones that come, go, and are used elsewhere.
 #include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Device/DeviceRecord.h"
 #include "qvxsdk/Internal.h"
 #include "qvxsdk/Text.h"
+#include "qvxsdk/ToString.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/sound.h"
 #include <csignal>
+#include <filesystem>
 #include <future>
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <mutex>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/QvxCore.h>
+#include <set>
+#include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
 
@@ -18,7 +24,6 @@ using namespace QVXSDK::Device;
 using Manager::QvxDeviceManager;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
-using testing::UnorderedElementsAre;
 using vc::harness::Cameras;
 using vc::harness::eventually;
 using vc::harness::Sound;
@@ -87,9 +92,24 @@ private:
     const int mRegistration;
 };
 
+// Root may open everything, unless it gives that up. For this thread and those that it starts.
+void obeyPermissions()
+{
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights[2]{};
+    syscall(SYS_capget, &header, rights);
+    rights[0].permitted &= ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH);
+    rights[0].effective &= rights[0].permitted;
+    syscall(SYS_capset, &header, rights);
+}
+
 class Devices : public testing::Test {
 protected:
-    static void SetUpTestSuite() { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
+    static void SetUpTestSuite()
+    {
+        obeyPermissions();
+        QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr);
+    }
     static void TearDownTestSuite() { QvxCore::uninit(); }
 
     // Each test begins without cameras.
@@ -117,6 +137,37 @@ protected:
 };
 
 } // namespace
+
+TEST(Capabilities, AreWhatCanBeChosen)
+{
+    gst_init(nullptr, nullptr);
+    const std::pair<const char*, const char*> cases[] = {
+        {"video/x-raw,format=YUY2,width=1920,height=1080,framerate={60/1,30/1}", "YUY2 1920x1080 60/1 30/1"},
+        {"image/jpeg,width=3840,height=2160,framerate=[1/1,30/1]", "JPEG 3840x2160 1/1..30/1"},
+        // A driver that scales.
+        {"video/x-raw,format=NV12,width=[16,1280,16],height=[16,960],framerate=25/1",
+         "NV12 1280x720 25/1, NV12 720x576 25/1, NV12 720x480 25/1, NV12 640x480 25/1, NV12 640x360 25/1"},
+        {"video/x-raw,format={YUY2,NV12},width=640,height=480,framerate=30/1", ""},
+        {"video/x-raw,format=ARGB,width=640,height=480,framerate=30/1", ""},
+        {"video/x-h264,width=640,height=480", ""},
+        {"video/x-h264,width=640,height=480,framerate=30/1", "H.264 640x480 30/1"},
+    };
+    for (const auto& [text, expected] : cases) {
+        GstCaps* const caps = gst_caps_from_string(text);
+        QvxList<QvxVideoDeviceCapability> capabilities;
+        readCapabilities(caps, capabilities);
+        gst_caps_unref(caps);
+        std::string found;
+        for (const QvxVideoDeviceCapability& capability : capabilities) {
+            found += (found.empty() ? "" : ", ") + toString(capability.mFormat) + " " +
+                     toString(capability.mResolution);
+            for (const QvxVideoDeviceFrameRate& rate : capability.mFrameRates)
+                found +=
+                    " " + toString(rate.mMin) + (rate.mMin == rate.mMax ? "" : ".." + toString(rate.mMax));
+        }
+        EXPECT_EQ(found, expected) << text;
+    }
+}
 
 TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
 {
@@ -272,6 +323,20 @@ TEST_F(Devices, BusyCamerasAreReportedAndHoldUpNobody)
     kill(getppid(), SIGCONT);
     EXPECT_TRUE(probe.get());
     EXPECT_LT(longest, 50ms);
+}
+
+// As when another user takes the seat at the screen.
+TEST_F(Devices, GoWithTheRightToOpenThem)
+{
+    const std::string id = plug("port=2"), other = plug("port=3,serial=B");
+    const auto node = std::filesystem::path(std::getenv("UMOCKDEV_DIR")) / "dev" / cameras.state("2").node;
+    Events events;
+    std::filesystem::permissions(node, std::filesystem::perms::none);
+    ASSERT_TRUE(events.reach(1));
+    std::filesystem::permissions(node, std::filesystem::perms::owner_all);
+    ASSERT_TRUE(events.reach(2));
+    EXPECT_THAT(events.all(), ElementsAre("-1 " + id, "+1 " + id));
+    EXPECT_EQ(cameraList().size(), 2u);
 }
 
 TEST_F(Devices, TheDefaultOutputIsTheCurrentOne)

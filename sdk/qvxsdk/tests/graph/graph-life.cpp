@@ -384,3 +384,31 @@ TEST(GraphLife, PassesASingleSourceOn)
         EXPECT_EQ(graph.destroyGraph(), SUCCESS);
     }
 }
+
+// A device that takes long to open holds nobody else up, and is there before the graph can end.
+TEST(GraphLife, StaysFreeWhileADeviceOpens)
+{
+    RunningGraph graph;
+    int first;
+    ASSERT_EQ(graph.addSource(camera(), first), SUCCESS);
+    for (const bool fails : {true, false}) {
+        startMs = 1000;
+        sourcesFail = fails;
+        std::thread opening([&] {
+            int id = -1;
+            EXPECT_EQ(graph.addSource(camera(), id), fails ? FAILED : SUCCESS);
+        });
+        std::this_thread::sleep_for(300ms);
+        graph.impl().onSourceChanged(first + 1); // waits for its turn
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(graph.setVideoOverlayInfo(first, place(10, 10, {100, 100})), SUCCESS);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms * slower);
+        if (!fails) {
+            EXPECT_EQ(graph.destroyGraph(), SUCCESS);
+            EXPECT_GT(std::chrono::steady_clock::now() - start, 400ms);
+        }
+        opening.join();
+        startMs = 0;
+        sourcesFail = false;
+    }
+}

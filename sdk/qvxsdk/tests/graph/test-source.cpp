@@ -9,6 +9,7 @@
 namespace tests {
 
 std::atomic<bool> sourcesFail = false;
+std::atomic<int> startMs = 0;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> screensMade = 0;
 std::atomic<int> cameraPattern = redPattern;
@@ -40,7 +41,11 @@ public:
     }
 
 protected:
-    int prerunPipeline() override { return sourcesFail ? FAILED : SUCCESS; }
+    int prerunPipeline() override
+    {
+        g_usleep(gulong(startMs) * 1000);
+        return sourcesFail ? FAILED : SUCCESS;
+    }
     const int mSourceId;
     GstElement* mSink = nullptr;
 };
@@ -184,68 +189,6 @@ private:
     const Source::QvxAudioSourceProperty mProperty;
 };
 
-class ShownGraph : public SmallSource {
-public:
-    explicit ShownGraph(const SourceArguments& arguments)
-        : SmallSource(arguments),
-          mProperty(*static_cast<const Source::QvxGraphSourceProperty*>(arguments.property)),
-          mOther(arguments.otherGraph), mVideo(arguments.takeVideo), mAudio(arguments.takeAudio)
-    {
-    }
-    ~ShownGraph() override { destroyPipeline(); }
-    const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
-    bool hasVideo() const override { return mVideo; }
-    bool hasAudio() const override { return mAudio; }
-    void attachAudioProxySrc(GstElement* proxysrc) override
-    {
-        g_object_set(proxysrc, "proxysink", mAudioSink, nullptr);
-    }
-
-private:
-    GstElement* addBranch(GstElement*& sink)
-    {
-        Chain chain(getPipeline());
-        GstElement* const source = chain.add("appsrc");
-        sink = chain.add("proxysink");
-        g_object_set(source, "is-live", TRUE, "format", GST_FORMAT_TIME, "do-timestamp", TRUE, nullptr);
-        return source;
-    }
-    int implementPipeline() override
-    {
-        int result = SUCCESS;
-        if (mVideo) {
-            mVideoSource = addBranch(mSink);
-            QvxResolution size;
-            QvxFrameRate rate;
-            const auto push = [](GstSample* sample, void* user) {
-                GstElement* const source = vc::takeBack(static_cast<ShownGraph*>(user))->mVideoSource;
-                pushNow(source, sample);
-            };
-            result = mOther->addGraphVideoSink(VIDEO_FORMAT_BGRA, size, rate, push, vc::handOver(this),
-                                               mVideoSinkId);
-        }
-        if (result == SUCCESS && mAudio)
-            result = mOther->addGraphAudioSink(addBranch(mAudioSink), mAudioSinkId);
-        return result;
-    }
-    int predestroyPipeline() override
-    {
-        if (GraphAccess::isGraphAlive(mProperty.mGraph)) {
-            if (mVideoSinkId >= 0) mOther->removeGraphVideoSink(mVideoSinkId);
-            if (mAudioSinkId >= 0) mOther->removeGraphAudioSink(mAudioSinkId);
-        }
-        mVideoSinkId = mAudioSinkId = -1;
-        return SUCCESS;
-    }
-
-    const Source::QvxGraphSourceProperty mProperty;
-    GraphAccess* const mOther;
-    const bool mVideo, mAudio;
-    GstElement* mVideoSource = nullptr;
-    GstElement* mAudioSink = nullptr;
-    int mVideoSinkId = -1, mAudioSinkId = -1;
-};
-
 class NoSourceIsLeft : public testing::Environment {
     void TearDown() override { EXPECT_EQ(sourcesAlive, 0); }
 };
@@ -280,6 +223,8 @@ Source::QvxScreenSourceProperty screen(QvxResolution size)
 } // namespace tests
 
 // In place of the SDK's own factory: see CMakeLists.txt.
+extern "C" QVXSDK::Source::BaseSource* __real__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(
+    const QVXSDK::Source::SourceArguments& arguments);
 extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(
     const QVXSDK::Source::SourceArguments& arguments)
 {
@@ -291,7 +236,7 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
     case QVXSDK::Source::SOURCE_TYPE_SCREEN:
         return new tests::Screen(arguments);
     case QVXSDK::Source::SOURCE_TYPE_GRAPH:
-        return new tests::ShownGraph(arguments);
+        return __real__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(arguments);
     case QVXSDK::Source::SOURCE_TYPE_REFERENCE:
         return new tests::Reference(arguments);
     default:

@@ -1,16 +1,15 @@
 // Recordings and streams of a running graph, judged by the files that players and servers get.
 #include "platform/tsan.h"
 #include "qvxsdk/Graph/GraphImpl.h"
+#include "qvxsdk/tests/graph/test-source.h"
 #include "tests/harness/media.h"
 #include "tests/harness/rtmp.h"
 #include <gst/video/video.h>
 #include <gtest/gtest.h>
-#include <qvxsdk/QvxCore.h>
 #include <sys/mount.h>
 #include <thread>
 
-using namespace QVXSDK;
-using namespace QVXSDK::Graph;
+using namespace tests;
 using namespace std::chrono_literals;
 using vc::harness::eventually;
 using vc::harness::Folder;
@@ -21,21 +20,12 @@ namespace {
 
 constexpr unsigned fps = 30;
 
-struct Sdk : testing::Environment {
-    void SetUp() override { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
-    void TearDown() override { QvxCore::uninit(); }
-};
-const auto* const sdk = testing::AddGlobalTestEnvironment(new Sdk);
+// After the SDK has ended: the tracer then lists what nobody has freed.
+const int atExit = std::atexit([] { gst_deinit(); });
 
 QvxGraphFeature feature()
 {
-    QvxGraphFeature feature;
-    feature.mAudio.mEnabled = feature.mAudio.mValue.mMixer.mEnabled = true;
-    feature.mVideo.mEnabled = feature.mVideo.mValue.mMixer.mEnabled = true;
-    feature.mVideo.mValue.mMixer.mValue.mResolution = {320, 180};
-    feature.mVideo.mValue.mMixer.mValue.mFrameRate = {fps, 1};
-    feature.mVideo.mValue.mMixer.mValue.mBackground.mColor = {0, 0, 255, 255};
-    return feature;
+    return makeFeature({320, 180}, fps);
 }
 
 Encoder::QvxEncoderParam encoderParam(int video = Encoder::VIDEO_ENCODER_H264_SOFTWARE,
@@ -292,13 +282,18 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     const int second = record(folder / "second.mp4", encoderId);
     std::this_thread::sleep_for(2s);
     EXPECT_LT(remove(second), 1500);
-    std::this_thread::sleep_for(500ms);
+    const int third = record(folder / "third.mp4", encoderId);
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_EQ(graph.pauseRecord(first), SUCCESS);
+    EXPECT_LT(remove(third), 500) << "of a paused encoder";
+    EXPECT_EQ(graph.resumeRecord(first), SUCCESS);
     EXPECT_LT(remove(first), 500);
     const Media joined(folder / "second.mp4"), whole(folder / "first.mp4");
     EXPECT_NEAR(joined.video().frames, 2 * fps, 6);
     EXPECT_NEAR(joined.audio().duration, joined.video().duration, 0.1);
     EXPECT_TRUE(near(joined.picture(0).colour(160, 90), 0x0000ff, 20));
-    EXPECT_NEAR(whole.video().frames, 3.5 * fps, 20);
+    EXPECT_GT(Media(folder / "third.mp4").video().frames, 5);
+    EXPECT_NEAR(whole.video().frames, 5 * fps, 20);
     EXPECT_LT(whole.longestGap(whole.video()), 1.5 / fps);
 }
 
@@ -332,6 +327,53 @@ TEST_F(Outputs, AFrozenServerCostsTheRecordingNothing)
     EXPECT_EQ(Media(server.recording("show")).video().codec, "h264");
 }
 
+TEST_F(Outputs, TellsWhenTheServerIsGone)
+{
+    vc::harness::RtmpServer server;
+    const int encoderId = encoder();
+    const int recordId = record(folder / "a.mp4", encoderId);
+    int streamId = -1;
+    ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, streamId), SUCCESS);
+    Sink::QvxStreamStatus status;
+    const auto isPublishing = [&] {
+        EXPECT_EQ(graph.getStreamStatus(streamId, status), SUCCESS);
+        return status.mState == Sink::STREAM_STATE_PUBLISHING;
+    };
+    EXPECT_TRUE(eventually([&] { return isPublishing() && status.mSentBitrate > 10000; }));
+    server.stop();
+    EXPECT_TRUE(eventually([&] { return !isPublishing(); }));
+    EXPECT_EQ(graph.removeStream(streamId), SUCCESS);
+    EXPECT_EQ(graph.getStreamStatus(streamId, status), UNKNOWN_STREAM_ID);
+    remove(recordId);
+    const Media media(folder / "a.mp4");
+    EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
+}
+
+// The one source of a graph without a mixer is built anew, and with it all that the encoder hangs on.
+TEST(OutputsOfASingleSource, OutliveItsRebuilding)
+{
+    auto single = feature();
+    single.mVideo.mValue.mMixer.mEnabled = false;
+    QvxGraph graph(single);
+    const Folder folder;
+    int sourceId = -1, encoderId = -1, recordId = -1;
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.addSource(camera({320, 180}, fps), sourceId), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    ASSERT_EQ(graph.createEncoder(encoderParam(), encoderId), SUCCESS);
+    ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
+    std::this_thread::sleep_for(1s);
+    GraphImpl::of(&graph)->onSourceChanged(sourceId);
+    std::this_thread::sleep_for(2s);
+    Encoder::QvxEncoderStats stats;
+    EXPECT_EQ(graph.getEncoderStats(encoderId, stats), SUCCESS);
+    EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
+    const Media media(folder / "a.mp4");
+    EXPECT_NEAR(media.video().frames, 3 * fps, 10);
+    EXPECT_LT(stats.mDropCount, fps / 2);
+    EXPECT_TRUE(near(media.picture(2.5).colour(160, 90), 0xff0000, 20));
+}
+
 TEST_F(Outputs, GoesOnWhenPictureOrSoundStops)
 {
     for (const bool picture : {true, false}) {
@@ -355,19 +397,29 @@ TEST_F(Outputs, GoesOnWhenPictureOrSoundStops)
 
 TEST_F(Outputs, EndsWhereTheDiskIsFull)
 {
-    const auto disk = folder / "disk";
-    std::filesystem::create_directory(disk);
-    if (mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=400k") != 0) GTEST_SKIP() << "may not mount";
+    struct Disk {
+        explicit Disk(const std::filesystem::path& where) : path(where)
+        {
+            std::filesystem::create_directory(path);
+            mounted = mount("tmpfs", path.c_str(), "tmpfs", 0, "size=400k") == 0;
+        }
+        ~Disk()
+        {
+            if (mounted) umount2(path.c_str(), MNT_DETACH);
+        }
+        const std::filesystem::path path;
+        bool mounted;
+    } disk(folder / "disk");
+    if (!disk.mounted) GTEST_SKIP() << "may not mount";
     const Tamper full(GraphImpl::of(&graph)->getVideoTee(), noise);
-    const int recordId = record(disk / "a.mp4", encoder());
+    const int recordId = record(disk.path / "a.mp4", encoder());
     EXPECT_TRUE(eventually([&] { return heard(RECORD_DISK_FULL); }, 30));
     EXPECT_LT(remove(recordId), 500);
     EXPECT_FALSE(heard(RECORD_FINISHED));
-    const Media media(disk / "a.mp4");
+    const Media media(disk.path / "a.mp4");
     EXPECT_GT(media.video().duration, 3);
     EXPECT_NEAR(media.video().duration, media.audio().duration, 1.5);
     EXPECT_NO_THROW(media.picture(media.video().duration - 0.1));
-    umount(disk.c_str());
 }
 
 // A flash and a beep every second, some frames lost, three pauses: they stay together.

@@ -25,18 +25,19 @@ struct Slot {
 
 using Header = std::array<unsigned char, 54>;
 
-// Of 24 bits a pixel, from the top down.
-Header describeBitmap(int width, int height)
+// Of 24 bits a pixel, from the bottom up: GStreamer does not know the other kind.
+Header describeBitmap(int width, int height, std::size_t bytes)
 {
     Header header{'B', 'M'};
     const auto put = [&](std::size_t at, std::uint32_t value) {
         for (int i = 0; i < 4; ++i) header[at + i] = static_cast<unsigned char>(value >> 8 * i);
     };
     constexpr std::uint32_t planesAndBits = 1 | 24 << 16;
+    put(2, std::uint32_t(header.size() + bytes));
     put(10, header.size());
     put(14, 40);
     put(18, std::uint32_t(width));
-    put(22, std::uint32_t(-height));
+    put(22, std::uint32_t(height));
     put(26, planesAndBits);
     return header;
 }
@@ -50,11 +51,13 @@ bool writeBitmap(const std::filesystem::path& path, GstSample* sample)
     if (!gst_structure_get_int(caps, "width", &width) || !gst_structure_get_int(caps, "height", &height) ||
         !gst_buffer_map(gst_sample_get_buffer(sample), &pixels, GST_MAP_READ))
         return false;
-    const Header header = describeBitmap(width, height);
+    const Header header = describeBitmap(width, height, pixels.size);
     const std::filesystem::path beside = path.string() + ".part";
     std::ofstream file(beside, std::ios::binary);
     file.write(reinterpret_cast<const char*>(header.data()), header.size());
-    file.write(reinterpret_cast<const char*>(pixels.data), std::streamsize(pixels.size));
+    const std::size_t row = pixels.size / std::size_t(height);
+    for (int y = height - 1; y >= 0; --y)
+        file.write(reinterpret_cast<const char*>(pixels.data) + row * std::size_t(y), std::streamsize(row));
     file.close();
     gst_buffer_unmap(gst_sample_get_buffer(sample), &pixels);
     std::error_code error;

@@ -1,0 +1,141 @@
+#include "dsp/steadyrate/steadyrate.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <numbers>
+
+namespace {
+
+constexpr std::int64_t millisecond = 1'000'000, second = 1000 * millisecond;
+constexpr std::int64_t period = second; // in which one arrival at least comes without a delay
+constexpr std::int64_t goodEnough = millisecond;
+constexpr double correctionTime = 10. * second; // in which a difference fades
+constexpr double strongest = 0.002;             // correction: 3.5 hundredths of a semitone
+// A mixer waits for late sound, but not long. Sound that waits for the mixer only lags a little.
+constexpr std::int64_t mostLate = 20 * millisecond, mostEarly = 100 * millisecond;
+constexpr int calmArrivals = 10;
+
+// A sample between others is found with the 32 around it.
+constexpr int taps = 32, before = taps / 2 - 1, phases = 512;
+
+using Taps = std::array<float, taps>;
+
+std::array<Taps, phases + 1> makeFilter()
+{
+    std::array<Taps, phases + 1> filter;
+    for (int phase = 0; phase <= phases; ++phase)
+        for (int tap = 0; tap < taps; ++tap) {
+            const double x = tap - before - double(phase) / phases;
+            const double angle = std::numbers::pi * x;
+            const double window = std::pow(std::cos(angle / taps), 2);
+            const double value = std::abs(x) < 1e-9 ? 1 : std::sin(angle) / angle * window;
+            filter[std::size_t(phase)][std::size_t(tap)] = std::abs(x) >= taps / 2. ? 0 : float(value);
+        }
+    return filter;
+}
+
+const std::array<Taps, phases + 1>& filter()
+{
+    static const auto made = makeFilter();
+    return made;
+}
+
+Taps tapsAt(double fraction)
+{
+    const double at = fraction * phases;
+    const auto phase = std::min(std::size_t(at), std::size_t(phases - 1));
+    const float share = float(at - double(phase));
+    Taps result;
+    for (std::size_t tap = 0; tap < taps; ++tap)
+        result[tap] = filter()[phase][tap] * (1 - share) + filter()[phase + 1][tap] * share;
+    return result;
+}
+
+} // namespace
+
+SteadyRate::SteadyRate(int sampleRate, int channels) : mRate(sampleRate), mChannels(std::size_t(channels))
+{
+    filter();
+}
+
+void SteadyRate::start(std::int64_t time)
+{
+    mInput.assign(before * mChannels, 0);
+    mPosition = before;
+    mStart = time;
+    mFrames = 0;
+    mStep = 1;
+    mEarliest = std::numeric_limits<std::int64_t>::max();
+    mPeriod = 0;
+    mCalm = 0;
+    mStarted = true;
+}
+
+SteadyRate::Sound SteadyRate::process(std::span<const float> samples, std::int64_t arrival)
+{
+    const auto timeOf = [this](double frames) { return std::int64_t(frames * second / mRate); };
+    const std::int64_t duration = timeOf(double(samples.size() / mChannels));
+    bool jumped = false;
+    if (mStarted) {
+        const double waiting = double(mInput.size() / mChannels) - mPosition;
+        const std::int64_t lateness = arrival - (mStart + timeOf(double(mFrames) + waiting));
+        jumped = isLost(lateness, arrival, duration);
+        if (!jumped) followClock(lateness, duration);
+    }
+    if (!mStarted || jumped) start(arrival);
+    mLastArrival = arrival;
+
+    mInput.insert(mInput.end(), samples.begin(), samples.end());
+    const std::int64_t time = mStart + timeOf(double(mFrames));
+    resample();
+    return {time, jumped, mOutput};
+}
+
+// After a pause the sound that waited comes all at once. That is late, but complete; only when it comes at
+// its pace again is it known whether something is missing.
+bool SteadyRate::isLost(std::int64_t lateness, std::int64_t arrival, std::int64_t duration)
+{
+    const std::int64_t pace = arrival - mLastArrival;
+    const bool isCalm = pace > duration / 2 && pace < duration * 2;
+    mCalm = isCalm && (lateness > mostLate || lateness < -mostEarly) ? mCalm + 1 : 0;
+    return mCalm >= calmArrivals;
+}
+
+// A busy machine makes sound come later, never earlier: the earliest tells how the clocks differ.
+void SteadyRate::followClock(std::int64_t lateness, std::int64_t duration)
+{
+    mEarliest = std::min(mEarliest, lateness);
+    mPeriod += duration;
+    if (mPeriod < period) return;
+    const double correction = std::abs(mEarliest) > goodEnough ? double(mEarliest) / correctionTime : 0;
+    mStep = 1 - std::clamp(correction, -strongest, strongest);
+    mEarliest = std::numeric_limits<std::int64_t>::max();
+    mPeriod = 0;
+}
+
+void SteadyRate::resample()
+{
+    mOutput.clear();
+    const double end = double(mInput.size() / mChannels) - taps / 2;
+    for (; mPosition < end; mPosition += mStep, ++mFrames) {
+        const auto whole = std::size_t(mPosition);
+        const float* const first = &mInput[(whole - before) * mChannels];
+        const double fraction = mPosition - double(whole);
+        if (fraction == 0) {
+            mOutput.insert(mOutput.end(), first + before * mChannels, first + (before + 1) * mChannels);
+            continue;
+        }
+        const Taps weights = tapsAt(fraction);
+        for (std::size_t channel = 0; channel < mChannels; ++channel) {
+            float sum = 0;
+            for (std::size_t tap = 0; tap < taps; ++tap)
+                sum += weights[tap] * first[tap * mChannels + channel];
+            mOutput.push_back(sum);
+        }
+    }
+    const std::size_t done = std::size_t(mPosition) - before;
+    mInput.erase(mInput.begin(), mInput.begin() + std::ptrdiff_t(done * mChannels));
+    mPosition -= double(done);
+}

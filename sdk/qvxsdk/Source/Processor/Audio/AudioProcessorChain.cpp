@@ -1,0 +1,63 @@
+#include "qvxsdk/Source/Processor/Audio/AudioProcessorChain.h"
+#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Source/Processor/Audio/AudioEffects.h"
+
+namespace QVXSDK::Source::Processor::Audio {
+namespace {
+
+const char logTag[] = "AudioProcessorChain";
+
+} // namespace
+
+// `add` brings the element into the pipeline, or answers false.
+template <class Add>
+void AudioProcessorChain::switchOn(std::size_t row, Add add)
+{
+    Slot& slot = mSlots[row];
+    if (slot.missing) return;
+    const Effect& effect = audioEffects(mChannels)[row];
+    GstElement* const element = createEffect(effect, mChannels, mParam);
+    slot.missing = !element;
+    if (!element)
+        QVX_LOG_AS("update", WARNING, "Effect %d is left out.", effect.type);
+    else if (add(element))
+        slot.element = element;
+}
+
+void AudioProcessorChain::build(Chain& chain, int channels)
+{
+    mChannels = channels;
+    mInput = chain.last();
+    mSlots.assign(audioEffects(channels).size(), {});
+    for (std::size_t row = 0; row < mSlots.size(); ++row)
+        if (audioEffects(channels)[row].isOn(mParam))
+            switchOn(row, [&](GstElement* element) { return chain.add(element); });
+}
+
+void AudioProcessorChain::forget()
+{
+    mInput = nullptr;
+    mSlots.clear();
+}
+
+void AudioProcessorChain::update(const QvxAudioProcessorParam& param)
+{
+    mParam = param;
+    GstElement* previous = mInput;
+    for (std::size_t row = 0; row < mSlots.size(); ++row) {
+        const Effect& effect = audioEffects(mChannels)[row];
+        Slot& slot = mSlots[row];
+        if (!effect.isOn(param)) {
+            // One that cannot be taken out now stays in its place until the next update.
+            if (!slot.element || GstHelper::removeElement(slot.element)) slot = {};
+        } else if (slot.element) {
+            if (effect.apply) effect.apply(slot.element, param);
+        } else {
+            switchOn(row, [&](GstElement* element) { return GstHelper::insertElement(previous, element); });
+        }
+        if (slot.element) previous = slot.element;
+    }
+}
+
+} // namespace QVXSDK::Source::Processor::Audio

@@ -1,0 +1,176 @@
+// Effects that are switched while a microphone is on air: they are heard, and the switching is not.
+#include "sound-graph.h"
+#include <qvxsdk/Source/Processor/Audio/QvxAudioProcessorParam.h>
+
+using namespace tests;
+using namespace Source::Processor;
+using namespace Source::Processor::Audio;
+using vc::harness::Sound;
+
+namespace {
+
+int switches()
+{
+    const char* const given = std::getenv("VC_SWITCHES");
+    return given ? std::atoi(given) : 20;
+}
+
+// Each sample of a tone follows from the two before it. What does not is a click; relative to the tone.
+double loudestClick(const std::vector<float>& samples)
+{
+    const double turn = 2 * std::cos(2 * std::numbers::pi * hz / rate);
+    double click = 0;
+    for (std::size_t i = 2; i < samples.size(); ++i)
+        click = std::max(click, std::abs(samples[i] - turn * samples[i - 1] + samples[i - 2]));
+    return click / std::pow(10, tone / 20);
+}
+
+double longestSilenceMs(const std::vector<float>& samples)
+{
+    int longest = 0, silent = 0;
+    for (const float sample : samples) {
+        silent = std::abs(sample) < 1e-5 ? silent + 1 : 0;
+        longest = std::max(longest, silent);
+    }
+    return longest * 1000. / rate;
+}
+
+bool isChanged(const std::vector<float>& samples)
+{
+    return std::abs(vc::harness::toneLevel(samples, hz, rate) - tone) > 1 || loudestClick(samples) > 0.01;
+}
+
+template <class Kind>
+QvxAudioProcessorParam with(const std::function<void(Kind&)>& change = {})
+{
+    Kind processor;
+    if (change) change(processor);
+    QvxAudioProcessorParam param;
+    EXPECT_EQ(param.enableProcessor(processor), SUCCESS);
+    return param;
+}
+
+QvxAudioProcessorParam equalizer(float gain)
+{
+    return with<QvxAudioEqualizerProcessor>([&](auto& effect) {
+        QvxList<QvxEqualizerFrequency> bands;
+        for (const int frequency : {100, 440, 5000}) bands.pushBack({frequency, frequency / 2});
+        effect.equalizer = QvxAudioEqualizer(bands);
+        effect.equalizer.setGain(1, gain);
+    });
+}
+
+std::wstring program(const char* file)
+{
+    const std::string path = std::getenv("VC_DIST") + std::string("/") + file;
+    return {path.begin(), path.end()};
+}
+
+struct Row {
+    const char* name;
+    QvxAudioProcessorParam heard; // changes the tone
+    // Switched on and off: leaves the tone as it is, so nothing at all may be heard; or, when it is not
+    // exact, changes it without silencing it.
+    QvxAudioProcessorParam switched;
+    bool isExact = true;
+};
+
+std::vector<Row> effects()
+{
+    const auto volume = with<QvxAudioVolumeProcessor>([](auto& effect) { effect.volume = 50; });
+    const auto amplify = with<QvxAudioAmplifyProcessor>([](auto& effect) { effect.amplify = 60; });
+    const auto compressor = with<QvxCompressorAudioProcessor>([](auto& effect) { effect.threshold = -40; });
+    const auto gate = with<QvxNoiseGateAudioProcessor>([](auto& effect) { effect.threshold = 0; });
+    const auto monitor = with<QvxAudioDeEsserProcessor>([](auto& effect) { effect.monitor = true; });
+    const auto reverb = with<QvxAudioReverbProcessor>([](auto& effect) { effect.dry = 0; });
+    const auto pitch = with<QvxAudioPitchProcessor>([](auto& effect) { effect.semitone = 12; });
+    const auto denoise = with<QvxAudioAINoiseSupprProcessor>(
+        [](auto& effect) { effect.dfnPluginPath.setString(L"C:\\some\\plugin.dll"); });
+    const auto dirac = with<QvxDiracAudioProcessor>([](auto& effect) {
+        effect.darFile.setString(program("Quorvane_2.0.dar").c_str());
+        effect.config.setString("Podcast");
+    });
+    const auto voice = with<QvxAudioEffectProcessor>([](auto& effect) {
+        effect.resFolder.setString(program("voices").c_str());
+        effect.configFile.setString(L"Robot.voice");
+    });
+    return {
+        {"volume", volume, with<QvxAudioVolumeProcessor>()},
+        {"amplify", amplify, with<QvxAudioAmplifyProcessor>()},
+        {"equalizer", equalizer(-12), equalizer(0)},
+        {"compressor", compressor,
+         with<QvxCompressorAudioProcessor>([](auto& effect) { effect.threshold = 0; })},
+        {"gate", gate, gate, false},
+        {"deesser", monitor, with<QvxAudioDeEsserProcessor>(), false},
+        {"reverb", reverb, reverb, false},
+        {"pitch", pitch, pitch, false},
+        {"denoise", denoise, denoise, false},
+        {"dirac", dirac, dirac, false},
+        {"voice", voice, voice, false},
+    };
+}
+
+} // namespace
+
+class SoundEffect : public testing::TestWithParam<Row> {};
+
+TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
+{
+    const Row& effect = GetParam();
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, tone);
+    HearingGraph hears(microphone());
+    ASSERT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    const auto& source = hears.controller();
+    ASSERT_EQ(source.setAudioProcessorParam(effect.heard), SUCCESS);
+    EXPECT_TRUE(eventually([&] { return isChanged(hears.listen(300ms)); }));
+    ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+
+    const auto samples = hears.listen(0ms, [&] {
+        for (int i = 0; i < switches(); ++i) {
+            ASSERT_EQ(source.setAudioProcessorParam(effect.switched), SUCCESS);
+            std::this_thread::sleep_for(20ms);
+            ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+            std::this_thread::sleep_for(20ms);
+        }
+    });
+    EXPECT_LT(longestSilenceMs(samples), 10);
+    if (effect.isExact) {
+        EXPECT_LT(loudestClick(samples), 0.001);
+    }
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, SoundEffect, testing::ValuesIn(effects()),
+                         [](const auto& row) { return row.param.name; });
+
+// One that has no element is left out, and those beside it work. All at once come in the right order.
+TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, tone);
+    auto property = microphone();
+    QvxAudioVolumeProcessor volume;
+    volume.isDBMode = true;
+    volume.db = -10;
+    property.mProcessorParam.enableProcessor(volume);
+    HearingGraph hears(property);
+    EXPECT_NEAR(hears.waitForLevel(tone - 10), tone - 10, 0.1);
+
+    const auto& source = hears.controller();
+    QvxAudioProcessorParam param;
+    ASSERT_EQ(source.getAudioProcessorParam(param), SUCCESS);
+    QvxAudioAmplifyProcessor amplify;
+    amplify.amplify = 40;
+    param.enableProcessor(amplify);
+    param.enableProcessor(QvxAudioAECProcessor());
+    ASSERT_EQ(source.setAudioProcessorParam(param), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(tone - 6), tone - 6, 0.1);
+    QvxAudioProcessorParam now;
+    ASSERT_EQ(source.getAudioProcessorParam(now), SUCCESS);
+    EXPECT_TRUE(now.isProcessorEnabled(AEC));
+    param.disableProcessor(VOLUME);
+    ASSERT_EQ(source.setAudioProcessorParam(param), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(tone + 4), tone + 4, 0.1);
+}

@@ -1,0 +1,308 @@
+// What a microphone and a loudspeaker bring into a graph, and out of it.
+#include "sound-graph.h"
+#include "tests/harness/media.h"
+#include <fstream>
+#include <gst/base/gstpushsrc.h>
+#include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
+
+using namespace tests;
+using namespace Source::Processor;
+using Audio::QvxAudioVolumeProcessor;
+using Source::Controller::QvxDesktopAudioSourceController;
+using vc::harness::Folder;
+using vc::harness::Sound;
+
+namespace {
+
+QvxAudioProcessorParam volume(int percent, bool mute = false)
+{
+    QvxAudioVolumeProcessor processor;
+    processor.volume = percent;
+    processor.mute = mute;
+    QvxAudioProcessorParam param;
+    param.enableProcessor(processor);
+    return param;
+}
+
+template <class Controller>
+void changeVolume(HearingGraph& hears)
+{
+    const Controller& source = hears.controller<Controller>();
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    ASSERT_EQ(source.setAudioProcessorParam(volume(50)), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(tone - 6.02), tone - 6.02, 0.1);
+    ASSERT_EQ(source.setAudioProcessorParam(volume(1000)), SUCCESS); // as loud as it gets
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    ASSERT_EQ(source.setAudioProcessorParam(volume(100, true)), SUCCESS);
+    EXPECT_LT(hears.waitForLevel(-120), -100);
+    ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+}
+
+} // namespace
+
+TEST(SoundSources, MicrophoneIsHeardAsItIs)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, tone);
+    HearingGraph hears(microphone());
+    changeVolume<QvxAudioSourceController>(hears);
+}
+
+TEST(SoundSources, DesktopSoundIsHeardAsItIs)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("speaker", hz, tone);
+    HearingGraph hears(speaker());
+    changeVolume<QvxDesktopAudioSourceController>(hears);
+
+    // Played once more on the same loudspeaker, it would come back louder and louder.
+    const auto& source = hears.controller<QvxDesktopAudioSourceController>();
+    EXPECT_EQ(source.setMonitorState(true), SUCCESS);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    EXPECT_EQ(source.setMonitorState(false), SUCCESS);
+}
+
+// Also while an effect comes and goes.
+TEST(SoundSources, MicrophoneIsRecorded)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, tone);
+    HearingGraph hears(microphone());
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+
+    Encoder::QvxEncoderParam encoder;
+    encoder.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H264_SOFTWARE;
+    encoder.mVideoProfile.mResultion = {320, 180};
+    encoder.mVideoProfile.mBitrate = 500;
+    encoder.mVideoProfile.mFrameRate = {30, 1};
+    encoder.mVideoProfile.mKeyFrameInterval = 30;
+    encoder.mAudioProfile = {Encoder::AUDIO_ENCODER_AAC, 48000, 2, 192000};
+    const Folder folder;
+    const std::string path = folder / "sound.mp4";
+    Sink::QvxRecordParam record;
+    record.mFileFormat = Sink::RECORD_FORMAT_MP4;
+    record.mOutputPath.setString(std::wstring(path.begin(), path.end()).c_str());
+    int encoderId = -1, recordId = -1;
+    ASSERT_EQ(hears.graph.createEncoder(encoder, encoderId), SUCCESS);
+    ASSERT_EQ(hears.graph.addRecord(record, encoderId, recordId), SUCCESS);
+    for (int i = 0; i < 150; ++i) {
+        ASSERT_EQ(hears.controller().setAudioProcessorParam(i % 2 ? volume(100) : QvxAudioProcessorParam()),
+                  SUCCESS);
+        std::this_thread::sleep_for(20ms);
+    }
+    ASSERT_EQ(hears.graph.removeRecord(recordId), SUCCESS);
+    const vc::harness::Media media(path);
+    EXPECT_GT(media.audio().duration, 2);
+    EXPECT_LT(media.longestGap(media.audio()), 0.033);
+    EXPECT_NEAR(media.level(hz, 0.5, 2), tone, 0.1);
+}
+
+TEST(SoundSources, MicrophoneIsMeasuredAndPlayed)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, tone);
+    static std::atomic<double> left;
+    left = 0;
+    auto property = microphone();
+    property.mLevel = {true, {50, [](const int&, const int&, const QvxList<double>& levels, void*) {
+                                  if (levels.size() == 2) left = levels.at(0);
+                              }}};
+    HearingGraph hears(property);
+    const auto& source = hears.controller();
+    EXPECT_TRUE(eventually([] { return std::abs(left - (tone - 3.01)) < 0.1; })) << left;
+    EXPECT_EQ(source.setLevelParam({}), SUCCESS);
+    left = 0;
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(left, 0);
+
+    EXPECT_LT(sound.level("speaker.monitor", hz), -80);
+    EXPECT_EQ(source.setMonitorState(true), SUCCESS);
+    double heard = 0;
+    EXPECT_TRUE(eventually([&] {
+        return std::abs((heard = sound.level("speaker.monitor", hz)) - tone) < 0.1;
+    })) << heard;
+    EXPECT_EQ(source.setMonitorState(false), SUCCESS);
+    EXPECT_TRUE(eventually([&] { return sound.level("speaker.monitor", hz) < -80; }));
+}
+
+TEST(SoundSources, HostGetsTheSoundInItsOwnFormat)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, tone);
+    HearingGraph hears(microphone());
+    const auto& source = hears.controller();
+    struct Heard {
+        std::mutex lock;
+        std::vector<float> samples;
+        const QvxAudioSourceController* stops = nullptr;
+    } heard;
+    const auto hear = [](QvxAudioFormat format, int sampleRate, int channels, const std::uint8_t* bytes,
+                         std::uint64_t length, std::uint64_t, void* user) {
+        auto& self = *static_cast<Heard*>(user);
+        EXPECT_EQ(format, AUDIO_FORMAT_S16LE);
+        EXPECT_EQ(sampleRate, 16000);
+        EXPECT_EQ(channels, 1);
+        std::lock_guard guard(self.lock);
+        for (std::uint64_t i = 0; i + 1 < length; i += 2) {
+            std::int16_t sample;
+            std::memcpy(&sample, bytes + i, 2);
+            self.samples.push_back(float(sample) / 32768);
+        }
+        if (self.stops) std::exchange(self.stops, nullptr)->stopAudioCapturing();
+    };
+    EXPECT_EQ(source.startAudioCapturing(AUDIO_FORMAT_S16LE, 16000, 1, nullptr, nullptr), INVALID_PARAMETER);
+    EXPECT_EQ(source.startAudioCapturing(AUDIO_FORMAT_S16LE, 16000, 3, hear, &heard), INVALID_PARAMETER);
+    ASSERT_EQ(source.startAudioCapturing(AUDIO_FORMAT_S16LE, 16000, 1, hear, &heard), SUCCESS);
+    EXPECT_EQ(source.startAudioCapturing(AUDIO_FORMAT_S16LE, 16000, 1, hear, &heard), WRONG_STATE);
+    const auto count = [&] {
+        std::lock_guard guard(heard.lock);
+        return heard.samples.size();
+    };
+    EXPECT_TRUE(eventually([&] { return count() > 12000; }));
+    source.stopAudioCapturing();
+    source.stopAudioCapturing();
+    const std::size_t before = count();
+    EXPECT_NEAR(vc::harness::toneLevel(std::span(heard.samples).last(8000), hz, 16000), tone, 0.1);
+
+    heard.stops = &source; // from inside a call
+    ASSERT_EQ(source.startAudioCapturing(AUDIO_FORMAT_S16LE, 16000, 1, hear, &heard), SUCCESS);
+    EXPECT_TRUE(eventually([&] { return count() > before; }));
+    const std::size_t last = count();
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(count(), last);
+}
+
+TEST(SoundSources, EvenNoiseIsTold)
+{
+    const Sound sound(Sound::around);
+    const auto playing = sound.play("microphone-feed", hz, -30);
+    static std::atomic<int> told;
+    told = 0;
+    auto property = microphone();
+    property.mEventCallback = [](int, Source::QvxSourceEvent event,
+                                 const Source::Event::QvxSourceEventMessage*,
+                                 void*) { told += event == Source::Event::SOURCE_EVENT_NOISE_DETECTED; };
+    property.mNoiseDetector = {true, {-50, 0.6f}};
+    HearingGraph hears(property);
+    EXPECT_TRUE(eventually([] { return told > 0; }));
+    EXPECT_EQ(hears.controller().setNoiseDetectorParam({}), SUCCESS);
+}
+
+// The second graph hears it too, and goes on when the microphone is pulled out. The host is told.
+TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
+{
+    Sound sound(Sound::around);
+    sound.plugMicrophone("second", "Second Microphone");
+    const auto playing = sound.play("second-feed", hz, tone);
+    static std::atomic<int> errors;
+    errors = 0;
+    auto property = microphone("Second Microphone");
+    property.mEventCallback = [](int, Source::QvxSourceEvent event,
+                                 const Source::Event::QvxSourceEventMessage*,
+                                 void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
+    HearingGraph owner(property);
+    HearingGraph second(reference(owner.graph, owner.id));
+    EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
+    EXPECT_NEAR(second.waitForLevel(tone), tone, 0.1);
+
+    sound.unplug("second");
+    EXPECT_TRUE(eventually([] { return errors == 1; })) << errors;
+    EXPECT_LT(owner.waitForLevel(-120), -100);
+    EXPECT_LT(second.waitForLevel(-120), -100);
+    const auto first = sound.play("microphone-feed", hz, tone);
+    EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
+    EXPECT_EQ(owner.graph.addSource(microphone(), owner.id), SUCCESS);
+    EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
+}
+
+// --- AC-3
+// ----------------------------------------------------------------------------------------------------
+//
+// No card that delivers it exists here. This element stands in for the one that reads the card: it plays a
+// file, frame by frame, as the card would send it.
+
+namespace {
+
+constexpr std::size_t frameBytes = 1792; // at 448 kbit/s
+
+struct Card {
+    GstPushSrc parent;
+    std::ifstream* file;
+    gint64 next; // when the card has the next frame
+};
+struct CardClass {
+    GstPushSrcClass parent;
+};
+GType card_get_type();
+G_DEFINE_TYPE(Card, card, GST_TYPE_PUSH_SRC)
+
+GstFlowReturn readFrame(GstPushSrc* source, GstBuffer** buffer)
+{
+    auto* const self = reinterpret_cast<Card*>(source);
+    std::vector<char> frame(frameBytes);
+    if (!self->file->read(frame.data(), frameBytes)) return GST_FLOW_EOS;
+    const gint64 now = g_get_monotonic_time();
+    if (!self->next) self->next = now;
+    if (self->next > now) g_usleep(gulong(self->next - now));
+    self->next += 32000;
+    *buffer = gst_buffer_new_memdup(frame.data(), frame.size());
+    return GST_FLOW_OK;
+}
+
+void card_init(Card* self)
+{
+    self->file = new std::ifstream;
+    gst_base_src_set_live(GST_BASE_SRC(self), TRUE);
+    gst_base_src_set_format(GST_BASE_SRC(self), GST_FORMAT_TIME);
+}
+
+void card_class_init(CardClass* type)
+{
+    auto* const object = G_OBJECT_CLASS(type);
+    object->set_property = [](GObject* self, guint, const GValue* path, GParamSpec*) {
+        reinterpret_cast<Card*>(self)->file->open(g_value_get_string(path), std::ios::binary);
+    };
+    object->finalize = [](GObject* self) {
+        delete reinterpret_cast<Card*>(self)->file;
+        G_OBJECT_CLASS(card_parent_class)->finalize(self);
+    };
+    g_object_class_install_property(
+        object, 1, g_param_spec_string("device-path", nullptr, nullptr, nullptr, G_PARAM_WRITABLE));
+    static GstStaticPadTemplate source =
+        GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS("audio/x-ac3"));
+    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &source);
+    gst_element_class_set_static_metadata(GST_ELEMENT_CLASS(type), "Card", "Source", "Stands in",
+                                          "Vireocast");
+    type->parent.create = readFrame;
+}
+
+} // namespace
+
+TEST(SoundSources, Ac3OfACardIsDecoded)
+{
+    Sound sound(Sound::around);
+    sound.plugMicrophone("card", "Not To Use (Card)");
+    auto property = microphone("Not To Use (Card)");
+    ASSERT_EQ(property.mFormat, AUDIO_FORMAT_AC3);
+    int id = -1;
+    {
+        HearingGraph hears(microphone());
+        EXPECT_EQ(hears.graph.addSource(property, id), INVALID_DEVICE_PATH); // names no card
+    }
+
+    const Folder folder;
+    const std::string file = folder / "sound.ac3";
+    vc::harness::outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i",
+                           "aevalsrc='0.25*sin(440*2*PI*t)|0|0|0|0|0':c=5.1:s=48000:d=20", "-b:a", "448k",
+                           "-dialnorm", "-31", file});
+    gst_element_register(nullptr, "qvxwdmaudiosrc", GST_RANK_NONE, card_get_type());
+    const std::string path = property.mDevice.mPath.getString() + ("&&" + file);
+    property.mDevice.mPath.setString(path.c_str());
+    HearingGraph hears(property);
+    const double front = 20 * std::log10(0.25 * 0.999);
+    EXPECT_NEAR(hears.waitForLevel(front), front, 0.1);
+    EXPECT_EQ(hears.controller().setAudioProcessorParam(volume(50)), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(front - 6.02), front - 6.02, 0.1);
+}
