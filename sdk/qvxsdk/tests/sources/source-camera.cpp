@@ -93,7 +93,10 @@ TEST(Camera, ChangesWhileItRuns)
     int milliseconds = 0;
     EXPECT_EQ(camera.getBufferingTimeMS(milliseconds), SUCCESS);
     EXPECT_EQ(milliseconds, 40);
+    // Nothing to map in an SDR picture.
     EXPECT_EQ(camera.setToneMapping({1000}), WRONG_STATE);
+    EXPECT_EQ(camera.setHDR2SDR({true, {1000}}), SUCCESS);
+    EXPECT_EQ(camera.setToneMapping({2000}), SUCCESS);
     EXPECT_TRUE(shown.moves());
 }
 
@@ -210,6 +213,7 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
     static std::atomic<int> errors;
     errors = 0;
     auto property = tinyCamera(first);
+    property.mDevice.mPath = {}; // a host may keep the id alone
     property.mEventCallback = [](int, Source::QvxSourceEvent event,
                                  const Source::Event::QvxSourceEventMessage*,
                                  void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
