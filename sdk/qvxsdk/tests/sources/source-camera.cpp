@@ -39,11 +39,11 @@ const auto* const tinyCameraIsThere = testing::AddGlobalTestEnvironment(new Tiny
 
 TEST(Camera, IsShownInEveryFormatThatItHas)
 {
-    const auto list = devices();
-    for (const auto& mode : list.at(0).mCapabilities) {
+    const Device::QvxVideoSourceDevice device = devices().at(0);
+    for (const auto& mode : device.mCapabilities) {
         SCOPED_TRACE(testing::Message() << mode.mFormat << " " << mode.mResolution.mHeight);
         if (slower > 1 && mode.mResolution.mHeight > tiny.mHeight) continue;
-        RunningGraph shown(cameraSource(list.at(0), mode.mFormat, mode.mResolution), mode.mResolution);
+        RunningGraph shown(cameraSource(device, mode.mFormat, mode.mResolution), mode.mResolution);
         // Raw HD pictures have other colours than SD and JPEG make of the same values.
         const bool isHD = mode.mResolution.mHeight >= 720 && mode.mFormat != VIDEO_FORMAT_JPEG;
         EXPECT_TRUE(shown.shows(isHD ? 0xc3b400 : yellow));
