@@ -270,6 +270,43 @@ TEST(TextureMix, AnImageStandsInForThePadsFrames)
     EXPECT_GT(psnr(ignored.frame(), premultiplied(camera)), 60);
 }
 
+// From hardly visible to very soft, also where the picture is transparent.
+TEST(TextureMix, BlurSpreadsLightAsOpenCvDoesIt)
+{
+    gst_init(nullptr, nullptr);
+    for (const bool transparent : {false, true})
+        for (const double strength : {.02, .05, .1, .3, 1.}) {
+            const cv::Mat source = testPicture(outWidth, outHeight, transparent);
+            GstElement* pipeline = gst_parse_launch(
+                "appsrc name=in format=time caps=video/x-raw,format=BGRA,width=640,height=360,framerate=25/1 "
+                "! "
+                "d3d11upload ! qvxd3d11blur name=blur ! d3d11compositor background=3 ! d3d11download ! "
+                "appsink name=out sync=false",
+                nullptr);
+            const auto element = [&](const char* name) {
+                return gst_bin_get_by_name(GST_BIN(pipeline), name);
+            };
+            GstElement *in = element("in"), *blur = element("blur"), *out = element("out");
+            g_object_set(blur, "blur-strength", strength, nullptr);
+            gst_element_set_state(pipeline, GST_STATE_PLAYING);
+            gst_app_src_push_buffer(GST_APP_SRC(in), bufferOf(source));
+            gst_app_src_end_of_stream(GST_APP_SRC(in));
+            GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(out), 10 * GST_SECOND);
+            ASSERT_TRUE(sample);
+            GstMapInfo map;
+            gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+            cv::Mat expected;
+            cv::GaussianBlur(premultiplied(source), expected, {}, strength * outHeight / 25, 0,
+                             cv::BORDER_REPLICATE);
+            const double quality = psnr(cv::Mat(outHeight, outWidth, CV_8UC4, map.data), expected);
+            EXPECT_GT(quality, 40) << strength << (transparent ? ", transparent" : "");
+            gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+            gst_sample_unref(sample);
+            gst_element_set_state(pipeline, GST_STATE_NULL);
+            for (GstElement* each : {in, blur, out, pipeline}) gst_object_unref(each);
+        }
+}
+
 // One that does not move is scaled once. Nobody may see when that happens, nor miss a change.
 TEST(TextureMix, AStillPictureStaysAsItIsUntilItsPlaceChanges)
 {
