@@ -22,6 +22,7 @@ static const Row rows[] = {
     {"qvxdiracaudio dar-file=Quorvane_2.0.dar config=Singing"},
     {"qvxaudioeffect2 config-file=Robot.voice"},
     {"qvxaudions method=2", false},
+    {"qvxaudioaec", false},
 };
 
 static double processorSeconds()

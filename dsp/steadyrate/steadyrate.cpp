@@ -13,8 +13,9 @@ constexpr std::int64_t period = second; // in which one arrival at least comes w
 constexpr std::int64_t goodEnough = millisecond;
 constexpr double correctionTime = 10. * second; // in which a difference fades
 constexpr double strongest = 0.002;             // correction: 3.5 hundredths of a semitone
-constexpr std::int64_t mostLate = 60 * millisecond;
-constexpr int calmArrivals = 3;
+// A mixer waits for late sound, but not long. Sound that waits for the mixer only lags a little.
+constexpr std::int64_t mostLate = 20 * millisecond, mostEarly = 100 * millisecond;
+constexpr int calmArrivals = 10;
 
 // A sample between others is found with the 32 around it.
 constexpr int taps = 32, before = taps / 2 - 1, phases = 512;
@@ -98,7 +99,7 @@ bool SteadyRate::isLost(std::int64_t lateness, std::int64_t arrival, std::int64_
 {
     const std::int64_t pace = arrival - mLastArrival;
     const bool isCalm = pace > duration / 2 && pace < duration * 2;
-    mCalm = isCalm && std::abs(lateness) > mostLate ? mCalm + 1 : 0;
+    mCalm = isCalm && (lateness > mostLate || lateness < -mostEarly) ? mCalm + 1 : 0;
     return mCalm >= calmArrivals;
 }
 

@@ -106,8 +106,7 @@ TEST(VoicePreset, EachSoundsLikeNoOther)
             EXPECT_LT(std::abs(*std::ranges::max_element(sounds.back())), 1) << preset;
             for (size_t i = 0; i + 1 < sounds.size(); ++i) {
                 const double apart = difference(sounds[i], sounds.back());
-                printf("%-12s %-12s %5.1f dB\n", preset, i ? engine.presets[i - 1] : "as it was", apart);
-                EXPECT_GT(apart, 3) << preset;
+                EXPECT_GT(apart, 3) << preset << " and " << (i ? engine.presets[i - 1] : "no preset");
             }
         }
     }

@@ -1,12 +1,10 @@
 // What every audio effect element must do; a new one is a row of `elements`.
+#include "gst-plugins/src/audiocommon/tests/example.h"
 #include "gst-plugins/src/audiocommon/tests/run.h"
-#include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <thread>
 
 using measure::Sound;
-namespace fs = std::filesystem;
 
 /// A setting that a user moves up and down, a step at a time. Where the gate itself distorts (a high ratio or
 /// a short release with a tone near its threshold) there is nothing to measure.
@@ -96,41 +94,6 @@ static Sound stereoOf(const Sound& left, const Sound& right)
         both[2 * i + 1] = right[i];
     }
     return both;
-}
-
-// ---- the example in each element's header
-
-static std::string exampleOf(const std::string& factory)
-{
-    std::ifstream source(fs::path(VC_ELEMENTS) / factory / (factory + ".cpp"));
-    const std::string text(std::istreambuf_iterator<char>(source), {});
-    const size_t from = text.find("gst-launch-1.0");
-    if (from == text.npos) return {};
-    size_t end = text.find('\n', from);
-    while (text[end - 1] == '\\') end = text.find('\n', end + 1);
-    return text.substr(from, end - from);
-}
-
-/// Runs the line in a folder of its own and reads the sound file that it writes.
-static Sound soundOf(const std::string& line)
-{
-    const fs::path folder = fs::temp_directory_path() / ("vc-audio-" + std::to_string(getpid()));
-    fs::create_directories(folder);
-    const std::string run = "cd " + folder.string() + " && " + line + " >log 2>&1";
-    EXPECT_EQ(system(run.c_str()), 0) << line << "\n" << std::ifstream(folder / "log").rdbuf();
-    Sound sound;
-    for (const auto& file : fs::directory_iterator(folder)) {
-        if (file.path().extension() != ".wav") continue;
-        std::ifstream wave(file.path(), std::ios::binary);
-        const std::string bytes(std::istreambuf_iterator<char>(wave), {});
-        const size_t data = bytes.find("data") + 8;
-        uint32_t size;
-        memcpy(&size, &bytes.at(data - 4), 4);
-        sound.resize(size / sizeof(float));
-        memcpy(sound.data(), &bytes.at(data), sound.size() * sizeof(float));
-    }
-    fs::remove_all(folder);
-    return sound;
 }
 
 class AudioElement : public testing::TestWithParam<ElementRow> {};

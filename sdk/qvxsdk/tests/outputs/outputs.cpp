@@ -397,19 +397,29 @@ TEST_F(Outputs, GoesOnWhenPictureOrSoundStops)
 
 TEST_F(Outputs, EndsWhereTheDiskIsFull)
 {
-    const auto disk = folder / "disk";
-    std::filesystem::create_directory(disk);
-    if (mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=400k") != 0) GTEST_SKIP() << "may not mount";
+    struct Disk {
+        explicit Disk(const std::filesystem::path& where) : path(where)
+        {
+            std::filesystem::create_directory(path);
+            mounted = mount("tmpfs", path.c_str(), "tmpfs", 0, "size=400k") == 0;
+        }
+        ~Disk()
+        {
+            if (mounted) umount2(path.c_str(), MNT_DETACH);
+        }
+        const std::filesystem::path path;
+        bool mounted;
+    } disk(folder / "disk");
+    if (!disk.mounted) GTEST_SKIP() << "may not mount";
     const Tamper full(GraphImpl::of(&graph)->getVideoTee(), noise);
-    const int recordId = record(disk / "a.mp4", encoder());
+    const int recordId = record(disk.path / "a.mp4", encoder());
     EXPECT_TRUE(eventually([&] { return heard(RECORD_DISK_FULL); }, 30));
     EXPECT_LT(remove(recordId), 500);
     EXPECT_FALSE(heard(RECORD_FINISHED));
-    const Media media(disk / "a.mp4");
+    const Media media(disk.path / "a.mp4");
     EXPECT_GT(media.video().duration, 3);
     EXPECT_NEAR(media.video().duration, media.audio().duration, 1.5);
     EXPECT_NO_THROW(media.picture(media.video().duration - 0.1));
-    umount(disk.c_str());
 }
 
 // A flash and a beep every second, some frames lost, three pauses: they stay together.

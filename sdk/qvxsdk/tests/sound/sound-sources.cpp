@@ -64,6 +64,7 @@ TEST(SoundSources, DesktopSoundIsHeardAsItIs)
     EXPECT_EQ(source.setMonitorState(false), SUCCESS);
 }
 
+// Also while an effect comes and goes.
 TEST(SoundSources, MicrophoneIsRecorded)
 {
     const Sound sound(Sound::around);
@@ -86,11 +87,16 @@ TEST(SoundSources, MicrophoneIsRecorded)
     int encoderId = -1, recordId = -1;
     ASSERT_EQ(hears.graph.createEncoder(encoder, encoderId), SUCCESS);
     ASSERT_EQ(hears.graph.addRecord(record, encoderId, recordId), SUCCESS);
-    std::this_thread::sleep_for(3s);
+    for (int i = 0; i < 150; ++i) {
+        ASSERT_EQ(hears.controller().setAudioProcessorParam(i % 2 ? volume(100) : QvxAudioProcessorParam()),
+                  SUCCESS);
+        std::this_thread::sleep_for(20ms);
+    }
     ASSERT_EQ(hears.graph.removeRecord(recordId), SUCCESS);
     const vc::harness::Media media(path);
     EXPECT_GT(media.audio().duration, 2);
-    EXPECT_NEAR(media.level(hz, 0.5, 1), tone, 0.1);
+    EXPECT_LT(media.longestGap(media.audio()), 0.033);
+    EXPECT_NEAR(media.level(hz, 0.5, 2), tone, 0.1);
 }
 
 TEST(SoundSources, MicrophoneIsMeasuredAndPlayed)

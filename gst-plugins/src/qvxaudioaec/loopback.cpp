@@ -1,0 +1,84 @@
+#include "gst-plugins/src/qvxaudioaec/loopback.h"
+#include <algorithm>
+
+constexpr size_t block = 480, most = 10 * block; // 100 ms
+
+Loopback::Loopback()
+    : pipeline_(gst_parse_launch("pulsesrc device=@DEFAULT_MONITOR@ buffer-time=100000 latency-time=10000 ! "
+                                 "audioresample ! audioconvert ! "
+                                 "audio/x-raw,format=F32LE,rate=48000,channels=1 ! fakesink name=end",
+                                 nullptr))
+{
+    if (!pipeline_) return; // GStreamer has no pulsesrc
+    // Or the message that wakes the thread could get lost between two attempts.
+    g_object_set(pipeline_, "auto-flush-bus", FALSE, nullptr);
+    GstElement* const end = gst_bin_get_by_name(GST_BIN(pipeline_), "end");
+    GstPad* const pad = gst_element_get_static_pad(end, "sink");
+    const auto arrived = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
+        GstMapInfo map;
+        if (gst_buffer_map(GST_PAD_PROBE_INFO_BUFFER(info), &map, GST_MAP_READ)) {
+            static_cast<Loopback*>(self)->add(
+                {reinterpret_cast<const float*>(map.data), map.size / sizeof(float)});
+            gst_buffer_unmap(GST_PAD_PROBE_INFO_BUFFER(info), &map);
+        }
+        return GST_PAD_PROBE_OK;
+    };
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, arrived, this, nullptr);
+    gst_object_unref(pad);
+    gst_object_unref(end);
+    thread_ = std::thread([this] { record(); });
+}
+
+Loopback::~Loopback()
+{
+    if (!pipeline_) return;
+    ending_ = true;
+    gst_element_post_message(
+        pipeline_, gst_message_new_application(GST_OBJECT(pipeline_), gst_structure_new_empty("end")));
+    thread_.join();
+    gst_object_unref(pipeline_);
+}
+
+void Loopback::record()
+{
+    GstBus* const bus = gst_element_get_bus(pipeline_);
+    const auto wait = [&](GstClockTime time, int types) {
+        // A pipeline that has never run takes no messages, hence the flag.
+        if (ending_) return;
+        GstMessage* const message =
+            gst_bus_timed_pop_filtered(bus, time, GstMessageType(types | GST_MESSAGE_APPLICATION));
+        if (message) gst_message_unref(message);
+    };
+    while (!ending_) {
+        gst_element_set_state(pipeline_, GST_STATE_PLAYING);
+        wait(GST_CLOCK_TIME_NONE, GST_MESSAGE_ERROR | GST_MESSAGE_EOS);
+        gst_element_set_state(pipeline_, GST_STATE_NULL);
+        wait(GST_SECOND, 0);
+    }
+    gst_object_unref(bus);
+}
+
+void Loopback::add(std::span<const float> samples)
+{
+    std::lock_guard lock(mutex_);
+    started_ = true;
+    waiting_.insert(waiting_.end(), samples.begin(), samples.end());
+    if (waiting_.size() > most) waiting_.erase(waiting_.begin(), waiting_.end() - most);
+}
+
+bool Loopback::take(std::span<float> sound)
+{
+    std::lock_guard lock(mutex_);
+    if (!started_) return false;
+    const size_t count = waiting_.size() < sound.size() ? 0 : sound.size();
+    std::copy_n(waiting_.begin(), count, sound.begin());
+    std::fill(sound.begin() + long(count), sound.end(), 0.0f);
+    waiting_.erase(waiting_.begin(), waiting_.begin() + long(count));
+
+    // What always lies waiting only makes the reference late, and an echo before it cannot be found.
+    spare_ = taken_ ? std::min(spare_, waiting_.size()) : waiting_.size();
+    if (++taken_ < 100) return true;
+    taken_ = 0;
+    if (spare_ > block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
+    return true;
+}

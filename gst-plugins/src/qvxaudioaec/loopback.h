@@ -1,0 +1,33 @@
+// Loopback: what the computer plays on its default loudspeaker, as one channel at 48000 Hz. Recording starts
+// with the object. When the sound server or the loudspeaker goes away, it is tried again every second.
+#pragma once
+#include <atomic>
+#include <gst/gst.h>
+#include <mutex>
+#include <span>
+#include <thread>
+#include <vector>
+
+class Loopback {
+public:
+    Loopback();
+    ~Loopback();
+    Loopback(const Loopback&) = delete;
+
+    /// The next block; silence when nothing new has come. False until the first sound has come.
+    bool take(std::span<float> block);
+
+private:
+    void record();
+    void add(std::span<const float> samples);
+
+    GstElement* pipeline_;
+    std::atomic<bool> ending_ = false;
+    std::thread thread_; // keeps the pipeline going
+
+    std::mutex mutex_; // guards the rest
+    std::vector<float> waiting_;
+    size_t spare_ = 0; // the least that lay waiting since `taken_` was 0
+    int taken_ = 0;
+    bool started_ = false;
+};

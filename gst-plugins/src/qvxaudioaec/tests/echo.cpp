@@ -1,0 +1,92 @@
+// A guest speaks from the loudspeaker, and the microphone hears him: in real time, over a real sound server.
+#include "dsp/common/tests/speech.h"
+#include "gst-plugins/src/audiocommon/tests/example.h"
+#include "gst-plugins/src/audiocommon/tests/run.h"
+#include "tests/harness/process.h"
+#include <pulse/simple.h>
+
+using namespace vc::harness;
+
+/// What the default loudspeaker plays, 10 ms a call, as it plays.
+class Monitor {
+public:
+    Monitor()
+    {
+        const pa_sample_spec format{PA_SAMPLE_FLOAT32LE, measure::rate, 1};
+        const pa_buffer_attr buffer{~0u, ~0u, ~0u, ~0u, 480 * sizeof(float)};
+        stream_ = pa_simple_new(nullptr, "test", PA_STREAM_RECORD, "@DEFAULT_MONITOR@", "room", &format,
+                                nullptr, &buffer, nullptr);
+        if (!stream_) throw std::runtime_error("no sound server");
+    }
+    ~Monitor() { pa_simple_free(stream_); }
+    Monitor(const Monitor&) = delete;
+    Sound read()
+    {
+        Sound block(480);
+        EXPECT_EQ(pa_simple_read(stream_, block.data(), block.size() * sizeof(float), nullptr), 0);
+        return block;
+    }
+
+private:
+    pa_simple* stream_;
+};
+
+static std::span<const float> part(const Sound& sound, double from, double to)
+{
+    return std::span(sound).subspan(size_t(from * measure::rate), size_t((to - from) * measure::rate));
+}
+
+TEST(EchoCancelling, GuestDoesNotHearHimself)
+{
+    const Folder folder;
+    const Sound guest = measure::speech(
+        "Thank you for having me. We have rebuilt the old radio of my grandfather, and it took "
+        "us nearly two years. The hardest thing was to find the valves, because nobody makes them "
+        "any more. In the end we found a box of them in a cellar in another town.");
+    Sound host = measure::speech("And does it play again? I would love to hear it.", "en+f3");
+    std::ofstream(folder / "guest.raw", std::ios::binary)
+        .write(reinterpret_cast<const char*>(guest.data()), long(guest.size() * sizeof(float)));
+
+    Runner runner("qvxaudioaec channels=1", 1);
+    Monitor monitor;
+    const Process player({"pacat", "--playback", "--format=float32le", "--rate=48000", "--channels=1",
+                          "--latency-msec=50", folder / "guest.raw"});
+    constexpr double hostSpeaks = 7, end = 11;
+    constexpr size_t delay = 50 * 48;
+    host.insert(host.begin(), size_t(hostSpeaks * measure::rate), 0);
+    host.resize(size_t(end * measure::rate));
+    Sound played(delay), microphone;
+    float dull = 0;
+    while (microphone.size() < host.size()) {
+        const Sound now = monitor.read();
+        const size_t at = microphone.size();
+        played.insert(played.end(), now.begin(), now.end());
+        for (size_t i = at; i < at + now.size(); ++i) {
+            dull += 0.5f * (played[i] - dull);
+            microphone.push_back(0.4f * dull + host[i]);
+        }
+        runner.push(std::span(microphone).subspan(at));
+    }
+    ASSERT_EQ(runner.out.size(), microphone.size());
+    EXPECT_LT(measure::level(part(runner.out, 3, hostSpeaks)),
+              measure::level(part(microphone, 3, hostSpeaks)) - 15);
+    const auto said = part(host, hostSpeaks, end - 1), heard = part(runner.out, hostSpeaks, end);
+    const size_t late = measure::delayOf(heard, said, 1000);
+    EXPECT_GT(measure::dot(heard.subspan(late), said) / measure::dot(said, said), 0.5)
+        << "the host is still there";
+}
+
+TEST(EchoCancelling, ExampleInItsHeaderRuns)
+{
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "gst-launch-1.0 cannot load plug-ins that are built for ThreadSanitizer";
+#endif
+    EXPECT_GT(soundOf(exampleOf("qvxaudioaec")).size(), 1000u);
+}
+
+int main(int argc, char** argv)
+{
+    testing::InitGoogleTest(&argc, argv);
+    gst_init(&argc, &argv);
+    return RUN_ALL_TESTS();
+}
