@@ -432,8 +432,8 @@ TEST_F(Outputs, PictureAndSoundStayTogether)
     int frame = 0;
     const auto flash = [&](GstBuffer*& buffer) {
         if (!phase) phase = GST_BUFFER_PTS(buffer) % (GST_SECOND / fps) - GST_MSECOND;
-        if (++frame % 50 < 2) return false;
         const int value = isOn(GST_BUFFER_PTS(buffer)) ? 255 : 0;
+        if (++frame % 50 < 2 && !value) return false; // a flash that lost its first frame would come late
         buffer = gst_buffer_make_writable(buffer);
         gst_buffer_memset(buffer, 0, guint8(value), gst_buffer_get_size(buffer));
         return true;
