@@ -2,7 +2,8 @@
 //
 //   build/alone 120 bench-texture [FRAMES]     600 frames are ten seconds of 1080p60
 //
-// The sources repeat one frame, so that making pictures costs nothing.
+// The sources repeat frames, so that making pictures costs nothing: two that take turns, as from a camera, or one.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <gst/gst.h>
@@ -12,8 +13,43 @@ namespace {
 
 int frames = 600;
 
+struct Turns {
+    GstBuffer* frames[2] = {};
+    unsigned next = 0;
+    ~Turns()
+    {
+        for (GstBuffer*& frame : frames) gst_clear_buffer(&frame);
+    }
+};
+
+// Behind each "imagefreeze": the same picture, but never twice in the same memory.
+void takeTurns(GstBin* pipeline)
+{
+    const auto replace = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+        auto* turns = static_cast<Turns*>(data);
+        GstBuffer* given = GST_PAD_PROBE_INFO_BUFFER(info);
+        GstBuffer*& frame = turns->frames[turns->next++ & 1];
+        if (!frame) frame = gst_buffer_copy_deep(given);
+        GstBuffer* shown = gst_buffer_copy(frame);
+        gst_buffer_copy_into(shown, given, GST_BUFFER_COPY_TIMESTAMPS, 0, -1);
+        gst_buffer_unref(given);
+        info->data = shown;
+        return GST_PAD_PROBE_OK;
+    };
+    GstIterator* sources = gst_bin_iterate_all_by_element_factory_name(pipeline, "imagefreeze");
+    GValue source = G_VALUE_INIT;
+    while (gst_iterator_next(sources, &source) == GST_ITERATOR_OK) {
+        GstPad* pad = gst_element_get_static_pad(GST_ELEMENT(g_value_get_object(&source)), "src");
+        gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, replace, new Turns,
+                          [](gpointer turns) { delete static_cast<Turns*>(turns); });
+        gst_object_unref(pad);
+        g_value_unset(&source);
+    }
+    gst_iterator_free(sources);
+}
+
 // Seconds that a pipeline takes from its first frame to its end.
-double run(const std::string& description)
+double run(const std::string& description, bool moving = true)
 {
     GError* error = nullptr;
     GstElement* pipeline = gst_parse_launch(description.c_str(), &error);
@@ -21,6 +57,7 @@ double run(const std::string& description)
         fprintf(stderr, "%s\n", error->message);
         exit(1);
     }
+    if (moving) takeTurns(GST_BIN(pipeline));
     GstBus* bus = gst_element_get_bus(pipeline);
     const auto wait = [&](GstMessageType type) {
         GstMessage* message = gst_bus_timed_pop_filtered(bus, 300 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | type));
@@ -74,7 +111,9 @@ int main(int argc, char** argv)
     if (argc > 1) frames = atoi(argv[1]);
     std::string own = mix("d3d11compositor", "d3d11upload ! ", "(memory:D3D11Memory)");
     own.replace(own.find("background=black"), 16, "background=1");
-    report("mix three, two scaled", run(mix("compositor", "", "")), run(own));
+    const double stock = run(mix("compositor", "", ""));
+    report("mix three, two scaled", stock, run(own));
+    report("the same, standing still", stock, run(own, false));
 
     for (const auto& [from, to] : {std::pair{"YUY2", "BGRA"}, {"NV12", "BGRA"}, {"I420", "BGRA"}, {"BGRA", "NV12"}, {"BGRA", "I420"}}) {
         const std::string threads = "videoconvert n-threads=8 ! video/x-raw,format=";
@@ -83,5 +122,9 @@ int main(int argc, char** argv)
                                    " ! fakesink");
         report((std::string(from) + " to " + to).c_str(), stock, texture);
     }
+
+    frames = std::max(frames / 20, 10); // the stock element is that slow
+    const double blur = run(still("AYUV") + "gaussianblur sigma=4 ! fakesink");
+    report("blur", blur, run(still("BGRA") + "d3d11upload ! qvxd3d11blur blur-strength=0.1 ! fakesink"));
     return 0;
 }

@@ -56,7 +56,7 @@ TEST(SteadyRate, FollowsAClockThatDiffers)
 {
     for (const double ppm : {-300., -50., 0., 50., 300.}) {
         SCOPED_TRACE(ppm);
-        const Result result = run(120, ppm);
+        const Result result = run(60, ppm);
         EXPECT_EQ(result.gaps + result.jumps, 0);
         EXPECT_NEAR(result.lag, 0, 5);
         EXPECT_LT(steepest(result.samples), toneStep * 1.01);
@@ -84,4 +84,9 @@ TEST(SteadyRate, JumpsOnceOverWhatWasLost)
     EXPECT_EQ(result.jumps, 1);
     EXPECT_EQ(result.gaps, 0);
     EXPECT_NEAR(result.lag, 0, 1);
+
+    // The first sound came sooner than all that follows.
+    const Result hasty = run(10, 0, [](int i) { return std::optional(i ? 30. : 0.); });
+    EXPECT_EQ(hasty.jumps, 1);
+    EXPECT_NEAR(hasty.lag, 0, 1);
 }

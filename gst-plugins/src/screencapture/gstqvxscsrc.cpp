@@ -65,7 +65,7 @@ struct Live {
     int lastWidth = 1, lastHeight = 1;
     std::unique_ptr<screen::Capture> capture;
 
-    // Settled when playing starts.
+    // Settled when playing starts; guarded too, since anybody may ask for the latency.
     int rate[2] = {25, 1};
     guint maxFrames = 0;
 
@@ -182,7 +182,12 @@ static bool start(GstQvxScSrc* self)
 {
     Live& live = *self->live;
     const Settings chosen = settingsOf(self);
-    chooseRate(self, chosen.interval, live.rate);
+    int rate[2];
+    chooseRate(self, chosen.interval, rate);
+    {
+        const std::lock_guard lock(live.mutex);
+        std::copy(rate, rate + 2, live.rate);
+    }
     live.maxFrames = chosen.maxFrames;
     const auto target = targetOf(chosen);
     if (!target) {
@@ -202,8 +207,7 @@ static bool start(GstQvxScSrc* self)
         GST_ELEMENT_ERROR(self, RESOURCE, READ, ("Capturing the screen ended: %s", why.c_str()), (nullptr));
     };
     try {
-        const std::chrono::nanoseconds interval(
-            gst_util_uint64_scale_int(GST_SECOND, live.rate[1], live.rate[0]));
+        const std::chrono::nanoseconds interval(gst_util_uint64_scale_int(GST_SECOND, rate[1], rate[0]));
         auto capture = std::make_unique<screen::Capture>(*target, interval, std::move(listener));
         capture->showCursor(chosen.cursor);
         const std::lock_guard lock(live.mutex);
@@ -395,8 +399,11 @@ static gboolean answer(GstBaseSrc* source, GstQuery* query)
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY)
         return GST_BASE_SRC_CLASS(gst_qvx_sc_src_parent_class)->query(source, query);
     GstQvxScSrc* self = GST_QVX_SC_SRC(source);
-    const GstClockTime frame =
-        gst_util_uint64_scale_int(GST_SECOND, self->live->rate[1], self->live->rate[0]);
+    GstClockTime frame;
+    {
+        const std::lock_guard lock(self->live->mutex);
+        frame = gst_util_uint64_scale_int(GST_SECOND, self->live->rate[1], self->live->rate[0]);
+    }
     const guint most = settingsOf(self).maxFrames;
     gst_query_set_latency(query, TRUE, frame, most ? frame * (most + 1ULL) : GST_CLOCK_TIME_NONE);
     return TRUE;

@@ -14,6 +14,7 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "AudioSource";
+constexpr char surroundAtTheSides[] = "0xC0F";
 
 class AudioSource final : public SoundSource<QvxAudioSourceProperty>, public AudioOperations {
 public:
@@ -57,12 +58,14 @@ private:
     int implementPipeline() override
     {
         Chain chain(getPipeline());
-        const int result = mProperty.mFormat == AUDIO_FORMAT_AC3 ? addCoded(chain) : addMicrophone(chain);
+        const bool isCoded = mProperty.mFormat == AUDIO_FORMAT_AC3;
+        const int result = isCoded ? addCoded(chain) : addMicrophone(chain);
         if (result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to create audio source.");
             return result;
         }
-        watchNoise(addInternalFormat(chain, getChannels()));
+        watchNoise(addInternalFormat(chain, getChannels(), isCoded ? surroundAtTheSides : ""));
+        if (isCoded) callSidesRear(chain);
         return finishSound(chain);
     }
 
@@ -104,6 +107,16 @@ private:
         if (!chain.isComplete()) return CREATE_FAILED;
         g_object_set(capture, "device-path", card.c_str(), "do-timestamp", TRUE, nullptr);
         return SUCCESS;
+    }
+
+    // What the decoder calls the sides is the rear of graphs. A converter would mix the two, and make
+    // everything quieter for that.
+    static void callSidesRear(Chain& chain)
+    {
+        GstElement* const rename = chain.add("capssetter");
+        GstCaps* const caps = parseCaps("audio/x-raw, channel-mask=(bitmask)0x3F");
+        if (rename) g_object_set(rename, "caps", caps, nullptr);
+        gst_caps_unref(caps);
     }
 
     // --- Noise -----------------------------------------------------------------------------------------

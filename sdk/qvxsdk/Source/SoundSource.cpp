@@ -58,14 +58,14 @@ void DeviceWatch::onChange(Device::QvxDeviceType type, Device::QvxDeviceEvent ev
     GST_ELEMENT_ERROR(self.mCapture, RESOURCE, NOT_FOUND, ("The device was removed."), (nullptr));
 }
 
-GstElement* addInternalFormat(Chain& chain, int channels)
+GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask)
 {
     // Converters that have nothing to do pass everything on.
     chain.add("audioconvert");
     chain.add("audioresample");
     constexpr int sampleRate = 48000;
-    return chain.addCaps(
-        GstHelper::createCaps(GstHelper::getInternalAudioFormat(), sampleRate, unsigned(channels)));
+    return chain.addCaps(GstHelper::createCaps(GstHelper::getInternalAudioFormat(), sampleRate,
+                                               unsigned(channels), channelMask));
 }
 
 } // namespace QVXSDK::Source

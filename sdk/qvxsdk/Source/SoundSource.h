@@ -36,7 +36,7 @@ private:
 };
 
 // To the format that graphs and effects work in. Answers the last element, or null.
-GstElement* addInternalFormat(Chain& chain, int channels);
+GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask = "");
 
 template <class Property>
 class SoundSource : public SourceOf<Property, SourceBase>, public Sound, public AudioEffectOperations {

@@ -40,11 +40,11 @@ bool isChanged(const std::vector<float>& samples)
     return std::abs(vc::harness::toneLevel(samples, hz, rate) - tone) > 1 || loudestClick(samples) > 0.01;
 }
 
-template <class Kind, class Change>
-QvxAudioProcessorParam with(Change change)
+template <class Kind>
+QvxAudioProcessorParam with(const std::function<void(Kind&)>& change = {})
 {
     Kind processor;
-    change(processor);
+    if (change) change(processor);
     QvxAudioProcessorParam param;
     EXPECT_EQ(param.enableProcessor(processor), SUCCESS);
     return param;
@@ -68,84 +68,92 @@ std::wstring program(const char* file)
 
 struct Row {
     const char* name;
-    QvxAudioProcessorParam heard;                  // changes the tone
-    std::optional<QvxAudioProcessorParam> unheard; // leaves it as it is, so not even the switching may show
+    QvxAudioProcessorParam heard; // changes the tone
+    // Switched on and off: leaves the tone as it is, so nothing at all may be heard; or, when it is not
+    // exact, changes it without silencing it.
+    QvxAudioProcessorParam switched;
+    bool isExact = true;
 };
 
 std::vector<Row> effects()
 {
+    const auto volume = with<QvxAudioVolumeProcessor>([](auto& effect) { effect.volume = 50; });
+    const auto amplify = with<QvxAudioAmplifyProcessor>([](auto& effect) { effect.amplify = 60; });
+    const auto compressor = with<QvxCompressorAudioProcessor>([](auto& effect) { effect.threshold = -40; });
+    const auto gate = with<QvxNoiseGateAudioProcessor>([](auto& effect) { effect.threshold = 0; });
+    const auto monitor = with<QvxAudioDeEsserProcessor>([](auto& effect) { effect.monitor = true; });
+    const auto reverb = with<QvxAudioReverbProcessor>([](auto& effect) { effect.dry = 0; });
+    const auto pitch = with<QvxAudioPitchProcessor>([](auto& effect) { effect.semitone = 12; });
+    const auto denoise = with<QvxAudioAINoiseSupprProcessor>(
+        [](auto& effect) { effect.dfnPluginPath.setString(L"C:\\some\\plugin.dll"); });
+    const auto dirac = with<QvxDiracAudioProcessor>([](auto& effect) {
+        effect.darFile.setString(program("Quorvane_2.0.dar").c_str());
+        effect.config.setString("Podcast");
+    });
+    const auto voice = with<QvxAudioEffectProcessor>([](auto& effect) {
+        effect.resFolder.setString(program("voices").c_str());
+        effect.configFile.setString(L"Robot.voice");
+    });
+    const auto echo = with<QvxAudioAECProcessor>();
     return {
-        {"volume", with<QvxAudioVolumeProcessor>([](auto& effect) { effect.volume = 50; }),
-         with<QvxAudioVolumeProcessor>([](auto&) {})},
-        {"amplify", with<QvxAudioAmplifyProcessor>([](auto& effect) { effect.amplify = 60; }),
-         with<QvxAudioAmplifyProcessor>([](auto&) {})},
+        {"echo", echo, echo, false},
+        {"volume", volume, with<QvxAudioVolumeProcessor>()},
+        {"amplify", amplify, with<QvxAudioAmplifyProcessor>()},
         {"equalizer", equalizer(-12), equalizer(0)},
-        {"compressor", with<QvxCompressorAudioProcessor>([](auto& effect) { effect.threshold = -40; }),
+        {"compressor", compressor,
          with<QvxCompressorAudioProcessor>([](auto& effect) { effect.threshold = 0; })},
-        {"noise gate", with<QvxNoiseGateAudioProcessor>([](auto& effect) { effect.threshold = 0; }), {}},
-        {"de-esser", with<QvxAudioDeEsserProcessor>([](auto& effect) { effect.monitor = true; }), {}},
-        {"reverb", with<QvxAudioReverbProcessor>([](auto& effect) { effect.dry = 0; }), {}},
-        {"pitch", with<QvxAudioPitchProcessor>([](auto& effect) { effect.semitone = 12; }), {}},
-        {"noise suppression",
-         with<QvxAudioAINoiseSupprProcessor>(
-             [](auto& effect) { effect.dfnPluginPath.setString(L"C:\\some\\plugin.dll"); }),
-         {}},
-        {"Dirac",
-         with<QvxDiracAudioProcessor>(
-             [](auto& effect) { effect.darFile.setString(program("Quorvane_2.0.dar").c_str()); }),
-         {}},
-        {"voice",
-         with<QvxAudioEffectProcessor>([](auto& effect) {
-             effect.resFolder.setString(program("voices").c_str());
-             effect.configFile.setString(L"Robot.voice");
-         }),
-         {}},
+        {"gate", gate, gate, false},
+        {"deesser", monitor, with<QvxAudioDeEsserProcessor>(), false},
+        {"reverb", reverb, reverb, false},
+        {"pitch", pitch, pitch, false},
+        {"denoise", denoise, denoise, false},
+        {"dirac", dirac, dirac, false},
+        {"voice", voice, voice, false},
     };
 }
 
 } // namespace
 
-TEST(SoundEffects, AreHeardAndTheirSwitchingIsNot)
+class SoundEffect : public testing::TestWithParam<Row> {};
+
+TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
 {
+    const Row& effect = GetParam();
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
+    const auto echo = sound.play("speaker", hz, tone);
     HearingGraph hears(microphone());
     ASSERT_NEAR(hears.waitForLevel(tone), tone, 0.1);
     const auto& source = hears.controller();
-    const auto toggle = [&](const QvxAudioProcessorParam& on) {
-        return hears.listen(200ms, [&] {
-            for (int i = 0; i < switches(); ++i) {
-                ASSERT_EQ(source.setAudioProcessorParam(on), SUCCESS);
-                std::this_thread::sleep_for(20ms);
-                ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
-                std::this_thread::sleep_for(20ms);
-            }
-        });
-    };
-    for (const Row& effect : effects()) {
-        SCOPED_TRACE(effect.name);
-        ASSERT_EQ(source.setAudioProcessorParam(effect.heard), SUCCESS);
-        EXPECT_TRUE(eventually([&] { return isChanged(hears.listen(300ms)); }));
-        ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
-        EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    ASSERT_EQ(source.setAudioProcessorParam(effect.heard), SUCCESS);
+    EXPECT_TRUE(eventually([&] { return isChanged(hears.listen(300ms)); }));
+    ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
 
-        const auto heard = toggle(effect.heard);
-        std::printf("%s: %.1f s, %.1f ms silent, click %.4f", effect.name, double(heard.size()) / rate,
-                    longestSilenceMs(heard), loudestClick(heard));
-        EXPECT_LT(longestSilenceMs(heard), 33);
-        if (effect.unheard) {
-            const double click = loudestClick(toggle(*effect.unheard));
-            std::printf(", unheard %.4f", click);
-            EXPECT_LT(click, 0.001);
+    const auto samples = hears.listen(0ms, [&] {
+        for (int i = 0; i < switches(); ++i) {
+            ASSERT_EQ(source.setAudioProcessorParam(effect.switched), SUCCESS);
+            std::this_thread::sleep_for(20ms);
+            ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+            std::this_thread::sleep_for(20ms);
         }
-        std::printf("\n");
-        EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    });
+    EXPECT_LT(longestSilenceMs(samples), 10);
+    if (effect.isExact) {
+        EXPECT_LT(loudestClick(samples), 0.001);
     }
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
 }
+
+INSTANTIATE_TEST_SUITE_P(All, SoundEffect, testing::ValuesIn(effects()),
+                         [](const auto& row) { return row.param.name; });
 
 // One that has no element is left out, and those beside it work. All at once come in the right order.
 TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
 {
+    GstRegistry* const registry = gst_registry_get();
+    GstPluginFeature* const missing = gst_registry_lookup_feature(registry, "qvxaudioaec");
+    gst_registry_remove_feature(registry, missing);
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
     auto property = microphone();
@@ -171,4 +179,5 @@ TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
     param.disableProcessor(VOLUME);
     ASSERT_EQ(source.setAudioProcessorParam(param), SUCCESS);
     EXPECT_NEAR(hears.waitForLevel(tone + 4), tone + 4, 0.1);
+    gst_registry_add_feature(registry, missing);
 }

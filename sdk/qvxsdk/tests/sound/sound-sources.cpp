@@ -64,6 +64,33 @@ TEST(SoundSources, DesktopSoundIsHeardAsItIs)
     EXPECT_EQ(source.setMonitorState(false), SUCCESS);
 }
 
+TEST(SoundSources, MicrophonesOfEveryFormatAreHeard)
+{
+    const Sound sound(Sound::around);
+    // The server plays a mono tone on all loudspeakers but the one for low frequencies.
+    const double both = tone, mixed = tone + 20 * std::log10(.999 + .499 + .353);
+    const struct {
+        std::string rate, channels;
+        double level;
+    } formats[] = {{"44100", "1", both}, {"44100", "2", both}, {"96000", "4", both}, {"48000", "6", mixed}};
+    for (const auto& format : formats) {
+        const std::string name = "mic" + format.rate + "x" + format.channels;
+        SCOPED_TRACE(name);
+        const auto load = [](std::vector<std::string> module) {
+            module.insert(module.begin(), {"pactl", "load-module"});
+            return vc::harness::outputOf(module);
+        };
+        load({"module-null-sink", "sink_name=" + name + "-feed", "norewinds=1", "format=float32le",
+              "rate=" + format.rate, "channels=" + format.channels});
+        load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
+              "source_properties=\"device.class=sound device.description=" + name + "\""});
+        const auto playing = sound.play(name + "-feed", hz, tone);
+        HearingGraph hears(microphone(name));
+        EXPECT_NEAR(hears.waitForLevel(format.level), format.level, 0.1);
+    }
+}
+
+// Also while an effect comes and goes.
 TEST(SoundSources, MicrophoneIsRecorded)
 {
     const Sound sound(Sound::around);
@@ -86,11 +113,16 @@ TEST(SoundSources, MicrophoneIsRecorded)
     int encoderId = -1, recordId = -1;
     ASSERT_EQ(hears.graph.createEncoder(encoder, encoderId), SUCCESS);
     ASSERT_EQ(hears.graph.addRecord(record, encoderId, recordId), SUCCESS);
-    std::this_thread::sleep_for(3s);
+    for (int i = 0; i < 150; ++i) {
+        ASSERT_EQ(hears.controller().setAudioProcessorParam(i % 2 ? volume(100) : QvxAudioProcessorParam()),
+                  SUCCESS);
+        std::this_thread::sleep_for(20ms);
+    }
     ASSERT_EQ(hears.graph.removeRecord(recordId), SUCCESS);
     const vc::harness::Media media(path);
     EXPECT_GT(media.audio().duration, 2);
-    EXPECT_NEAR(media.level(hz, 0.5, 1), tone, 0.1);
+    EXPECT_LT(media.longestGap(media.audio()), 0.033);
+    EXPECT_NEAR(media.level(hz, 0.5, 2), tone, 0.1);
 }
 
 TEST(SoundSources, MicrophoneIsMeasuredAndPlayed)

@@ -88,33 +88,37 @@ bool shows(RunningGraph& graph, std::uint32_t colour)
 TEST(Windows, AreShownAndTheHostIsToldWhatBecomesOfThem)
 {
     Surface surface("Notes", 0xff0000, {20, 20, 300, 200});
-    const auto property = window(surface.id());
+    auto property = window(surface.id());
     EXPECT_EQ(property.mWindow.mTitle.getString(), std::wstring(L"Notes"));
+    property.mWindow.mTitle.setString(L"Draft"); // as it was called when the host stored it
     EXPECT_EQ(property.mWindow.mWidth, 300);
     Host host;
     RunningGraph shown(host.watch(property));
     EXPECT_TRUE(shows(shown, red));
+    EXPECT_TRUE(host.hears(1));
+    EXPECT_EQ(host.name.getString(), std::wstring(L"Notes"));
 
     const Surface cover("Cover", 0xffffff, {0, 0, 600, 500});
     window(cover.id());
     surface.paint(0x00ff00);
     EXPECT_TRUE(shows(shown, green)); // its own picture, below the other
     surface.resize(320, 240);
-    EXPECT_TRUE(host.hears(1));
-    surface.rename("Häuser");
     EXPECT_TRUE(host.hears(2));
-    surface.minimise();
+    surface.rename("Häuser");
     EXPECT_TRUE(host.hears(3));
+    surface.minimise();
+    EXPECT_TRUE(host.hears(4));
     EXPECT_TRUE(shows(shown, green)); // the last picture stays
     surface.paint(0xff0000);
     surface.restore();
-    EXPECT_TRUE(host.hears(4));
+    EXPECT_TRUE(host.hears(5));
     EXPECT_TRUE(shows(shown, red));
     surface.close();
-    EXPECT_TRUE(host.hears(5));
+    EXPECT_TRUE(host.hears(6));
     std::this_thread::sleep_for(500ms);
-    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_SIZE_CHANGED, SOURCE_EVENT_WINDOW_NAME_CHANGED,
-                                         SOURCE_EVENT_ERROR, SOURCE_EVENT_BACK, SOURCE_EVENT_ERROR));
+    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_WINDOW_NAME_CHANGED, SOURCE_EVENT_SIZE_CHANGED,
+                                         SOURCE_EVENT_WINDOW_NAME_CHANGED, SOURCE_EVENT_ERROR,
+                                         SOURCE_EVENT_BACK, SOURCE_EVENT_ERROR));
     EXPECT_EQ(host.size, (QvxResolution{320, 240}));
     EXPECT_EQ(host.name.getString(), std::wstring(L"Häuser"));
     EXPECT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
