@@ -124,8 +124,9 @@ double encodeAlone(int frames)
     GstElement* const pipeline = launch("appsrc name=source format=time ! identity name=place ! "
                                         "video/x-h264, profile=high ! fakesink sync=false async=false");
     // The very encoder that a recording uses.
-    GstElement* const encoder = Encoder::EncoderTable::create(
-        *Encoder::EncoderTable::find(Encoder::VIDEO_ENCODER_H264_SOFTWARE), describeEncoder().mVideoProfile);
+    GstElement* const encoder =
+        Encoder::EncoderTable::create(*Encoder::EncoderTable::find(Encoder::VIDEO_ENCODER_H264_SOFTWARE),
+                                      describeEncoder().mVideoProfile, {60, 1});
     GstElement* const place = find(pipeline, "place");
     GstPad* const pad = gst_element_get_static_pad(place, "src");
     GstPad* const next = gst_pad_get_peer(pad);

@@ -192,7 +192,8 @@ void run(Graph::QvxGraph& graph, const Options& options)
     int encoder = -1;
     check("create the encoder", graph.createEncoder(describeEncoder(options), encoder));
     const int first = record(graph, encoder, options.format, options.output);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(options.seconds);
+    const auto start = std::chrono::steady_clock::now();
+    const auto end = start + std::chrono::seconds(options.seconds);
     const int streamId = options.rtmp.empty() ? -1 : stream(graph, encoder, options.rtmp);
     int second = -1;
     if (!options.secondRecord.empty()) {
@@ -208,13 +209,15 @@ void run(Graph::QvxGraph& graph, const Options& options)
     std::this_thread::sleep_until(end);
     if (second >= 0) check("finish the second recording", graph.removeRecord(second));
     if (streamId >= 0) check("end the stream", graph.removeStream(streamId));
+    // On a busy machine the program itself may wake up late.
+    const std::chrono::duration<double> recorded = std::chrono::steady_clock::now() - start;
     check("finish the recording", graph.removeRecord(first));
 
     Encoder::QvxEncoderStats stats;
     check("read the encoder's counters", graph.getEncoderStats(encoder, stats));
-    std::printf("%s\n%llu frames, %llu dropped\n", options.output.c_str(),
+    std::printf("%s\n%llu frames, %llu dropped, in %.3f seconds\n", options.output.c_str(),
                 static_cast<unsigned long long>(stats.mFrameCount),
-                static_cast<unsigned long long>(stats.mDropCount));
+                static_cast<unsigned long long>(stats.mDropCount), recorded.count());
     check("destroy the encoder", graph.destroyEncoder(encoder));
 }
 

@@ -119,11 +119,11 @@ int EncoderGraph::createVideoBranch()
     Chain output(getPipeline());
     GstElement* const appsrc = addAppSrc(output);
     if (!input.isComplete() || !appsrc) return CREATE_FAILED;
-    mVideoEncoder = EncoderTable::create(*row, profile, mAdvanced ? &*mAdvanced : nullptr);
-    if (!mVideoEncoder) return CREATE_FAILED;
-
     QvxFrameRate rate = profile.mFrameRate.mNumerator ? profile.mFrameRate : mInput.rate;
     if (!rate.mNumerator || !rate.mDenominator) rate = {30, 1};
+    mVideoEncoder = EncoderTable::create(*row, profile, rate, mAdvanced ? &*mAdvanced : nullptr);
+    if (!mVideoEncoder) return CREATE_FAILED;
+
     const GstClockTime inputDuration =
         mInput.rate.mNumerator
             ? gst_util_uint64_scale(GST_SECOND, mInput.rate.mDenominator, mInput.rate.mNumerator)
@@ -228,13 +228,17 @@ std::vector<std::shared_ptr<EncodedOutput>> EncoderGraph::outputs() const
     return mOutputs;
 }
 
+// A recording begins with what is shown now, not with what is still on its way from before.
 void EncoderGraph::addOutput(const std::shared_ptr<EncodedOutput>& output)
 {
+    GstClockTime now = getRunningTime();
+    const bool isFirst = outputs().empty();
+    if (isFirst) mCuts->start(now);
     {
         std::lock_guard lock(mLock);
         mOutputs.push_back(output);
     }
-    if (mVideoLine && mVideoLine->getLastTime() != GST_CLOCK_TIME_NONE) forceKeyFrame();
+    if (!isFirst && mVideoEncoder) forceKeyFrame(mCuts->map(now) ? now : GST_CLOCK_TIME_NONE);
 }
 
 void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
@@ -243,18 +247,33 @@ void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
     std::erase(mOutputs, output);
 }
 
-void EncoderGraph::endOutput(EncodedOutput& output)
+GstClockTime EncoderGraph::catchUp()
 {
-    // What a paused encoder still holds stays there until it goes on.
-    if (mPaused) return output.close();
-    if (mVideoLine) output.endAfter(Video, mVideoLine->getLastTime());
-    if (mAudioLine) output.endAfter(Audio, mAudioLine->getLastTime());
+    if (getState() != Running) return 0;
+    const GstClockTime now = getRunningTime();
+    if (mVideoLine) mVideoLine->waitFor(now);
+    if (mAudioLine) mAudioLine->waitFor(now);
+    return now;
 }
 
-void EncoderGraph::forceKeyFrame() const
+void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool goesOn)
+{
+    // What a paused encoder still holds stays there until it goes on, or ends.
+    if (!mCuts || !mCuts->map(moment)) return goesOn ? output.close() : void();
+    const auto end = [&](Stream stream, const InputLine* line) {
+        if (!line) return;
+        const GstClockTime last = line->getLastTime();
+        const GstClockTime before = moment - std::min(moment, line->getStep());
+        output.endAfter(stream, GST_CLOCK_TIME_IS_VALID(last) ? std::min(before, last) : last);
+    };
+    end(Video, mVideoLine.get());
+    end(Audio, mAudioLine.get());
+}
+
+void EncoderGraph::forceKeyFrame(GstClockTime from) const
 {
     GstPad* const pad = gst_element_get_static_pad(mVideoEncoder, "src");
-    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, TRUE, 0));
+    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(from, TRUE, 0));
     gst_object_unref(pad);
 }
 
@@ -268,7 +287,7 @@ void EncoderGraph::setPaused(bool paused)
         return;
     }
     mCuts->resume(getRunningTime());
-    if (mVideoEncoder) forceKeyFrame();
+    if (mVideoEncoder) forceKeyFrame(GST_CLOCK_TIME_NONE);
 }
 
 void EncoderGraph::getStats(QvxEncoderStats& stats) const

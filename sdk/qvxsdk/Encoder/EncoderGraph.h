@@ -53,8 +53,12 @@ public:
 
     void addOutput(const std::shared_ptr<EncodedOutput>& output);
     void removeOutput(const std::shared_ptr<EncodedOutput>& output);
-    // The output ends by itself with the last picture and sound that have entered the encoder by now.
-    void endOutput(EncodedOutput& output);
+    // Waits until what the graph has shown up to now is here, and answers that moment. Takes some 50 ms, so
+    // no lock should be held that others want.
+    GstClockTime catchUp();
+    // The output ends by itself with the last picture and sound before `moment`, which must have been caught
+    // up with. `goesOn`: the encoder has other outputs.
+    void endOutput(EncodedOutput& output, GstClockTime moment, bool goesOn);
 
     void setPaused(bool paused); // for all outputs
     bool isPaused() const { return mPaused; }
@@ -74,7 +78,7 @@ private:
     int finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
                      Stream stream);
     void deliver(Stream stream, GstSample* sample);
-    void forceKeyFrame() const;
+    void forceKeyFrame(GstClockTime from) const; // in the recording; NONE: the next frame
     void watch();
     GstClockTime getRunningTime() const;
     std::vector<std::shared_ptr<EncodedOutput>> outputs() const;

@@ -3,7 +3,8 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Text.h"
 #include "qvxsdk/ToString.h"
-#include <mutex>
+#include <algorithm>
+#include <thread>
 #include <vector>
 
 namespace QVXSDK::Encoder {
@@ -21,16 +22,19 @@ constexpr VideoEncoderRow videoRows[] = {
      {"gop-size"},
      "rc-mode=cbr",
      "NV12",
-     nullptr},
+     nullptr,
+     {},
+     true},
     // "tune=zerolatency" would halve its speed.
     {VIDEO_ENCODER_H264_SOFTWARE,
      MEDIA_CODEC_H264,
      "x264enc",
      {"bitrate"},
      {"key-int-max"},
-     "speed-preset=veryfast bframes=0 rc-lookahead=10",
+     "speed-preset=veryfast bframes=0",
      "I420",
-     nullptr},
+     nullptr,
+     {"threads=T rc-lookahead=A", 10}},
     {VIDEO_ENCODER_H264_SOFTWARE,
      MEDIA_CODEC_H264,
      "openh264enc",
@@ -62,15 +66,18 @@ constexpr VideoEncoderRow videoRows[] = {
      {"gop-size"},
      "rc-mode=cbr",
      "NV12",
-     "P010_10LE"},
+     "P010_10LE",
+     {},
+     true},
     {VIDEO_ENCODER_H265_SOFTWARE,
      MEDIA_CODEC_H265,
      "x265enc",
      {"bitrate"},
      {"key-int-max"},
-     "speed-preset=ultrafast option-string=bframes=0",
+     "speed-preset=ultrafast",
      "I420",
-     "I420_10LE"},
+     "I420_10LE",
+     {"option-string=bframes=0:frame-threads=T:rc-lookahead=A", 5, 3}},
     {VIDEO_ENCODER_H265_HARDWARE,
      MEDIA_CODEC_H265,
      "vah265enc",
@@ -132,6 +139,8 @@ constexpr CodecRow codecRows[] = {
     {MEDIA_CODEC_OPUS, "opusparse", false, "audio/x-opus"},
 };
 
+constexpr double maxHeldSeconds = 0.33;
+
 constexpr int minVideoBitrate = 100, maxVideoBitrate = 500000, maxKeyFrameInterval = 1000;
 
 bool set(GstElement* element, const std::string& property, const std::string& value)
@@ -177,6 +186,21 @@ bool setAdvanced(GstElement* element, const QvxAdvancedNVENCParam& param)
            set(element, "multi-pass", oneOf(param.mMultiPass, 2, 3, 1));
 }
 
+bool limitHeldFrames(GstElement* element, const HeldFrames& held, QvxFrameRate rate)
+{
+    if (!held.settings) return true;
+    const int frames = std::max(int(maxHeldSeconds * rate.mNumerator / rate.mDenominator), 2);
+    const int lookAhead = std::min(frames / 2, held.lookAhead);
+    const int cores = int(std::max(std::thread::hardware_concurrency(), 1U));
+    const int threads = std::min(frames - lookAhead, held.threads ? held.threads : cores * 3 / 2);
+    std::string settings;
+    for (const char* letter = held.settings; *letter; ++letter)
+        settings += *letter == 'A'   ? std::to_string(lookAhead)
+                    : *letter == 'T' ? std::to_string(threads)
+                                     : std::string(1, *letter);
+    return set(element, settings.c_str());
+}
+
 template <class Row>
 GstElement* createFor(const Row& row, int bitrate)
 {
@@ -190,7 +214,7 @@ GstElement* createUsual(const VideoEncoderRow& row)
     QvxVideoEncoderProfile profile;
     profile.mBitrate = 6000;
     profile.mKeyFrameInterval = 60;
-    return EncoderTable::create(row, profile);
+    return EncoderTable::create(row, profile, {60, 1});
 }
 
 GstElement* createUsual(const AudioEncoderRow& row)
@@ -319,12 +343,13 @@ const CodecRow& EncoderTable::getCodec(QvxMediaCodec codec)
 }
 
 GstElement* EncoderTable::create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile,
-                                 const QvxAdvancedNVENCParam* advanced)
+                                 QvxFrameRate rate, const QvxAdvancedNVENCParam* advanced)
 {
     GstElement* const element = createFor(row, profile.mBitrate);
     if (!element) return nullptr;
     return keepIf(set(element, row.keyFrameInterval, profile.mKeyFrameInterval) &&
-                      (!advanced || setAdvanced(element, *advanced)),
+                      limitHeldFrames(element, row.held, rate) &&
+                      (!advanced || !row.hasPresets || setAdvanced(element, *advanced)),
                   element);
 }
 

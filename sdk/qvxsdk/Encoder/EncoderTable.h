@@ -14,6 +14,15 @@ struct Number {
     int divisor = 1;
 };
 
+// How an encoder is told to look ahead A frames and to work on T at once, and the most that is useful.
+// Whoever leaves a running encoder waits for the frames that it holds, so at a low frame rate these must be
+// fewer.
+struct HeldFrames {
+    const char* settings = nullptr; // "property=A …"
+    int lookAhead = 0;
+    int threads = 0; // 0: as the processor has cores
+};
+
 struct VideoEncoderRow {
     QvxVideoEncoder id;
     QvxMediaCodec codec;
@@ -23,6 +32,8 @@ struct VideoEncoderRow {
     const char* settings;     // "property=value …", the same for every recording
     const char* format;       // the raw picture that it takes
     const char* tenBitFormat; // null: it cannot record HDR
+    HeldFrames held = {};
+    bool hasPresets = false; // those of QvxAdvancedNVENCParam
 };
 
 struct AudioEncoderRow {
@@ -53,8 +64,8 @@ const AudioEncoderRow* find(QvxAudioEncoder encoder);
 const CodecRow& getCodec(QvxMediaCodec codec); // of a row above
 
 // The element with its settings in place; null, with the reason in the log, when there is none or when it
-// lacks a property.
-GstElement* create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile,
+// lacks a property. `rate`: of the frames that it will get.
+GstElement* create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile, QvxFrameRate rate,
                    const QvxAdvancedNVENCParam* advanced = nullptr);
 GstElement* create(const AudioEncoderRow& row, const QvxAudioEncoderProfile& profile);
 

@@ -13,8 +13,16 @@ constexpr GstClockTime maxWaitingTime = GST_SECOND;
 constexpr guint64 maxWaitingBytes = 400 << 20;
 // Capture devices' times tremble; sound is only mended where a listener would notice.
 constexpr GstClockTimeDiff soundTolerance = 4 * GST_MSECOND;
+// Usually some 50 ms pass from the moment that is shown until it is here.
+constexpr auto arrivalLimit = std::chrono::milliseconds(200);
 
 } // namespace
+
+void PauseCuts::start(GstClockTime now)
+{
+    std::lock_guard lock(mLock);
+    mStart = now;
+}
 
 void PauseCuts::pause(GstClockTime now)
 {
@@ -33,6 +41,7 @@ void PauseCuts::resume(GstClockTime now)
 bool PauseCuts::map(GstClockTime& time) const
 {
     std::lock_guard lock(mLock);
+    if (time < mStart) return false;
     GstClockTime cut = 0;
     for (const Cut& one : mCuts) {
         if (time < one.from) break;
@@ -51,16 +60,24 @@ void InputLine::take(GstSample* sample)
     GstClockTime time =
         gst_segment_to_running_time(segment, GST_FORMAT_TIME, GST_BUFFER_PTS(gst_sample_get_buffer(sample)));
     if (!GST_CLOCK_TIME_IS_VALID(time)) return;
+    const GstClockTime duration = GST_BUFFER_DURATION(gst_sample_get_buffer(sample));
     std::lock_guard lock(mLock);
-    mLastInput = time;
+    mInputEnd = time + (GST_CLOCK_TIME_IS_VALID(duration) ? duration : 0);
     mStalled = false;
     if (!mEnded && mCuts.map(time)) add(sample, time);
+    mArrived.notify_all();
+}
+
+void InputLine::waitFor(GstClockTime moment)
+{
+    std::unique_lock lock(mLock);
+    mArrived.wait_for(lock, arrivalLimit, [&] { return mEnded || mStalled || mInputEnd >= moment; });
 }
 
 bool InputLine::fill(GstClockTime now)
 {
     std::lock_guard lock(mLock);
-    if (mEnded || mLastTime == GST_CLOCK_TIME_NONE || now < mLastInput + stallAfter) return false;
+    if (mEnded || mLastTime == GST_CLOCK_TIME_NONE || now < mInputEnd + stallAfter) return false;
     GstClockTime until = now - fillBehind;
     if (!mCuts.map(until)) return false;
     repeat(until);

@@ -8,6 +8,7 @@
 // An encoder that is too slow loses frames, which are counted; what comes before it never waits.
 #pragma once
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <gst/audio/audio.h>
 #include <gst/gst.h>
@@ -21,6 +22,7 @@ class PauseCuts {
 public:
     // Pauses last a whole number of frames, so that those after them fall into the grid of those before.
     explicit PauseCuts(GstClockTime frame = 0) : mFrame(frame) {}
+    void start(GstClockTime now); // what was shown before is cut out
     void pause(GstClockTime now);
     void resume(GstClockTime now);
     // From the running time of the graph to that of the recording; false for a moment that is cut out.
@@ -32,6 +34,7 @@ private:
     };
     const GstClockTime mFrame;
     mutable std::mutex mLock;
+    GstClockTime mStart = 0;
     std::vector<Cut> mCuts;
 };
 
@@ -49,6 +52,9 @@ public:
     // Goes on with what there is when nothing has come for a while. True when that begins.
     bool fill(GstClockTime now);
     void end();
+    // Until all that was shown before this moment has arrived, but not for long.
+    void waitFor(GstClockTime moment);
+    virtual GstClockTime getStep() const { return 0; } // from one picture to the next
     GstClockTime getLastTime() const; // of what entered the encoder last, in the recording; NONE before that
 
 protected:
@@ -63,7 +69,8 @@ protected:
 
 private:
     mutable std::mutex mLock; // held by take, fill and end
-    GstClockTime mLastInput = GST_CLOCK_TIME_NONE;
+    std::condition_variable mArrived;
+    GstClockTime mInputEnd = 0; // of what came last
     GstClockTime mLastTime = GST_CLOCK_TIME_NONE;
     bool mStalled = false;
     bool mEnded = false;
@@ -75,6 +82,10 @@ public:
     VideoLine(const PauseCuts& cuts, GstElement* target, GstClockTime inputDuration, QvxFrameRate output,
               Counters& counters);
     ~VideoLine() override;
+    GstClockTime getStep() const override
+    {
+        return gst_util_uint64_scale(GST_SECOND, mRate.mDenominator, mRate.mNumerator);
+    }
 
 private:
     void add(GstSample* sample, GstClockTime time) override;

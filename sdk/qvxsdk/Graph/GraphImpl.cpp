@@ -48,7 +48,7 @@ int GraphImpl::runGraph()
 
 int GraphImpl::destroyGraph()
 {
-    waitForStartingSources();
+    waitForBusySources();
     if (getState() == NotCreated) return NOT_RUNNING;
     const int result = destroyPipeline();
     mCallbacks.cancelAll();
@@ -110,7 +110,10 @@ int GraphImpl::predestroyPipeline()
 {
     mFPSMonitor.detach();
     stopOutputs();
-    while (!mSources.empty()) eraseSource(mSources.begin());
+    while (!mSources.empty()) {
+        auto source = mSources.extract(mSources.begin());
+        releaseSource(source.key(), source.mapped());
+    }
     mControllers.clear();
     return SUCCESS;
 }

@@ -235,7 +235,7 @@ private:
     int startVideoTeeGraph(const std::string& format);
     std::shared_ptr<Encoder::EncoderGraph> stopEncoder(EncoderEntry& entry);
     bool isEncoderUsed(int encoderId, bool running) const;
-    Ending detachAVSink(int sinkId, AVSinkInfo& info);
+    Ending detachAVSink(int sinkId, AVSinkInfo& info, GstClockTime moment);
     void finishAVSink(Ending& ending);
     int removeAVSinks(const std::vector<int>& sinkIds, std::unique_lock<std::mutex>& lock);
     AVSinkInfo* findAVSink(int sinkId, bool record) const; // null when it is none of that kind
@@ -271,9 +271,10 @@ private:
     int runSource(int sourceId, SourceEntry& entry);
     int startSource(int sourceId, SourceEntry& entry); // all of that at once
     int runSourceUnlocked(int sourceId, SourceEntry& entry);
-    void waitForStartingSources();
+    void closeSourceUnlocked(SourceEntry& entry);
+    void waitForBusySources(); // those that are opened or closed without the lock
     void disconnectSource(int sourceId, SourceEntry& entry);
-    void eraseSource(std::map<int, SourceEntry>::iterator source);
+    void releaseSource(int sourceId, SourceEntry& entry);
     int setOverlayInfo(SourceEntry& entry, Mixer::QvxVideoOverlayInfo overlay, bool initial);
     void rebuildSource(int sourceId);
 
@@ -331,7 +332,8 @@ private:
     int mNextSourceId = 0;
     std::map<int, SourceEntry> mSources;
     std::set<int> mStarting; // not among them yet: being opened without the lock
-    std::condition_variable mStarted;
+    int mClosing = 0;        // not among them any more: being closed without the lock
+    std::condition_variable mSourceDone;
     std::map<int, std::unique_ptr<Source::Controller::QvxSourceController>> mControllers;
     int mNextSinkId = 0;
     std::map<int, std::unique_ptr<SinkInfo>> mSinks;

@@ -35,6 +35,7 @@ bool refuse(const char* function, const char* reason, Values... values)
 }
 
 constexpr char unknownEncoder[] = "Unknown encoder ID %d.";
+constexpr char noHDR[] = "Encoder is not support HDR";
 
 } // namespace
 
@@ -198,7 +199,7 @@ bool GraphImpl::isRecordParamValid(const Sink::QvxRecordParam& param, int encode
         return refuse(__func__, "MP3 format supports MP3 only and no video encoder.");
     if (mFeature.mVideo.mValue.mHDR.mEnabled) {
         const auto* const row = Encoder::EncoderTable::find(video);
-        if (!row || !row->tenBitFormat) return refuse(__func__, "Encoder is not support HDR");
+        if (!row || !row->tenBitFormat) return refuse(__func__, noHDR);
     }
     const std::string path = utf8FromWide(param.mOutputPath.getString());
     for (const auto& [id, info] : mSinks) {
@@ -221,7 +222,9 @@ bool GraphImpl::isStreamParamValid(const Sink::QvxStreamParam& param, int encode
     if (videoRow && videoRow->codec != MEDIA_CODEC_H264) return refuse(__func__, "Unsupported video codec");
     const bool canSend = !audioRow || audioRow->codec == MEDIA_CODEC_AAC ||
                          (audioRow->codec == MEDIA_CODEC_MP3 && audio.mSampleRate == 44100);
-    return canSend || refuse(__func__, "Unsupported audio codec");
+    if (!canSend) return refuse(__func__, "Unsupported audio codec");
+    const bool canEncode = !mFeature.mVideo.mValue.mHDR.mEnabled || !videoRow || videoRow->tenBitFormat;
+    return canEncode || refuse(__func__, noHDR);
 }
 
 int GraphImpl::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
@@ -281,7 +284,7 @@ int GraphImpl::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecor
         const auto record = mSinks.find(backupId);
         auto& backupInfo = static_cast<AVSinkInfo&>(*record->second);
         const std::string file = backupInfo.path;
-        Ending ending = detachAVSink(backupId, backupInfo);
+        Ending ending = detachAVSink(backupId, backupInfo, 0);
         finishAVSink(ending);
         mSinks.erase(record);
         std::error_code error;

@@ -33,19 +33,19 @@ std::shared_ptr<Encoder::EncoderGraph> GraphImpl::stopEncoder(EncoderEntry& entr
     return std::exchange(entry.graph, next);
 }
 
-GraphImpl::Ending GraphImpl::detachAVSink(int sinkId, AVSinkInfo& info)
+// `moment`: where a recording ends.
+GraphImpl::Ending GraphImpl::detachAVSink(int sinkId, AVSinkInfo& info, GstClockTime moment)
 {
     Ending ending{sinkId, info.watcher, std::move(info.sink), nullptr};
     if (!ending.sink) return ending;
     const auto& output = static_cast<Sink::EncodedSink&>(*ending.sink).getOutput();
     EncoderEntry& entry = mEncoders.at(info.encoderId);
-    if (!info.isRecord()) entry.graph->removeOutput(output); // a stream just stops
-    if (!isEncoderUsed(info.encoderId, true)) {
-        ending.encoder = stopEncoder(entry);
-    } else if (info.isRecord()) {
-        ending.encoder = entry.graph;
-        ending.encoder->endOutput(*output);
-    }
+    const bool goesOn = isEncoderUsed(info.encoderId, true);
+    if (info.isRecord())
+        entry.graph->endOutput(*output, moment, goesOn);
+    else
+        entry.graph->removeOutput(output); // a stream just stops
+    ending.encoder = goesOn ? entry.graph : stopEncoder(entry);
     return ending;
 }
 
@@ -71,14 +71,22 @@ void GraphImpl::finishAVSink(Ending& ending)
     if (complete) reportRecord(ending.sinkId, ending.watcher, RECORD_FINISHED);
 }
 
-// With the lock, which it gives back.
+// With the lock, which it gives back. All of them have the same encoder.
 int GraphImpl::removeAVSinks(const std::vector<int>& sinkIds, std::unique_lock<std::mutex>& lock)
 {
+    const AVSinkInfo& first = static_cast<AVSinkInfo&>(*mSinks.at(sinkIds.front()));
+    GstClockTime moment = GST_CLOCK_TIME_NONE;
+    if (first.sink) {
+        const std::shared_ptr<Encoder::EncoderGraph> encoder = mEncoders.at(first.encoderId).graph;
+        lock.unlock();
+        moment = encoder->catchUp();
+        lock.lock();
+    }
     std::vector<Ending> endings;
     for (const int id : sinkIds) {
         const auto found = mSinks.find(id);
         if (found == mSinks.end()) continue;
-        endings.push_back(detachAVSink(id, static_cast<AVSinkInfo&>(*found->second)));
+        endings.push_back(detachAVSink(id, static_cast<AVSinkInfo&>(*found->second), moment));
         mSinks.erase(found);
     }
     lock.unlock();
@@ -114,10 +122,13 @@ int GraphImpl::removeStream(int streamId)
 
 void GraphImpl::stopOutputs()
 {
+    std::map<int, GstClockTime> moments; // by encoder
+    for (auto& [id, entry] : mEncoders)
+        if (isEncoderUsed(id, true)) moments[id] = entry.graph->catchUp();
     std::vector<Ending> endings;
     for (auto& [id, sink] : mSinks)
         if (auto* const info = dynamic_cast<AVSinkInfo*>(sink.get()))
-            endings.push_back(detachAVSink(id, *info));
+            endings.push_back(detachAVSink(id, *info, moments[info->encoderId]));
     for (Ending& ending : endings) finishAVSink(ending);
 }
 

@@ -317,7 +317,7 @@ int GraphImpl::runSourceUnlocked(int sourceId, SourceEntry& entry)
     const int result = entry.source->runPipeline();
     mLock.lock();
     mStarting.erase(sourceId);
-    mStarted.notify_all();
+    mSourceDone.notify_all();
     if (result != SUCCESS)
         QVX_LOG(WARNING, "Failed to run source pipeline.");
     else
@@ -325,11 +325,24 @@ int GraphImpl::runSourceUnlocked(int sourceId, SourceEntry& entry)
     return result;
 }
 
-void GraphImpl::waitForStartingSources()
+void GraphImpl::waitForBusySources()
 {
     std::unique_lock lock(mLock, std::adopt_lock); // the caller's
-    mStarted.wait(lock, [this] { return mStarting.empty(); });
+    mSourceDone.wait(lock, [this] { return mStarting.empty() && !mClosing; });
     lock.release();
+}
+
+// A device may take its time to close. The source is gone from the mix at once, and the graph stays usable.
+void GraphImpl::closeSourceUnlocked(SourceEntry& entry)
+{
+    if (entry.mixerPad) g_object_set(entry.mixerPad, "alpha", 0.0, nullptr);
+    if (entry.audioMixerPad) g_object_set(entry.audioMixerPad, "mute", TRUE, nullptr);
+    ++mClosing;
+    mLock.unlock();
+    entry.source->destroyPipeline();
+    mLock.lock();
+    --mClosing;
+    mSourceDone.notify_all();
 }
 
 // Back to a source that is only registered. Its pipeline ends first; it never waits for the main one, which
@@ -370,17 +383,19 @@ int GraphImpl::removeSource(int sourceId)
         QVX_LOG(WARNING, "%s", refusal);
         return WRONG_STATE;
     }
-    eraseSource(found);
+    auto source = mSources.extract(found);
+    mControllers.erase(sourceId);
+    withdrawSource(sourceId);
+    if (isRunning()) closeSourceUnlocked(source.mapped());
+    releaseSource(sourceId, source.mapped());
     return SUCCESS;
 }
 
-void GraphImpl::eraseSource(std::map<int, SourceEntry>::iterator source)
+// What the graph, and others, still know of a source that is no longer registered.
+void GraphImpl::releaseSource(int sourceId, SourceEntry& entry)
 {
-    const int sourceId = source->first;
-    disconnectSource(sourceId, source->second);
-    if (source->second.shownGraph) GraphLinks::removeReader(this, source->second.shownGraph);
-    mSources.erase(source);
-    mControllers.erase(sourceId);
+    disconnectSource(sourceId, entry);
+    if (entry.shownGraph) GraphLinks::removeReader(this, entry.shownGraph);
     GraphLinks::removeNotToUseAudioSource(this, sourceId);
     mCallbacks.cancel({CallbackQueue::SourceCall, sourceId});
 }
@@ -434,7 +449,7 @@ void GraphImpl::onSourceChanged(int sourceId)
 {
     mCallbacks.postLatest({CallbackQueue::Rebuild, sourceId}, 0, [this, sourceId] {
         std::unique_lock lock(mLock);
-        mStarted.wait(lock, [&] { return !mStarting.contains(sourceId); });
+        mSourceDone.wait(lock, [&] { return !mStarting.contains(sourceId); });
         rebuildSource(sourceId);
     });
 }

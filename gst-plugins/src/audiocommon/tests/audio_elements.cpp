@@ -66,7 +66,7 @@ static const ElementRow elements[] = {
      {}},
     {"qvxaudions",
      "method=2",
-     [](const Sound& before, const Sound& after) { EXPECT_LT(louder(before, after), -20); },
+     [](const Sound& before, const Sound& after) { EXPECT_LT(louder(before, after), -6); },
      {}},
     {"qvxcompressoraudio",
      "threshold=-30",

@@ -220,6 +220,9 @@ TEST_F(Outputs, KeepsTenBitsOfAnHDRGraph)
     ASSERT_EQ(hdr.createEncoder(encoderParam(), h264), SUCCESS);
     ASSERT_EQ(hdr.createEncoder(encoderParam(Encoder::VIDEO_ENCODER_H265_SOFTWARE), h265), SUCCESS);
     EXPECT_EQ(hdr.addRecord(file(folder / "a.mp4"), h264, id), INVALID_PARAMETER);
+    Sink::QvxRTMPStreamParam server;
+    server.mServer.setString("rtmp://127.0.0.1/live");
+    EXPECT_EQ(hdr.addStream(server, h264, id), INVALID_PARAMETER);
     ASSERT_EQ(hdr.addRecord(file(folder / "a.mp4"), h265, id), SUCCESS);
     std::this_thread::sleep_for(1500ms);
     EXPECT_EQ(hdr.removeRecord(id), SUCCESS);
@@ -281,7 +284,7 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     std::this_thread::sleep_for(1s);
     const int second = record(folder / "second.mp4", encoderId);
     std::this_thread::sleep_for(2s);
-    EXPECT_LT(remove(second), 1500);
+    EXPECT_LT(remove(second), 500);
     const int third = record(folder / "third.mp4", encoderId);
     std::this_thread::sleep_for(1500ms);
     EXPECT_EQ(graph.pauseRecord(first), SUCCESS);
@@ -295,6 +298,39 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     EXPECT_GT(Media(folder / "third.mp4").video().frames, 5);
     EXPECT_NEAR(whole.video().frames, 5 * fps, 20);
     EXPECT_LT(whole.longestGap(whole.video()), 1.5 / fps);
+}
+
+// Encoders hold frames back, the more of them the slower they come, and whoever leaves waits for his last
+// one.
+TEST_F(Outputs, LeavesASharedEncoderAtOnce)
+{
+    for (const auto& [video, rate] : {std::pair(Encoder::VIDEO_ENCODER_H264_SOFTWARE, fps),
+                                      {Encoder::VIDEO_ENCODER_H264_SOFTWARE, 15},
+                                      {Encoder::VIDEO_ENCODER_H265_SOFTWARE, fps},
+                                      {Encoder::VIDEO_ENCODER_H265_SOFTWARE, 15},
+                                      {Encoder::VIDEO_ENCODER_AV1_SOFTWARE, fps}}) {
+        auto param = encoderParam(video);
+        param.mVideoProfile.mFrameRate = {rate, 1};
+        const int encoderId = encoder(param);
+        const int other = record(folder / "other.mp4", encoderId);
+        const int recordId = record(folder / "a.mp4", encoderId);
+        std::this_thread::sleep_for(1500ms);
+        const int taken = remove(recordId);
+        std::printf("encoder %d at %u fps: %d ms\n", video, rate, taken);
+        EXPECT_LT(taken, 500);
+        EXPECT_NEAR(Media(folder / "a.mp4").video().frames, 1.5 * rate, 4);
+        remove(other);
+    }
+}
+
+// What hosts set for another make of encoder changes nothing.
+TEST_F(Outputs, IgnoresSettingsOfOtherEncoders)
+{
+    const int encoderId = encoder();
+    EXPECT_EQ(graph.setAdvancedVideoEncoderParam(
+                  encoderId, Encoder::QvxAdvancedNVENCParam(Encoder::VIDEO_ENCODER_H264_NVIDIA)),
+              SUCCESS);
+    remove(record(folder / "a.mp4", encoderId));
 }
 
 TEST_F(Outputs, AFrozenServerCostsTheRecordingNothing)
@@ -432,8 +468,8 @@ TEST_F(Outputs, PictureAndSoundStayTogether)
     int frame = 0;
     const auto flash = [&](GstBuffer*& buffer) {
         if (!phase) phase = GST_BUFFER_PTS(buffer) % (GST_SECOND / fps) - GST_MSECOND;
-        if (++frame % 50 < 2) return false;
         const int value = isOn(GST_BUFFER_PTS(buffer)) ? 255 : 0;
+        if (++frame % 50 < 2 && !value) return false; // a flash that lost its first frame would come late
         buffer = gst_buffer_make_writable(buffer);
         gst_buffer_memset(buffer, 0, guint8(value), gst_buffer_get_size(buffer));
         return true;

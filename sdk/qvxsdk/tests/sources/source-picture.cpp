@@ -216,7 +216,7 @@ TEST(Text, ChangesInTheMix)
     RunningGraph shown(text("First", {255, 255, 255, 255}));
     // Nothing but the letters covers the background.
     EXPECT_TRUE(within(patience, [&] { return count(grab(shown.tee), white) > 200; }));
-    EXPECT_GT(count(grab(shown.tee), blue), 640 * 480 - 5000);
+    EXPECT_GT(count(grab(shown.tee), blue), small.mWidth * small.mHeight - 5000);
 
     const auto& controller =
         *static_cast<const QvxTextSourceController*>(shown.graph.getSourceController(shown.id));
