@@ -2,7 +2,7 @@
 qvxdiracaudio treats a microphone for a purpose: "config" names a preset of the archive "dar-file". The
 suite's has Speech_Voice, Podcast, Singing and Instrument.
 
-    gst-launch-1.0 audiotestsrc wave=pink-noise num-buffers=200 volume=0.25 ! \
+    gst-launch-1.0 audiotestsrc freq=100 num-buffers=200 volume=0.1 ! \
         qvxdiracaudio dar-file=Quorvane_2.0.dar config=Podcast ! wavenc ! filesink location=podcast.wav
 
 A file without a folder is sought in the program's own. Without a "config" its first preset counts.

@@ -62,7 +62,7 @@ static const ElementRow elements[] = {
      {}},
     {"qvxdiracaudio",
      "dar-file=Quorvane_2.0.dar config=Singing",
-     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), 3, 1); },
+     [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), 2.8, 0.5); },
      {}},
     {"qvxaudions",
      "method=2",

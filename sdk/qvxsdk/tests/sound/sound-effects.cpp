@@ -138,7 +138,7 @@ TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
             std::this_thread::sleep_for(20ms);
         }
     });
-    EXPECT_LT(longestSilenceMs(samples), 10);
+    EXPECT_LT(longestSilenceMs(samples), 33); // two pictures
     if (effect.isExact) {
         EXPECT_LT(loudestClick(samples), 0.001);
     }

@@ -233,11 +233,12 @@ TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
     EXPECT_NEAR(second.waitForLevel(tone), tone, 0.1);
 
+    // The sound server would go on with the other microphone, which nobody chose.
+    const auto first = sound.play("microphone-feed", hz, tone);
     sound.unplug("second");
     EXPECT_TRUE(eventually([] { return errors == 1; })) << errors;
     EXPECT_LT(owner.waitForLevel(-120), -100);
     EXPECT_LT(second.waitForLevel(-120), -100);
-    const auto first = sound.play("microphone-feed", hz, tone);
     EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
     EXPECT_EQ(owner.graph.addSource(microphone(), owner.id), SUCCESS);
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
