@@ -37,7 +37,7 @@ std::string fileOf(const std::string& application)
 
 pid_t startChild(std::vector<std::string> arguments)
 {
-    const std::string program = std::filesystem::canonical("/proc/self/exe").parent_path() / "settings_child";
+    const std::string program = std::filesystem::canonical("/proc/self/exe").parent_path() / "settings-child";
     arguments.insert(arguments.begin(), program);
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());

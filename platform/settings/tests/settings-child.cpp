@@ -1,6 +1,6 @@
 // Another process that writes settings:
-//   settings_child count NAME     counts up in two keys of a store until it is killed
-//   settings_child set NAME VALUE [stay]     sets one key without asking for a save, and ends or stays
+//   settings-child count NAME     counts up in two keys of a store until it is killed
+//   settings-child set NAME VALUE [stay]     sets one key without asking for a save, and ends or stays
 #include "platform/settings/settings.h"
 #include <cstdlib>
 #include <string>
