@@ -123,6 +123,13 @@ int EncoderGraph::createVideoBranch()
     if (!rate.mNumerator || !rate.mDenominator) rate = {30, 1};
     mVideoEncoder = EncoderTable::create(*row, profile, rate, mAdvanced ? &*mAdvanced : nullptr);
     if (!mVideoEncoder) return CREATE_FAILED;
+    const auto arrives = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
+        vc::TakenOver<EncoderGraph>(self)->onPicture(GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)));
+        return GST_PAD_PROBE_OK;
+    };
+    GstPad* const entry = gst_element_get_static_pad(mVideoEncoder, "sink");
+    gst_pad_add_probe(entry, GST_PAD_PROBE_TYPE_BUFFER, arrives, vc::handOver(this), nullptr);
+    gst_object_unref(entry);
 
     const GstClockTime inputDuration =
         mInput.rate.mNumerator
@@ -234,11 +241,13 @@ void EncoderGraph::addOutput(const std::shared_ptr<EncodedOutput>& output)
     GstClockTime now = getRunningTime();
     const bool isFirst = outputs().empty();
     if (isFirst) mCuts->start(now);
+    const bool joins = !isFirst && mCuts->map(now);
+    if (joins) output->beginAfter(now);
     {
         std::lock_guard lock(mLock);
         mOutputs.push_back(output);
     }
-    if (!isFirst && mVideoEncoder) forceKeyFrame(mCuts->map(now) ? now : GST_CLOCK_TIME_NONE);
+    if (joins) requestKeyFrame(now); // a paused one begins with a key frame when it goes on
 }
 
 void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
@@ -251,7 +260,8 @@ GstClockTime EncoderGraph::catchUp()
 {
     if (getState() != Running) return 0;
     const GstClockTime now = getRunningTime();
-    if (mVideoLine) mVideoLine->waitFor(now);
+    // A picture may go to a slot that begins up to half of one earlier.
+    if (mVideoLine) mVideoLine->waitFor(now + mVideoLine->getStep() / 2);
     if (mAudioLine) mAudioLine->waitFor(now);
     return now;
 }
@@ -270,10 +280,21 @@ void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool go
     end(Audio, mAudioLine.get());
 }
 
-void EncoderGraph::forceKeyFrame(GstClockTime from) const
+void EncoderGraph::requestKeyFrame(GstClockTime from)
 {
+    std::lock_guard lock(mLock);
+    mKeyFrames.push_back(from);
+}
+
+// The request names no time: some encoders count theirs from elsewhere, and would take a picture too early.
+void EncoderGraph::onPicture(GstClockTime time)
+{
+    {
+        std::lock_guard lock(mLock);
+        if (!std::erase_if(mKeyFrames, [&](GstClockTime from) { return from <= time; })) return;
+    }
     GstPad* const pad = gst_element_get_static_pad(mVideoEncoder, "src");
-    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(from, TRUE, 0));
+    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, TRUE, 0));
     gst_object_unref(pad);
 }
 
@@ -287,7 +308,7 @@ void EncoderGraph::setPaused(bool paused)
         return;
     }
     mCuts->resume(getRunningTime());
-    if (mVideoEncoder) forceKeyFrame(GST_CLOCK_TIME_NONE);
+    requestKeyFrame(0);
 }
 
 void EncoderGraph::getStats(QvxEncoderStats& stats) const

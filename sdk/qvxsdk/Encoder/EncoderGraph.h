@@ -78,7 +78,8 @@ private:
     int finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
                      Stream stream);
     void deliver(Stream stream, GstSample* sample);
-    void forceKeyFrame(GstClockTime from) const; // in the recording; NONE: the next frame
+    void requestKeyFrame(GstClockTime from); // in the recording
+    void onPicture(GstClockTime time);       // is about to be encoded
     void watch();
     GstClockTime getRunningTime() const;
     std::vector<std::shared_ptr<EncodedOutput>> outputs() const;
@@ -101,6 +102,7 @@ private:
 
     mutable std::mutex mLock; // guards what follows; held for a look at it only
     std::vector<std::shared_ptr<EncodedOutput>> mOutputs;
+    std::vector<GstClockTime> mKeyFrames; // that are still to come
     std::condition_variable mStopped;
     bool mStop = false;
     std::thread mWatcher;
