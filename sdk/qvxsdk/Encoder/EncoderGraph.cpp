@@ -226,7 +226,12 @@ void EncoderGraph::deliver(Stream stream, GstSample* sample)
                                                       GST_BUFFER_PTS(gst_sample_get_buffer(sample)), &time);
     if (!sign) return;
     const GstClockTimeDiff delay = stream == Audio ? mAudioDelay : 0;
-    for (const auto& output : outputs()) output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
+    std::unique_lock lock(mLock);
+    const auto outputs = mOutputs;
+    const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
+    if (stream == Video && isKey && mKeyFrameEntered && time >= mKeyFrame) mKeyFrame = GST_CLOCK_TIME_NONE;
+    lock.unlock();
+    for (const auto& output : outputs) output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
 }
 
 std::vector<std::shared_ptr<EncodedOutput>> EncoderGraph::outputs() const
@@ -241,13 +246,10 @@ void EncoderGraph::addOutput(const std::shared_ptr<EncodedOutput>& output)
     GstClockTime now = getRunningTime();
     const bool isFirst = outputs().empty();
     if (isFirst) mCuts->start(now);
-    const bool joins = !isFirst && mCuts->map(now);
-    if (joins) output->beginAfter(now);
-    {
-        std::lock_guard lock(mLock);
-        mOutputs.push_back(output);
-    }
-    if (joins) requestKeyFrame(now); // a paused one begins with a key frame when it goes on
+    const bool joins = !isFirst && mCuts->map(now); // a paused one begins with a key frame when it goes on
+    std::lock_guard lock(mLock);
+    if (joins) output->beginAfter(requestKeyFrame(now));
+    mOutputs.push_back(output);
 }
 
 void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
@@ -280,10 +282,12 @@ void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool go
     end(Audio, mAudioLine.get());
 }
 
-void EncoderGraph::requestKeyFrame(GstClockTime from)
+// GStreamer's encoders forget a request while an earlier one is on its way, so both get the same frame.
+GstClockTime EncoderGraph::requestKeyFrame(GstClockTime from)
 {
-    std::lock_guard lock(mLock);
-    mKeyFrames.push_back(from);
+    if (GST_CLOCK_TIME_IS_VALID(mKeyFrame)) return mKeyFrame;
+    mKeyFrameEntered = false;
+    return mKeyFrame = from;
 }
 
 // The request names no time: some encoders count theirs from elsewhere, and would take a picture too early.
@@ -291,7 +295,8 @@ void EncoderGraph::onPicture(GstClockTime time)
 {
     {
         std::lock_guard lock(mLock);
-        if (!std::erase_if(mKeyFrames, [&](GstClockTime from) { return from <= time; })) return;
+        if (mKeyFrameEntered || !GST_CLOCK_TIME_IS_VALID(mKeyFrame) || time < mKeyFrame) return;
+        mKeyFrameEntered = true;
     }
     GstPad* const pad = gst_element_get_static_pad(mVideoEncoder, "src");
     gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, TRUE, 0));
@@ -308,6 +313,7 @@ void EncoderGraph::setPaused(bool paused)
         return;
     }
     mCuts->resume(getRunningTime());
+    std::lock_guard lock(mLock);
     requestKeyFrame(0);
 }
 

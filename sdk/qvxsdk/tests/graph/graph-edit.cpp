@@ -189,7 +189,9 @@ private:
         time("removeRecord", 500, [&] { return mGraph.removeRecord(id); });
         const Media media(file);
         if (slower == 1) {
-            EXPECT_NEAR(media.video().frames, length.count() * fps, 2);
+            // One that begins while the key frame of another is on its way begins with that.
+            EXPECT_GT(media.video().frames, length.count() * fps - 2);
+            EXPECT_LT(media.video().frames, (length.count() + 0.4) * fps + 2);
         }
         EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
     }
