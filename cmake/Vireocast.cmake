@@ -123,7 +123,7 @@ _vc_pch(vc_pch_gst PkgConfig::GST
     <string_view> <thread> <unordered_map> <vector>)
 
 macro(_vc_arguments default)
-    cmake_parse_arguments(VC "NO_PCH;GST" "FOLDER;OUTPUT;TIMEOUT" "SOURCES;LINK;INCLUDE;LABELS;DEFINES;ENV;WITH" ${ARGN})
+    cmake_parse_arguments(VC "NO_PCH;GST" "FOLDER;OUTPUT;TIMEOUT;PROCESSORS" "SOURCES;LINK;INCLUDE;LABELS;DEFINES;ENV;WITH" ${ARGN})
     if(NOT VC_SOURCES)
         file(GLOB VC_SOURCES CONFIGURE_DEPENDS ${default})
     endif()
@@ -203,6 +203,7 @@ endfunction()
 # A GoogleTest program, run by ctest through build/env.
 #   LABELS live     needs real time: runs alone, also beside other checkouts
 #   LABELS threads  is part of ./test --tsan
+#   PROCESSORS 4    keeps that many busy: fewer others run beside it
 #   WITH camera     runs below tests/with-camera; also display, sound, rtmp, and several of them
 function(vc_test name)
     if(NOT BUILD_TESTING)
@@ -214,15 +215,15 @@ function(vc_test name)
     target_link_libraries(test_${name} PRIVATE GTest::gtest_main GTest::gmock)
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${VC_TESTS} INSTALL_RPATH "$ORIGIN/../dist")
     vc_test_command(${name} COMMAND $<TARGET_FILE:test_${name}> LABELS ${VC_LABELS} TIMEOUT ${VC_TIMEOUT} ENV ${VC_ENV}
-        WITH ${VC_WITH})
+        WITH ${VC_WITH} PROCESSORS ${VC_PROCESSORS})
 endfunction()
 
-# The same for any command: vc_test_command(name COMMAND tool arguments… [LABELS …] [TIMEOUT s] [ENV A=b …] [WITH …])
+# The same for any command: vc_test_command(name COMMAND tool arguments… [LABELS …] [TIMEOUT s] [ENV A=b …] [WITH …] [PROCESSORS n])
 function(vc_test_command name)
     if(NOT BUILD_TESTING)
         return()
     endif()
-    cmake_parse_arguments(VC "" "TIMEOUT" "COMMAND;LABELS;ENV;WITH" ${ARGN})
+    cmake_parse_arguments(VC "" "TIMEOUT;PROCESSORS" "COMMAND;LABELS;ENV;WITH" ${ARGN})
     # Only the test itself may see the fake cameras, hence they come last.
     foreach(piece IN ITEMS camera display sound rtmp)
         if(piece IN_LIST VC_WITH)
@@ -241,6 +242,9 @@ function(vc_test_command name)
         set_tests_properties(${name} PROPERTIES TIMEOUT ${VC_TIMEOUT})
     endif()
     set_tests_properties(${name} PROPERTIES LABELS "${VC_LABELS}" ENVIRONMENT "${VC_ENV}")
+    if(VC_PROCESSORS)
+        set_tests_properties(${name} PROPERTIES PROCESSORS ${VC_PROCESSORS})
+    endif()
 endfunction()
 
 # Hot loops: each file is compiled twice, for x86-64-v3 and for the baseline, with VC_KERNEL_SET

@@ -4,10 +4,12 @@
 #include <cstdio>
 #include <ctime>
 #include <gst/check/gstharness.h>
+#include <thread>
 
 struct Row {
     const char* element; // with all that it has switched on
     bool inChain = true;
+    int start = 0; // seconds that it needs to find the loudspeaker
 };
 
 static const Row rows[] = {
@@ -22,7 +24,7 @@ static const Row rows[] = {
     {"qvxdiracaudio dar-file=Quorvane_2.0.dar config=Singing"},
     {"qvxaudioeffect2 config-file=Robot.voice"},
     {"qvxaudions method=2", false},
-    {"qvxaudioaec", false},
+    {"qvxaudioaec", false, 1},
 };
 
 static double processorSeconds()
@@ -44,11 +46,12 @@ static double cost(GstHarness* harness, const measure::Sound& sound)
     return (processorSeconds() - start) / (double(sound.size()) / 2 / measure::rate);
 }
 
-static double measureLine(const std::string& name, const std::string& line, double seconds)
+static double measureLine(const std::string& name, const std::string& line, double seconds, int start = 0)
 {
     GstHarness* harness = gst_harness_new_parse(line.c_str());
     gst_harness_set_src_caps_str(harness,
                                  "audio/x-raw,format=F32LE,rate=48000,layout=interleaved,channels=2");
+    std::this_thread::sleep_for(std::chrono::seconds(start));
     const double sound = cost(harness, measure::programme(2 * seconds));
     const double silence = cost(harness, measure::Sound(size_t(2 * seconds * measure::rate)));
     printf("%-22s %6.2f %%   in silence %6.2f %%\n", name.c_str(), sound * 100, silence * 100);
@@ -63,7 +66,7 @@ int main(int argc, char** argv)
     std::string chain;
     for (const Row& row : rows) {
         const std::string line = row.element;
-        measureLine(line.substr(0, line.find(' ')), line, seconds);
+        measureLine(line.substr(0, line.find(' ')), line, seconds, row.start);
         if (row.inChain) chain += (chain.empty() ? "" : " ! ") + line;
     }
     const double all = measureLine("all in a chain", chain, seconds);

@@ -20,7 +20,7 @@ int dirac_create(DiracEngine** engine, const DiracSettings* settings)
 {
     *engine = nullptr;
     try {
-        if (!*settings->configuration || settings->channels < 1) return 1;
+        if (settings->channels < 1) return 1;
         *engine = new DiracEngine(*settings);
         return 0;
     } catch (const std::exception& error) {

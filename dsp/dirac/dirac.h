@@ -9,7 +9,7 @@ struct DiracSettings {
     uint32_t blockFrames; // per channel in each call of dirac_process
     const char* darData;  // the archive; valid while the engine lives, as is the name
     uint64_t darSize;
-    const char* configuration; // the preset's name
+    const char* configuration; // the preset's name; empty: the first one
     int32_t channels;
     uint32_t sampleRate;
 };

@@ -1,54 +1,79 @@
 #include "dsp/echolane/echolane.h"
+#include "dsp/common/glide.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <memory>
+#include <utility>
 
 // Its options are told apart by the addresses of statics in its headers: they must be those of the library.
 #pragma GCC visibility push(default)
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
 #pragma GCC visibility pop
 
-class Echolane {
+/// One channel. While nothing plays there is no echo, and the sound comes out as it went in.
+class Canceller {
 public:
     static constexpr int rate = 48000, frames = rate / 100;
 
-    bool process(float* microphone, const float* reference, size_t channel)
-    {
-        webrtc::AudioProcessing& canceller = *cancellers_[channel];
-        const webrtc::StreamConfig mono(rate, 1);
-        float unused[frames];
-        float* const nowhere = unused;
-        // It finds the delay out, but wants to be told one.
-        return canceller.ProcessReverseStream(&reference, mono, mono, &nowhere) == 0 &&
-               canceller.set_stream_delay_ms(0) == 0 &&
-               canceller.ProcessStream(&microphone, mono, mono, &microphone) == 0;
-    }
-
-private:
-    static std::unique_ptr<webrtc::AudioProcessing> create()
+    Canceller()
     {
         webrtc::Config config;
         // Without these two a wrong delay leaves nearly all of the echo.
         config.Set(new webrtc::DelayAgnostic(true));
         config.Set(new webrtc::ExtendedFilter(true));
-        std::unique_ptr<webrtc::AudioProcessing> made(webrtc::AudioProcessing::Create(config));
+        webrtc_.reset(webrtc::AudioProcessing::Create(config));
         // More would take the speaker away while both speak.
-        made->echo_cancellation()->set_suppression_level(webrtc::EchoCancellation::kLowSuppression);
-        made->echo_cancellation()->Enable(true);
-        return made;
+        webrtc_->echo_cancellation()->set_suppression_level(webrtc::EchoCancellation::kLowSuppression);
+        webrtc_->echo_cancellation()->Enable(true);
     }
-    std::unique_ptr<webrtc::AudioProcessing> cancellers_[2] = {create(), create()};
+
+    bool process(float* microphone, const float* reference)
+    {
+        const webrtc::StreamConfig mono(rate, 1);
+        std::array<float, frames> unused, cleaned;
+        float *const nowhere = unused.data(), *const out = cleaned.data();
+        // It finds the delay out, but wants to be told one.
+        if (webrtc_->ProcessReverseStream(&reference, mono, mono, &nowhere) != 0 ||
+            webrtc_->set_stream_delay_ms(0) != 0 ||
+            webrtc_->ProcessStream(&microphone, mono, mono, &out) != 0)
+            return false;
+        const bool plays =
+            std::any_of(reference, reference + frames, [](float s) { return std::abs(s) > 1e-4f; });
+        quiet_ = plays ? 0 : quiet_ + 1;
+        share_.to(quiet_ < 100 ? 1 : 0); // the last echo may come late
+        for (int i = 0; i < frames; ++i) {
+            const float before = std::exchange(late_[at_], microphone[i]);
+            at_ = (at_ + 1) % late_.size();
+            microphone[i] = std::lerp(before, cleaned[size_t(i)], share_.next());
+        }
+        return true;
+    }
+
+private:
+    std::unique_ptr<webrtc::AudioProcessing> webrtc_;
+    std::array<float, 383> late_{}; // as late as what comes out of the canceller
+    size_t at_ = 0;
+    int quiet_ = 100; // blocks since something was played
+    vc::dsp::Glide<> share_{0};
+};
+
+class Echolane {
+public:
+    std::array<Canceller, 2> channels;
 };
 
 Echolane* CreateEcholane(int, int frames, int microphoneRate, int referenceRate)
 {
     const bool fits =
-        frames == Echolane::frames && microphoneRate == Echolane::rate && referenceRate == Echolane::rate;
+        frames == Canceller::frames && microphoneRate == Canceller::rate && referenceRate == Canceller::rate;
     return fits ? new Echolane : nullptr;
 }
 
 bool EcholaneProcessFloat(Echolane* handle, int, float* microphone, const float* reference, int channel)
 {
     return handle && (channel == 0 || channel == 1) &&
-           handle->process(microphone, reference, size_t(channel));
+           handle->channels[size_t(channel)].process(microphone, reference);
 }
 
 void DisposeEcholane(int, Echolane* handle)

@@ -12,7 +12,9 @@ constexpr std::int64_t millisecond = 1'000'000, second = 1000 * millisecond;
 constexpr std::int64_t period = second; // in which one arrival at least comes without a delay
 constexpr std::int64_t goodEnough = millisecond;
 constexpr double correctionTime = 10. * second; // in which a difference fades
-constexpr double strongest = 0.002;             // correction: 3.5 hundredths of a semitone
+// The most that sound is stretched while it is late, and shortened while it is early, which harms nobody: 3.5
+// and 0.9 hundredths of a semitone.
+constexpr double mostLonger = 0.002, mostShorter = 0.0005;
 // A mixer waits for late sound, but not long. Sound that waits for the mixer only lags a little.
 constexpr std::int64_t mostLate = 20 * millisecond, mostEarly = 100 * millisecond;
 constexpr int calmArrivals = 10;
@@ -110,7 +112,7 @@ void SteadyRate::followClock(std::int64_t lateness, std::int64_t duration)
     mPeriod += duration;
     if (mPeriod < period) return;
     const double correction = std::abs(mEarliest) > goodEnough ? double(mEarliest) / correctionTime : 0;
-    mStep = 1 - std::clamp(correction, -strongest, strongest);
+    mStep = 1 - std::clamp(correction, -mostShorter, mostLonger);
     mEarliest = std::numeric_limits<std::int64_t>::max();
     mPeriod = 0;
 }

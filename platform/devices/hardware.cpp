@@ -46,7 +46,7 @@ std::string portOf(const std::string& device)
 {
     std::string bus = device;
     while (bus.size() > 1 && !nameOf(bus).starts_with("usb")) bus = parentOf(bus);
-    const std::string port = nameOf(device);
+    std::string port = nameOf(device);
     if (bus.size() <= 1) return port;
     const bool fast = std::atoi(readLine(bus + "/speed").c_str()) >= 5000;
     return nameOf(parentOf(bus)) + (fast ? "-ss" : "-") + port.substr(port.find('-') + 1);

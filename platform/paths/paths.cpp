@@ -44,7 +44,7 @@ fs::path runtime()
     if (const char* value = std::getenv("XDG_RUNTIME_DIR"); value && value[0] == '/')
         return existing(fs::path(value) / "vireocast");
     // Without a session: a folder in the shared temporary one, which must be ours alone.
-    const fs::path folder = existing("/tmp/vireocast-" + std::to_string(getuid()));
+    fs::path folder = existing("/tmp/vireocast-" + std::to_string(getuid()));
     struct stat info {};
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != getuid() ||
         (info.st_mode & 077) != 0)

@@ -69,7 +69,7 @@ std::string Connection::text(xcb_get_property_cookie_t cookie) const
 {
     const auto answer = VC_XCB_ANSWER(get_property, x_, cookie);
     if (!answer || answer->format != 8) return {};
-    const std::string raw(static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len);
+    std::string raw(static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len);
     if (answer->type != XCB_ATOM_STRING) return raw;
     std::string utf8;
     for (const unsigned char c : raw) {

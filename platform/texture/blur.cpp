@@ -71,16 +71,23 @@ bool Blur::apply(const Picture& in, Alpha alpha, const Picture& out, double spre
     const Layer shrunk{in, full, Flip::none, reduced, 1, alpha};
     mixer_.mix(small, transparent, {&shrunk, 1});
 
-    // Making it smaller and larger again softens too. Less than that is a mixture with the picture itself.
-    const double scaling = (3. * factor * factor - 1) / 12;
+    const bool opaque = isOpaque(small);
+
+    // Making it smaller and larger again softens too. Less than that is a mixture with the picture itself,
+    // or, since nothing mixes with transparent pixels like that, takes the long way.
+    const double scaling = (3. * factor * factor - 1) / 12, share = std::min(spread * spread / scaling, 1.);
+    if (share < 1 && !opaque) {
+        const Layer whole{in, full, Flip::none, full, 1, alpha};
+        mixer_.mix(out, transparent, {&whole, 1});
+        soften(out, spread);
+        return false;
+    }
     const double rest = std::sqrt(std::max(spread * spread - scaling, 0.)) / factor;
     if (rest > .1) soften(small, rest);
-    const Layer layers[] = {
-        {in, full, Flip::none, full, 1, alpha},
-        {small, reduced, Flip::none, full, std::min(spread * spread / scaling, 1.), Alpha::premultiplied}};
-    const bool mixture = layers[1].opacity < 1;
-    mixer_.mix(out, transparent, {layers + !mixture, 1u + mixture});
-    return isOpaque(small);
+    const Layer layers[] = {{in, full, Flip::none, full, 1, alpha},
+                            {small, reduced, Flip::none, full, share, Alpha::premultiplied}};
+    mixer_.mix(out, transparent, {layers + (share == 1), share == 1 ? 1u : 2u});
+    return opaque;
 }
 
 } // namespace vc::texture

@@ -194,7 +194,7 @@ int Camera::enumerate(unsigned long request, void* argument) const
         for (std::size_t i = 0; i < modes.size(); ++i) {
             if (i && modes[i].format == modes[i - 1].format) continue;
             if (index--) continue;
-            format.flags = modes[i].format == V4L2_PIX_FMT_MJPEG ? V4L2_FMT_FLAG_COMPRESSED : 0;
+            format.flags = isCompressed(modes[i].format) ? V4L2_FMT_FLAG_COMPRESSED : 0;
             format.pixelformat = modes[i].format;
             copy(format.description, name(modes[i].format));
             return 0;

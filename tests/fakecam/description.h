@@ -13,7 +13,7 @@ struct Rate {
 };
 
 struct Mode {
-    std::uint32_t format = 0; // V4L2_PIX_FMT_YUYV, …_NV12 or …_MJPEG
+    std::uint32_t format = 0; // V4L2_PIX_FMT_YUYV, …_NV12, …_MJPEG, …_H264 or …_HEVC
     unsigned width = 0, height = 0;
     std::vector<Rate> rates;
 };

@@ -1,11 +1,19 @@
 #include "picture.h"
+#include "tests/harness/process.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <fstream>
 #include <jpeglib.h>
 #include <linux/videodev2.h>
+#include <string>
 
 namespace fakecam {
+
+bool isCompressed(std::uint32_t format)
+{
+    return format != V4L2_PIX_FMT_YUYV && format != V4L2_PIX_FMT_NV12;
+}
 
 // Compressed pictures are drawn as NV12, too.
 void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
@@ -14,11 +22,12 @@ void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
     m_format = format;
     m_width = width;
     m_height = height;
-    m_jpegs.clear();
+    m_compressed.clear();
     m_background.assign(std::size_t(width) * height * (format == V4L2_PIX_FMT_YUYV ? 4 : 3) / 2, 0x80);
     static constexpr Colour bars[] = {{180, 128, 128}, {162, 44, 142}, {131, 156, 44}, {112, 72, 58},
                                       {84, 184, 198},  {65, 100, 212}, {35, 212, 114}, {16, 128, 128}};
     for (unsigned i = 0; i < 8; ++i) fill(m_background.data(), width * i / 8, 0, width / 8, height, bars[i]);
+    if (isCompressed(format) && format != V4L2_PIX_FMT_MJPEG) compressVideo();
 }
 
 std::size_t Scene::limit() const
@@ -61,7 +70,7 @@ void Scene::mark(std::uint8_t* picture, unsigned number) const
 
 std::size_t Scene::write(unsigned number, std::uint8_t* target)
 {
-    if (m_format == V4L2_PIX_FMT_MJPEG) {
+    if (isCompressed(m_format)) {
         const auto& picture = compressed(number % 256);
         std::memcpy(target, picture.data(), picture.size());
         return picture.size();
@@ -73,7 +82,7 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
 
 const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
 {
-    std::vector<std::uint8_t>& result = m_jpegs[number];
+    std::vector<std::uint8_t>& result = m_compressed[number];
     if (!result.empty()) return result;
     std::vector<std::uint8_t> picture = m_background;
     mark(picture.data(), number);
@@ -116,6 +125,55 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     result.assign(data, data + size);
     std::free(data);
     return result;
+}
+
+// All 256 at once, with a key picture in every 32, as a camera with an encoder of its own sends them. Each
+// begins with a delimiter.
+void Scene::compressVideo()
+{
+    const bool h264 = m_format == V4L2_PIX_FMT_H264;
+    const vc::harness::Folder folder;
+    std::ofstream pictures(folder / "pictures", std::ios::binary);
+    for (unsigned number = 0; number < 256; ++number) {
+        std::vector<std::uint8_t> picture = m_background;
+        mark(picture.data(), number);
+        pictures.write(reinterpret_cast<const char*>(picture.data()), std::streamsize(picture.size()));
+    }
+    pictures.close();
+    const std::string codec = h264 ? "264" : "265", settings = h264 ? "" : ":log-level=none";
+    vc::harness::outputOf({"ffmpeg",
+                           "-v",
+                           "error",
+                           "-f",
+                           "rawvideo",
+                           "-pix_fmt",
+                           "nv12",
+                           "-r",
+                           "60",
+                           "-s",
+                           std::to_string(m_width) + "x" + std::to_string(m_height),
+                           "-i",
+                           folder / "pictures",
+                           "-pix_fmt",
+                           "yuv420p",
+                           "-c:v",
+                           "libx" + codec,
+                           "-preset",
+                           "ultrafast",
+                           "-x" + codec + "-params",
+                           "aud=1:repeat-headers=1:scenecut=0:bframes=0:keyint=32:min-keyint=32" + settings,
+                           "-f",
+                           h264 ? "h264" : "hevc",
+                           folder / "video"});
+
+    const std::string delimiter{"\0\0\0\1", 4}, start = delimiter + (h264 ? '\x09' : '\x46');
+    const std::string video = vc::harness::contents(folder / "video");
+    std::size_t from = 0;
+    for (unsigned number = 0; number < 256; ++number) {
+        const std::size_t to = std::min(video.find(start, from + 1), video.size());
+        m_compressed[number].assign(video.begin() + std::ptrdiff_t(from), video.begin() + std::ptrdiff_t(to));
+        from = to;
+    }
 }
 
 } // namespace fakecam

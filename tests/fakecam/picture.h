@@ -9,6 +9,9 @@
 
 namespace fakecam {
 
+// All formats but YUYV and NV12.
+bool isCompressed(std::uint32_t format);
+
 class Scene {
 public:
     void setup(std::uint32_t format, unsigned width, unsigned height);
@@ -24,11 +27,12 @@ private:
               Colour colour) const;
     void mark(std::uint8_t* picture, unsigned number) const;
     const std::vector<std::uint8_t>& compressed(unsigned number);
+    void compressVideo();
 
     std::uint32_t m_format = 0;
     unsigned m_width = 0, m_height = 0;
     std::vector<std::uint8_t> m_background;
-    std::map<unsigned, std::vector<std::uint8_t>> m_jpegs; // encoding takes longer than a picture lasts
+    std::map<unsigned, std::vector<std::uint8_t>> m_compressed; // encoding takes longer than a picture lasts
 };
 
 } // namespace fakecam

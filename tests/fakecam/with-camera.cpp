@@ -64,9 +64,11 @@ int run(const std::vector<std::string>& cameras, const std::vector<std::string>&
                                                                  "/libfakecam.so:libumockdev-preload.so.0"}},
                               .output = {},
                               .cameras = true});
-    server.serve(ended);
     signalfd_siginfo signal{};
-    if (read(ended, &signal, sizeof signal) > 0 && signal.ssi_signo != SIGCHLD) process.stop();
+    do { // a camera's encoder may end, too
+        server.serve(ended);
+        if (read(ended, &signal, sizeof signal) > 0 && signal.ssi_signo != SIGCHLD) process.stop();
+    } while (process.running());
     return process.wait();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "dsp/common/tests/measure.h"
 #include <cstdio>
+#include <cstdlib>
 #include <stdexcept>
 #include <string>
 
@@ -12,7 +13,12 @@ inline Sound speech(const std::string& text, const std::string& voice = "en")
 {
     const std::string line =
         "espeak-ng -v " + voice + " --stdout '" + text + "' | sox -q -t wav - -t f32 -r 48000 -c 1 - norm -6";
+    // A shell does not survive the library that ThreadSanitizer has loaded into everything.
+    const char* const before = getenv("LD_PRELOAD");
+    const std::string preload = before ? before : "";
+    unsetenv("LD_PRELOAD");
     FILE* const pipe = popen(line.c_str(), "r");
+    if (before) setenv("LD_PRELOAD", preload.c_str(), 1);
     Sound sound;
     float samples[4096];
     while (const size_t count = fread(samples, sizeof(float), std::size(samples), pipe))

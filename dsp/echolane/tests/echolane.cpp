@@ -56,7 +56,7 @@ TEST(Echolane, LeavesSoundAloneWhileNothingPlays)
     const Sound near = measure::speech("Hello everybody, can you hear me?");
     const Sound heard = cleaned(near, Sound(near.size()), 0);
     const size_t late = measure::delayOf(heard, near, 1000);
-    EXPECT_GT(measure::signalToNoise(std::span(heard).subspan(late), near), 10);
+    EXPECT_GT(measure::signalToNoise(std::span(heard).subspan(late), near), 60);
 }
 
 TEST(Echolane, RefusesOtherBlocksAndChannels)

@@ -1,10 +1,12 @@
 #include "gst-plugins/src/qvxaudioaec/loopback.h"
+#include "platform/devices/sound.h"
 #include <algorithm>
+#include <string>
 
 constexpr size_t block = 480, most = 10 * block; // 100 ms
 
 Loopback::Loopback()
-    : pipeline_(gst_parse_launch("pulsesrc device=@DEFAULT_MONITOR@ buffer-time=100000 latency-time=10000 ! "
+    : pipeline_(gst_parse_launch("pulsesrc name=start buffer-time=100000 latency-time=10000 ! "
                                  "audioresample ! audioconvert ! "
                                  "audio/x-raw,format=F32LE,rate=48000,channels=1 ! fakesink name=end",
                                  nullptr))
@@ -39,23 +41,38 @@ Loopback::~Loopback()
     gst_object_unref(pipeline_);
 }
 
+static std::string defaultSpeaker()
+{
+    const auto output = vc::devices::SoundServer::instance().defaultOutput();
+    return output ? output->name : "";
+}
+
 void Loopback::record()
 {
+    GstElement* const source = gst_bin_get_by_name(GST_BIN(pipeline_), "start");
     GstBus* const bus = gst_element_get_bus(pipeline_);
-    const auto wait = [&](GstClockTime time, int types) {
+    // False when nothing has happened for a while.
+    const auto wait = [&](int types) {
         // A pipeline that has never run takes no messages, hence the flag.
-        if (ending_) return;
-        GstMessage* const message =
-            gst_bus_timed_pop_filtered(bus, time, GstMessageType(types | GST_MESSAGE_APPLICATION));
+        if (ending_) return true;
+        GstMessage* const message = gst_bus_timed_pop_filtered(
+            bus, GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION));
         if (message) gst_message_unref(message);
+        return message != nullptr;
     };
     while (!ending_) {
-        gst_element_set_state(pipeline_, GST_STATE_PLAYING);
-        wait(GST_CLOCK_TIME_NONE, GST_MESSAGE_ERROR | GST_MESSAGE_EOS);
-        gst_element_set_state(pipeline_, GST_STATE_NULL);
-        wait(GST_SECOND, 0);
+        // The sound server would leave us with the old loudspeaker when the user takes another.
+        if (const std::string speaker = defaultSpeaker(); !speaker.empty()) {
+            g_object_set(source, "device", (speaker + ".monitor").c_str(), nullptr);
+            gst_element_set_state(pipeline_, GST_STATE_PLAYING);
+            while (!wait(GST_MESSAGE_ERROR | GST_MESSAGE_EOS) && defaultSpeaker() == speaker) {}
+            gst_element_set_state(pipeline_, GST_STATE_NULL);
+            if (defaultSpeaker() != speaker) continue;
+        }
+        wait(0);
     }
     gst_object_unref(bus);
+    gst_object_unref(source);
 }
 
 void Loopback::add(std::span<const float> samples)

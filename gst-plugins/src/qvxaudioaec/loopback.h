@@ -1,5 +1,5 @@
 // Loopback: what the computer plays on its default loudspeaker, as one channel at 48000 Hz. Recording starts
-// with the object. When the sound server or the loudspeaker goes away, it is tried again every second.
+// with the object. It follows the user to another loudspeaker, and comes back when the sound server does.
 #pragma once
 #include <atomic>
 #include <gst/gst.h>

@@ -3,7 +3,7 @@ qvxaudions takes the noise out of speech. "method" chooses who does it: a LADSPA
 channels ("dfn-plugin-path"), RNNoise, or NVIDIA's kit on an RTX card ("rtx-intensity" in percent). Where the
 chosen one is not to be had, the sound passes unchanged.
 
-    gst-launch-1.0 audiotestsrc wave=pink-noise num-buffers=200 volume=0.25 ! \
+    gst-launch-1.0 audiotestsrc wave=pink-noise num-buffers=400 volume=0.1 ! \
         qvxaudions method=2 ! wavenc ! filesink location=quiet.wav
 
 To find out whether NVIDIA's kit can be used, set "check-rtx" and read "support-rtx".

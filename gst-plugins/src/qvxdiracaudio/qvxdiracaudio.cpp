@@ -2,10 +2,10 @@
 qvxdiracaudio treats a microphone for a purpose: "config" names a preset of the archive "dar-file". The
 suite's has Speech_Voice, Podcast, Singing and Instrument.
 
-    gst-launch-1.0 audiotestsrc wave=pink-noise num-buffers=200 volume=0.25 ! \
+    gst-launch-1.0 audiotestsrc freq=100 num-buffers=200 volume=0.1 ! \
         qvxdiracaudio dar-file=Quorvane_2.0.dar config=Podcast ! wavenc ! filesink location=podcast.wav
 
-A file without a folder is sought in the program's own. Until both are set the sound passes unchanged.
+A file without a folder is sought in the program's own. Without a "config" its first preset counts.
 */
 #include "dsp/diracbridge/diracbridge.h"
 #include "gst-plugins/src/audiocommon/element.h"
@@ -40,8 +40,7 @@ private:
 
 static std::unique_ptr<Engine> create(const Settings& settings)
 {
-    const bool complete = !settings.text("dar-file").empty() && !settings.text("config").empty();
-    return complete ? make<Dirac>(settings) : nullptr;
+    return settings.text("dar-file").empty() ? nullptr : make<Dirac>(settings);
 }
 
 static const Description element = {"qvxdiracaudio", "GstDiracAudio", "DiracAudio",

@@ -24,6 +24,28 @@ GVariant* variantOf(const std::string& path)
     return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * 2, 1);
 }
 
+const texture::ToneCurve& hdrColours()
+{
+    constexpr float paperWhite = 203; // as all SDR pictures get it in an HDR mix
+    static const texture::ToneCurve curve = texture::ToneCurve::toHdr(paperWhite);
+    return curve;
+}
+
+texture::Background inHdr(texture::Background colour)
+{
+    const auto code = [](float part) { return uint32_t(std::clamp(part, 0.f, 1.f) * 1023 + .5f); };
+    uint32_t pixel = code(colour.red) | code(colour.green) << 10 | code(colour.blue) << 20 | 3u << 30,
+             result = 0;
+    const auto view = [](uint32_t& pixel) {
+        return texture::Picture{reinterpret_cast<uint8_t*>(&pixel), 4, 1, 1, texture::Format::rgb10a2};
+    };
+    hdrColours().apply(view(pixel), view(result));
+    colour.red = float(result & 1023) / 1023;
+    colour.green = float(result >> 10 & 1023) / 1023;
+    colour.blue = float(result >> 20 & 1023) / 1023;
+    return colour;
+}
+
 const auto isReady = [](const auto& file) {
     return file.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 };
@@ -138,7 +160,7 @@ std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(const st
     return image;
 }
 
-texture::Background BackgroundSetting::under(GstElement* owner, const texture::Picture& out)
+texture::Background BackgroundSetting::under(GstElement* owner, const texture::Picture& out, bool hdr)
 {
     std::unique_lock lock(mutex_);
     const Kind kind = kind_;
@@ -150,7 +172,7 @@ texture::Background BackgroundSetting::under(GstElement* owner, const texture::P
     // Only the first frame waits for its picture.
     const bool wait = std::exchange(first_, false);
     if (kind == transparent) return last_ = {0, 0, 0, 0, nullptr};
-    if (kind == colour) return last_ = plain;
+    if (kind == colour) return last_ = hdr ? inHdr(plain) : plain;
     if (kind != picture || !file.valid()) return last_ = {};
     const bool known = wait || isReady(file);
     if (!known && !last_.picture) return last_;
@@ -173,6 +195,14 @@ texture::Background BackgroundSetting::under(GstElement* owner, const texture::P
         layer.crop = {0, 0, image->width, image->height};
         layer.place = texture::fit(image->width, image->height, out.width, out.height, true);
         mixer_.mix(fitted_, {}, {&layer, 1});
+        if (hdr) {
+            std::vector<uint32_t> bright(scaled_.size());
+            fitted_.data = reinterpret_cast<uint8_t*>(bright.data());
+            hdrColours().apply({reinterpret_cast<uint8_t*>(scaled_.data()), fitted_.stride, out.width,
+                                out.height, out.format},
+                               fitted_);
+            scaled_ = std::move(bright);
+        }
         shown_ = image;
     }
     last_ = {};

@@ -23,8 +23,8 @@ public:
 
     // What lies under a frame of this size. Streaming thread only; valid until the next call. A picture
     // file is read by a thread of its own: while it changes, the old background stays. One that cannot be
-    // read leaves black, and `owner` says so on its bus.
-    texture::Background under(GstElement* owner, const texture::Picture& out);
+    // read leaves black, and `owner` says so on its bus. `hdr`: in the colours of an HDR frame.
+    texture::Background under(GstElement* owner, const texture::Picture& out, bool hdr = false);
 
 private:
     struct Image {

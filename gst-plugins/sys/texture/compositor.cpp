@@ -121,7 +121,8 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
     }
     const texture::Picture out = picture(frame);
     frames.scaleStills(out.format);
-    const texture::Background background = self->background->under(GST_ELEMENT(self), out);
+    const texture::Background background =
+        self->background->under(GST_ELEMENT(self), out, out.format == texture::Format::rgb10a2);
     self->mixer->mix(out, background, frames.layers);
     gst_video_frame_unmap(&frame);
     if (!background.picture && background.alpha < 1) markPremultiplied(buffer);

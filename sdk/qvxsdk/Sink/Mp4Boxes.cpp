@@ -13,6 +13,7 @@ constexpr std::size_t headSize = 8;
 // Flags of a track's head ("tfhd") and of its runs of samples ("trun").
 enum Head : std::uint32_t {
     BaseOffset = 0x1,
+    Description = 0x2,
     Duration = 0x8,
     Size = 0x10,
     Flags = 0x20,
@@ -43,27 +44,45 @@ std::uint32_t flagsOf(const std::uint8_t* box)
     return GST_READ_UINT32_BE(box + headSize) & 0xffffff;
 }
 
-// The head has room for the usual duration and length once it no longer says where the data begins: that is
-// then counted from the fragment.
+// The muxer notes in the head what all samples share. When one differs, it moves that to the samples so far,
+// and later ones that are like the first say nothing. The head has room for both values once it no longer
+// says where the data begins: that is then counted from the fragment.
 void mendTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
 {
     std::uint8_t* head = nullptr;
     std::vector<std::uint8_t*> runs;
-    bool incomplete = false;
+    std::uint32_t known = OwnDurations | OwnSizes;
     forEachBox(data, size, [&](std::uint8_t* box, std::size_t length) {
-        if (isBox(box, "tfhd") && length == 28 && flagsOf(box) == (BaseOffset | Flags)) head = box;
+        if (isBox(box, "tfhd") && (flagsOf(box) & ~(Duration | Size | Flags)) == BaseOffset) head = box;
         if (!isBox(box, "trun") || length < 20 || !(flagsOf(box) & Offset)) return;
         runs.push_back(box);
-        incomplete = incomplete || !(flagsOf(box) & OwnSizes);
+        known &= flagsOf(box);
     });
-    constexpr std::uint32_t needed = OwnDurations | OwnSizes;
-    if (!head || !incomplete || (flagsOf(runs.front()) & needed) != needed) return;
-    const std::uint8_t* const first = runs.front() + (flagsOf(runs.front()) & FirstFlags ? 24 : 20);
+    if (!head || runs.empty()) return;
+    const std::uint32_t shared = flagsOf(head) & (Duration | Size);
+    if (shared & Duration) known |= OwnDurations;
+    if (shared & Size) known |= OwnSizes;
+    const std::uint32_t first = flagsOf(runs.front());
+    if (known == (OwnDurations | OwnSizes) || shared == (Duration | Size)) return;
+    if (!(shared & Duration || first & OwnDurations) || !(shared & Size || first & OwnSizes)) return;
+
     const std::uint64_t base = GST_READ_UINT64_BE(head + 16);
-    const std::uint32_t flags = GST_READ_UINT32_BE(head + 24);
-    GST_WRITE_UINT32_BE(head + headSize, BaseIsFragment | Duration | Size | Flags);
-    std::memcpy(head + 16, first, 8);
-    GST_WRITE_UINT32_BE(head + 24, flags);
+    const std::uint8_t* fromHead = head + 24;
+    const std::uint8_t* fromSample = runs.front() + (first & FirstFlags ? 24 : 20);
+    const auto next = [](const std::uint8_t*& from) { return GST_READ_UINT32_BE((from += 4) - 4); };
+    const std::uint32_t duration = next(shared & Duration ? fromHead : fromSample);
+    const std::uint32_t length = next(shared & Size ? fromHead : fromSample);
+    const std::uint32_t flags = flagsOf(head) & Flags;
+    const std::uint32_t flagsOfSamples = flags ? next(fromHead) : 0;
+
+    GST_WRITE_UINT32_BE(head + headSize,
+                        BaseIsFragment | Duration | Size | flags | (shared ? Description : Head(0)));
+    std::uint8_t* to = head + 16;
+    const auto put = [&to](std::uint32_t value) { GST_WRITE_UINT32_BE((to += 4) - 4, value); };
+    if (shared) put(1); // fills the place that is left over: the track's only description
+    put(duration);
+    put(length);
+    if (flags) put(flagsOfSamples);
     for (std::uint8_t* run : runs)
         GST_WRITE_UINT32_BE(run + 16, std::uint32_t(GST_READ_UINT32_BE(run + 16) + base - position));
 }

@@ -7,6 +7,7 @@
 #include "qvxsdk/Source/SourceBase.h"
 #include "qvxsdk/ToString.h"
 #include <atomic>
+#include <fstream>
 
 namespace QVXSDK::Source {
 namespace {
@@ -31,14 +32,23 @@ private:
         switch (mPicture.mCodec) {
         case MEDIA_CODEC_JPEG:
             return "jpegdec";
-        case MEDIA_CODEC_PNG:
-            return "pngdec";
+        case MEDIA_CODEC_PNG: // pngdec shifts the transparency of 16-bit pictures by a pixel
+            return hasSixteenBits() ? "gdkpixbufdec" : "pngdec";
         case MEDIA_CODEC_BMP:
             return "gdkpixbufdec";
         default:
             return nullptr;
         }
     }
+
+    // The 25th byte of a PNG file is its number of bits.
+    bool hasSixteenBits() const
+    {
+        std::ifstream file(getPath(), std::ios::binary);
+        return file.seekg(24) && file.get() == 16;
+    }
+
+    std::string getPath() const { return vc::text::toUtf8(mProperty.mPath.getString()); }
 
     int implementPipeline() override
     {
@@ -54,7 +64,7 @@ private:
         if (mHDRGraph) chain.add("qvxd3d11sdr2hdr");
         GstElement* const freeze = chain.add("imagefreeze");
         if (!freeze) return CREATE_FAILED;
-        g_object_set(file, "location", vc::text::toUtf8(mProperty.mPath.getString()).c_str(), nullptr);
+        g_object_set(file, "location", getPath().c_str(), nullptr);
         g_object_set(freeze, "is-live", TRUE, nullptr);
         chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
         const int result = finishPicture(chain, mHDRGraph);

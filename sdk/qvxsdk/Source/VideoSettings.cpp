@@ -140,7 +140,7 @@ int VideoSource::setHDR2SDR(const ToneMapping& toneMapping)
     if (mApi != Graph::GRAPHICS_API_D3D11) return NOT_SUPPORTED;
     mProperty.mHDR2SDR = toneMapping;
     if (getState() != Running) return SUCCESS;
-    if (toneMapping.mEnabled)
+    if (isToneMapped())
         insertOption(mTexture, mHDRToSDR);
     else
         removeOption(mHDRToSDR);

@@ -3,6 +3,7 @@
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 namespace QVXSDK::Source {
 namespace {
@@ -44,21 +45,25 @@ int VideoSource::implementPipeline()
     chain.addQueue(waitingFrames);
     addTexture(chain, mProperty.mHDRGraph);
     mTexture = chain.last();
-    if (mProperty.mHDR2SDR.mEnabled) addOption(chain, mHDRToSDR);
+    if (isToneMapped()) addOption(chain, mHDRToSDR);
     applyToneMapping();
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
     offerReferences(mOutputTee);
-    const int result = finishPicture(chain, mProperty.mHDRGraph && !mProperty.mHDR2SDR.mEnabled);
+    const int result = finishPicture(chain, mProperty.mHDRGraph);
     if (result == SUCCESS) watch(mColours, "src");
     return result;
 }
 
 int VideoSource::addCapture(Chain& chain)
 {
+    // The id is what counts: a path that the host has kept may be that of another day.
+    Device::QvxVideoSourceDevice device;
+    static_cast<Device::QvxDevice&>(device) = mProperty.mDevice;
+    Device::Manager::QvxDeviceManager::getVideoSourceDevice(mProperty.mDevice.mId.getString(), device);
     std::string node;
-    if (Device::findCaptureFilter(mProperty.mDevice.mPath.getString(), node) != SUCCESS) {
+    if (Device::findCaptureFilter(device.mPath.getString(), node) != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create video source.");
         return PORT_OPEN_FAILED;
     }

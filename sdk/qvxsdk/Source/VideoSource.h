@@ -74,6 +74,8 @@ private:
     void removeOption(Option& option);
     void applyBuffering();
     void applyToneMapping();
+    // The property calls a device with HDR pictures `mHDRGraph`.
+    bool isToneMapped() const { return mProperty.mHDRGraph && mProperty.mHDR2SDR.mEnabled; }
 
     const int mModel; // the maker's number for the device, or 0
     int mPreviewLuminance;

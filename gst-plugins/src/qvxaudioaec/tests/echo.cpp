@@ -3,9 +3,10 @@
 #include "gst-plugins/src/audiocommon/tests/example.h"
 #include "gst-plugins/src/audiocommon/tests/run.h"
 #include "tests/harness/process.h"
+#include "tests/harness/sound.h"
 #include <pulse/simple.h>
 
-using namespace vc::harness;
+using vc::harness::Folder, vc::harness::outputOf, vc::harness::Process;
 
 /// What the default loudspeaker plays, 10 ms a call, as it plays.
 class Monitor {
@@ -36,26 +37,25 @@ static std::span<const float> part(const Sound& sound, double from, double to)
     return std::span(sound).subspan(size_t(from * measure::rate), size_t((to - from) * measure::rate));
 }
 
-TEST(EchoCancelling, GuestDoesNotHearHimself)
+static Sound guestSpeaks()
 {
-    const Folder folder;
-    const Sound guest = measure::speech(
+    return measure::speech(
         "Thank you for having me. We have rebuilt the old radio of my grandfather, and it took "
         "us nearly two years. The hardest thing was to find the valves, because nobody makes them "
         "any more. In the end we found a box of them in a cellar in another town.");
-    Sound host = measure::speech("And does it play again? I would love to hear it.", "en+f3");
+}
+
+/// What the microphone hears while the guest speaks from the default loudspeaker: the host, and 50 ms late
+/// and dull the guest. It goes through the element as it comes.
+static Sound talk(Runner& runner, const Sound& guest, const Sound& host)
+{
+    const Folder folder;
     std::ofstream(folder / "guest.raw", std::ios::binary)
         .write(reinterpret_cast<const char*>(guest.data()), long(guest.size() * sizeof(float)));
-
-    Runner runner("qvxaudioaec channels=1", 1);
     Monitor monitor;
     const Process player({"pacat", "--playback", "--format=float32le", "--rate=48000", "--channels=1",
                           "--latency-msec=50", folder / "guest.raw"});
-    constexpr double hostSpeaks = 7, end = 11;
-    constexpr size_t delay = 50 * 48;
-    host.insert(host.begin(), size_t(hostSpeaks * measure::rate), 0);
-    host.resize(size_t(end * measure::rate));
-    Sound played(delay), microphone;
+    Sound played(50 * 48), microphone;
     float dull = 0;
     while (microphone.size() < host.size()) {
         const Sound now = monitor.read();
@@ -67,6 +67,17 @@ TEST(EchoCancelling, GuestDoesNotHearHimself)
         }
         runner.push(std::span(microphone).subspan(at));
     }
+    return microphone;
+}
+
+TEST(EchoCancelling, GuestDoesNotHearHimself)
+{
+    constexpr double hostSpeaks = 7, end = 11;
+    Sound host = measure::speech("And does it play again? I would love to hear it.", "en+f3");
+    host.insert(host.begin(), size_t(hostSpeaks * measure::rate), 0);
+    host.resize(size_t(end * measure::rate));
+    Runner runner("qvxaudioaec channels=1", 1);
+    const Sound microphone = talk(runner, guestSpeaks(), host);
     ASSERT_EQ(runner.out.size(), microphone.size());
     EXPECT_LT(measure::level(part(runner.out, 3, hostSpeaks)),
               measure::level(part(microphone, 3, hostSpeaks)) - 15);
@@ -74,6 +85,24 @@ TEST(EchoCancelling, GuestDoesNotHearHimself)
     const size_t late = measure::delayOf(heard, said, 1000);
     EXPECT_GT(measure::dot(heard.subspan(late), said) / measure::dot(said, said), 0.5)
         << "the host is still there";
+}
+
+TEST(EchoCancelling, FollowsTheUserToAnotherLoudspeaker)
+{
+    vc::harness::Sound devices(vc::harness::Sound::around);
+    const auto choose = [](const char* name) {
+        outputOf({"pactl", "set-default-sink", name}, {.environment = {{"LD_PRELOAD", ""}}});
+    };
+    Runner runner("qvxaudioaec channels=1", 1);
+    talk(runner, guestSpeaks(), Sound(measure::rate));
+    devices.plugSpeaker("headphones", "Headphones");
+    choose("headphones");
+    const size_t before = runner.out.size();
+    const Sound microphone = talk(runner, guestSpeaks(), Sound(7 * measure::rate));
+    const Sound after(runner.out.begin() + long(before), runner.out.end());
+    choose("speaker");
+    devices.unplug("headphones");
+    EXPECT_LT(measure::level(part(after, 4, 7)), measure::level(part(microphone, 4, 7)) - 15);
 }
 
 TEST(EchoCancelling, ExampleInItsHeaderRuns)

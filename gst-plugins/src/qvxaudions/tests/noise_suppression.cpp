@@ -50,7 +50,9 @@ TEST(NoiseSuppression, SpeechStaysAndNoiseGoes)
         Sound heard =
             run(element, channels == 2 ? stereoOf(room.noisy) : room.noisy, channels, [] { return 480; });
         if (channels == 2) heard = leftOf(heard);
-        const size_t delay = measure::delayOf(heard, room.clean, 2000);
+        const size_t start = room.speech[0].from;
+        const size_t delay = measure::delayOf(std::span(heard).subspan(start),
+                                              std::span(room.clean).subspan(start, 24000), 1000);
         EXPECT_LE(delay, 480u);
         for (size_t i = 0; i < room.speech.size(); ++i) {
             const auto clean = room.speech[i].of(room.clean);

@@ -270,6 +270,77 @@ TEST(TextureMix, AnImageStandsInForThePadsFrames)
     EXPECT_GT(psnr(ignored.frame(), premultiplied(camera)), 60);
 }
 
+// In an HDR mix the background has to look as it does in another one.
+TEST(TextureMix, BackgroundsKeepTheirColoursInHdr)
+{
+    const std::string file = testing::TempDir() + "texture-hdr.png";
+    cv::imwrite(file, cv::Mat(90, 160, CV_8UC3, cv::Scalar(110, 60, 40)));
+    for (const int background : {6, 7}) {
+        gst_init(nullptr, nullptr);
+        GstElement* pipeline = gst_parse_launch(
+            "d3d11testsrc num-buffers=1 ! video/x-raw(memory:D3D11Memory),format=RGB10A2_LE,width=1,height=1 "
+            "! "
+            "d3d11compositor name=mix sink_0::ignore=true ! "
+            "video/x-raw(memory:D3D11Memory),format=RGB10A2_LE,width=64,height=36 ! qvxd3d11hdr2sdr ! "
+            "video/x-raw(memory:D3D11Memory),format=BGRA ! d3d11download ! appsink name=out sync=false",
+            nullptr);
+        GstElement* mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
+        GstElement* out = gst_bin_get_by_name(GST_BIN(pipeline), "out");
+        if (background == 6)
+            setColour(mixer, 40 / 255.f, 60 / 255.f, 110 / 255.f, 1);
+        else
+            setPicture(mixer, file);
+        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(out), 10 * GST_SECOND);
+        ASSERT_TRUE(sample);
+        GstMapInfo map;
+        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        const uint8_t expected[] = {110, 60, 40, 255};
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(map.data[i], expected[i], 2) << background;
+        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+        gst_sample_unref(sample);
+        gst_element_set_state(pipeline, GST_STATE_NULL);
+        for (GstElement* each : {mixer, out, pipeline}) gst_object_unref(each);
+    }
+}
+
+// From hardly visible to very soft, also where the picture is transparent.
+TEST(TextureMix, BlurSpreadsLightAsOpenCvDoesIt)
+{
+    gst_init(nullptr, nullptr);
+    for (const bool transparent : {false, true})
+        for (const double strength : {.02, .05, .1, .3, 1.}) {
+            const cv::Mat source = testPicture(outWidth, outHeight, transparent);
+            GstElement* pipeline = gst_parse_launch(
+                "appsrc name=in format=time caps=video/x-raw,format=BGRA,width=640,height=360,framerate=25/1 "
+                "! "
+                "d3d11upload ! qvxd3d11blur name=blur ! d3d11compositor background=3 ! d3d11download ! "
+                "appsink name=out sync=false",
+                nullptr);
+            const auto element = [&](const char* name) {
+                return gst_bin_get_by_name(GST_BIN(pipeline), name);
+            };
+            GstElement *in = element("in"), *blur = element("blur"), *out = element("out");
+            g_object_set(blur, "blur-strength", strength, nullptr);
+            gst_element_set_state(pipeline, GST_STATE_PLAYING);
+            gst_app_src_push_buffer(GST_APP_SRC(in), bufferOf(source));
+            gst_app_src_end_of_stream(GST_APP_SRC(in));
+            GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(out), 10 * GST_SECOND);
+            ASSERT_TRUE(sample);
+            GstMapInfo map;
+            gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+            cv::Mat expected;
+            cv::GaussianBlur(premultiplied(source), expected, {}, strength * outHeight / 25, 0,
+                             cv::BORDER_REPLICATE);
+            const double quality = psnr(cv::Mat(outHeight, outWidth, CV_8UC4, map.data), expected);
+            EXPECT_GT(quality, 40) << strength << (transparent ? ", transparent" : "");
+            gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
+            gst_sample_unref(sample);
+            gst_element_set_state(pipeline, GST_STATE_NULL);
+            for (GstElement* each : {in, blur, out, pipeline}) gst_object_unref(each);
+        }
+}
+
 // One that does not move is scaled once. Nobody may see when that happens, nor miss a change.
 TEST(TextureMix, AStillPictureStaysAsItIsUntilItsPlaceChanges)
 {

@@ -38,17 +38,29 @@ TEST(Recording, LosesNoFrameInAMinute)
     EXPECT_NEAR(media.audio().duration, 60, 0.1);
 }
 
+// Whenever that comes, and also with a still picture and silence, which muxers describe in short.
 TEST(Recording, SurvivesTheEndOfItsProgram)
 {
     const Folder folder;
-    const auto file = folder / "a.mp4";
-    Process program({smoke, "--seconds", "60", "--output", file});
-    ASSERT_TRUE(vc::harness::eventually([&] { return std::filesystem::exists(file); }));
+    std::vector<Process> programs;
+    const auto file = [&](std::size_t number) { return folder / (std::to_string(number) + ".mp4"); };
+    for (const char* size : {"1920x1080", "640x360", "320x180", "320x180"})
+        programs.emplace_back(std::vector<std::string>{smoke, "--seconds", "60", "--size", size, "--output",
+                                                       file(programs.size())});
+    ASSERT_TRUE(vc::harness::eventually([&] { return std::filesystem::exists(file(3)); }));
     std::this_thread::sleep_for(6s);
-    program.signal(SIGKILL);
-    program.wait();
-    const Media media(file);
-    EXPECT_GE(media.video().duration, 4);
-    EXPECT_GE(media.audio().duration, 4);
-    EXPECT_NEAR(shownFrames(file), media.video().frames, 2);
+    for (std::size_t i = 0; i < programs.size(); ++i) {
+        programs[i].signal(SIGKILL);
+        programs[i].wait();
+        std::this_thread::sleep_for(400ms);
+    }
+    for (std::size_t i = 0; i < programs.size(); ++i) {
+        SCOPED_TRACE(i);
+        const Media media(file(i));
+        EXPECT_GE(media.video().duration, 4);
+        EXPECT_GE(media.audio().duration, 4);
+        EXPECT_LT(media.longestGap(media.video()), 1.5 / 60);
+        EXPECT_LT(media.longestGap(media.audio()), 1.5 * 1024 / 48000);
+        EXPECT_EQ(shownFrames(file(i)), media.video().frames);
+    }
 }

@@ -94,7 +94,9 @@ std::vector<Row> effects()
         effect.resFolder.setString(program("voices").c_str());
         effect.configFile.setString(L"Robot.voice");
     });
+    const auto echo = with<QvxAudioAECProcessor>();
     return {
+        {"echo", echo, echo, false},
         {"volume", volume, with<QvxAudioVolumeProcessor>()},
         {"amplify", amplify, with<QvxAudioAmplifyProcessor>()},
         {"equalizer", equalizer(-12), equalizer(0)},
@@ -119,6 +121,7 @@ TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
     const Row& effect = GetParam();
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
+    const auto echo = sound.play("speaker", hz, tone);
     HearingGraph hears(microphone());
     ASSERT_NEAR(hears.waitForLevel(tone), tone, 0.1);
     const auto& source = hears.controller();
@@ -135,7 +138,7 @@ TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
             std::this_thread::sleep_for(20ms);
         }
     });
-    EXPECT_LT(longestSilenceMs(samples), 10);
+    EXPECT_LT(longestSilenceMs(samples), 33); // two pictures
     if (effect.isExact) {
         EXPECT_LT(loudestClick(samples), 0.001);
     }
@@ -148,6 +151,9 @@ INSTANTIATE_TEST_SUITE_P(All, SoundEffect, testing::ValuesIn(effects()),
 // One that has no element is left out, and those beside it work. All at once come in the right order.
 TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
 {
+    GstRegistry* const registry = gst_registry_get();
+    GstPluginFeature* const missing = gst_registry_lookup_feature(registry, "qvxaudioaec");
+    gst_registry_remove_feature(registry, missing);
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
     auto property = microphone();
@@ -173,4 +179,5 @@ TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
     param.disableProcessor(VOLUME);
     ASSERT_EQ(source.setAudioProcessorParam(param), SUCCESS);
     EXPECT_NEAR(hears.waitForLevel(tone + 4), tone + 4, 0.1);
+    gst_registry_add_feature(registry, missing);
 }

@@ -64,6 +64,32 @@ TEST(SoundSources, DesktopSoundIsHeardAsItIs)
     EXPECT_EQ(source.setMonitorState(false), SUCCESS);
 }
 
+TEST(SoundSources, MicrophonesOfEveryFormatAreHeard)
+{
+    const Sound sound(Sound::around);
+    // The server plays a mono tone on all loudspeakers but the one for low frequencies.
+    const double both = tone, mixed = tone + 20 * std::log10(.999 + .499 + .353);
+    const struct {
+        std::string rate, channels;
+        double level;
+    } formats[] = {{"44100", "1", both}, {"44100", "2", both}, {"96000", "4", both}, {"48000", "6", mixed}};
+    for (const auto& format : formats) {
+        const std::string name = "mic" + format.rate + "x" + format.channels;
+        SCOPED_TRACE(name);
+        const auto load = [](std::vector<std::string> module) {
+            module.insert(module.begin(), {"pactl", "load-module"});
+            return vc::harness::outputOf(module);
+        };
+        load({"module-null-sink", "sink_name=" + name + "-feed", "norewinds=1", "format=float32le",
+              "rate=" + format.rate, "channels=" + format.channels});
+        load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
+              "source_properties=\"device.class=sound device.description=" + name + "\""});
+        const auto playing = sound.play(name + "-feed", hz, tone);
+        HearingGraph hears(microphone(name));
+        EXPECT_NEAR(hears.waitForLevel(format.level), format.level, 0.1);
+    }
+}
+
 // Also while an effect comes and goes.
 TEST(SoundSources, MicrophoneIsRecorded)
 {
@@ -207,11 +233,12 @@ TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
     EXPECT_NEAR(second.waitForLevel(tone), tone, 0.1);
 
+    // The sound server would go on with the other microphone, which nobody chose.
+    const auto first = sound.play("microphone-feed", hz, tone);
     sound.unplug("second");
     EXPECT_TRUE(eventually([] { return errors == 1; })) << errors;
     EXPECT_LT(owner.waitForLevel(-120), -100);
     EXPECT_LT(second.waitForLevel(-120), -100);
-    const auto first = sound.play("microphone-feed", hz, tone);
     EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
     EXPECT_EQ(owner.graph.addSource(microphone(), owner.id), SUCCESS);
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);

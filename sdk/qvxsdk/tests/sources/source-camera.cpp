@@ -13,30 +13,37 @@ namespace {
 
 constexpr std::uint32_t yellow = 0xc0c001;
 const std::string modes = "formats=YUY2:1280x720@60+YUY2:320x240@60/30+NV12:320x240@60+MJPG:1280x720@60+"
-                          "MJPG:320x240@60";
+                          "MJPG:320x240@60+H264:320x240@60+HEVC:320x240@60";
 
-// Small pictures, so that a slow machine keeps up.
-class SmallCamera : public testing::Environment {
+// Tiny pictures, so that a slow machine keeps up.
+constexpr QvxResolution tiny{320, 240};
+
+Source::QvxVideoSourceProperty tinyCamera(const Device::QvxDevice& device = devices().at(0))
+{
+    return cameraSource(device, VIDEO_FORMAT_YUY2, tiny);
+}
+
+class TinyCamera : public testing::Environment {
     void SetUp() override
     {
         vc::harness::Cameras cameras;
         cameras.unplug("2");
         cameras.plug("port=2," + modes);
         EXPECT_TRUE(within(
-            patience, [] { return devices().size() == 1 && devices().at(0).mCapabilities.size() == 5; }));
+            patience, [] { return devices().size() == 1 && devices().at(0).mCapabilities.size() == 7; }));
     }
 };
-const auto* const smallCamera = testing::AddGlobalTestEnvironment(new SmallCamera);
+const auto* const tinyCameraIsThere = testing::AddGlobalTestEnvironment(new TinyCamera);
 
 } // namespace
 
 TEST(Camera, IsShownInEveryFormatThatItHas)
 {
-    const auto list = devices();
-    for (const auto& mode : list.at(0).mCapabilities) {
+    const Device::QvxVideoSourceDevice device = devices().at(0);
+    for (const auto& mode : device.mCapabilities) {
         SCOPED_TRACE(testing::Message() << mode.mFormat << " " << mode.mResolution.mHeight);
-        if (slower > 1 && mode.mResolution.mHeight > small.mHeight) continue;
-        RunningGraph shown(cameraSource(list.at(0), mode.mFormat, mode.mResolution), mode.mResolution);
+        if (slower > 1 && mode.mResolution.mHeight > tiny.mHeight) continue;
+        RunningGraph shown(cameraSource(device, mode.mFormat, mode.mResolution), mode.mResolution);
         // Raw HD pictures have other colours than SD and JPEG make of the same values.
         const bool isHD = mode.mResolution.mHeight >= 720 && mode.mFormat != VIDEO_FORMAT_JPEG;
         EXPECT_TRUE(shown.shows(isHD ? 0xc3b400 : yellow));
@@ -46,15 +53,15 @@ TEST(Camera, IsShownInEveryFormatThatItHas)
 
 TEST(Camera, IsRefusedInAModeThatItDoesNotHave)
 {
-    RunningGraph target;
+    RunningGraph target(tiny);
     const auto refused = [&](auto change) {
-        auto property = cameraSource(devices().at(0));
+        auto property = tinyCamera();
         change(property);
         int id = -1;
         return target.graph.addSource(property, id) == INVALID_PARAMETER;
     };
     EXPECT_TRUE(refused([](auto& property) { property.mDevice.mId = {}; }));
-    EXPECT_TRUE(refused([](auto& property) { property.mFormat = VIDEO_FORMAT_H264; }));
+    EXPECT_TRUE(refused([](auto& property) { property.mFormat = VIDEO_FORMAT_UYVY; }));
     EXPECT_TRUE(refused([](auto& property) { property.mResolution = {800, 600}; }));
     EXPECT_TRUE(refused([](auto& property) { property.mFrameRate = {30000, 1001}; }));
     EXPECT_TRUE(refused([](auto& property) {
@@ -64,7 +71,7 @@ TEST(Camera, IsRefusedInAModeThatItDoesNotHave)
 
 TEST(Camera, ChangesWhileItRuns)
 {
-    RunningGraph shown(cameraSource(devices().at(0)));
+    RunningGraph shown(tinyCamera(), tiny);
     const auto& camera = shown.controller();
     ASSERT_TRUE(shown.moves());
 
@@ -86,7 +93,10 @@ TEST(Camera, ChangesWhileItRuns)
     int milliseconds = 0;
     EXPECT_EQ(camera.getBufferingTimeMS(milliseconds), SUCCESS);
     EXPECT_EQ(milliseconds, 40);
+    // Nothing to map in an SDR picture.
     EXPECT_EQ(camera.setToneMapping({1000}), WRONG_STATE);
+    EXPECT_EQ(camera.setHDR2SDR({true, {1000}}), SUCCESS);
+    EXPECT_EQ(camera.setToneMapping({2000}), SUCCESS);
     EXPECT_TRUE(shown.moves());
 }
 
@@ -125,7 +135,7 @@ struct Received {
 
 TEST(Camera, GivesItsPicturesToTheHost)
 {
-    RunningGraph shown(cameraSource(devices().at(0)));
+    RunningGraph shown(tinyCamera(), tiny);
     const auto& camera = shown.controller();
     Received received;
     EXPECT_EQ(camera.startFrameCallback({320, 240}, -1, Received::frame, &received), INVALID_PARAMETER);
@@ -140,29 +150,29 @@ TEST(Camera, GivesItsPicturesToTheHost)
 
     // One that stops itself is not called again.
     received.stops = &camera;
-    ASSERT_EQ(camera.startFrameCallback(small, 10, Received::frame, &received), SUCCESS);
+    ASSERT_EQ(camera.startFrameCallback(tiny, 10, Received::frame, &received), SUCCESS);
     EXPECT_TRUE(received.waitFor(count + 1));
     std::this_thread::sleep_for(100ms);
     EXPECT_EQ(received.count, count + 1);
-    EXPECT_EQ(received.size, small);
+    EXPECT_EQ(received.size, tiny);
 
     QvxImageFrame frame;
     EXPECT_EQ(camera.captureFrame(VIDEO_FORMAT_BGRA, nullptr), INVALID_PARAMETER);
     ASSERT_EQ(camera.captureFrame(VIDEO_FORMAT_I420, &frame), SUCCESS);
     EXPECT_EQ(frame.mPlaneCount, 3);
-    EXPECT_EQ(frame.mWidth, small.mWidth);
-    EXPECT_NEAR(frame.mData[0][small.mHeight / 4 * frame.mStride[0] + small.mWidth * 3 / 16], 162, 3);
+    EXPECT_EQ(frame.mWidth, tiny.mWidth);
+    EXPECT_NEAR(frame.mData[0][tiny.mHeight / 4 * frame.mStride[0] + tiny.mWidth * 3 / 16], 162, 3);
     camera.releaseFrame(&frame);
     EXPECT_EQ(frame.mData[0], nullptr);
 
     const std::string path = testing::TempDir() + "camera.png";
     ASSERT_EQ(camera.takeSnapshot(IMAGE_FORMAT_PNG, std::wstring(path.begin(), path.end()).c_str()), SUCCESS);
-    EXPECT_TRUE(isNear(readPicture(path).at(small.mWidth * 3 / 16, small.mHeight / 4), yellow));
+    EXPECT_TRUE(isNear(readPicture(path).at(tiny.mWidth * 3 / 16, tiny.mHeight / 4), yellow));
 }
 
 TEST(Camera, TellsItsFrameRate)
 {
-    RunningGraph shown(cameraSource(devices().at(0)));
+    RunningGraph shown(tinyCamera(), tiny);
     static std::atomic<double> told;
     told = 0;
     const auto tell = [](const int&, const int&, const double& fps, void*) { told = fps; };
@@ -174,7 +184,7 @@ TEST(Camera, TellsItsFrameRate)
 TEST(Camera, IsShownInAWindow)
 {
     const TestWindow window(0);
-    RunningGraph shown(cameraSource(devices().at(0)));
+    RunningGraph shown(tinyCamera(), tiny);
     const auto& camera = shown.controller();
     EXPECT_EQ(camera.stopPreview(), WRONG_STATE);
     ASSERT_EQ(camera.showPreview(window.handle(), FLIP_METHOD_HORIZONTAL), SUCCESS);
@@ -202,11 +212,12 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
 
     static std::atomic<int> errors;
     errors = 0;
-    auto property = cameraSource(first);
+    auto property = tinyCamera(first);
+    property.mDevice.mPath = {}; // a host may keep the id alone
     property.mEventCallback = [](int, Source::QvxSourceEvent event,
                                  const Source::Event::QvxSourceEventMessage*,
                                  void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
-    RunningGraph shown(property);
+    RunningGraph shown(property, tiny);
     ASSERT_TRUE(shown.moves());
     cameras.unplug("3");
     cameras.unplug("4");
@@ -232,9 +243,9 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
 // The second graph gets the pictures of the first, and goes on without it.
 TEST(Camera, IsOpenedOnceForTwoGraphs)
 {
-    RunningGraph owner(cameraSource(devices().at(0)));
+    RunningGraph owner(tinyCamera(), tiny);
     ASSERT_TRUE(owner.moves());
-    RunningGraph second(reference(owner.graph, owner.id));
+    RunningGraph second(reference(owner.graph, owner.id), tiny);
     EXPECT_TRUE(second.shows(yellow));
     EXPECT_TRUE(second.moves());
     EXPECT_EQ(second.graph.removeSource(second.id), SUCCESS);
@@ -243,8 +254,8 @@ TEST(Camera, IsOpenedOnceForTwoGraphs)
 
 TEST(Camera, IsShownByAGraphInsideAnother)
 {
-    RunningGraph inner(cameraSource(devices().at(0)));
-    RunningGraph outer(graphSource(inner.graph));
+    RunningGraph inner(tinyCamera(), tiny);
+    RunningGraph outer(graphSource(inner.graph), tiny);
     EXPECT_TRUE(outer.shows(yellow));
     EXPECT_TRUE(outer.moves());
 
@@ -274,7 +285,7 @@ TEST(Camera, IsShownByEveryKindOfGraph)
     enum Kind { HDR, PassThrough, Bare };
     for (const Kind kind : {HDR, PassThrough, Bare}) {
         SCOPED_TRACE(kind);
-        QvxGraphFeature feature = makeFeature(small);
+        QvxGraphFeature feature = makeFeature(tiny);
         auto& video = feature.mVideo.mValue;
         video.mHDR.mEnabled = kind == HDR;
         video.mMixer.mValue.mPassThrough = kind == PassThrough;
@@ -282,13 +293,13 @@ TEST(Camera, IsShownByEveryKindOfGraph)
         QvxGraph graph(feature);
         int id = -1;
         ASSERT_EQ(graph.createGraph(), SUCCESS);
-        ASSERT_EQ(graph.addSource(cameraSource(devices().at(0)), id), SUCCESS);
+        ASSERT_EQ(graph.addSource(tinyCamera(), id), SUCCESS);
         ASSERT_EQ(graph.runGraph(), SUCCESS);
         const std::string path = testing::TempDir() + "graph.png";
         const std::wstring wide(path.begin(), path.end());
         EXPECT_TRUE(within(patience, [&] {
             return graph.takeSnapshot(IMAGE_FORMAT_PNG, wide.c_str()) == SUCCESS &&
-                   isNear(readPicture(path).at(small.mWidth * 3 / 16, small.mHeight / 4), yellow);
+                   isNear(readPicture(path).at(tiny.mWidth * 3 / 16, tiny.mHeight / 4), yellow);
         }));
     }
 }
@@ -296,11 +307,40 @@ TEST(Camera, IsShownByEveryKindOfGraph)
 // Who comes second is refused, and does not disturb the first.
 TEST(Camera, IsHeldByOneGraph)
 {
-    RunningGraph owner(cameraSource(devices().at(0)));
-    RunningGraph second;
-    EXPECT_NE(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    RunningGraph owner(tinyCamera(), tiny);
+    ASSERT_TRUE(owner.moves());
+    RunningGraph second(tiny);
+    EXPECT_NE(second.graph.addSource(tinyCamera(), second.id), SUCCESS);
     EXPECT_TRUE(owner.moves());
     EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
-    EXPECT_EQ(second.graph.addSource(cameraSource(devices().at(0)), second.id), SUCCESS);
+    EXPECT_EQ(second.graph.addSource(tinyCamera(), second.id), SUCCESS);
     EXPECT_TRUE(second.moves());
+}
+
+TEST(Camera, LeavesNothingBehind)
+{
+    const auto useEverything = [] {
+        const TestWindow window(0);
+        RunningGraph owner(tinyCamera(), tiny);
+        ASSERT_TRUE(owner.moves());
+        RunningGraph second(reference(owner.graph, owner.id), tiny), outer(graphSource(owner.graph), tiny);
+        EXPECT_TRUE(second.moves() && outer.moves());
+        const auto& camera = owner.controller();
+        Received received;
+        QvxImageFrame frame;
+        EXPECT_EQ(camera.setFreezeState(true), SUCCESS);
+        EXPECT_EQ(camera.showPreview(window.handle(), FLIP_METHOD_CLOCKWISE), SUCCESS);
+        EXPECT_EQ(camera.startFrameCallback(tiny, 0, Received::frame, &received), SUCCESS);
+        EXPECT_EQ(camera.captureFrame(VIDEO_FORMAT_BGRA, &frame), SUCCESS);
+        EXPECT_TRUE(received.waitFor(3));
+        EXPECT_EQ(camera.setFreezeState(false), SUCCESS);
+        EXPECT_EQ(camera.stopFrameCallback(), SUCCESS);
+    };
+    useEverything(); // what is made once and kept
+    const auto before = liveObjects();
+    EXPECT_FALSE(before.empty()) << "GST_TRACERS=leaks is not set.";
+    useEverything();
+    EXPECT_TRUE(within(patience, [&] { return liveObjects() == before; }))
+        << testing::PrintToString(before) << "\n"
+        << testing::PrintToString(liveObjects());
 }

@@ -9,6 +9,8 @@ using namespace Source::Processor::Video;
 
 namespace {
 
+constexpr QvxResolution size{640, 480}; // one that the harness's camera has
+
 // How far apart neighbouring pixels are: a soft picture has no edges.
 int sharpness(const Picture& picture)
 {
@@ -23,7 +25,7 @@ int sharpness(const Picture& picture)
 
 TEST(VideoEffects, ChangeThePictureWhileTheyAreOn)
 {
-    RunningGraph shown(cameraSource(devices().at(0)));
+    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
     ASSERT_TRUE(shown.moves());
     const auto& camera = shown.controller();
     QvxVideoProcessorParam off, on;
@@ -53,11 +55,11 @@ TEST(VideoEffects, ChangeThePictureWhileTheyAreOn)
 // A source that is added with effects, and a picture of it that is not yet changed by them.
 TEST(VideoEffects, AreThereFromTheStart)
 {
-    auto property = cameraSource(devices().at(0));
+    auto property = cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size);
     QvxVideoBlurProcessor blur;
     blur.strength = 1;
     property.mProcessorParam.enableProcessor(blur);
-    RunningGraph shown(property);
+    RunningGraph shown(property, size);
     EXPECT_TRUE(within(patience, [&] { return shown.yellow() != blue; }));
     EXPECT_LT(sharpness(grab(shown.tee)), 40);
 
@@ -65,7 +67,7 @@ TEST(VideoEffects, AreThereFromTheStart)
     const std::wstring file(path.begin(), path.end());
     EXPECT_EQ(shown.controller().saveVideoMattingBackground(file.c_str()), SUCCESS);
     const Picture saved = readPicture(path);
-    EXPECT_EQ(saved.height, small.mHeight);
+    EXPECT_EQ(saved.height, size.mHeight);
     EXPECT_GT(sharpness(saved), 80);
     EXPECT_EQ(shown.controller().saveVideoMattingBackground(L"/nowhere/background.bmp"), FAILED);
 }

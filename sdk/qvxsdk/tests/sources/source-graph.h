@@ -14,7 +14,7 @@ namespace tests {
 
 using namespace std::chrono_literals;
 
-constexpr QvxResolution small{320, 240};
+constexpr QvxResolution small{640, 480};
 
 inline QvxList<Device::QvxVideoSourceDevice> devices()
 {

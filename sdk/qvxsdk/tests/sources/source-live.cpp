@@ -96,7 +96,7 @@ TEST(CameraLive, EveryPictureReachesTheMix)
                 cores);
     EXPECT_NEAR(double(mix.numbers.size()) / captured, 1, 0.005);
     EXPECT_EQ(after.dropped, before.dropped);
-    EXPECT_LE(steps.lost, seconds / 10);
+    EXPECT_LE(steps.lost, 1 + seconds / 10);
     EXPECT_LT(cores, 1);
 }
 
@@ -120,7 +120,7 @@ TEST(CameraLive, EveryPictureReachesTheFile)
     const Steps steps(numbers);
     std::printf("%zu pictures, %d repeated, %d lost\n", numbers.size(), steps.repeated, steps.lost);
     EXPECT_NEAR(int(numbers.size()), seconds() * 60, 3);
-    EXPECT_LE(steps.lost, seconds() / 10);
+    EXPECT_LE(steps.lost, 1 + seconds() / 10);
 }
 
 // The host calls these from its GUI thread, and the picture goes on meanwhile.

@@ -78,6 +78,20 @@ TEST(Images, AreShownWithTheirColoursAndTransparency)
     }
 }
 
+// pngdec gives each pixel of such a picture the transparency of its neighbour: logos got dark edges.
+TEST(Images, OfSixteenBitsKeepTheirEdges)
+{
+    const Folder folder;
+    const std::filesystem::path file = folder / "deep.png";
+    outputOf({"convert", "-size", "100x80", "xc:none", "xc:red", "+append", "-depth", "16",
+              "PNG64:" + file.string()});
+    RunningGraph shown(image(file));
+    EXPECT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(150, 40), red); }));
+    const Picture mix = grab(shown.tee);
+    EXPECT_EQ(mix.at(99, 40), blue);
+    EXPECT_TRUE(isNear(mix.at(100, 40), red)) << std::hex << mix.at(100, 40);
+}
+
 TEST(Images, ThatCannotBeReadAreRefused)
 {
     const Folder folder;
@@ -100,7 +114,7 @@ TEST(Images, ThatAreDamagedAreReportedOnce)
                                  const Source::Event::QvxSourceEventMessage*,
                                  void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
     for (const bool cut : {true, false}) {
-        outputOf({"convert", "-size", "300x200", "plasma:red-blue", file});
+        outputOf({"convert", "-size", "300x200", "plasma:red-blue", "PNG24:" + file.string()});
         if (cut)
             std::filesystem::resize_file(file, 200);
         else
@@ -216,7 +230,7 @@ TEST(Text, ChangesInTheMix)
     RunningGraph shown(text("First", {255, 255, 255, 255}));
     // Nothing but the letters covers the background.
     EXPECT_TRUE(within(patience, [&] { return count(grab(shown.tee), white) > 200; }));
-    EXPECT_GT(count(grab(shown.tee), blue), 640 * 480 - 5000);
+    EXPECT_GT(count(grab(shown.tee), blue), small.mWidth * small.mHeight - 5000);
 
     const auto& controller =
         *static_cast<const QvxTextSourceController*>(shown.graph.getSourceController(shown.id));

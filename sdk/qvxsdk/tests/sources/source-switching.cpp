@@ -11,6 +11,8 @@ using namespace Source::Processor::Video;
 
 namespace {
 
+constexpr QvxResolution size{640, 480}; // one that the harness's camera has
+
 // The times of the pictures that a source gives its graph.
 struct Times {
     explicit Times(const RunningGraph& graph)
@@ -59,7 +61,7 @@ int record(QvxGraph& graph, const std::filesystem::path& file)
 {
     Encoder::QvxEncoderParam encoder;
     encoder.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H264_SOFTWARE;
-    encoder.mVideoProfile.mResultion = small;
+    encoder.mVideoProfile.mResultion = size;
     encoder.mVideoProfile.mBitrate = 2000;
     encoder.mVideoProfile.mFrameRate = {60, 1};
     encoder.mVideoProfile.mKeyFrameInterval = 120;
@@ -77,7 +79,7 @@ int record(QvxGraph& graph, const std::filesystem::path& file)
 
 TEST(VideoEffectsLive, AreSwitched200TimesWhileRecording)
 {
-    RunningGraph shown(cameraSource(devices().at(0)));
+    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
     ASSERT_TRUE(shown.moves());
     const vc::harness::Folder folder;
     const int recordId = record(shown.graph, folder / "effects.mp4");
