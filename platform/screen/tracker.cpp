@@ -22,6 +22,8 @@ Tracker::Tracker(Target target) : target_(std::move(target))
     xcb_randr_select_input(x_, x_.root(),
                            XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE |
                                XCB_RANDR_NOTIFY_MASK_OUTPUT_CHANGE);
+    // Its name is learned now: another one may move up into its place before the first look.
+    if (!target_.window) findMonitor();
 }
 
 bool Tracker::concerns(const xcb_generic_event_t& event)

@@ -256,10 +256,10 @@ TEST_F(Screen, MonitorIsTakenAwayAndGivenBack)
 
     outputOf({"xsetroot", "-solid", "#0000ff"});
     Viewer viewer(monitorAt(right));
-    Reports reports;
-    Watch watch(monitorAt(right), reports.report());
     EXPECT_TRUE(viewer.shows(blue, 640, 720));
 
+    Reports reports;
+    Watch watch(monitorAt(right), reports.report());
     outputOf({"xrandr", "--delmonitor", "Right"});
     ASSERT_TRUE(reports.reach(1));
     outputOf({"xrandr", "--setmonitor", "Right", "320/300x200/300+0+0", "none"});
