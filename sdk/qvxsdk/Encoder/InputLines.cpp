@@ -63,7 +63,6 @@ void InputLine::take(GstSample* sample)
     const GstClockTime duration = GST_BUFFER_DURATION(gst_sample_get_buffer(sample));
     std::lock_guard lock(mLock);
     mInputEnd = time + (GST_CLOCK_TIME_IS_VALID(duration) ? duration : 0);
-    mStalled = false;
     if (!mEnded && mCuts.map(time)) add(sample, time);
     mArrived.notify_all();
 }
@@ -79,7 +78,8 @@ void InputLine::waitFor(GstClockTime moment)
 bool InputLine::fill(GstClockTime now)
 {
     std::lock_guard lock(mLock);
-    if (mEnded || mLastTime == GST_CLOCK_TIME_NONE || now < mInputEnd + stallAfter) return false;
+    if (mEnded || mLastTime == GST_CLOCK_TIME_NONE) return false;
+    if (now < mInputEnd + stallAfter) return mStalled = false;
     GstClockTime until = now - fillBehind;
     if (!mCuts.map(until)) return false;
     repeat(until);

@@ -227,6 +227,7 @@ private:
     bool isRecordParamValid(const Sink::QvxRecordParam& param, int encoderId) const;
     bool isStreamParamValid(const Sink::QvxStreamParam& param, int encoderId) const;
     int addAVSink(std::unique_ptr<AVSinkInfo> info, int& sinkId);
+    int refuseBypass() const;
     int startAVSink(AVSinkInfo& info);
     int startEncoder(EncoderEntry& entry);
     int feedEncoder(EncoderEntry& entry);

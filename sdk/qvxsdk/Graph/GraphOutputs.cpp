@@ -11,6 +11,7 @@
 #include "qvxsdk/Text.h"
 #include <filesystem>
 #include <fstream>
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
 namespace QVXSDK::Graph {
 namespace {
@@ -305,13 +306,28 @@ int GraphImpl::addAVSink(std::unique_ptr<AVSinkInfo> info, int& sinkId)
     return SUCCESS;
 }
 
+// A camera's own H.264, written as it comes: no source hands it out yet.
+int GraphImpl::refuseBypass() const
+{
+    const Source::BaseSource* const camera = findFirstSource(Source::SOURCE_TYPE_VIDEO);
+    const auto* const property =
+        camera ? static_cast<const Source::QvxVideoSourceProperty*>(&camera->getProperty()) : nullptr;
+    const char* reason = nullptr;
+    if (hasVideoMixer())
+        reason = "Video bypass encoding is not supported with video mixer";
+    else if (!property)
+        reason = "Video source is not found for bypass recording";
+    else if (property->mFormat != VIDEO_FORMAT_H264)
+        reason = "Only H.264 can support bypass recording";
+    QVX_LOG(WARNING, "%s", reason ? reason : "No source offers its own encoded stream.");
+    return reason ? INVALID_PARAMETER : NOT_SUPPORTED;
+}
+
 int GraphImpl::startAVSink(AVSinkInfo& info)
 {
     EncoderEntry& entry = mEncoders.at(info.encoderId);
-    if (entry.graph->getEncoderParam().mVideoProfile.mEncoder == Encoder::VIDEO_ENCODER_BYPASS) {
-        QVX_LOG(WARNING, "No source offers its own encoded stream.");
-        return hasVideoMixer() ? INVALID_PARAMETER : NOT_SUPPORTED;
-    }
+    if (entry.graph->getEncoderParam().mVideoProfile.mEncoder == Encoder::VIDEO_ENCODER_BYPASS)
+        return refuseBypass();
     // The first picture comes when everything is ready, and a file that exists is only replaced then.
     const auto& param = entry.graph->getEncoderParam();
     const bool joins = entry.graph->getState() == Running && !entry.graph->hasFailed();

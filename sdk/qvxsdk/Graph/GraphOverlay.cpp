@@ -39,7 +39,8 @@ int GraphImpl::getVideoOverlayInfo(int sourceId, Mixer::QvxVideoOverlayInfo& ove
         QVX_LOG(WARNING, "Overlay is not supported if video mixer is disabled");
         return NOT_SUPPORTED;
     }
-    if (!found->second.overlay) {
+    // A shown graph can be placed, but hosts that ask take it for none of their pictures.
+    if (!found->second.overlay || found->second.shownGraph) {
         QVX_LOG(WARNING, "Source type [%d] is not supported", found->second.source->getSourceType());
         return NOT_SUPPORTED;
     }
@@ -65,7 +66,10 @@ int GraphImpl::setVideoOverlayInfo(int sourceId, const Mixer::QvxVideoOverlayInf
 int GraphImpl::setOverlayInfo(SourceEntry& entry, Mixer::QvxVideoOverlayInfo overlay, bool initial)
 {
     if (!entry.overlay) {
-        QVX_LOG(WARNING, "Source type [%d] is not supported", entry.source->getSourceType());
+        if (entry.source->hasVideo())
+            QVX_LOG(WARNING, "video mixer is not enabled");
+        else
+            QVX_LOG(WARNING, "Source type [%d] is not supported", entry.source->getSourceType());
         return NOT_SUPPORTED;
     }
     const Mixer::QvxVideoOverlayInfo before = *entry.overlay;

@@ -388,3 +388,25 @@ TEST(GraphLife, StaysFreeWhileADeviceOpens)
         sourcesFail = false;
     }
 }
+
+// One that takes long to close is out of the picture at once.
+TEST(GraphLife, StaysFreeWhileADeviceCloses)
+{
+    RunningGraph graph;
+    int first, second;
+    ASSERT_EQ(graph.addSource(camera(), place(0, 0, {100, 100}), first), SUCCESS);
+    ASSERT_EQ(graph.addSource(camera(), place(200, 0, {100, 100}), second), SUCCESS);
+    EXPECT_EQ(waitForColour(graph.picture(), 250, 50, red), red);
+    stopMs = 1000 * slower;
+    std::thread closing([&] { EXPECT_EQ(graph.removeSource(second), SUCCESS); });
+    std::this_thread::sleep_for(200ms);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(graph.getSourceController(second), nullptr);
+    EXPECT_EQ(graph.setVideoOverlayInfo(first, place(10, 10, {100, 100})), SUCCESS);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms * slower);
+    EXPECT_EQ(waitForColour(graph.picture(), 250, 50, blue), blue);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 700ms * slower);
+    stopMs = 0;
+    EXPECT_EQ(graph.destroyGraph(), SUCCESS); // waits for it
+    closing.join();
+}

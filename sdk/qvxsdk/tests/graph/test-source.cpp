@@ -9,7 +9,7 @@
 namespace tests {
 
 std::atomic<bool> sourcesFail = false;
-std::atomic<int> startMs = 0;
+std::atomic<int> startMs = 0, stopMs = 0;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> cameraPattern = redPattern;
 
@@ -44,6 +44,11 @@ protected:
     {
         g_usleep(gulong(startMs) * 1000);
         return sourcesFail ? FAILED : SUCCESS;
+    }
+    int predestroyPipeline() override
+    {
+        if (getState() == Running) g_usleep(gulong(stopMs) * 1000);
+        return SUCCESS;
     }
     const int mSourceId;
     GstElement* mSink = nullptr;

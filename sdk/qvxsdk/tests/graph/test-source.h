@@ -14,7 +14,7 @@ Source::QvxScreenSourceProperty screen(QvxResolution size = {320, 180});
 
 // Sources that cannot start, to see what is left behind.
 extern std::atomic<bool> sourcesFail;
-extern std::atomic<int> startMs; // how long they take to open
+extern std::atomic<int> startMs, stopMs; // how long they take to open, and to close
 extern std::atomic<int> sourcesAlive;
 extern std::atomic<int> cameraPattern; // of "d3d11testsrc", for those that are added next
 constexpr int redPattern = 4, blinkingPattern = 12;
