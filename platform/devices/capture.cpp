@@ -2,12 +2,15 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <dirent.h>
 #include <fcntl.h>
 #include <fstream>
 #include <linux/videodev2.h>
+#include <mutex>
+#include <set>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -38,6 +41,54 @@ std::string pathOf(const CaptureNode& capture)
 std::string identityOf(const std::string& path)
 {
     return path.substr(0, path.rfind('#'));
+}
+
+// What this process does with cameras. To look whether one is free takes it for a moment: that must neither
+// meet another look at it nor its start.
+struct Own {
+    std::mutex lock;
+    std::condition_variable changed;
+    std::set<std::string> tried, reserved; // nodes
+};
+
+Own& own()
+{
+    static Own* const instance = new Own; // a thread may still use it when the process ends
+    return *instance;
+}
+
+Start start(const std::string& node)
+{
+    const int camera = open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (camera < 0) return errno == EBUSY ? Start::Busy : Start::Fails;
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    v4l2_requestbuffers buffers{};
+    buffers.count = 1;
+    buffers.type = format.type;
+    buffers.memory = V4L2_MEMORY_MMAP;
+    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
+                       ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
+    const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
+    close(camera); // gives the buffers back
+    return result;
+}
+
+Start tryToStart(const std::string& node, bool reserve)
+{
+    Own& mine = own();
+    std::unique_lock guard(mine.lock);
+    mine.changed.wait(guard, [&] { return !mine.tried.contains(node); });
+    if (mine.reserved.contains(node)) return Start::Busy;
+    mine.tried.insert(node);
+    guard.unlock();
+    const Start result = start(node);
+    guard.lock();
+    mine.tried.erase(node);
+    if (reserve && result != Start::Busy) mine.reserved.insert(node);
+    mine.changed.notify_all();
+    return result;
 }
 
 } // namespace
@@ -86,20 +137,17 @@ std::optional<std::string> findCaptureNode(const std::string& path)
 
 Start tryToStart(const std::string& node)
 {
-    const int camera = open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (camera < 0) return errno == EBUSY ? Start::Busy : Start::Fails;
-    v4l2_format format{};
-    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
-    v4l2_requestbuffers buffers{};
-    buffers.count = 1;
-    buffers.type = format.type;
-    buffers.memory = V4L2_MEMORY_MMAP;
-    const bool works = ioctl(camera, VIDIOC_G_FMT, &format) == 0 &&
-                       ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
-                       ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
-    const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
-    close(camera); // gives the buffers back
-    return result;
+    return tryToStart(node, false);
+}
+
+std::shared_ptr<void> reserve(const std::string& node)
+{
+    if (tryToStart(node, true) == Start::Busy) return nullptr;
+    return {new std::string(node), [](std::string* node) {
+                const std::lock_guard guard(own().lock);
+                own().reserved.erase(*node);
+                delete node;
+            }};
 }
 
 } // namespace vc::devices

@@ -36,6 +36,9 @@ VC_API std::optional<std::string> findCaptureNode(const std::string& path);
 // take as long as the camera takes to wake up.
 enum class Start { Works, Busy, Fails };
 VC_API Start tryToStart(const std::string& node);
+// The same for who will use it: from then on the camera is busy for all others in this process, also as long
+// as no picture flows, until the answer is let go. Null when it is busy.
+VC_API std::shared_ptr<void> reserve(const std::string& node);
 
 // Tells when this user gains or loses the right to open a camera: the system gives it to whoever sits at the
 // screen, and no device comes or goes for that. Called on a thread of its own.

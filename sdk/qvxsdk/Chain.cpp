@@ -13,6 +13,17 @@ void limitQueue(GstElement* queue, unsigned maxBuffers)
                  guint64{0}, nullptr);
 }
 
+// A source that failed before it had a format cannot tell its latency. One without an answer is enough for a
+// mixer to take all others for files that it may wait for, and the next stall anywhere stops the whole
+// picture.
+gboolean answerAsLive(GstPad* pad, GstObject* parent, GstQuery* query)
+{
+    if (gst_pad_query_default(pad, parent, query)) return TRUE;
+    if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY) return FALSE;
+    gst_query_set_latency(query, TRUE, 0, GST_CLOCK_TIME_NONE);
+    return TRUE;
+}
+
 } // namespace
 
 GstElement* Chain::add(const std::string& factory)
@@ -65,6 +76,9 @@ GstElement* Chain::addProxySrc(unsigned maxBuffers)
     };
     gst_iterator_foreach(queues, limit, &maxBuffers);
     gst_iterator_free(queues);
+    GstPad* const output = gst_element_get_static_pad(source, "src");
+    gst_pad_set_query_function(output, answerAsLive);
+    gst_object_unref(output);
     return source;
 }
 

@@ -54,9 +54,6 @@ public:
 
     // The source behind an id, or null. Only with the graph's lock held.
     virtual Source::BaseSource* findSource(int sourceId) = 0;
-    // The source's picture size, target or format changed: build it anew under the same id, soon, on the
-    // graph's own thread. From any thread; several requests for one source become one.
-    virtual void onSourceChanged(int sourceId) = 0;
 
     // The mixed output for another graph. These take this graph's own lock. -10 where the two graphs
     // would show each other.
@@ -130,7 +127,6 @@ public:
     virtual void attachToMixer(GstPad* mixerPad) {}               // a text draws into the pad itself
     virtual void setFlipMethod(Graph::QvxFlipMethod flip) {}      // how the mixer turns the picture
     virtual void setPreviewMaxLuminance(int nits) {}
-    virtual bool isTargetPresent() const { return true; } // the captured window or monitor exists
 
     // For references to this source, and for a video source that needs this one's sound.
     virtual GstCaps* getReferenceCaps() const { return nullptr; } // a new reference
@@ -154,7 +150,6 @@ struct SourceArguments {
     Graph::QvxGraphicsAPI api = Graph::GRAPHICS_API_D3D11;
     bool hdr = false;
     int maxLuminance = 3000;
-    bool targetLost = false; // rebuilt because its window or monitor has gone
     // Graph and reference sources.
     Graph::GraphAccess* otherGraph = nullptr;
     bool takeVideo = false;

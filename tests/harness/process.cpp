@@ -11,6 +11,7 @@
 #include <sys/file.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -86,8 +87,12 @@ Process::Process(const std::vector<std::string>& command, const Options& options
     std::vector<char*> arguments;
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
+    const int output = options.output.empty()
+                           ? -1
+                           : open(options.output.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
     const pid_t parent = getpid();
     m_pid = fork();
+    if (m_pid != 0 && output >= 0) close(output);
     if (m_pid < 0) throw std::runtime_error(std::string("fork: ") + std::strerror(errno));
     if (m_pid > 0) return;
 
@@ -96,12 +101,12 @@ Process::Process(const std::vector<std::string>& command, const Options& options
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
-    if (!options.output.empty()) {
-        const int file = open(options.output.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
-        dup2(file, 1);
-        dup2(file, 2);
+    // The fake cameras watch open() and its like under a lock that another thread may have held at the fork.
+    if (output >= 0) {
+        syscall(SYS_dup3, output, 1, 0);
+        syscall(SYS_dup3, output, 2, 0);
     }
-    if (!options.folder.empty() && chdir(options.folder.c_str()) != 0) _exit(127);
+    if (!options.folder.empty() && syscall(SYS_chdir, options.folder.c_str()) != 0) _exit(127);
     applyEnvironment(command[0], options);
     execvp(arguments[0], arguments.data());
     std::perror(arguments[0]);

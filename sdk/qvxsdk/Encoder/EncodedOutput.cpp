@@ -22,6 +22,12 @@ void EncodedOutput::attach(Stream stream, GstElement* appsrc)
     mLines[stream].dropping = stream == Video; // until the first key frame
 }
 
+void EncodedOutput::beginAfter(GstClockTime time)
+{
+    std::lock_guard lock(mLock);
+    mEarliest = GstClockTimeDiff(time);
+}
+
 void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time)
 {
     std::lock_guard lock(mLock);
@@ -37,8 +43,8 @@ void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time
         line.last = time;
         return;
     }
-    const bool canBegin =
-        stream == Audio || !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
+    const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
+    const bool canBegin = stream == Audio || (isKey && time >= mEarliest);
     if (line.dropping && canBegin && !isFull(line))
         line.dropping = false;
     else if (!line.dropping && isFull(line))
@@ -50,7 +56,7 @@ void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time
         send(stream, sample, time);
     }
     line.last = time;
-    if (last) finish(line);
+    if (last && mBegun) finish(line); // the shortest recording has one picture
 }
 
 bool EncodedOutput::isFull(const Line& line) const
@@ -105,7 +111,7 @@ void EncodedOutput::endAfter(Stream stream, GstClockTime time)
     std::lock_guard lock(mLock);
     Line& line = mLines[stream];
     line.endAfter = GST_CLOCK_TIME_IS_VALID(time) ? GstClockTimeDiff(time) : line.last;
-    if (line.last >= line.endAfter && (mBegun || stream == Video)) finish(line);
+    if (line.last >= line.endAfter && mBegun) finish(line);
 }
 
 void EncodedOutput::close()

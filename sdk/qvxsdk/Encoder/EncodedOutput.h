@@ -25,6 +25,8 @@ public:
     // It may be called as long as it is set, and must not wait.
     void setListener(std::function<void(Event)> listener);
 
+    // It begins with the first key frame from here on; an encoder may still hold one from before.
+    void beginAfter(GstClockTime time);
     void push(Stream stream, GstSample* sample, GstClockTimeDiff time); // `time`: in the recording
     void end(Stream stream);                                            // nothing more comes
     void endAfter(Stream stream, GstClockTime time);
@@ -59,6 +61,7 @@ private:
     std::mutex mLock;
     Line mLines[2];
     bool mBegun = false;
+    GstClockTimeDiff mEarliest = 0;
     GstClockTimeDiff mStart = 0;
     std::deque<Sound> mEarlySound; // the picture takes longer through its encoder
 };

@@ -123,6 +123,13 @@ int EncoderGraph::createVideoBranch()
     if (!rate.mNumerator || !rate.mDenominator) rate = {30, 1};
     mVideoEncoder = EncoderTable::create(*row, profile, rate, mAdvanced ? &*mAdvanced : nullptr);
     if (!mVideoEncoder) return CREATE_FAILED;
+    const auto arrives = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
+        vc::TakenOver<EncoderGraph>(self)->onPicture(GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)));
+        return GST_PAD_PROBE_OK;
+    };
+    GstPad* const entry = gst_element_get_static_pad(mVideoEncoder, "sink");
+    gst_pad_add_probe(entry, GST_PAD_PROBE_TYPE_BUFFER, arrives, vc::handOver(this), nullptr);
+    gst_object_unref(entry);
 
     const GstClockTime inputDuration =
         mInput.rate.mNumerator
@@ -219,7 +226,12 @@ void EncoderGraph::deliver(Stream stream, GstSample* sample)
                                                       GST_BUFFER_PTS(gst_sample_get_buffer(sample)), &time);
     if (!sign) return;
     const GstClockTimeDiff delay = stream == Audio ? mAudioDelay : 0;
-    for (const auto& output : outputs()) output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
+    std::unique_lock lock(mLock);
+    const auto outputs = mOutputs;
+    const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
+    if (stream == Video && isKey && mKeyFrameEntered && time >= mKeyFrame) mKeyFrame = GST_CLOCK_TIME_NONE;
+    lock.unlock();
+    for (const auto& output : outputs) output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
 }
 
 std::vector<std::shared_ptr<EncodedOutput>> EncoderGraph::outputs() const
@@ -234,11 +246,10 @@ void EncoderGraph::addOutput(const std::shared_ptr<EncodedOutput>& output)
     GstClockTime now = getRunningTime();
     const bool isFirst = outputs().empty();
     if (isFirst) mCuts->start(now);
-    {
-        std::lock_guard lock(mLock);
-        mOutputs.push_back(output);
-    }
-    if (!isFirst && mVideoEncoder) forceKeyFrame(mCuts->map(now) ? now : GST_CLOCK_TIME_NONE);
+    const bool joins = !isFirst && mCuts->map(now); // a paused one begins with a key frame when it goes on
+    std::lock_guard lock(mLock);
+    if (joins) output->beginAfter(requestKeyFrame(now));
+    mOutputs.push_back(output);
 }
 
 void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
@@ -251,7 +262,8 @@ GstClockTime EncoderGraph::catchUp()
 {
     if (getState() != Running) return 0;
     const GstClockTime now = getRunningTime();
-    if (mVideoLine) mVideoLine->waitFor(now);
+    // A picture may go to a slot that begins up to half of one earlier.
+    if (mVideoLine) mVideoLine->waitFor(now + mVideoLine->getStep() / 2);
     if (mAudioLine) mAudioLine->waitFor(now);
     return now;
 }
@@ -270,10 +282,24 @@ void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool go
     end(Audio, mAudioLine.get());
 }
 
-void EncoderGraph::forceKeyFrame(GstClockTime from) const
+// GStreamer's encoders forget a request while an earlier one is on its way, so both get the same frame.
+GstClockTime EncoderGraph::requestKeyFrame(GstClockTime from)
 {
+    if (GST_CLOCK_TIME_IS_VALID(mKeyFrame)) return mKeyFrame;
+    mKeyFrameEntered = false;
+    return mKeyFrame = from;
+}
+
+// The request names no time: some encoders count theirs from elsewhere, and would take a picture too early.
+void EncoderGraph::onPicture(GstClockTime time)
+{
+    {
+        std::lock_guard lock(mLock);
+        if (mKeyFrameEntered || !GST_CLOCK_TIME_IS_VALID(mKeyFrame) || time < mKeyFrame) return;
+        mKeyFrameEntered = true;
+    }
     GstPad* const pad = gst_element_get_static_pad(mVideoEncoder, "src");
-    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(from, TRUE, 0));
+    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, TRUE, 0));
     gst_object_unref(pad);
 }
 
@@ -287,7 +313,8 @@ void EncoderGraph::setPaused(bool paused)
         return;
     }
     mCuts->resume(getRunningTime());
-    if (mVideoEncoder) forceKeyFrame(GST_CLOCK_TIME_NONE);
+    std::lock_guard lock(mLock);
+    requestKeyFrame(0);
 }
 
 void EncoderGraph::getStats(QvxEncoderStats& stats) const

@@ -78,7 +78,8 @@ private:
     int finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
                      Stream stream);
     void deliver(Stream stream, GstSample* sample);
-    void forceKeyFrame(GstClockTime from) const; // in the recording; NONE: the next frame
+    GstClockTime requestKeyFrame(GstClockTime from); // answers when it comes; with mLock
+    void onPicture(GstClockTime time);               // is about to be encoded
     void watch();
     GstClockTime getRunningTime() const;
     std::vector<std::shared_ptr<EncodedOutput>> outputs() const;
@@ -101,6 +102,8 @@ private:
 
     mutable std::mutex mLock; // guards what follows; held for a look at it only
     std::vector<std::shared_ptr<EncodedOutput>> mOutputs;
+    GstClockTime mKeyFrame = GST_CLOCK_TIME_NONE; // that was asked for and has not come out yet
+    bool mKeyFrameEntered = false;
     std::condition_variable mStopped;
     bool mStop = false;
     std::thread mWatcher;

@@ -71,7 +71,9 @@ void InputLine::take(GstSample* sample)
 void InputLine::waitFor(GstClockTime moment)
 {
     std::unique_lock lock(mLock);
-    mArrived.wait_for(lock, arrivalLimit, [&] { return mEnded || mStalled || mInputEnd >= moment; });
+    mArrived.wait_for(lock, arrivalLimit, [&] {
+        return mEnded || mStalled || (mInputEnd >= moment && mLastTime != GST_CLOCK_TIME_NONE);
+    });
 }
 
 bool InputLine::fill(GstClockTime now)

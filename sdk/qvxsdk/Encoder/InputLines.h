@@ -52,7 +52,7 @@ public:
     // Goes on with what there is when nothing has come for a while. True when that begins.
     bool fill(GstClockTime now);
     void end();
-    // Until all that was shown before this moment has arrived, but not for long.
+    // Until all that was shown before this moment has arrived, and at least something, but not for long.
     void waitFor(GstClockTime moment);
     virtual GstClockTime getStep() const { return 0; } // from one picture to the next
     GstClockTime getLastTime() const; // of what entered the encoder last, in the recording; NONE before that

@@ -22,7 +22,6 @@
 #include <optional>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -187,7 +186,6 @@ public:
     CallbackQueue& getCallbacks() override { return mCallbacks; }
     void addHDRMetadataToCaps(GstCaps* caps) override;
     Source::BaseSource* findSource(int sourceId) override;
-    void onSourceChanged(int sourceId) override;
 
     int addGraphVideoSink(QvxVideoFormat format, QvxResolution& size, QvxFrameRate& rate,
                           SampleCallback callback, void* user, int& sinkId) override;
@@ -269,14 +267,12 @@ private:
     int createSingleSourceGraph(Chain& chain, SourceEntry& entry);
     int connectAudio(SourceEntry& entry);
     int runSource(int sourceId, SourceEntry& entry);
-    int startSource(int sourceId, SourceEntry& entry); // all of that at once
     int runSourceUnlocked(int sourceId, SourceEntry& entry);
     void closeSourceUnlocked(SourceEntry& entry);
     void waitForBusySources(); // those that are opened or closed without the lock
     void disconnectSource(int sourceId, SourceEntry& entry);
     void releaseSource(int sourceId, SourceEntry& entry);
     int setOverlayInfo(SourceEntry& entry, Mixer::QvxVideoOverlayInfo overlay, bool initial);
-    void rebuildSource(int sourceId);
 
     // What other graphs may refer to, readable without this graph's lock.
     struct Referable {
@@ -331,8 +327,7 @@ private:
     // Ids only grow and are never given twice, also not after destroyGraph.
     int mNextSourceId = 0;
     std::map<int, SourceEntry> mSources;
-    std::set<int> mStarting; // not among them yet: being opened without the lock
-    int mClosing = 0;        // not among them any more: being closed without the lock
+    int mBusySources = 0; // not among them yet, or any more: being opened or closed without the lock
     std::condition_variable mSourceDone;
     std::map<int, std::unique_ptr<Source::Controller::QvxSourceController>> mControllers;
     int mNextSinkId = 0;

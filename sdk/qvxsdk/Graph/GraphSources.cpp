@@ -224,15 +224,6 @@ int GraphImpl::addReferencedSource(SourceArguments& arguments, GraphImpl* other)
     return SUCCESS;
 }
 
-int GraphImpl::startSource(int sourceId, SourceEntry& entry)
-{
-    QVX_LOG(DEBUG, "Going to run source");
-    int result = connectSource(sourceId, entry);
-    if (result == SUCCESS) result = runSource(sourceId, entry);
-    if (result == SUCCESS) QVX_LOG(DEBUG, "Run source successfully.");
-    return result;
-}
-
 int GraphImpl::connectSource(int sourceId, SourceEntry& entry)
 {
     if (const int result = entry.source->createPipeline(); result != SUCCESS) {
@@ -311,12 +302,12 @@ int GraphImpl::runSource(int sourceId, SourceEntry& entry)
 // Others may use the graph while a device is being opened, but not end it, and nobody knows the source yet.
 int GraphImpl::runSourceUnlocked(int sourceId, SourceEntry& entry)
 {
-    mStarting.insert(sourceId);
+    ++mBusySources;
     entry.source->followClock(*this);
     mLock.unlock();
     const int result = entry.source->runPipeline();
     mLock.lock();
-    mStarting.erase(sourceId);
+    --mBusySources;
     mSourceDone.notify_all();
     if (result != SUCCESS)
         QVX_LOG(WARNING, "Failed to run source pipeline.");
@@ -328,7 +319,7 @@ int GraphImpl::runSourceUnlocked(int sourceId, SourceEntry& entry)
 void GraphImpl::waitForBusySources()
 {
     std::unique_lock lock(mLock, std::adopt_lock); // the caller's
-    mSourceDone.wait(lock, [this] { return mStarting.empty() && !mClosing; });
+    mSourceDone.wait(lock, [this] { return !mBusySources; });
     lock.release();
 }
 
@@ -337,11 +328,11 @@ void GraphImpl::closeSourceUnlocked(SourceEntry& entry)
 {
     if (entry.mixerPad) g_object_set(entry.mixerPad, "alpha", 0.0, nullptr);
     if (entry.audioMixerPad) g_object_set(entry.audioMixerPad, "mute", TRUE, nullptr);
-    ++mClosing;
+    ++mBusySources;
     mLock.unlock();
     entry.source->destroyPipeline();
     mLock.lock();
-    --mClosing;
+    --mBusySources;
     mSourceDone.notify_all();
 }
 
@@ -443,40 +434,6 @@ int GraphImpl::getMediaInfo(int sourceId, QvxMediaInfo&) const
     }
     QVX_LOG(WARNING, "Not supported.");
     return NOT_SUPPORTED;
-}
-
-void GraphImpl::onSourceChanged(int sourceId)
-{
-    mCallbacks.postLatest({CallbackQueue::Rebuild, sourceId}, 0, [this, sourceId] {
-        std::unique_lock lock(mLock);
-        mSourceDone.wait(lock, [&] { return !mStarting.contains(sourceId); });
-        rebuildSource(sourceId);
-    });
-}
-
-// The id, the controller and the place in the picture stay. A source that cannot start now stays registered,
-// so that its next change can bring it back.
-void GraphImpl::rebuildSource(int sourceId)
-{
-    const auto found = mSources.find(sourceId);
-    if (found == mSources.end()) return;
-    SourceEntry& entry = found->second;
-    VisualSource* const before = entry.source->getVisualSource();
-    const auto fps = before ? before->getFPSInfo() : QvxFeature<QvxSourceFPS>{};
-
-    SourceArguments arguments = getSourceArguments(sourceId, entry.source->getProperty());
-    arguments.targetLost = !entry.source->isTargetPresent();
-    std::unique_ptr<BaseSource> next(Source::createSource(arguments));
-    if (!next) return;
-    disconnectSource(sourceId, entry);
-    entry.source = std::move(next);
-    entry.source->setReferenceClockElement(mBackgroundSource);
-    if (VisualSource* const visual = entry.source->getVisualSource()) visual->setFPSInfo(fps);
-    if (isRunning() && startSource(sourceId, entry) != SUCCESS) {
-        QVX_LOG(WARNING, "Failed to rebuild source ID %d.", sourceId);
-        disconnectSource(sourceId, entry);
-    }
-    linkOutputs();
 }
 
 } // namespace QVXSDK::Graph

@@ -87,7 +87,33 @@ void mendTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
         GST_WRITE_UINT32_BE(run + 16, std::uint32_t(GST_READ_UINT32_BE(run + 16) + base - position));
 }
 
+// Whether there is a list of formats in it, however deep, that is empty.
+bool hasNoFormat(std::uint8_t* data, std::size_t size)
+{
+    bool found = false;
+    forEachBox(data, size, [&](std::uint8_t* box, std::size_t length) {
+        if (isBox(box, "mdia") || isBox(box, "minf") || isBox(box, "stbl"))
+            found = found || hasNoFormat(box + headSize, length - headSize);
+        else if (isBox(box, "stsd") && length >= 16)
+            found = GST_READ_UINT32_BE(box + 12) == 0;
+    });
+    return found;
+}
+
 } // namespace
+
+bool isIndex(const std::uint8_t* data, std::size_t size)
+{
+    return size > headSize && isBox(data, "moov") && GST_READ_UINT32_BE(data) == size;
+}
+
+void hideEmptyTracks(std::uint8_t* data, std::size_t size)
+{
+    forEachBox(data + headSize, size - headSize, [](std::uint8_t* box, std::size_t length) {
+        if (isBox(box, "trak") && hasNoFormat(box + headSize, length - headSize))
+            std::memcpy(box + 4, "free", 4); // room that nobody reads
+    });
+}
 
 bool isFragment(const std::uint8_t* data, std::size_t size)
 {

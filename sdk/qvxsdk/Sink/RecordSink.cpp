@@ -15,7 +15,7 @@ const char* muxerOf(int format)
 }
 
 // `data`: where in the file the next buffer goes. The muxer jumps back to complete what it has written.
-GstPadProbeReturn mendFragments(GstPad*, GstPadProbeInfo* info, gpointer data)
+GstPadProbeReturn mendBoxes(GstPad*, GstPadProbeInfo* info, gpointer data)
 {
     auto& position = *static_cast<std::uint64_t*>(data);
     if (GST_PAD_PROBE_INFO_TYPE(info) & GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM) {
@@ -29,11 +29,15 @@ GstPadProbeReturn mendFragments(GstPad*, GstPadProbeInfo* info, gpointer data)
     GstMapInfo map;
     if (!gst_buffer_map(buffer, &map, GST_MAP_READ)) return GST_PAD_PROBE_OK;
     const bool isFragment = Mp4Boxes::isFragment(map.data, map.size);
+    const bool isIndex = Mp4Boxes::isIndex(map.data, map.size);
     gst_buffer_unmap(buffer, &map);
-    if (isFragment) {
+    if (isFragment || isIndex) {
         GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
         if (gst_buffer_map(buffer, &map, GST_MAP_READWRITE)) {
-            Mp4Boxes::mendFragment(map.data, map.size, position);
+            if (isFragment)
+                Mp4Boxes::mendFragment(map.data, map.size, position);
+            else
+                Mp4Boxes::hideEmptyTracks(map.data, map.size);
             gst_buffer_unmap(buffer, &map);
         }
     }
@@ -63,7 +67,7 @@ bool RecordSink::addElements(GstElement* video, GstElement* audio)
         GstPad* const written = gst_element_get_static_pad(mux, "src");
         gst_pad_add_probe(written,
                           GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM),
-                          mendFragments, new std::uint64_t(0),
+                          mendBoxes, new std::uint64_t(0),
                           [](gpointer position) { delete static_cast<std::uint64_t*>(position); });
         gst_object_unref(written);
     }

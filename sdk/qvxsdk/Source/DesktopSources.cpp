@@ -28,12 +28,9 @@ QvxWString toString(const std::string& utf8)
 }
 
 class DesktopSource : public PictureSource {
-public:
-    bool isTargetPresent() const override { return mPresent; }
-
 protected:
     explicit DesktopSource(const SourceArguments& arguments)
-        : PictureSource(arguments), mMixerFrameRate(arguments.mixerFrameRate), mPresent(!arguments.targetLost)
+        : PictureSource(arguments), mMixerFrameRate(arguments.mixerFrameRate), mPresent(true)
     {
     }
 

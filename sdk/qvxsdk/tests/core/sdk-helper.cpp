@@ -1,4 +1,5 @@
 #include "platform/text/text.h"
+#include "qvxsdk/Chain.h"
 #include "qvxsdk/GstHelper.h"
 #include <array>
 #include <gst/app/gstappsink.h>
@@ -131,4 +132,43 @@ TEST_F(Helper, CapsAreWhatTheGraphAsksFor)
         const MediaType type = getVideoMediaType(static_cast<QvxVideoFormat>(format));
         EXPECT_EQ(parseVideoFormat(type.formatName.empty() ? type.mediaType : type.formatName), format);
     }
+}
+
+// A camera that was refused before its first picture must not make a later stall of another stop the mix.
+TEST_F(Helper, SourceThatNeverStartedLeavesTheMixLive)
+{
+    GstElement* const mixing = gst_parse_launch(
+        "d3d11testsrc is-live=true name=camera ! d3d11compositor name=mix ! fakesink sync=false name=out",
+        nullptr);
+    GstElement* const refused = gst_pipeline_new(nullptr);
+    GstElement* const output = GstHelper::createElement(refused, "proxysink"); // nothing comes before it
+    GstElement* const mixer = gst_bin_get_by_name(GST_BIN(mixing), "mix");
+    Chain chain(mixing);
+    g_object_set(chain.addProxySrc(4), "proxysink", output, nullptr);
+    ASSERT_TRUE(chain.link(mixer));
+    gst_element_set_state(refused, GST_STATE_PLAYING);
+    gst_element_set_state(mixing, GST_STATE_PLAYING);
+
+    std::atomic<int> mixed = 0;
+    const auto count = [](GstPad*, GstPadProbeInfo*, gpointer mixed) {
+        ++*static_cast<std::atomic<int>*>(mixed);
+        return GST_PAD_PROBE_OK;
+    };
+    GstPad* const pad = gst_element_get_static_pad(mixer, "src");
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, count, &mixed, nullptr);
+    const auto goesOn = [&] {
+        const int before = mixed;
+        for (int i = 0; i < 500 && mixed < before + 10; ++i) g_usleep(10'000);
+        return mixed >= before + 10;
+    };
+    EXPECT_TRUE(goesOn());
+    GstElement* const camera = gst_bin_get_by_name(GST_BIN(mixing), "camera");
+    GstPad* const pictures = gst_element_get_static_pad(camera, "src");
+    const auto hold = [](GstPad*, GstPadProbeInfo*, gpointer) { return GST_PAD_PROBE_DROP; };
+    gst_pad_add_probe(pictures, GST_PAD_PROBE_TYPE_BUFFER, hold, nullptr, nullptr);
+    EXPECT_TRUE(goesOn());
+
+    for (GstElement* pipeline : {mixing, refused}) gst_element_set_state(pipeline, GST_STATE_NULL);
+    for (gpointer object : std::initializer_list<gpointer>{pad, pictures, camera, mixer, mixing, refused})
+        gst_object_unref(object);
 }

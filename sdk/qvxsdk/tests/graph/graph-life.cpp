@@ -326,29 +326,6 @@ TEST(GraphLife, RefersToSourcesOfOtherGraphs)
     EXPECT_EQ(one.removeSource(id), SUCCESS);
 }
 
-// A source that says that it changed gets a new self under its old id, in its old place.
-TEST(GraphLife, RebuildsChangedSources)
-{
-    RunningGraph graph;
-    int id;
-    ASSERT_EQ(graph.addSource(screen(), place(100, 0, {100, 100}), id), SUCCESS);
-    const auto* const controller = graph.getSourceController(id);
-    const int before = screensMade;
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; ++i)
-        threads.emplace_back([&] {
-            for (int change = 0; change < 10; ++change, std::this_thread::sleep_for(5ms))
-                graph.impl().onSourceChanged(id);
-        });
-    for (std::thread& thread : threads) thread.join();
-    while (screensMade < before + 2) std::this_thread::sleep_for(1ms);
-    EXPECT_LE(screensMade, before + 40);
-    EXPECT_EQ(waitForColour(graph.picture(), 150, 50, red), red);
-    EXPECT_EQ(grab(graph.picture()).at(50, 50), blue);
-    EXPECT_EQ(graph.getSourceController(id), controller);
-    graph.impl().onSourceChanged(id); // may still wait when the graph ends
-}
-
 // Without a standing mixer the graph shows its one source, scaled or as it is.
 TEST(GraphLife, PassesASingleSourceOn)
 {
@@ -399,7 +376,6 @@ TEST(GraphLife, StaysFreeWhileADeviceOpens)
             EXPECT_EQ(graph.addSource(camera(), id), fails ? FAILED : SUCCESS);
         });
         std::this_thread::sleep_for(300ms);
-        graph.impl().onSourceChanged(first + 1); // waits for its turn
         const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(graph.setVideoOverlayInfo(first, place(10, 10, {100, 100})), SUCCESS);
         EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms * slower);

@@ -11,7 +11,6 @@ namespace tests {
 std::atomic<bool> sourcesFail = false;
 std::atomic<int> startMs = 0;
 std::atomic<int> sourcesAlive = 0;
-std::atomic<int> screensMade = 0;
 std::atomic<int> cameraPattern = redPattern;
 
 namespace {
@@ -99,14 +98,13 @@ private:
     std::map<const void*, GstElement*> mReferences;
 };
 
-// A screen that is red, and is built anew whenever somebody says that it changed.
+// A screen that is red.
 class Screen : public SmallSource {
 public:
     explicit Screen(const SourceArguments& arguments)
         : SmallSource(arguments),
           mProperty(*static_cast<const Source::QvxScreenSourceProperty*>(arguments.property))
     {
-        ++screensMade;
     }
     ~Screen() override { destroyPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }

@@ -16,7 +16,6 @@ Source::QvxScreenSourceProperty screen(QvxResolution size = {320, 180});
 extern std::atomic<bool> sourcesFail;
 extern std::atomic<int> startMs; // how long they take to open
 extern std::atomic<int> sourcesAlive;
-extern std::atomic<int> screensMade;
 extern std::atomic<int> cameraPattern; // of "d3d11testsrc", for those that are added next
 constexpr int redPattern = 4, blinkingPattern = 12;
 

@@ -146,4 +146,23 @@ std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t col
     return seen;
 }
 
+std::map<std::string, int> liveObjects()
+{
+    std::map<std::string, int> objects;
+    GList* const tracers = gst_tracing_get_active_tracers();
+    for (GList* tracer = tracers; tracer; tracer = tracer->next) {
+        GstStructure* list = nullptr;
+        g_signal_emit_by_name(tracer->data, "get-live-objects", &list);
+        const GValue* const values = list ? gst_structure_get_value(list, "live-objects-list") : nullptr;
+        for (guint i = 0; values && i < gst_value_list_get_size(values); ++i) {
+            const GstStructure* const entry = gst_value_get_structure(gst_value_list_get_value(values, i));
+            const GValue* const object = gst_structure_get_value(entry, "object");
+            ++objects[G_VALUE_TYPE_NAME(object)];
+        }
+        // The list owns what it names: to free it would free the objects under their owners.
+    }
+    g_list_free_full(tracers, gst_object_unref);
+    return objects;
+}
+
 } // namespace tests

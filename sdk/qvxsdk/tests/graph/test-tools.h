@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <gtest/gtest.h>
+#include <map>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <string>
@@ -45,6 +46,9 @@ Picture grab(GstElement* element);
 Picture readPicture(const std::string& path); // a JPEG or PNG file
 // Until the picture has this colour there, for at most 2 s; answers the last one that it saw.
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour);
+
+// Everything that GStreamer has not freed, by type. For tests that run with GST_TRACERS=leaks.
+std::map<std::string, int> liveObjects();
 
 #ifdef __SANITIZE_THREAD__
 constexpr int slower = 10; // than a real build

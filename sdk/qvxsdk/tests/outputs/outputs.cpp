@@ -300,6 +300,22 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     EXPECT_LT(whole.longestGap(whole.video()), 1.5 / fps);
 }
 
+// Added and removed in one breath: there is a picture in each.
+TEST_F(Outputs, TheShortestRecordingHasAPicture)
+{
+    const int encoderId = encoder();
+    const int first = record(folder / "first.mp4", encoderId);
+    for (const auto wait : {0ms, 5ms, 40ms, 100ms, 300ms}) {
+        const int second = record(folder / "second.mp4", encoderId);
+        std::this_thread::sleep_for(wait);
+        EXPECT_LT(remove(second), 500) << wait.count();
+        EXPECT_GE(Media(folder / "second.mp4").video().frames, 1) << wait.count();
+    }
+    remove(first);
+    remove(record(folder / "first.mp4", encoderId));
+    EXPECT_GE(Media(folder / "first.mp4").video().frames, 1);
+}
+
 // Encoders hold frames back, the more of them the slower they come, and whoever leaves waits for his last
 // one.
 TEST_F(Outputs, LeavesASharedEncoderAtOnce)
@@ -385,8 +401,8 @@ TEST_F(Outputs, TellsWhenTheServerIsGone)
     EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
 }
 
-// The one source of a graph without a mixer is built anew, and with it all that the encoder hangs on.
-TEST(OutputsOfASingleSource, OutliveItsRebuilding)
+// A graph without a mixer records its one source as it is.
+TEST(OutputsOfASingleSource, HoldWhatItShows)
 {
     auto single = feature();
     single.mVideo.mValue.mMixer.mEnabled = false;
@@ -399,15 +415,10 @@ TEST(OutputsOfASingleSource, OutliveItsRebuilding)
     ASSERT_EQ(graph.createEncoder(encoderParam(), encoderId), SUCCESS);
     ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
     std::this_thread::sleep_for(1s);
-    GraphImpl::of(&graph)->onSourceChanged(sourceId);
-    std::this_thread::sleep_for(2s);
-    Encoder::QvxEncoderStats stats;
-    EXPECT_EQ(graph.getEncoderStats(encoderId, stats), SUCCESS);
     EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
     const Media media(folder / "a.mp4");
-    EXPECT_NEAR(media.video().frames, 3 * fps, 10);
-    EXPECT_LT(stats.mDropCount, fps / 2);
-    EXPECT_TRUE(near(media.picture(2.5).colour(160, 90), 0xff0000, 20));
+    EXPECT_NEAR(media.video().frames, fps, 4);
+    EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0xff0000, 20));
 }
 
 TEST_F(Outputs, GoesOnWhenPictureOrSoundStops)
@@ -428,6 +439,21 @@ TEST_F(Outputs, GoesOnWhenPictureOrSoundStops)
         EXPECT_GT(media.audio().duration, 1.9);
         EXPECT_LT(std::abs(media.audio().duration - media.video().duration), 1.6);
         events.clear();
+    }
+}
+
+// One of the two never came: the other one is worth keeping.
+TEST_F(Outputs, KeepsWhatCame)
+{
+    for (const bool picture : {true, false}) {
+        SCOPED_TRACE(picture ? "picture" : "sound");
+        GraphImpl& impl = *GraphImpl::of(&graph);
+        const Tamper stall(picture ? impl.getAudioTee() : impl.getVideoTee(), lose);
+        const int recordId = record(folder / "a.mp4", encoder());
+        std::this_thread::sleep_for(1s);
+        EXPECT_LT(remove(recordId), 1000);
+        const Media media(folder / "a.mp4");
+        EXPECT_NEAR((picture ? media.video() : media.audio()).duration, 1, 0.2);
     }
 }
 

@@ -316,3 +316,31 @@ TEST(Camera, IsHeldByOneGraph)
     EXPECT_EQ(second.graph.addSource(tinyCamera(), second.id), SUCCESS);
     EXPECT_TRUE(second.moves());
 }
+
+TEST(Camera, LeavesNothingBehind)
+{
+    const auto useEverything = [] {
+        const TestWindow window(0);
+        RunningGraph owner(tinyCamera(), tiny);
+        ASSERT_TRUE(owner.moves());
+        RunningGraph second(reference(owner.graph, owner.id), tiny), outer(graphSource(owner.graph), tiny);
+        EXPECT_TRUE(second.moves() && outer.moves());
+        const auto& camera = owner.controller();
+        Received received;
+        QvxImageFrame frame;
+        EXPECT_EQ(camera.setFreezeState(true), SUCCESS);
+        EXPECT_EQ(camera.showPreview(window.handle(), FLIP_METHOD_CLOCKWISE), SUCCESS);
+        EXPECT_EQ(camera.startFrameCallback(tiny, 0, Received::frame, &received), SUCCESS);
+        EXPECT_EQ(camera.captureFrame(VIDEO_FORMAT_BGRA, &frame), SUCCESS);
+        EXPECT_TRUE(received.waitFor(3));
+        EXPECT_EQ(camera.setFreezeState(false), SUCCESS);
+        EXPECT_EQ(camera.stopFrameCallback(), SUCCESS);
+    };
+    useEverything(); // what is made once and kept
+    const auto before = liveObjects();
+    EXPECT_FALSE(before.empty()) << "GST_TRACERS=leaks is not set.";
+    useEverything();
+    EXPECT_TRUE(within(patience, [&] { return liveObjects() == before; }))
+        << testing::PrintToString(before) << "\n"
+        << testing::PrintToString(liveObjects());
+}

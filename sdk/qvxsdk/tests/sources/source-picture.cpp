@@ -78,6 +78,29 @@ TEST(Images, AreShownWithTheirColoursAndTransparency)
     }
 }
 
+// Each of these was shown wrongly or not at all by GStreamer's own decoders.
+TEST(Images, OfRareKindsAreShownAsTheyAre)
+{
+    const Folder folder;
+    const std::vector<std::string> kinds[] = {
+        {"-depth", "16", "PNG64:deep.png"}, // each pixel got its neighbour's transparency
+        {"-sampling-factor", "4:1:1", "stripes.jpg"},
+        {"-colorspace", "CMYK", "print.jpg"}};
+    for (const auto& kind : kinds) {
+        SCOPED_TRACE(kind.back());
+        const bool png = kind.back().ends_with("png");
+        std::vector<std::string> command{"convert", "-size",  "100x80", png ? "xc:none" : "xc:blue",
+                                         "xc:red",  "+append"};
+        command.insert(command.end(), kind.begin(), kind.end());
+        outputOf(command, {.folder = folder.path()});
+        RunningGraph shown(image(folder / kind.back().substr(kind.back().find(':') + 1)));
+        EXPECT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(150, 40), red); }));
+        const Picture mix = grab(shown.tee);
+        EXPECT_TRUE(isNear(mix.at(png ? 99 : 90, 40), blue)) << std::hex << mix.at(99, 40);
+        EXPECT_TRUE(isNear(mix.at(png ? 100 : 110, 40), red)) << std::hex << mix.at(100, 40);
+    }
+}
+
 TEST(Images, ThatCannotBeReadAreRefused)
 {
     const Folder folder;
@@ -99,10 +122,15 @@ TEST(Images, ThatAreDamagedAreReportedOnce)
     property.mEventCallback = [](int, Source::QvxSourceEvent event,
                                  const Source::Event::QvxSourceEventMessage*,
                                  void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
-    for (const bool cut : {true, false}) {
-        outputOf({"convert", "-size", "300x200", "plasma:red-blue", file});
-        if (cut)
-            std::filesystem::resize_file(file, 200);
+    const struct {
+        const char* kind;
+        unsigned length; // at which the file breaks off; 0: it is broken inside
+    } damages[] = {{"PNG24", 200}, {"PNG24", 0}, {"PNG48", 60'000}};
+    for (const auto& [kind, length] : damages) {
+        SCOPED_TRACE(kind);
+        outputOf({"convert", "-size", "300x200", "plasma:red-blue", kind + (":" + file.string())});
+        if (length)
+            std::filesystem::resize_file(file, length);
         else
             std::fstream(file, std::ios::in | std::ios::out).seekp(100) << std::string(5000, 'x');
         errors = 0;

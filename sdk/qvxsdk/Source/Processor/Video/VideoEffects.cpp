@@ -62,8 +62,7 @@ void applySuperResolution(GstElement* element, const EffectPlace&, const QvxVide
                  guint(static_cast<const QvxSuperResolutionVideoProcessor&>(values).qualityLevel), nullptr);
 }
 
-// --- Face stickers
-// ------------------------------------------------------------------------------------------
+// --- Face stickers -----------------------------------------------------------------------------------------
 
 GstElement* createFaceSticker(const EffectPlace& place, const QvxVideoProcessor&)
 {
@@ -72,8 +71,7 @@ GstElement* createFaceSticker(const EffectPlace& place, const QvxVideoProcessor&
     return element;
 }
 
-// --- Perspective
-// --------------------------------------------------------------------------------------------
+// --- Perspective -------------------------------------------------------------------------------------------
 
 void applyPerspective(GstElement* element, const EffectPlace& place, const QvxVideoProcessor& values)
 {
@@ -95,8 +93,7 @@ void applyPerspective(GstElement* element, const EffectPlace& place, const QvxVi
     setStructure(element, uniforms);
 }
 
-// --- Chroma key: the key, and behind it what appears in the place of the background
-// -------------------------
+// --- Chroma key: the key, and behind it what appears in the place of the background ------------------------
 
 using Key = QvxVideoChromaKeyBGRMProcessor;
 

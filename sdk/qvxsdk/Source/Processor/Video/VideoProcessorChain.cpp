@@ -43,14 +43,14 @@ Header describeBitmap(int width, int height, std::size_t bytes)
 }
 
 // Beside the old file, which only a complete one replaces.
-bool writeBitmap(const std::filesystem::path& path, GstSample* sample)
+int writeBitmap(const std::filesystem::path& path, GstSample* sample)
 {
     int width = 0, height = 0;
     const GstStructure* const caps = gst_caps_get_structure(gst_sample_get_caps(sample), 0);
     GstMapInfo pixels;
     if (!gst_structure_get_int(caps, "width", &width) || !gst_structure_get_int(caps, "height", &height) ||
         !gst_buffer_map(gst_sample_get_buffer(sample), &pixels, GST_MAP_READ))
-        return false;
+        return OPERATION_FAILED;
     const Header header = describeBitmap(width, height, pixels.size);
     const std::filesystem::path beside = path.string() + ".part";
     std::ofstream file(beside, std::ios::binary);
@@ -62,20 +62,20 @@ bool writeBitmap(const std::filesystem::path& path, GstSample* sample)
     gst_buffer_unmap(gst_sample_get_buffer(sample), &pixels);
     std::error_code error;
     if (file) std::filesystem::rename(beside, path, error);
-    if (file && !error) return true;
+    if (file && !error) return SUCCESS;
     std::filesystem::remove(beside, error);
-    return false;
+    return INVALID_FILE;
 }
 
 int saveNextFrame(GstPad* pad, Graph::QvxGraphicsAPI api, const std::filesystem::path& path)
 {
     GstSample* const frame = DataFlow::waitForFrame(pad, frameLimit);
     GstSample* const converted = frame ? GstHelper::downloadSample(frame, VIDEO_FORMAT_BGR, api) : nullptr;
-    const bool written = converted && writeBitmap(path, converted);
+    const int result = converted ? writeBitmap(path, converted) : OPERATION_FAILED;
     if (converted) gst_sample_unref(converted);
     if (frame) gst_sample_unref(frame);
-    if (!written) QVX_LOG_AS("saveMattingBackground", WARNING, "No picture was written.");
-    return written ? SUCCESS : FAILED;
+    if (result != SUCCESS) QVX_LOG_AS("saveMattingBackground", WARNING, "No picture was written.");
+    return result;
 }
 
 } // namespace
@@ -204,7 +204,8 @@ Unlocked VideoProcessorChain::saveMattingBackground(const wchar_t* path) const
     std::lock_guard guard(mState->lock);
     GstElement* const cleaned = mState->find(NL2DNR);
     GstElement* const element = cleaned ? cleaned : mState->input;
-    if (!element || !path || !*path) return [] { return FAILED; };
+    if (!path || !*path) return [] { return INVALID_FILE; };
+    if (!element) return [] { return OPERATION_FAILED; };
     const std::shared_ptr<GstPad> pad(gst_element_get_static_pad(element, "src"), gst_object_unref);
     return [pad, api = mState->place.api, file = std::filesystem::path(vc::text::toUtf8(path))] {
         return saveNextFrame(pad.get(), api, file);
