@@ -137,7 +137,7 @@ void Element::exchange(std::unique_ptr<Engine> next, int nextChannels)
         std::this_thread::sleep_for(2ms);
         lock.lock();
     }
-    const auto old = std::exchange(previous, nullptr);
+    const auto ended = std::exchange(previous, nullptr);
     if (fades) faded = fadeFrames;
     lock.unlock();
     wholeBlocks = nextWhole;

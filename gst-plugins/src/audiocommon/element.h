@@ -1,6 +1,6 @@
 // The frame of every audio effect element: one sink pad, one source pad, 32-bit float at 48000 Hz with
 // one or two channels. An element of its own is a table of properties and an Engine; qvxaudioamp.cpp is
-// the model to copy. It also gets a row in tests/audio_elements.cpp and in bench/audio.
+// the model to copy. It also gets a row in tests/audio-elements.cpp and in bench/audio.
 //
 // The frame promises:
 // - Engine::process never runs beside another call into the same engine, and sees planar channels.
