@@ -62,7 +62,7 @@ bool EqualizerNBand::setWidth(int index, double hz)
 bool EqualizerNBand::setGain(int index, double db)
 {
     Band* const b = band(index);
-    if (b && std::abs(db - b->gain.target()) >= 0.001) {
+    if (b && std::isfinite(db) && std::abs(db - b->gain.target()) >= 0.001) {
         b->gain.to(db);
         b->stale = true;
     }

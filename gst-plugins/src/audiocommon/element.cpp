@@ -3,10 +3,15 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <mutex>
+#include <thread>
+#include <utility>
 #include <xmmintrin.h>
 
 namespace vc::audio {
+
+constexpr int fadeFrames = 480; // a harder change clicks
 
 constexpr const char* caps =
     "audio/x-raw, format=(string)F32LE,rate=48000,layout=(string)interleaved,channels=(int) [1, 2];";
@@ -14,7 +19,7 @@ constexpr const char* caps =
 // What an element instance holds. Three locks, taken in this order:
 // `setting` lets one setter in at a time and may be held long; the streaming thread takes it only when the
 // caps name another channel count than the one the engine was built for.
-// `running` is held while a buffer is processed, and to swap the engine.
+// `running` is held while a buffer is processed, and to exchange the engine.
 // `copying` guards the pointer to the snapshot, for the length of an assignment.
 struct Element {
     explicit Element(const Description& description)
@@ -24,7 +29,9 @@ struct Element {
 
     void set(size_t property, Settings::Value value);
     void setChannels(int channels);
+    void bypass(bool on);
     void rebuild();
+    void exchange(std::unique_ptr<Engine> next, int nextChannels);
     std::shared_ptr<const Settings> snapshot();
     void publish(Settings changed);
 
@@ -39,11 +46,17 @@ struct Element {
     std::atomic<bool> changed = false;
     std::atomic<bool> wholeBlocks = false;
 
-    std::unique_ptr<Engine> engine;      // under `running`
-    int channels = 0;                    // what `engine` was built for
+    // Under `running`. Where there is no engine the sound passes unchanged.
+    std::unique_ptr<Engine> engine, previous;
+    int channels = 0;      // what both were built for
+    int faded = 0;         // frames since `engine` is heard; `previous` goes on until they are fadeFrames
+    bool flowing = false;  // sound has come
+    bool bypassed = false; // under `setting`
+
     std::atomic<int> streamChannels = 0; // from the caps; 0 before them
     Reblocker waiting;                   // streaming thread only, as is the rest
-    std::array<std::array<float, blockFrames>, 2> planar;
+    using Planar = std::array<std::array<float, blockFrames>, 2>;
+    Planar planar, old;
 };
 
 // ---- setters' side
@@ -86,46 +99,82 @@ void Element::setChannels(int count)
     rebuild();
 }
 
+void Element::bypass(bool on)
+{
+    std::lock_guard lock(setting);
+    if (std::exchange(bypassed, on) != on) rebuild();
+}
+
 void Element::rebuild()
 {
     const auto current = snapshot();
     if (!current->channels()) return;
     std::unique_ptr<Engine> made;
     try {
-        made = description.create(*current);
+        if (!bypassed) made = description.create(*current);
         if (made) made->update(*current);
     } catch (const std::exception& error) {
         made.reset();
         GST_WARNING("%s passes its sound unchanged: %s", description.factory, error.what());
     }
-    wholeBlocks = made && made->wholeBlocks();
-    {
-        std::lock_guard lock(running);
-        engine.swap(made);
-        channels = current->channels();
+    exchange(std::move(made), current->channels());
+}
+
+/// Returns when the old engine is no longer heard. It ends here, not on the streaming thread.
+void Element::exchange(std::unique_ptr<Engine> next, int nextChannels)
+{
+    using namespace std::chrono_literals;
+    const bool nextWhole = next && next->wholeBlocks();
+    if (nextWhole) wholeBlocks = true;
+    std::unique_lock lock(running);
+    const bool fades = flowing && channels == nextChannels && (engine || next);
+    previous = std::exchange(engine, std::move(next));
+    channels = nextChannels;
+    faded = engine ? -engine->lag() : 0;
+    // Without a limit a stream that stands still would hold up the setter.
+    for (auto left = 50ms; fades && faded < fadeFrames && left > 0ms; left -= 2ms) {
+        lock.unlock();
+        std::this_thread::sleep_for(2ms);
+        lock.lock();
     }
-    // The old engine ends here, not on the streaming thread.
+    const auto ended = std::exchange(previous, nullptr);
+    if (fades) faded = fadeFrames;
+    lock.unlock();
+    wholeBlocks = nextWhole;
 }
 
 // ---- streaming thread
 
+static void run(Engine* engine, Block block)
+{
+    // An engine of whole blocks may come between two buffers that were not cut for it.
+    if (engine && (!engine->wholeBlocks() || block[0].size() == blockFrames)) engine->process(block);
+}
+
 void Element::processSlice(std::span<float> samples)
 {
-    if (channels == 1) {
-        const Channel mono[] = {samples};
-        return engine->process(mono);
+    const size_t count = size_t(channels), frames = samples.size() / count;
+    std::array<Channel, 2> now, before;
+    for (size_t i = 0; i < count; ++i) {
+        now[i] = {planar[i].data(), frames};
+        before[i] = {old[i].data(), frames};
+        // One sample that is no number would stay in the memory of most effects for ever.
+        for (size_t at = 0; at < frames; ++at) {
+            const float sample = samples[at * count + i];
+            now[i][at] = std::isfinite(sample) ? sample : 0;
+        }
     }
-    const size_t frames = samples.size() / 2;
-    for (size_t i = 0; i < frames; ++i) {
-        planar[0][i] = samples[2 * i];
-        planar[1][i] = samples[2 * i + 1];
+    const bool fades = faded < fadeFrames;
+    if (fades) old = planar;
+    run(engine.get(), Block(now).first(count));
+    if (fades) run(previous.get(), Block(before).first(count));
+    for (size_t at = 0; fades && at < frames; ++at) {
+        const float done = float(std::clamp(++faded, 0, fadeFrames)) / fadeFrames;
+        const float share = done * done * (3 - 2 * done);
+        for (size_t i = 0; i < count; ++i) now[i][at] = std::lerp(before[i][at], now[i][at], share);
     }
-    const Channel stereo[] = {{planar[0].data(), frames}, {planar[1].data(), frames}};
-    engine->process(stereo);
-    for (size_t i = 0; i < frames; ++i) {
-        samples[2 * i] = planar[0][i];
-        samples[2 * i + 1] = planar[1][i];
-    }
+    for (size_t i = 0; i < count; ++i)
+        for (size_t at = 0; at < frames; ++at) samples[at * count + i] = now[i][at];
 }
 
 /// After the sound has ended, filters ring on with numbers so small that some processors need a hundred
@@ -144,8 +193,9 @@ void Element::process(std::span<float> samples)
 {
     const NoDenormals quick;
     std::lock_guard lock(running);
-    if (!engine || channels != streamChannels) return;
-    if (changed.exchange(false)) engine->update(*snapshot());
+    flowing = true;
+    if (!(engine || previous) || channels != streamChannels) return;
+    if (engine && changed.exchange(false)) engine->update(*snapshot());
     const size_t slice = blockFrames * channels;
     for (size_t at = 0; at < samples.size(); at += slice)
         processSlice(samples.subspan(at, std::min(slice, samples.size() - at)));
@@ -280,17 +330,20 @@ static gboolean variantFromText(GValue* value, const char* path)
 static const GstValueTable variantTable = {
     .type = G_TYPE_VARIANT, .compare = nullptr, .serialize = nullptr, .deserialize = variantFromText};
 
-// Property ids: 1 is `channels`, the table's rows follow.
+// The frame's own properties; those of the element's table follow.
+enum : guint { channelsId = 1, bypassId, firstId };
+
 static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
 {
     Element& element = elementOf(object);
-    if (id == 1) {
+    if (id == channelsId) {
         // The caps know better once they are here.
         if (!element.streamChannels) element.setChannels(g_value_get_int(value));
         return;
     }
+    if (id == bypassId) return element.bypass(g_value_get_boolean(value));
     Settings::Value next;
-    switch (element.description.properties[id - 2].type) {
+    switch (element.description.properties[id - firstId].type) {
     case Property::flag:
         next.number = g_value_get_boolean(value);
         break;
@@ -310,14 +363,14 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
         next.text = utf8FromPath(value);
         break;
     }
-    element.set(id - 2, std::move(next));
+    element.set(id - firstId, std::move(next));
 }
 
 static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* spec)
 {
     Element& element = elementOf(object);
     const auto settings = element.snapshot();
-    const Property& property = element.description.properties[id - 2];
+    const Property& property = element.description.properties[id - firstId];
     const double number = property.answer ? property.answer(*settings) : 0;
     const double stored = property.answer ? number : settings->number(property.name);
     switch (property.type) {
@@ -376,10 +429,14 @@ static void initClass(void* type, void* data)
         delete &elementOf(self);
         G_OBJECT_CLASS(parentClass)->finalize(self);
     };
-    g_object_class_install_property(object, 1,
+    g_object_class_install_property(object, channelsId,
                                     g_param_spec_int("channels", "channels", "channels", 1, 2, 1,
                                                      GParamFlags(G_PARAM_WRITABLE | G_PARAM_STATIC_STRINGS)));
-    guint id = 2;
+    g_object_class_install_property(
+        object, bypassId,
+        g_param_spec_boolean("bypass", "bypass", "bypass", FALSE,
+                             GParamFlags(G_PARAM_WRITABLE | G_PARAM_STATIC_STRINGS)));
+    guint id = firstId;
     for (const Property& property : description.properties)
         g_object_class_install_property(object, id++, specOf(property));
 

@@ -5,7 +5,9 @@
 // The frame promises:
 // - Engine::process never runs beside another call into the same engine, and sees planar channels.
 // - A property costs the sound nothing, however slow it is: numbers reach the engine between two buffers,
-//   and an engine that must be built anew is built on the setter's thread and then swapped in.
+//   and an engine that must be built anew is built on the setter's thread and then faded in.
+// - An element may come into a stream that is on air: it fades in within 10 ms. Before it is taken out, set
+//   "bypass", which returns when the effect is no longer heard.
 // - Setting a value that is already set does nothing.
 // - An engine that works on whole blocks gets whole blocks, whatever the buffer sizes. The element then
 //   reports one block of latency; samples keep their timestamps and the end of the stream is not lost.
@@ -82,6 +84,8 @@ public:
     /// In place; 1 to blockFrames frames, exactly blockFrames for an engine of whole blocks.
     virtual void process(Block block) = 0;
     virtual bool wholeBlocks() const { return false; }
+    /// How many frames of silence come before its first sound.
+    virtual int lag() const { return 0; }
 };
 
 /// For an effect that treats one channel: an engine of one for each. `update` is what remains to write.

@@ -55,8 +55,8 @@ void Loopback::record()
     const auto wait = [&](int types) {
         // A pipeline that has never run takes no messages, hence the flag.
         if (ending_) return true;
-        GstMessage* const message = gst_bus_timed_pop_filtered(
-            bus, GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION));
+        GstMessage* const message =
+            gst_bus_timed_pop_filtered(bus, GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION));
         if (message) gst_message_unref(message);
         return message != nullptr;
     };
@@ -65,7 +65,8 @@ void Loopback::record()
         if (const std::string speaker = defaultSpeaker(); !speaker.empty()) {
             g_object_set(source, "device", (speaker + ".monitor").c_str(), nullptr);
             gst_element_set_state(pipeline_, GST_STATE_PLAYING);
-            while (!wait(GST_MESSAGE_ERROR | GST_MESSAGE_EOS) && defaultSpeaker() == speaker) {}
+            while (!wait(GST_MESSAGE_ERROR | GST_MESSAGE_EOS) && defaultSpeaker() == speaker) {
+            }
             gst_element_set_state(pipeline_, GST_STATE_NULL);
             if (defaultSpeaker() != speaker) continue;
         }
@@ -78,15 +79,13 @@ void Loopback::record()
 void Loopback::add(std::span<const float> samples)
 {
     std::lock_guard lock(mutex_);
-    started_ = true;
     waiting_.insert(waiting_.end(), samples.begin(), samples.end());
     if (waiting_.size() > most) waiting_.erase(waiting_.begin(), waiting_.end() - most);
 }
 
-bool Loopback::take(std::span<float> sound)
+void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
-    if (!started_) return false;
     const size_t count = waiting_.size() < sound.size() ? 0 : sound.size();
     std::copy_n(waiting_.begin(), count, sound.begin());
     std::fill(sound.begin() + long(count), sound.end(), 0.0f);
@@ -94,8 +93,7 @@ bool Loopback::take(std::span<float> sound)
 
     // What always lies waiting only makes the reference late, and an echo before it cannot be found.
     spare_ = taken_ ? std::min(spare_, waiting_.size()) : waiting_.size();
-    if (++taken_ < 100) return true;
+    if (++taken_ < 100) return;
     taken_ = 0;
     if (spare_ > block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
-    return true;
 }

@@ -14,8 +14,8 @@ public:
     ~Loopback();
     Loopback(const Loopback&) = delete;
 
-    /// The next block; silence when nothing new has come. False until the first sound has come.
-    bool take(std::span<float> block);
+    /// The next block; silence when nothing new has come.
+    void take(std::span<float> block);
 
 private:
     void record();
@@ -29,5 +29,4 @@ private:
     std::vector<float> waiting_;
     size_t spare_ = 0; // the least that lay waiting since `taken_` was 0
     int taken_ = 0;
-    bool started_ = false;
 };

@@ -1,6 +1,6 @@
 /*
 qvxaudioaec takes out of a microphone what the computer itself plays, so that a guest in a call does not hear
-himself. Until it knows what is played the sound passes unchanged.
+himself. While nothing is played the sound only comes 8 ms later.
 
     gst-launch-1.0 pulsesrc num-buffers=200 ! audioconvert ! audioresample ! \
         qvxaudioaec ! wavenc ! filesink location=microphone.wav
@@ -20,10 +20,11 @@ public:
     EchoCanceller(const EchoCanceller&) = delete;
 
     bool wholeBlocks() const override { return true; }
+    int lag() const override { return blockFrames; }
     void process(Block block) override
     {
         float played[blockFrames];
-        if (!loopback_.take(played)) return;
+        loopback_.take(played);
         for (size_t i = 0; i < block.size(); ++i)
             EcholaneProcessFloat(echolane_, 0, block[i].data(), played, int(i));
     }

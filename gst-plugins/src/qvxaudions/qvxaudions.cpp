@@ -40,6 +40,7 @@ public:
     bool supported() const { return SupportRtxSdk(handle_) && SupportRtxDevice(handle_); }
 
     bool wholeBlocks() const override { return true; }
+    int lag() const override { return blockFrames; }
     void update(const Settings& settings) override
     {
         const double ratio = settings.number("rtx-intensity") / 100;

@@ -131,6 +131,17 @@ TEST_P(AudioElement, SoundsTheSameInBuffersOfAnySize)
     }
 }
 
+TEST_P(AudioElement, SurvivesSamplesThatAreNoNumbers)
+{
+    const std::string element = std::string(GetParam().factory) + " " + GetParam().settings;
+    Sound sound = measure::programme(1), silent = sound;
+    sound[4000] = NAN;
+    sound[4001] = INFINITY;
+    silent[4000] = silent[4001] = 0;
+    const auto whole = [] { return 480; };
+    EXPECT_EQ(run(element, sound, 1, whole), run(element, silent, 1, whole));
+}
+
 TEST_P(AudioElement, SettingsMoveWithoutClicks)
 {
     if (GetParam().sliders.empty()) GTEST_SKIP();

@@ -49,9 +49,14 @@ TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
         const Sound sound = measure::noise(0, 1.0025);
         Sound expected = sound;
         for (size_t i = 0; i < expected.size(); ++i) expected[i] *= float(i / channels % 480 + 1) / 480;
+        const auto heard = [&](auto nextSize) {
+            Sound result = run("testblocks", sound, channels, nextSize);
+            std::copy_n(expected.begin(), 480 * channels, result.begin()); // it fades in
+            return result;
+        };
         std::mt19937 random(3);
-        const Sound pieces = run("testblocks", sound, channels, [&] { return 1 + random() % 1000; });
-        const Sound tens = run("testblocks", sound, channels, [] { return 480; });
+        const Sound pieces = heard([&] { return 1 + random() % 1000; });
+        const Sound tens = heard([] { return 480; });
         EXPECT_EQ(pieces.size(), sound.size());
         EXPECT_EQ(firstDifference(pieces, expected), expected.size());
         EXPECT_EQ(firstDifference(tens, expected), expected.size());
@@ -88,10 +93,11 @@ TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
     gst_harness_push(runner.harness(), gst_buffer_ref(shared));
     GstBuffer* processed = gst_harness_pull(runner.harness());
     float before, after;
-    gst_buffer_extract(shared, 0, &before, sizeof(float));
-    gst_buffer_extract(processed, 0, &after, sizeof(float));
-    EXPECT_NE(before, 0);
-    EXPECT_EQ(after, 0);
+    constexpr size_t last = 479 * sizeof(float);
+    gst_buffer_extract(shared, last, &before, sizeof(float));
+    gst_buffer_extract(processed, last, &after, sizeof(float));
+    EXPECT_GT(before, 0.5);
+    EXPECT_LT(after, 0.1);
     gst_buffer_unref(shared);
     gst_buffer_unref(processed);
 }
@@ -121,6 +127,44 @@ TEST(AudioFrame, SlowSetterDelaysNoBuffer)
     done = true;
     streaming.join();
     EXPECT_EQ(runner.out.back(), 4);
+}
+
+// Upside down: nothing could click more.
+class Inverter : public Engine {
+public:
+    void process(Block block) override
+    {
+        for (float& sample : block[0]) sample = -sample;
+    }
+};
+static const Description inverter = {
+    "testinverter", "TestInverter", "Inverter", "Inverter", {}, [](const Settings&) {
+        return std::unique_ptr<Engine>(new Inverter);
+    }};
+
+TEST(AudioFrame, EffectsComeAndGoWithoutClicks)
+{
+    Runner runner("testinverter", 1);
+    std::atomic<bool> done = false;
+    const Sound tone = measure::tone(200, -12, 0.01);
+    std::thread streaming([&] {
+        for (; !done; std::this_thread::sleep_for(1ms)) runner.push(tone);
+    });
+    for (int i = 0; i < 10; ++i) {
+        std::this_thread::sleep_for(20ms);
+        g_object_set(runner.element(), "bypass", gboolean(i % 2 == 0), nullptr);
+    }
+    g_object_set(runner.element(), "bypass", TRUE, nullptr);
+    done = true;
+    streaming.join();
+    runner.push(tone);
+    float step = 0;
+    for (size_t i = 1; i < runner.out.size(); ++i)
+        step = std::max(step, std::abs(runner.out[i] - runner.out[i - 1]));
+    EXPECT_LT(step, 0.25 * 2 * std::numbers::pi * 200 / 48000 * 1.2)
+        << "the tone's own steps, and the fade's";
+    EXPECT_LT(*std::min_element(runner.out.begin(), runner.out.end()), -0.2);
+    EXPECT_EQ(Sound(runner.out.end() - 480, runner.out.end()), tone) << "nothing is left of it";
 }
 
 // Louder by the length of a path.
@@ -157,6 +201,7 @@ int main(int argc, char** argv)
     gst_init(&argc, &argv);
     registerElement(nullptr, blocks);
     registerElement(nullptr, slow);
+    registerElement(nullptr, inverter);
     registerElement(nullptr, path);
     return RUN_ALL_TESTS();
 }

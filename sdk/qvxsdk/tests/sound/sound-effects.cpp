@@ -37,7 +37,7 @@ double longestSilenceMs(const std::vector<float>& samples)
 
 bool isChanged(const std::vector<float>& samples)
 {
-    return std::abs(vc::harness::toneLevel(samples, hz, rate) - tone) > 1 || loudestClick(samples) > 0.01;
+    return std::abs(vc::harness::toneLevel(samples, hz, rate) - tone) > 1 || loudestClick(samples) > 1e-4;
 }
 
 template <class Kind>
@@ -68,11 +68,9 @@ std::wstring program(const char* file)
 
 struct Row {
     const char* name;
-    QvxAudioProcessorParam heard; // changes the tone
-    // Switched on and off: leaves the tone as it is, so nothing at all may be heard; or, when it is not
-    // exact, changes it without silencing it.
-    QvxAudioProcessorParam switched;
-    bool isExact = true;
+    QvxAudioProcessorParam heard;    // changes the tone
+    QvxAudioProcessorParam switched; // on and off, without a click
+    bool isSmooth = true;            // false: what it makes of a tone has clicks of its own
 };
 
 std::vector<Row> effects()
@@ -102,12 +100,12 @@ std::vector<Row> effects()
         {"equalizer", equalizer(-12), equalizer(0)},
         {"compressor", compressor,
          with<QvxCompressorAudioProcessor>([](auto& effect) { effect.threshold = 0; })},
-        {"gate", gate, gate, false},
-        {"deesser", monitor, with<QvxAudioDeEsserProcessor>(), false},
-        {"reverb", reverb, reverb, false},
-        {"pitch", pitch, pitch, false},
-        {"denoise", denoise, denoise, false},
-        {"dirac", dirac, dirac, false},
+        {"gate", gate, gate},
+        {"deesser", monitor, with<QvxAudioDeEsserProcessor>()},
+        {"reverb", reverb, reverb},
+        {"pitch", pitch, pitch},
+        {"denoise", denoise, denoise},
+        {"dirac", dirac, dirac},
         {"voice", voice, voice, false},
     };
 }
@@ -139,7 +137,7 @@ TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
         }
     });
     EXPECT_LT(longestSilenceMs(samples), 33); // two pictures
-    if (effect.isExact) {
+    if (effect.isSmooth) {
         EXPECT_LT(loudestClick(samples), 0.001);
     }
     EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);

@@ -8,6 +8,16 @@ namespace {
 
 const char logTag[] = "AudioProcessorChain";
 
+// Ours fade out first, or their end would be a click.
+bool takeOut(GstElement* element)
+{
+    const bool fades = g_object_class_find_property(G_OBJECT_GET_CLASS(element), "bypass");
+    if (fades) g_object_set(element, "bypass", TRUE, nullptr);
+    if (GstHelper::removeElement(element)) return true;
+    if (fades) g_object_set(element, "bypass", FALSE, nullptr);
+    return false;
+}
+
 } // namespace
 
 // `add` brings the element into the pipeline, or answers false.
@@ -50,7 +60,7 @@ void AudioProcessorChain::update(const QvxAudioProcessorParam& param)
         Slot& slot = mSlots[row];
         if (!effect.isOn(param)) {
             // One that cannot be taken out now stays in its place until the next update.
-            if (!slot.element || GstHelper::removeElement(slot.element)) slot = {};
+            if (!slot.element || takeOut(slot.element)) slot = {};
         } else if (slot.element) {
             if (effect.apply) effect.apply(slot.element, param);
         } else {

@@ -1,5 +1,5 @@
-#include "dsp/echolane/echolane.h"
 #include "dsp/common/tests/speech.h"
+#include "dsp/echolane/echolane.h"
 #include <gtest/gtest.h>
 
 using measure::Sound;

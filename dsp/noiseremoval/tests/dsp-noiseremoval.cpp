@@ -1,6 +1,6 @@
-#include "dsp/noiseremoval/noiseremoval.h"
 #include "dsp/common/tests/speech.h"
 #include "dsp/noiseremoval/ladspahost.h"
+#include "dsp/noiseremoval/noiseremoval.h"
 #include "dsp/noiseremoval/rtxengine.h"
 #include <dlfcn.h>
 #include <gtest/gtest.h>
