@@ -44,8 +44,7 @@ void VideoSource::removeOption(Option& option)
     if (option.element && GstHelper::removeElement(option.element)) option.element = nullptr;
 }
 
-// --- Settings
-// ------------------------------------------------------------------------------------------------
+// --- Settings ----------------------------------------------------------------------------------------------
 
 int VideoSource::getBufferingTimeMS(int& milliseconds) const
 {
@@ -179,8 +178,7 @@ int VideoSource::setYUVFullToLimitedState(const bool& enabled)
     return SUCCESS;
 }
 
-// --- Effects
-// -------------------------------------------------------------------------------------------------
+// --- Effects -----------------------------------------------------------------------------------------------
 
 int VideoSource::getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const
 {
@@ -202,8 +200,7 @@ Unlocked VideoSource::saveVideoMattingBackground(const wchar_t* path)
     return answer(NOT_RUNNING);
 }
 
-// --- Pictures for the host
-// -------------------------------------------------------------------------------------
+// --- Pictures for the host ---------------------------------------------------------------------------------
 
 Unlocked VideoSource::captureFrame(QvxVideoFormat format, QvxImageFrame* frame)
 {
@@ -261,8 +258,7 @@ int VideoSource::stopFrameCallback()
     return SUCCESS;
 }
 
-// --- Preview
-// ---------------------------------------------------------------------------------------------------
+// --- Preview -----------------------------------------------------------------------------------------------
 
 // queue ! [HDR to SDR] ! turned, on black ! window
 int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip)

@@ -68,7 +68,9 @@ int VideoSource::addCapture(Chain& chain)
         return PORT_OPEN_FAILED;
     }
     // The pipeline would only learn of this after it has started.
-    if (vc::devices::tryToStart(node) == vc::devices::Start::Busy) {
+    mReservation.reset();
+    mReservation = vc::devices::reserve(node);
+    if (!mReservation) {
         QVX_LOG(WARNING, "%s is in use.", node.c_str());
         return DEVICE_NOT_OPENED;
     }
@@ -156,6 +158,7 @@ int VideoSource::postdestroyPipeline()
     mColours = mTexture = mOutputTee = mPreview = mPreviewToneMapping = nullptr;
     mStabilizer.element = mFreeze.element = mFaces.element = mHDRToSDR.element = nullptr;
     mEffects.release();
+    mReservation.reset();
     return PictureSource::postdestroyPipeline();
 }
 

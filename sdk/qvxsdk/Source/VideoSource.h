@@ -77,7 +77,8 @@ private:
     // The property calls a device with HDR pictures `mHDRGraph`.
     bool isToneMapped() const { return mProperty.mHDRGraph && mProperty.mHDR2SDR.mEnabled; }
 
-    const int mModel; // the maker's number for the device, or 0
+    const int mModel;                   // the maker's number for the device, or 0
+    std::shared_ptr<void> mReservation; // of the camera, as long as there is a pipeline
     int mPreviewLuminance;
     Graph::QvxFlipMethod mFlip = Graph::FLIP_METHOD_NONE;
 

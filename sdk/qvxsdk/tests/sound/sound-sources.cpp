@@ -244,8 +244,7 @@ TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
 }
 
-// --- AC-3
-// ----------------------------------------------------------------------------------------------------
+// --- AC-3 --------------------------------------------------------------------------------------------------
 //
 // No card that delivers it exists here. This element stands in for the one that reads the card: it plays a
 // file, frame by frame, as the card would send it.

@@ -304,13 +304,13 @@ TEST(Camera, IsShownByEveryKindOfGraph)
     }
 }
 
-// Who comes second is refused, and does not disturb the first.
+// Who comes second is refused, and does not disturb the first, which may not have begun yet.
 TEST(Camera, IsHeldByOneGraph)
 {
-    RunningGraph owner(tinyCamera(), tiny);
-    ASSERT_TRUE(owner.moves());
-    RunningGraph second(tiny);
-    EXPECT_NE(second.graph.addSource(tinyCamera(), second.id), SUCCESS);
+    RunningGraph second(tiny), owner(tinyCamera(), tiny);
+    EXPECT_EQ(second.graph.addSource(tinyCamera(), second.id), DEVICE_NOT_OPENED);
+    EXPECT_TRUE(owner.moves());
+    EXPECT_EQ(second.graph.addSource(tinyCamera(), second.id), DEVICE_NOT_OPENED);
     EXPECT_TRUE(owner.moves());
     EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
     EXPECT_EQ(second.graph.addSource(tinyCamera(), second.id), SUCCESS);
