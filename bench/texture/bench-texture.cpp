@@ -2,7 +2,8 @@
 //
 //   build/alone 120 bench-texture [FRAMES]     600 frames are ten seconds of 1080p60
 //
-// The sources repeat frames, so that making pictures costs nothing: two that take turns, as from a camera, or one.
+// The sources repeat frames, so that making pictures costs nothing: two that take turns, as from a camera, or
+// one.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -60,7 +61,8 @@ double run(const std::string& description, bool moving = true)
     if (moving) takeTurns(GST_BIN(pipeline));
     GstBus* bus = gst_element_get_bus(pipeline);
     const auto wait = [&](GstMessageType type) {
-        GstMessage* message = gst_bus_timed_pop_filtered(bus, 300 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | type));
+        GstMessage* message =
+            gst_bus_timed_pop_filtered(bus, 300 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | type));
         if (!message || GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) {
             fprintf(stderr, "failed: %s\n", description.c_str());
             exit(1);
@@ -81,17 +83,20 @@ double run(const std::string& description, bool moving = true)
 
 std::string still(const char* format, const char* pattern = "smpte")
 {
-    return std::string("videotestsrc num-buffers=1 pattern=") + pattern + " ! video/x-raw,width=1920,height=1080,format=" +
-           format + " ! imagefreeze num-buffers=" + std::to_string(frames) + " ! video/x-raw,framerate=60/1 ! ";
+    return std::string("videotestsrc num-buffers=1 pattern=") + pattern +
+           " ! video/x-raw,width=1920,height=1080,format=" + format +
+           " ! imagefreeze num-buffers=" + std::to_string(frames) + " ! video/x-raw,framerate=60/1 ! ";
 }
 
 // A full picture, a quarter of another, and a third one half transparent on top.
 std::string mix(const char* compositor, const char* in, const char* memory)
 {
-    std::string text = std::string(compositor) +
-                       " name=m background=black sink_1::xpos=100 sink_1::ypos=100 sink_1::width=960 sink_1::height=540 "
-                       "sink_2::xpos=800 sink_2::ypos=400 sink_2::width=960 sink_2::height=540 sink_2::alpha=0.8 ! video/x-raw" +
-                       memory + ",format=BGRA,width=1920,height=1080,framerate=60/1 ! fakesink";
+    std::string text =
+        std::string(compositor) +
+        " name=m background=black sink_1::xpos=100 sink_1::ypos=100 sink_1::width=960 sink_1::height=540 "
+        "sink_2::xpos=800 sink_2::ypos=400 sink_2::width=960 sink_2::height=540 sink_2::alpha=0.8 ! "
+        "video/x-raw" +
+        memory + ",format=BGRA,width=1920,height=1080,framerate=60/1 ! fakesink";
     for (const char* pattern : {"smpte", "ball", "circular"})
         text += "  " + still("BGRA", pattern) + in + "queue ! m.";
     return text;
@@ -99,7 +104,8 @@ std::string mix(const char* compositor, const char* in, const char* memory)
 
 void report(const char* what, double stock, double own)
 {
-    printf("%-28s %5.1f x as fast as the stock element, %5.1f x real time\n", what, stock / own, frames / 60. / own);
+    printf("%-28s %5.1f x as fast as the stock element, %5.1f x real time\n", what, stock / own,
+           frames / 60. / own);
     fflush(stdout);
 }
 
@@ -115,11 +121,16 @@ int main(int argc, char** argv)
     report("mix three, two scaled", stock, run(own));
     report("the same, standing still", stock, run(own, false));
 
-    for (const auto& [from, to] : {std::pair{"YUY2", "BGRA"}, {"NV12", "BGRA"}, {"I420", "BGRA"}, {"BGRA", "NV12"}, {"BGRA", "I420"}}) {
+    for (const auto& [from, to] : {std::pair{"YUY2", "BGRA"},
+                                   {"NV12", "BGRA"},
+                                   {"I420", "BGRA"},
+                                   {"BGRA", "NV12"},
+                                   {"BGRA", "I420"}}) {
         const std::string threads = "videoconvert n-threads=8 ! video/x-raw,format=";
         const double stock = run(still(from) + threads + to + " ! fakesink");
-        const double texture = run(still(from) + "d3d11upload ! d3d11colorconvert ! video/x-raw(memory:D3D11Memory),format=" + to +
-                                   " ! fakesink");
+        const double texture = run(
+            still(from) + "d3d11upload ! d3d11colorconvert ! video/x-raw(memory:D3D11Memory),format=" + to +
+            " ! fakesink");
         report((std::string(from) + " to " + to).c_str(), stock, texture);
     }
 

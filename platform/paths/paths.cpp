@@ -35,9 +35,18 @@ fs::path base(const char* variable, const char* belowHome)
 
 } // namespace
 
-fs::path config() { return existing(base("XDG_CONFIG_HOME", ".config") / "Quorvane"); }
-fs::path state() { return existing(base("XDG_STATE_HOME", ".local/state") / "Quorvane"); }
-fs::path cache() { return existing(base("XDG_CACHE_HOME", ".cache") / "Quorvane"); }
+fs::path config()
+{
+    return existing(base("XDG_CONFIG_HOME", ".config") / "Quorvane");
+}
+fs::path state()
+{
+    return existing(base("XDG_STATE_HOME", ".local/state") / "Quorvane");
+}
+fs::path cache()
+{
+    return existing(base("XDG_CACHE_HOME", ".cache") / "Quorvane");
+}
 
 fs::path runtime()
 {

@@ -37,8 +37,8 @@ void rank(GType kind, const char* name, unsigned rank)
     gst_object_unref(feature);
 }
 
-// The plug-in with the AAC encoder takes 80 ms, in which GStreamer makes no element for anybody: too long once
-// a graph is on air.
+// The plug-in with the AAC encoder takes 80 ms, in which GStreamer makes no element for anybody: too long
+// once a graph is on air.
 gboolean loadSlowPlugin(gpointer)
 {
     if (GstPlugin* const plugin = gst_plugin_load_by_name("libav")) gst_object_unref(plugin);

@@ -1,7 +1,7 @@
-#include <algorithm>
-#include <glib.h>
 #include "platform/text/text.h"
 #include "qvxsdk/Text.h"
+#include <algorithm>
+#include <glib.h>
 #include <stdexcept>
 
 namespace QVXSDK {

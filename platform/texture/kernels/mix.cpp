@@ -68,14 +68,12 @@ struct Rows {
     static void copy(const Word* in, Word* out, int count)
     {
 #pragma GCC ivdep
-        for (int i = 0; i < count; ++i)
-            out[i] = in[i] | P::alpha;
+        for (int i = 0; i < count; ++i) out[i] = in[i] | P::alpha;
     }
 
     static void fill(Word* out, int count, Word value)
     {
-        for (int i = 0; i < count; ++i)
-            out[i] = value;
+        for (int i = 0; i < count; ++i) out[i] = value;
     }
 
     static void between(const Word* a, const Word* b, int share, Word* out, int count)

@@ -66,7 +66,8 @@ void store(const ToneJob& job, Pixels& p, uint32_t* out, int count)
     const auto byte = [](uint32_t code) { return (code * 255 + 511) / 1023; };
     if (job.outBgra)
         for (int i = 0; i < count; ++i)
-            out[i] = byte(codes[2][i]) | byte(codes[1][i]) << 8 | byte(codes[0][i]) << 16 | p.alpha[i] * 85 << 24;
+            out[i] =
+                byte(codes[2][i]) | byte(codes[1][i]) << 8 | byte(codes[0][i]) << 16 | p.alpha[i] * 85 << 24;
     else
         for (int i = 0; i < count; ++i)
             out[i] = codes[0][i] | codes[1][i] << 10 | codes[2][i] << 20 | p.alpha[i] << 30;

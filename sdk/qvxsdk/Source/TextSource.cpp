@@ -117,8 +117,8 @@ public:
             return CREATE_FAILED;
         }
         g_object_set(input, "format", GST_FORMAT_TIME, "is-live", TRUE, "do-timestamp", TRUE, nullptr);
-        g_object_set(window, "sync", FALSE, "vsync",
-                     mGraph.getVideoFeature().mPreview.mValue.mVsync, nullptr);
+        g_object_set(window, "sync", FALSE, "vsync", mGraph.getVideoFeature().mPreview.mValue.mVsync,
+                     nullptr);
         if (windowHandle) gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(window), windowHandle);
         mPreview->play();
         std::lock_guard guard(mLock);

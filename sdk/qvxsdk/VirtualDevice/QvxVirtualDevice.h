@@ -18,11 +18,13 @@ struct AudioFormatTable;
 class QVXSDK_API QvxVirtualVideoDeviceProperty {
 public:
     QvxVirtualVideoDeviceProperty();
-    void addSupportedProperty(const QvxVideoFormat& format, const QvxResolution& size, const QvxFrameRate& rate);
+    void addSupportedProperty(const QvxVideoFormat& format, const QvxResolution& size,
+                              const QvxFrameRate& rate);
     void addSupportedProperty(const QvxVirtualVideoDeviceProperty& other);
     QvxList<QvxVideoFormat> getSupportedFormat() const;
     QvxList<QvxResolution> getSupportedResolution(const QvxVideoFormat& format) const;
-    QvxList<QvxFrameRate> getSupportedFrameRate(const QvxVideoFormat& format, const QvxResolution& size) const;
+    QvxList<QvxFrameRate> getSupportedFrameRate(const QvxVideoFormat& format,
+                                                const QvxResolution& size) const;
 
 private:
     std::shared_ptr<VideoFormatTable> mTable;
@@ -86,8 +88,8 @@ public:
     // INVALID_PARAMETER, and the outputs untouched, for a null message or one of another event.
     static QvxResult parseClientConnect(const QvxVirtualDeviceEventMessage* message, int& processId,
                                         QvxString& processName);
-    static QvxResult parseVideoFormatChange(const QvxVirtualDeviceEventMessage* message, QvxVideoFormat& format,
-                                            QvxResolution& size, QvxFrameRate& rate);
+    static QvxResult parseVideoFormatChange(const QvxVirtualDeviceEventMessage* message,
+                                            QvxVideoFormat& format, QvxResolution& size, QvxFrameRate& rate);
 
     const QvxVirtualDeviceEvent mEvent;
 

@@ -11,7 +11,8 @@ namespace QVXSDK::Device::Manager {
 
 // Called on one SDK thread, one call at a time, registered callbacks in the order of registration. It
 // may ask this class anything, but not register or deregister. The id is valid during the call.
-using QvxHotplugCallback = void (*)(QvxDeviceType type, QvxDeviceEvent event, const char* deviceId, void* user);
+using QvxHotplugCallback = void (*)(QvxDeviceType type, QvxDeviceEvent event, const char* deviceId,
+                                    void* user);
 
 class QVXSDK_API QvxDeviceManager {
 public:

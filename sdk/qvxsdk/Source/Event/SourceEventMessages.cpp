@@ -34,7 +34,8 @@ QvxResult QvxSourceEventMessage::parseSizeChanged(const QvxSourceEventMessage* m
     return SUCCESS;
 }
 
-QvxResult QvxSourceEventMessage::parseWindowNameChanged(const QvxSourceEventMessage* message, QvxWString& name)
+QvxResult QvxSourceEventMessage::parseWindowNameChanged(const QvxSourceEventMessage* message,
+                                                        QvxWString& name)
 {
     const auto* changed =
         expect<WindowNameChangedEventMessage>(__func__, message, SOURCE_EVENT_WINDOW_NAME_CHANGED);

@@ -69,8 +69,7 @@ TEST(VideoEffects, AreThereFromTheStart)
     const Picture saved = readPicture(path);
     EXPECT_EQ(saved.height, size.mHeight);
     EXPECT_GT(sharpness(saved), 80);
-    EXPECT_EQ(shown.controller().saveVideoMattingBackground(L"/nowhere/background.bmp"),
-              INVALID_FILE);
+    EXPECT_EQ(shown.controller().saveVideoMattingBackground(L"/nowhere/background.bmp"), INVALID_FILE);
 }
 
 TEST(VideoEffects, PerspectiveMapsTheCorners)

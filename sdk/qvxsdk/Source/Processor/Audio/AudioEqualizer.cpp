@@ -12,9 +12,18 @@ constexpr char logTag[] = "QvxAudioEqualizer";
 constexpr QvxSettingRange<float> gains{-24.0f, 12.0f, 0.0f, 0.1f};
 } // namespace
 
-void QvxEqualizerFrequency::getFrequencyRange(QvxSettingRange<int>& range) { range = {0, 20000, 1, 1}; }
-void QvxEqualizerFrequency::getWidthRange(QvxSettingRange<int>& range) { range = {0, 10000, 1, 1}; }
-void QvxAudioEqualizer::getGainRange(QvxSettingRange<float>& range) { range = gains; }
+void QvxEqualizerFrequency::getFrequencyRange(QvxSettingRange<int>& range)
+{
+    range = {0, 20000, 1, 1};
+}
+void QvxEqualizerFrequency::getWidthRange(QvxSettingRange<int>& range)
+{
+    range = {0, 10000, 1, 1};
+}
+void QvxAudioEqualizer::getGainRange(QvxSettingRange<float>& range)
+{
+    range = gains;
+}
 
 QvxAudioEqualizer::QvxAudioEqualizer() = default;
 
@@ -23,7 +32,10 @@ QvxAudioEqualizer::QvxAudioEqualizer(QvxList<QvxEqualizerFrequency> bands) : mBa
     for (std::uint64_t band = 0; band < mBands.size(); ++band) mGains.pushBack(0.0f);
 }
 
-QvxList<QvxEqualizerFrequency> QvxAudioEqualizer::getFrequencyList() const { return mBands; }
+QvxList<QvxEqualizerFrequency> QvxAudioEqualizer::getFrequencyList() const
+{
+    return mBands;
+}
 
 QvxResult QvxAudioEqualizer::getGain(int index, float& gain) const
 {

@@ -18,11 +18,20 @@ namespace {
 constexpr char logTag[] = "AudioProcessorParamImpl";
 
 // By type; what the log calls each effect.
-constexpr const char* names[] = {
-    "Audio volume", nullptr, "AI noise suppression", "NVIDIA maxine noise suppression",
-    "Amplify",      "Reverb", "DeEsser",             "Equalizer",
-    "Dirac",        "Noise gate", "Pitch",           "Effect",
-    "Audio AEC",    "Compressor"};
+constexpr const char* names[] = {"Audio volume",
+                                 nullptr,
+                                 "AI noise suppression",
+                                 "NVIDIA maxine noise suppression",
+                                 "Amplify",
+                                 "Reverb",
+                                 "DeEsser",
+                                 "Equalizer",
+                                 "Dirac",
+                                 "Noise gate",
+                                 "Pitch",
+                                 "Effect",
+                                 "Audio AEC",
+                                 "Compressor"};
 
 void logRefused(Change change, QvxAudioProcessorType type)
 {
@@ -45,7 +54,10 @@ QvxAudioProcessorParam& QvxAudioProcessorParam::operator=(const QvxAudioProcesso
     *mImpl = *other.mImpl;
     return *this;
 }
-QvxAudioProcessorParam::~QvxAudioProcessorParam() { delete mImpl; }
+QvxAudioProcessorParam::~QvxAudioProcessorParam()
+{
+    delete mImpl;
+}
 
 QvxResult QvxAudioProcessorParam::enableProcessor(const QvxAudioProcessor& processor)
 {

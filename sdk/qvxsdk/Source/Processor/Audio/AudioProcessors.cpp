@@ -35,7 +35,10 @@ constexpr Floats compressorGain{-32.0f, 32.0f, 0.0f, 0.01f};
 } // namespace
 
 #define QVX_RANGE(Class, getter, Range, values)                                                              \
-    void Class::getter(Range& range) { range = values; }
+    void Class::getter(Range& range)                                                                         \
+    {                                                                                                        \
+        range = values;                                                                                      \
+    }
 QVX_RANGE(QvxAudioVolumeProcessor, getVolumeRange, Ints, percent)
 QVX_RANGE(QvxAudioVolumeProcessor, getDBRange, Floats, volumeDB)
 QVX_RANGE(QvxAudioNVIDIAMaxineNoiseSupprProcessor, getIntensityRange, Ints, percent)
@@ -64,9 +67,18 @@ bool QvxAudioVolumeProcessor::isValid() const
 {
     return isDBMode ? within(volumeDB, db) : within(percent, volume);
 }
-bool QvxAudioNVIDIAMaxineNoiseSupprProcessor::isValid() const { return within(percent, intensity); }
-bool QvxAudioAmplifyProcessor::isValid() const { return within(amplification, amplify); }
-bool QvxAudioPitchProcessor::isValid() const { return within(semitones, semitone); }
+bool QvxAudioNVIDIAMaxineNoiseSupprProcessor::isValid() const
+{
+    return within(percent, intensity);
+}
+bool QvxAudioAmplifyProcessor::isValid() const
+{
+    return within(amplification, amplify);
+}
+bool QvxAudioPitchProcessor::isValid() const
+{
+    return within(semitones, semitone);
+}
 
 // Effects with several settings count as valid while any of them lies in its range; values outside are
 // brought into range where they are applied.
@@ -92,11 +104,26 @@ bool QvxCompressorAudioProcessor::isValid() const
            within(compressorGain, outputGain);
 }
 
-bool QvxAudioAECProcessor::isValid() const { return true; }
-bool QvxAudioAINoiseSupprProcessor::isValid() const { return true; }
-bool QvxDiracAudioProcessor::isValid() const { return true; }
-bool QvxAudioEffectProcessor::isValid() const { return true; }
-bool QvxAudioEqualizerProcessor::isValid() const { return true; }
+bool QvxAudioAECProcessor::isValid() const
+{
+    return true;
+}
+bool QvxAudioAINoiseSupprProcessor::isValid() const
+{
+    return true;
+}
+bool QvxDiracAudioProcessor::isValid() const
+{
+    return true;
+}
+bool QvxAudioEffectProcessor::isValid() const
+{
+    return true;
+}
+bool QvxAudioEqualizerProcessor::isValid() const
+{
+    return true;
+}
 
 } // namespace Audio
 } // namespace QVXSDK::Source::Processor

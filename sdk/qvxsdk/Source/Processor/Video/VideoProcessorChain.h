@@ -21,8 +21,8 @@ public:
     void build(Chain& chain);
     // The pipeline is gone, and the elements with it.
     void release();
-    // At any time: without a pipeline the set is only kept. An effect whose element is missing is logged and left
-    // out.
+    // At any time: without a pipeline the set is only kept. An effect whose element is missing is logged and
+    // left out.
     void update(const QvxVideoProcessorParam& param);
     QvxVideoProcessorParam getParam() const;
 

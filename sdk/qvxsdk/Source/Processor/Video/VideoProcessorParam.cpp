@@ -43,7 +43,10 @@ QvxVideoProcessorParam& QvxVideoProcessorParam::operator=(const QvxVideoProcesso
     *mImpl = *other.mImpl;
     return *this;
 }
-QvxVideoProcessorParam::~QvxVideoProcessorParam() { delete mImpl; }
+QvxVideoProcessorParam::~QvxVideoProcessorParam()
+{
+    delete mImpl;
+}
 
 QvxResult QvxVideoProcessorParam::enableProcessor(const QvxVideoProcessor& processor)
 {

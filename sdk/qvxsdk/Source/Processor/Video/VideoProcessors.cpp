@@ -14,18 +14,27 @@ namespace {
 using Ints = QvxSettingRange<int>;
 using Floats = QvxSettingRange<float>;
 
-constexpr Floats share(float defaultValue) { return {0.0f, 1.0f, defaultValue, 0.001f}; }
+constexpr Floats share(float defaultValue)
+{
+    return {0.0f, 1.0f, defaultValue, 0.001f};
+}
 constexpr Ints meanRadius{0, 11, 5, 1};
 constexpr Floats meanWeight{0.0f, 30.0f, 0.1f, 0.001f};
 constexpr Ints qualityLevels{1, 4, 1, 1};
 constexpr Ints edgeSmoothLevels{0, 3, 1, 1};
 
-bool isShare(float value) { return within(share(0), value); }
+bool isShare(float value)
+{
+    return within(share(0), value);
+}
 
 } // namespace
 
 #define QVX_RANGE(Class, getter, Range, ...)                                                                 \
-    void Class::getter(Range& range) { range = __VA_ARGS__; }
+    void Class::getter(Range& range)                                                                         \
+    {                                                                                                        \
+        range = __VA_ARGS__;                                                                                 \
+    }
 QVX_RANGE(QvxVideoNL2DNRProcessor, getSharpnessStrengthRange, Floats, share(0.25f))
 QVX_RANGE(QvxVideoNL2DNRProcessor, getLumaNRThresholdRange, Floats, share(0.8f))
 QVX_RANGE(QvxVideoNL2DNRProcessor, getLumaNRStrengthRange, Floats, share(0.4f))
@@ -65,9 +74,18 @@ bool QvxVideoFaceStickerProcessor::isValid() const
 {
     return !stickerFile.isEmpty() && std::ifstream(vc::text::toUtf8(stickerFile.getString())).is_open();
 }
-bool QvxVideoATANRProcessor::isValid() const { return true; }
-bool QvxVideoPerspectiveTransformProcessor::isValid() const { return true; }
-bool QvxVideoBlurProcessor::isValid() const { return isShare(strength); }
+bool QvxVideoATANRProcessor::isValid() const
+{
+    return true;
+}
+bool QvxVideoPerspectiveTransformProcessor::isValid() const
+{
+    return true;
+}
+bool QvxVideoBlurProcessor::isValid() const
+{
+    return isShare(strength);
+}
 bool QvxVideoNL2DNRProcessor::isValid() const
 {
     return isShare(sharpnessStrength) && isShare(lumaNRThreshold) && isShare(lumaNRStrength) &&
@@ -79,11 +97,30 @@ bool QvxSuperResolutionVideoProcessor::isValid() const
 }
 bool QvxVideoChromaKeyBGRMProcessor::isValid() const
 {
-    for (const float value :
-         {minHue, minSaturation, minValue, maxHue, maxSaturation, maxValue, colorPressRed, colorPressBlueGreen,
-          backgroundRemovalLevel, shadowSmooth, shadowStrength, shadowColorBlend, edgeLightness, edgeErosion,
-          colorSaturation, smokeSmooth, shadowLayerLinePosition, shadowStrength2, shadowSmooth2,
-          shadowColorBlend2, brillianceIntensity, shadowLowerBound, shadowUpperBound, edgeProtectionStrength})
+    for (const float value : {minHue,
+                              minSaturation,
+                              minValue,
+                              maxHue,
+                              maxSaturation,
+                              maxValue,
+                              colorPressRed,
+                              colorPressBlueGreen,
+                              backgroundRemovalLevel,
+                              shadowSmooth,
+                              shadowStrength,
+                              shadowColorBlend,
+                              edgeLightness,
+                              edgeErosion,
+                              colorSaturation,
+                              smokeSmooth,
+                              shadowLayerLinePosition,
+                              shadowStrength2,
+                              shadowSmooth2,
+                              shadowColorBlend2,
+                              brillianceIntensity,
+                              shadowLowerBound,
+                              shadowUpperBound,
+                              edgeProtectionStrength})
         if (!isShare(value)) return false;
     return within(edgeSmoothLevels, edgeSmoothLevel);
 }

@@ -31,7 +31,8 @@ TEST(Processors, SlotKeepsItsStateWhenAChangeDoesNotFit)
     QvxVideoProcessorParam video;
     EXPECT_EQ(video.enableProcessor(QvxVideoBlurProcessor()), SUCCESS);
     EXPECT_EQ(video.enableProcessor(QvxVideoBlurProcessor()), WRONG_STATE);
-    for (int type : {0, 3, 13, 23}) EXPECT_EQ(video.disableProcessor(QvxVideoProcessorType(type)), NOT_SUPPORTED);
+    for (int type : {0, 3, 13, 23})
+        EXPECT_EQ(video.disableProcessor(QvxVideoProcessorType(type)), NOT_SUPPORTED);
 }
 
 TEST(Processors, CopiesShareNothing)
@@ -49,7 +50,8 @@ TEST(Processors, CopiesShareNothing)
 
     float gain = -1;
     const auto gainIn = [&](const QvxAudioProcessorParam& param) {
-        static_cast<const QvxAudioEqualizerProcessor*>(param.getProcessor(EQUALIZER))->equalizer.getGain(1, gain);
+        static_cast<const QvxAudioEqualizerProcessor*>(param.getProcessor(EQUALIZER))
+            ->equalizer.getGain(1, gain);
         return gain;
     };
     EXPECT_EQ(gainIn(set), 0.0f);
