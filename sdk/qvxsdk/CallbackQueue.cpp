@@ -1,5 +1,6 @@
 #include "qvxsdk/CallbackQueue.h"
 #include <algorithm>
+#include <iterator>
 #include <list>
 
 namespace QVXSDK {
@@ -56,7 +57,7 @@ void CallbackQueue::postLatest(Owner owner, int topic, std::function<void()> cal
         return entry.owner == owner && entry.topic == topic;
     });
     if (same != mWaiting.end()) {
-        same->call = std::move(call);
+        same->call.swap(call); // the old one goes with the argument, without the lock
         return;
     }
     mWaiting.push_back({owner, topic, std::move(call)});
@@ -76,8 +77,12 @@ std::shared_ptr<void> CallbackQueue::enterCall(Owner owner)
 
 void CallbackQueue::cancel(Owner owner)
 {
+    std::deque<Entry> dropped; // what it holds goes without the lock
     std::lock_guard lock(mLock);
-    std::erase_if(mWaiting, [&](const Entry& entry) { return entry.owner == owner; });
+    const auto first = std::stable_partition(mWaiting.begin(), mWaiting.end(),
+                                             [&](const Entry& entry) { return !(entry.owner == owner); });
+    std::move(first, mWaiting.end(), std::back_inserter(dropped));
+    mWaiting.erase(first, mWaiting.end());
 }
 
 void CallbackQueue::finish(Owner owner)

@@ -5,21 +5,12 @@
 #include <chrono>
 #include <cmath>
 #include <mutex>
-#include <sys/resource.h>
 #include <thread>
 
 using namespace tests;
 using namespace std::chrono_literals;
 
 namespace {
-
-double cpuSeconds()
-{
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 // Samples one pixel of every frame.
 struct Watch {

@@ -8,6 +8,7 @@
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <string>
+#include <sys/resource.h>
 #include <vector>
 
 namespace tests {
@@ -57,5 +58,14 @@ constexpr int slower = 1;
 #endif
 
 constexpr std::uint32_t red = 0xffff0000, blue = 0xff0000ff;
+
+// What this process has used of the processor so far.
+inline double cpuSeconds()
+{
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
 
 } // namespace tests

@@ -3,20 +3,11 @@
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "source-graph.h"
 #include "tests/harness/process.h"
-#include <sys/resource.h>
 
 using namespace tests;
 using namespace std::chrono_literals;
 
 namespace {
-
-double cpuSeconds()
-{
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 struct Steps {
     int repeated = 0, lost = 0;
