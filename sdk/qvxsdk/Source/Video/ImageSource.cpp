@@ -1,10 +1,10 @@
-// A still picture as a live source:
+// A still image as a live source:
 //
 //     appsrc ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
 //
-// A thread of its own reads the file, since a large one takes longer than anybody may wait. All formats go
-// through one reader: GStreamer's decoders show some pictures wrongly (JPEG 4:1:1, PNG of 16 bits) and refuse
-// others (JPEG in CMYK).
+// A worker thread decodes the file, since a large one takes too long to block on. All formats go through
+// gdk-pixbuf: GStreamer's decoders get some images wrong (JPEG 4:1:1, 16-bit PNG) and reject others (CMYK
+// JPEG).
 #include "platform/gst/ptr.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
