@@ -66,11 +66,11 @@ void measureSwitches(Studio::Options options, Seconds length)
         earliest = std::min(earliest, double(changes[i]) - requested[i]);
         latest = std::max(latest, double(changes[i]) - requested[i]);
     }
-    std::printf("switch: %zu of %zu in the file, %.1f to %+.1f frames from the request (2), longest call %.0f ms\n"
-                "    %zu frames (%.0f +- 2), %d incomplete (0), %d repeated, drop counter %lu\n",
-                changes.size(), requested.size(), earliest, latest, 1000 * longestCall.count(),
-                footage.frames.size(), length.count() * fps, footage.incompleteFrames(),
-                footage.repeatedFrames(), drops);
+    std::printf(
+        "switch: %zu of %zu in the file, %.1f to %+.1f frames from the request (2), longest call %.0f ms\n"
+        "    %zu frames (%.0f +- 2), %d incomplete (0), %d repeated, drop counter %lu\n",
+        changes.size(), requested.size(), earliest, latest, 1000 * longestCall.count(), footage.frames.size(),
+        length.count() * fps, footage.incompleteFrames(), footage.repeatedFrames(), drops);
     printAudio(footage, "0");
 }
 
@@ -119,21 +119,22 @@ void measureLoad(Studio::Options options, Seconds length, int busyProcesses)
     studio.startStream(server.url(), "show");
     const std::clock_t before = std::clock();
     std::vector<vc::harness::Process> busy;
-    for (int i = 0; i < busyProcesses; ++i) busy.emplace_back(std::vector<std::string>{"sha1sum", "/dev/zero"});
+    for (int i = 0; i < busyProcesses; ++i)
+        busy.emplace_back(std::vector<std::string>{"sha1sum", "/dev/zero"});
     std::this_thread::sleep_for(length);
     busy.clear();
     const double cores = double(std::clock() - before) / CLOCKS_PER_SEC / length.count();
     const std::uint64_t drops = studio.stopEncoding();
 
-    std::printf("load beside %d busy processes: %.1f cores, drop counters %lu\n", busyProcesses, cores, drops);
-    for (const auto& [name, file] : {std::pair{"landscape", landscape},
-                                     {"portrait", portrait},
-                                     {"stream", server.recording("show")}}) {
+    std::printf("load beside %d busy processes: %.1f cores, drop counters %lu\n", busyProcesses, cores,
+                drops);
+    for (const auto& [name, file] :
+         {std::pair{"landscape", landscape}, {"portrait", portrait}, {"stream", server.recording("show")}}) {
         const Footage footage(file);
         std::printf("  %s: %zu frames, longest gap %.0f ms, %.2f %% repeated%s, at least %d new a second%s\n",
                     name, footage.frames.size(), 1000 * footage.longestFrameGap,
-                    100.0 * footage.repeatedFrames() / double(footage.frames.size()), busyProcesses ? "" : " (1)",
-                    footage.fewestNewFrames(fps), busyProcesses ? " (20)" : "");
+                    100.0 * footage.repeatedFrames() / double(footage.frames.size()),
+                    busyProcesses ? "" : " (1)", footage.fewestNewFrames(fps), busyProcesses ? " (20)" : "");
         printAudio(footage, busyProcesses ? "100" : "0");
     }
 }

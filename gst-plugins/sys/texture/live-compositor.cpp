@@ -1,7 +1,8 @@
 /*
 qvxlivecompositor: mixes live textures at the pace of the clock, with or without inputs.
 
-    gst-launch-1.0 d3d11testsrc is-live=true pattern=18 ! qvxlivecompositor ! identity eos-after=30 ! d3d11videosink
+    gst-launch-1.0 d3d11testsrc is-live=true pattern=18 ! qvxlivecompositor ! identity eos-after=30 !
+d3d11videosink
 
 It has the pad and background properties of d3d11compositor. Unlike an aggregator it never blocks an input,
 skips to the present when it is late, and can mix rarely or not at all ("frame-interval") without waking up.
@@ -188,8 +189,8 @@ void vc_live_compositor_class_init(LiveCompositorClass* type)
     g_object_class_install_property(
         object, FRAME_INTERVAL,
         g_param_spec_int64("frame-interval", "frame-interval",
-                           "Nanoseconds between mixed frames; 0 for the full frame rate, -1 for no frames", -1,
-                           G_MAXINT64, 0, flags));
+                           "Nanoseconds between mixed frames; 0 for the full frame rate, -1 for no frames",
+                           -1, G_MAXINT64, 0, flags));
     BackgroundSetting::install(object);
     for (const char* name : {"resume", "late"})
         g_signal_new(name, G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,

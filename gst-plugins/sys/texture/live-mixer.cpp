@@ -307,7 +307,8 @@ void LiveMixer::mix(Lock& lock)
     GstPtr<GstBuffer> buffer = acquireBuffer();
     if (buffer) {
         Composition composition;
-        for (Layer& layer : layers) composition.add(layer.input->layer, layer.mapped ? &layer.frame : nullptr);
+        for (Layer& layer : layers)
+            composition.add(layer.input->layer, layer.mapped ? &layer.frame : nullptr);
         if (!composition.render(element_, background, mixer_, info_, buffer.get())) buffer.reset();
     }
     for (Layer& layer : layers)

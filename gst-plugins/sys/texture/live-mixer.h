@@ -86,7 +86,7 @@ private:
     GstClockTime latency_ = 0, upstreamLatency_ = 0;
     GstClockTime nextLatencyQuery_ = 0;
     bool playing_ = false, stopping_ = false;
-    bool paused_ = true;         // inputs keep only their newest frame
+    bool paused_ = true;        // inputs keep only their newest frame
     bool awaitsFrames_ = false; // an arriving frame must wake the thread
 
     // Mixing thread only.

@@ -67,8 +67,9 @@ static gboolean start(GstPlugin* plugin)
     GST_DEBUG_CATEGORY_INIT(texture_debug, "texture", 0, "textures in ordinary memory");
     registerAlphaMeta();
     return registerUploadAndDownload(plugin) && registerTestSource(plugin) &&
-           registerConvertAndScale(plugin) && registerCompositor(plugin) && registerLiveCompositor(plugin) && registerTransformation(plugin) &&
-           registerVideoSink(plugin) && registerToneCurves(plugin) && registerBlur(plugin);
+           registerConvertAndScale(plugin) && registerCompositor(plugin) && registerLiveCompositor(plugin) &&
+           registerTransformation(plugin) && registerVideoSink(plugin) && registerToneCurves(plugin) &&
+           registerBlur(plugin);
 }
 
 GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture,

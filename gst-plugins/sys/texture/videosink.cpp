@@ -178,8 +178,8 @@ void vc_texture_video_sink_class_init(VideoSinkClass* type)
     for (const auto& [id, name] : {std::pair{WINDOW_WIDTH, "window-width"}, {WINDOW_HEIGHT, "window-height"}})
         g_object_class_install_property(
             object, id,
-            g_param_spec_int(name, name, "Size of the window at the last rendered frame, 0 before the first", 0,
-                             G_MAXINT, 0, GParamFlags(G_PARAM_READABLE | G_PARAM_STATIC_STRINGS)));
+            g_param_spec_int(name, name, "Size of the window at the last rendered frame, 0 before the first",
+                             0, G_MAXINT, 0, GParamFlags(G_PARAM_READABLE | G_PARAM_STATIC_STRINGS)));
     g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
                  G_TYPE_NONE, 1, G_TYPE_BOOLEAN);
     auto* element = GST_ELEMENT_CLASS(type);

@@ -5,6 +5,7 @@
 //     appsrc ! texture ! window        the preview
 //
 // A thread of its own draws, at most 30 times a second however often the text is set.
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/AppSrc.h"
@@ -170,7 +171,7 @@ private:
         Chain chain(getPipeline());
         GstElement* const clock = chain.add(GstHelper::getTestName(mApi));
         if (!clock) return CREATE_FAILED;
-        g_object_set(clock, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(clock, mFrameRate, mGraph.getVideoFeed().demand);
         GstCaps* const caps = GstHelper::getMemoryVideoCaps(
             GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, false)), mApi, {1, 1}, mFrameRate);
         chain.addCaps(caps);
@@ -179,6 +180,7 @@ private:
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
         if (!mThread.joinable()) return SUCCESS;
         {
             std::lock_guard guard(mLock);
@@ -220,6 +222,7 @@ private:
     }
 
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstPad* mMixerPad = nullptr; // our reference, while the thread runs
     std::optional<Chain> mPreview;
 

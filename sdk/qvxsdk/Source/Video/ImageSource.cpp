@@ -6,6 +6,7 @@
 // through one reader: GStreamer's decoders show some pictures wrongly (JPEG 4:1:1, PNG of 16 bits) and refuse
 // others (JPEG in CMYK).
 #include "platform/text/text.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include "qvxsdk/Util/ToString.h"
@@ -64,7 +65,7 @@ private:
         GstElement* const freeze = chain.add("imagefreeze");
         if (!freeze) return CREATE_FAILED;
         g_object_set(mInput, "format", GST_FORMAT_TIME, "is-live", TRUE, nullptr);
-        g_object_set(freeze, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(freeze, mFrameRate, mGraph.getVideoFeed().demand);
         chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
         return finishVideo(chain, mHDRGraph);
     }
@@ -77,6 +78,7 @@ private:
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
         if (mReader.joinable()) mReader.join();
         return SUCCESS;
     }
@@ -100,6 +102,7 @@ private:
 
     const QvxMediaInfo::QvxVideoTrack mPicture;
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstElement* mInput = nullptr; // of the pipeline
     std::thread mReader;
 };

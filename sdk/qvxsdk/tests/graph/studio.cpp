@@ -128,8 +128,9 @@ std::uint64_t Studio::createWindow(int x, int y, QvxResolution size)
     XSetWindowAttributes attributes{};
     attributes.override_redirect = True;
     Display* const display = mDisplay.get();
-    const Window window = XCreateWindow(display, DefaultRootWindow(display), x, y, size.mWidth, size.mHeight,
-                                        0, CopyFromParent, InputOutput, nullptr, CWOverrideRedirect, &attributes);
+    const Window window =
+        XCreateWindow(display, DefaultRootWindow(display), x, y, size.mWidth, size.mHeight, 0, CopyFromParent,
+                      InputOutput, nullptr, CWOverrideRedirect, &attributes);
     XMapRaised(display, window);
     XSync(display, False);
     return window;
@@ -150,7 +151,8 @@ void Studio::addScene(int index, Orientation orientation)
     const int unit = sizeOf(orientation).mWidth / 16;
     const std::string file = mFolder / (std::to_string(index) + ".png");
     const std::string grey = "xc:gray(" + std::to_string(firstGrey + index * greyStep) + ")";
-    if (orientation == Landscape) vc::harness::outputOf({"convert", "-size", "400x200", grey, "PNG24:" + file});
+    if (orientation == Landscape)
+        vc::harness::outputOf({"convert", "-size", "400x200", grey, "PNG24:" + file});
     Source::QvxImageSourceProperty image;
     image.mPath.setString(wide(file).c_str());
     int id = -1;
@@ -338,7 +340,8 @@ std::vector<std::size_t> Footage::sceneChanges() const
 
 int Footage::incompleteFrames() const
 {
-    return int(std::ranges::count_if(frames, [](Frame frame) { return frame.scene < 0 || !frame.hasCamera; }));
+    return int(
+        std::ranges::count_if(frames, [](Frame frame) { return frame.scene < 0 || !frame.hasCamera; }));
 }
 
 int Footage::repeatedFrames() const
