@@ -95,6 +95,7 @@ int EncoderGraph::implementPipeline()
     mCounters = std::make_shared<Counters>();
     mCuts = std::make_unique<PauseCuts>(
         rate.mNumerator ? gst_util_uint64_scale(GST_SECOND, rate.mDenominator, rate.mNumerator) : 0);
+    failOutputsOnError();
     int result = mInput.video ? createVideoBranch() : SUCCESS;
     if (result == SUCCESS && mInput.audio) result = createAudioBranch();
     if (result != SUCCESS) postdestroyPipeline();
@@ -372,10 +373,23 @@ int EncoderGraph::postdestroyPipeline()
 
 void EncoderGraph::onBusMessage(GstMessage* message)
 {
-    if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return;
-    QVX_LOG(ERROR, "The encoder has failed: %s", describeError(message).c_str());
-    if (mFailed.exchange(true)) return;
-    for (const auto& output : outputs()) output->fail();
+    if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR)
+        QVX_LOG(ERROR, "The encoder has failed: %s", describeError(message).c_str());
+}
+
+// An error is followed by EOS. Handling it on the posting thread keeps the outputs from taking that EOS
+// for a regular end.
+void EncoderGraph::failOutputsOnError()
+{
+    const auto onMessage = [](GstBus*, GstMessage* message, gpointer data) {
+        if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return GST_BUS_PASS;
+        const vc::TakenOver<EncoderGraph> self(data);
+        if (!self->mFailed.exchange(true))
+            for (const auto& output : self->outputs()) output->fail();
+        return GST_BUS_PASS;
+    };
+    const GstPtr<GstBus> bus(gst_element_get_bus(getPipeline()));
+    gst_bus_set_sync_handler(bus.get(), onMessage, vc::handOver(this), nullptr);
 }
 
 } // namespace QVXSDK::Encoder

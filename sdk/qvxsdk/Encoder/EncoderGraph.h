@@ -81,6 +81,7 @@ private:
     GstClockTime requestKeyFrame(GstClockTime from); // returns its earliest time; needs mLock
     void onFrame(GstClockTime time);                 // a frame is about to be encoded
     void fillStalledInput();
+    void failOutputsOnError();
     GstClockTime getRunningTime() const;
     std::vector<std::shared_ptr<EncodedOutput>> outputs() const;
 
