@@ -65,6 +65,7 @@ struct RunningGraph {
         EXPECT_EQ(graph.createGraph(), SUCCESS);
         EXPECT_EQ(graph.runGraph(), SUCCESS);
         tee = GraphImpl::of(&graph)->getVideoTee();
+        consumer.emplace(tee);
     }
     explicit RunningGraph(const Source::QvxSourceProperty& property, QvxResolution size = small)
         : RunningGraph(size)
@@ -98,6 +99,7 @@ struct RunningGraph {
     QvxGraph graph;
     int id = -1;
     GstElement* tee = nullptr;
+    std::optional<Consumer> consumer;
 };
 
 } // namespace tests
