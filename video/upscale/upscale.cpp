@@ -52,7 +52,7 @@ void Upscaler::scale(const Frame& in, const Frame& out, unsigned quality, Kernel
                          out,
                          {across_.taps, across_.first.data(), across_.weights.data()},
                          {down_.taps, down_.first.data(), down_.weights.data()},
-                         0.25f * float(std::min(quality, 4u)),
+                         0.125f * float(std::min(quality, 4u)),
                          (in.width + 4L) / 2 * 8};
     rows::run(out.height, 45, [&](int first, int end) {
         thread_local std::vector<float> scratch;

@@ -54,7 +54,7 @@ TEST(Upscale, MatchesTheReference)
                 for (const auto& [j, down] : lanczosTaps(y, in.height, out.height))
                     for (const auto& [i, across] : lanczosTaps(x, in.width, out.width)) {
                         for (int c = 0; c < 4; ++c)
-                            sum[c] += down * across * sharpened(in, i, j, c, std::min(quality, 4) / 4.);
+                            sum[c] += down * across * sharpened(in, i, j, c, std::min(quality, 4) / 8.);
                         total += down * across;
                     }
                 for (double& value : sum) value /= total;
