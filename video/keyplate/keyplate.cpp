@@ -177,17 +177,22 @@ cv::Mat3b fillOutsideMask(const cv::Mat3b& bgr, const cv::Mat3b& hsv, const cv::
 // rest unkeyed. Widens the range by the rounding, as far as the plate needs it.
 void coverPlate(KeyRange& range, const cv::Mat3b& plate)
 {
-    cv::Mat unit, channels[3];
+    cv::Mat unit;
     plate.convertTo(unit, CV_32F, 1. / 255);
-    cv::split(converted(unit, cv::COLOR_BGR2HSV), channels);
-    double low[3], high[3];
-    for (int c = 0; c < 3; ++c) cv::minMaxLoc(channels[c], &low[c], &high[c]);
-    const auto widen = [](float& bound, double needed, double most) {
-        if (const double by = (needed - bound) / most; by > 1e-4) bound += float(std::min(by, 1.) * most);
+    const KeyRange rounded = range;
+    const auto widen = [](float& low, float& high, float value) {
+        constexpr float noise = 1e-6f; // the key tolerates this much
+        if (value < low - noise) low = value;
+        if (value > high + noise) high = value;
     };
-    widen(range.minHue, low[0] / 360, -1. / 180);
-    widen(range.maxHue, high[0] / 360, 1. / 180);
-    widen(range.minSaturation, low[1], -3. / 255);
+    for (const cv::Vec3f& pixel : cv::Mat3f(converted(unit, cv::COLOR_BGR2HSV))) {
+        const float hue = pixel[0] / 360;
+        if (hue < rounded.minHue - 1.f / 180 || hue > rounded.maxHue + 1.f / 180 ||
+            pixel[1] < rounded.minSaturation - 3.f / 255)
+            continue;
+        widen(range.minHue, range.maxHue, hue);
+        widen(range.minSaturation, range.maxSaturation, pixel[1]);
+    }
 }
 
 // `estimate` is the image itself or its corrected version.

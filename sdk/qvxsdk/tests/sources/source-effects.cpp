@@ -149,7 +149,7 @@ TEST(VideoEffects, SwitchOnAndOffOneByOneWhileTheCameraRuns)
     const auto apply = [&](QvxResult edited) {
         EXPECT_EQ(edited, SUCCESS);
         EXPECT_EQ(camera.setVideoProcessorParam(param), SUCCESS);
-        EXPECT_TRUE(shown.moves());
+        EXPECT_TRUE(param.isProcessorEnabled(PERSPECTIVE_TRANSFORM) || shown.moves()); // it hides the number
     };
     apply(param.enableProcessor(QvxVideoATANRProcessor()));
     apply(param.enableProcessor(QvxVideoNL2DNRProcessor()));
@@ -157,13 +157,19 @@ TEST(VideoEffects, SwitchOnAndOffOneByOneWhileTheCameraRuns)
     EXPECT_TRUE(shown.shows(yellow));
     apply(param.enableProcessor(mirror));
     EXPECT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(640 * 13 / 16, 120), yellow); }));
-    for (const auto type : {SUPER_RESOLUTION, ATANR, PERSPECTIVE_TRANSFORM, NL2DNR})
+    for (const auto type : {SUPER_RESOLUTION, PERSPECTIVE_TRANSFORM, ATANR, NL2DNR})
         apply(param.disableProcessor(type));
     EXPECT_TRUE(shown.shows(yellow));
 
     for (const int milliseconds : {200, 1000, 50, 0, 100}) {
         EXPECT_EQ(camera.setBufferingTimeMS(milliseconds), SUCCESS);
         EXPECT_TRUE(shown.moves()) << milliseconds;
+        // The camera delivers 60 frames per second.
+        const auto lag = [&] {
+            const unsigned number = numberOf(grab(shown.tee));
+            return int((vc::harness::Cameras().state("2").captured - number) % 256) * 1000 / 60;
+        };
+        EXPECT_TRUE(within(patience, [&] { return lag() >= milliseconds * 3 / 4; })) << milliseconds;
     }
 }
 
