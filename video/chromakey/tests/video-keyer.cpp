@@ -209,8 +209,8 @@ TEST(Keyer, EverySupportedFieldChangesThePicture)
         Config base = everything();
         base.highPerformanceMode = fast;
         base.minH = 0;
-        base.shadowLayerLinePosition = 0.2f; // through the hair
-        base.backgroundRemoveLevel = 0.07f;  // up to 0.05, the plain key exceeds what shadowSmooth can add
+        base.shadowLayerLinePosition = 0.36f; // through the olive prop, which both layers then affect
+        base.backgroundRemoveLevel = 0.07f;   // up to 0.05, the plain key exceeds what shadowSmooth can add
         setup.config = base;
         const TestFrame before = keyed(frame, setup, 1);
         for (const auto& [name, change] : changes) {

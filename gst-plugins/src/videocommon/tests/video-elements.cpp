@@ -49,6 +49,8 @@ public:
         return gst_harness_push(harness, buffer);
     }
     GstPtr<GstBuffer> pull() { return GstPtr<GstBuffer>(gst_harness_pull(harness)); }
+    // Reads a copy, because ThreadSanitizer cannot see the hand-over inside the harness.
+    GstClockTime pullTime() { return GstPtr<GstBuffer>(gst_buffer_copy(pull().get()))->pts; }
     Pixels process(uint32_t colour)
     {
         return push(colour) == GST_FLOW_OK ? pixelsOf(pull().get()) : Pixels();
@@ -210,7 +212,7 @@ TEST_F(VideoElements, StabilizerReleasesOnTimeAndInOrder)
     g_usleep(50000);
     EXPECT_FALSE(accepted);
     ASSERT_TRUE(gst_harness_crank_single_clock_wait(harness));
-    EXPECT_EQ(element.pull()->pts, 1100 * GST_MSECOND);
+    EXPECT_EQ(element.pullTime(), 1100 * GST_MSECOND);
     EXPECT_EQ(gst_clock_get_time(GST_ELEMENT_CLOCK(harness->element)), 1100 * GST_MSECOND);
     upstream.join();
     EXPECT_TRUE(accepted);
@@ -221,5 +223,5 @@ TEST_F(VideoElements, StabilizerReleasesOnTimeAndInOrder)
     gst_segment_init(&segment, GST_FORMAT_TIME);
     gst_harness_push_event(harness, gst_event_new_segment(&segment));
     element.push(red, 0); // late
-    EXPECT_EQ(element.pull()->pts, 100 * GST_MSECOND);
+    EXPECT_EQ(element.pullTime(), 100 * GST_MSECOND);
 }
