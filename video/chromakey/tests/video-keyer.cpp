@@ -177,7 +177,7 @@ TEST(Keyer, EverySupportedFieldChangesThePicture)
         CHANGE(shadowLayerType, 2),
         CHANGE(shadowLayerLinePosition, 0.6f),
         CHANGE(shadowStrength2, 1),
-        CHANGE(shadowSmooth2, 1),
+        CHANGE(shadowSmooth2, 0),
         CHANGE(enableHueAdjustment, 1),
         CHANGE(edgeSmoothLevel, 3),
         CHANGE(shadowColorBlend, 0),
