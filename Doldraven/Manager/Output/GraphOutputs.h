@@ -61,6 +61,9 @@ signals:
     void emitEncoderFpsTooLow();
 
 private:
+    void checkOutputs();
+    void reportLag();
+
     struct Parts;
     std::unique_ptr<Parts> m_parts;
 };
