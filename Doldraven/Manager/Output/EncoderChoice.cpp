@@ -1,5 +1,4 @@
 #include "Doldraven/Manager/Output/EncoderChoice.h"
-#include <iterator>
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
 
 using namespace QVXSDK::Encoder;
@@ -8,16 +7,7 @@ namespace {
 
 constexpr int sampleRate = 48000;
 constexpr int surroundChannels = 6;
-constexpr VideoMode defaultMode{{1920, 1080}, 60};
 constexpr VideoMode softwareLimit{{1920, 1080}, 60};
-
-// The index is a stored setting: append only.
-constexpr VideoMode videoModes[] = {
-    {{3840, 2160}, 144}, {{3840, 2160}, 120}, {{3840, 2160}, 60},  {{3840, 2160}, 30},  {{2560, 1440}, 144},
-    {{2560, 1440}, 120}, {{2560, 1440}, 60},  {{2560, 1440}, 30},  {{1920, 1080}, 240}, {{1920, 1080}, 120},
-    {{1920, 1080}, 60},  {{1920, 1080}, 30},  {{1280, 720}, 60},   {{1280, 720}, 30},   {{3440, 1440}, 144},
-    {{3440, 1440}, 120}, {{3440, 1440}, 60},  {{2560, 1080}, 120}, {{2560, 1080}, 60},
-};
 
 QList<QvxVideoEncoder> videoPreference(const QString& format, bool hdr)
 {
@@ -80,13 +70,13 @@ int recordAudioBitrate(int stored, int channels)
     return stored;
 }
 
-void fillVideo(QvxVideoEncoderProfile& video, const VideoMode& mode, int bitrate, double gopSeconds,
+void fillVideo(QvxVideoEncoderProfile& video, const VideoMode& mode, int bitrate, int gopSeconds,
                const QString& profile)
 {
     video.mResultion = {mode.size.width(), mode.size.height()};
     video.mBitrate = bitrate;
     video.mFrameRate = {std::uint32_t(qMax(0, mode.fps)), 1};
-    video.mKeyFrameInterval = int(gopSeconds * mode.fps);
+    video.mKeyFrameInterval = gopSeconds * mode.fps;
     video.mKeepSourceAspectRatio = true;
     video.mH264Profile = h264Profile(profile);
 }
@@ -100,18 +90,11 @@ void fillAudio(QvxAudioEncoderProfile& audio, int channels, int kilobits)
 
 } // namespace
 
-VideoMode recordVideoMode(int index, bool portrait)
-{
-    VideoMode mode = index >= 0 && index < std::ssize(videoModes) ? videoModes[index] : defaultMode;
-    if (portrait) mode.size.transpose();
-    return mode;
-}
-
 VideoMode singleStreamVideoMode(int streamIndex, int recordIndex)
 {
     // 240 fps, the ultra-wide modes and unknown indices stream at 30 fps.
     const bool keepsRate = recordIndex >= 0 && recordIndex <= 12 && recordIndex != 8;
-    return {recordVideoMode(streamIndex, false).size, keepsRate ? videoModes[recordIndex].fps : 30};
+    return {recordVideoMode(streamIndex).size, keepsRate ? recordVideoMode(recordIndex).fps : 30};
 }
 
 SupportedEncoders SupportedEncoders::query()

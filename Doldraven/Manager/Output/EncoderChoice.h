@@ -2,19 +2,10 @@
 #pragma once
 #include "Doldraven/Manager/Output/OutputResult.h"
 #include "Doldraven/Manager/Output/StreamTargetInfo.h"
+#include "Doldraven/Util/Settings/VideoModes.h"
 #include <QList>
-#include <QSize>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 
-struct VideoMode {
-    QSize size;
-    int fps = 0;
-
-    bool operator==(const VideoMode&) const = default;
-};
-
-// The mode for "RecordProfile/ResolutionFpsIndex"; 1920x1080 at 60 for an unknown index.
-VideoMode recordVideoMode(int index, bool portrait);
 // The mode of a stream that has no target record: the size follows the stream index, the rate the
 // record index.
 VideoMode singleStreamVideoMode(int streamIndex, int recordIndex);
@@ -25,7 +16,7 @@ struct RecordSettings {
     QString videoFormat = QStringLiteral("H.264");
     VideoMode mode{{1920, 1080}, 60};
     int videoBitrate = 15000; // kbit/s
-    double gopSeconds = 1;
+    int gopSeconds = 1;
     QString h264Profile = QStringLiteral("MAIN");
     int nvidiaPreset = 2;
     int audioChannels = 2;
@@ -37,7 +28,7 @@ struct StreamSettings {
     bool portrait = false; // swaps each target's width and height
     bool hdr = false;
     bool limitSoftwareEncoders = true;
-    double gopSeconds = 2;
+    int gopSeconds = 2;
     QString h264Profile = QStringLiteral("MAIN");
     int nvidiaPreset = 4;
     int audioBitrate = 128; // kbit/s

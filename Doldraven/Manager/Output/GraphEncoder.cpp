@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Output/GraphEncoder.h"
-#include <QDebug>
+#include "ui/AutoLogger.h"
 
 using namespace QVXSDK;
 
@@ -7,25 +7,25 @@ GraphEncoder::~GraphEncoder()
 {
     if (m_id < 0) return;
     if (const int result = m_graph.destroyEncoder(m_id))
-        qCritical() << "destroyEncoder fail, result =" << result;
+        UI_LOG(Error) << "destroyEncoder fail, result =" << result;
 }
 
 OutputResult GraphEncoder::create(const EncoderPlan& plan)
 {
     if (!plan.result.ok()) {
-        qCritical() << "No usable encoder:" << plan.result.text << plan.result.code;
+        UI_LOG(Error) << "No usable encoder:" << plan.result.text << plan.result.code;
         return plan.result;
     }
     const auto& [video, audio] = plan.param;
-    qInfo().nospace() << "Video encoder " << video.mEncoder << ": " << video.mResultion.mWidth << "x"
-                      << video.mResultion.mHeight << " at " << video.mFrameRate.mNumerator << " fps, "
-                      << video.mBitrate << " kbit/s, key frame interval " << video.mKeyFrameInterval
-                      << ", H.264 profile " << video.mH264Profile << "; audio encoder " << audio.mEncoder
-                      << ": " << audio.mChannel << " channels, " << audio.mBitrate << " bit/s";
+    UI_LOG(Info).nospace() << "Video encoder " << video.mEncoder << ": " << video.mResultion.mWidth << "x"
+                           << video.mResultion.mHeight << " at " << video.mFrameRate.mNumerator << " fps, "
+                           << video.mBitrate << " kbit/s, key frame interval " << video.mKeyFrameInterval
+                           << ", H.264 profile " << video.mH264Profile << "; audio encoder " << audio.mEncoder
+                           << ": " << audio.mChannel << " channels, " << audio.mBitrate << " bit/s";
 
     int id = -1;
     if (const int result = m_graph.createEncoder(plan.param, id)) {
-        qCritical() << "createEncoder fail, result =" << result;
+        UI_LOG(Error) << "createEncoder fail, result =" << result;
         return {result, OutputResult::createEncoderError};
     }
     m_id = id;
@@ -34,7 +34,7 @@ OutputResult GraphEncoder::create(const EncoderPlan& plan)
         Encoder::QvxAdvancedNVENCParam advanced(video.mEncoder);
         advanced.mPreset = plan.nvidiaPreset;
         if (const int result = m_graph.setAdvancedVideoEncoderParam(m_id, advanced))
-            qWarning() << "The NVIDIA preset was refused, result =" << result;
+            UI_LOG(Warning) << "The NVIDIA preset was refused, result =" << result;
     }
     return {};
 }

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Output/GraphRecording.h"
 #include "Doldraven/Manager/Output/GraphStreams.h"
 #include "Doldraven/Manager/Output/SerialWorker.h"
+#include "ui/AutoLogger.h"
 #include <QDeadlineTimer>
 #include <QTimer>
 
@@ -58,6 +59,7 @@ bool GraphOutputs::isIdle() const
 
 void GraphOutputs::startRecord(const QString& path, const RecordSettings& settings, Started started)
 {
+    AutoLogger trace("GraphOutputs::startRecord");
     m_parts->recordWorker.post([&recording = m_parts->recording, graph = m_parts->graph, path,
                                 settings] { return recording.start(graph, path, settings); },
                                started);
@@ -66,17 +68,20 @@ void GraphOutputs::startRecord(const QString& path, const RecordSettings& settin
 
 void GraphOutputs::pauseRecord(Done done)
 {
+    AutoLogger trace("GraphOutputs::pauseRecord");
     m_parts->recordWorker.post([&recording = m_parts->recording] { return recording.setPaused(true); }, done);
 }
 
 void GraphOutputs::resumeRecord(Done done)
 {
+    AutoLogger trace("GraphOutputs::resumeRecord");
     m_parts->recordWorker.post([&recording = m_parts->recording] { return recording.setPaused(false); },
                                done);
 }
 
 void GraphOutputs::stopRecord(Done done)
 {
+    AutoLogger trace("GraphOutputs::stopRecord");
     m_parts->recordWorker.post([&recording = m_parts->recording] { return recording.stop(); }, done);
 }
 
@@ -93,6 +98,7 @@ bool GraphOutputs::isRecordPausing() const
 void GraphOutputs::startMultiStream(const QList<StreamTargetInfo>& targets, const StreamSettings& settings,
                                     Started started)
 {
+    AutoLogger trace("GraphOutputs::startMultiStream");
     m_parts->streamWorker.post([&streams = m_parts->streams, graph = m_parts->graph, targets,
                                 settings] { return streams.start(graph, targets, settings); },
                                started);
@@ -101,6 +107,7 @@ void GraphOutputs::startMultiStream(const QList<StreamTargetInfo>& targets, cons
 
 void GraphOutputs::stopMultiStream(Done done)
 {
+    AutoLogger trace("GraphOutputs::stopMultiStream");
     m_parts->streamWorker.post([&streams = m_parts->streams] { return streams.stop(); }, done);
 }
 

@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Output/GraphRecording.h"
-#include <QDebug>
+#include "ui/AutoLogger.h"
 
 using namespace QVXSDK;
 
@@ -16,14 +16,14 @@ OutputResult GraphRecording::start(Graph::QvxGraph* graph, const QString& path,
     Sink::QvxRecordParam file;
     file.mFileFormat = settings.audioOnly ? Sink::RECORD_FORMAT_MP3 : Sink::RECORD_FORMAT_MP4;
     file.mOutputPath.setString(path.toStdWString().c_str());
-    qInfo() << "Recording to" << path;
+    UI_LOG(Info) << "Recording to" << path;
     int recordId = -1;
     if (const int result = graph->addRecord(file, encoder->id(), recordId)) {
-        qCritical() << "addRecord fail, result =" << result;
+        UI_LOG(Error) << "addRecord fail, result =" << result;
         return {result, OutputResult::createRecordError};
     }
     if (const int result = graph->setRecordCallback(recordId, &onRecordEvent, this))
-        qCritical() << "setRecordCallback fail, result =" << result;
+        UI_LOG(Error) << "setRecordCallback fail, result =" << result;
     m_graph = graph;
     m_encoder = std::move(encoder);
     m_recordId = recordId;
@@ -34,7 +34,7 @@ bool GraphRecording::setPaused(bool paused)
 {
     if (!isRecording()) return false;
     if (const int result = paused ? m_graph->pauseRecord(m_recordId) : m_graph->resumeRecord(m_recordId)) {
-        qCritical() << (paused ? "pauseRecord" : "resumeRecord") << "fail, result =" << result;
+        UI_LOG(Error) << (paused ? "pauseRecord" : "resumeRecord") << "fail, result =" << result;
         return false;
     }
     m_paused = paused;
@@ -46,7 +46,7 @@ bool GraphRecording::stop()
     if (!isRecording()) return true;
     // removeRecord only fails for an id that the graph does not know, so a retry would gain nothing.
     const int result = m_graph->removeRecord(m_recordId);
-    if (result != SUCCESS) qCritical() << "removeRecord fail, result =" << result;
+    if (result != SUCCESS) UI_LOG(Error) << "removeRecord fail, result =" << result;
     m_encoder.reset();
     m_graph = nullptr;
     m_paused = false;
@@ -62,8 +62,8 @@ bool GraphRecording::checkLag()
 void GraphRecording::onRecordEvent(int recordId, Graph::QvxRecordEvent event, void* self)
 {
     if (event == Graph::RECORD_INPUT_STALLED)
-        qWarning() << "An input of recording" << recordId << "has stalled";
+        UI_LOG(Warning) << "An input of recording" << recordId << "has stalled";
     if (event != Graph::RECORD_DISK_FULL && event != Graph::RECORD_FAILED) return;
-    qCritical() << "Recording" << recordId << "was ended early, event =" << event;
+    UI_LOG(Error) << "Recording" << recordId << "was ended early, event =" << event;
     static_cast<GraphRecording*>(self)->m_aborted(event == Graph::RECORD_DISK_FULL);
 }

@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Output/GraphStreams.h"
-#include <QDebug>
+#include "ui/AutoLogger.h"
 #include <QThread>
 
 using namespace QVXSDK;
@@ -29,7 +29,7 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
         if (!result.ok()) return result;
     }
     if (streams.empty()) {
-        qCritical() << "No stream target has a server URL and a key";
+        UI_LOG(Error) << "No stream target has a server URL and a key";
         return {INVALID_PARAMETER, OutputResult::createStreamError};
     }
 
@@ -59,7 +59,7 @@ OutputResult GraphStreams::connectStream(Stream& stream)
         result = m_graph->addStream(address, stream.encoder->id(), id);
     }
     if (result != SUCCESS) {
-        qCritical() << "addStream fail, result =" << result;
+        UI_LOG(Error) << "addStream fail, result =" << result;
         return {result, OutputResult::createStreamError};
     }
     stream.id = id;
@@ -72,7 +72,7 @@ bool GraphStreams::stop()
     for (const Stream& stream : m_streams) {
         if (stream.id < 0) continue;
         if (const int result = m_graph->removeStream(stream.id)) {
-            qCritical() << "removeStream fail, result =" << result;
+            UI_LOG(Error) << "removeStream fail, result =" << result;
             ok = false;
         }
     }
@@ -96,15 +96,15 @@ void GraphStreams::pollStatus(Stream& stream)
     const bool healthy = result == SUCCESS && (status.mState == Sink::STREAM_STATE_PUBLISHING ||
                                                status.mState == Sink::STREAM_STATE_DROPPING);
     if (healthy) {
-        if (target.nStatus == StreamTargetInfo::Failed) qInfo() << "Stream" << stream.id << "is back";
+        if (target.nStatus == StreamTargetInfo::Failed) UI_LOG(Info) << "Stream" << stream.id << "is back";
         stream.unhealthyPolls = 0;
         target.nStatus = StreamTargetInfo::Ok;
         target.dCurrentRate = double(status.mSentBitrate);
     } else if (++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS) {
         target.nStatus = StreamTargetInfo::Unstable;
     } else if (target.nStatus != StreamTargetInfo::Failed) {
-        qCritical() << "Stream" << stream.id << "is interrupted, result =" << result
-                    << "state =" << status.mState;
+        UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
+                      << "state =" << status.mState;
         target.nStatus = StreamTargetInfo::Failed;
         target.dCurrentRate = 0;
     }

@@ -7,12 +7,14 @@
 // There is one, on the GUI thread. It starts the output graphs when something needs them and deletes
 // them when nothing does. No call waits for the SDK.
 #pragma once
+#include "Doldraven/mainwindow/OnAir/OutputState.h"
 #include <QObject>
 #include <functional>
 #include <memory>
 
 class OnAirBar;
 class RecordControl;
+class SnapshotControl;
 class StreamControl;
 
 class OnAir : public QObject {
@@ -40,6 +42,7 @@ public:
     // For hotkeys and remote control.
     RecordControl& record();
     StreamControl& stream();
+    SnapshotControl& snapshot();
 
 signals:
     // While active, the output mode, the profile and the output settings must stay as they are.
@@ -51,6 +54,12 @@ signals:
     void openSettingPage();
 
 private:
+    void onRecordStateChanged(OutputState state);
+    void onStreamStateChanged(OutputState state);
+    void updateActive();
+    void armOverloadWarning();
+    void showEncoderFpsTooLow();
+
     struct Parts;
     std::unique_ptr<Parts> m_parts;
 };

@@ -79,10 +79,10 @@ TEST(EncoderChoice, AdaptsTheStoredAudioBitrateToTheChannels)
 
 TEST(EncoderChoice, LimitsSoftwareEncodersTo1080p60)
 {
-    const auto record = [](int encoder, int index, bool portrait = false) {
-        return planRecordEncoder(computerWith({encoder}), {.mode = recordVideoMode(index, portrait)});
+    const auto record = [](int encoder, int index) {
+        return planRecordEncoder(computerWith({encoder}), {.mode = recordVideoMode(index)});
     };
-    EXPECT_TRUE(record(6, 10, true).result.ok());
+    EXPECT_TRUE(record(6, 10).result.ok());
     EXPECT_TRUE(record(6, 19).result.ok());
     EXPECT_EQ(record(6, 7).result.code, OutputResult::SoftwareLimit);
     EXPECT_EQ(record(6, 9).result.text, "SW Encode Not Support Format resolution = 1920*1080fps = 120");
@@ -93,7 +93,8 @@ TEST(EncoderChoice, LimitsSoftwareEncodersTo1080p60)
     const EncoderPlan plan = planStreamEncoder(computerWith({8}), target, {.portrait = true});
     EXPECT_TRUE(plan.result.ok());
     EXPECT_EQ(plan.param.mVideoProfile.mResultion, QVXSDK::QvxResolution(1440, 2560));
-    EXPECT_EQ(singleStreamVideoMode(5, 8), (VideoMode{{2560, 1440}, 30}));
+    EXPECT_EQ(singleStreamVideoMode(5, 8).size, QSize(2560, 1440));
+    EXPECT_EQ(singleStreamVideoMode(5, 8).fps, 30);
 }
 
 TEST(EncoderLagDetector, WarnsAfterThreeLaggingSeconds)
