@@ -5,10 +5,12 @@
 #   vc_gst_plugin(qvxaudioeq LINK qvxequalizer)     dist/Plugin/libgstqvxaudioeq.so
 #   vc_qt_plugin(Eq FOLDER dll LINK qvxsdk)         dist/dll/libEq.so
 #   vc_program(qvx-devices LINK qvxsdk)             dist/qvx-devices
+#   vc_layer(app_util FOLDERS Util LINK vcui)       a static library: one layer of a Qt program
 #   vc_test(equalizer LINK qvxequalizer LABELS threads)
 #   vc_kernels(vcplatform FILES blend.cpp FAST_MATH)
 #
 # SOURCES defaults to every *.cpp beside the CMakeLists.txt (a test: to <name>.cpp).
+# The option GST links GStreamer; QT links Qt and runs moc, uic and rcc. Each selects its precompiled header.
 include_guard(GLOBAL)
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
@@ -73,6 +75,8 @@ endif()
 
 pkg_check_modules(GST REQUIRED IMPORTED_TARGET gstreamer-1.0 gstreamer-base-1.0 gstreamer-video-1.0
     gstreamer-audio-1.0 gstreamer-app-1.0 gstreamer-pbutils-1.0)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets Network Concurrent)
+set(VC_QT_LIBRARIES Qt6::Widgets Qt6::Network Qt6::Concurrent)
 pkg_check_modules(GLIB REQUIRED IMPORTED_TARGET glib-2.0 gobject-2.0 gio-2.0)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/vc-config.h.in ${CMAKE_BINARY_DIR}/generated/vc-config.h)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
@@ -97,10 +101,10 @@ foreach(script IN ITEMS env alone)
         FILE_PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
 endforeach()
 
-# Two precompiled headers for the whole project. All targets that share one need the same flags,
+# Three precompiled headers for the whole project. All targets that share one need the same flags,
 # hence -fPIC for programs too and no <target>_EXPORTS macro.
 function(_vc_pch name link)
-    file(WRITE ${CMAKE_BINARY_DIR}/generated/${name}.cpp "// carries the shared precompiled header\n")
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/${name}.cpp CONTENT "// Carries a precompiled header.\n")
     add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/generated/${name}.cpp)
     _vc_common(${name})
     target_link_libraries(${name} PRIVATE ${link})
@@ -121,9 +125,14 @@ _vc_pch(vc_pch_gst PkgConfig::GST
     <gst/gst.h> <gst/video/video.h> <gst/audio/audio.h> <algorithm> <array> <atomic> <chrono>
     <condition_variable> <cstdint> <cstring> <functional> <map> <memory> <mutex> <optional> <string>
     <string_view> <thread> <unordered_map> <vector>)
+_vc_pch(vc_pch_qt "${VC_QT_LIBRARIES}"
+    <QAction> <QApplication> <QBoxLayout> <QCheckBox> <QComboBox> <QDateTime> <QDialog> <QDir> <QFileInfo>
+    <QFuture> <QLabel> <QLineEdit> <QListWidget> <QMenu> <QMouseEvent> <QPainter> <QPointer> <QPushButton>
+    <QSlider> <QStyle> <QThread> <QTimer> <QUrl> <algorithm> <array> <atomic> <chrono> <functional> <map>
+    <memory> <mutex> <optional> <string> <string_view> <thread> <vector>)
 
 macro(_vc_arguments default)
-    cmake_parse_arguments(VC "NO_PCH;GST" "FOLDER;OUTPUT;TIMEOUT;PROCESSORS" "SOURCES;LINK;INCLUDE;LABELS;DEFINES;ENV;WITH" ${ARGN})
+    cmake_parse_arguments(VC "NO_PCH;GST;QT" "FOLDER;OUTPUT;TIMEOUT;PROCESSORS" "FOLDERS;SOURCES;LINK;INCLUDE;LABELS;DEFINES;ENV;WITH" ${ARGN})
     if(NOT VC_SOURCES)
         file(GLOB VC_SOURCES CONFIGURE_DEPENDS ${default})
     endif()
@@ -138,8 +147,14 @@ function(_vc_finish target visibility)
     if(VC_GST)
         target_link_libraries(${target} ${visibility} PkgConfig::GST)
     endif()
+    if(VC_QT)
+        target_link_libraries(${target} ${visibility} ${VC_QT_LIBRARIES})
+        set_target_properties(${target} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON)
+    endif()
     if(NOT VC_NO_PCH AND NOT VC_DEFINES)
-        if(VC_GST)
+        if(VC_QT)
+            target_precompile_headers(${target} REUSE_FROM vc_pch_qt)
+        elseif(VC_GST)
             target_precompile_headers(${target} REUSE_FROM vc_pch_gst)
         else()
             target_precompile_headers(${target} REUSE_FROM vc_pch_std)
@@ -173,13 +188,36 @@ endfunction()
 # A Qt plug-in of the main application: dist/<FOLDER>/lib<name>.so, FOLDER dll or deviceSetting.
 function(vc_qt_plugin name)
     _vc_arguments(*.cpp ${ARGN})
-    set(VC_NO_PCH ON)
-    find_package(Qt6 REQUIRED COMPONENTS Widgets)
+    set(VC_QT ON)
     add_library(${name} MODULE ${VC_SOURCES})
-    set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOUIC ON AUTORCC ON
+    set_target_properties(${name} PROPERTIES
         LIBRARY_OUTPUT_DIRECTORY ${VC_DIST}/${VC_FOLDER} INSTALL_RPATH "$ORIGIN/..")
     _vc_finish(${name} PRIVATE)
-    target_link_libraries(${name} PRIVATE Qt6::Widgets)
+endfunction()
+
+# One layer of a Qt program, as a static library that the program and its tests link: every source, header and
+# form below FOLDERS, except what lies in a folder called `tests`.
+function(vc_layer name)
+    _vc_arguments(none ${ARGN})
+    set(VC_QT ON)
+    foreach(folder IN LISTS VC_FOLDERS)
+        file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}
+            ${folder}/*.cpp ${folder}/*.h ${folder}/*.ui ${folder}/*.qrc)
+        list(FILTER files EXCLUDE REGEX "/tests/")
+        list(APPEND VC_SOURCES ${files})
+    endforeach()
+    add_library(${name} STATIC ${VC_SOURCES} ${CMAKE_BINARY_DIR}/generated/vc_pch_qt.cpp)
+    _vc_finish(${name} PUBLIC)
+endfunction()
+
+# Enters every folder called `tests` below the current one, at any depth.
+function(vc_add_tests)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} */CMakeLists.txt)
+    list(FILTER files INCLUDE REGEX "(^|/)tests/CMakeLists.txt$")
+    foreach(file IN LISTS files)
+        get_filename_component(folder ${file} DIRECTORY)
+        add_subdirectory(${folder})
+    endforeach()
 endfunction()
 
 function(vc_program name)
