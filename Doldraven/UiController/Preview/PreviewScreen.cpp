@@ -116,8 +116,9 @@ void PreviewScreen::mouseMoveEvent(QMouseEvent* event)
     if (!m_drag->started) return;
     const SourceGeometry::ViewMapping view = mapping();
     const QPoint delta = view.toCanvas(pos) - view.toCanvas(m_drag->pressPos);
-    m_drag->scene.place(m_drag->deviceId, SourceGeometry::dragged(m_drag->startRect, m_drag->grip, delta,
-                                                                  view.canvas(), view.toCanvas(snapDistance)));
+    m_drag->scene.place(m_drag->deviceId,
+                        SourceGeometry::dragged(m_drag->startRect, m_drag->grip, delta, view.canvas(),
+                                                view.toCanvas(snapDistance)));
 }
 
 void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)

@@ -93,8 +93,8 @@ Grip gripAt(const QRect& frame, QPoint point)
     // The corners of a small frame must leave room to move it.
     const int reachX = std::min(cornerReachInside, frame.width() / 3);
     const int reachY = std::min(cornerReachInside, frame.height() / 3);
-    const bool left = point.x() < frame.left() + reachX, right = point.x() > frame.right() - reachX;
-    const bool top = point.y() < frame.top() + reachY, bottom = point.y() > frame.bottom() - reachY;
+    const bool left = point.x()<frame.left() + reachX, right = point.x()> frame.right() - reachX;
+    const bool top = point.y()<frame.top() + reachY, bottom = point.y()> frame.bottom() - reachY;
     if (top && (left || right)) return left ? Grip::TopLeft : Grip::TopRight;
     if (bottom && (left || right)) return left ? Grip::BottomLeft : Grip::BottomRight;
     return frame.contains(point) ? Grip::Body : Grip::None;

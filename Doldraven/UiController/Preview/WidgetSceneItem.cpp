@@ -60,6 +60,7 @@ void WidgetSceneItem::contextMenuEvent(QContextMenuEvent* event)
     QAction* remove = menu->addAction(uiText("LAB_DELETE"));
     remove->setObjectName("actionDeleteScene");
     remove->setEnabled(m_removable);
-    connect(remove, &QAction::triggered, this, [this] { emit removeSceneClick(m_item); }, Qt::QueuedConnection);
+    connect(
+        remove, &QAction::triggered, this, [this] { emit removeSceneClick(m_item); }, Qt::QueuedConnection);
     menu->popup(event->globalPos());
 }

@@ -47,7 +47,8 @@ void PictureLabel::paintEvent(QPaintEvent* event)
     QLabel::paintEvent(event);
     if (m_image.isNull()) return;
     const QSize room = (size() - QSize(16, 16)) * devicePixelRatio();
-    QImage shown = m_image.scaled(room.boundedTo(m_image.size()), Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    QImage shown =
+        m_image.scaled(room.boundedTo(m_image.size()), Qt::KeepAspectRatio, Qt::SmoothTransformation);
     shown.setDevicePixelRatio(devicePixelRatio());
     const QSize spare = size() - shown.deviceIndependentSize().toSize();
     QPainter(this).drawImage(spare.width() / 2, spare.height() / 2, shown);

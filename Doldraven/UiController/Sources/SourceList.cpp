@@ -121,7 +121,8 @@ void SourceList::keyPressEvent(QKeyEvent* event)
 
 void SourceList::contextMenuEvent(QContextMenuEvent* event)
 {
-    const int index = event->reason() == QContextMenuEvent::Mouse ? indexAt(event->pos()).row() : currentRow();
+    const int index =
+        event->reason() == QContextMenuEvent::Mouse ? indexAt(event->pos()).row() : currentRow();
     if (const WidgetSourceItem* row = rowAt(index)) showMenu(row->deviceId(), event->globalPos());
 }
 
@@ -187,7 +188,9 @@ void SourceList::showMenu(const QString& deviceId, const QPoint& globalPos)
         [this, deviceId] { emit editRequested(m_scene, deviceId); });
     add("actionRename", "LAB_RENAME", true, [row] { row->startRename(); });
     add("actionForward", "LAB_LAYER_UP", index > 0, [this, deviceId] { moveSource(deviceId, -1); });
-    add("actionBackward", "LAB_LAYER_DOWN", index < count() - 1, [this, deviceId] { moveSource(deviceId, 1); });
-    add("actionDelete", "LAB_DELETE_SOURCE", true, [this, deviceId] { emit removeRequested(m_scene, deviceId); });
+    add("actionBackward", "LAB_LAYER_DOWN", index < count() - 1,
+        [this, deviceId] { moveSource(deviceId, 1); });
+    add("actionDelete", "LAB_DELETE_SOURCE", true,
+        [this, deviceId] { emit removeRequested(m_scene, deviceId); });
     menu->popup(globalPos);
 }

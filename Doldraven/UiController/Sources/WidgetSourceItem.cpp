@@ -97,7 +97,8 @@ bool WidgetSourceItem::eventFilter(QObject* watched, QEvent* event)
 {
     if (watched != m_nameEditor) return false;
     // The editor's own context menu takes the focus for a moment.
-    if (event->type() == QEvent::FocusOut && static_cast<QFocusEvent*>(event)->reason() != Qt::PopupFocusReason)
+    if (event->type() == QEvent::FocusOut &&
+        static_cast<QFocusEvent*>(event)->reason() != Qt::PopupFocusReason)
         finishRename(true);
     if (event->type() != QEvent::KeyPress) return false;
 

@@ -59,8 +59,8 @@ WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
     const CSceneManager* scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, &WidgetSourceSetting::updateVideoList,
             Qt::QueuedConnection);
-    connect(scenes, &CSceneManager::updateAudioDeviceList, this, &WidgetSourceSetting::onUpdateAudioDeviceList,
-            Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::updateAudioDeviceList, this,
+            &WidgetSourceSetting::onUpdateAudioDeviceList, Qt::QueuedConnection);
     connect(scenes, &CSceneManager::currentGraphChange, this, &WidgetSourceSetting::refresh);
     connect(scenes, &CSceneManager::currentSelectVideoSourceChange, m_sourceList, &SourceList::showSelection);
 

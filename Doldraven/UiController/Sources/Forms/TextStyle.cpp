@@ -4,8 +4,12 @@
 
 TextStyle TextStyle::load(const DeviceSettingController& settings)
 {
-    return {settings.getTextSource(),     settings.getTextSourceFamily(), settings.getTextSourceFontStyleString(),
-            settings.getTextSourceSize(), settings.getTextSourceColor(),  settings.getTextSourceHorizontalAlignment()};
+    return {settings.getTextSource(),
+            settings.getTextSourceFamily(),
+            settings.getTextSourceFontStyleString(),
+            settings.getTextSourceSize(),
+            settings.getTextSourceColor(),
+            settings.getTextSourceHorizontalAlignment()};
 }
 
 void TextStyle::store(DeviceSettingController& settings) const
