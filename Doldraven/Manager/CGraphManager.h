@@ -10,7 +10,9 @@
 // with the SDK graph, so no id outlives the graph that issued it. Without a graph every operation returns
 // false, -1 or an empty value. Source changes are stored in the profile that the graph was created for.
 #pragma once
+#include "Doldraven/Manager/Graph/GraphFormat.h"
 #include "Doldraven/Manager/GraphTypes.h"
+#include "Doldraven/Manager/Output/GraphOutputs.h"
 #include <QList>
 #include <QMap>
 #include <QObject>
@@ -20,13 +22,13 @@
 #include <qvxsdk/Source/QvxCaptureTarget.h>
 
 class AudioSources;
-class DefaultAudioDevices;
+class DefaultMicrophone;
 class GraphLink;
 class GraphPreviews;
 class SdkGraph;
-class SourceLayout;
 class SourceWatchdog;
 class VideoSources;
+struct GraphSettings;
 namespace QVXSDK::Source::Controller {
 class QvxSourceController;
 }
@@ -57,10 +59,18 @@ public:
     const QString& graphId() const { return m_graphId; }
     bool hasGraph() const { return m_graph != nullptr; }
     bool isGraphRunning() const { return m_running; }
-    QSize canvasSize() const; // -1 x -1 without a graph
-    float fps() const;        // -1 without a graph
+    QSize canvasSize() const { return m_format.size; } // -1 x -1 without a graph
+    float fps() const { return m_format.fps; }         // -1 without a graph
     const std::shared_ptr<SdkGraph>& sdkGraph() const { return m_graph; }
     void setAudioMixerLatency(int milliseconds);
+
+    // Recording and streaming
+
+    GraphOutputs& outputs() { return m_outputs; }
+    bool isRecording() const { return m_outputs.isRecording(); }
+    bool isRecordPausing() const { return m_outputs.isRecordPausing(); }
+    bool isMultiStreaming() const { return m_outputs.isMultiStreaming(); }
+    bool isStreaming() const { return isMultiStreaming(); }
 
     // Previews. They need a running graph with video; `window` is a native window id.
 
@@ -147,7 +157,7 @@ public slots:
     void onTimerCheckSourceStatus();
 
 signals:
-    void graphCreated();
+    void graphCreated(const GraphFormat& format);
     void graphStateChange(GRAPH_STATE state);
     void videoSourceAdd(CGraphManager* graph, int sourceId, GRAPH_SOURCE_TYPE type);
     void videoSourceRemove(int sourceId);
@@ -165,21 +175,24 @@ signals:
     void defaultMicFailed();
 
 private:
-    bool buildGraph(const struct GraphFormat& format, int& result);
+    int buildGraph(const GraphFormat& format);
+    bool link(GraphLink* input, CGraphManager* source);
+    GraphSettings settings() const;
 
     const QString m_graphId;
     const QString m_profileId;
     QPointer<QWidget> m_previewWidget;
+    GraphFormat m_format;
     bool m_running = false;
 
     std::shared_ptr<SdkGraph> m_graph;
+    GraphOutputs m_outputs;
     std::unique_ptr<GraphPreviews> m_previews;
     std::unique_ptr<GraphLink> m_graphSource;
     std::unique_ptr<GraphLink> m_horizontalAudio;
     std::unique_ptr<GraphLink> m_defaultAudio;
-    std::unique_ptr<SourceLayout> m_layout;
     std::unique_ptr<VideoSources> m_video;
     std::unique_ptr<SourceWatchdog> m_watchdog;
     std::unique_ptr<AudioSources> m_audio;
-    std::unique_ptr<DefaultAudioDevices> m_defaultDevices;
+    std::unique_ptr<DefaultMicrophone> m_defaultMicrophone;
 };

@@ -83,7 +83,7 @@ public:
     // `*result` receives the code of CGraphManager::createDefaultMicGraph().
     bool startDefaultAudioGraph(int* result);
     bool stopDefaultAudioGraph();
-    CGraphManager* getDefaultMicGraph() const { return m_defaultMicGraph.get(); }
+    CGraphManager* getDefaultMicGraph() const;
 
     // Previews. The SDK draws into the native window of each widget; the widgets are borrowed.
 
@@ -141,13 +141,12 @@ private:
     CSceneManager();
     ~CSceneManager() override;
     void connectGraph(CGraphManager* graph);
-    void routeDefaultAudio();
+    void onSceneStateChanged(CGraphManager* scene, GRAPH_STATE state);
 
     std::unique_ptr<SceneRegistry> m_scenes;
     std::unique_ptr<SceneSelection> m_selection;
     std::unique_ptr<ScenePreviews> m_previews;
     std::unique_ptr<ProgramOutput> m_program;
-    std::unique_ptr<CGraphManager> m_defaultMicGraph;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;
 };

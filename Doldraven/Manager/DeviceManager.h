@@ -9,6 +9,7 @@
 #include <QObject>
 #include <QThreadPool>
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <qvxsdk/Device/QvxDevice.h>
@@ -23,6 +24,7 @@ struct AudioDeviceInfo {
     QString strContainerId; // shared by the functions of one physical device
     QVXSDK::Device::QvxDeviceType nType = QVXSDK::Device::DEVICE_TYPE_UNKNOWN;
     QVXSDK::Device::QvxTransportType nTransportType = QVXSDK::Device::TRANSPORT_TYPE_USB;
+    bool bIsDefault = false; // the system's default input or output
 };
 
 class DeviceManager : public QObject {
@@ -57,7 +59,7 @@ signals:
     // The same event once the device is ready for use; graphs rebuild their sources on it.
     void deviceChange_AfterDeviceControllerInit(bool insert, QVXSDK::Device::QvxDeviceType type,
                                                 const QString& id, bool initDevice);
-    void signalDeviceChanged(); // the lists changed
+    void signalDeviceChanged(); // the lists or the system's default output changed
     void finishInit();
 
 private:
@@ -65,7 +67,10 @@ private:
 
     DeviceManager();
     ~DeviceManager() override;
+    static SettingKey settingKey(const QString& kind, const QString& childId, QString profile,
+                                 QString graphId);
     void refreshLists(std::function<void()> then);
+    void onHotplug(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
 
     QList<AudioDeviceInfo> m_audioSources;
     QList<AudioDeviceInfo> m_audioSinks;
@@ -74,6 +79,7 @@ private:
     QThreadPool m_worker;
     int m_hotplugId = -1; // used on the worker only
     bool m_initStarted = false;
+    bool m_stopped = false;
     bool m_initFinished = false;
 };
 

@@ -92,6 +92,8 @@ inline QString toHorizontal(const QString& id)
 
 // The device id that the default audio graph holds while the computer has no microphone.
 inline const QString NoDefaultMicId = QStringLiteral("none_default_mic");
+// The device id of the source that captures whichever output is the system's default.
+inline const QString DefaultSpeakerId = QStringLiteral("default_speaker");
 
 Q_DECLARE_METATYPE(GRAPH_STATE)
 Q_DECLARE_METATYPE(GRAPH_SOURCE_TYPE)
