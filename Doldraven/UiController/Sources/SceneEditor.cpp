@@ -132,19 +132,22 @@ bool SceneEditor::remove(const QString& deviceId) const
     return graph() && graph()->removeDeviceFromGraph(deviceId, true, true);
 }
 
-bool SceneEditor::replace(const QString& oldId, const QString& newId,
+bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newSize,
                           const std::function<bool(CGraphManager&)>& update) const
 {
     const auto old = find(oldId);
-    if (!old) return false;
+    if (!old || find(newId)) return false;
     const auto selected = selectedSource();
-    const QString customName = settings(oldId).getCustomName();
-    if (!update(*graph())) return false;
 
-    if (isHidden(*old)) setHidden(newId, true);
-    const GraphVideoSourceInfo added = graph()->videoSources().value(newId);
-    place(newId, fittedInto({added.nWidth, added.nHeight}, rectOf(*old)));
-    rename(newId, customName);
+    // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
+    DeviceSettingController& added = settings(newId);
+    added.setPosition(fittedInto(newSize, rectOf(*old)), canvasSize());
+    added.setSourceHide(isHidden(*old));
+    added.setCustomName(settings(oldId).getCustomName());
+    if (!update(*graph())) {
+        added.removeSetting();
+        return false;
+    }
     if (selected && selected->strDeviceId == oldId) select(newId);
     return true;
 }

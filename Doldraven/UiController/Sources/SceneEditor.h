@@ -47,9 +47,9 @@ public:
     // An empty name restores the source's own.
     bool rename(const QString& deviceId, const QString& name) const;
     bool remove(const QString& deviceId) const;
-    // Runs `update`, which replaces the source `oldId` by `newId`. The new source is fitted into the old
-    // one's rectangle and takes over its name, visibility and selection.
-    bool replace(const QString& oldId, const QString& newId,
+    // Runs `update`, which replaces the source `oldId` by `newId` of `newSize`. The new source is fitted into
+    // the old one's rectangle and takes over its name, visibility and selection.
+    bool replace(const QString& oldId, const QString& newId, QSize newSize,
                  const std::function<bool(CGraphManager&)>& update) const;
 
 private:

@@ -79,7 +79,7 @@ bool PictureForm::applyEdit()
     const QFileInfo file(path());
     const QString id = newDeviceId(editedScene());
     GlobalSettingController::getInstance()->setPicturePath(file.path());
-    return editedScene().replace(editedId(), id, [&](CGraphManager& graph) {
+    return editedScene().replace(editedId(), id, QImageReader(path()).size(), [&](CGraphManager& graph) {
         return graph.updateImageToGraph(editedId(), id, file.fileName(), path());
     });
 }

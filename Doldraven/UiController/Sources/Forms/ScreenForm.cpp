@@ -27,6 +27,11 @@ QString nameOf(const QvxScreenInfo& screen)
     return uiText("LAB_SCREEN_NUMBER").arg(screen.mIndex + 1);
 }
 
+QSize sizeOf(const QvxScreenInfo& screen)
+{
+    return {screen.mResolution.mWidth, screen.mResolution.mHeight};
+}
+
 QString newDeviceId(const SceneEditor& scene, const QvxScreenInfo& screen)
 {
     return scene.unusedDeviceId(idPrefix + modelOf(screen) + '_');
@@ -77,11 +82,11 @@ ScreenForm::ScreenForm()
     QVXSDK::QvxList<QvxScreenInfo> screens;
     if (QvxScreenInfo::getScreens(screens) != QVXSDK::SUCCESS) screens.clear();
     for (const QvxScreenInfo& screen : screens) {
-        const QSize size(screen.mResolution.mWidth, screen.mResolution.mHeight);
         m_screens << screen;
         m_thumbnails << thumbnailOf(screen);
         m_screenBox->addItem(
-            QStringLiteral("%1 (%2, %3)").arg(nameOf(screen), modelOf(screen), PanelWidgets::sizeText(size)));
+            QStringLiteral("%1 (%2, %3)")
+                .arg(nameOf(screen), modelOf(screen), PanelWidgets::sizeText(sizeOf(screen))));
     }
     showThumbnail();
     connect(m_screenBox, &QComboBox::currentIndexChanged, this, &ScreenForm::showThumbnail);
@@ -108,7 +113,7 @@ bool ScreenForm::applyEdit()
     if (m_screenBox->currentIndex() == m_loadedIndex && hideCursor == m_loadedHideCursor) return true;
     const QvxScreenInfo& screen = chosenScreen();
     const QString id = newDeviceId(editedScene(), screen);
-    return editedScene().replace(editedId(), id, [&](CGraphManager& graph) {
+    return editedScene().replace(editedId(), id, sizeOf(screen), [&](CGraphManager& graph) {
         return graph.updateMonitorToGraph(editedId(), id, nameOf(screen), screen, hideCursor, m_forceSdr);
     });
 }

@@ -81,7 +81,7 @@ bool WindowForm::applyEdit()
     const QvxWindowInfo window = *chosenWindow();
     if (window.mHandle == m_loadedHandle) return true;
     const QString id = newDeviceId(editedScene(), window);
-    return editedScene().replace(editedId(), id, [&](CGraphManager& graph) {
+    return editedScene().replace(editedId(), id, {window.mWidth, window.mHeight}, [&](CGraphManager& graph) {
         return graph.updateWindowToGraph(editedId(), id, titleOf(window), window);
     });
 }
