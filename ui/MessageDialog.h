@@ -16,6 +16,7 @@
 #pragma once
 #include "ui/FramelessDialog.h"
 #include <QMap>
+#include <QPropertyAnimation>
 #include <QTimer>
 #include <memory>
 
@@ -119,6 +120,7 @@ private:
     void onPrimaryClicked();
     void onCancelClicked();
     void applyInputRules();
+    void advanceProgress();
     void fitToContents();
 
     struct Form;
@@ -132,4 +134,8 @@ private:
     bool m_emitLeft = false;
     bool m_emitRight = false;
     QTimer m_closeTimer;
+    QTimer m_progressTimer;
+    QPropertyAnimation m_progressAnimation;
+    int m_progressSteps = 10;
+    int m_progressCeiling = 90;
 };
