@@ -206,7 +206,7 @@ double recordLive(int recordings, int seconds, const std::string& path)
     const double start = processorTime();
     std::this_thread::sleep_for(std::chrono::seconds(seconds));
     const double used = processorTime() - start;
-    graph.destroyGraph();
+    std::ignore = graph.destroyGraph();
     return used;
 }
 
@@ -219,7 +219,7 @@ int main(int argc, char** argv)
     const std::string folder =
         std::filesystem::temp_directory_path() / ("bench-outputs-" + std::to_string(getpid()));
     std::filesystem::create_directory(folder);
-    QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr);
+    if (QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr) != SUCCESS) return 1;
 
     double alone = 1e9, whole = 1e9;
     for (int round = 0; round < 2; ++round) {

@@ -5,6 +5,7 @@
 #include "dsp/voice/deesser.h"
 #include "dsp/voice/vocoder.h"
 #include "dsp/voice/voiceeffect.h"
+#include "platform/text/text.h"
 #include <charconv>
 #include <cmath>
 #include <stdexcept>
@@ -12,16 +13,6 @@
 #include <utility>
 
 using Effect = VoicePreset::Effect;
-
-static std::vector<std::string_view> split(std::string_view text, char separator)
-{
-    std::vector<std::string_view> pieces;
-    for (size_t end; !text.empty(); text.remove_prefix(std::min(end + 1, text.size()))) {
-        end = std::min(text.find(separator), text.size());
-        if (end) pieces.push_back(text.substr(0, end));
-    }
-    return pieces;
-}
 
 static float parse(std::string_view text)
 {
@@ -35,7 +26,7 @@ static float parse(std::string_view text)
 /// What stands behind an effect's name.
 class Arguments {
 public:
-    explicit Arguments(std::string_view line) : words_(split(line, ' ')) {}
+    explicit Arguments(std::string_view line) : words_(vc::text::split(line, " ")) {}
 
     /// The number behind "name=".
     float take(std::string_view name, float otherwise)
@@ -48,7 +39,7 @@ public:
         }
         return otherwise;
     }
-    std::vector<std::string_view> takeAll() { return std::exchange(words_, {}); }
+    std::vector<std::string> takeAll() { return std::exchange(words_, {}); }
     void finish() const
     {
         if (!words_.empty())
@@ -56,7 +47,7 @@ public:
     }
 
 private:
-    std::vector<std::string_view> words_;
+    std::vector<std::string> words_;
 };
 
 static Effect equalizer(Arguments& arguments, int rate)
@@ -64,7 +55,7 @@ static Effect equalizer(Arguments& arguments, int rate)
     const auto bands = arguments.takeAll();
     const auto made = std::make_shared<EqualizerNBand>(rate, int(bands.size()));
     for (size_t i = 0; i < bands.size(); ++i) {
-        const auto numbers = split(bands[i], ':');
+        const auto numbers = vc::text::split(bands[i], ":");
         if (numbers.size() != 3) throw std::runtime_error("a band is written centre:width:dB");
         made->setFrequency(int(i), parse(numbers[0]));
         made->setWidth(int(i), parse(numbers[1]));

@@ -76,15 +76,16 @@ SoundFormat formatFrom(const Info& info)
     return {static_cast<int>(info.sample_spec.rate), info.sample_spec.channels, maskOf(info.channel_map)};
 }
 
-using FormatPromise = std::promise<std::optional<SoundFormat>>;
+using EndpointPromise = std::promise<std::optional<SoundServer::Output>>;
 
 // The server ends its answer, or reports a failure, with a call that has no info.
 template <class Info>
-void answerFormat(pa_context*, const Info* info, int, void* data)
+void answerEndpoint(pa_context*, const Info* info, int, void* data)
 {
-    auto& [promise, answered] = *static_cast<std::pair<FormatPromise, bool>*>(data);
+    auto& [promise, answered] = *static_cast<std::pair<EndpointPromise, bool>*>(data);
     if (std::exchange(answered, true)) return;
-    promise.set_value(info ? std::optional(formatFrom(*info)) : std::nullopt);
+    promise.set_value(info ? std::optional(SoundServer::Output{info->name, formatFrom(*info)})
+                           : std::nullopt);
 }
 
 } // namespace
@@ -97,15 +98,20 @@ struct SoundServer::State {
 
     std::mutex mutex;
     std::optional<Output> output;
-    std::function<void()> returned;
+    std::function<void()> returned, outputChanged;
 
     void connect();
     void askForOutput();
     void setOutput(std::optional<Output> value)
     {
-        std::lock_guard lock(mutex);
+        std::unique_lock lock(mutex);
+        const bool changed = (output ? output->name : "") != (value ? value->name : "");
         output = std::move(value);
+        const std::function<void()> callback = changed ? outputChanged : nullptr;
+        lock.unlock();
+        if (callback) callback();
     }
+    std::optional<Output> query(SoundKind kind, const std::string& name);
     void greet(bool ready);
     static void onState(pa_context* context, void* data);
 };
@@ -189,24 +195,42 @@ SoundServer::SoundServer() : m_state(new State)
     first.wait_for(patience);
 }
 
-std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)
+std::optional<SoundServer::Output> SoundServer::State::query(SoundKind kind, const std::string& name)
 {
-    std::pair<FormatPromise, bool> answer{FormatPromise(), false};
+    std::pair<EndpointPromise, bool> answer{EndpointPromise(), false};
     auto future = answer.first.get_future();
-    pa_threaded_mainloop_lock(m_state->loop);
+    pa_threaded_mainloop_lock(loop);
     pa_operation* const asked =
-        kind == SoundKind::Source ? pa_context_get_source_info_by_name(m_state->context, name.c_str(),
-                                                                       answerFormat<pa_source_info>, &answer)
-                                  : pa_context_get_sink_info_by_name(m_state->context, name.c_str(),
-                                                                     answerFormat<pa_sink_info>, &answer);
-    pa_threaded_mainloop_unlock(m_state->loop);
+        kind == SoundKind::Source
+            ? pa_context_get_source_info_by_name(context, name.c_str(), answerEndpoint<pa_source_info>,
+                                                 &answer)
+            : pa_context_get_sink_info_by_name(context, name.c_str(), answerEndpoint<pa_sink_info>, &answer);
+    pa_threaded_mainloop_unlock(loop);
     if (!asked) return std::nullopt;
     const bool answered = future.wait_for(patience) == std::future_status::ready;
-    pa_threaded_mainloop_lock(m_state->loop);
+    pa_threaded_mainloop_lock(loop);
     pa_operation_cancel(asked); // after this no call uses `answer`
     pa_operation_unref(asked);
-    pa_threaded_mainloop_unlock(m_state->loop);
+    pa_threaded_mainloop_unlock(loop);
     return answered ? future.get() : std::nullopt;
+}
+
+std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)
+{
+    const auto endpoint = m_state->query(kind, name);
+    return endpoint ? std::optional(endpoint->format) : std::nullopt;
+}
+
+std::optional<std::string> SoundServer::defaultInput()
+{
+    const auto endpoint = m_state->query(SoundKind::Source, "@DEFAULT_SOURCE@");
+    return endpoint ? std::optional(endpoint->name) : std::nullopt;
+}
+
+void SoundServer::onDefaultOutputChange(std::function<void()> callback)
+{
+    std::lock_guard lock(m_state->mutex);
+    m_state->outputChanged = std::move(callback);
 }
 
 std::optional<SoundServer::Output> SoundServer::defaultOutput()

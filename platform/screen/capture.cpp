@@ -1,6 +1,6 @@
 #include "platform/screen/pixels.h"
 #include "platform/screen/tracker.h"
-#include "platform/screen/worker.h"
+#include "platform/tasks/queue.h"
 #include <atomic>
 #include <stdexcept>
 #include <xcb/composite.h>
@@ -92,7 +92,7 @@ public:
         if (!worker.stopped() && listener_.failed) listener_.failed(error.what());
     }
 
-    Worker worker;
+    tasks::Queue worker;
     std::atomic<bool> showCursor = false;
 
 private:
@@ -233,7 +233,7 @@ private:
 Capture::Capture(Target target, std::chrono::nanoseconds interval, Listener listener)
     : work_(std::make_shared<Work>(std::move(target), interval, std::move(listener)))
 {
-    work_->worker.start([work = work_] { work->run(); });
+    work_->worker.post([work = work_] { work->run(); });
 }
 
 Capture::~Capture()

@@ -1,5 +1,5 @@
 #include "platform/screen/tracker.h"
-#include "platform/screen/worker.h"
+#include "platform/tasks/queue.h"
 
 namespace vc::screen {
 
@@ -25,7 +25,7 @@ public:
         if (present_) tell(Event::Lost); // with the whole display
     }
 
-    Worker worker;
+    tasks::Queue worker;
 
 private:
     void compare(const std::optional<Found>& found)
@@ -60,7 +60,7 @@ private:
 Watch::Watch(Target target, Report report, bool present)
     : work_(std::make_shared<Work>(std::move(target), std::move(report), present))
 {
-    work_->worker.start([work = work_] { work->run(); });
+    work_->worker.post([work = work_] { work->run(); });
 }
 
 Watch::~Watch()

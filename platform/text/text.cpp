@@ -117,4 +117,16 @@ std::u16string toUtf16(std::wstring_view wide)
     return convert<std::u16string>(wide);
 }
 
+std::vector<std::string> split(std::string_view text, std::string_view delimiter)
+{
+    std::vector<std::string> pieces;
+    while (!text.empty()) {
+        const size_t end = text.find(delimiter);
+        if (end > 0) pieces.emplace_back(text.substr(0, end));
+        if (end == text.npos) break;
+        text.remove_prefix(end + delimiter.size());
+    }
+    return pieces;
+}
+
 } // namespace vc::text

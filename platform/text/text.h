@@ -4,6 +4,7 @@
 #include "platform/api.h"
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vc::text {
 
@@ -13,5 +14,8 @@ VC_API std::wstring toWide(std::string_view utf8);
 VC_API std::wstring toWide(std::u16string_view utf16);
 VC_API std::u16string toUtf16(std::string_view utf8);
 VC_API std::u16string toUtf16(std::wstring_view wide);
+
+// Returns the non-empty pieces between the delimiters. The delimiter must not be empty.
+VC_API std::vector<std::string> split(std::string_view text, std::string_view delimiter);
 
 } // namespace vc::text

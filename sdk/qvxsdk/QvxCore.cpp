@@ -1,9 +1,9 @@
 #include "platform/paths/paths.h"
 #include "platform/screen/screen.h"
-#include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ModuleInfo.h"
-#include "qvxsdk/SdkThread.h"
+#include "qvxsdk/Pipeline/SdkThread.h"
+#include "qvxsdk/Source/Text/FontCache.h"
+#include "qvxsdk/Util/ModuleInfo.h"
 #include <cstdlib>
 #include <filesystem>
 #include <gst/gst.h>

@@ -1,9 +1,9 @@
 // The element types whose records lie beside no source file of their own.
+#include "qvxsdk/Util/ListItems.h"
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>
 #include <qvxsdk/Device/QvxDevice.h>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
-#include <qvxsdk/ListItems.h>
 #include <qvxsdk/QvxMediaInfo.h>
 #include <qvxsdk/QvxModuleInfo.h>
 #include <qvxsdk/Source/QvxCaptureTarget.h>

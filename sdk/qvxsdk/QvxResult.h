@@ -1,10 +1,10 @@
-// What every SDK operation that can fail answers: 0 on success, else a negative code. The reason
-// stands in the SDK's log.
+// The result of every SDK operation that can fail: 0 on success, else a negative code. The SDK's log
+// gives the reason.
 #pragma once
 
 namespace QVXSDK {
 
-enum QvxResult : int {
+enum [[nodiscard]] QvxResult : int{
     SUCCESS = 0,
     FAILED = -1,
     NOT_SUPPORTED = -2,     // by this device, graph or build

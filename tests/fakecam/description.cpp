@@ -1,4 +1,5 @@
 #include "description.h"
+#include "platform/text/text.h"
 #include <linux/videodev2.h>
 #include <map>
 #include <sstream>
@@ -22,14 +23,6 @@ const std::map<std::string, std::string> defaults = {
                 "MJPG:1920x1080@60/30+MJPG:1280x720@60/30"},
 };
 
-std::vector<std::string> split(const std::string& text, char separator)
-{
-    std::vector<std::string> parts;
-    std::istringstream stream(text);
-    for (std::string part; std::getline(stream, part, separator);) parts.push_back(part);
-    return parts;
-}
-
 Mode mode(const std::string& text)
 {
     static const std::map<std::string, std::uint32_t> formats = {{"YUY2", V4L2_PIX_FMT_YUYV},
@@ -43,7 +36,7 @@ Mode mode(const std::string& text)
         !formats.contains(name) || mode.width % 16 || mode.height % 2 || !mode.width || !mode.height)
         throw std::invalid_argument("not a camera format: " + text);
     mode.format = formats.at(name);
-    for (const std::string& part : split(rates, '/')) {
+    for (const std::string& part : vc::text::split(rates, "/")) {
         Rate rate;
         if (std::sscanf(part.c_str(), "%u:%u", &rate.numerator, &rate.denominator) < 1 || !rate.numerator ||
             !rate.denominator)
@@ -58,7 +51,7 @@ Mode mode(const std::string& text)
 Description parse(const std::string& text)
 {
     auto values = defaults;
-    for (const std::string& part : split(text, ',')) {
+    for (const std::string& part : vc::text::split(text, ",")) {
         const auto at = part.find('=');
         const std::string key = part.substr(0, at);
         if (at == std::string::npos || !defaults.contains(key))
@@ -75,7 +68,8 @@ Description parse(const std::string& text)
                        values["unit"],
                        values["microphone"] != "0",
                        {}};
-    for (const std::string& part : split(values["formats"], '+')) camera.modes.push_back(mode(part));
+    for (const std::string& part : vc::text::split(values["formats"], "+"))
+        camera.modes.push_back(mode(part));
     return camera;
 }
 

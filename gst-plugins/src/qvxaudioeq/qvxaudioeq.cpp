@@ -7,6 +7,7 @@ separated by "@"; the first is a low shelf, the last a high shelf. "gain" has on
 */
 #include "dsp/equalizer/equalizer.h"
 #include "gst-plugins/src/audiocommon/element.h"
+#include "platform/text/text.h"
 #include <cmath>
 #include <optional>
 using namespace vc::audio;
@@ -16,21 +17,11 @@ static const Property properties[] = {
     {.name = "gain", .type = Property::text},
 };
 
-static std::vector<std::string> split(const std::string& text, char separator)
-{
-    std::vector<std::string> parts;
-    for (size_t from = 0, to; from < text.size(); from = to + 1) {
-        to = std::min(text.find(separator, from), text.size());
-        if (to > from) parts.push_back(text.substr(from, to - from));
-    }
-    return parts;
-}
-
 /// All numbers of a text like "3.5:-2:0"; none at all when one cannot be read.
 static std::vector<double> numbers(const std::string& text)
 {
     std::vector<double> result;
-    for (const std::string& part : split(text, ':')) {
+    for (const std::string& part : vc::text::split(text, ":")) {
         char* end;
         result.push_back(g_ascii_strtod(part.c_str(), &end));
         if (end == part.c_str() || !std::isfinite(result.back())) return {};
@@ -66,7 +57,7 @@ private:
 static std::unique_ptr<Engine> create(const Settings& settings)
 {
     std::vector<std::vector<double>> bands;
-    for (const std::string& band : split(settings.text("eq-info"), '@'))
+    for (const std::string& band : vc::text::split(settings.text("eq-info"), "@"))
         if (auto both = numbers(band); both.size() == 2) bands.push_back(std::move(both));
     if (bands.empty()) return nullptr;
     return std::make_unique<Equalizer>(settings, bands);

@@ -1,7 +1,8 @@
 // The rate is measured by the stream itself, over at least a second; a timer on the SDK thread reports it, so
 // that a stream which stands still is reported too.
+#include "qvxsdk/DataFlow/FPSMonitor.h"
 #include "platform/tsan.h"
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/Pipeline/SdkThread.h"
 #include <atomic>
 #include <chrono>
 #include <memory>

@@ -1,10 +1,10 @@
 // One frame into a file:  appsrc ! [tone curve] ! [download] ! videoconvert ! filter ! encoder ! filesink
+#include "qvxsdk/DataFlow/Snapshot.h"
 #include "platform/tsan.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/GstHelper.h"
-#include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Text.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Util/Text.h"
 #include <chrono>
 #include <condition_variable>
 #include <gst/app/gstappsrc.h>

@@ -1,7 +1,8 @@
 #include "qvxsdk/Device/DeviceId.h"
 #include "platform/devices/capture.h"
 #include "platform/products/products.h"
-#include "qvxsdk/Text.h"
+#include "platform/text/text.h"
+#include "qvxsdk/Util/Text.h"
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -33,7 +34,7 @@ std::optional<int> readNumber(const std::string& field)
 template <size_t Count>
 int readNumbers(const std::string& deviceId, int* const (&outputs)[Count])
 {
-    const auto fields = splitString(decodeKey(deviceId), "-");
+    const auto fields = vc::text::split(decodeKey(deviceId), "-");
     if (fields.size() < Count) return INVALID_DEVICE_KEY;
     int values[Count];
     for (size_t i = 0; i < Count; ++i) {
@@ -58,7 +59,7 @@ int readThirdField(const std::string& key, std::string& text)
 
 int readPathPart(const std::string& path, size_t index, size_t needed, std::string& part)
 {
-    const auto parts = splitString(path, "&&");
+    const auto parts = vc::text::split(path, "&&");
     if (parts.size() < needed) return INVALID_DEVICE_PATH;
     part = parts[index];
     return SUCCESS;
@@ -89,7 +90,7 @@ int getDevicePathFromId(const std::string& deviceId, std::string& text)
 
 bool isMediaFoundationDevice(const std::string& deviceId)
 {
-    const auto fields = splitString(decodeKey(deviceId), "-");
+    const auto fields = vc::text::split(decodeKey(deviceId), "-");
     return fields.size() >= 3 && fields[2] == "mediafoundation";
 }
 

@@ -1,9 +1,9 @@
 #include "qvxsdk/Device/DeviceRecord.h"
 #include "platform/devices/describe.h"
 #include "qvxsdk/Device/DeviceId.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Text.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Util/Text.h"
 #include <optional>
 
 namespace QVXSDK::Device {

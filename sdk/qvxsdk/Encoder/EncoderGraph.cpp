@@ -1,10 +1,10 @@
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "platform/tsan.h"
-#include "qvxsdk/Chain.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <functional>
 #include <gst/app/gstappsink.h>

@@ -12,9 +12,9 @@
 // It ends when its proxysinks pass the end of the stream on: what the encoder still holds comes out first.
 // The life-cycle operations follow each other; the others may be called from any thread.
 #pragma once
-#include "qvxsdk/BasePipeline.h"
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Encoder/InputLines.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
 #include <memory>
 #include <optional>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>

@@ -1,8 +1,9 @@
 #include "qvxsdk/Encoder/EncoderTable.h"
-#include "qvxsdk/GstHelper.h"
+#include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Text.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Util/Text.h"
+#include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <thread>
 #include <vector>
@@ -161,7 +162,7 @@ bool set(GstElement* element, const Number& number, int value)
 bool set(GstElement* element, const char* settings)
 {
     bool complete = true;
-    for (const std::string& setting : splitString(settings, " ")) {
+    for (const std::string& setting : vc::text::split(settings, " ")) {
         const std::size_t equals = setting.find('=');
         complete = set(element, setting.substr(0, equals), setting.substr(equals + 1)) && complete;
     }
@@ -270,7 +271,7 @@ const Row* findRow(const std::vector<const Row*>& rows, Id id)
 
 bool contains(const char* numbers, int number)
 {
-    for (const std::string& one : splitString(numbers, " "))
+    for (const std::string& one : vc::text::split(numbers, " "))
         if (std::stoi(one) == number) return true;
     return false;
 }
@@ -278,7 +279,7 @@ bool contains(const char* numbers, int number)
 QvxList<int> toList(const char* numbers)
 {
     QvxList<int> list;
-    for (const std::string& one : splitString(numbers, " ")) list.pushBack(std::stoi(one));
+    for (const std::string& one : vc::text::split(numbers, " ")) list.pushBack(std::stoi(one));
     return list;
 }
 

@@ -1,8 +1,8 @@
 // The life of a graph: made, run, taken back when a run fails, destroyed.
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Graph/GraphLinks.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 
 namespace QVXSDK::Graph {
 namespace {

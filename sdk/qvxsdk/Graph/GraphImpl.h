@@ -13,7 +13,9 @@
 // GraphSources, GraphOverlay, GraphSettings, GraphPreview, GraphSinks (for other graphs), GraphLinks (what
 // several graphs share) and GraphOutputs* (encoders, recordings, streams, virtual devices).
 #pragma once
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/DataFlow/FPSMonitor.h"
+#include "qvxsdk/Graph/GraphAccess.h"
+#include "qvxsdk/Source/BaseSource.h"
 #include <condition_variable>
 #include <functional>
 #include <map>

@@ -1,10 +1,10 @@
 // What the main pipeline is made of before any source comes: the two mixers with a live background and a
 // live silence, so that picture and sound flow from the first moment.
-#include "qvxsdk/Chain.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Util/ToString.h"
 #include <gst/video/video.h>
 
 namespace QVXSDK::Graph {

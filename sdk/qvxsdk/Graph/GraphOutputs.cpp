@@ -2,13 +2,13 @@
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/Graph/TeeBranch.h"
 #include "qvxsdk/Graph/VideoTeeGraph.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Sink/StreamSink.h"
-#include "qvxsdk/Text.h"
+#include "qvxsdk/Util/Text.h"
 #include <filesystem>
 #include <fstream>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>

@@ -2,9 +2,9 @@
 // so the graph forgets it first, and lets it finish without the graph's lock.
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/Graph/TeeBranch.h"
 #include "qvxsdk/Graph/VideoTeeGraph.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
 #include "qvxsdk/Sink/EncodedSink.h"
 #include <future>
 

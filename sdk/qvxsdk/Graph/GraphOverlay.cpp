@@ -1,8 +1,8 @@
 // Where a source lies in the mixed picture. The entry keeps the place until the source has a pad at the
 // mixer.
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 
 namespace QVXSDK::Graph {
 namespace {

@@ -1,9 +1,9 @@
 // The mixed picture in native windows of the host: the graph's own preview, and others that come and go.
-#include "qvxsdk/Chain.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/Graph/TeeBranch.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
 #include <gst/video/videooverlay.h>
 
 namespace QVXSDK::Graph {

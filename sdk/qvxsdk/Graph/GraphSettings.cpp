@@ -1,8 +1,9 @@
 // What can change while the graph runs. Every setting is also kept for the next time that the graph is
 // created.
+#include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 
 namespace QVXSDK::Graph {
 namespace {

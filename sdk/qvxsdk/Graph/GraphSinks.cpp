@@ -1,10 +1,10 @@
 // What other graphs take from this one: the mixed picture and sound, and single capture sources.
 #include "qvxsdk/Sink/GraphSinks.h"
-#include "qvxsdk/Chain.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/Graph/TeeBranch.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
 
 namespace QVXSDK::Graph {
 namespace {

@@ -1,11 +1,12 @@
 // Sources in the graph: made by kind, brought into the mixers, run on the graph's clock, taken out again.
-#include "qvxsdk/Chain.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Graph/GraphLinks.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/MixMatrix.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/MixMatrix.h"
+#include "qvxsdk/Source/SourceHelper.h"
 #include <algorithm>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 

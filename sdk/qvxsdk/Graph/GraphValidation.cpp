@@ -1,7 +1,7 @@
 // What a graph accepts. Each of these logs why it refuses.
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 
 namespace QVXSDK::Graph {

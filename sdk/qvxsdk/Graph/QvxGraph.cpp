@@ -1,8 +1,8 @@
 // The host's side of a graph; QvxGraphOutputs.cpp has the encoders and what they feed.
 #include "qvxsdk/Graph/GraphLinks.h"
 #include "qvxsdk/Graph/HostCall.h"
-#include "qvxsdk/Text.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Util/Text.h"
+#include "qvxsdk/Util/ToString.h"
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
@@ -158,8 +158,9 @@ const Source::Controller::QvxSourceController* QvxGraph::getSourceController(int
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     const Source::Controller::QvxSourceController* controller = nullptr;
-    call.locked("get source controller",
-                [&](GraphImpl& graph) { return graph.getSourceController(sourceId, controller); });
+    std::ignore = call.locked("get source controller", [&](GraphImpl& graph) {
+        return graph.getSourceController(sourceId, controller);
+    });
     return controller;
 }
 

@@ -1,6 +1,6 @@
 // The host's side of encoders, recordings, streams and virtual devices.
 #include "qvxsdk/Graph/HostCall.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Util/ToString.h"
 #include <qvxsdk/Graph/QvxGraph.h>
 
 namespace QVXSDK::Graph {

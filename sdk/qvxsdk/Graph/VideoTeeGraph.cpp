@@ -1,7 +1,7 @@
 #include "qvxsdk/Graph/VideoTeeGraph.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/Graph/TeeBranch.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
 #include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {

@@ -4,7 +4,7 @@
 //
 // The first encoder decides the format; one that wants another converts it itself.
 #pragma once
-#include "qvxsdk/BasePipeline.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxFormat.h>
 #include <qvxsdk/QvxResolution.h>

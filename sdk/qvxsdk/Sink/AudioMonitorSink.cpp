@@ -1,10 +1,10 @@
 #include "qvxsdk/Sink/AudioMonitorSink.h"
-#include "qvxsdk/AppSrc.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/GstHelper.h"
-#include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/MixMatrix.h"
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/MixMatrix.h"
+#include "qvxsdk/Source/SourceHelper.h"
 
 namespace QVXSDK::Sink {
 namespace {

@@ -6,7 +6,7 @@
 //
 // With `appsrcMode` false its input is a "proxysink" in place of pushBuffer.
 #pragma once
-#include "qvxsdk/BasePipeline.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
 
 namespace QVXSDK::Sink {
 

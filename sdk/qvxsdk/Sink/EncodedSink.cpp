@@ -1,6 +1,6 @@
 #include "qvxsdk/Sink/EncodedSink.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <qvxsdk/QvxResult.h>
 #include <utility>
 

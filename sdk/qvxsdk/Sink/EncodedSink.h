@@ -7,8 +7,8 @@
 //     encoder.endOutput(*sink.getOutput());          // or the encoder itself ends
 //     sink.waitForEnd(limit);  sink.destroyPipeline();
 #pragma once
-#include "qvxsdk/BasePipeline.h"
 #include "qvxsdk/Encoder/EncodedOutput.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
 #include <chrono>
 #include <memory>
 

@@ -1,8 +1,8 @@
 #include "qvxsdk/Sink/GraphSinks.h"
 #include "platform/tsan.h"
-#include "qvxsdk/AppSrc.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <gst/app/gstappsink.h>
 
 namespace QVXSDK::Sink {

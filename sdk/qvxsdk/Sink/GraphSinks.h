@@ -1,7 +1,10 @@
 // One graph's picture and sound for another graph. Each is a pipeline of its own behind a "proxysink" of the
 // graph that is read; nothing that the reading graph does can hold that one up.
 #pragma once
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK {
 class Chain;

@@ -1,7 +1,7 @@
 #include "qvxsdk/Sink/RecordSink.h"
-#include "qvxsdk/Chain.h"
+#include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
-#include "qvxsdk/Text.h"
+#include "qvxsdk/Util/Text.h"
 
 namespace QVXSDK::Sink {
 namespace {

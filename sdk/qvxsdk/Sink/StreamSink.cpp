@@ -1,6 +1,6 @@
 #include "qvxsdk/Sink/StreamSink.h"
-#include "qvxsdk/Chain.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/Chain.h"
 #include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {

@@ -3,10 +3,10 @@
 //     appsrc ! proxysink                         fed by the other graph, one picture at a time
 //     appsrc ! level ! tee ! proxysink           the same for its sound
 #include "platform/tsan.h"
-#include "qvxsdk/AppSrc.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Source/Sound.h"
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/Audio/AudioTaps.h"
 #include <qvxsdk/Graph/QvxGraph.h>
 
 namespace QVXSDK::Source {
@@ -16,10 +16,10 @@ const char logTag[] = "GraphSource";
 constexpr unsigned waitingFrames = 3;
 constexpr int dropOldest = 2;
 
-class GraphSource : public SourceOf<QvxGraphSourceProperty, PictureSource>, public Sound {
+class GraphSource : public SourceOf<QvxGraphSourceProperty, VideoOnlySource>, public AudioTaps {
 public:
     explicit GraphSource(const SourceArguments& arguments)
-        : SourceOf(arguments), Sound(*this, callbacks(), mSourceId, {}, mProperty.mMonitor),
+        : SourceOf(arguments), AudioTaps(*this, callbacks(), mSourceId, {}, mProperty.mMonitor),
           mOther(*arguments.otherGraph), mTakeVideo(arguments.takeVideo), mTakeAudio(arguments.takeAudio)
     {
     }
@@ -37,7 +37,7 @@ public:
     int setMonitorState(bool on) override
     {
         mProperty.mMonitor = on;
-        return Sound::setMonitorState(on);
+        return AudioTaps::setMonitorState(on);
     }
 
 private:
@@ -61,7 +61,7 @@ private:
     {
         Chain chain(getPipeline());
         mInput = addInput(chain);
-        if (const int result = finishPicture(chain, mHDRGraph); result != SUCCESS) return result;
+        if (const int result = finishVideo(chain, mHDRGraph); result != SUCCESS) return result;
         const QvxVideoFormat format = GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, mHDRGraph));
         const int result = mOther.addGraphVideoSink(format, mSize, mFrameRate, pushPicture,
                                                     vc::handOver(this), mVideoSinkId);
@@ -89,7 +89,7 @@ private:
             return result;
         }
         mChannels = mProperty.mGraph->getGraphFeature().mAudio.mValue.mMixer.mValue.mChannels;
-        addSound(chain, mChannels);
+        addTaps(chain, mChannels);
         mAudioSink = chain.add("proxysink");
         return chain.isComplete() ? SUCCESS : CREATE_FAILED;
     }

@@ -1,8 +1,8 @@
 // What a media file holds. A picture says so in its first bytes; all else is up to GStreamer's discoverer,
 // which decodes it and takes at least 100 ms.
 #include "platform/text/text.h"
-#include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Source/SourceHelper.h"
 #include <cstring>
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <gst/pbutils/pbutils.h>

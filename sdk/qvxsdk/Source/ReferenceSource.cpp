@@ -1,10 +1,10 @@
 // A camera or microphone of another graph (or of this one) once more, without opening the device again:
 //
 //     proxysrc ! [effects] ! proxysink
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
-#include "qvxsdk/Source/SourceBase.h"
+#include "qvxsdk/Source/ProxiedSource.h"
 
 namespace QVXSDK::Source {
 namespace {
@@ -13,7 +13,7 @@ const char logTag[] = "ReferenceSource";
 constexpr unsigned waitingFrames = 4;
 constexpr unsigned waitingSounds = 100; // of about 10 ms
 
-class ReferenceSource : public SourceOf<QvxReferenceSourceProperty, PictureSource>,
+class ReferenceSource : public SourceOf<QvxReferenceSourceProperty, VideoOnlySource>,
                         public VideoEffectOperations {
 public:
     explicit ReferenceSource(const SourceArguments& arguments)
@@ -33,7 +33,7 @@ public:
 
     int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override
     {
-        if (mIsVideo) return PictureSource::setFPSInfo(info);
+        if (mIsVideo) return VideoOnlySource::setFPSInfo(info);
         QVX_LOG(WARNING, "FPS info is ignored by audio reference source");
         return ALREADY_IN_STATE;
     }
@@ -79,7 +79,7 @@ private:
             mEffects = std::make_unique<Effects>(mProperty.mProcessorParam, mSize, mApi);
             mEffects->build(chain);
         }
-        const int result = mIsVideo ? finishPicture(chain, mIsHDR) : finishOutput(chain);
+        const int result = mIsVideo ? finishVideo(chain, mIsHDR) : finishOutput(chain);
         if (result == SUCCESS) mOther.addReferenceProxy(mProperty.mSourceId, this, input);
         return result;
     }
@@ -94,7 +94,7 @@ private:
     int postdestroyPipeline() override
     {
         mEffects.reset();
-        return PictureSource::postdestroyPipeline();
+        return VideoOnlySource::postdestroyPipeline();
     }
 
     using Effects = Processor::Video::VideoProcessorChain;

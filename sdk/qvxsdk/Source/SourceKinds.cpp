@@ -1,6 +1,6 @@
 // Every kind of source that this SDK has: who makes it, and what controls it.
 #include "qvxsdk/Source/Controller/SourceControllerPrivateData.h"
-#include "qvxsdk/Source/SourceBase.h"
+#include "qvxsdk/Source/ProxiedSource.h"
 
 namespace QVXSDK::Source {
 namespace {

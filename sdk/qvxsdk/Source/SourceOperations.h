@@ -5,7 +5,7 @@
 // a file, the end of a running callback) is answered as `Unlocked`: the controller calls it after it has
 // given the lock back, when the source may already be gone.
 #pragma once
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/Source/BaseSource.h"
 #include "qvxsdk/Source/Event/SourceEventMessages.h"
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 

@@ -1,7 +1,7 @@
 // Whether a source can be made from what the host wrote into its property.
-#include "qvxsdk/Internal.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Source/SourceHelper.h"
+#include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>

@@ -4,7 +4,7 @@
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Device/DeviceRecord.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <future>
 

@@ -5,8 +5,8 @@
 // held to read and copy only, so every question is answered at once, whatever that thread is doing.
 #pragma once
 #include "platform/devices/capture.h"
+#include "platform/tasks/queue.h"
 #include "qvxsdk/Device/DeviceRecord.h"
-#include "qvxsdk/Device/TaskThread.h"
 #include <condition_variable>
 #include <gst/gst.h>
 #include <map>
@@ -94,7 +94,7 @@ private:
     std::map<int, Reported> mHeldBack; // by a number of their own
     int mLastHeldBack = 0;
     std::optional<vc::devices::AccessWatch> mAccess;
-    TaskThread mThread;
+    vc::tasks::Queue mThread;
 };
 
 } // namespace QVXSDK::Device::Manager

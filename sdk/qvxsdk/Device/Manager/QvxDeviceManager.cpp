@@ -1,7 +1,7 @@
 #include "qvxsdk/Device/Availability.h"
 #include "qvxsdk/Device/Manager/DeviceManager.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Util/ToString.h"
 
 namespace QVXSDK::Device::Manager {
 namespace {

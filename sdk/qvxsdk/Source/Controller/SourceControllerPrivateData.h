@@ -1,6 +1,6 @@
 // What a controller knows: where to look for its source.
 #pragma once
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/Graph/GraphAccess.h"
 
 namespace QVXSDK::Source::Controller {
 

@@ -1,9 +1,9 @@
 // The controllers do nothing themselves: they take the graph's lock, find the source by its id and hand the
 // call on. Below, each operation is one row.
-#include "qvxsdk/ImageFrame.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/Controller/SourceControllerPrivateData.h"
 #include "qvxsdk/Source/SourceOperations.h"
+#include "qvxsdk/Util/ImageFrame.h"
 #include <type_traits>
 
 namespace QVXSDK::Source::Controller {
@@ -172,7 +172,7 @@ QvxResult QvxAudioSourceController::startAudioCapturing(QvxAudioFormat format, i
 
 void QvxAudioSourceController::stopAudioCapturing() const
 {
-    settle(*mData, call<AudioOperations>(*mData, [](auto& source) {
+    std::ignore = settle(*mData, call<AudioOperations>(*mData, [](auto& source) {
         source.stopAudioCapturing();
         return SUCCESS;
     }));

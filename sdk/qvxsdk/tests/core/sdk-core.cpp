@@ -1,6 +1,6 @@
-#include "qvxsdk/BasePipeline.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>

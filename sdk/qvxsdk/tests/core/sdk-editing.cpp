@@ -1,4 +1,4 @@
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <atomic>
 #include <chrono>
 #include <gst/app/gstappsink.h>
@@ -15,7 +15,10 @@ namespace {
 
 class Editing : public testing::Test {
 protected:
-    static void SetUpTestSuite() { QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr); }
+    static void SetUpTestSuite()
+    {
+        EXPECT_EQ(QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr), QVXSDK::SUCCESS);
+    }
     static void TearDownTestSuite() { QvxCore::uninit(); }
 };
 

@@ -1,6 +1,6 @@
 #include "platform/text/text.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <array>
 #include <gst/app/gstappsink.h>
 #include <gtest/gtest.h>
@@ -13,7 +13,10 @@ namespace {
 
 class Helper : public testing::Test {
 protected:
-    static void SetUpTestSuite() { QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr); }
+    static void SetUpTestSuite()
+    {
+        EXPECT_EQ(QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr), QVXSDK::SUCCESS);
+    }
     static void TearDownTestSuite() { QvxCore::uninit(); }
 };
 

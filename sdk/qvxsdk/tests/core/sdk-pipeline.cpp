@@ -1,5 +1,5 @@
-#include "qvxsdk/BasePipeline.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -53,7 +53,10 @@ private:
 
 class Pipeline : public testing::Test {
 protected:
-    static void SetUpTestSuite() { QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr); }
+    static void SetUpTestSuite()
+    {
+        EXPECT_EQ(QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr), QVXSDK::SUCCESS);
+    }
     static void TearDownTestSuite() { QvxCore::uninit(); }
 };
 

@@ -1,9 +1,9 @@
 // The device manager with cameras and microphones that come, go, and are used elsewhere.
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Device/DeviceRecord.h"
-#include "qvxsdk/Internal.h"
-#include "qvxsdk/Text.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Source/SourceHelper.h"
+#include "qvxsdk/Util/Text.h"
+#include "qvxsdk/Util/ToString.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/sound.h"
 #include <csignal>
@@ -108,7 +108,7 @@ protected:
     static void SetUpTestSuite()
     {
         obeyPermissions();
-        QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr);
+        EXPECT_EQ(QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr), QVXSDK::SUCCESS);
     }
     static void TearDownTestSuite() { QvxCore::uninit(); }
 

@@ -20,7 +20,7 @@ constexpr QvxResolution size = slower == 1 ? QvxResolution{640, 360} : QvxResolu
 Source::QvxScreenSourceProperty firstScreen()
 {
     QvxList<Source::QvxScreenInfo> screens;
-    Source::QvxScreenInfo::getScreens(screens);
+    EXPECT_EQ(Source::QvxScreenInfo::getScreens(screens), QVXSDK::SUCCESS);
     Source::QvxScreenSourceProperty property;
     property.mScreen = screens.at(0);
     property.mFrameRate = {fps, 1};

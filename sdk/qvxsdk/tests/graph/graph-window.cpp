@@ -1,7 +1,7 @@
 // Previews as the user sees them: the window's content read back from the X server, and compared with the
 // mix.
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include "test-source.h"
 #include <algorithm>
 

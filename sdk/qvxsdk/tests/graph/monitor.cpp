@@ -1,5 +1,5 @@
 // What a microphone hears, on the loudspeaker.
-#include "qvxsdk/Chain.h"
+#include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Sink/AudioMonitorSink.h"
 #include "tests/harness/sound.h"
 #include <gst/app/gstappsink.h>
@@ -51,7 +51,7 @@ private:
 TEST(AudioMonitor, PlaysBuffersAndPipelines)
 {
     const vc::harness::Sound sound(vc::harness::Sound::around);
-    QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr);
+    EXPECT_EQ(QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr), QVXSDK::SUCCESS);
     for (const bool buffers : {true, false}) {
         Sink::AudioMonitorSink monitor("monitor", 2, true, buffers);
         ASSERT_EQ(monitor.createPipeline(), SUCCESS);

@@ -1,9 +1,10 @@
 #include "test-source.h"
 #include "platform/tsan.h"
-#include "qvxsdk/AppSrc.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/Graph/TeeBranch.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
+#include "qvxsdk/Source/SourceHelper.h"
 #include <map>
 
 namespace tests {

@@ -13,7 +13,10 @@ namespace {
 
 // GStreamer and the SDK run as long as the tests do.
 class Sdk : public testing::Environment {
-    void SetUp() override { QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr); }
+    void SetUp() override
+    {
+        EXPECT_EQ(QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr), QVXSDK::SUCCESS);
+    }
     void TearDown() override { QvxCore::uninit(); }
 };
 const auto* const sdk = testing::AddGlobalTestEnvironment(new Sdk);

@@ -1,6 +1,6 @@
 // What tests that run graphs share: the SDK's start, features, and a look at what flows.
 #pragma once
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/Source/BaseSource.h"
 #include <atomic>
 #include <cstdint>
 #include <gtest/gtest.h>

@@ -78,7 +78,7 @@ protected:
     {
         int id = -1;
         EXPECT_EQ(graph.addRecord(file(path, format), encoderId, id), SUCCESS);
-        graph.setRecordCallback(id, hear, this);
+        EXPECT_EQ(graph.setRecordCallback(id, hear, this), QVXSDK::SUCCESS);
         return id;
     }
     // Milliseconds that it took.

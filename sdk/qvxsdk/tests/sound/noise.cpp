@@ -1,4 +1,4 @@
-#include "qvxsdk/Source/NoiseDetector.h"
+#include "qvxsdk/Source/Audio/NoiseDetector.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <vector>

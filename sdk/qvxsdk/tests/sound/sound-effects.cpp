@@ -56,7 +56,7 @@ QvxAudioProcessorParam equalizer(float gain)
         QvxList<QvxEqualizerFrequency> bands;
         for (const int frequency : {100, 440, 5000}) bands.pushBack({frequency, frequency / 2});
         effect.equalizer = QvxAudioEqualizer(bands);
-        effect.equalizer.setGain(1, gain);
+        EXPECT_EQ(effect.equalizer.setGain(1, gain), QVXSDK::SUCCESS);
     });
 }
 
@@ -158,7 +158,7 @@ TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
     QvxAudioVolumeProcessor volume;
     volume.isDBMode = true;
     volume.db = -10;
-    property.mProcessorParam.enableProcessor(volume);
+    EXPECT_EQ(property.mProcessorParam.enableProcessor(volume), QVXSDK::SUCCESS);
     HearingGraph hears(property);
     EXPECT_NEAR(hears.waitForLevel(tone - 10), tone - 10, 0.1);
 
@@ -167,14 +167,14 @@ TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
     ASSERT_EQ(source.getAudioProcessorParam(param), SUCCESS);
     QvxAudioAmplifyProcessor amplify;
     amplify.amplify = 40;
-    param.enableProcessor(amplify);
-    param.enableProcessor(QvxAudioAECProcessor());
+    EXPECT_EQ(param.enableProcessor(amplify), QVXSDK::SUCCESS);
+    EXPECT_EQ(param.enableProcessor(QvxAudioAECProcessor()), QVXSDK::SUCCESS);
     ASSERT_EQ(source.setAudioProcessorParam(param), SUCCESS);
     EXPECT_NEAR(hears.waitForLevel(tone - 6), tone - 6, 0.1);
     QvxAudioProcessorParam now;
     ASSERT_EQ(source.getAudioProcessorParam(now), SUCCESS);
     EXPECT_TRUE(now.isProcessorEnabled(AEC));
-    param.disableProcessor(VOLUME);
+    EXPECT_EQ(param.disableProcessor(VOLUME), QVXSDK::SUCCESS);
     ASSERT_EQ(source.setAudioProcessorParam(param), SUCCESS);
     EXPECT_NEAR(hears.waitForLevel(tone + 4), tone + 4, 0.1);
     gst_registry_add_feature(registry, missing);

@@ -20,7 +20,7 @@ QvxAudioProcessorParam volume(int percent, bool mute = false)
     processor.volume = percent;
     processor.mute = mute;
     QvxAudioProcessorParam param;
-    param.enableProcessor(processor);
+    EXPECT_EQ(param.enableProcessor(processor), QVXSDK::SUCCESS);
     return param;
 }
 

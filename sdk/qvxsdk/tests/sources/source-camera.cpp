@@ -65,7 +65,9 @@ TEST(Camera, IsRefusedInAModeThatItDoesNotHave)
     EXPECT_TRUE(refused([](auto& property) { property.mResolution = {800, 600}; }));
     EXPECT_TRUE(refused([](auto& property) { property.mFrameRate = {30000, 1001}; }));
     EXPECT_TRUE(refused([](auto& property) {
-        property.mProcessorParam.enableProcessor(Source::Processor::Video::QvxVideoFaceStickerProcessor());
+        EXPECT_EQ(property.mProcessorParam.enableProcessor(
+                      Source::Processor::Video::QvxVideoFaceStickerProcessor()),
+                  QVXSDK::SUCCESS);
     }));
 }
 
@@ -121,7 +123,9 @@ struct Received {
         self.size = size;
         std::memcpy(&self.yellow,
                     bytes + (std::size_t(size.mHeight / 4) * size.mWidth + size.mWidth * 3 / 16) * 4, 4);
-        if (self.stops) std::exchange(self.stops, nullptr)->stopFrameCallback();
+        if (self.stops) {
+            EXPECT_EQ(std::exchange(self.stops, nullptr)->stopFrameCallback(), QVXSDK::SUCCESS);
+        }
         self.arrived.notify_all();
     }
     bool waitFor(int wanted)
@@ -233,7 +237,7 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
     EXPECT_TRUE(shown.moves());
     EXPECT_TRUE(cameras.state("3").streaming);
     EXPECT_FALSE(cameras.state("4").streaming);
-    shown.graph.removeSource(shown.id);
+    EXPECT_EQ(shown.graph.removeSource(shown.id), QVXSDK::SUCCESS);
     cameras.unplug("3");
     cameras.unplug("4");
     cameras.plug("port=2," + modes);

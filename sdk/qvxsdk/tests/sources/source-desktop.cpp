@@ -29,10 +29,12 @@ struct Host {
             Host& host = *static_cast<Host*>(user);
             const std::lock_guard guard(host.lock);
             host.events.push_back(event);
-            if (event == SOURCE_EVENT_SIZE_CHANGED)
-                QvxSourceEventMessage::parseSizeChanged(message, host.size);
-            if (event == SOURCE_EVENT_WINDOW_NAME_CHANGED)
-                QvxSourceEventMessage::parseWindowNameChanged(message, host.name);
+            if (event == SOURCE_EVENT_SIZE_CHANGED) {
+                EXPECT_EQ(QvxSourceEventMessage::parseSizeChanged(message, host.size), QVXSDK::SUCCESS);
+            }
+            if (event == SOURCE_EVENT_WINDOW_NAME_CHANGED) {
+                EXPECT_EQ(QvxSourceEventMessage::parseWindowNameChanged(message, host.name), QVXSDK::SUCCESS);
+            }
         };
         return property;
     }
@@ -58,7 +60,7 @@ Source::QvxWindowSourceProperty window(std::uint64_t handle)
     QvxList<QvxWindowInfo> windows;
     const auto find = [&] {
         windows.clear();
-        QvxWindowInfo::getWindows(windows);
+        EXPECT_EQ(QvxWindowInfo::getWindows(windows), QVXSDK::SUCCESS);
         for (const QvxWindowInfo& info : windows)
             if (info.mHandle == handle) property.mWindow = info;
         return property.mWindow.mHandle == handle;
@@ -71,7 +73,7 @@ Source::QvxScreenSourceProperty monitor(const std::wstring& name)
 {
     Source::QvxScreenSourceProperty property;
     QvxList<QvxScreenInfo> screens;
-    QvxScreenInfo::getScreens(screens);
+    EXPECT_EQ(QvxScreenInfo::getScreens(screens), QVXSDK::SUCCESS);
     for (const QvxScreenInfo& info : screens)
         if (info.mName.getString() == name) property.mScreen = info;
     EXPECT_GE(property.mScreen.mIndex, 0);

@@ -31,9 +31,9 @@ TEST(VideoEffects, ChangeThePictureWhileTheyAreOn)
     QvxVideoProcessorParam off, on;
     QvxVideoBlurProcessor blur;
     blur.strength = 1;
-    on.enableProcessor(blur);
+    EXPECT_EQ(on.enableProcessor(blur), QVXSDK::SUCCESS);
     // One without an element is left out, and the others work.
-    on.enableProcessor(QvxSuperResolutionVideoProcessor());
+    EXPECT_EQ(on.enableProcessor(QvxSuperResolutionVideoProcessor()), QVXSDK::SUCCESS);
     const int sharp = sharpness(grab(shown.tee));
     for (int i = 0; i < 5; ++i) {
         ASSERT_EQ(camera.setVideoProcessorParam(on), SUCCESS);
@@ -41,10 +41,10 @@ TEST(VideoEffects, ChangeThePictureWhileTheyAreOn)
         ASSERT_EQ(camera.setVideoProcessorParam(off), SUCCESS);
         EXPECT_TRUE(within(patience, [&] { return sharpness(grab(shown.tee)) > sharp * 3 / 4; }));
     }
-    on.disableProcessor(SUPER_RESOLUTION);
+    EXPECT_EQ(on.disableProcessor(SUPER_RESOLUTION), QVXSDK::SUCCESS);
     ASSERT_EQ(camera.setVideoProcessorParam(on), SUCCESS);
     blur.strength = 0;
-    on.updateProcessor(blur);
+    EXPECT_EQ(on.updateProcessor(blur), QVXSDK::SUCCESS);
     ASSERT_EQ(camera.setVideoProcessorParam(on), SUCCESS);
     EXPECT_TRUE(shown.moves());
     QvxVideoProcessorParam now;
@@ -58,7 +58,7 @@ TEST(VideoEffects, AreThereFromTheStart)
     auto property = cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size);
     QvxVideoBlurProcessor blur;
     blur.strength = 1;
-    property.mProcessorParam.enableProcessor(blur);
+    EXPECT_EQ(property.mProcessorParam.enableProcessor(blur), QVXSDK::SUCCESS);
     RunningGraph shown(property, size);
     EXPECT_TRUE(within(patience, [&] { return shown.yellow() != blue; }));
     EXPECT_LT(sharpness(grab(shown.tee)), 40);

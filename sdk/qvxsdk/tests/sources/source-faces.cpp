@@ -143,7 +143,8 @@ TEST(Faces, ReachTheHostWhileItWantsThem)
 
     // A face sticker needs them.
     Source::Processor::QvxVideoProcessorParam effects;
-    effects.enableProcessor(Source::Processor::Video::QvxVideoFaceStickerProcessor());
+    EXPECT_EQ(effects.enableProcessor(Source::Processor::Video::QvxVideoFaceStickerProcessor()),
+              QVXSDK::SUCCESS);
     EXPECT_EQ(camera.setVideoProcessorParam(effects), SUCCESS);
     EXPECT_EQ(camera.setFaceDetectionParam({}), INVALID_PARAMETER);
     EXPECT_EQ(camera.setVideoProcessorParam({}), SUCCESS);

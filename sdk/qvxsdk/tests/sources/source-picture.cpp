@@ -1,5 +1,6 @@
 // Still pictures and texts in the mix, judged on what the graph gives out.
 #include "platform/text/text.h"
+#include "qvxsdk/Source/SourceHelper.h"
 #include "source-graph.h"
 #include "tests/harness/process.h"
 #include <filesystem>

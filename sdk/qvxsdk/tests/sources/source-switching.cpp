@@ -86,7 +86,7 @@ TEST(VideoEffectsLive, AreSwitched200TimesWhileRecording)
     QvxVideoProcessorParam off, on;
     QvxVideoBlurProcessor blur;
     blur.strength = 1;
-    on.enableProcessor(blur);
+    EXPECT_EQ(on.enableProcessor(blur), QVXSDK::SUCCESS);
     std::this_thread::sleep_for(1s);
     {
         Times seen(shown);

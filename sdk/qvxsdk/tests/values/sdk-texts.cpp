@@ -1,10 +1,11 @@
 // What the SDK writes into its log, what it reads from device ids and paths, and captured frames.
 #include "platform/products/products.h"
+#include "platform/text/text.h"
 #include "qvxsdk/Device/DeviceId.h"
-#include "qvxsdk/ImageFrame.h"
-#include "qvxsdk/Source/FontNames.h"
-#include "qvxsdk/Text.h"
-#include "qvxsdk/ToString.h"
+#include "qvxsdk/Source/Text/FontNames.h"
+#include "qvxsdk/Util/ImageFrame.h"
+#include "qvxsdk/Util/Text.h"
+#include "qvxsdk/Util/ToString.h"
 #include <gmock/gmock.h>
 #include <gst/video/video.h>
 #include <qvxsdk/QvxCore.h>
@@ -30,9 +31,9 @@ TEST(Texts, Base64KeepsBytesAndRefusesOtherLengths)
 
 TEST(Texts, SplitsReplacesAndTests)
 {
-    EXPECT_THAT(splitString("--a-b--c-", "-"), ElementsAre("a", "b", "c"));
-    EXPECT_THAT(splitString("a&&b&c&&", "&&"), ElementsAre("a", "b&c"));
-    EXPECT_THAT(splitString("", "-"), ElementsAre());
+    EXPECT_THAT(vc::text::split("--a-b--c-", "-"), ElementsAre("a", "b", "c"));
+    EXPECT_THAT(vc::text::split("a&&b&c&&", "&&"), ElementsAre("a", "b&c"));
+    EXPECT_THAT(vc::text::split("", "-"), ElementsAre());
     std::wstring text = L"aXbX";
     replaceAll(text, L"X", L"XX");
     EXPECT_EQ(text, L"aXXbXX");

@@ -1,7 +1,7 @@
 #include "qvxsdk/Source/Processor/Audio/AudioEffects.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <algorithm>
 #include <cmath>
 
@@ -100,7 +100,7 @@ void applyEqualizer(GstElement* element, const Param& param)
     std::string gains;
     float gain = 0;
     for (int band = 0; band < int(equalizer.getFrequencyList().size()); ++band) {
-        equalizer.getGain(band, gain);
+        if (equalizer.getGain(band, gain) != SUCCESS) break;
         char text[G_ASCII_DTOSTR_BUF_SIZE]; // with a point, whatever the user's language writes
         gains += (band ? ":" : "") + std::string(g_ascii_formatd(text, sizeof text, "%f", gain));
     }

@@ -1,6 +1,6 @@
-#include "qvxsdk/ListItems.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/Processor/ProcessorSlots.h"
+#include "qvxsdk/Util/ListItems.h"
 #include <qvxsdk/Source/Processor/Audio/QvxAudioEqualizer.h>
 
 template class QVXSDK::QvxList<QVXSDK::Source::Processor::Audio::QvxEqualizerFrequency>;

@@ -1,6 +1,6 @@
 #include "qvxsdk/Source/Processor/Audio/AudioProcessorChain.h"
-#include "qvxsdk/GstHelper.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Processor/Audio/AudioEffects.h"
 
 namespace QVXSDK::Source::Processor::Audio {

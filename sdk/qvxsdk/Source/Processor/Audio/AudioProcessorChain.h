@@ -1,7 +1,7 @@
 // Turns a source's set of audio effects into elements of its pipeline, and keeps them up to date while it
 // runs. Called with the graph's lock held.
 #pragma once
-#include "qvxsdk/Chain.h"
+#include "qvxsdk/Pipeline/Chain.h"
 #include <qvxsdk/Source/Processor/Audio/QvxAudioProcessorParam.h>
 #include <vector>
 

@@ -1,6 +1,6 @@
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 
 namespace QVXSDK::Source::Processor::Video {
 namespace {

@@ -1,7 +1,8 @@
 #include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
 #include "platform/text/text.h"
-#include "qvxsdk/GstHelper.h"
+#include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
 #include <array>
 #include <cstdio>

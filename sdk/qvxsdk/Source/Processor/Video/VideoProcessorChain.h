@@ -1,8 +1,8 @@
 // Turns a source's set of video effects into elements of its pipeline, and keeps them up to date while it
 // runs. Called with the graph's lock held; the face landmarks come from a streaming thread.
 #pragma once
-#include "qvxsdk/Chain.h"
-#include "qvxsdk/Internal.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Source/BaseSource.h"
 #include <memory>
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxResolution.h>

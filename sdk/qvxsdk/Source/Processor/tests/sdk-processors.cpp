@@ -43,15 +43,16 @@ TEST(Processors, CopiesShareNothing)
     QvxAudioEqualizerProcessor equalizer;
     equalizer.equalizer = QvxAudioEqualizer(bands);
     QvxAudioProcessorParam set;
-    set.enableProcessor(equalizer);
+    EXPECT_EQ(set.enableProcessor(equalizer), QVXSDK::SUCCESS);
     QvxAudioProcessorParam copy = set;
     EXPECT_EQ(equalizer.equalizer.setGain(1, -3.5f), SUCCESS);
-    copy.updateProcessor(equalizer);
+    EXPECT_EQ(copy.updateProcessor(equalizer), QVXSDK::SUCCESS);
 
     float gain = -1;
     const auto gainIn = [&](const QvxAudioProcessorParam& param) {
-        static_cast<const QvxAudioEqualizerProcessor*>(param.getProcessor(EQUALIZER))
-            ->equalizer.getGain(1, gain);
+        EXPECT_EQ(static_cast<const QvxAudioEqualizerProcessor*>(param.getProcessor(EQUALIZER))
+                      ->equalizer.getGain(1, gain),
+                  QVXSDK::SUCCESS);
         return gain;
     };
     EXPECT_EQ(gainIn(set), 0.0f);

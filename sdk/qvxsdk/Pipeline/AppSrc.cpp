@@ -1,0 +1,43 @@
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "platform/tsan.h"
+#include <gst/app/gstappsrc.h>
+
+namespace QVXSDK {
+
+namespace {
+
+GstBuffer* copyWithoutTimes(GstBuffer* buffer)
+{
+    GstBuffer* const copy = vc::takeBack(gst_buffer_copy(buffer));
+    GST_BUFFER_PTS(copy) = GST_BUFFER_DTS(copy) = GST_CLOCK_TIME_NONE;
+    return vc::handOver(copy);
+}
+
+} // namespace
+
+void pushNow(GstElement* appsrc, GstBuffer* buffer)
+{
+    gst_app_src_push_buffer(GST_APP_SRC(appsrc), copyWithoutTimes(buffer));
+}
+
+void pushNow(GstElement* appsrc, GstSample* sample)
+{
+    GstBuffer* const buffer = copyWithoutTimes(gst_sample_get_buffer(sample));
+    GstSample* const copy = gst_sample_new(buffer, gst_sample_get_caps(sample), nullptr, nullptr);
+    gst_buffer_unref(buffer);
+    gst_app_src_push_sample(GST_APP_SRC(appsrc), copy);
+    gst_sample_unref(copy);
+}
+
+// The flag is read by the feeding thread, without a lock.
+void onAppSrcNeedData(GstElement*, guint, gpointer wantsData)
+{
+    __atomic_store_n(static_cast<bool*>(wantsData), true, __ATOMIC_RELAXED);
+}
+
+void onAppSrcEnoughData(GstElement*, gpointer wantsData)
+{
+    __atomic_store_n(static_cast<bool*>(wantsData), false, __ATOMIC_RELAXED);
+}
+
+} // namespace QVXSDK

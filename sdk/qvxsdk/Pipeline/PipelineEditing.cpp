@@ -1,0 +1,386 @@
+// The second half of GstHelper: pipelines that are edited while they run, and small ones that live for a
+// single call.
+#include "platform/text/text.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <gst/app/gstappsink.h>
+#include <gst/app/gstappsrc.h>
+#include <mutex>
+#include <qvxsdk/QvxResult.h>
+
+using namespace std::chrono_literals;
+
+namespace QVXSDK::GstHelper {
+namespace {
+
+const char logTag[] = "GstHelper";
+constexpr auto bufferLimit = 60ms; // a picture at 24 fps comes in time, so does all sound
+constexpr auto holdLimit = 2s;     // for a buffer on its way through the pad
+constexpr auto drainLimit = 200ms; // for what a chain still holds; the stream stands still meanwhile
+constexpr GstClockTime convertLimit = 2 * GST_SECOND;
+
+// What probes and their caller share. It lives until all are done with it: a callback can start in the
+// very moment in which the caller gives up.
+struct Shared {
+    std::mutex lock;
+    std::condition_variable changed;
+
+    virtual ~Shared() = default;
+
+    gulong addProbe(GstPad* pad, GstPadProbeType type, GstPadProbeCallback callback,
+                    const std::shared_ptr<Shared>& self)
+    {
+        {
+            std::lock_guard guard(lock);
+            shares.push_back(self);
+        }
+        return gst_pad_add_probe(pad, type, callback, this, dropShare);
+    }
+
+private:
+    static void dropShare(gpointer data)
+    {
+        auto* const shared = static_cast<Shared*>(data);
+        std::unique_lock guard(shared->lock);
+        const auto last = std::move(shared->shares.back());
+        shared->shares.pop_back();
+        guard.unlock();
+    }
+
+    std::vector<std::shared_ptr<Shared>> shares; // one for each probe
+};
+
+struct Edit : Shared {
+    enum Phase { Waiting, Working, Done, GivenUp } phase = Waiting;
+    std::function<bool()> work;
+    bool result = false;
+};
+
+// Whichever probe fires first does the work; a buffer that comes meanwhile waits for its end.
+GstPadProbeReturn edit(GstPad*, GstPadProbeInfo*, gpointer data)
+{
+    auto* const edit = static_cast<Edit*>(static_cast<Shared*>(data));
+    std::unique_lock guard(edit->lock);
+    if (edit->phase != Edit::Waiting) {
+        edit->changed.wait(guard, [&] { return edit->phase != Edit::Working; });
+        return GST_PAD_PROBE_REMOVE;
+    }
+    edit->phase = Edit::Working;
+    guard.unlock();
+    const bool result = edit->work();
+    guard.lock();
+    edit->result = result;
+    edit->phase = Edit::Done;
+    edit->changed.notify_all();
+    return GST_PAD_PROBE_REMOVE;
+}
+
+// Runs `work` while nothing passes the source pad: on the streaming thread, in front of the next buffer.
+// When none comes, the pad is idle, and that will do. It must not be the first choice: GStreamer calls a
+// pad idle between the events that lead a stream's first buffer, and that buffer would then find the pad
+// unlinked, which ends the stream.
+bool whileIdle(GstPad* pad, std::function<bool()> work)
+{
+    const auto buffer = static_cast<GstPadProbeType>(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER |
+                                                     GST_PAD_PROBE_TYPE_BUFFER_LIST);
+    const auto shared = std::make_shared<Edit>();
+    const auto begun = [&] { return shared->phase != Edit::Waiting; };
+    shared->work = std::move(work);
+    const gulong first = shared->addProbe(pad, buffer, edit, shared);
+    std::unique_lock guard(shared->lock);
+    if (!shared->changed.wait_for(guard, bufferLimit, begun)) {
+        guard.unlock();
+        const gulong second = shared->addProbe(pad, GST_PAD_PROBE_TYPE_IDLE, edit, shared);
+        guard.lock();
+        if (!shared->changed.wait_for(guard, holdLimit, begun)) shared->phase = Edit::GivenUp;
+        guard.unlock();
+        gst_pad_remove_probe(pad, first);
+        if (second) gst_pad_remove_probe(pad, second);
+        guard.lock();
+    }
+    shared->changed.wait(guard, [&] { return shared->phase != Edit::Working; });
+    return shared->result;
+}
+
+struct Drain : Shared {
+    bool done = false;
+};
+
+GstPadProbeReturn stopEndOfStream(GstPad*, GstPadProbeInfo* info, gpointer data)
+{
+    if (GST_EVENT_TYPE(GST_PAD_PROBE_INFO_EVENT(info)) != GST_EVENT_EOS) return GST_PAD_PROBE_PASS;
+    auto* const drain = static_cast<Drain*>(static_cast<Shared*>(data));
+    std::lock_guard guard(drain->lock);
+    drain->done = true;
+    drain->changed.notify_all();
+    return GST_PAD_PROBE_DROP;
+}
+
+// A queue or a filter with a memory still holds buffers. The end of the stream pushes them out, and is
+// stopped itself at the end of the chain.
+void drainChain(GstPad* first, GstPad* last)
+{
+    const auto shared = std::make_shared<Drain>();
+    const gulong probe = shared->addProbe(last, GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM, stopEndOfStream, shared);
+    if (gst_pad_send_event(first, gst_event_new_eos())) {
+        std::unique_lock guard(shared->lock);
+        shared->changed.wait_for(guard, drainLimit, [&] { return shared->done; });
+    }
+    gst_pad_remove_probe(last, probe);
+}
+
+bool linkChain(GstPad* source, const std::vector<GstElement*>& elements, GstPad* next)
+{
+    GstPad* from = GST_PAD(gst_object_ref(source));
+    bool linked = true;
+    for (GstElement* element : elements) {
+        GstPad* const sink = gst_element_get_static_pad(element, "sink");
+        linked = linked && sink && from && gst_pad_link(from, sink) == GST_PAD_LINK_OK;
+        gst_clear_object(&from);
+        if (sink) gst_object_unref(sink);
+        from = gst_element_get_static_pad(element, "src");
+    }
+    linked = linked && from && gst_pad_link(from, next) == GST_PAD_LINK_OK;
+    gst_clear_object(&from);
+    return linked;
+}
+
+bool hasParent(GstElement* element)
+{
+    GstObject* const parent = gst_object_get_parent(GST_OBJECT(element));
+    if (parent) gst_object_unref(parent);
+    return parent;
+}
+
+// Behind `source`, which is idle. All or nothing.
+bool insertBehind(GstElement* anchor, GstPad* source, const std::vector<GstElement*>& elements)
+{
+    GstObject* const bin = gst_object_get_parent(GST_OBJECT(anchor));
+    GstPad* const next = gst_pad_get_peer(source);
+    bool inserted = bin && next;
+    if (inserted) {
+        gst_pad_unlink(source, next);
+        for (GstElement* element : elements) inserted = inserted && gst_bin_add(GST_BIN(bin), element);
+        inserted = inserted && linkChain(source, elements, next);
+        // From the end, so that no element meets one that does not take buffers yet.
+        for (auto element = elements.rbegin(); element != elements.rend(); ++element)
+            inserted = inserted && gst_element_sync_state_with_parent(*element);
+        if (!inserted) {
+            for (GstElement* element : elements)
+                if (hasParent(element)) dropElement(element);
+            gst_pad_link(source, next);
+        }
+    }
+    if (next) gst_object_unref(next);
+    if (bin) gst_object_unref(bin);
+    return inserted;
+}
+
+bool cutOut(GstPad* upstream, const std::vector<GstElement*>& elements)
+{
+    GstPad* const first = gst_pad_get_peer(upstream);
+    if (!first) return false;
+    gst_pad_unlink(upstream, first);
+    GstPad* const last = gst_element_get_static_pad(elements.back(), "src");
+    GstPad* const next = last ? gst_pad_get_peer(last) : nullptr;
+    if (next) drainChain(first, last);
+    if (last) gst_object_unref(last);
+    gst_object_unref(first);
+    for (GstElement* element : elements) dropElement(element);
+    if (!next) return true;
+    const bool joined = gst_pad_link(upstream, next) == GST_PAD_LINK_OK;
+    gst_object_unref(next);
+    return joined;
+}
+
+// "custom-colors" of a mixer: four parts from 0 to 1.
+GstStructure* colorStructure(const QvxColor& color)
+{
+    return gst_structure_new("custom-colors", "red", G_TYPE_FLOAT, color.mRed / 255.F, "green", G_TYPE_FLOAT,
+                             color.mGreen / 255.F, "blue", G_TYPE_FLOAT, color.mBlue / 255.F, "alpha",
+                             G_TYPE_FLOAT, color.mAlpha / 255.F, nullptr);
+}
+
+// appsrc ! download ! videoconvert ! filter ! appsink; false when an element or a link is missing.
+bool buildConversion(GstElement* pipeline, GstCaps* input, GstCaps* output, QvxGraphicsAPI api,
+                     GstElement*& source, GstElement*& sink)
+{
+    std::vector<GstElement*> chain{createElement(pipeline, "appsrc")};
+    if (!hasSystemMemory(input)) chain.push_back(createElement(pipeline, getDownloadName(api).c_str()));
+    if (api == Graph::GRAPHICS_API_QUALCOMM) {
+        GstCaps* const caps = gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING,
+                                                  getFormatName(api, false).c_str(), nullptr);
+        chain.push_back(createElement(pipeline, "capsfilter"));
+        if (chain.back()) g_object_set(chain.back(), "caps", caps, nullptr);
+        gst_caps_unref(caps);
+    }
+    chain.push_back(createElement(pipeline, "videoconvert"));
+    chain.push_back(createElement(pipeline, "capsfilter"));
+    if (chain.back()) g_object_set(chain.back(), "caps", output, nullptr);
+    chain.push_back(createElement(pipeline, "appsink"));
+    for (GstElement* element : chain)
+        if (!element) return false;
+    source = chain.front();
+    sink = chain.back();
+    g_object_set(source, "format", GST_FORMAT_TIME, "caps", input, nullptr);
+    g_object_set(sink, "sync", FALSE, nullptr);
+    for (std::size_t i = 1; i < chain.size(); ++i)
+        if (!gst_element_link(chain[i - 1], chain[i])) return false;
+    return true;
+}
+
+GstSample* convert(GstElement* pipeline, GstElement* source, GstElement* sink, GstBuffer* buffer)
+{
+    gst_element_set_state(pipeline, GST_STATE_PAUSED);
+    gst_app_src_push_buffer(GST_APP_SRC(source), gst_buffer_ref(buffer));
+    GstBus* const bus = gst_element_get_bus(pipeline);
+    GstMessage* const answer = gst_bus_timed_pop_filtered(
+        bus, convertLimit, static_cast<GstMessageType>(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE));
+    gst_object_unref(bus);
+    GstSample* result = nullptr;
+    if (answer && GST_MESSAGE_TYPE(answer) == GST_MESSAGE_ASYNC_DONE)
+        result = gst_app_sink_try_pull_preroll(GST_APP_SINK(sink), 0);
+    if (answer) gst_message_unref(answer);
+    return result;
+}
+
+} // namespace
+
+GVariant* pathBytes(const QvxWString& path)
+{
+    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
+                                     1);
+}
+
+bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements)
+{
+    // Our own share, so that a refusal anywhere leaves no element half released.
+    for (GstElement* element : elements) gst_object_ref_sink(element);
+    GstPad* const source = gst_element_get_static_pad(anchor, "src");
+    const bool inserted = source && !elements.empty() &&
+                          whileIdle(source, [&] { return insertBehind(anchor, source, elements); });
+    if (source) gst_object_unref(source);
+    for (GstElement* element : elements) gst_object_unref(element);
+    if (!inserted) QVX_LOG(WARNING, "Failed to insert elements behind %s.", GST_OBJECT_NAME(anchor));
+    return inserted;
+}
+
+bool insertElement(GstElement* anchor, GstElement* element)
+{
+    return insertElements(anchor, {element});
+}
+
+bool blockAndRemoveElements(const std::vector<GstElement*>& elements)
+{
+    if (elements.empty()) return true;
+    GstPad* const sink = gst_element_get_static_pad(elements.front(), "sink");
+    GstPad* const upstream = sink ? gst_pad_get_peer(sink) : nullptr;
+    if (sink) gst_object_unref(sink);
+    const bool removed = upstream && whileIdle(upstream, [&] { return cutOut(upstream, elements); });
+    if (upstream) gst_object_unref(upstream);
+    if (!removed) QVX_LOG(WARNING, "Failed to remove elements.");
+    return removed;
+}
+
+bool removeElement(GstElement* element)
+{
+    return blockAndRemoveElements({element});
+}
+
+bool dropElement(GstElement* element)
+{
+    if (!element) return true;
+    GstObject* const parent = gst_object_get_parent(GST_OBJECT(element));
+    if (!parent) {
+        gst_object_unref(element);
+        return true;
+    }
+    gst_element_set_locked_state(element, TRUE); // or a change of the parent's state could wake it again
+    gst_element_set_state(element, GST_STATE_NULL);
+    gst_bin_remove(GST_BIN(parent), element);
+    gst_object_unref(parent);
+    return true;
+}
+
+GstSample* downloadSample(GstSample* sample, QvxVideoFormat target, QvxGraphicsAPI api,
+                          const char* pipelineName)
+{
+    std::string mediaType;
+    std::string formatName;
+    GstSample* result = nullptr;
+    if (getVideoMediaTypeChecked(target, mediaType, formatName) == 0 && !formatName.empty()) {
+        GstCaps* const output =
+            gst_caps_new_simple(mediaType.c_str(), "format", G_TYPE_STRING, formatName.c_str(), nullptr);
+        GstElement* const pipeline = gst_pipeline_new(pipelineName);
+        GstElement* source = nullptr;
+        GstElement* sink = nullptr;
+        if (buildConversion(pipeline, gst_sample_get_caps(sample), output, api, source, sink))
+            result = convert(pipeline, source, sink, gst_sample_get_buffer(sample));
+        gst_element_set_state(pipeline, GST_STATE_NULL);
+        gst_object_unref(pipeline);
+        gst_caps_unref(output);
+    }
+    if (!result) QVX_LOG(WARNING, "failed to convert frame");
+    return result;
+}
+
+int runPipeline(GstElement* pipeline, GstClockTime timeout)
+{
+    if (gst_element_set_state(pipeline, GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
+        QVX_LOG(WARNING, "Failed to run the pipeline.");
+        return NOT_READY;
+    }
+    GstState state = GST_STATE_NULL;
+    if (gst_element_get_state(pipeline, &state, nullptr, timeout) == GST_STATE_CHANGE_FAILURE ||
+        state != GST_STATE_PLAYING) {
+        QVX_LOG(WARNING, "Failed to change pipeline state.");
+        return NOT_READY;
+    }
+    return SUCCESS;
+}
+
+void setMixerBackground(GstElement* element, const QvxBackground& background)
+{
+    enum { Black = 1, Transparent = 3, Color = 6, Image = 7 }; // the element's own numbers
+    switch (background.mType) {
+    case BACKGROUND_COLOR: {
+        GstStructure* const color = colorStructure(background.mColor);
+        g_object_set(element, "background", Color, "custom-colors", color, nullptr);
+        gst_structure_free(color);
+        break;
+    }
+    case BACKGROUND_IMAGE:
+        g_object_set(element, "background", Image, "background-image", pathBytes(background.mImagePath),
+                     nullptr);
+        break;
+    case BACKGROUND_TRANSPARENT:
+        g_object_set(element, "background", Transparent, nullptr);
+        break;
+    default:
+        g_object_set(element, "background", Black, nullptr);
+    }
+}
+
+bool getStructureBoolean(const GstStructure* structure, const char* field, bool& value)
+{
+    gboolean found = FALSE;
+    if (!gst_structure_get_boolean(structure, field, &found)) {
+        QVX_LOG(WARNING, "Failed to get %s value.", field);
+        return false;
+    }
+    value = found;
+    return true;
+}
+
+bool getStructureString(const GstStructure* structure, const char* field, std::string& value)
+{
+    const char* const found = gst_structure_get_string(structure, field);
+    if (found) value = found;
+    return found;
+}
+
+} // namespace QVXSDK::GstHelper

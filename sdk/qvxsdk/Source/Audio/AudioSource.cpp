@@ -1,0 +1,173 @@
+// A microphone, or the sound of a capture card. A card that passes on what comes over HDMI as it is delivers
+// AC-3, which is decoded here.
+#include "platform/tsan.h"
+#include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/Audio/AudioCaptureSource.h"
+#include "qvxsdk/Source/Audio/AudioReader.h"
+#include "qvxsdk/Source/Audio/NoiseDetector.h"
+#include <optional>
+#include <qvxsdk/Device/Manager/QvxDeviceManager.h>
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "AudioSource";
+constexpr char surroundAtTheSides[] = "0xC0F";
+
+class AudioSource final : public AudioCaptureSource<QvxAudioSourceProperty>, public AudioOperations {
+public:
+    explicit AudioSource(const SourceArguments& arguments)
+        : AudioCaptureSource(arguments,
+                             !Device::isNotToUseDevice(
+                                 static_cast<const QvxAudioSourceProperty*>(arguments.property)->mDevice)),
+          mReader(callbacks(), callbackOwner())
+    {
+        applyNoiseDetector();
+    }
+    ~AudioSource() override { destroyPipeline(); }
+
+    int getNoiseDetectorParam(QvxFeature<QvxAudioNoiseDetector>& param) const override
+    {
+        param = mProperty.mNoiseDetector;
+        return SUCCESS;
+    }
+    int setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) override
+    {
+        mProperty.mNoiseDetector = param;
+        applyNoiseDetector();
+        return SUCCESS;
+    }
+
+    int startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels, AudioCallback callback,
+                            void* user) override
+    {
+        const auto refuse = [](int result, const char* why) {
+            QVX_LOG_AS("startAudioCapturing", WARNING, "%s", why);
+            return result;
+        };
+        if (getState() != Running) return refuse(NOT_RUNNING, "Source is not running");
+        if (mReader.isRunning()) return refuse(WRONG_STATE, "Audio callback is ready started.");
+        if (!callback) return refuse(INVALID_PARAMETER, "Callback function is NULL.");
+        return mReader.start(mOutputTee, format, sampleRate, channels, callback, user);
+    }
+    void stopAudioCapturing() override { mReader.stop(); }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        const bool isCoded = mProperty.mFormat == AUDIO_FORMAT_AC3;
+        const int result = isCoded ? addCoded(chain) : addMicrophone(chain);
+        if (result != SUCCESS) {
+            QVX_LOG(WARNING, "Failed to create audio source.");
+            return result;
+        }
+        watchNoise(addInternalFormat(chain, getChannels(), isCoded ? surroundAtTheSides : ""));
+        if (isCoded) callSidesRear(chain);
+        return finishSound(chain);
+    }
+
+    int predestroyPipeline() override
+    {
+        mReader.stop();
+        return AudioCaptureSource::predestroyPipeline();
+    }
+
+    int addMicrophone(Chain& chain)
+    {
+        // The server may call it otherwise than at the time when the host stored the path.
+        Device::QvxAudioSourceDevice known;
+        const bool isKnown = Device::Manager::QvxDeviceManager::getAudioSourceDevice(
+                                 mProperty.mDevice.mId.getString(), known) == SUCCESS;
+        std::string endpoint;
+        if (const int result = Device::findElementDevice(isKnown ? known : mProperty.mDevice, endpoint);
+            result != SUCCESS) {
+            QVX_LOG(WARNING, "Failed to get audio device path.");
+            return result;
+        }
+        const int result =
+            addCapture(chain, endpoint, mProperty.mFormat, mProperty.mSampleRate, mProperty.mChannels);
+        if (result == SUCCESS && isKnown) mDeviceWatch.start(chain.elements().front(), known);
+        return result;
+    }
+
+    int addCoded(Chain& chain)
+    {
+        std::string card;
+        if (const int result = getThirdPathPart(mProperty.mDevice.mPath.getString(), card);
+            result != SUCCESS) {
+            QVX_LOG(WARNING, "Failed to get audio device path.");
+            return result;
+        }
+        GstElement* const capture = chain.add("qvxwdmaudiosrc");
+        chain.add("ac3parse");
+        chain.add("avdec_ac3");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        g_object_set(capture, "device-path", card.c_str(), "do-timestamp", TRUE, nullptr);
+        return SUCCESS;
+    }
+
+    // What the decoder calls the sides is the rear of graphs. A converter would mix the two, and make
+    // everything quieter for that.
+    static void callSidesRear(Chain& chain)
+    {
+        GstElement* const rename = chain.add("capssetter");
+        GstCaps* const caps = parseCaps("audio/x-raw, channel-mask=(bitmask)0x3F");
+        if (rename) g_object_set(rename, "caps", caps, nullptr);
+        gst_caps_unref(caps);
+    }
+
+    // --- Noise -----------------------------------------------------------------------------------------
+
+    void applyNoiseDetector()
+    {
+        const auto& [enabled, values] = mProperty.mNoiseDetector;
+        std::lock_guard guard(mNoiseLock);
+        mNoise.reset();
+        if (!enabled) return;
+        mNoise.emplace();
+        mNoise->setSampleRate(getSampleRate());
+        mNoise->setParameters({.threshold = values.mThreshold, .triggerTime = values.mFactor});
+    }
+
+    void watchNoise(GstElement* element)
+    {
+        if (!element) return;
+        GstPad* const pad = gst_element_get_static_pad(element, "src");
+        const auto watch = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
+            static_cast<AudioSource*>(vc::takeBack(self))->detectNoise(GST_PAD_PROBE_INFO_BUFFER(info));
+            return GST_PAD_PROBE_OK;
+        };
+        gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, watch, vc::handOver(this), nullptr);
+        gst_object_unref(pad);
+    }
+
+    void detectNoise(GstBuffer* buffer)
+    {
+        std::lock_guard guard(mNoiseLock);
+        GstMapInfo bytes;
+        if (!mNoise || !gst_buffer_map(buffer, &bytes, GST_MAP_READ)) return;
+        const int channels = getChannels();
+        mNoise->process(reinterpret_cast<const float*>(bytes.data), channels,
+                        int(bytes.size / sizeof(float)) / channels, true);
+        gst_buffer_unmap(buffer, &bytes);
+        if (!mNoise->isTriggered()) return;
+        mNoise->reset();
+        postEvent(Event::SOURCE_EVENT_NOISE_DETECTED);
+    }
+
+    std::mutex mNoiseLock;
+    std::optional<NoiseDetector> mNoise; // while it is on
+    AudioReader mReader;
+};
+
+} // namespace
+
+BaseSource* makeAudioSource(const SourceArguments& arguments)
+{
+    return new AudioSource(arguments);
+}
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,161 @@
+#include "qvxsdk/Source/Audio/AudioTaps.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
+#include "qvxsdk/Sink/AudioMonitorSink.h"
+#include <algorithm>
+#include <gst/app/gstappsink.h>
+#include <vector>
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "AudioSourceInterface";
+constexpr unsigned waitingSounds = 20; // of about 10 ms
+constexpr int levelTopic = 1001;       // of the source's reports in the queue
+
+GstFlowReturn playSample(GstAppSink* sink, gpointer monitor)
+{
+    GstSample* const sample = gst_app_sink_pull_sample(sink);
+    if (!sample) return GST_FLOW_EOS;
+    static_cast<Sink::AudioMonitorSink*>(monitor)->pushBuffer(gst_sample_get_buffer(sample));
+    gst_sample_unref(sample);
+    return GST_FLOW_OK;
+}
+
+} // namespace
+
+struct AudioTaps::Level {
+    std::mutex lock;
+    QvxFeature<QvxSoundLevel> param;
+
+    QvxFeature<QvxSoundLevel> get()
+    {
+        std::lock_guard guard(lock);
+        return param;
+    }
+};
+
+AudioTaps::AudioTaps(BasePipeline& source, CallbackQueue& callbacks, int sourceId,
+                     const QvxFeature<QvxSoundLevel>& level, bool monitorOn)
+    : mSource(source), mCallbacks(callbacks), mOwner{CallbackQueue::SourceCall, sourceId},
+      mLevel(std::make_shared<Level>()), mMonitorOn(monitorOn)
+{
+    mLevel->param = level;
+}
+
+AudioTaps::~AudioTaps() = default;
+
+GstElement* AudioTaps::addTaps(Chain& chain, int channels)
+{
+    mChannels = channels;
+    // It stays in the stream while the meter is off: that costs next to nothing, and no sound is held to put
+    // it in or take it out.
+    mLevelElement = chain.add("level");
+    mTee = chain.add("tee");
+    if (!mTee) return nullptr;
+    applyLevel();
+    return mTee;
+}
+
+void AudioTaps::applyLevel()
+{
+    const QvxFeature<QvxSoundLevel> level = mLevel->get();
+    g_object_set(mLevelElement, "interval", guint64(std::max(level.mValue.mIntervalMS, 1)) * GST_MSECOND,
+                 "post-messages", level.mEnabled, nullptr);
+}
+
+QvxFeature<QvxSoundLevel> AudioTaps::getLevelParam() const
+{
+    return mLevel->get();
+}
+
+int AudioTaps::setLevelParam(const QvxFeature<QvxSoundLevel>& level)
+{
+    {
+        std::lock_guard guard(mLevel->lock);
+        mLevel->param = level;
+    }
+    if (mSource.getState() != BasePipeline::NotCreated && mLevelElement) applyLevel();
+    return SUCCESS;
+}
+
+void AudioTaps::onLevelMessage(GstMessage* message)
+{
+    const GstStructure* const structure = gst_message_get_structure(message);
+    if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ELEMENT || !gst_structure_has_name(structure, "level"))
+        return;
+    const GValue* const rms = gst_structure_get_value(structure, "rms");
+    if (!rms) return;
+    std::vector<double> values;
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
+    const auto* const channels = static_cast<const GValueArray*>(g_value_get_boxed(rms));
+    for (guint i = 0; i < channels->n_values; ++i) values.push_back(g_value_get_double(&channels->values[i]));
+    G_GNUC_END_IGNORE_DEPRECATIONS
+
+    // A host that is slow to look sees the newest.
+    mCallbacks.postLatest(mOwner, levelTopic, [level = mLevel, id = mOwner.id, values = std::move(values)] {
+        const QvxFeature<QvxSoundLevel> told = level->get();
+        if (!told.mEnabled || !told.mValue.mCallback) return;
+        QvxList<double> list;
+        for (const double value : values) list.pushBack(value);
+        told.mValue.mCallback(id, 0, list, told.mValue.mUserData);
+    });
+}
+
+int AudioTaps::setMonitorState(bool on)
+{
+    mMonitorOn = on;
+    if (mSource.getState() != BasePipeline::Running) return SUCCESS;
+    if (!on) {
+        stopMonitor();
+        return SUCCESS;
+    }
+    const int result = startMonitor();
+    mMonitorOn = result == SUCCESS;
+    return result;
+}
+
+int AudioTaps::startMonitor()
+{
+    if (!mMonitorOn || mMonitor || !mTee || isHeardAnyway()) return SUCCESS;
+    mMonitor = std::make_unique<Sink::AudioMonitorSink>(mSource.getName(), mChannels, true, true);
+    int result = mMonitor->createPipeline();
+    if (result == SUCCESS) {
+        mMonitor->followClock(mSource);
+        result = mMonitor->runPipeline();
+    }
+    if (result != SUCCESS) {
+        QVX_LOG(WARNING, "Failed to run monitor pipeline.");
+        mMonitor.reset();
+        return result;
+    }
+    mMonitorBranch = gst_bin_new(nullptr);
+    mSource.addElement(mMonitorBranch);
+    Chain chain(mMonitorBranch);
+    GstElement* const queue = chain.addQueue(waitingSounds);
+    GstElement* const sink = chain.add("appsink");
+    if (!chain.isComplete() || !addGhostPad(mMonitorBranch, queue, "sink")) {
+        stopMonitor();
+        return CREATE_FAILED;
+    }
+    g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
+    GstAppSinkCallbacks callbacks{};
+    callbacks.new_sample = playSample;
+    gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, mMonitor.get(), nullptr);
+    gst_element_sync_state_with_parent(mMonitorBranch);
+    Graph::linkToTee(mTee, mMonitorBranch);
+    return SUCCESS;
+}
+
+void AudioTaps::stopMonitor()
+{
+    if (mMonitorBranch) {
+        Graph::unlinkFromTee(mMonitorBranch);
+        GstHelper::dropElement(mMonitorBranch);
+        mMonitorBranch = nullptr;
+    }
+    mMonitor.reset();
+}
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,56 @@
+// What every source that sounds has besides its sound: a level meter, and the monitor that plays it on the
+// default output. A source derives from it beside ProxiedSource:
+//
+//     implementPipeline:   … 32-bit float at 48000 Hz …; mSound = addTaps(chain, channels); …
+//     postrunPipeline:     startMonitor();
+//     predestroyPipeline:  stopMonitor();
+//     onBusMessage:        onLevelMessage(message);
+#pragma once
+#include "qvxsdk/Source/ProxiedSource.h"
+#include <memory>
+
+namespace QVXSDK::Sink {
+class AudioMonitorSink;
+}
+
+namespace QVXSDK::Source {
+
+class AudioTaps : public SoundOperations {
+public:
+    QvxFeature<QvxSoundLevel> getLevelParam() const override;
+    int setLevelParam(const QvxFeature<QvxSoundLevel>& level) override;
+    bool getMonitorState() const override { return mMonitorOn; }
+    // Off keeps nothing of it. When it cannot start, the source goes on, and the monitor stays off.
+    int setMonitorState(bool on) override;
+
+protected:
+    // `source` is the object itself. A monitor that is on starts with the source.
+    AudioTaps(BasePipeline& source, CallbackQueue& callbacks, int sourceId,
+              const QvxFeature<QvxSoundLevel>& level, bool monitorOn);
+    ~AudioTaps();
+
+    // The meter, then a tee to go on from, which is answered; null when the chain is incomplete.
+    GstElement* addTaps(Chain& chain, int channels);
+    void onLevelMessage(GstMessage* message);
+    int startMonitor();
+    void stopMonitor();
+    // What the default output plays anyway needs no monitor, which would only hear itself, louder and louder.
+    virtual bool isHeardAnyway() const { return false; }
+
+private:
+    struct Level; // shared with the reports on their way
+    void applyLevel();
+
+    BasePipeline& mSource;
+    CallbackQueue& mCallbacks;
+    const CallbackQueue::Owner mOwner;
+    const std::shared_ptr<Level> mLevel;
+    GstElement* mLevelElement = nullptr;
+    int mChannels = 2;
+    GstElement* mTee = nullptr;
+    bool mMonitorOn;
+    std::unique_ptr<Sink::AudioMonitorSink> mMonitor;
+    GstElement* mMonitorBranch = nullptr;
+};
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,117 @@
+// What all sources share. A kind of source is a class in a file of its own:
+//
+//     class ImageSource : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
+//     public:
+//         explicit ImageSource(const SourceArguments& arguments) : SourceOf(arguments) {}
+//         ~ImageSource() override { destroyPipeline(); }
+//     private:
+//         int implementPipeline() override;   // Chain … addTexture(chain) … return finishVideo(chain)
+//     };
+//     BaseSource* makeImageSource(const SourceArguments& arguments) { return new ImageSource(arguments); }
+//
+// and a row in SourceKinds.cpp. ReferenceSource.cpp is a small one to start from. What its controller offers
+// beyond that are the interfaces of SourceOperations.h that the class implements.
+#pragma once
+#include "qvxsdk/DataFlow/FPSMonitor.h"
+#include "qvxsdk/Pipeline/Chain.h"
+#include "qvxsdk/Source/SourceOperations.h"
+#include <map>
+
+namespace QVXSDK::Source {
+
+// The makers that SourceKinds.cpp lists. Null where a source cannot be made from the arguments.
+BaseSource* makeVideoSource(const SourceArguments& arguments);
+BaseSource* makeAudioSource(const SourceArguments& arguments);
+BaseSource* makeDesktopAudioSource(const SourceArguments& arguments);
+BaseSource* makeImageSource(const SourceArguments& arguments);
+BaseSource* makeScreenSource(const SourceArguments& arguments);
+BaseSource* makeWindowSource(const SourceArguments& arguments);
+BaseSource* makeTextSource(const SourceArguments& arguments);
+BaseSource* makeGraphSource(const SourceArguments& arguments);
+BaseSource* makeReferenceSource(const SourceArguments& arguments);
+
+class ProxiedSource : public BaseSource {
+public:
+    int getSourceId() const override { return mSourceId; }
+    void attachProxySrc(GstElement* proxysrc) override;
+    void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) override;
+    void removeReference(const void* reference) override;
+
+protected:
+    explicit ProxiedSource(const SourceArguments& arguments, bool waitForRunning = true);
+
+    // Ends the chain with the "proxysink" that the graph reads.
+    int finishOutput(Chain& chain);
+    // For capture sources, in implementPipeline: what references elsewhere get, each on a branch of this tee.
+    void offerReferences(GstElement* tee);
+
+    // Tells the host, soon and in order; from any thread. The message is copied.
+    void postEvent(QvxSourceEvent event, const Event::QvxSourceEventMessage* message = nullptr);
+    // For onBusMessage: the first ERROR since the pipeline was built becomes SOURCE_EVENT_ERROR.
+    void postFirstError(GstMessage* message);
+
+    // Calls to the host go through this queue, with this owner: the graph cancels them with the source.
+    CallbackQueue& callbacks() const { return mGraph.getCallbacks(); }
+    CallbackQueue::Owner callbackOwner() const { return {CallbackQueue::SourceCall, mSourceId}; }
+
+    Graph::GraphAccess& mGraph; // the one that it belongs to
+    const int mSourceId;
+    const Graph::QvxGraphicsAPI mApi;
+    const bool mHDRGraph;
+    GstElement* mOutputSink = nullptr; // the "proxysink"; null until the pipeline is built
+
+private:
+    GstElement* mReferenceTee = nullptr;
+    std::map<const void*, GstElement*> mReferences; // the branch of each
+    bool mErrorPosted = false;
+};
+
+// A source with a picture alone.
+class VideoOnlySource : public ProxiedSource, public VisualSource {
+public:
+    ~VideoOnlySource() override;
+    bool hasVideo() const override { return true; }
+    bool hasAudio() const override { return false; }
+    VisualSource* getVisualSource() override { return this; }
+
+    QvxFeature<QvxSourceFPS> getFPSInfo() const override { return mFPS; }
+    int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override;
+    Unlocked takeSnapshot(const QvxImageFormat& format, const wchar_t* path) override;
+
+protected:
+    explicit VideoOnlySource(const SourceArguments& arguments, bool waitForRunning = true);
+
+    // What every picture goes through once: into the graph's kind of memory and its one pixel format. The
+    // mixer and all branches then take it as it is.
+    void addTexture(Chain& chain, bool tenBit = false);
+    // Ends implementPipeline. An SDR picture in an HDR graph is brightened on its way.
+    int finishVideo(Chain& chain, bool isHDR = false);
+    // What is counted and photographed, if not that which the graph gets. After finishVideo.
+    void watch(GstElement* element, const char* pad);
+
+    int postdestroyPipeline() override; // call it when you override it
+
+private:
+    QvxFeature<QvxSourceFPS> mFPS;
+    DataFlow::FPSMonitor mFPSMonitor;
+    GstPad* mWatched = nullptr; // our reference
+};
+
+// Holds the property, and hands over what is in it for the base.
+template <class Property, class Base>
+class SourceOf : public Base {
+public:
+    const QvxSourceProperty& getProperty() const final { return mProperty; }
+
+protected:
+    template <class... More>
+    explicit SourceOf(const SourceArguments& arguments, More... more)
+        : Base(arguments, more...), mProperty(static_cast<const Property&>(*arguments.property))
+    {
+        if constexpr (requires { mProperty.mFpsInfo; }) Base::setFPSInfo(mProperty.mFpsInfo);
+    }
+
+    Property mProperty; // changed by the setters, so that a rebuilt source starts from what is set now
+};
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,114 @@
+#include "qvxsdk/Source/Text/TextImage.h"
+#include "platform/texture/texture.h"
+#include "qvxsdk/Source/Text/Fonts.h"
+#include <cstring>
+#include <pango/pangocairo.h>
+
+namespace QVXSDK::Source {
+namespace {
+
+constexpr int outlineWidth = 1;
+
+struct FreeObject {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+using Layout = std::unique_ptr<PangoLayout, FreeObject>;
+
+Layout makeLayout(cairo_t* target, const QvxTextParam& text)
+{
+    Layout layout(pango_cairo_create_layout(target));
+    pango_layout_set_text(layout.get(), text.mText.getString(), -1);
+    pango_layout_set_font_description(layout.get(), findFont(text).get());
+    return layout;
+}
+
+QvxResolution sizeOf(PangoLayout* layout, const QvxTextParam& text)
+{
+    QvxResolution size;
+    pango_layout_get_size(layout, &size.mWidth, &size.mHeight);
+    const int border = text.mOutline ? 2 * outlineWidth : 0;
+    return {size.mWidth / PANGO_SCALE + border, size.mHeight / PANGO_SCALE + border};
+}
+
+// Only the text is written, so its colours are all that has to be converted.
+void useColour(cairo_t* target, const QvxColor& colour, bool hdr)
+{
+    if (!hdr) {
+        cairo_set_source_rgb(target, colour.mRed / 255., colour.mGreen / 255., colour.mBlue / 255.);
+        return;
+    }
+    using namespace vc::texture;
+    constexpr float paperWhite = 203; // as for all other SDR pictures
+    static const ToneCurve curve = ToneCurve::toHdr(paperWhite);
+    std::uint8_t in[4] = {std::uint8_t(colour.mBlue), std::uint8_t(colour.mGreen), std::uint8_t(colour.mRed),
+                          255};
+    std::uint32_t out = 0;
+    curve.apply({in, 4, 1, 1, Format::bgra},
+                {reinterpret_cast<std::uint8_t*>(&out), 4, 1, 1, Format::rgb10a2});
+    cairo_set_source_rgb(target, (out & 1023) / 1023., (out >> 10 & 1023) / 1023.,
+                         (out >> 20 & 1023) / 1023.);
+}
+
+void showAt(cairo_t* target, PangoLayout* layout, int x, int y)
+{
+    cairo_move_to(target, x, y);
+    pango_cairo_show_layout(target, layout);
+}
+
+void write(cairo_t* target, const QvxTextParam& text, bool hdr)
+{
+    const Layout layout = makeLayout(target, text);
+    pango_layout_set_width(layout.get(), text.mSize.mWidth * PANGO_SCALE);
+    pango_layout_set_wrap(layout.get(), PANGO_WRAP_WORD);
+    constexpr PangoAlignment alignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
+    if (text.mHorizontalAlignment >= 0 && text.mHorizontalAlignment <= 2)
+        pango_layout_set_alignment(layout.get(), alignments[text.mHorizontalAlignment]);
+    const int space = text.mSize.mHeight - sizeOf(layout.get(), text).mHeight;
+    const int y = text.mVerticalAlignment == 1 ? space / 2 : text.mVerticalAlignment == 2 ? space : 0;
+    if (text.mOutline) {
+        useColour(target, text.mOutlineColor, hdr);
+        for (int dy = -outlineWidth; dy <= outlineWidth; ++dy)
+            for (int dx = -outlineWidth; dx <= outlineWidth; ++dx)
+                if (dx || dy) showAt(target, layout.get(), dx, y + dy);
+    }
+    useColour(target, text.mTextColor, hdr);
+    showAt(target, layout.get(), 0, y);
+}
+
+} // namespace
+
+void drawText(const QvxTextParam& text, std::uint8_t* pixels, bool hdr)
+{
+    const int stride = text.mSize.mWidth * 4;
+    std::memset(pixels, 0, std::size_t(stride) * text.mSize.mHeight);
+    cairo_surface_t* const surface = cairo_image_surface_create_for_data(
+        pixels, CAIRO_FORMAT_ARGB32, text.mSize.mWidth, text.mSize.mHeight, stride);
+    cairo_t* const target = cairo_create(surface);
+    write(target, text, hdr);
+    cairo_destroy(target);
+    cairo_surface_flush(surface);
+    cairo_surface_destroy(surface);
+}
+
+QvxResult QvxTextParam::getTextImage(QvxImage& image) const
+{
+    if (!canDraw(mSize)) return FAILED;
+    std::vector<std::uint8_t> pixels(std::size_t(mSize.mWidth) * mSize.mHeight * 4);
+    drawText(*this, pixels.data());
+    image.setImage(IMAGE_FORMAT_BGRA, mSize, reinterpret_cast<const char*>(pixels.data()), pixels.size());
+    return SUCCESS;
+}
+
+// Without a width nothing wraps.
+void QvxTextParam::getTextSize(int& width, int& height) const
+{
+    cairo_surface_t* const surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, 0, 0);
+    cairo_t* const target = cairo_create(surface);
+    const QvxResolution size = sizeOf(makeLayout(target, *this).get(), *this);
+    cairo_destroy(target);
+    cairo_surface_destroy(surface);
+    width = size.mWidth;
+    height = size.mHeight;
+}
+
+} // namespace QVXSDK::Source

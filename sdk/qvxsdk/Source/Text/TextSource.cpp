@@ -1,0 +1,242 @@
+// A text in the picture. It changes rarely, so no stream carries it: the mixer's pad shows the drawn text in
+// place of its frames, which are one transparent pixel each and only keep the time.
+//
+//     testsource ! proxysink
+//     appsrc ! texture ! window        the preview
+//
+// A thread of its own draws, at most 30 times a second however often the text is set.
+#include "qvxsdk/DataFlow/Snapshot.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/ProxiedSource.h"
+#include "qvxsdk/Source/Text/TextImage.h"
+#include "qvxsdk/Util/ToString.h"
+#include <condition_variable>
+#include <gst/video/video.h>
+#include <gst/video/videooverlay.h>
+#include <optional>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "TextSource";
+constexpr auto drawingInterval = 33ms;
+
+struct UnrefSample {
+    void operator()(GstSample* sample) const { gst_sample_unref(sample); }
+};
+using Sample = std::unique_ptr<GstSample, UnrefSample>;
+
+// PNG files hold colours without their alpha.
+void divideByAlpha(std::uint8_t* pixels, std::size_t count)
+{
+    for (std::uint8_t* pixel = pixels; pixel != pixels + count * 4; pixel += 4)
+        for (int channel = 0; pixel[3] && channel < 3; ++channel)
+            pixel[channel] = std::uint8_t(std::min((pixel[channel] * 255 + pixel[3] / 2) / pixel[3], 255));
+}
+
+Sample draw(const QvxTextParam& text, bool hdr = false, bool premultiplied = true)
+{
+    const QvxResolution size = text.mSize;
+    const std::size_t count = std::size_t(size.mWidth) * size.mHeight;
+    GstBuffer* const buffer = gst_buffer_new_allocate(nullptr, count * 4, nullptr);
+    GstMapInfo memory;
+    gst_buffer_map(buffer, &memory, GST_MAP_WRITE);
+    drawText(text, memory.data, hdr);
+    if (!premultiplied) divideByAlpha(memory.data, count);
+    gst_buffer_unmap(buffer, &memory);
+    gst_buffer_add_video_meta(buffer, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, guint(size.mWidth),
+                              guint(size.mHeight));
+    GstCaps* const caps = GstHelper::getTextVideoCaps(VIDEO_FORMAT_BGRA, size);
+    gst_caps_set_simple(caps, "framerate", GST_TYPE_FRACTION, 0, 1, nullptr);
+    Sample sample(gst_sample_new(buffer, caps, nullptr, nullptr));
+    gst_caps_unref(caps);
+    gst_buffer_unref(buffer);
+    return sample;
+}
+
+class TextSource final : public SourceOf<QvxTextSourceProperty, VideoOnlySource>, public TextOperations {
+public:
+    explicit TextSource(const SourceArguments& arguments)
+        : SourceOf(arguments), mFrameRate(arguments.mixerFrameRate), mText(mProperty.mParam)
+    {
+    }
+    ~TextSource() override { destroyPipeline(); }
+
+    QvxResolution getResolution() const override { return mProperty.mParam.mSize; }
+    QvxFrameRate getFrameRate() const override { return mFrameRate; }
+
+    // The text is there from the first mixed picture on.
+    void attachToMixer(GstPad* mixerPad) override
+    {
+        mMixerPad = GST_PAD(gst_object_ref(mixerPad));
+        show(mText);
+        mThread = std::thread([this] { drawChanges(); });
+    }
+
+    int getTextParam(QvxTextParam& param) const override
+    {
+        param = mProperty.mParam;
+        return SUCCESS;
+    }
+
+    int setTextParam(const QvxTextParam& param) override
+    {
+        if (!canDraw(param.mSize)) {
+            QVX_LOG(WARNING, "Resolution is not supported. [%s]", toString(param.mSize).c_str());
+            return INVALID_PARAMETER;
+        }
+        mProperty.mParam = param;
+        std::lock_guard guard(mLock);
+        mText = param;
+        mChanged = true;
+        mWake.notify_all();
+        return SUCCESS;
+    }
+
+    int showPreview(std::uint64_t windowHandle) override
+    {
+        if (getState() != Running) {
+            QVX_LOG(WARNING, "Can not show preview if not running");
+            return NOT_RUNNING;
+        }
+        if (mPreview) {
+            QVX_LOG(WARNING, "Preview is already started");
+            return ALREADY_IN_STATE;
+        }
+        mPreview.emplace(getPipeline());
+        GstElement* const input = mPreview->add("appsrc");
+        mPreview->add(GstHelper::getUploadName(mApi));
+        GstElement* const window = mPreview->add(GstHelper::getPreviewName(mApi));
+        if (!window) {
+            mPreview->drop();
+            mPreview.reset();
+            return CREATE_FAILED;
+        }
+        g_object_set(input, "format", GST_FORMAT_TIME, "is-live", TRUE, "do-timestamp", TRUE, nullptr);
+        g_object_set(window, "sync", FALSE, "vsync", mGraph.getVideoFeature().mPreview.mValue.mVsync,
+                     nullptr);
+        if (windowHandle) gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(window), windowHandle);
+        mPreview->play();
+        std::lock_guard guard(mLock);
+        mPreviewInput = input;
+        mChanged = true;
+        mWake.notify_all();
+        return SUCCESS;
+    }
+
+    int stopPreview() override
+    {
+        if (getState() != Running) {
+            QVX_LOG(WARNING, "Can not show preview if not running");
+            return NOT_RUNNING;
+        }
+        if (!mPreview) {
+            QVX_LOG(WARNING, "Preview is already stopped");
+            return ALREADY_IN_STATE;
+        }
+        {
+            std::lock_guard guard(mLock);
+            mPreviewInput = nullptr;
+        }
+        mPreview->drop();
+        mPreview.reset();
+        return SUCCESS;
+    }
+
+    Unlocked takeSnapshot(const QvxImageFormat& format, const wchar_t* path) override
+    {
+        if (getState() != Running) {
+            QVX_LOG(WARNING, "Source is not running.");
+            return [] { return NOT_RUNNING; };
+        }
+        return [name = getName(), text = mProperty.mParam, format, file = std::wstring(path ? path : L"")] {
+            const Sample sample = draw(text, false, format != IMAGE_FORMAT_PNG);
+            return DataFlow::Snapshot::fromSample(name, sample.get(), format, file.c_str(), 0);
+        };
+    }
+
+private:
+    int implementPipeline() override
+    {
+        if (!canDraw(mProperty.mParam.mSize)) {
+            QVX_LOG(WARNING, "Resolution is not supported. [%s]", toString(mProperty.mParam.mSize).c_str());
+            return INVALID_PARAMETER;
+        }
+        Chain chain(getPipeline());
+        GstElement* const clock = chain.add(GstHelper::getTestName(mApi));
+        if (!clock) return CREATE_FAILED;
+        g_object_set(clock, "is-live", TRUE, nullptr);
+        GstCaps* const caps = GstHelper::getMemoryVideoCaps(
+            GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, false)), mApi, {1, 1}, mFrameRate);
+        chain.addCaps(caps);
+        return finishVideo(chain, mHDRGraph);
+    }
+
+    int predestroyPipeline() override
+    {
+        if (!mThread.joinable()) return SUCCESS;
+        {
+            std::lock_guard guard(mLock);
+            mEnd = true;
+            mWake.notify_all();
+        }
+        mThread.join();
+        mEnd = false;
+        mPreviewInput = nullptr;
+        mPreview.reset(); // its elements go with the pipeline
+        g_object_set(mMixerPad, "image-buffer", nullptr, nullptr);
+        gst_clear_object(&mMixerPad);
+        return SUCCESS;
+    }
+
+    void drawChanges()
+    {
+        std::unique_lock lock(mLock);
+        for (;;) {
+            mWake.wait(lock, [this] { return mChanged || mEnd; });
+            if (mEnd) return;
+            mChanged = false;
+            const QvxTextParam text = mText;
+            lock.unlock();
+            show(text);
+            lock.lock();
+            mWake.wait_for(lock, drawingInterval, [this] { return mEnd; });
+        }
+    }
+
+    void show(const QvxTextParam& text)
+    {
+        const Sample mixed = draw(text, mHDRGraph);
+        g_object_set(mMixerPad, "image-buffer", gst_sample_get_buffer(mixed.get()), nullptr);
+        std::lock_guard guard(mLock);
+        if (!mPreviewInput) return;
+        const Sample plain = mHDRGraph ? draw(text) : nullptr;
+        pushNow(mPreviewInput, plain ? plain.get() : mixed.get());
+    }
+
+    const QvxFrameRate mFrameRate;
+    GstPad* mMixerPad = nullptr; // our reference, while the thread runs
+    std::optional<Chain> mPreview;
+
+    std::mutex mLock; // guards what follows
+    std::condition_variable mWake;
+    QvxTextParam mText;
+    bool mChanged = false;
+    bool mEnd = false;
+    GstElement* mPreviewInput = nullptr; // the preview's appsrc
+    std::thread mThread;
+};
+
+} // namespace
+
+BaseSource* makeTextSource(const SourceArguments& arguments)
+{
+    return new TextSource(arguments);
+}
+
+} // namespace QVXSDK::Source

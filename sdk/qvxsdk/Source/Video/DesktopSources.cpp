@@ -1,0 +1,227 @@
+// A monitor or a window of the desktop as a source, and the lists to choose from:
+//
+//     qvxscsrc ! texture in the graph's format ! proxysink
+//
+// The capturing element waits for what is missing and goes on with it by itself. Beside it a watch tells the
+// host what becomes of the target.
+#include "platform/screen/screen.h"
+#include "platform/text/text.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/ProxiedSource.h"
+#include "qvxsdk/Util/ToString.h"
+#include <atomic>
+
+namespace QVXSDK::Source {
+namespace {
+
+using namespace vc;
+using screen::Watch;
+
+const char logTag[] = "DesktopSource";
+
+QvxWString toString(const std::string& utf8)
+{
+    QvxWString text;
+    text.setString(text::toWide(utf8).c_str());
+    return text;
+}
+
+class DesktopSource : public VideoOnlySource {
+protected:
+    explicit DesktopSource(const SourceArguments& arguments)
+        : VideoOnlySource(arguments), mMixerFrameRate(arguments.mixerFrameRate), mPresent(true)
+    {
+    }
+
+    // Also tells the capturing element.
+    virtual screen::Target choose(GstElement* capture) = 0;
+    // On the watch's thread.
+    virtual void tellChange(Watch::Event, const Watch::State&) {}
+
+    GstElement* mCapture = nullptr; // of the pipeline
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        mCapture = chain.add("qvxscsrc");
+        if (!mCapture) return CREATE_FAILED;
+        mTarget = choose(mCapture);
+        const QvxFrameRate wanted = getFrameRate();
+        chain.addCaps(parseCaps("video/x-raw, framerate=" +
+                                QVXSDK::toString(wanted.mNumerator ? wanted : mMixerFrameRate)));
+        addTexture(chain);
+        return finishVideo(chain);
+    }
+
+    int postrunPipeline() override
+    try {
+        mWatch = std::make_unique<Watch>(
+            mTarget, [this](Watch::Event event, const Watch::State& state) { report(event, state); },
+            mPresent);
+        return SUCCESS;
+    } catch (const std::exception& error) {
+        QVX_LOG(WARNING, "%s", error.what());
+        return OPERATION_FAILED;
+    }
+
+    int predestroyPipeline() override
+    {
+        mWatch.reset();
+        return SUCCESS;
+    }
+
+    int postdestroyPipeline() override
+    {
+        mCapture = nullptr;
+        return VideoOnlySource::postdestroyPipeline();
+    }
+
+    void report(Watch::Event event, const Watch::State& state)
+    {
+        if (event != Watch::Event::Lost && event != Watch::Event::Back) return tellChange(event, state);
+        mPresent = event == Watch::Event::Back;
+        postEvent(mPresent ? Event::SOURCE_EVENT_BACK : Event::SOURCE_EVENT_ERROR);
+    }
+
+    const QvxFrameRate mMixerFrameRate;
+    screen::Target mTarget;
+    std::atomic<bool> mPresent;
+    std::unique_ptr<Watch> mWatch;
+};
+
+// --- Monitors -----------------------------------------------------------------------------------------
+
+QvxScreenInfo describe(const screen::Monitor& monitor)
+{
+    return {monitor.index, toString(monitor.name), {monitor.width, monitor.height}};
+}
+
+class ScreenSource final : public SourceOf<QvxScreenSourceProperty, DesktopSource>, public ScreenOperations {
+public:
+    explicit ScreenSource(const SourceArguments& arguments) : SourceOf(arguments) {}
+    ~ScreenSource() override { destroyPipeline(); }
+
+    QvxResolution getResolution() const override { return mProperty.mScreen.mResolution; }
+    QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
+
+    int getCursorState(bool& shown) const override
+    {
+        shown = mProperty.mShowCursor;
+        return SUCCESS;
+    }
+    int setCursorState(const bool& shown) override
+    {
+        mProperty.mShowCursor = shown;
+        if (mCapture) g_object_set(mCapture, "show-cursor", shown, nullptr);
+        return SUCCESS;
+    }
+
+private:
+    // Monitors move up in the list when one is taken away, so the name says more than the index.
+    void find()
+    {
+        const QvxScreenInfo wanted = mProperty.mScreen;
+        int best = 0;
+        for (const screen::Monitor& monitor : screen::monitors()) {
+            const QvxScreenInfo info = describe(monitor);
+            const int fit = 2 * (info.mName == wanted.mName) + (info.mIndex == wanted.mIndex);
+            if (fit <= best) continue;
+            best = fit;
+            mProperty.mScreen = info;
+        }
+    }
+
+    screen::Target choose(GstElement* capture) override
+    {
+        find();
+        const int index = mProperty.mScreen.mIndex;
+        g_object_set(capture, "monitor-index", index, "show-cursor", mProperty.mShowCursor,
+                     "black-when-missing", TRUE, nullptr);
+        return screen::monitorAt(index);
+    }
+};
+
+// --- Windows ------------------------------------------------------------------------------------------
+
+QvxWindowInfo describe(const screen::Window& window)
+{
+    return {window.handle, toString(window.owner), toString(window.title), window.width, window.height};
+}
+
+class WindowSource final : public SourceOf<QvxWindowSourceProperty, DesktopSource> {
+public:
+    explicit WindowSource(const SourceArguments& arguments) : SourceOf(arguments) {}
+    ~WindowSource() override { destroyPipeline(); }
+
+    QvxResolution getResolution() const override
+    {
+        return {mProperty.mWindow.mWidth, mProperty.mWindow.mHeight};
+    }
+    QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
+
+private:
+    // The display soon gives a closed window's number to another program.
+    screen::Target choose(GstElement* capture) override
+    {
+        QvxWindowInfo& wanted = mProperty.mWindow;
+        g_object_set(capture, "window-handle", guint64(wanted.mHandle), nullptr);
+        if (!wanted.mProcessName.isEmpty())
+            g_object_set(capture, "window-owner", GstHelper::pathBytes(wanted.mProcessName), nullptr);
+        const auto isWanted =
+            [handle = wanted.mHandle,
+             owner = text::toUtf8(wanted.mProcessName.getString())](const screen::Window& window) {
+                return window.handle == handle && (owner.empty() || window.owner == owner);
+            };
+        for (const screen::Window& window : screen::windows()) {
+            if (!isWanted(window)) continue;
+            const QvxWindowInfo now = describe(window);
+            if (now.mTitle != wanted.mTitle) tellTitle(now.mTitle);
+            wanted = now;
+        }
+        return {-1, isWanted};
+    }
+
+    void tellChange(Watch::Event event, const Watch::State& state) override
+    {
+        if (event == Watch::Event::Resized) {
+            const Event::SizeChangedEventMessage message({state.width, state.height});
+            postEvent(Event::SOURCE_EVENT_SIZE_CHANGED, &message);
+        } else {
+            tellTitle(toString(state.name));
+        }
+    }
+
+    void tellTitle(const QvxWString& title)
+    {
+        const Event::WindowNameChangedEventMessage message(title);
+        postEvent(Event::SOURCE_EVENT_WINDOW_NAME_CHANGED, &message);
+    }
+};
+
+} // namespace
+
+BaseSource* makeScreenSource(const SourceArguments& arguments)
+{
+    return new ScreenSource(arguments);
+}
+
+BaseSource* makeWindowSource(const SourceArguments& arguments)
+{
+    return new WindowSource(arguments);
+}
+
+QvxResult QvxScreenInfo::getScreens(QvxList<QvxScreenInfo>& screens)
+{
+    for (const screen::Monitor& monitor : screen::monitors()) screens.pushBack(describe(monitor));
+    return SUCCESS;
+}
+
+QvxResult QvxWindowInfo::getWindows(QvxList<QvxWindowInfo>& windows)
+{
+    for (const screen::Window& window : screen::windows()) windows.pushBack(describe(window));
+    return SUCCESS;
+}
+
+} // namespace QVXSDK::Source

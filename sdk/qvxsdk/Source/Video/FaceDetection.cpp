@@ -1,0 +1,102 @@
+#include "qvxsdk/Source/Video/FaceDetection.h"
+#include "platform/tsan.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include <cstddef>
+
+namespace QVXSDK::Source {
+namespace {
+
+constexpr int facesTopic = 1002; // of the source's reports in the queue
+
+// As the element reports a face.
+struct FaceRecord {
+    std::int32_t points[68][2];
+    std::byte refined[3824];
+    float roll;
+    float reserved[3];
+    std::int32_t box[4];
+};
+static_assert(sizeof(FaceRecord) == 4400);
+
+QvxFaceLandmarkInfo read(const FaceRecord& face)
+{
+    QvxFaceLandmarkInfo info;
+    for (int i = 0; i < 68; ++i) info.mPoints[i] = {face.points[i][0], face.points[i][1]};
+    for (int i = 0; i < 4; ++i) info.mBox[i] = face.box[i];
+    return info;
+}
+
+void setFolder(GstElement* element, const QvxWString& folder)
+{
+    g_object_set(element, "res-folder", GstHelper::pathBytes(folder), "enable-face-landmark-detection", TRUE,
+                 nullptr);
+}
+
+} // namespace
+
+struct FaceDetection::Listener {
+    std::mutex lock;
+    Param param;
+
+    Param get()
+    {
+        std::lock_guard guard(lock);
+        return param;
+    }
+};
+
+FaceDetection::FaceDetection(CallbackQueue& queue, CallbackQueue::Owner owner,
+                             Processor::Video::VideoProcessorChain& effects)
+    : mQueue(queue), mOwner(owner), mEffects(effects), mListener(std::make_shared<Listener>())
+{
+}
+
+void FaceDetection::setParam(const Param& param)
+{
+    std::lock_guard guard(mListener->lock);
+    mListener->param = param;
+}
+
+void FaceDetection::configure(GstElement* element, Graph::QvxFlipMethod flip)
+{
+    const Param param = mListener->get();
+    setFolder(element, param.mValue.mResourceFolder);
+    g_object_set(element, "face-detect-interval", param.mValue.mIntervalMS, nullptr);
+    setFlipMethod(element, flip);
+    g_signal_connect(element, "face-landmark-info", G_CALLBACK(onFaces), vc::handOver(this));
+}
+
+void FaceDetection::update(GstElement* element, const QvxFaceDetectionFeature& before)
+{
+    const Param param = mListener->get();
+    const QvxWString& folder = param.mValue.mResourceFolder;
+    if (*folder.getString() && folder != before.mResourceFolder) setFolder(element, folder);
+    if (param.mValue.mIntervalMS != before.mIntervalMS)
+        g_object_set(element, "face-detect-interval", param.mValue.mIntervalMS, nullptr);
+}
+
+void FaceDetection::setFlipMethod(GstElement* element, Graph::QvxFlipMethod flip)
+{
+    constexpr int modes[] = {0, 3, 4, 5, 1, 2, -1, -2}; // by QvxFlipMethod
+    if (element && unsigned(flip) < std::size(modes))
+        g_object_set(element, "flip-mode", modes[unsigned(flip)], nullptr);
+}
+
+void FaceDetection::onFaces(GstElement*, int count, const void* faces, gpointer data)
+{
+    auto* const self = static_cast<FaceDetection*>(vc::takeBack(data));
+    self->mEffects.setFaceLandmarkInfo(count, faces);
+    if (!self->mListener->get().mValue.mCallback) return;
+
+    QvxList<QvxFaceLandmarkInfo> list;
+    for (int i = 0; i < count; ++i) list.pushBack(read(static_cast<const FaceRecord*>(faces)[i]));
+    // A host that is slow to look sees the newest.
+    self->mQueue.postLatest(self->mOwner, facesTopic,
+                            [listener = self->mListener, id = self->mOwner.id, list] {
+                                const Param told = listener->get();
+                                if (told.mEnabled && told.mValue.mCallback)
+                                    told.mValue.mCallback(id, 0, list, told.mValue.mUserData);
+                            });
+}
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,40 @@
+// Hands the pictures that pass a pad to the host, on a thread of its own. A host that is slow misses some:
+// only the newest waits for it.
+//
+// After stop() and CallbackQueue::finish(owner) the host is not called any more. The thread ends by itself,
+// so that nobody who holds a lock has to wait for the host.
+#pragma once
+#include "qvxsdk/Pipeline/CallbackQueue.h"
+#include <gst/gst.h>
+#include <memory>
+#include <qvxsdk/QvxFormat.h>
+#include <qvxsdk/QvxResolution.h>
+
+namespace QVXSDK::Source {
+
+class FrameReader {
+public:
+    using Callback = void (*)(QvxVideoFormat format, QvxResolution size, const std::uint8_t* bytes,
+                              std::uint64_t length, void* user);
+
+    FrameReader(CallbackQueue& queue, CallbackQueue::Owner owner) : mQueue(queue), mOwner(owner) {}
+    ~FrameReader() { stop(); }
+    FrameReader(const FrameReader&) = delete;
+
+    // Textures, in their own format, without gaps between the rows.
+    void start(GstPad* pad, const QvxResolution& size, int intervalMs, Callback callback, void* user);
+    void stop();
+    bool isRunning() const { return mState != nullptr; }
+
+private:
+    struct State;
+    static GstPadProbeReturn keepFrame(GstPad* pad, GstPadProbeInfo* info, gpointer state);
+
+    CallbackQueue& mQueue;
+    const CallbackQueue::Owner mOwner;
+    std::shared_ptr<State> mState;
+    GstPad* mPad = nullptr;
+    gulong mProbe = 0;
+};
+
+} // namespace QVXSDK::Source

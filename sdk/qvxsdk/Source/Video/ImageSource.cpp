@@ -1,0 +1,114 @@
+// A still picture as a live source:
+//
+//     appsrc ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
+//
+// A thread of its own reads the file, since a large one takes longer than anybody may wait. All formats go
+// through one reader: GStreamer's decoders show some pictures wrongly (JPEG 4:1:1, PNG of 16 bits) and refuse
+// others (JPEG in CMYK).
+#include "platform/text/text.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Source/ProxiedSource.h"
+#include "qvxsdk/Util/ToString.h"
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <gst/app/gstappsrc.h>
+#include <gst/video/video.h>
+#include <thread>
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "ImageSource";
+
+// Takes the picture over.
+GstSample* wrap(GdkPixbuf* picture)
+{
+    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
+    const GstVideoFormat format =
+        gdk_pixbuf_get_has_alpha(picture) ? GST_VIDEO_FORMAT_RGBA : GST_VIDEO_FORMAT_RGB;
+    GstVideoInfo info;
+    gst_video_info_set_format(&info, format, guint(width), guint(height));
+    info.colorimetry.range = GST_VIDEO_COLOR_RANGE_0_255;
+    const gsize size = gdk_pixbuf_get_byte_length(picture);
+    gsize offsets[GST_VIDEO_MAX_PLANES] = {};
+    gint strides[GST_VIDEO_MAX_PLANES] = {gdk_pixbuf_get_rowstride(picture)};
+    GstBuffer* const buffer = gst_buffer_new_wrapped_full(
+        GST_MEMORY_FLAG_READONLY, gdk_pixbuf_get_pixels(picture), size, 0, size, picture, g_object_unref);
+    gst_buffer_add_video_meta_full(buffer, GST_VIDEO_FRAME_FLAG_NONE, format, guint(width), guint(height), 1,
+                                   offsets, strides);
+    GstCaps* const caps = gst_video_info_to_caps(&info);
+    GstSample* const sample = gst_sample_new(buffer, caps, nullptr, nullptr);
+    gst_caps_unref(caps);
+    gst_buffer_unref(buffer);
+    return sample;
+}
+
+class ImageSource final : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
+public:
+    explicit ImageSource(const SourceArguments& arguments)
+        : SourceOf(arguments), mPicture(arguments.media.mVideoTracks.at(0)),
+          mFrameRate(arguments.mixerFrameRate)
+    {
+    }
+    ~ImageSource() override { destroyPipeline(); }
+
+    QvxResolution getResolution() const override { return {mPicture.mWidth, mPicture.mHeight}; }
+    QvxFrameRate getFrameRate() const override { return mFrameRate; }
+
+private:
+    int implementPipeline() override
+    {
+        Chain chain(getPipeline());
+        mInput = chain.add("appsrc");
+        addTexture(chain);
+        if (mHDRGraph) chain.add("qvxd3d11sdr2hdr");
+        GstElement* const freeze = chain.add("imagefreeze");
+        if (!freeze) return CREATE_FAILED;
+        g_object_set(mInput, "format", GST_FORMAT_TIME, "is-live", TRUE, nullptr);
+        g_object_set(freeze, "is-live", TRUE, nullptr);
+        chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
+        return finishVideo(chain, mHDRGraph);
+    }
+
+    int postrunPipeline() override
+    {
+        mReader = std::thread([this] { read(); });
+        return SUCCESS;
+    }
+
+    int predestroyPipeline() override
+    {
+        if (mReader.joinable()) mReader.join();
+        return SUCCESS;
+    }
+
+    void onBusMessage(GstMessage* message) override { postFirstError(message); }
+
+    void read()
+    {
+        GError* error = nullptr;
+        const std::string path = vc::text::toUtf8(mProperty.mPath.getString());
+        if (GdkPixbuf* const picture = gdk_pixbuf_new_from_file(path.c_str(), &error)) {
+            GstSample* const sample = wrap(picture);
+            gst_app_src_push_sample(GST_APP_SRC(mInput), sample);
+            gst_sample_unref(sample);
+            return;
+        }
+        QVX_LOG(WARNING, "%s", error->message);
+        g_error_free(error);
+        postEvent(Event::SOURCE_EVENT_ERROR);
+    }
+
+    const QvxMediaInfo::QvxVideoTrack mPicture;
+    const QvxFrameRate mFrameRate;
+    GstElement* mInput = nullptr; // of the pipeline
+    std::thread mReader;
+};
+
+} // namespace
+
+BaseSource* makeImageSource(const SourceArguments& arguments)
+{
+    return new ImageSource(arguments);
+}
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,176 @@
+#include "qvxsdk/Source/Video/VideoSource.h"
+#include "platform/devices/capture.h"
+#include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include <qvxsdk/Device/Manager/QvxDeviceManager.h>
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "VideoSource";
+constexpr unsigned waitingFrames = 2;
+
+bool isCoded(QvxVideoFormat format)
+{
+    return format == VIDEO_FORMAT_H264 || format == VIDEO_FORMAT_H265;
+}
+
+} // namespace
+
+VideoSource::VideoSource(const SourceArguments& arguments)
+    : SourceOf(arguments), mModel(Device::SupportedDeviceTable::getModelId(mProperty.mDevice)),
+      mPreviewLuminance(arguments.maxLuminance),
+      mEffects(mProperty.mProcessorParam, mProperty.mResolution, arguments.api),
+      mFaceDetection(callbacks(), callbackOwner(), mEffects), mFrameReader(callbacks(), callbackOwner())
+{
+    mFaceDetection.setParam(mProperty.mFaceDetection);
+}
+
+VideoSource::~VideoSource()
+{
+    destroyPipeline();
+}
+
+int VideoSource::implementPipeline()
+{
+    Chain chain(getPipeline());
+    if (const int result = addCapture(chain); result != SUCCESS) return result;
+    if (mProperty.mBufferingTimeMS > 0) addOption(chain, mStabilizer);
+    applyBuffering();
+    if (mProperty.mFreeze) addOption(chain, mFreeze);
+    if (mProperty.mFaceDetection.mEnabled) addOption(chain, mFaces);
+    if (mFaces.element) mFaceDetection.configure(mFaces.element, mFlip);
+
+    chain.addQueue(waitingFrames);
+    addTexture(chain, mProperty.mHDRGraph);
+    mTexture = chain.last();
+    if (isToneMapped()) addOption(chain, mHDRToSDR);
+    applyToneMapping();
+    if (!chain.isComplete()) return CREATE_FAILED;
+    mEffects.build(chain);
+    mOutputTee = chain.add("tee");
+    offerReferences(mOutputTee);
+    const int result = finishVideo(chain, mProperty.mHDRGraph);
+    if (result == SUCCESS) watch(mColours, "src");
+    return result;
+}
+
+int VideoSource::addCapture(Chain& chain)
+{
+    // The id is what counts: a path that the host has kept may be that of another day.
+    Device::QvxVideoSourceDevice device;
+    static_cast<Device::QvxDevice&>(device) = mProperty.mDevice;
+    std::ignore =
+        Device::Manager::QvxDeviceManager::getVideoSourceDevice(mProperty.mDevice.mId.getString(), device);
+    std::string node;
+    if (Device::findCaptureFilter(device.mPath.getString(), node) != SUCCESS) {
+        QVX_LOG(WARNING, "Failed to create video source.");
+        return PORT_OPEN_FAILED;
+    }
+    // The pipeline would only learn of this after it has started.
+    mReservation.reset();
+    mReservation = vc::devices::reserve(node);
+    if (!mReservation) {
+        QVX_LOG(WARNING, "%s is in use.", node.c_str());
+        return DEVICE_NOT_OPENED;
+    }
+    GstElement* const camera = chain.add("v4l2src");
+    GstCaps* const caps = createCaptureCaps();
+    if (!camera || !caps) {
+        if (caps) gst_caps_unref(caps);
+        QVX_LOG(WARNING, "Failed to create video source%s", camera ? " caps information." : ".");
+        return CREATE_FAILED;
+    }
+    g_object_set(camera, "device", node.c_str(), nullptr);
+    chain.addCaps(caps);
+    addDecoder(chain);
+    mColours = chain.add("capssetter");
+    if (!mColours) {
+        QVX_LOG(WARNING, "Failed to create decoder.");
+        return CREATE_FAILED;
+    }
+    applyColours();
+    return SUCCESS;
+}
+
+GstCaps* VideoSource::createCaptureCaps() const
+{
+    GstCaps* const caps =
+        GstHelper::getVideoCaps(mProperty.mFormat, mProperty.mResolution, mProperty.mFrameRate);
+    if (caps && isCoded(mProperty.mFormat))
+        gst_caps_set_simple(caps, "stream-format", G_TYPE_STRING, "byte-stream", nullptr);
+    return caps;
+}
+
+void VideoSource::addDecoder(Chain& chain)
+{
+    if (mProperty.mFormat == VIDEO_FORMAT_JPEG) {
+        if (GstElement* const decoder = chain.add("jpegdec"))
+            g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
+    } else if (isCoded(mProperty.mFormat)) {
+        const bool h264 = mProperty.mFormat == VIDEO_FORMAT_H264;
+        // Every picture builds on the one before it, so this queue drops none.
+        chain.add("queue");
+        chain.add(h264 ? "h264parse" : "h265parse");
+        if (GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265"))
+            g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
+    }
+}
+
+// Drivers often report colours that the camera does not send, so what the size suggests holds for raw
+// formats. A picture that uses the full range but calls it limited looks too hard: the host can say so.
+void VideoSource::applyColours()
+{
+    constexpr char full = '1';
+    const QvxVideoFormat format = mProperty.mFormat;
+    std::string colours = GstHelper::getColorimetry(mProperty.mResolution);
+    bool isKnown = !GstHelper::isRGBVideoFormat(format) && !isCoded(format);
+    if (mProperty.mHDRGraph) {
+        colours = "bt2100-pq";
+    } else if (format == VIDEO_FORMAT_JPEG) {
+        colours = "2:4:7:1"; // as the decoder says, but in the range of the maker's devices
+        isKnown = mModel != 0 && !Device::isFullRangeJpegModel(mModel);
+    }
+    if (mProperty.mYuvFullToLimited && !mProperty.mHDRGraph) {
+        colours[0] = full;
+        isKnown = !GstHelper::isRGBVideoFormat(format);
+    }
+    GstCaps* const caps = parseCaps(isKnown ? "video/x-raw, colorimetry=" + colours : "video/x-raw");
+    g_object_set(mColours, "caps", caps, nullptr);
+    gst_caps_unref(caps);
+}
+
+GstCaps* VideoSource::getReferenceCaps() const
+{
+    return GstHelper::getVideoCaps(
+        GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, mProperty.mHDRGraph)),
+        mProperty.mResolution, mProperty.mFrameRate);
+}
+
+int VideoSource::predestroyPipeline()
+{
+    mFrameReader.stop();
+    return SUCCESS;
+}
+
+int VideoSource::postdestroyPipeline()
+{
+    mColours = mTexture = mOutputTee = mPreview = mPreviewToneMapping = nullptr;
+    mStabilizer.element = mFreeze.element = mFaces.element = mHDRToSDR.element = nullptr;
+    mEffects.release();
+    mReservation.reset();
+    return VideoOnlySource::postdestroyPipeline();
+}
+
+void VideoSource::onBusMessage(GstMessage* message)
+{
+    postFirstError(message);
+}
+
+BaseSource* makeVideoSource(const SourceArguments& arguments)
+{
+    return new VideoSource(arguments);
+}
+
+} // namespace QVXSDK::Source

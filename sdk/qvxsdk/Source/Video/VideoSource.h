@@ -1,0 +1,101 @@
+// A camera or capture card:
+//
+//     v4l2src ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
+//       ! queue ! texture in the graph's format ! [HDR to SDR] ! effects ! tee ! proxysink
+//
+// The tee serves all that shows the source as the graph sees it: the preview, the frame callback, and
+// references of other graphs.
+//
+// VideoSource.cpp builds it, VideoSettings.cpp changes it while it runs.
+#pragma once
+#include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
+#include "qvxsdk/Source/ProxiedSource.h"
+#include "qvxsdk/Source/Video/FaceDetection.h"
+#include "qvxsdk/Source/Video/FrameReader.h"
+#include <memory>
+
+namespace QVXSDK::Source {
+
+class VideoSource final : public SourceOf<QvxVideoSourceProperty, VideoOnlySource>,
+                          public VideoEffectOperations,
+                          public VideoOperations {
+public:
+    explicit VideoSource(const SourceArguments& arguments);
+    ~VideoSource() override;
+
+    QvxResolution getResolution() const override { return mProperty.mResolution; }
+    QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
+    GstCaps* getReferenceCaps() const override;
+    void setFlipMethod(Graph::QvxFlipMethod flip) override;
+    void setPreviewMaxLuminance(int nits) override;
+
+    int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const override;
+    int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override;
+
+    Unlocked captureFrame(QvxVideoFormat format, QvxImageFrame* frame) override;
+    int startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
+                           void* user) override;
+    int stopFrameCallback() override;
+    int showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) override;
+    int stopPreview() override;
+
+    int getBufferingTimeMS(int& milliseconds) const override;
+    int setBufferingTimeMS(const int& milliseconds) override;
+    int getFaceDetectionParam(FaceDetectionParam& param) const override;
+    int setFaceDetectionParam(const FaceDetectionParam& param) override;
+    int getFreezeState(bool& frozen) const override;
+    int setFreezeState(const bool& frozen) override;
+    int getHDR2SDR(ToneMapping& toneMapping) const override;
+    int setHDR2SDR(const ToneMapping& toneMapping) override;
+    int setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping) override;
+    int getYUVFullToLimitedState(bool& enabled) const override;
+    int setYUVFullToLimitedState(const bool& enabled) override;
+    Unlocked saveVideoMattingBackground(const wchar_t* path) override;
+
+private:
+    // One that comes and goes while the source runs. None of them is needed for a picture: when it is
+    // missing, that is logged, and the source does without.
+    struct Option {
+        const char* factory;
+        GstElement* element = nullptr; // of the pipeline
+    };
+
+    int implementPipeline() override;
+    int predestroyPipeline() override;
+    int postdestroyPipeline() override;
+    void onBusMessage(GstMessage* message) override;
+    int addCapture(Chain& chain);
+    void addDecoder(Chain& chain);
+    GstCaps* createCaptureCaps() const;
+    void applyColours();
+
+    void addOption(Chain& chain, Option& option);
+    bool insertOption(GstElement* anchor, Option& option);
+    void removeOption(Option& option);
+    void applyBuffering();
+    void applyToneMapping();
+    // The property calls a device with HDR pictures `mHDRGraph`.
+    bool isToneMapped() const { return mProperty.mHDRGraph && mProperty.mHDR2SDR.mEnabled; }
+
+    const int mModel;                   // the maker's number for the device, or 0
+    std::shared_ptr<void> mReservation; // of the camera, as long as there is a pipeline
+    int mPreviewLuminance;
+    Graph::QvxFlipMethod mFlip = Graph::FLIP_METHOD_NONE;
+
+    // Elements of the pipeline, null until it is built.
+    GstElement* mColours = nullptr;
+    GstElement* mTexture = nullptr; // the caps of the graph's format
+    GstElement* mOutputTee = nullptr;
+    GstElement* mPreview = nullptr;
+    GstElement* mPreviewToneMapping = nullptr; // in the preview, of an HDR device
+    Option mStabilizer{"qvxvideostabilizer"};
+    Option mFreeze{"qvximagefreeze"};
+    Option mFaces{"qvxfacelandmark"};
+    Option mHDRToSDR{"qvxd3d11hdr2sdr"};
+
+    Processor::Video::VideoProcessorChain mEffects;
+    FaceDetection mFaceDetection;
+    FrameReader mFrameReader;
+};
+
+} // namespace QVXSDK::Source
