@@ -31,7 +31,7 @@ void requireUsable(const QWidget& control)
 bool knowsItsPosition(QWidget& window)
 {
     auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11) return true;
+    if (!x11 || !x11->connection()) return true;
     xcb_connection_t* connection = x11->connection();
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
     const auto request = xcb_translate_coordinates(connection, window.winId(), root, 0, 0);
