@@ -9,7 +9,10 @@
 
 namespace qvxafx {
 
-enum class Result { success = 0, failure = 1, noSuchParameter = 2, clamped = 3 };
+enum class Result { success = 0, failure = 1, noSuchParameter = 2, clamped = 3, duplicateName = 4 };
+
+// Input and output channel counts.
+enum class Layout { monoToMono = 0, monoToStereo = 1, stereoToMono = 2, stereoToStereo = 3, other = 4 };
 
 struct Parameter {
     std::string_view name; // a literal
@@ -25,7 +28,29 @@ public:
     virtual void prepare() = 0; // makes changed parameters count
     virtual void reset() = 0;   // a new stream
 
+    virtual std::span<const Layout> getSupportedLayouts() const
+    {
+        static constexpr Layout mono[] = {Layout::monoToMono};
+        return mono;
+    }
+
+    /// Processes one block per channel, or copies it while bypassed. Fails on a wrong channel count or size.
+    Result process(std::span<const std::span<const float>> inputs, std::span<const std::span<float>> outputs)
+    {
+        if (inputs.size() != getNumInputChannels() || outputs.size() != getNumOutputChannels() ||
+            inputs[0].size() != outputs[0].size())
+            return Result::failure;
+        if (inputs[0].data() != outputs[0].data()) std::ranges::copy(inputs[0], outputs[0].begin());
+        if (!bypass_) process(outputs[0]);
+        return Result::success;
+    }
+
+    bool isBypassed() const { return bypass_; }
+    void setBypass(bool bypass) { bypass_ = bypass; }
     int getSampleRate() const { return sampleRate_; }
+    size_t getBlockSize() const { return 480; }
+    size_t getNumInputChannels() const { return 1; }
+    size_t getNumOutputChannels() const { return 1; }
     size_t getNumParameters() const { return parameters_.size(); }
 
     /// A value outside the parameter's range is clamped, counts, and is reported.
@@ -59,9 +84,15 @@ public:
     }
 
 protected:
-    AudioEffect(int sampleRate, std::vector<Parameter> parameters)
-        : sampleRate_(sampleRate), parameters_(std::move(parameters))
+    AudioEffect(int sampleRate, std::vector<Parameter> parameters) : sampleRate_(sampleRate)
     {
+        for (const Parameter& p : parameters) addParameter(p.name, p.defaultValue, p.minValue, p.maxValue);
+    }
+    Result addParameter(std::string_view name, float defaultValue, float minValue, float maxValue)
+    {
+        if (indexOf(name) < parameters_.size()) return Result::duplicateName;
+        parameters_.push_back({name, defaultValue, minValue, maxValue});
+        return Result::success;
     }
     float parameter(size_t index) const { return parameters_[index].value; }
 
@@ -76,6 +107,7 @@ private:
                       parameters_.begin());
     }
     int sampleRate_;
+    bool bypass_ = false;
     std::vector<Parameter> parameters_;
 };
 

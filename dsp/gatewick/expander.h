@@ -12,6 +12,7 @@ public:
     enum { threshold, ratio, attack, release, range }; // the parameters; dB and ms
 
     explicit Expander(int sampleRate);
+    using AudioEffect::process;
     void process(std::span<float> samples) override;
     void prepare() override;
     void reset() override;

@@ -82,10 +82,7 @@ NG_ERROR_CODE TransferAudioData(int type, NoiseGate* handle, float* samples, int
     if (const auto refused = refuse(type, handle)) return refused;
     if (!samples) return NG_NULL_BUFFER;
     const size_t count = size_t(std::max(frames, 0));
-    if (!handle->expander) {
-        handle->gate.process({samples, count * handle->gate.channels()});
-        return NG_SUCCESS;
-    }
+    if (!handle->expander) return handle->gate.TransferAudioData(samples, frames);
     handle->expander->process({samples, count});
     return count ? NG_SUCCESS : NG_FAILURE;
 }
@@ -94,10 +91,10 @@ NG_ERROR_CODE TransferAudioDataShort(int type, NoiseGate* handle, short* samples
 {
     if (const auto refused = refuse(type, handle)) return refused;
     if (!samples) return NG_NULL_BUFFER;
-    const size_t channels = handle->expander ? 1 : handle->gate.channels();
+    if (!handle->expander) return handle->gate.TransferAudioDataShort(samples, frames);
     NG_ERROR_CODE result = NG_FAILURE;
-    vc::dsp::processShorts({samples, size_t(std::max(frames, 0)) * channels}, [&](std::span<float> floats) {
-        result = TransferAudioData(type, handle, floats.data(), int(floats.size() / channels));
+    vc::dsp::processShorts({samples, size_t(std::max(frames, 0))}, [&](std::span<float> floats) {
+        result = TransferAudioData(type, handle, floats.data(), int(floats.size()));
     });
     return result;
 }

@@ -3,6 +3,7 @@
 #include "dsp/equalizer/equalizer.h"
 #include "dsp/voice/amplify.h"
 #include "dsp/voice/deesser.h"
+#include "dsp/voice/pitch.h"
 #include "dsp/voice/vocoder.h"
 #include "dsp/voice/voiceeffect.h"
 #include "platform/text/text.h"
@@ -162,6 +163,7 @@ VoicePreset::VoicePreset(std::string_view text, std::string_view name, int sampl
         } else if (reading && !line.empty()) {
             try {
                 for (auto& effects : channels_) effects.push_back(makeEffect(line, sampleRate));
+                if (line.starts_with("pitch")) latency_ += VoicePitch::lag;
             } catch (const std::runtime_error& error) {
                 throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
             }

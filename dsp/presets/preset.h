@@ -23,9 +23,11 @@ public:
     /// number of the line that it does not understand.
     VoicePreset(std::string_view text, std::string_view name, int sampleRate, size_t channels);
     void process(std::span<float> samples, size_t channel);
+    int latency() const { return latency_; } // in samples
 
     using Effect = std::function<void(std::span<float>)>; // of one channel
 
 private:
     std::vector<std::vector<Effect>> channels_;
+    int latency_ = 0;
 };

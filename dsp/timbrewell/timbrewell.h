@@ -23,6 +23,7 @@ public:
     /// False for a file that cannot be used; the voice then stays as it was.
     bool loadConfigFile(const char16_t* file);
     void process(AudioTrack* track); // in place; unchanged until a file is loaded
+    int getLatency() const;          // in samples
 
 private:
     static constexpr int sampleRate = 48000;

@@ -37,6 +37,7 @@ public:
     enum { threshold, range, frequency, monitor }; // the parameters; dB and Hz, monitor is on above 0.5
 
     explicit DeEsser(int sampleRate);
+    using AudioEffect::process;
     void process(std::span<float> samples) override;
     void prepare() override;
     void reset() override;

@@ -188,3 +188,8 @@ void QvxVoiceEffect::setDry(float level)
 {
     set(&Settings::dry, level, 0.1f, 1.0f);
 }
+
+int QvxVoiceEffect::getLatency() const
+{
+    return getPitchEnable() ? VoicePitch::lag : 0;
+}

@@ -30,6 +30,7 @@ public:
     void setWet(float level);
     void setDry(float level);
 
+    int getLatency() const; // in samples, with the current settings
     int getChannels() const { return int(channels_.size()); }
     unsigned short getSampleRate() const { return sampleRate_; }
     bool getEchoEnable() const { return settings().echo; }

@@ -30,6 +30,7 @@ const char* name(std::uint32_t format)
 {
     return format == V4L2_PIX_FMT_YUYV   ? "YUYV 4:2:2"
            : format == V4L2_PIX_FMT_NV12 ? "Y/UV 4:2:0"
+           : format == V4L2_PIX_FMT_P010 ? "10-bit Y/UV 4:2:0"
                                          : "Motion-JPEG";
 }
 
@@ -255,10 +256,10 @@ int Camera::format(int client, unsigned long request, void* argument)
     pix.height = mode.height;
     pix.pixelformat = mode.format;
     pix.field = V4L2_FIELD_NONE;
-    pix.bytesperline = mode.format == V4L2_PIX_FMT_YUYV   ? mode.width * 2
-                       : mode.format == V4L2_PIX_FMT_NV12 ? mode.width
-                                                          : 0;
-    pix.sizeimage = mode.width * mode.height * (mode.format == V4L2_PIX_FMT_NV12 ? 3 : 4) / 2;
+    const bool planar = mode.format == V4L2_PIX_FMT_NV12 || mode.format == V4L2_PIX_FMT_P010;
+    const unsigned rowBytes = mode.width * (mode.format == V4L2_PIX_FMT_NV12 ? 1 : 2);
+    pix.bytesperline = isCompressed(mode.format) ? 0 : rowBytes;
+    pix.sizeimage = rowBytes * mode.height * (planar ? 3 : 2) / 2;
     pix.colorspace = V4L2_COLORSPACE_SRGB;
     pix.ycbcr_enc = V4L2_YCBCR_ENC_601;
     pix.quantization =

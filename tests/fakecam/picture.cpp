@@ -12,7 +12,7 @@ namespace fakecam {
 
 bool isCompressed(std::uint32_t format)
 {
-    return format != V4L2_PIX_FMT_YUYV && format != V4L2_PIX_FMT_NV12;
+    return format != V4L2_PIX_FMT_YUYV && format != V4L2_PIX_FMT_NV12 && format != V4L2_PIX_FMT_P010;
 }
 
 // Compressed pictures are drawn as NV12, too.
@@ -32,7 +32,7 @@ void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
 
 std::size_t Scene::limit() const
 {
-    return std::size_t(m_width) * m_height * 2;
+    return std::size_t(m_width) * m_height * (m_format == V4L2_PIX_FMT_P010 ? 3 : 2);
 }
 
 void Scene::fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height,
@@ -77,7 +77,10 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
     }
     std::memcpy(target, m_background.data(), m_background.size());
     mark(target, number % 256);
-    return m_background.size();
+    if (m_format != V4L2_PIX_FMT_P010) return m_background.size();
+    // P010 has the layout of NV12, with each sample in the upper bits of a 16-bit word.
+    for (std::size_t i = m_background.size(); i--;) target[2 * i + 1] = target[i], target[2 * i] = 0;
+    return 2 * m_background.size();
 }
 
 const std::vector<std::uint8_t>& Scene::compressed(unsigned number)

@@ -9,7 +9,7 @@
 
 namespace fakecam {
 
-// All formats but YUYV and NV12.
+// All formats but YUYV, NV12 and P010.
 bool isCompressed(std::uint32_t format);
 
 class Scene {

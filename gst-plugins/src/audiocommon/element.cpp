@@ -1,5 +1,6 @@
 #include "gst-plugins/src/audiocommon/element.h"
 #include "gst-plugins/src/audiocommon/reblocker.h"
+#include "platform/log/log.h"
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -45,6 +46,8 @@ struct Element {
     std::shared_ptr<const Settings> settings;
     std::atomic<bool> changed = false;
     std::atomic<bool> wholeBlocks = false;
+    std::atomic<int> delay = 0; // of the engine, in frames
+    int announcedDelay = 0;     // streaming thread only
 
     // Under `running`. Where there is no engine the sound passes unchanged.
     std::unique_ptr<Engine> engine, previous;
@@ -115,7 +118,7 @@ void Element::rebuild()
         if (made) made->update(*current);
     } catch (const std::exception& error) {
         made.reset();
-        GST_WARNING("%s passes its sound unchanged: %s", description.factory, error.what());
+        VC_LOG(Warning, "%s passes its audio through unchanged: %s", description.factory, error.what());
     }
     exchange(std::move(made), current->channels());
 }
@@ -194,8 +197,10 @@ void Element::process(std::span<float> samples)
     const NoDenormals quick;
     std::lock_guard lock(running);
     flowing = true;
-    if (!(engine || previous) || channels != streamChannels) return;
-    if (engine && changed.exchange(false)) engine->update(*snapshot());
+    const bool active = (engine || previous) && channels == streamChannels;
+    if (active && engine && changed.exchange(false)) engine->update(*snapshot());
+    delay = active && engine ? engine->delay() : 0;
+    if (!active) return;
     const size_t slice = blockFrames * channels;
     for (size_t at = 0; at < samples.size(); at += slice)
         processSlice(samples.subspan(at, std::min(slice, samples.size() - at)));
@@ -256,6 +261,8 @@ static GstFlowReturn chain(GstPad*, GstObject* parent, GstBuffer* buffer)
     if (!self->element->waiting.continues(GST_BUFFER_PTS(buffer))) pushDrained(self);
     // A buffer that others hold as well (behind a tee) is copied, or the effect would not be heard.
     buffer = self->element->processBlocks(gst_buffer_make_writable(buffer));
+    if (const int delay = self->element->delay; std::exchange(self->element->announcedDelay, delay) != delay)
+        gst_element_post_message(&self->parent, gst_message_new_latency(parent));
     return buffer ? gst_pad_push(self->srcpad, buffer) : GST_FLOW_OK;
 }
 
@@ -291,11 +298,13 @@ static gboolean sinkEvent(GstPad* pad, GstObject* parent, GstEvent* event)
 static gboolean srcQuery(GstPad* pad, GstObject* parent, GstQuery* query)
 {
     if (!gst_pad_query_default(pad, parent, query)) return FALSE;
-    if (GST_QUERY_TYPE(query) == GST_QUERY_LATENCY && elementOf(parent).wholeBlocks) {
+    if (GST_QUERY_TYPE(query) == GST_QUERY_LATENCY) {
         gboolean live;
         GstClockTime min, max;
         gst_query_parse_latency(query, &live, &min, &max);
-        constexpr GstClockTime own = blockFrames * GST_SECOND / sampleRate;
+        const Element& element = elementOf(parent);
+        const GstClockTime own =
+            ((element.wholeBlocks ? blockFrames : 0) + element.delay) * GST_SECOND / sampleRate;
         gst_query_set_latency(query, live, min + own, GST_CLOCK_TIME_IS_VALID(max) ? max + own : max);
     }
     return TRUE;

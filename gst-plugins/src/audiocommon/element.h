@@ -86,6 +86,8 @@ public:
     virtual bool wholeBlocks() const { return false; }
     /// How many frames of silence come before its first sound.
     virtual int lag() const { return 0; }
+    /// How many frames the output trails the input with the current settings; reported as latency.
+    virtual int delay() const { return 0; }
 };
 
 /// For an effect that treats one channel: an engine of one for each. `update` is what remains to write.

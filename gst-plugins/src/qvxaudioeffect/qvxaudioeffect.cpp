@@ -41,6 +41,8 @@ public:
         for (size_t i = 0; i < block.size(); ++i) effect_.process(block[i], int(i));
     }
 
+    int delay() const override { return effect_.getLatency(); }
+
 private:
     QvxVoiceEffect effect_;
 };

@@ -25,6 +25,7 @@ public:
             throw std::runtime_error("no voice in \"" + file + "\"");
     }
 
+    int delay() const override { return effect_.getLatency(); }
     bool wholeBlocks() const override { return true; }
     void process(Block block) override
     {

@@ -100,6 +100,11 @@ int VideoOnlySource::setFPSInfo(const QvxFeature<QvxSourceFPS>& info)
 void VideoOnlySource::addTexture(Chain& chain, bool tenBit)
 {
     chain.add(GstHelper::getUploadName(mApi));
+    addGraphFormat(chain, tenBit);
+}
+
+void VideoOnlySource::addGraphFormat(Chain& chain, bool tenBit)
+{
     chain.add(GstHelper::getConvertName(mApi));
     chain.addCaps(parseCaps("video/x-raw" + GstHelper::getMemoryName(mApi) +
                             ", format=" + GstHelper::getFormatName(mApi, tenBit)));

@@ -84,6 +84,7 @@ protected:
     // What every picture goes through once: into the graph's kind of memory and its one pixel format. The
     // mixer and all branches then take it as it is.
     void addTexture(Chain& chain, bool tenBit = false);
+    void addGraphFormat(Chain& chain, bool tenBit); // the part of addTexture after the upload
     // Ends implementPipeline. An SDR picture in an HDR graph is brightened on its way.
     int finishVideo(Chain& chain, bool isHDR = false);
     // What is counted and photographed, if not that which the graph gets. After finishVideo.

@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Audio/AudioTaps.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Pipeline/TeeBranch.h"
@@ -13,15 +14,6 @@ namespace {
 const char logTag[] = "AudioSourceInterface";
 constexpr unsigned waitingSounds = 20; // of about 10 ms
 constexpr int levelTopic = 1001;       // of the source's reports in the queue
-
-GstFlowReturn playSample(GstAppSink* sink, gpointer monitor)
-{
-    GstSample* const sample = gst_app_sink_pull_sample(sink);
-    if (!sample) return GST_FLOW_EOS;
-    static_cast<Sink::AudioMonitorSink*>(monitor)->pushBuffer(gst_sample_get_buffer(sample));
-    gst_sample_unref(sample);
-    return GST_FLOW_OK;
-}
 
 } // namespace
 
@@ -118,7 +110,7 @@ int AudioTaps::setMonitorState(bool on)
 
 int AudioTaps::startMonitor()
 {
-    if (!mMonitorOn || mMonitor || !mTee || isHeardAnyway()) return SUCCESS;
+    if (!mMonitorOn || mMonitor || !mTee) return SUCCESS;
     mMonitor = std::make_unique<Sink::AudioMonitorSink>(mSource.getName(), mChannels, true, true);
     int result = mMonitor->createPipeline();
     if (result == SUCCESS) {
@@ -141,8 +133,14 @@ int AudioTaps::startMonitor()
     }
     g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
     GstAppSinkCallbacks callbacks{};
-    callbacks.new_sample = playSample;
-    gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, mMonitor.get(), nullptr);
+    callbacks.new_sample = [](GstAppSink* sink, gpointer data) {
+        const auto* const self = static_cast<AudioTaps*>(data);
+        const GstPtr<GstSample> sample(gst_app_sink_pull_sample(sink));
+        if (!sample) return GST_FLOW_EOS;
+        if (!self->wouldFeedBack()) self->mMonitor->pushBuffer(gst_sample_get_buffer(sample.get()));
+        return GST_FLOW_OK;
+    };
+    gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, this, nullptr);
     gst_element_sync_state_with_parent(mMonitorBranch);
     Graph::linkToTee(mTee, mMonitorBranch);
     return SUCCESS;

@@ -34,8 +34,9 @@ protected:
     void onLevelMessage(GstMessage* message);
     int startMonitor();
     void stopMonitor();
-    // What the default output plays anyway needs no monitor, which would only hear itself, louder and louder.
-    virtual bool isHeardAnyway() const { return false; }
+    // True while the source captures the default output; the monitor is silent then. Called on the streaming
+    // thread for every buffer, because the default output can change at any time.
+    virtual bool wouldFeedBack() const { return false; }
 
 private:
     struct Level; // shared with the reports on their way

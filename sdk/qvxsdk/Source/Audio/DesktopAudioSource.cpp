@@ -37,7 +37,7 @@ private:
         return finishSound(chain);
     }
 
-    bool isHeardAnyway() const override
+    bool wouldFeedBack() const override
     {
         const auto output = vc::devices::SoundServer::instance().defaultOutput();
         return output && output->name == mSpeaker;

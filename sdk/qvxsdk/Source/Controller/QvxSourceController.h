@@ -76,9 +76,9 @@ public:
     QvxResult setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) const;
     QvxResult saveVideoMattingBackground(const wchar_t* path) const;
     QvxResult updateChromaKeyBackground(const wchar_t* background, const wchar_t* plate1,
-                                        const wchar_t* plate2, float& minHue, float& minSaturation,
-                                        float& minValue, float& maxHue, float& maxSaturation, float& maxValue,
-                                        bool& blueScreen) const;
+                                        const wchar_t* plate2, float& minHue, float& maxHue,
+                                        float& minSaturation, float& maxSaturation, float& minValue,
+                                        float& maxValue, bool& plate2Corrected) const;
 
     // A recording of this source alone, with an encoder of its own.
     QvxResult startSourceRecord(const Encoder::QvxEncoderParam& encoder,

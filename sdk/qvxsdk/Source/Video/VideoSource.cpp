@@ -10,6 +10,7 @@ namespace {
 
 const char logTag[] = "VideoSource";
 constexpr unsigned waitingFrames = 2;
+constexpr int fullRangeJpegCamera = 24; // a model that isFullRangeJpegModel does not list
 
 bool isCoded(QvxVideoFormat format)
 {
@@ -43,10 +44,15 @@ int VideoSource::implementPipeline()
     if (mFaces.element) mFaceDetection.configure(mFaces.element, mFlip);
 
     chain.addQueue(waitingFrames);
-    addTexture(chain, mProperty.mHDRGraph);
-    mTexture = chain.last();
-    if (isToneMapped()) addOption(chain, mHDRToSDR);
+    // 10 bits are kept up to the tone mapper's position, because it can be switched on at any time.
+    addTexture(chain, isHDRSignal() || mProperty.mFormat == VIDEO_FORMAT_P010);
+    mUploaded = chain.last();
+    if (mProperty.mHDR2SDR.mEnabled) {
+        addOption(chain, mTenBits);
+        addOption(chain, mHDRToSDR);
+    }
     applyToneMapping();
+    addGraphFormat(chain, mProperty.mHDRGraph);
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
@@ -75,7 +81,7 @@ int VideoSource::addCapture(Chain& chain)
         QVX_LOG(WARNING, "%s is in use.", node.c_str());
         return DEVICE_NOT_OPENED;
     }
-    GstElement* const camera = chain.add("v4l2src");
+    GstElement* const camera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src");
     GstCaps* const caps = createCaptureCaps();
     if (!camera || !caps) {
         if (caps) gst_caps_unref(caps);
@@ -126,13 +132,13 @@ void VideoSource::applyColours()
     const QvxVideoFormat format = mProperty.mFormat;
     std::string colours = GstHelper::getColorimetry(mProperty.mResolution);
     bool isKnown = !GstHelper::isRGBVideoFormat(format) && !isCoded(format);
-    if (mProperty.mHDRGraph) {
+    if (isHDRSignal()) {
         colours = "bt2100-pq";
     } else if (format == VIDEO_FORMAT_JPEG) {
         colours = "2:4:7:1"; // as the decoder says, but in the range of the maker's devices
-        isKnown = mModel != 0 && !Device::isFullRangeJpegModel(mModel);
+        isKnown = mModel != 0 && mModel != fullRangeJpegCamera && !Device::isFullRangeJpegModel(mModel);
     }
-    if (mProperty.mYuvFullToLimited && !mProperty.mHDRGraph) {
+    if (mProperty.mYuvFullToLimited && !isHDRSignal()) {
         colours[0] = full;
         isKnown = !GstHelper::isRGBVideoFormat(format);
     }
@@ -156,8 +162,8 @@ int VideoSource::predestroyPipeline()
 
 int VideoSource::postdestroyPipeline()
 {
-    mColours = mTexture = mOutputTee = mPreview = mPreviewToneMapping = nullptr;
-    mStabilizer.element = mFreeze.element = mFaces.element = mHDRToSDR.element = nullptr;
+    mColours = mUploaded = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element = nullptr;
+    mStabilizer.element = mFreeze.element = mFaces.element = mTenBits.element = mHDRToSDR.element = nullptr;
     mEffects.release();
     mReservation.reset();
     return VideoOnlySource::postdestroyPipeline();

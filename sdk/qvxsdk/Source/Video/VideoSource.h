@@ -1,7 +1,7 @@
 // A camera or capture card:
 //
-//     v4l2src ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
-//       ! queue ! texture in the graph's format ! [HDR to SDR] ! effects ! tee ! proxysink
+//     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
+//       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! effects ! tee ! proxysink
 //
 // The tee serves all that shows the source as the graph sees it: the preview, the frame callback, and
 // references of other graphs.
@@ -73,9 +73,13 @@ private:
     bool insertOption(GstElement* anchor, Option& option);
     void removeOption(Option& option);
     void applyBuffering();
+    void switchToneMapping(bool on);
     void applyToneMapping();
-    // The property calls a device with HDR pictures `mHDRGraph`.
-    bool isToneMapped() const { return mProperty.mHDRGraph && mProperty.mHDR2SDR.mEnabled; }
+    void updatePreviewToneMapping();
+    // `mHDRGraph` passes an HDR signal through in 10 bits; `mHDR2SDR` maps it to SDR. Either can be set
+    // alone.
+    bool isHDRSignal() const { return mProperty.mHDRGraph || mProperty.mHDR2SDR.mEnabled; }
+    bool isHDROutput() const { return mProperty.mHDRGraph && !mHDRToSDR.element; }
 
     const int mModel;                   // the maker's number for the device, or 0
     std::shared_ptr<void> mReservation; // of the camera, as long as there is a pipeline
@@ -84,13 +88,15 @@ private:
 
     // Elements of the pipeline, null until it is built.
     GstElement* mColours = nullptr;
-    GstElement* mTexture = nullptr; // the caps of the graph's format
+    GstElement* mUploaded = nullptr; // the tone mapper is inserted after this element
     GstElement* mOutputTee = nullptr;
     GstElement* mPreview = nullptr;
-    GstElement* mPreviewToneMapping = nullptr; // in the preview, of an HDR device
+    GstElement* mPreviewQueue = nullptr;
+    Option mPreviewHDRToSDR{"qvxd3d11hdr2sdr"}; // present while the source's output is HDR
     Option mStabilizer{"qvxvideostabilizer"};
     Option mFreeze{"qvximagefreeze"};
     Option mFaces{"qvxfacelandmark"};
+    Option mTenBits{"d3d11colorconvert"}; // precedes mHDRToSDR, which takes only 10 bits
     Option mHDRToSDR{"qvxd3d11hdr2sdr"};
 
     Processor::Video::VideoProcessorChain mEffects;

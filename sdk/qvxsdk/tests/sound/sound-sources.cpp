@@ -61,7 +61,16 @@ TEST(SoundSources, DesktopSoundIsHeardAsItIs)
     EXPECT_EQ(source.setMonitorState(true), SUCCESS);
     std::this_thread::sleep_for(500ms);
     EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+
+    // With another default output the monitor is heard there, and falls silent again when that changes back.
+    Sound(Sound::around).plugSpeaker("headset", "Headset");
+    vc::harness::outputOf({"pactl", "set-default-sink", "headset"});
+    EXPECT_TRUE(eventually([&] { return std::abs(sound.level("headset.monitor", hz) - tone) < 0.1; }));
+    vc::harness::outputOf({"pactl", "set-default-sink", "speaker"});
+    EXPECT_TRUE(eventually([&] { return sound.level("headset.monitor", hz) < -80; }));
+    EXPECT_TRUE(eventually([&] { return std::abs(sound.level("speaker.monitor", hz) - tone) < 0.1; }));
     EXPECT_EQ(source.setMonitorState(false), SUCCESS);
+    Sound(Sound::around).unplug("headset");
 }
 
 TEST(SoundSources, MicrophonesOfEveryFormatAreHeard)

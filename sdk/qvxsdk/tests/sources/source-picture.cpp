@@ -111,6 +111,9 @@ TEST(Images, ThatCannotBeReadAreRefused)
     int id = -1;
     for (const char* name : {"missing.png", "text.png", "film.mp4"})
         EXPECT_EQ(target.graph.addSource(image(folder / name), id), NOT_SUPPORTED) << name;
+    outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=s=20000x2", "-frames:v", "1",
+              folder / "huge.png"});
+    EXPECT_EQ(target.graph.addSource(image(folder / "huge.png"), id), INVALID_PARAMETER);
 }
 
 // Whether the whole picture can be decoded turns out later.
@@ -189,11 +192,10 @@ TEST(Text, FontsAreListedAndMeasured)
     EXPECT_EQ(other, width + 2);
     // A face of the list counts in points, another one in pixels, which are three quarters as large.
     param.mOutline = false;
-    param.mFontStyle.setString("");
-    param.mFontFamily.setString("No Such Family");
+    param.mFontStyle.setString("No Such Style");
+    param.mFontFamily.setString("DejaVu Sans");
     int pixels = 0, points = 0;
     param.getTextSize(other, pixels);
-    param.mFontFamily.setString("DejaVu Sans");
     param.mFontStyle.setString("Book");
     param.getTextSize(other, points);
     EXPECT_NEAR(pixels * 4. / 3, points, 2);

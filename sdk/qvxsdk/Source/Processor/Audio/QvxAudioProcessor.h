@@ -74,7 +74,7 @@ public:
     bool isValid() const override;
     static void getAmplifyRange(QvxSettingRange<int>& range);
 
-    int amplify = 0; // dB
+    int amplify = 0; // tenths of a dB
 };
 
 class QVXSDK_API QvxAudioReverbProcessor : public QvxAudioProcessor {
