@@ -42,6 +42,7 @@ QWidget& waitForDialog(const QString& textOrName)
             return found != nullptr;
         },
         qPrintable(textOrName));
+    uitest::show(*found);
     return *found;
 }
 
@@ -67,7 +68,7 @@ std::vector<std::uint32_t> frameColours(const QString& file)
 {
     const std::string pixels = vc::harness::outputOf(
         {"ffmpeg", "-v", "error", "-i", file.toStdString(), "-an", "-fps_mode", "passthrough", "-vf",
-         "scale=2:2:flags=area,format=rgb24,scale=1:1", "-f", "rawvideo", "-"});
+         "scale=32:18:flags=area,format=rgb24,scale=1:1:flags=area", "-f", "rawvideo", "-"});
     std::vector<std::uint32_t> colours;
     for (std::size_t i = 0; i + 2 < pixels.size(); i += 3)
         colours.push_back(uchar(pixels[i]) << 16 | uchar(pixels[i + 1]) << 8 | uchar(pixels[i + 2]));

@@ -72,7 +72,7 @@ TEST(FirstRecording, HoldsEverySourceWhereItWasPutAndLeavesOutThePause)
     const QSize canvas = app.scene().canvasSize();
 
     addSource(app, Screen);
-    addSource(app, Picture, "editPicturePath", app.picture(Qt::green, canvas / 5));
+    addSource(app, Picture, "editPicturePath", app.picture(Qt::green, canvas / 2));
     QWidget& preview = app.find("screenWidget");
     const double scale = double(preview.width()) / canvas.width();
     const QPoint destination(canvas.width() * 3 / 4, canvas.height() * 3 / 4);
@@ -117,7 +117,7 @@ TEST(FirstRecording, HoldsEverySourceWhereItWasPutAndLeavesOutThePause)
     EXPECT_LE((picture.center() - destination).manhattanLength(), 10);
     EXPECT_GT(countPixels(frame, picture, 0x00FF00), 0.95 * picture.width() * picture.height());
     EXPECT_FALSE(near(frame.colour(origin.x(), origin.y()), 0x00FF00));
-    const QPoint screenCorner = placeOf(app, GRAPH_SOURCE_MONITOR).bottomRight() - QPoint(10, 10);
+    const QPoint screenCorner = placeOf(app, GRAPH_SOURCE_MONITOR).bottomLeft() + QPoint(10, -10);
     EXPECT_TRUE(near(frame.colour(screenCorner.x(), screenCorner.y()), 0x0000FF));
     const QRect text = placeOf(app, GRAPH_SOURCE_TEXT);
     EXPECT_GT(countPixels(frame, text, 0xFFFFFF), text.width() * text.height() / 20);

@@ -102,7 +102,7 @@ TEST(Recording, FollowsSceneSwitchesWithoutABlackFrame)
     const std::vector<std::uint32_t> colours = frameColours(file);
     int changes = 0;
     for (std::size_t i = 0; i < colours.size(); ++i) {
-        EXPECT_TRUE(near(colours[i], 0xFF0000) || near(colours[i], 0x00FF00))
+        ASSERT_TRUE(near(colours[i], 0xFF0000) || near(colours[i], 0x00FF00))
             << "frame " << i << " is " << std::hex << colours[i];
         changes += i > 0 && !near(colours[i], colours[i - 1]);
     }
