@@ -1,5 +1,5 @@
-// qvxafx: the small frame of the expander and the de-esser. One channel, and a table of parameters that
-// are set by index or by name.
+// qvxafx: the base class of the expander and the de-esser. It processes one channel and holds a table of
+// parameters that are set by index or by name.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -9,7 +9,10 @@
 
 namespace qvxafx {
 
-enum class Result { success = 0, failure = 1, noSuchParameter = 2, clamped = 3 };
+enum class Result { success = 0, failure = 1, noSuchParameter = 2, clamped = 3, duplicateName = 4 };
+
+// Input and output channel counts.
+enum class Layout { monoToMono = 0, monoToStereo = 1, stereoToMono = 2, stereoToStereo = 3, other = 4 };
 
 struct Parameter {
     std::string_view name; // a literal
@@ -22,13 +25,35 @@ public:
     virtual ~AudioEffect() = default;
 
     virtual void process(std::span<float> samples) = 0;
-    virtual void prepare() = 0; // makes changed parameters count
+    virtual void prepare() = 0; // applies changed parameters
     virtual void reset() = 0;   // a new stream
 
+    virtual std::span<const Layout> getSupportedLayouts() const
+    {
+        static constexpr Layout mono[] = {Layout::monoToMono};
+        return mono;
+    }
+
+    /// Processes one block per channel, or copies it while bypassed. Fails on a wrong channel count or size.
+    Result process(std::span<const std::span<const float>> inputs, std::span<const std::span<float>> outputs)
+    {
+        if (inputs.size() != getNumInputChannels() || outputs.size() != getNumOutputChannels() ||
+            inputs[0].size() != outputs[0].size())
+            return Result::failure;
+        if (inputs[0].data() != outputs[0].data()) std::ranges::copy(inputs[0], outputs[0].begin());
+        if (!bypass_) process(outputs[0]);
+        return Result::success;
+    }
+
+    bool isBypassed() const { return bypass_; }
+    void setBypass(bool bypass) { bypass_ = bypass; }
     int getSampleRate() const { return sampleRate_; }
+    size_t getBlockSize() const { return 480; }
+    size_t getNumInputChannels() const { return 1; }
+    size_t getNumOutputChannels() const { return 1; }
     size_t getNumParameters() const { return parameters_.size(); }
 
-    /// A value outside the parameter's range is clamped, counts, and is reported.
+    /// A value outside the parameter's range is clamped, applied, and reported as clamped.
     Result setParameter(size_t index, float value)
     {
         if (index >= parameters_.size()) return Result::noSuchParameter;
@@ -40,7 +65,7 @@ public:
     }
     Result setParameter(std::string_view name, float value) { return setParameter(indexOf(name), value); }
 
-    /// All of them, in order; answers the last thing that was wrong.
+    /// Sets all parameters in order and returns the last error.
     Result setParameters(std::span<const float> values)
     {
         if (values.size() != parameters_.size()) return Result::failure;
@@ -59,13 +84,19 @@ public:
     }
 
 protected:
-    AudioEffect(int sampleRate, std::vector<Parameter> parameters)
-        : sampleRate_(sampleRate), parameters_(std::move(parameters))
+    AudioEffect(int sampleRate, std::vector<Parameter> parameters) : sampleRate_(sampleRate)
     {
+        for (const Parameter& p : parameters) addParameter(p.name, p.defaultValue, p.minValue, p.maxValue);
+    }
+    Result addParameter(std::string_view name, float defaultValue, float minValue, float maxValue)
+    {
+        if (indexOf(name) < parameters_.size()) return Result::duplicateName;
+        parameters_.push_back({name, defaultValue, minValue, maxValue});
+        return Result::success;
     }
     float parameter(size_t index) const { return parameters_[index].value; }
 
-    /// The share that is left after one sample of an exponential approach.
+    /// The per-sample coefficient of a one-pole smoother with this time constant.
     float coefficient(float ms) const { return std::exp(-1000 / (ms * float(sampleRate_))); }
 
 private:
@@ -76,6 +107,7 @@ private:
                       parameters_.begin());
     }
     int sampleRate_;
+    bool bypass_ = false;
     std::vector<Parameter> parameters_;
 };
 

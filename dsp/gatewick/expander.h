@@ -1,5 +1,5 @@
-// qvxafx::Expander: makes one channel quieter the further it falls below a threshold, but never by more than
-// the range. This is the noise gate of a source.
+// qvxafx::Expander: attenuates one channel the further it falls below a threshold, by at most the range. This
+// is the noise gate of a source.
 #pragma once
 #include "dsp/common/audioeffect.h"
 #include "dsp/common/glide.h"
@@ -12,6 +12,7 @@ public:
     enum { threshold, ratio, attack, release, range }; // the parameters; dB and ms
 
     explicit Expander(int sampleRate);
+    using AudioEffect::process;
     void process(std::span<float> samples) override;
     void prepare() override;
     void reset() override;

@@ -28,6 +28,23 @@ void CNoiseGateLib::UseNoiseGateFilter(bool enable)
     if (enable) prepare();
 }
 
+NG_ERROR_CODE CNoiseGateLib::TransferAudioData(float* samples, int frames)
+{
+    if (!samples) return NG_NULL_BUFFER;
+    process({samples, size_t(std::max(frames, 0)) * channels_});
+    return NG_SUCCESS;
+}
+
+NG_ERROR_CODE CNoiseGateLib::TransferAudioDataShort(short* samples, int frames)
+{
+    if (!samples) return NG_NULL_BUFFER;
+    // The round trip through float is not lossless, so a disabled gate skips it.
+    if (enabled_)
+        vc::dsp::processShorts({samples, size_t(std::max(frames, 0)) * channels_},
+                               [this](std::span<float> floats) { process(floats); });
+    return NG_SUCCESS;
+}
+
 void CNoiseGateLib::prepare()
 {
     const auto step = [this](int ms) { return 1000.0f / (float(std::max(ms, 1)) * sampleRate_); };
@@ -53,7 +70,7 @@ void CNoiseGateLib::remember(int levelDb)
         sum_ += levelDb;
         ++counted_;
     }
-    // Nothing but silence has no mean, and nothing compares to it.
+    // Digital silence has no mean level; NaN makes every comparison false.
     meanDb_ = counted_ ? float(sum_) / counted_ : std::numeric_limits<float>::quiet_NaN();
 }
 

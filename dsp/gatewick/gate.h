@@ -1,7 +1,8 @@
-// CNoiseGateLib: opens when a frame is louder than one threshold and closes when the mean of the last 100
-// frames is quieter than the other, with linear ramps. Interleaved sound of one or two channels. Created
-// disabled; then it changes nothing.
+// CNoiseGateLib: opens when a frame exceeds one threshold and closes when the mean of the last 100 frames
+// falls below the other, with linear ramps. Takes interleaved audio of one or two channels. It starts
+// disabled and then passes audio through.
 #pragma once
+#include "dsp/common/samples.h"
 #include "platform/api.h"
 #include <array>
 #include <span>
@@ -32,12 +33,22 @@ struct NoiseGateFilterSetting {
 
 class VC_API CNoiseGateLib {
 public:
-    /// Counts from the next setting on.
-    NoiseGateLib::NG_ERROR_CODE SetAudioInfo(int sampleRate, int channels);
-    NoiseGateLib::NG_ERROR_CODE SetNoisetGateFilterData(NoiseGateLib::NoiseGateFilterSetting setting);
-    void UseNoiseGateFilter(bool enable);
+    virtual ~CNoiseGateLib() = default;
 
-    void prepare(); // closed, with the present settings
+    /// Takes effect with the next setting.
+    virtual NoiseGateLib::NG_ERROR_CODE SetAudioInfo(int sampleRate, int channels);
+    virtual NoiseGateLib::NG_ERROR_CODE TransferAudioData(float* samples, int frames);
+    virtual NoiseGateLib::NG_ERROR_CODE TransferAudioDataShort(short* samples, int frames);
+    virtual NoiseGateLib::NG_ERROR_CODE SetNoisetGateFilterData(NoiseGateLib::NoiseGateFilterSetting setting);
+    virtual void UseNoiseGateFilter(bool enable);
+    /// Voice-activity mode is not available.
+    virtual NoiseGateLib::NG_ERROR_CODE UseVADFunction(bool) { return NoiseGateLib::NG_NO_VOICE_DETECTION; }
+    virtual NoiseGateLib::NG_ERROR_CODE SetVADMode(int) { return NoiseGateLib::NG_NO_VOICE_DETECTION; }
+
+    static short FloatToS16_C(float sample) { return vc::dsp::shortFromFloat(sample); }
+    static float S16_CToFloat(short sample) { return vc::dsp::floatFromShort(sample); }
+
+    void prepare(); // restarts closed, with the current settings
     void process(std::span<float> samples);
     size_t channels() const { return channels_; }
 

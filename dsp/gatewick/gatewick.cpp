@@ -10,7 +10,7 @@ struct NoiseGate {
     CNoiseGateLib gate;                         // or this
 };
 
-// Null, or used as another type than it was created with.
+// Rejects a null handle, or a type other than the one it was created with.
 static NG_ERROR_CODE refuse(int type, const NoiseGate* handle)
 {
     if (!handle) return NG_NULL_HANDLE;
@@ -58,7 +58,7 @@ NG_ERROR_CODE SetNoisetGateFilterData(int type, NoiseGate* handle, const NoiseGa
     if (const auto refused = refuse(type, handle)) return refused;
     if (!setting) return NG_FAILURE;
     if (!handle->expander) return handle->gate.SetNoisetGateFilterData(*setting);
-    // The gain goes on from where it is: a gate that jumps open at each new setting lets the noise through.
+    // Keep the current gain: resetting it on every change would let the noise through.
     const float values[] = {setting->expanderThresholdDb, setting->expanderRatio, setting->expanderAttackMs,
                             setting->expanderReleaseMs, setting->expanderRangeDb};
     return codeOf(handle->expander->setParameters(values));
@@ -82,10 +82,7 @@ NG_ERROR_CODE TransferAudioData(int type, NoiseGate* handle, float* samples, int
     if (const auto refused = refuse(type, handle)) return refused;
     if (!samples) return NG_NULL_BUFFER;
     const size_t count = size_t(std::max(frames, 0));
-    if (!handle->expander) {
-        handle->gate.process({samples, count * handle->gate.channels()});
-        return NG_SUCCESS;
-    }
+    if (!handle->expander) return handle->gate.TransferAudioData(samples, frames);
     handle->expander->process({samples, count});
     return count ? NG_SUCCESS : NG_FAILURE;
 }
@@ -94,10 +91,10 @@ NG_ERROR_CODE TransferAudioDataShort(int type, NoiseGate* handle, short* samples
 {
     if (const auto refused = refuse(type, handle)) return refused;
     if (!samples) return NG_NULL_BUFFER;
-    const size_t channels = handle->expander ? 1 : handle->gate.channels();
+    if (!handle->expander) return handle->gate.TransferAudioDataShort(samples, frames);
     NG_ERROR_CODE result = NG_FAILURE;
-    vc::dsp::processShorts({samples, size_t(std::max(frames, 0)) * channels}, [&](std::span<float> floats) {
-        result = TransferAudioData(type, handle, floats.data(), int(floats.size() / channels));
+    vc::dsp::processShorts({samples, size_t(std::max(frames, 0))}, [&](std::span<float> floats) {
+        result = TransferAudioData(type, handle, floats.data(), int(floats.size()));
     });
     return result;
 }

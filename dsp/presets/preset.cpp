@@ -3,6 +3,7 @@
 #include "dsp/equalizer/equalizer.h"
 #include "dsp/voice/amplify.h"
 #include "dsp/voice/deesser.h"
+#include "dsp/voice/pitch.h"
 #include "dsp/voice/vocoder.h"
 #include "dsp/voice/voiceeffect.h"
 #include "platform/text/text.h"
@@ -23,12 +24,12 @@ static float parse(std::string_view text)
     return number;
 }
 
-/// What stands behind an effect's name.
+/// The arguments after an effect's name.
 class Arguments {
 public:
     explicit Arguments(std::string_view line) : words_(vc::text::split(line, " ")) {}
 
-    /// The number behind "name=".
+    /// Consumes the number after "name=".
     float take(std::string_view name, float otherwise)
     {
         for (auto word = words_.begin(); word != words_.end(); ++word) {
@@ -162,6 +163,7 @@ VoicePreset::VoicePreset(std::string_view text, std::string_view name, int sampl
         } else if (reading && !line.empty()) {
             try {
                 for (auto& effects : channels_) effects.push_back(makeEffect(line, sampleRate));
+                if (line.starts_with("pitch")) latency_ += VoicePitch::lag;
             } catch (const std::runtime_error& error) {
                 throw std::runtime_error("line " + std::to_string(number) + ": " + error.what());
             }

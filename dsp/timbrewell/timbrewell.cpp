@@ -37,3 +37,8 @@ void AudioEffect::process(AudioTrack* track)
     for (int i = 0; i < track->channels; ++i)
         voice_->process({track->data[i], size_t(track->samples)}, size_t(i));
 }
+
+int AudioEffect::getLatency() const
+{
+    return voice_ ? voice_->latency() : 0;
+}

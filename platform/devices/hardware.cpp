@@ -1,9 +1,12 @@
 #include "platform/devices/hardware.h"
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <mutex>
+#include <set>
 
 namespace vc::devices {
 namespace {
@@ -21,12 +24,21 @@ std::uint32_t readHex(const std::string& file)
     return static_cast<std::uint32_t>(std::strtoul(readLine(file).c_str(), nullptr, 16));
 }
 
+// The number that the file begins with, independent of the locale; 0 when there is none.
+double readNumber(const std::string& file)
+{
+    const std::string line = readLine(file);
+    double number = 0;
+    std::from_chars(line.data(), line.data() + line.size(), number);
+    return number;
+}
+
 std::string parentOf(const std::string& folder)
 {
     return folder.substr(0, folder.rfind('/'));
 }
 
-// A serial number comes from the device; it must not break paths and keys into other parts.
+// A serial number is untrusted; it must not contain the separators of paths and keys.
 std::string plain(std::string text)
 {
     std::replace_if(
@@ -39,9 +51,8 @@ std::string nameOf(const std::string& folder)
     return folder.substr(folder.rfind('/') + 1);
 }
 
-// "0000:00:14.0-ss3" for 1-3. The number of a bus depends on the order in which the system found its
-// controllers; the address of the controller stays. Its fast and its slow bus number their ports each for
-// itself.
+// "0000:00:14.0-ss3" for 1-3. Bus numbers depend on enumeration order, whereas the controller's address is
+// stable. Its SuperSpeed and high-speed buses number their ports independently.
 std::string portOf(const std::string& device)
 {
     std::string bus = device;
@@ -55,25 +66,38 @@ std::string portOf(const std::string& device)
 int linkGeneration(const std::string& file) // "8.0 GT/s PCIe"
 {
     static constexpr double speeds[] = {2.5, 5, 8, 16, 32, 64};
-    const double speed = std::strtod(readLine(file).c_str(), nullptr);
+    const double speed = readNumber(file);
     const auto* const found = std::find(std::begin(speeds), std::end(speeds), speed);
     return found == std::end(speeds) ? 0 : static_cast<int>(found - speeds) + 1;
 }
 
-// Some makers give all their devices the same serial number. It then belongs to the one that came first.
+// Some makers give all their devices the same serial number. It identifies the one that arrived first, and
+// the others are identified by their port. That is remembered until they are unplugged: their ids must not
+// change when the first one leaves.
 bool isSerialTaken(const std::string& folder)
 {
+    using Address = std::pair<int, int>; // bus and device number; the latter grows with each arrival
+    static std::mutex lock;
+    static auto& identifiedByPort = *new std::set<std::pair<std::string, Address>>;
+
     const auto identity = [](const std::string& device) {
         return readLine(device + "/idVendor") + readLine(device + "/idProduct") +
                readLine(device + "/serial");
     };
-    const auto order = [](const std::string& device) {
-        return std::pair(std::atoi(readLine(device + "/busnum").c_str()),
-                         std::atoi(readLine(device + "/devnum").c_str()));
+    const auto address = [](const std::string& device) {
+        return Address(readNumber(device + "/busnum"), readNumber(device + "/devnum"));
     };
+    const std::string own = identity(folder);
+    const std::lock_guard guard(lock);
+    if (identifiedByPort.contains({own, address(folder)})) return true;
     std::error_code error;
-    for (const auto& device : std::filesystem::directory_iterator("/sys/bus/usb/devices", error))
-        if (order(device.path()) < order(folder) && identity(device.path()) == identity(folder)) return true;
+    for (const auto& other : std::filesystem::directory_iterator("/sys/bus/usb/devices", error)) {
+        if (address(other.path()) >= address(folder) || identity(other.path()) != own ||
+            identifiedByPort.contains({own, address(other.path())}))
+            continue;
+        identifiedByPort.emplace(own, address(folder));
+        return true;
+    }
     return false;
 }
 
@@ -110,7 +134,7 @@ UsbFacts usbFacts(const Hardware& device)
     for (const char digit : release)
         facts.release += (facts.release.empty() ? "" : ".") +
                          std::to_string(std::strtol(std::string(1, digit).c_str(), nullptr, 16));
-    const double megabits = std::strtod(readLine(device.folder + "/speed").c_str(), nullptr);
+    const double megabits = readNumber(device.folder + "/speed");
     facts.speed = megabits >= 10000 ? 5 : megabits >= 5000 ? 4 : megabits >= 480 ? 3 : megabits > 0 ? 2 : 0;
     return facts;
 }

@@ -30,6 +30,7 @@ const char* name(std::uint32_t format)
 {
     return format == V4L2_PIX_FMT_YUYV   ? "YUYV 4:2:2"
            : format == V4L2_PIX_FMT_NV12 ? "Y/UV 4:2:0"
+           : format == V4L2_PIX_FMT_P010 ? "10-bit Y/UV 4:2:0"
                                          : "Motion-JPEG";
 }
 
@@ -255,10 +256,10 @@ int Camera::format(int client, unsigned long request, void* argument)
     pix.height = mode.height;
     pix.pixelformat = mode.format;
     pix.field = V4L2_FIELD_NONE;
-    pix.bytesperline = mode.format == V4L2_PIX_FMT_YUYV   ? mode.width * 2
-                       : mode.format == V4L2_PIX_FMT_NV12 ? mode.width
-                                                          : 0;
-    pix.sizeimage = mode.width * mode.height * (mode.format == V4L2_PIX_FMT_NV12 ? 3 : 4) / 2;
+    const bool planar = mode.format == V4L2_PIX_FMT_NV12 || mode.format == V4L2_PIX_FMT_P010;
+    const unsigned rowBytes = mode.width * (mode.format == V4L2_PIX_FMT_NV12 ? 1 : 2);
+    pix.bytesperline = isCompressed(mode.format) ? 0 : rowBytes;
+    pix.sizeimage = rowBytes * mode.height * (planar ? 3 : 2) / 2;
     pix.colorspace = V4L2_COLORSPACE_SRGB;
     pix.ycbcr_enc = V4L2_YCBCR_ENC_601;
     pix.quantization =
@@ -398,7 +399,7 @@ void Camera::run()
             m_changed.wait_for(lock, std::chrono::microseconds(wait));
             continue;
         }
-        // When this thread came late, the program had no chance yet to give its buffer back.
+        // If this thread ran late, the client had no chance yet to requeue its buffer.
         const std::int64_t grace = 500000ll * m_rate.denominator / m_rate.numerator;
         m_changed.wait_for(lock, std::chrono::microseconds(grace),
                            [this] { return !m_queued.empty() || !m_streaming || m_frozen || m_gone; });
@@ -406,7 +407,7 @@ void Camera::run()
     }
 }
 
-// A picture without a free buffer is lost, as in a real camera; its number is then missing.
+// A frame without a free buffer is dropped, as in a real camera; its number is skipped.
 void Camera::capture()
 {
     const unsigned number = m_sequence++;

@@ -25,11 +25,9 @@ const std::map<std::string, std::string> defaults = {
 
 Mode mode(const std::string& text)
 {
-    static const std::map<std::string, std::uint32_t> formats = {{"YUY2", V4L2_PIX_FMT_YUYV},
-                                                                 {"NV12", V4L2_PIX_FMT_NV12},
-                                                                 {"MJPG", V4L2_PIX_FMT_MJPEG},
-                                                                 {"H264", V4L2_PIX_FMT_H264},
-                                                                 {"HEVC", V4L2_PIX_FMT_HEVC}};
+    static const std::map<std::string, std::uint32_t> formats = {
+        {"YUY2", V4L2_PIX_FMT_YUYV},  {"NV12", V4L2_PIX_FMT_NV12}, {"P010", V4L2_PIX_FMT_P010},
+        {"MJPG", V4L2_PIX_FMT_MJPEG}, {"H264", V4L2_PIX_FMT_H264}, {"HEVC", V4L2_PIX_FMT_HEVC}};
     Mode mode;
     char name[5]{}, rates[200]{};
     if (std::sscanf(text.c_str(), "%4[A-Z0-9]:%ux%u@%199s", name, &mode.width, &mode.height, rates) != 4 ||

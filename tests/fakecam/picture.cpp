@@ -12,10 +12,10 @@ namespace fakecam {
 
 bool isCompressed(std::uint32_t format)
 {
-    return format != V4L2_PIX_FMT_YUYV && format != V4L2_PIX_FMT_NV12;
+    return format != V4L2_PIX_FMT_YUYV && format != V4L2_PIX_FMT_NV12 && format != V4L2_PIX_FMT_P010;
 }
 
-// Compressed pictures are drawn as NV12, too.
+// Compressed frames are drawn as NV12, too.
 void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
 {
     if (format == m_format && width == m_width && height == m_height) return;
@@ -32,7 +32,7 @@ void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
 
 std::size_t Scene::limit() const
 {
-    return std::size_t(m_width) * m_height * 2;
+    return std::size_t(m_width) * m_height * (m_format == V4L2_PIX_FMT_P010 ? 3 : 2);
 }
 
 void Scene::fill(std::uint8_t* picture, unsigned x, unsigned y, unsigned width, unsigned height,
@@ -77,7 +77,10 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
     }
     std::memcpy(target, m_background.data(), m_background.size());
     mark(target, number % 256);
-    return m_background.size();
+    if (m_format != V4L2_PIX_FMT_P010) return m_background.size();
+    // P010 has the layout of NV12, with each sample in the upper bits of a 16-bit word.
+    for (std::size_t i = m_background.size(); i--;) target[2 * i + 1] = target[i], target[2 * i] = 0;
+    return 2 * m_background.size();
 }
 
 const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
@@ -105,7 +108,7 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     encoder.raw_data_in = TRUE;
     jpeg_set_quality(&encoder, 85, TRUE);
     jpeg_start_compress(&encoder, TRUE);
-    // Eight lines at a time; the encoder reads them where they are, only the colours have to be parted.
+    // Eight lines at a time; luma is read in place, and only the chroma has to be de-interleaved.
     std::vector<std::uint8_t> colours(std::size_t(m_width) * 8);
     JSAMPROW luma[8], u[8], v[8];
     JSAMPARRAY planes[] = {luma, u, v};
@@ -127,8 +130,8 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     return result;
 }
 
-// All 256 at once, with a key picture in every 32, as a camera with an encoder of its own sends them. Each
-// begins with a delimiter.
+// Encodes all 256 frames at once, with a key frame every 32, like a camera with its own encoder. Each begins
+// with an access unit delimiter.
 void Scene::compressVideo()
 {
     const bool h264 = m_format == V4L2_PIX_FMT_H264;

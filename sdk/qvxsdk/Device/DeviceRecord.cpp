@@ -1,5 +1,9 @@
 #include "qvxsdk/Device/DeviceRecord.h"
+#include "platform/devices/capture.h"
 #include "platform/devices/describe.h"
+#include "platform/devices/v4l2stream.h"
+#include "platform/gst/ptr.h"
+#include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -45,15 +49,31 @@ vc::devices::ReportedDevice readReport(GstDevice* reported, QvxDeviceType type)
     return report;
 }
 
+// On-board audio is a PCI device too, but hosts take the PCI transport to mean a capture card.
+bool isPciCaptureCard(const Hardware& hardware)
+{
+    if (hardware.transport != Transport::Pci) return false;
+    return vc::products::findPci(hardware.vendor, hardware.product, hardware.subsystem) ||
+           std::ranges::any_of(vc::devices::captureNodes(),
+                               [&](const auto& node) { return node.hardware.unique == hardware.unique; });
+}
+
+QvxTransportType transportOf(QvxDeviceType type, const Hardware& hardware)
+{
+    const bool reported = hardware.transport == Transport::Usb || type == DEVICE_TYPE_VIDEO_SOURCE ||
+                          isPciCaptureCard(hardware);
+    return static_cast<QvxTransportType>(reported ? hardware.transport : Transport::Unknown);
+}
+
 std::string deviceKey(QvxDeviceType type, const Description& device)
 {
     const auto& [transport, vendor, product, subsystem, unique, folder] = device.hardware;
     const bool usb = transport == Transport::Usb;
     const std::string ids = std::to_string(usb ? vendor : 0) + "-" + std::to_string(usb ? product : 0) + "-";
-    if (type != DEVICE_TYPE_VIDEO_SOURCE) return ids + device.interfaceId;
-    if (transport == Transport::Pci)
+    if (transportOf(type, device.hardware) == TRANSPORT_TYPE_PCI)
         return std::to_string(vendor) + "-" + std::to_string(product) + "-" + std::to_string(subsystem) +
                "-" + device.interfaceId;
+    if (type != DEVICE_TYPE_VIDEO_SOURCE) return ids + device.interfaceId;
     return ids + device.api + "-&&" + device.interfaceId;
 }
 
@@ -84,13 +104,11 @@ std::optional<Description> readIdentity(GstDevice* reported, QvxDeviceType type,
     device.mDisplayName.setString(report.displayName.c_str());
     device.mPath.setString(description->path.c_str());
     hardware = description->hardware;
-    const Transport transport = hardware.transport;
-    if (transport == Transport::Usb || type == DEVICE_TYPE_VIDEO_SOURCE)
-        device.mTransport = static_cast<QvxTransportType>(transport);
+    device.mTransport = transportOf(type, hardware);
     return description;
 }
 
-// The graph takes the sound in its own format, whatever the device has.
+// The graph receives its internal sample format, whatever the device's native one is.
 QvxAudioDeviceCapability readCapability(const Description& description)
 {
     QvxAudioDeviceCapability capability;
@@ -133,7 +151,7 @@ bool holds(const GstStructure* structure, const char* field, int value)
     return offered && gst_value_is_subset(&wanted, offered);
 }
 
-// Drivers that scale offer a range of sizes: the usual ones within it are what a user looks for.
+// Drivers that scale offer a range of sizes; list the common ones within it.
 std::vector<QvxResolution> readSizes(const GstStructure* structure)
 {
     int width = 0, height = 0;
@@ -152,6 +170,23 @@ std::vector<QvxResolution> readSizes(const GstStructure* structure)
         if (holds(structure, "width", usual.mWidth) && holds(structure, "height", usual.mHeight))
             sizes.push_back(usual);
     return sizes;
+}
+
+// The device provider leaves this format out.
+void addP010Capabilities(QvxVideoSourceDevice& device)
+{
+    const auto node = vc::devices::findCaptureNode(device.mPath.getString());
+    for (const auto& known : device.mCapabilities)
+        if (known.mFormat == VIDEO_FORMAT_P010) return;
+    if (!node) return;
+    for (const auto& mode : vc::devices::listP010Modes(*node)) {
+        QvxVideoDeviceCapability capability;
+        capability.mFormat = VIDEO_FORMAT_P010;
+        capability.mResolution = {int(mode.width), int(mode.height)};
+        for (const auto& [numerator, denominator] : mode.rates)
+            capability.mFrameRates.pushBack({{numerator, denominator}, {numerator, denominator}});
+        device.mCapabilities.pushBack(capability);
+    }
 }
 
 } // namespace
@@ -190,10 +225,10 @@ void readCapabilities(const GstCaps* caps, QvxList<QvxVideoDeviceCapability>& ca
 bool readDevice(GstDevice* reported, QvxVideoSourceDevice& device, Hardware& hardware)
 {
     if (!readIdentity(reported, DEVICE_TYPE_VIDEO_SOURCE, device, hardware)) return false;
-    GstCaps* const caps = gst_device_get_caps(reported);
+    const GstPtr<GstCaps> caps(gst_device_get_caps(reported));
     if (!caps) return false;
-    readCapabilities(caps, device.mCapabilities);
-    gst_caps_unref(caps);
+    readCapabilities(caps.get(), device.mCapabilities);
+    addP010Capabilities(device);
     return true;
 }
 
@@ -202,7 +237,7 @@ bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& har
     const auto description = readIdentity(reported, DEVICE_TYPE_AUDIO_SOURCE, device, hardware);
     if (!description) return false;
     QvxAudioDeviceCapability capability = readCapability(*description);
-    if (isNotToUseDevice(device)) { // it delivers what comes over HDMI, as it is
+    if (isNotToUseDevice(device)) { // it passes the HDMI bitstream through
         capability.mFormat = AUDIO_FORMAT_AC3;
         capability.mSampleRate = 48000;
         capability.mChannels.at(0) = 6;

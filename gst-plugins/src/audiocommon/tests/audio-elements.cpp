@@ -24,11 +24,14 @@ struct Slider {
 struct ElementRow {
     const char* factory;
     const char* settings; // as in a gst-launch-1.0 line; every effect that it has is on
-    void (*heard)(const Sound& before, const Sound& after); // what the example line in its header promises
-    std::vector<Slider> sliders;                            // those that must not be heard moving
+    void (*heard)(const Sound& before, const Sound& after); // checks what the example in its header promises
+    std::vector<Slider> sliders;                            // properties that must change without clicks
+    // For the other properties: two values of each, between which a test switches while audio flows.
+    std::vector<std::array<const char*, 3>> switches;
+    int latencyMs = 0; // with `settings`
 };
 
-/// By how many dB the last quarter became louder.
+/// The gain in dB over the last quarter.
 static double louder(const Sound& before, const Sound& after)
 {
     const auto end = [](const Sound& sound) { return std::span(sound).last(sound.size() / 4); };
@@ -48,26 +51,36 @@ static const ElementRow elements[] = {
      "threshold=-30",
      [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -12, 0.5); },
      {{"threshold", -60, 0, 1}, {"range", -60, 0, 1}, {"freq", 2000, 16000, 100}}},
-    {"qvxaudioeffect", "enable-reverb=true enable-pitch=true semitone=5",
+    {"qvxaudioeffect",
+     "enable-reverb=true enable-pitch=true semitone=5",
      [](const Sound& before, const Sound& after) {
          const auto end = std::span(after).last(after.size() / 4);
          EXPECT_GT(measure::levelAt(end, 880), measure::levelAt(end, 440) + 20);
-     }},
+     },
+     {},
+     {{"semitone", "-3", "5"}, {"enable-pitch", "false", "true"}, {"room-size", "0.2", "0.9"}},
+     60},
     {"qvxaudioeffect2",
-     "config-file=Robot.voice",
+     "config-file=Giant.voice",
      [](const Sound&, const Sound& after) {
          const auto end = std::span(after).last(after.size() / 4);
          EXPECT_GT(measure::levelAt(end, 440 / std::sqrt(2)), measure::levelAt(end, 440) + 20);
      },
-     {}},
+     {},
+     {{"config-file", "Robot.voice", "Telephone.voice"}},
+     70},
     {"qvxdiracaudio",
      "dar-file=Quorvane_2.0.dar config=Singing",
      [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), 2.8, 0.5); },
-     {}},
+     {},
+     {{"config", "Singing", "Speech_Voice"}},
+     10},
     {"qvxaudions",
      "method=2",
      [](const Sound& before, const Sound& after) { EXPECT_LT(louder(before, after), -6); },
-     {}},
+     {},
+     {{"bypass", "true", "false"}},
+     10},
     {"qvxcompressoraudio",
      "threshold=-30",
      [](const Sound& before, const Sound& after) { EXPECT_NEAR(louder(before, after), -0.75 * 24, 1); },
@@ -164,12 +177,17 @@ TEST_P(AudioElement, SettingsMoveWithoutClicks)
 
 TEST_P(AudioElement, TakesSettingsFromAnotherThread)
 {
+    ASSERT_FALSE(GetParam().sliders.empty() && GetParam().switches.empty());
     Runner runner(std::string(GetParam().factory) + " channels=1 " + GetParam().settings, 1);
     std::atomic<bool> done = false;
     std::thread user([&] {
         for (int i = 0; i < 1000; ++i)
             for (const Slider& slider : GetParam().sliders)
                 slider.set(runner.element(), i % 2 ? slider.from : slider.to);
+        // These can rebuild the engine, which takes a fade each time.
+        for (int i = 0; i < 20; ++i)
+            for (const auto& [property, first, second] : GetParam().switches)
+                gst_util_set_object_arg(G_OBJECT(runner.element()), property, i % 2 ? second : first);
         done = true;
     });
     const Sound sound = measure::programme(0.05);
@@ -179,6 +197,13 @@ TEST_P(AudioElement, TakesSettingsFromAnotherThread)
     runner.end();
     EXPECT_EQ(runner.out.size(), pushed);
     EXPECT_TRUE(std::all_of(runner.out.begin(), runner.out.end(), [](float s) { return std::abs(s) < 40; }));
+}
+
+TEST_P(AudioElement, ReportsItsLatency)
+{
+    Runner runner(std::string(GetParam().factory) + " " + GetParam().settings, 1);
+    runner.push(measure::programme(0.05));
+    EXPECT_EQ(gst_harness_query_latency(runner.harness()) / GST_MSECOND, GstClockTime(GetParam().latencyMs));
 }
 
 INSTANTIATE_TEST_SUITE_P(All, AudioElement, testing::ValuesIn(elements),

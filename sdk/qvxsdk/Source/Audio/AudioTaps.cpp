@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Audio/AudioTaps.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Pipeline/TeeBranch.h"
@@ -13,15 +14,6 @@ namespace {
 const char logTag[] = "AudioSourceInterface";
 constexpr unsigned waitingSounds = 20; // of about 10 ms
 constexpr int levelTopic = 1001;       // of the source's reports in the queue
-
-GstFlowReturn playSample(GstAppSink* sink, gpointer monitor)
-{
-    GstSample* const sample = gst_app_sink_pull_sample(sink);
-    if (!sample) return GST_FLOW_EOS;
-    static_cast<Sink::AudioMonitorSink*>(monitor)->pushBuffer(gst_sample_get_buffer(sample));
-    gst_sample_unref(sample);
-    return GST_FLOW_OK;
-}
 
 } // namespace
 
@@ -49,8 +41,8 @@ AudioTaps::~AudioTaps() = default;
 GstElement* AudioTaps::addTaps(Chain& chain, int channels)
 {
     mChannels = channels;
-    // It stays in the stream while the meter is off: that costs next to nothing, and no sound is held to put
-    // it in or take it out.
+    // The element stays in the pipeline while the meter is off: it costs almost nothing, and toggling never
+    // blocks the stream.
     mLevelElement = chain.add("level");
     mTee = chain.add("tee");
     if (!mTee) return nullptr;
@@ -93,7 +85,7 @@ void AudioTaps::onLevelMessage(GstMessage* message)
     for (guint i = 0; i < channels->n_values; ++i) values.push_back(g_value_get_double(&channels->values[i]));
     G_GNUC_END_IGNORE_DEPRECATIONS
 
-    // A host that is slow to look sees the newest.
+    // A slow host gets only the newest level.
     mCallbacks.postLatest(mOwner, levelTopic, [level = mLevel, id = mOwner.id, values = std::move(values)] {
         const QvxFeature<QvxSoundLevel> told = level->get();
         if (!told.mEnabled || !told.mValue.mCallback) return;
@@ -118,7 +110,7 @@ int AudioTaps::setMonitorState(bool on)
 
 int AudioTaps::startMonitor()
 {
-    if (!mMonitorOn || mMonitor || !mTee || isHeardAnyway()) return SUCCESS;
+    if (!mMonitorOn || mMonitor || !mTee) return SUCCESS;
     mMonitor = std::make_unique<Sink::AudioMonitorSink>(mSource.getName(), mChannels, true, true);
     int result = mMonitor->createPipeline();
     if (result == SUCCESS) {
@@ -141,8 +133,14 @@ int AudioTaps::startMonitor()
     }
     g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
     GstAppSinkCallbacks callbacks{};
-    callbacks.new_sample = playSample;
-    gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, mMonitor.get(), nullptr);
+    callbacks.new_sample = [](GstAppSink* sink, gpointer data) {
+        const auto* const self = static_cast<AudioTaps*>(data);
+        const GstPtr<GstSample> sample(gst_app_sink_pull_sample(sink));
+        if (!sample) return GST_FLOW_EOS;
+        if (!self->wouldFeedBack()) self->mMonitor->pushBuffer(gst_sample_get_buffer(sample.get()));
+        return GST_FLOW_OK;
+    };
+    gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, this, nullptr);
     gst_element_sync_state_with_parent(mMonitorBranch);
     Graph::linkToTee(mTee, mMonitorBranch);
     return SUCCESS;

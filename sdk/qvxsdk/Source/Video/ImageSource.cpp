@@ -1,14 +1,17 @@
-// A still picture as a live source:
+// A still image as a live source:
 //
 //     appsrc ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
 //
-// A thread of its own reads the file, since a large one takes longer than anybody may wait. All formats go
-// through one reader: GStreamer's decoders show some pictures wrongly (JPEG 4:1:1, PNG of 16 bits) and refuse
-// others (JPEG in CMYK).
+// A worker thread decodes the file, since a large one takes too long to block on. All formats go through
+// gdk-pixbuf: GStreamer's decoders get some images wrong (JPEG 4:1:1, 16-bit PNG) and reject others (CMYK
+// JPEG).
+#include "platform/gst/ptr.h"
 #include "platform/text/text.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include "qvxsdk/Util/ToString.h"
+#include <fstream>
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <gst/app/gstappsrc.h>
 #include <gst/video/video.h>
@@ -19,8 +22,25 @@ namespace {
 
 const char logTag[] = "ImageSource";
 
-// Takes the picture over.
-GstSample* wrap(GdkPixbuf* picture)
+constexpr int sizeLimit = 16384; // a larger image would take gigabytes, and seconds to convert
+
+// The stream loader can be cancelled, but accepts a PNG that breaks off. The file loader reports that, so it
+// gets the files that lack the closing chunk.
+GdkPixbuf* decode(const std::string& path, GCancellable* cancel, GError** error)
+{
+    std::ifstream bytes(path, std::ios::binary);
+    char signature[4]{}, lastChunk[4]{};
+    bytes.read(signature, 4).seekg(-8, std::ios::end).read(lastChunk, 4);
+    if (std::string_view(signature + 1, 3) == "PNG" && std::string_view(lastChunk, 4) != "IEND")
+        return gdk_pixbuf_new_from_file(path.c_str(), error);
+
+    const GstPtr<GFile> file(g_file_new_for_path(path.c_str()));
+    const GstPtr<GFileInputStream> stream(g_file_read(file.get(), cancel, error));
+    return stream ? gdk_pixbuf_new_from_stream(G_INPUT_STREAM(stream.get()), cancel, error) : nullptr;
+}
+
+// Takes ownership of the picture.
+GstPtr<GstSample> wrap(GdkPixbuf* picture)
 {
     const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
     const GstVideoFormat format =
@@ -31,15 +51,12 @@ GstSample* wrap(GdkPixbuf* picture)
     const gsize size = gdk_pixbuf_get_byte_length(picture);
     gsize offsets[GST_VIDEO_MAX_PLANES] = {};
     gint strides[GST_VIDEO_MAX_PLANES] = {gdk_pixbuf_get_rowstride(picture)};
-    GstBuffer* const buffer = gst_buffer_new_wrapped_full(
-        GST_MEMORY_FLAG_READONLY, gdk_pixbuf_get_pixels(picture), size, 0, size, picture, g_object_unref);
-    gst_buffer_add_video_meta_full(buffer, GST_VIDEO_FRAME_FLAG_NONE, format, guint(width), guint(height), 1,
-                                   offsets, strides);
-    GstCaps* const caps = gst_video_info_to_caps(&info);
-    GstSample* const sample = gst_sample_new(buffer, caps, nullptr, nullptr);
-    gst_caps_unref(caps);
-    gst_buffer_unref(buffer);
-    return sample;
+    const GstPtr<GstBuffer> buffer(gst_buffer_new_wrapped_full(
+        GST_MEMORY_FLAG_READONLY, gdk_pixbuf_get_pixels(picture), size, 0, size, picture, g_object_unref));
+    gst_buffer_add_video_meta_full(buffer.get(), GST_VIDEO_FRAME_FLAG_NONE, format, guint(width),
+                                   guint(height), 1, offsets, strides);
+    const GstPtr<GstCaps> caps(gst_video_info_to_caps(&info));
+    return GstPtr<GstSample>(gst_sample_new(buffer.get(), caps.get(), nullptr, nullptr));
 }
 
 class ImageSource final : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
@@ -57,6 +74,10 @@ public:
 private:
     int implementPipeline() override
     {
+        if (std::max(mPicture.mWidth, mPicture.mHeight) >= sizeLimit) {
+            QVX_LOG(WARNING, "The image is too large: %dx%d.", mPicture.mWidth, mPicture.mHeight);
+            return INVALID_PARAMETER;
+        }
         Chain chain(getPipeline());
         mInput = chain.add("appsrc");
         addTexture(chain);
@@ -64,19 +85,22 @@ private:
         GstElement* const freeze = chain.add("imagefreeze");
         if (!freeze) return CREATE_FAILED;
         g_object_set(mInput, "format", GST_FORMAT_TIME, "is-live", TRUE, nullptr);
-        g_object_set(freeze, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(freeze, mFrameRate, mGraph.getVideoFeed().demand);
         chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
         return finishVideo(chain, mHDRGraph);
     }
 
     int postrunPipeline() override
     {
+        g_cancellable_reset(mCancel.get());
         mReader = std::thread([this] { read(); });
         return SUCCESS;
     }
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
+        g_cancellable_cancel(mCancel.get());
         if (mReader.joinable()) mReader.join();
         return SUCCESS;
     }
@@ -86,21 +110,22 @@ private:
     void read()
     {
         GError* error = nullptr;
-        const std::string path = vc::text::toUtf8(mProperty.mPath.getString());
-        if (GdkPixbuf* const picture = gdk_pixbuf_new_from_file(path.c_str(), &error)) {
-            GstSample* const sample = wrap(picture);
-            gst_app_src_push_sample(GST_APP_SRC(mInput), sample);
-            gst_sample_unref(sample);
-            return;
+        GdkPixbuf* const picture =
+            decode(vc::text::toUtf8(mProperty.mPath.getString()), mCancel.get(), &error);
+        const GstPtr<GError> failure(error);
+        if (picture) {
+            gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(picture).get());
+        } else if (!g_cancellable_is_cancelled(mCancel.get())) {
+            QVX_LOG(WARNING, "%s", failure ? failure->message : "Failed to decode the image.");
+            postEvent(Event::SOURCE_EVENT_ERROR);
         }
-        QVX_LOG(WARNING, "%s", error->message);
-        g_error_free(error);
-        postEvent(Event::SOURCE_EVENT_ERROR);
     }
 
     const QvxMediaInfo::QvxVideoTrack mPicture;
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstElement* mInput = nullptr; // of the pipeline
+    const GstPtr<GCancellable> mCancel{g_cancellable_new()};
     std::thread mReader;
 };
 

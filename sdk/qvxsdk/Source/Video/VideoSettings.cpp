@@ -1,5 +1,5 @@
-// What changes while a camera runs. Every setting is kept in the property, from which a pipeline that is
-// built later starts; a running one changes at once.
+// The run-time settings of a camera. Each is stored in the property, for a pipeline that is built later, and
+// applied to a running one at once.
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -140,12 +140,27 @@ int VideoSource::setHDR2SDR(const ToneMapping& toneMapping)
     if (mApi != Graph::GRAPHICS_API_D3D11) return NOT_SUPPORTED;
     mProperty.mHDR2SDR = toneMapping;
     if (getState() != Running) return SUCCESS;
-    if (isToneMapped())
-        insertOption(mTexture, mHDRToSDR);
-    else
-        removeOption(mHDRToSDR);
+    applyColours();
+    switchToneMapping(toneMapping.mEnabled);
     applyToneMapping();
-    return SUCCESS;
+    updatePreviewToneMapping();
+    return toneMapping.mEnabled == bool(mHDRToSDR.element) ? SUCCESS : OPERATION_FAILED;
+}
+
+// Both elements change in one step: on its own the mapper would refuse 8-bit frames and end the stream.
+void VideoSource::switchToneMapping(bool on)
+{
+    if (on == bool(mHDRToSDR.element)) return;
+    if (!on) {
+        if (GstHelper::blockAndRemoveElements({mTenBits.element, mHDRToSDR.element}))
+            mTenBits.element = mHDRToSDR.element = nullptr;
+        return;
+    }
+    GstElement* const converter = GstHelper::createElement(mTenBits.factory);
+    GstElement* const mapper = GstHelper::createElement(mHDRToSDR.factory);
+    if (!GstHelper::insertElements(mUploaded, {converter, mapper})) return;
+    mTenBits.element = converter;
+    mHDRToSDR.element = mapper;
 }
 
 int VideoSource::setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping)
@@ -261,7 +276,7 @@ int VideoSource::stopFrameCallback()
 
 // --- Preview -----------------------------------------------------------------------------------------------
 
-// queue ! [HDR to SDR] ! turned, on black ! window
+// queue ! [HDR to SDR] ! flip, on black ! window
 int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip)
 {
     if (getState() != Running) {
@@ -275,9 +290,9 @@ int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMet
     GstElement* const bin = gst_bin_new(nullptr);
     addElement(bin);
     Chain chain(bin);
-    chain.addSafeQueue(previewFrames); // a window that the user closes must not end the capture
-    GstElement* const toneMapping =
-        mProperty.mHDRGraph && !mHDRToSDR.element ? chain.add("qvxd3d11hdr2sdr") : nullptr;
+    // A window that the user closes must not end the capture.
+    GstElement* const queue = chain.addSafeQueue(previewFrames);
+    GstElement* const toneMapping = isHDROutput() ? chain.add(mPreviewHDRToSDR.factory) : nullptr;
     GstElement* const turned = chain.add(GstHelper::getTransformationName(mApi));
     GstElement* const window = chain.add(GstHelper::getPreviewName(mApi));
     if (!window || !addGhostPad(bin, chain.elements().front(), "sink")) {
@@ -289,7 +304,8 @@ int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMet
     g_object_set(window, "sync", FALSE, "vsync", mGraph.getVideoFeature().mPreview.mValue.mVsync, nullptr);
     if (windowHandle) gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(window), windowHandle);
     mPreview = bin;
-    mPreviewToneMapping = toneMapping;
+    mPreviewQueue = queue;
+    mPreviewHDRToSDR.element = toneMapping;
     setPreviewMaxLuminance(mPreviewLuminance);
     gst_element_sync_state_with_parent(bin);
     Graph::linkToTee(mOutputTee, bin);
@@ -304,14 +320,25 @@ int VideoSource::stopPreview()
     }
     Graph::unlinkFromTee(mPreview);
     GstHelper::dropElement(mPreview);
-    mPreview = mPreviewToneMapping = nullptr;
+    mPreview = mPreviewQueue = mPreviewHDRToSDR.element = nullptr;
     return SUCCESS;
+}
+
+void VideoSource::updatePreviewToneMapping()
+{
+    if (!mPreview) return;
+    if (isHDROutput())
+        insertOption(mPreviewQueue, mPreviewHDRToSDR);
+    else
+        removeOption(mPreviewHDRToSDR);
+    setPreviewMaxLuminance(mPreviewLuminance);
 }
 
 void VideoSource::setPreviewMaxLuminance(int nits)
 {
     mPreviewLuminance = nits;
-    if (mPreviewToneMapping) g_object_set(mPreviewToneMapping, "max-luminance", float(nits), nullptr);
+    if (mPreviewHDRToSDR.element)
+        g_object_set(mPreviewHDRToSDR.element, "max-luminance", float(nits), nullptr);
 }
 
 } // namespace QVXSDK::Source

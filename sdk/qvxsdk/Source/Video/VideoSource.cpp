@@ -10,6 +10,7 @@ namespace {
 
 const char logTag[] = "VideoSource";
 constexpr unsigned waitingFrames = 2;
+constexpr int fullRangeJpegCamera = 24; // a model that isFullRangeJpegModel does not list
 
 bool isCoded(QvxVideoFormat format)
 {
@@ -43,10 +44,15 @@ int VideoSource::implementPipeline()
     if (mFaces.element) mFaceDetection.configure(mFaces.element, mFlip);
 
     chain.addQueue(waitingFrames);
-    addTexture(chain, mProperty.mHDRGraph);
-    mTexture = chain.last();
-    if (isToneMapped()) addOption(chain, mHDRToSDR);
+    // 10 bits are kept up to the tone mapper's position, because it can be switched on at any time.
+    addTexture(chain, isHDRSignal() || mProperty.mFormat == VIDEO_FORMAT_P010);
+    mUploaded = chain.last();
+    if (mProperty.mHDR2SDR.mEnabled) {
+        addOption(chain, mTenBits);
+        addOption(chain, mHDRToSDR);
+    }
     applyToneMapping();
+    addGraphFormat(chain, mProperty.mHDRGraph);
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
@@ -58,7 +64,7 @@ int VideoSource::implementPipeline()
 
 int VideoSource::addCapture(Chain& chain)
 {
-    // The id is what counts: a path that the host has kept may be that of another day.
+    // Look the device up by id: the host's stored path may be stale.
     Device::QvxVideoSourceDevice device;
     static_cast<Device::QvxDevice&>(device) = mProperty.mDevice;
     std::ignore =
@@ -68,14 +74,14 @@ int VideoSource::addCapture(Chain& chain)
         QVX_LOG(WARNING, "Failed to create video source.");
         return PORT_OPEN_FAILED;
     }
-    // The pipeline would only learn of this after it has started.
+    // The pipeline would only report a busy device after it has started.
     mReservation.reset();
     mReservation = vc::devices::reserve(node);
     if (!mReservation) {
         QVX_LOG(WARNING, "%s is in use.", node.c_str());
         return DEVICE_NOT_OPENED;
     }
-    GstElement* const camera = chain.add("v4l2src");
+    GstElement* const camera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src");
     GstCaps* const caps = createCaptureCaps();
     if (!camera || !caps) {
         if (caps) gst_caps_unref(caps);
@@ -110,7 +116,7 @@ void VideoSource::addDecoder(Chain& chain)
             g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
     } else if (isCoded(mProperty.mFormat)) {
         const bool h264 = mProperty.mFormat == VIDEO_FORMAT_H264;
-        // Every picture builds on the one before it, so this queue drops none.
+        // Frames depend on earlier ones, so this queue must not drop any.
         chain.add("queue");
         chain.add(h264 ? "h264parse" : "h265parse");
         if (GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265"))
@@ -118,21 +124,21 @@ void VideoSource::addDecoder(Chain& chain)
     }
 }
 
-// Drivers often report colours that the camera does not send, so what the size suggests holds for raw
-// formats. A picture that uses the full range but calls it limited looks too hard: the host can say so.
+// Drivers often report the wrong colorimetry, so raw formats use the default for their size. The host can
+// declare a signal full-range when it is labelled as limited.
 void VideoSource::applyColours()
 {
     constexpr char full = '1';
     const QvxVideoFormat format = mProperty.mFormat;
     std::string colours = GstHelper::getColorimetry(mProperty.mResolution);
     bool isKnown = !GstHelper::isRGBVideoFormat(format) && !isCoded(format);
-    if (mProperty.mHDRGraph) {
+    if (isHDRSignal()) {
         colours = "bt2100-pq";
     } else if (format == VIDEO_FORMAT_JPEG) {
-        colours = "2:4:7:1"; // as the decoder says, but in the range of the maker's devices
-        isKnown = mModel != 0 && !Device::isFullRangeJpegModel(mModel);
+        colours = "2:4:7:1"; // the decoder's colorimetry, but limited range
+        isKnown = mModel != 0 && mModel != fullRangeJpegCamera && !Device::isFullRangeJpegModel(mModel);
     }
-    if (mProperty.mYuvFullToLimited && !mProperty.mHDRGraph) {
+    if (mProperty.mYuvFullToLimited && !isHDRSignal()) {
         colours[0] = full;
         isKnown = !GstHelper::isRGBVideoFormat(format);
     }
@@ -156,8 +162,8 @@ int VideoSource::predestroyPipeline()
 
 int VideoSource::postdestroyPipeline()
 {
-    mColours = mTexture = mOutputTee = mPreview = mPreviewToneMapping = nullptr;
-    mStabilizer.element = mFreeze.element = mFaces.element = mHDRToSDR.element = nullptr;
+    mColours = mUploaded = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element = nullptr;
+    mStabilizer.element = mFreeze.element = mFaces.element = mTenBits.element = mHDRToSDR.element = nullptr;
     mEffects.release();
     mReservation.reset();
     return VideoOnlySource::postdestroyPipeline();

@@ -1,10 +1,10 @@
 // A camera or capture card:
 //
-//     v4l2src ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
-//       ! queue ! texture in the graph's format ! [HDR to SDR] ! effects ! tee ! proxysink
+//     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
+//       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! effects ! tee ! proxysink
 //
-// The tee serves all that shows the source as the graph sees it: the preview, the frame callback, and
-// references of other graphs.
+// The tee feeds everything that shows the processed source: the preview, the frame callback, and references
+// in other graphs.
 //
 // VideoSource.cpp builds it, VideoSettings.cpp changes it while it runs.
 #pragma once
@@ -53,8 +53,8 @@ public:
     Unlocked saveVideoMattingBackground(const wchar_t* path) override;
 
 private:
-    // One that comes and goes while the source runs. None of them is needed for a picture: when it is
-    // missing, that is logged, and the source does without.
+    // An element that can be inserted and removed while the source runs. If its factory is missing, that is
+    // logged and the source runs without it.
     struct Option {
         const char* factory;
         GstElement* element = nullptr; // of the pipeline
@@ -73,9 +73,13 @@ private:
     bool insertOption(GstElement* anchor, Option& option);
     void removeOption(Option& option);
     void applyBuffering();
+    void switchToneMapping(bool on);
     void applyToneMapping();
-    // The property calls a device with HDR pictures `mHDRGraph`.
-    bool isToneMapped() const { return mProperty.mHDRGraph && mProperty.mHDR2SDR.mEnabled; }
+    void updatePreviewToneMapping();
+    // `mHDRGraph` passes an HDR signal through in 10 bits; `mHDR2SDR` maps it to SDR. Either can be set
+    // alone.
+    bool isHDRSignal() const { return mProperty.mHDRGraph || mProperty.mHDR2SDR.mEnabled; }
+    bool isHDROutput() const { return mProperty.mHDRGraph && !mHDRToSDR.element; }
 
     const int mModel;                   // the maker's number for the device, or 0
     std::shared_ptr<void> mReservation; // of the camera, as long as there is a pipeline
@@ -84,13 +88,15 @@ private:
 
     // Elements of the pipeline, null until it is built.
     GstElement* mColours = nullptr;
-    GstElement* mTexture = nullptr; // the caps of the graph's format
+    GstElement* mUploaded = nullptr; // the tone mapper is inserted after this element
     GstElement* mOutputTee = nullptr;
     GstElement* mPreview = nullptr;
-    GstElement* mPreviewToneMapping = nullptr; // in the preview, of an HDR device
+    GstElement* mPreviewQueue = nullptr;
+    Option mPreviewHDRToSDR{"qvxd3d11hdr2sdr"}; // present while the source's output is HDR
     Option mStabilizer{"qvxvideostabilizer"};
     Option mFreeze{"qvximagefreeze"};
     Option mFaces{"qvxfacelandmark"};
+    Option mTenBits{"d3d11colorconvert"}; // precedes mHDRToSDR, which takes only 10 bits
     Option mHDRToSDR{"qvxd3d11hdr2sdr"};
 
     Processor::Video::VideoProcessorChain mEffects;

@@ -1,4 +1,5 @@
-// The device manager with cameras and microphones that come, go, and are used elsewhere.
+// The device manager with cameras and microphones that are plugged, unplugged and used elsewhere.
+#include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Device/DeviceRecord.h"
 #include "qvxsdk/Source/SourceHelper.h"
@@ -8,6 +9,7 @@
 #include "tests/harness/sound.h"
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <gmock/gmock.h>
 #include <linux/capability.h>
@@ -57,7 +59,7 @@ QvxAudioSourceDevice microphone(const std::string& name)
     return {};
 }
 
-// What the callbacks are told: "+1 ID" for a camera that came, "-2 ID" for a microphone that went.
+// Records callbacks: "+1 ID" for a camera that arrived, "-2 ID" for a microphone that was removed.
 class Events {
 public:
     Events() : mRegistration(QvxDeviceManager::registerHotplugCallback(onChange, this)) {}
@@ -77,7 +79,7 @@ public:
 private:
     static void onChange(QvxDeviceType type, QvxDeviceEvent event, const char* id, void* user)
     {
-        QvxVideoSourceDevice camera; // what is told can be asked for
+        QvxVideoSourceDevice camera; // an announced device can be queried
         if (type == DEVICE_TYPE_VIDEO_SOURCE) {
             EXPECT_EQ(QvxDeviceManager::getVideoSourceDevice(id, camera) == SUCCESS,
                       event == DEVICE_EVENT_ARRIVED);
@@ -92,7 +94,7 @@ private:
     const int mRegistration;
 };
 
-// Root may open everything, unless it gives that up. For this thread and those that it starts.
+// Drops root's permission override for this thread and those that it starts.
 void obeyPermissions()
 {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
@@ -196,7 +198,7 @@ TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
     std::string element;
     EXPECT_EQ(findElementDevice(heard, element), SUCCESS);
     EXPECT_EQ(element, "cam");
-    // What a loudspeaker plays is no microphone.
+    // A speaker's monitor source is not a microphone.
     EXPECT_EQ(microphone("Monitor of Test Speaker").mType, DEVICE_TYPE_UNKNOWN);
 
     QvxUSBDeviceInfo usb;
@@ -233,6 +235,40 @@ TEST_F(Devices, KeepTheirIdsInAnyOrder)
     EXPECT_EQ(plug(equal(3, "")), second);
     EXPECT_EQ(plug(equal(2, "")), first);
     EXPECT_EQ(plug(equal(5, "0001")), fourth);
+
+    // The later one can still be opened when the owner of the serial number leaves, which gets its id back.
+    cameras.unplug("4");
+    ASSERT_TRUE(eventually([] { return cameraList().size() == 3; }));
+    QvxVideoSourceDevice remaining;
+    ASSERT_EQ(QvxDeviceManager::getVideoSourceDevice(fourth.c_str(), remaining), SUCCESS);
+    std::string node;
+    EXPECT_EQ(findCaptureFilter(remaining.mPath.getString(), node), SUCCESS);
+    EXPECT_EQ(node, "/dev/" + cameras.state("5").node);
+    EXPECT_EQ(plug(equal(4, "0001")), third);
+}
+
+TEST_F(Devices, AudioOfAPciCaptureCardHasThePciTransport)
+{
+    const vc::products::Product& card =
+        *std::ranges::find(vc::products::all(), 22, &vc::products::Product::model);
+    const auto plugCard = [&](const std::string& name, const std::string& address, int device) {
+        const std::string path = "/devices/pci0000:00/" + address;
+        const std::string folder = std::getenv("UMOCKDEV_DIR") + ("/sys" + path);
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder + "/vendor") << std::hex << card.vendor;
+        std::ofstream(folder + "/device") << std::hex << device;
+        std::ofstream(folder + "/subsystem_device") << std::hex << (card.pciSubsystem >> 16);
+        std::ofstream(folder + "/subsystem_vendor") << std::hex << (card.pciSubsystem & 0xffff);
+        sound.plugMicrophone(name, name, "sysfs.path=" + path);
+        EXPECT_TRUE(eventually([&] { return microphone(name).mType != DEVICE_TYPE_UNKNOWN; }));
+        const QvxAudioSourceDevice found = microphone(name);
+        sound.unplug(name);
+        return found;
+    };
+    const QvxAudioSourceDevice hdmi = plugCard("hdmi", "0000:03:00.0", card.ids[0]);
+    EXPECT_EQ(hdmi.mTransport, TRANSPORT_TYPE_PCI);
+    EXPECT_EQ(SupportedDeviceTable::getModelId(hdmi), card.model);
+    EXPECT_EQ(plugCard("onboard", "0000:00:1f.3", 0x1234).mTransport, TRANSPORT_TYPE_UNKNOWN);
 }
 
 TEST_F(Devices, TellInOrderWhatComesAndGoes)
@@ -309,7 +345,7 @@ TEST_F(Devices, BusyCamerasAreReportedAndHoldUpNobody)
     }
     EXPECT_TRUE(eventually(available));
 
-    // The camera stops answering in the middle of a probe: with-camera, our parent, plays all of them.
+    // The camera hangs in the middle of a probe: stop with-camera, our parent, which serves all of them.
     kill(getppid(), SIGSTOP);
     auto probe = std::async(std::launch::async, available);
     Clock::duration longest{};

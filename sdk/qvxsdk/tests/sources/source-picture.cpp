@@ -1,4 +1,4 @@
-// Still pictures and texts in the mix, judged on what the graph gives out.
+// Still images and texts in the mix, checked in the graph's output.
 #include "platform/text/text.h"
 #include "qvxsdk/Source/SourceHelper.h"
 #include "source-graph.h"
@@ -111,9 +111,12 @@ TEST(Images, ThatCannotBeReadAreRefused)
     int id = -1;
     for (const char* name : {"missing.png", "text.png", "film.mp4"})
         EXPECT_EQ(target.graph.addSource(image(folder / name), id), NOT_SUPPORTED) << name;
+    outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=s=20000x2", "-frames:v", "1",
+              folder / "huge.png"});
+    EXPECT_EQ(target.graph.addSource(image(folder / "huge.png"), id), INVALID_PARAMETER);
 }
 
-// Whether the whole picture can be decoded turns out later.
+// Decoding errors are found only after the source was added.
 TEST(Images, ThatAreDamagedAreReportedOnce)
 {
     const Folder folder;
@@ -137,7 +140,7 @@ TEST(Images, ThatAreDamagedAreReportedOnce)
         errors = 0;
         RunningGraph shown;
         int id = -1;
-        // By the answer if it shows at once, else by an event.
+        // Reported by the result if the header is damaged, else by an event.
         const bool refused = shown.graph.addSource(property, id) != SUCCESS;
         EXPECT_TRUE(refused || within(patience, [] { return errors > 0; }));
         std::this_thread::sleep_for(200ms);
@@ -187,13 +190,12 @@ TEST(Text, FontsAreListedAndMeasured)
     param.mOutline = true;
     param.getTextSize(other, height);
     EXPECT_EQ(other, width + 2);
-    // A face of the list counts in points, another one in pixels, which are three quarters as large.
+    // A listed face is sized in points, any other in pixels, which are three quarters as large.
     param.mOutline = false;
-    param.mFontStyle.setString("");
-    param.mFontFamily.setString("No Such Family");
+    param.mFontStyle.setString("No Such Style");
+    param.mFontFamily.setString("DejaVu Sans");
     int pixels = 0, points = 0;
     param.getTextSize(other, pixels);
-    param.mFontFamily.setString("DejaVu Sans");
     param.mFontStyle.setString("Book");
     param.getTextSize(other, points);
     EXPECT_NEAR(pixels * 4. / 3, points, 2);

@@ -1,0 +1,98 @@
+// A camera that delivers P010: passed through as HDR, tone-mapped, or carrying an SDR signal.
+#include "source-graph.h"
+#include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
+
+#include "test-window.h"
+
+using namespace tests;
+
+namespace {
+
+constexpr QvxResolution tiny{320, 240};
+// The camera's first bar is grey at 75 % of the signal range. Read as PQ that is about 1000 nits.
+constexpr std::uint32_t sdrGrey = 0xbfbfbf, white = 0xffffff;
+
+class HdrCamera : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        cameras.unplug("2");
+        ASSERT_TRUE(within(patience, [] { return devices().size() == 0; }));
+        cameras.plug("port=2,formats=NV12:320x240@30+P010:320x240@60/30");
+        ASSERT_TRUE(within(patience, [] { return devices().size() == 1; }));
+        property = cameraSource(devices().at(0), VIDEO_FORMAT_P010, tiny);
+    }
+
+    template <class Read>
+    static testing::AssertionResult becomes(Read read, std::uint32_t colour)
+    {
+        if (within(patience, [&] { return isNear(read(), colour); })) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "it is " << std::to_string(read() & 255);
+    }
+
+    vc::harness::Cameras cameras;
+    Source::QvxVideoSourceProperty property;
+};
+
+} // namespace
+
+TEST_F(HdrCamera, IsToneMappedInAnSdrGraphAndFollowsTheSignal)
+{
+    property.mHDR2SDR = {true, {1000}};
+    RunningGraph shown(property, tiny);
+    const auto grey = [&] { return grab(shown.tee).at(20, 60); };
+    EXPECT_TRUE(becomes(grey, white));
+    EXPECT_EQ(cameras.state("2").format, "P010/320x240@60:1");
+
+    // With a lower peak, the dimmer fifth bar is mapped brighter.
+    const auto magenta = [&] { return grab(shown.tee).at(180, 60) & 255; };
+    const std::uint32_t at1000 = magenta();
+    EXPECT_EQ(shown.controller().setToneMapping({203}), SUCCESS);
+    EXPECT_TRUE(within(patience, [&] { return magenta() > at1000 + 4; })) << at1000 << " " << magenta();
+
+    for (int round = 0; round < 3; ++round) {
+        EXPECT_EQ(shown.controller().setHDR2SDR({false, {1000}}), SUCCESS);
+        EXPECT_TRUE(becomes(grey, sdrGrey));
+        EXPECT_TRUE(shown.moves());
+        EXPECT_EQ(shown.controller().setHDR2SDR({true, {1000}}), SUCCESS);
+        EXPECT_TRUE(becomes(grey, white));
+    }
+}
+
+TEST_F(HdrCamera, OpenPreviewIsToneMappedExactlyOnce)
+{
+    property.mHDRGraph = true;
+    RunningGraph shown(property, tiny);
+    const TestWindow window(0);
+    ASSERT_EQ(shown.controller().showPreview(window.handle(), FLIP_METHOD_NONE), SUCCESS);
+    // The fifth bar, magenta, is dim enough to show a second mapping.
+    const auto seen = [&] {
+        return window.pixels().at(std::size_t(90) * windowSize.mWidth + 80 + 480 * 9 / 16);
+    };
+    const auto grey = [&] { return window.pixels().at(std::size_t(90) * windowSize.mWidth + 80 + 30); };
+    ASSERT_TRUE(within(patience, [&] { return (grey() & 255) > 200; }));
+    const std::uint32_t mappedByPreview = seen(), greyAt3000 = grey();
+
+    EXPECT_EQ(shown.controller().setHDR2SDR({true, {300}}), SUCCESS);
+    EXPECT_TRUE(becomes(grey, white));
+    EXPECT_EQ(shown.controller().setToneMapping({3000}), SUCCESS);
+    EXPECT_TRUE(becomes(grey, greyAt3000));
+    EXPECT_TRUE(becomes(seen, mappedByPreview));
+    EXPECT_EQ(shown.controller().setHDR2SDR({false, {3000}}), SUCCESS);
+    for (int frame = 0; frame < 20; ++frame) grab(shown.tee);
+    EXPECT_TRUE(becomes(seen, mappedByPreview));
+}
+
+TEST_F(HdrCamera, UnpluggingIsReported)
+{
+    static std::atomic<int> errors;
+    property.mEventCallback = [](int, Source::QvxSourceEvent event,
+                                 const Source::Event::QvxSourceEventMessage*,
+                                 void*) { errors += event == Source::Event::SOURCE_EVENT_ERROR; };
+    RunningGraph shown(property, tiny);
+    ASSERT_TRUE(shown.moves());
+    cameras.unplug("2");
+    EXPECT_TRUE(within(patience, [] { return errors == 1; }));
+    EXPECT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
+    cameras.plug("port=2");
+}
