@@ -167,8 +167,7 @@ std::optional<OrderedSourceInfo> PreviewScreen::sourceAt(QPoint pos) const
     const SceneEditor scene = SceneEditor::current();
     const QList<OrderedSourceInfo> sources = scene.sources();
     QList<QRect> rects;
-    for (const OrderedSourceInfo& source : sources)
-        rects << clickableRect(scene, source);
+    for (const OrderedSourceInfo& source : sources) rects << clickableRect(scene, source);
     const int index = SourceGeometry::frontMostAt(rects, mapping().toCanvas(pos));
     return index < 0 ? std::nullopt : std::optional(sources[index]);
 }

@@ -59,6 +59,7 @@ QRect TextStyle::lettersIn(const QRect& box, QSize canvas) const
             if (qAlpha(line[x]) != 0) letters |= QRect(x, y, 1, 1);
     }
     if (letters.isEmpty()) return {};
-    const QTransform toBox = QTransform::fromScale(double(box.width()) / image.width(), double(box.height()) / image.height());
+    const QTransform toBox =
+        QTransform::fromScale(double(box.width()) / image.width(), double(box.height()) / image.height());
     return toBox.mapRect(letters.adjusted(-margin, -margin, margin, margin)).translated(box.topLeft()) & box;
 }
