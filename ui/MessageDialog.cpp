@@ -6,7 +6,6 @@
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"
 #include <QCheckBox>
-#include <QCoreApplication>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLayout>
@@ -380,8 +379,11 @@ void MessageDialog::showEvent(QShowEvent* event)
 
 void MessageDialog::fitToContents()
 {
-    // Size hints travel up through posted events; deliver them now.
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    // Changed size hints would only reach the outer layouts on later turns of the event loop.
+    for (QLayout* inner : findChildren<QLayout*>()) {
+        inner->invalidate();
+        inner->parentWidget()->updateGeometry();
+    }
     const QSize base = baseSizeOf(m_mode);
     const int width = std::clamp(layout()->totalMinimumSize().width(), base.width(), maximumBoxWidth);
     setFixedSize(width, std::max(base.height(), layout()->totalHeightForWidth(width)));
