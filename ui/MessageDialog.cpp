@@ -6,7 +6,6 @@
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"
 #include <QCheckBox>
-#include <QCoreApplication>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLayout>
@@ -365,9 +364,10 @@ void MessageDialog::keyPressEvent(QKeyEvent* event)
         onCloseDialog();
 }
 
-void MessageDialog::showEvent(QShowEvent* event)
+void MessageDialog::setVisible(bool visible)
 {
-    if (!event->spontaneous()) {
+    if (visible && !isVisible()) {
+        ensurePolished();
         applyInputRules();
         setLoadingAnimationRunning(true);
         fitToContents();
@@ -375,13 +375,16 @@ void MessageDialog::showEvent(QShowEvent* event)
         // No button starts with the focus, so a space typed for another window cannot answer the question.
         (m_mode == TextInput ? m_form->input : body())->setFocus();
     }
-    FramelessDialog::showEvent(event);
+    FramelessDialog::setVisible(visible);
 }
 
 void MessageDialog::fitToContents()
 {
-    // Size hints travel up through posted events; deliver them now.
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    // Changed size hints would only reach the outer layouts on later turns of the event loop.
+    for (QLayout* inner : findChildren<QLayout*>()) {
+        inner->invalidate();
+        inner->parentWidget()->updateGeometry();
+    }
     const QSize base = baseSizeOf(m_mode);
     const int width = std::clamp(layout()->totalMinimumSize().width(), base.width(), maximumBoxWidth);
     setFixedSize(width, std::max(base.height(), layout()->totalHeightForWidth(width)));

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Preview/DialogGrid.h"
 #include "Doldraven/UiController/Preview/DialogPreviewRect.h"
+#include "Doldraven/UiController/Sources/Forms/TextStyle.h"
 #include <QKeyEvent>
 #include <QMouseEvent>
 
@@ -33,6 +34,16 @@ Qt::CursorShape cursorFor(Grip grip)
 bool isCorner(Grip grip)
 {
     return grip != Grip::None && grip != Grip::Body;
+}
+
+// A text is a mostly transparent box. Until its frame is shown, the sources behind it take the clicks there.
+QRect clickableRect(const SceneEditor& scene, const OrderedSourceInfo& source)
+{
+    if (SceneEditor::isHidden(source)) return {};
+    const QRect rect = SceneEditor::rectOf(source);
+    const bool selected = source.nSourceId == CSceneManager::singleton()->getCurrentVideoSourceId();
+    if (source.type != GRAPH_SOURCE_TEXT || selected) return rect;
+    return TextStyle::load(scene.settings(source.strDeviceId)).lettersIn(rect, scene.canvasSize());
 }
 
 } // namespace
@@ -78,6 +89,8 @@ void PreviewScreen::onDragModeToggled(bool panMode)
 void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
 {
     m_grid->setGridRect(m_gridVisible ? rect() : QRect());
+    // Both overlays share one backing store, which keeps the frame's colour where it crossed a line.
+    if (m_gridVisible) m_grid->update();
 
     const auto source = m_editable ? SceneEditor::current().selectedSource() : std::nullopt;
     if (!source || SceneEditor::isHidden(*source)) return m_marker->stopDrawRect();
@@ -151,10 +164,10 @@ Grip PreviewScreen::selectedGripAt(QPoint pos) const
 
 std::optional<OrderedSourceInfo> PreviewScreen::sourceAt(QPoint pos) const
 {
-    const QList<OrderedSourceInfo> sources = SceneEditor::current().sources();
+    const SceneEditor scene = SceneEditor::current();
+    const QList<OrderedSourceInfo> sources = scene.sources();
     QList<QRect> rects;
-    for (const OrderedSourceInfo& source : sources)
-        rects << (SceneEditor::isHidden(source) ? QRect() : SceneEditor::rectOf(source));
+    for (const OrderedSourceInfo& source : sources) rects << clickableRect(scene, source);
     const int index = SourceGeometry::frontMostAt(rects, mapping().toCanvas(pos));
     return index < 0 ? std::nullopt : std::optional(sources[index]);
 }

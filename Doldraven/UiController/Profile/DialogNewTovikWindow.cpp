@@ -37,14 +37,18 @@ QLabel* createLabel(const QString& textId, const QString& cssClass)
 
 QWidget* createPage(ProfileUiMode mode)
 {
-    auto* page = new QFrame;
-    page->setObjectName(KIND_PAGES[mode].objectName);
+    auto* illustration = new QLabel;
+    illustration->setObjectName(KIND_PAGES[mode].objectName);
+    illustration->setFixedSize(140, 140);
+
+    auto* page = new QWidget;
     auto* column = new QVBoxLayout(page);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(8);
     column->addWidget(createLabel(BUILT_IN_PROFILES[mode], "pageTitle"));
     column->addWidget(createLabel(KIND_PAGES[mode].descriptionId, "pageDescription"));
     column->addStretch();
+    column->addWidget(illustration, 0, Qt::AlignRight);
     return page;
 }
 

@@ -169,6 +169,8 @@ void DialogAboutSetting::retranslate()
 void DialogAboutSetting::showEvent(QShowEvent* event)
 {
     updateVoiceModeUi();
+    // Otherwise the first tab would show the keyboard's focus line before any key was pressed.
+    setFocus();
     FramelessDialog::showEvent(event);
 }
 

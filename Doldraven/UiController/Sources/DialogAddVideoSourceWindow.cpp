@@ -47,8 +47,14 @@ DialogAddVideoSourceWindow::DialogAddVideoSourceWindow(const SceneEditor& scene,
     auto* layout = new QHBoxLayout(body());
     layout->setContentsMargins({});
     layout->setSpacing(0);
-    layout->addLayout(m_pages, 1);
-    layout->insertWidget(0, createKindList());
+    // The buttons stand below the form only, so that the list reaches the bottom of the dialog.
+    auto* right = new QVBoxLayout;
+    layout->addLayout(right, 1);
+    right->addLayout(m_pages, 1);
+    right->addWidget(findChild<QWidget*>("buttonRow"));
+    QWidget* kinds = createKindList();
+    layout->insertWidget(0, kinds);
+    kinds->setFocus();
 }
 
 QWidget* DialogAddVideoSourceWindow::createKindList()

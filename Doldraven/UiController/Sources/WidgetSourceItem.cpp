@@ -31,6 +31,7 @@ WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& devi
     QPushButton* menu = PanelWidgets::iconButton("btnSourceMenu", "rowMenu", "LAB_SOURCE_MENU");
 
     auto* lines = new QVBoxLayout;
+    lines->setContentsMargins(0, 0, 0, 2);
     lines->setSpacing(0);
     lines->addStretch();
     lines->addWidget(m_name);

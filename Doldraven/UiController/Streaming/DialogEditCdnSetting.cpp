@@ -33,6 +33,8 @@ DialogEditCdnSetting::DialogEditCdnSetting(QWidget* parent)
 {
     setObjectName("DialogEditCdnSetting");
     setFixedSize(DIALOG_SIZE.boundedTo(screen()->availableSize()));
+    // Aligns the buttons with the form's margin.
+    m_ok->parentWidget()->setContentsMargins(8, 8, 8, 4);
     connect(m_ok, &QPushButton::clicked, this, &QDialog::accept);
     connect(addButton("btnClose", "LAB_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
 

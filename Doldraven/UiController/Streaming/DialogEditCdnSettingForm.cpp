@@ -71,6 +71,7 @@ QWidget* pair(QWidget* left, QWidget* right)
 {
     QSizePolicy half(QSizePolicy::Ignored, QSizePolicy::Preferred);
     half.setRetainSizeWhenHidden(true);
+    half.setHorizontalStretch(1);
     left->setSizePolicy(half);
     right->setSizePolicy(half);
     return box(QBoxLayout::LeftToRight, 24, {left, right});

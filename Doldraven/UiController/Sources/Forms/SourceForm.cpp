@@ -4,7 +4,7 @@
 
 SourceForm::SourceForm() : m_fields(new QVBoxLayout(this))
 {
-    m_fields->setContentsMargins(24, 20, 24, 4);
+    m_fields->setContentsMargins(16, 16, 16, 16);
     m_fields->setSpacing(16);
 }
 

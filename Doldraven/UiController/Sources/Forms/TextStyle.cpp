@@ -46,3 +46,20 @@ QImage TextStyle::render(QSize canvas, int width) const
     const auto* pixels = reinterpret_cast<const uchar*>(image.getData(format, length));
     return QImage(pixels, area.width(), area.height(), QImage::Format_ARGB32_Premultiplied).copy();
 }
+
+QRect TextStyle::lettersIn(const QRect& box, QSize canvas) const
+{
+    constexpr int sampleWidth = 320;
+    constexpr int margin = 4;
+    const QImage image = render(canvas, sampleWidth);
+    QRect letters;
+    for (int y = 0; y < image.height(); ++y) {
+        const auto* line = reinterpret_cast<const QRgb*>(image.constScanLine(y));
+        for (int x = 0; x < image.width(); ++x)
+            if (qAlpha(line[x]) != 0) letters |= QRect(x, y, 1, 1);
+    }
+    if (letters.isEmpty()) return {};
+    const QTransform toBox =
+        QTransform::fromScale(double(box.width()) / image.width(), double(box.height()) / image.height());
+    return toBox.mapRect(letters.adjusted(-margin, -margin, margin, margin)).translated(box.topLeft()) & box;
+}

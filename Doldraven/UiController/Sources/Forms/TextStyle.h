@@ -18,6 +18,6 @@ struct TextStyle {
     void store(DeviceSettingController& settings) const;
     // The text as the scene shows it on `canvas`, reduced to about `width` pixels. Transparent elsewhere.
     QImage render(QSize canvas, int width) const;
-
-    bool operator==(const TextStyle&) const = default;
+    // The part that the letters cover when the text fills `box`, with a small margin.
+    QRect lettersIn(const QRect& box, QSize canvas) const;
 };

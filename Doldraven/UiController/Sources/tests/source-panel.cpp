@@ -261,6 +261,21 @@ TEST_F(Panels, ATextChangesWhileItIsTypedAndCancelRestoresIt)
     EXPECT_EQ(scene().settings(row(0).deviceId()).getTextSource(), ".");
 }
 
+TEST_F(Panels, OnlyTheLettersOfAnUnselectedTextTakeClicks)
+{
+    addPicture("back.png", green);
+    addSource(TextRow, [](QWidget& dialog) { type(dialog, "spinFontSize", "60"); });
+    scene().place(row(0).deviceId(), {QPoint(), canvas});
+    const auto typeAt = [&](QPoint point) {
+        QTest::mouseClick(m_preview, Qt::LeftButton, {}, point);
+        return scene().selectedSource().value().type;
+    };
+    EXPECT_EQ(typeAt({500, 60}), GRAPH_SOURCE_TEXT);
+    QTest::keyClick(m_preview, Qt::Key_Escape);
+    EXPECT_EQ(typeAt({500, 60}), GRAPH_SOURCE_IMAGE);
+    EXPECT_EQ(typeAt({60, 180}), GRAPH_SOURCE_TEXT);
+}
+
 TEST_F(Panels, TheSameScreenCanBeAddedTwiceAndADialogOutlivesItsScene)
 {
     addSource(ScreenRow, [](QWidget&) {});

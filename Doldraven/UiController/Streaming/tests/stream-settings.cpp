@@ -107,6 +107,9 @@ TEST_F(StreamSettings, OnlyOkWritesAndTheFormatSurvivesIt)
     EXPECT_EQ(settings.getStreamProfileInfo2("1").channel, "Old");
 
     useMenu("actionEdit", [](QWidget& form) {
+        // The encoder probe ends while the editor is open.
+        static_cast<DialogEditCdnSetting&>(form).setVideoFormats({"HEVC"});
+        EXPECT_EQ(find<QComboBox>(form, "cbStreamingVideoFormat").count(), 3);
         EXPECT_TRUE(find(form, "labWarning_2").isVisible());
         type(form, "lineEditChannel", "New");
         click(form, "btnOk");
