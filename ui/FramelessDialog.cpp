@@ -96,7 +96,7 @@ void FramelessDialog::centerOver(QWidget* window, const QWidget* over)
     // Top and left win, so that the title bar stays within reach.
     const int x = std::max(screen.left(), std::min(place.left(), screen.right() + 1 - place.width()));
     const int y = std::max(screen.top(), std::min(place.top(), screen.bottom() + 1 - place.height()));
-    window->move(x, y);
+    if (window->pos() != QPoint(x, y) || !window->testAttribute(Qt::WA_Moved)) window->move(x, y);
 }
 
 void FramelessDialog::changeEvent(QEvent* event)
@@ -107,8 +107,25 @@ void FramelessDialog::changeEvent(QEvent* event)
     retranslate();
 }
 
+// Places the dialog before its native window exists. If that window is moved while the window manager adopts
+// it, Qt can be left with a wrong position, and popups then open in the wrong place.
+void FramelessDialog::setVisible(bool visible)
+{
+    if (visible && !isVisible() && m_centerOnShow) {
+        ensurePolished();
+        layout()->activate();
+        if (!testAttribute(Qt::WA_Resized)) {
+            adjustSize();
+            setAttribute(Qt::WA_Resized, false);
+        }
+        centerOver(this, parentWidget());
+    }
+    QDialog::setVisible(visible);
+}
+
 void FramelessDialog::showEvent(QShowEvent* event)
 {
+    // A subclass may have changed the size in its own showEvent().
     if (m_centerOnShow && !event->spontaneous()) centerOver(this, parentWidget());
     QDialog::showEvent(event);
 }

@@ -45,6 +45,8 @@ public:
     // Centres a window over the window of `over` (over the screen if that is not shown), inside the screen.
     static void centerOver(QWidget* window, const QWidget* over);
 
+    void setVisible(bool visible) override;
+
 protected:
     // Called after a change of language. Texts set with Texts::bind need no override.
     virtual void retranslate() {}

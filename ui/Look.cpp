@@ -11,6 +11,16 @@
 
 namespace {
 
+const char defaultSizeRule[] = "QWidget{ font-size:16px; }";
+
+QString textSizeRules()
+{
+    QString rules;
+    for (const int size : {10, 12, 14, 16, 18, 20, 22, 24, 32})
+        rules += QString("QWidget[DefaultTextSize=\"txt%1\"] { font-size:%1px; }").arg(size);
+    return rules;
+}
+
 QString readText(const QString& path)
 {
     QFile file(path);
@@ -84,17 +94,17 @@ void Look::apply()
 
 QString Look::styleSheet(const QString& skin)
 {
-    for (const char* replacement : {"allStyle.qss", "release/allStyle.qss"})
-        if (QFile::exists(replacement)) return readText(replacement) + fontSizeStyleSheet();
-    return readText(":/Resource/" + skin + "/allStyle.qss") + fontSizeStyleSheet();
+    const QStringList sources{"allStyle.qss", "release/allStyle.qss", ":/Resource/" + skin + "/allStyle.qss"};
+    const auto source =
+        std::ranges::find_if(sources, [](const QString& path) { return QFile::exists(path); });
+    // Qt adds a rule's position to its weight. At the end of a long sheet, the size for all widgets would
+    // outweigh more specific rules, so it comes first.
+    return defaultSizeRule + (source == sources.end() ? QString() : readText(*source)) + textSizeRules();
 }
 
 QString Look::fontSizeStyleSheet()
 {
-    QString rules = "QWidget{ font-size:16px; }";
-    for (const int size : {10, 12, 14, 16, 18, 20, 22, 24, 32})
-        rules += QString("QWidget[DefaultTextSize=\"txt%1\"] { font-size:%1px; }").arg(size);
-    return rules;
+    return defaultSizeRule + textSizeRules();
 }
 
 void Look::setStyleProperty(QWidget* widget, const char* name, const QVariant& value)

@@ -20,7 +20,7 @@ namespace Look {
 // Sets the base style, the palette, the default font and the style sheet on the application.
 VC_API void apply();
 
-// The sheet of a skin followed by the text-size rules. A file "allStyle.qss" in the working folder, or in its
+// The sheet of a skin with the text-size rules. A file "allStyle.qss" in the working folder, or in its
 // sub-folder "release", replaces the built-in sheet.
 VC_API QString styleSheet(const QString& skin = QStringLiteral("Skin00"));
 // The rules for the property DefaultTextSize ("txt10" to "txt24" in steps of 2, and "txt32").

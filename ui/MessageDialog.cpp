@@ -364,9 +364,10 @@ void MessageDialog::keyPressEvent(QKeyEvent* event)
         onCloseDialog();
 }
 
-void MessageDialog::showEvent(QShowEvent* event)
+void MessageDialog::setVisible(bool visible)
 {
-    if (!event->spontaneous()) {
+    if (visible && !isVisible()) {
+        ensurePolished();
         applyInputRules();
         setLoadingAnimationRunning(true);
         fitToContents();
@@ -374,7 +375,7 @@ void MessageDialog::showEvent(QShowEvent* event)
         // No button starts with the focus, so a space typed for another window cannot answer the question.
         (m_mode == TextInput ? m_form->input : body())->setFocus();
     }
-    FramelessDialog::showEvent(event);
+    FramelessDialog::setVisible(visible);
 }
 
 void MessageDialog::fitToContents()

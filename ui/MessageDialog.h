@@ -111,9 +111,9 @@ public slots:
     // SdCardQuestion: without a card, shows the warning and disables the primary button.
     void updateErrorMsgAndBtn(bool bSdCard);
     void done(int result) override;
+    void setVisible(bool visible) override;
 
 protected:
-    void showEvent(QShowEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:

@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QPointer>
 #include <QScreen>
+#include <xcb/xcb.h>
 
 void PrintTo(const QString& text, std::ostream* out)
 {
@@ -26,6 +27,20 @@ void requireUsable(const QWidget& control)
     if (!control.isEnabled()) throw std::runtime_error("The control " + name + " is disabled");
 }
 
+// While the window manager adopts a window, Qt briefly believes that it lies in the corner of the screen.
+bool knowsItsPosition(QWidget& window)
+{
+    auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11 || !x11->connection()) return true;
+    xcb_connection_t* connection = x11->connection();
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+    const auto request = xcb_translate_coordinates(connection, window.winId(), root, 0, 0);
+    const std::unique_ptr<xcb_translate_coordinates_reply_t, void (*)(void*)> reply(
+        xcb_translate_coordinates_reply(connection, request, nullptr), std::free);
+    return reply &&
+           window.mapToGlobal(QPoint()) == QPoint(reply->dst_x, reply->dst_y) / window.devicePixelRatio();
+}
+
 } // namespace
 
 bool waitFor(const std::function<bool()>& condition, std::chrono::milliseconds timeout)
@@ -36,7 +51,8 @@ bool waitFor(const std::function<bool()>& condition, std::chrono::milliseconds t
 void show(QWidget& window)
 {
     window.show();
-    if (!QTest::qWaitForWindowExposed(window.window(), 20000))
+    QWidget& top = *window.window();
+    if (!QTest::qWaitForWindowExposed(&top, 20000) || !waitFor([&] { return knowsItsPosition(top); }))
         throw std::runtime_error("The window did not appear");
 }
 

@@ -6,6 +6,7 @@
 #include <QDirIterator>
 #include <QImageReader>
 #include <QLabel>
+#include <QLineEdit>
 #include <QRegularExpression>
 
 namespace {
@@ -126,6 +127,9 @@ TEST(Look, TheWholeSheetParsesAndRestylesOnAPropertyChange)
     EXPECT_EQ(label.font().pixelSize(), 16);
     Look::setStyleProperty(&label, "DefaultTextSize", "txt32");
     EXPECT_EQ(label.font().pixelSize(), 32);
+    const auto* field = new QLineEdit(&label);
+    field->ensurePolished();
+    EXPECT_EQ(field->font().pixelSize(), 14);
 }
 
 TEST(Look, BundledFontsAreRegisteredForTheirLanguages)

@@ -101,6 +101,7 @@ TEST(BYCombobox, OpensBelowItselfOrAboveAtTheEndOfTheScreen)
     show(window);
     box->showPopup();
     EXPECT_EQ(list->pos(), box->mapToGlobal(QPoint(0, box->height())));
+    screenshot(*box->view()->parentWidget(), "combo-list");
     box->hidePopup();
     window.move(100, window.screen()->availableGeometry().bottom() - 40);
     box->showPopup();

@@ -1,6 +1,6 @@
 // The real application inside a test, on the harness's display and sound server:
 //
-//   vc_test(name QT LINK running_app WITH display sound)
+//   vc_test(name QT LINK vcuitest running_app WITH display sound)
 //
 //   RunningApp app;                                 one empty scene is on air, at 1280x720 and 30 fps
 //   app.scene().addImageToGraph("red", "Red", app.picture(Qt::red));

@@ -105,7 +105,7 @@ protected:
     }
 
     const QString profile = BUILT_IN_PROFILES[PROFILE_LANDSCAPE];
-    Display display;
+    vc::harness::Display display;
     Folder folder;
 };
 
@@ -151,9 +151,12 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     click(closeButton); // nothing runs, so nothing is asked
     EXPECT_EQ(exitStatus(program), 0);
 }
-INSTANTIATE_TEST_SUITE_P(, EndedWhileRecording, testing::Values(CloseButton, Terminate, Kill), [](auto info) {
+
+std::string endingName(const testing::TestParamInfo<Ending>& info)
+{
     return std::array{"CloseButton", "Terminate", "Kill"}[info.param];
-});
+}
+INSTANTIATE_TEST_SUITE_P(, EndedWhileRecording, testing::Values(CloseButton, Terminate, Kill), endingName);
 
 TEST_F(Lifecycle, EightStartsGiveOneWindowAndAnotherBringsItToTheFront)
 {
