@@ -27,11 +27,13 @@ QList<AudioDeviceInfo> listAudioSources()
 {
     QvxList<QvxAudioSourceDevice> devices;
     QvxDeviceManager::getAudioSourceDeviceList(devices);
-    const QString defaultPath = QString::fromStdString(SoundServer::instance().defaultInput().value_or(""));
+    const QString defaultEndpoint =
+        QString::fromStdString(SoundServer::instance().defaultInput().value_or(""));
     QList<AudioDeviceInfo> sources;
     for (const QvxDevice& device : devices) {
         AudioDeviceInfo source = describe(device);
-        source.bIsDefault = source.strPath == defaultPath;
+        // A microphone's path is "interface&&endpoint".
+        source.bIsDefault = source.strPath.endsWith("&&" + defaultEndpoint);
         // The application's own virtual microphone is not an input for it.
         if (!source.strName.contains("Vireocast")) sources.append(source);
     }
@@ -76,7 +78,7 @@ void DeviceManager::init()
                 Qt::QueuedConnection);
         };
         m_hotplugId = QvxDeviceManager::registerHotplugCallback(onEvent, this);
-        SoundServer::instance().onDefaultOutputChange([this] {
+        SoundServer::instance().onDefaultChange([this] {
             QMetaObject::invokeMethod(
                 this, [this] { refreshLists([this] { emit signalDeviceChanged(); }); }, Qt::QueuedConnection);
         });
@@ -92,7 +94,7 @@ void DeviceManager::shutdown()
 {
     if (std::exchange(m_stopped, true) || !m_initStarted) return;
     m_worker.start([this] {
-        SoundServer::instance().onDefaultOutputChange(nullptr);
+        SoundServer::instance().onDefaultChange(nullptr);
         QvxDeviceManager::deregisterHotplugCallback(m_hotplugId);
     });
     m_worker.waitForDone();

@@ -59,7 +59,7 @@ signals:
     // The same event once the device is ready for use; graphs rebuild their sources on it.
     void deviceChange_AfterDeviceControllerInit(bool insert, QVXSDK::Device::QvxDeviceType type,
                                                 const QString& id, bool initDevice);
-    void signalDeviceChanged(); // the lists or the system's default output changed
+    void signalDeviceChanged(); // the lists or the system's default devices changed
     void finishInit();
 
 private:

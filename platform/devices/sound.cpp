@@ -95,19 +95,26 @@ struct SoundServer::State {
     pa_context* context = nullptr;
     bool greeted = false; // the first connection is nobody's return
     std::promise<void> first;
+    std::string inputName; // used on the server's thread only
 
     std::mutex mutex;
     std::optional<Output> output;
-    std::function<void()> returned, outputChanged;
+    std::function<void()> returned, defaultChanged;
 
     void connect();
-    void askForOutput();
+    void askForDefaults();
     void setOutput(std::optional<Output> value)
     {
         std::unique_lock lock(mutex);
         const bool changed = (output ? output->name : "") != (value ? value->name : "");
         output = std::move(value);
-        const std::function<void()> callback = changed ? outputChanged : nullptr;
+        lock.unlock();
+        if (changed) notifyDefaultChange();
+    }
+    void notifyDefaultChange()
+    {
+        std::unique_lock lock(mutex);
+        const std::function<void()> callback = defaultChanged;
         lock.unlock();
         if (callback) callback();
     }
@@ -122,7 +129,7 @@ void SoundServer::State::connect()
     context = pa_context_new(api, "Vireocast devices");
     pa_context_set_state_callback(context, onState, this);
     pa_context_set_subscribe_callback(
-        context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForOutput(); },
+        context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForDefaults(); },
         this);
     // A server that the user has ended is not started again from here.
     pa_context_connect(context, nullptr, greeted ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS, nullptr);
@@ -146,7 +153,7 @@ void SoundServer::State::onState(pa_context* context, void* data)
     if (state == PA_CONTEXT_READY) {
         const auto events = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK);
         if (auto* asked = pa_context_subscribe(context, events, nullptr, nullptr)) pa_operation_unref(asked);
-        self.askForOutput();
+        self.askForDefaults();
         self.greet(true);
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
         self.setOutput(std::nullopt);
@@ -168,7 +175,7 @@ void SoundServer::State::onState(pa_context* context, void* data)
     }
 }
 
-void SoundServer::State::askForOutput()
+void SoundServer::State::askForDefaults()
 {
     const auto onSink = [](pa_context*, const pa_sink_info* info, int end, void* data) {
         State& self = *static_cast<State*>(data);
@@ -177,6 +184,13 @@ void SoundServer::State::askForOutput()
     };
     if (auto* asked = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
         pa_operation_unref(asked);
+
+    const auto onServer = [](pa_context*, const pa_server_info* info, void* data) {
+        State& self = *static_cast<State*>(data);
+        const std::string name = info && info->default_source_name ? info->default_source_name : "";
+        if (std::exchange(self.inputName, name) != name) self.notifyDefaultChange();
+    };
+    if (auto* asked = pa_context_get_server_info(context, onServer, this)) pa_operation_unref(asked);
 }
 
 SoundServer& SoundServer::instance()
@@ -227,10 +241,10 @@ std::optional<std::string> SoundServer::defaultInput()
     return endpoint ? std::optional(endpoint->name) : std::nullopt;
 }
 
-void SoundServer::onDefaultOutputChange(std::function<void()> callback)
+void SoundServer::onDefaultChange(std::function<void()> callback)
 {
     std::lock_guard lock(m_state->mutex);
-    m_state->outputChanged = std::move(callback);
+    m_state->defaultChanged = std::move(callback);
 }
 
 std::optional<SoundServer::Output> SoundServer::defaultOutput()

@@ -32,11 +32,10 @@ public:
         SoundFormat format;
     };
     std::optional<Output> defaultOutput(); // kept current, so it answers at once
-    // Called on the server's thread when another output becomes the default. Replaces the last callback.
-    void onDefaultOutputChange(std::function<void()> callback);
-
     // The name of the default source. Asks the server and waits up to a second.
     std::optional<std::string> defaultInput();
+    // Called on the server's thread when the default input or output changes. Replaces the last callback.
+    void onDefaultChange(std::function<void()> callback);
 
     // Called on the server's thread each time the connection is there again after it was lost, or late.
     void onReturn(std::function<void()> callback);

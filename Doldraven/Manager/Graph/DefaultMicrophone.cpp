@@ -19,7 +19,7 @@ bool DefaultMicrophone::choose()
     const bool found = !m_candidates.isEmpty();
     if (found || !m_sources.records().contains(NoDefaultMicId))
         m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
-    if (found && m_sources.remove(NoDefaultMicId, true)) emit arrived(m_candidates.first());
+    if (found) m_retrying = m_sources.remove(NoDefaultMicId, true);
     return found;
 }
 
@@ -31,12 +31,13 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
         m_candidates.clear();
         // Only now, so that the old microphone keeps its settings when no other one works.
         if (!isStored && !m_storedId.isEmpty()) m_settings.audio(m_storedId).removeSetting();
+        if (m_retrying) emit arrived(record.strDeviceId);
         return;
     }
     m_candidates.removeFirst();
     m_sources.remove(record.strDeviceId, !isStored);
     m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
-    if (m_candidates.isEmpty()) emit failed();
+    if (m_candidates.isEmpty() && !m_retrying) emit failed();
 }
 
 void DefaultMicrophone::onDevicesChanged()

@@ -30,4 +30,5 @@ private:
     const GraphSettings m_settings;
     QString m_storedId;
     QStringList m_candidates; // the first one is being opened
+    bool m_retrying = false;  // the candidates replace the placeholder; the user knows that it is there
 };
