@@ -1,5 +1,10 @@
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Output/EncoderChoice.h"
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -9,6 +14,7 @@
 #include <QBoxLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <optional>
 
 namespace {
 
@@ -20,6 +26,29 @@ GlobalSettingController& settings()
 bool isDualStreamProfile()
 {
     return settings().getIsDualStreamMode(settings().getCurrentProfile());
+}
+
+// The formats for which a stream would not fall back to H.264. The first call is slow.
+QStringList encodableFormats()
+{
+    const SupportedEncoders supported = SupportedEncoders::query();
+    const auto encoderFor = [&](const QString& format) {
+        auto encoder = QVXSDK::Encoder::VIDEO_ENCODER_NONE;
+        return findVideoEncoder(supported, format, false, encoder).ok() ? std::optional(encoder)
+                                                                        : std::nullopt;
+    };
+    QStringList formats = {"HEVC", "AV1"};
+    formats.removeIf([&](const QString& format) { return encoderFor(format) == encoderFor("H.264"); });
+    return formats;
+}
+
+// Runs on a graph's worker because shutdown waits for those before it stops the SDK.
+void probeVideoFormats(DialogEditCdnSetting* editor)
+{
+    const CGraphManager* graph = CSceneManager::singleton()->getMainGraph();
+    if (!graph || !graph->sdkGraph()) return;
+    graph->sdkGraph()->post([](SdkGraph::QvxGraph&) { return encodableFormats(); }, editor,
+                            [editor](const QStringList& formats) { editor->setVideoFormats(formats); });
 }
 
 QPushButton* createButton(const char* objectName, const char* textId, const char* cssClass)
@@ -141,6 +170,9 @@ void widgetMultiCdn::runEditor(const StreamProfileInfo2& target, bool editMode)
     editor->setAttribute(Qt::WA_DeleteOnClose);
     editor->setCdnInfo(target, editMode);
     connect(editor, &DialogEditCdnSetting::addNewStream, this, &widgetMultiCdn::refreshPlatformList);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, editor,
+            &DialogEditCdnSetting::slotDeviceChanged);
+    probeVideoFormats(editor);
     editor->exec();
 }
 
