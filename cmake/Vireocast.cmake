@@ -81,8 +81,8 @@ pkg_check_modules(GLIB REQUIRED IMPORTED_TARGET glib-2.0 gobject-2.0 gio-2.0)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/vc-config.h.in ${CMAKE_BINARY_DIR}/generated/vc-config.h)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
 
-# Tools that were not built here (gst-launch-1.0) load what was, so the sanitizer must come with them, but
-# not with the shell before them, which does not survive it. It needs addresses that are not randomised.
+# Tools that were not built here (gst-launch-1.0) load instrumented plug-ins, so the sanitizer runtime is
+# preloaded into them, but not into the shell, which would crash. It needs address randomisation turned off.
 set(VC_ENV_SANITIZE "")
 if(VC_SANITIZE STREQUAL thread)
     set(VC_ENV_SANITIZE [=[
@@ -285,9 +285,9 @@ function(vc_test_command name)
     endif()
 endfunction()
 
-# Hot loops: each file is compiled twice, for x86-64-v3 and for the baseline, with VC_KERNEL_SET
-# defined as `v3` or `baseline` (put the functions into a namespace of that name; choose at start with
-# __builtin_cpu_supports("x86-64-v3")). FAST_MATH is for picture kernels only, never for sound.
+# Hot loops: each file is compiled twice, for x86-64-v3 and for the baseline, with VC_KERNEL_SET defined as
+# `v3` or `baseline` (put the functions into a namespace of that name; choose at start with
+# __builtin_cpu_supports("x86-64-v3")). FAST_MATH is for video kernels only, never for audio.
 function(vc_kernels target)
     cmake_parse_arguments(VC "FAST_MATH" "" "FILES" ${ARGN})
     list(TRANSFORM VC_FILES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
@@ -324,7 +324,7 @@ function(vc_add_folders root)
     set(entered "")
     foreach(file IN LISTS files)
         get_filename_component(folder ${file} DIRECTORY)
-        # A folder that was entered looks after what is below it.
+        # A folder that was added is responsible for its own subfolders.
         set(covered OFF)
         foreach(parent IN LISTS entered)
             string(FIND "${folder}/" "${parent}/" at)

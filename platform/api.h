@@ -1,3 +1,3 @@
 #pragma once
-// Marks what a shared library of the suite offers to the others; everything else stays hidden.
+// Marks the exported symbols of the suite's shared libraries; everything else is hidden.
 #define VC_API __attribute__((visibility("default")))

@@ -1,6 +1,6 @@
-// For ./test --tsan. ThreadSanitizer does not see all that orders threads inside GLib and GStreamer, which
-// are not built with it, and may call an object that a callback takes over a race. The locks it is told about
-// (tests/tsan); where something else passes an object on, these mark it:
+// Annotations for ./test --tsan. GLib and GStreamer are not instrumented, so ThreadSanitizer misses some of
+// their synchronisation and may report false races on objects passed to callbacks. tests/tsan covers their
+// locks; these functions mark other hand-overs:
 //
 //   g_signal_connect(element, "handoff", G_CALLBACK(onHandoff), vc::handOver(this));
 //
@@ -22,7 +22,7 @@
 
 namespace vc {
 
-// Before GStreamer gets it: what was written to it so far belongs to the callback.
+// Call before passing it to GStreamer: earlier writes happen before the callback.
 template <class T>
 T* handOver(T* object)
 {
@@ -32,7 +32,7 @@ T* handOver(T* object)
     return object;
 }
 
-// After the last callback ended: what callbacks wrote belongs to us again.
+// Call after the last callback has returned: its writes happen before what follows.
 template <class T>
 T* takeBack(T* object)
 {
@@ -42,7 +42,7 @@ T* takeBack(T* object)
     return object;
 }
 
-// In the callback, for as long as it runs.
+// Hold for the duration of the callback.
 template <class T>
 class TakenOver {
 public:

@@ -1,5 +1,5 @@
-// bench-audio [SECONDS]: what each audio effect costs on stereo sound, as a share of one core in real time,
-// and all of them in a chain. The silence after the sound must not cost more than the sound itself.
+// bench-audio [SECONDS]: the CPU cost of each audio effect on stereo input, as a share of one core in real
+// time, and of all of them in a chain. Trailing silence must not cost more than the signal.
 #include "dsp/common/tests/measure.h"
 #include <cstdio>
 #include <ctime>
@@ -7,9 +7,9 @@
 #include <thread>
 
 struct Row {
-    const char* element; // with all that it has switched on
+    const char* element; // with every feature enabled
     bool inChain = true;
-    int start = 0; // seconds that it needs to find the loudspeaker
+    int start = 0; // seconds it needs to find the output device
 };
 
 static const Row rows[] = {
@@ -34,7 +34,7 @@ static double processorSeconds()
     return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
 }
 
-/// Processor time for a second of `sound`, which is stereo.
+/// CPU time per second of stereo `sound`.
 static double cost(GstHarness* harness, const measure::Sound& sound)
 {
     constexpr size_t block = 960;

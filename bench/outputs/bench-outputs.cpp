@@ -123,10 +123,11 @@ double encodeAlone(int frames)
     const auto samples = makePictures("I420");
     GstElement* const pipeline = launch("appsrc name=source format=time ! identity name=place ! "
                                         "video/x-h264, profile=high ! fakesink sync=false async=false");
-    // The very encoder that a recording uses.
-    GstElement* const encoder =
+    // The same encoder and settings as a recording uses.
+    const auto owned =
         Encoder::EncoderTable::create(*Encoder::EncoderTable::find(Encoder::VIDEO_ENCODER_H264_SOFTWARE),
                                       describeEncoder().mVideoProfile, {60, 1});
+    GstElement* const encoder = owned.get();
     GstElement* const place = find(pipeline, "place");
     GstPad* const pad = gst_element_get_static_pad(place, "src");
     GstPad* const next = gst_pad_get_peer(pad);
@@ -156,8 +157,7 @@ double record(int frames, const std::string& path)
     Encoder::EncoderGraph encoder("bench", describeEncoder(), false);
     encoder.setInput({true, false, "I420", {1920, 1080}, {60, 1}});
     Sink::RecordSink file("bench", describeFile(path), true, false, [](Graph::QvxRecordEvent) {});
-    if (tee.createPipeline() || encoder.createPipeline() || file.createPipeline())
-        fail("create the pipelines");
+    if (tee.createPipeline() || encoder.createPipeline()) fail("create the pipelines");
     tee.setProxySink(find(mixer, "out"));
     GstElement* const branch = tee.addBranch();
     encoder.setInputProxySinks(branch, nullptr);
@@ -168,7 +168,7 @@ double record(int frames, const std::string& path)
     count(GST_ELEMENT(g_value_get_object(&found)), out);
     g_value_unset(&found);
     gst_iterator_free(all);
-    if (file.runPipeline() || encoder.runPipeline() || tee.runPipeline()) fail("run the pipelines");
+    if (file.start() || encoder.runPipeline() || tee.runPipeline()) fail("run the pipelines");
     encoder.addOutput(file.getOutput());
     tee.linkBranch(branch);
     gst_element_set_state(mixer, GST_STATE_PLAYING);

@@ -1,9 +1,9 @@
-// What a captured frame of a 1080p60 screen costs, as a ratio to GStreamer's own ximagesrc in the same run.
+// The cost of capturing one frame of a 1080p60 screen, as a ratio to GStreamer's ximagesrc in the same run.
 //
 //   build/alone 120 bench-screen [FRAMES]
 //
-// Counted is processor time: that of this process and what the display spends on top of its own work.
-// ximagesrc follows changes unless it is told not to; both ways are shown.
+// It counts the CPU time of this process plus the extra time of the X server. ximagesrc is measured with and
+// without damage tracking.
 #include "tests/harness/display.h"
 #include <cstdio>
 #include <cstdlib>
@@ -22,7 +22,7 @@ double spent(clockid_t clock)
     return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
-// The clock of the process at the other end of our connection to the display.
+// The CPU clock of the X server process.
 clockid_t displayClock()
 {
     xcb_connection_t* x = xcb_connect(nullptr, nullptr);
@@ -57,7 +57,7 @@ void play(const std::string& source, int frames)
     gst_object_unref(pipeline);
 }
 
-// Milliseconds of processor time for a frame.
+// CPU milliseconds per frame.
 double cost(const std::string& source, int frames, clockid_t display)
 {
     const double idle = spent(display);
@@ -85,7 +85,7 @@ int main(int count, char** arguments)
     const int frames = count > 1 ? std::max(atoi(arguments[1]), 1) : 300;
     const vc::harness::Display screen(1920, 1080);
     const clockid_t display = displayClock();
-    play("qvxscsrc monitor-index=0", 1); // loads what is loaded once
+    play("qvxscsrc monitor-index=0", 1); // warm-up
     play("ximagesrc", 1);
     compare("still screen", frames, display);
 

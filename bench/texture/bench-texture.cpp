@@ -1,9 +1,8 @@
-// How fast textures are mixed and converted, as ratios against GStreamer's own elements in the same run.
+// The speed of mixing and converting textures, as ratios against GStreamer's own elements in the same run.
 //
 //   build/alone 120 bench-texture [FRAMES]     600 frames are ten seconds of 1080p60
 //
-// The sources repeat frames, so that making pictures costs nothing: two that take turns, as from a camera, or
-// one.
+// The sources repeat frames so that generating them costs nothing: either two alternating ones, or one.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -23,7 +22,7 @@ struct Turns {
     }
 };
 
-// Behind each "imagefreeze": the same picture, but never twice in the same memory.
+// After each "imagefreeze": the same frame, but never twice in the same memory.
 void takeTurns(GstBin* pipeline)
 {
     const auto replace = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
@@ -88,7 +87,7 @@ std::string still(const char* format, const char* pattern = "smpte")
            " ! imagefreeze num-buffers=" + std::to_string(frames) + " ! video/x-raw,framerate=60/1 ! ";
 }
 
-// A full picture, a quarter of another, and a third one half transparent on top.
+// A full-size layer, a quarter-size one, and a half-transparent one on top.
 std::string mix(const char* compositor, const char* in, const char* memory)
 {
     std::string text =

@@ -1,6 +1,6 @@
-// CLimiterLib: keeps interleaved sound below a ceiling. A peak is caught on its own sample, there is no
-// look-ahead; the gain then recovers with the release time, for all channels alike. Passes sound unchanged
-// until it is set.
+// CLimiterLib: keeps interleaved audio below a ceiling. There is no look-ahead: a peak is limited on its own
+// sample, and the gain of all channels then recovers with the release time. Passes audio through until it is
+// configured.
 #pragma once
 #include "dsp/common/glide.h"
 #include "platform/api.h"
@@ -13,7 +13,7 @@ public:
     void prepare(); // a new stream
     void process(std::span<float> samples);
 
-    /// -60 to 0 dB and 1 to 1000 ms; false and no change for anything else.
+    /// Accepts -60 to 0 dB and 1 to 1000 ms; otherwise returns false and changes nothing.
     bool set(int thresholdDb, int releaseMs);
     size_t channels() const { return channels_; }
 
@@ -27,7 +27,7 @@ private:
 };
 
 extern "C" {
-/// `blockFrames` is no limit: every call may bring another number of frames. Null without a channel.
+/// Calls may pass any number of frames, regardless of `blockFrames`. Returns null for zero channels.
 VC_API CLimiterLib* CreateLimiter(int sampleRate, int channels, int blockFrames);
 VC_API void DisposeLimtier(CLimiterLib* handle);
 VC_API bool SetLimiterSetting(CLimiterLib* handle, int thresholdDb, int releaseMs);

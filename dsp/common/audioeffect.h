@@ -1,5 +1,5 @@
-// qvxafx: the small frame of the expander and the de-esser. One channel, and a table of parameters that
-// are set by index or by name.
+// qvxafx: the base class of the expander and the de-esser. It processes one channel and holds a table of
+// parameters that are set by index or by name.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -25,7 +25,7 @@ public:
     virtual ~AudioEffect() = default;
 
     virtual void process(std::span<float> samples) = 0;
-    virtual void prepare() = 0; // makes changed parameters count
+    virtual void prepare() = 0; // applies changed parameters
     virtual void reset() = 0;   // a new stream
 
     virtual std::span<const Layout> getSupportedLayouts() const
@@ -53,7 +53,7 @@ public:
     size_t getNumOutputChannels() const { return 1; }
     size_t getNumParameters() const { return parameters_.size(); }
 
-    /// A value outside the parameter's range is clamped, counts, and is reported.
+    /// A value outside the parameter's range is clamped, applied, and reported as clamped.
     Result setParameter(size_t index, float value)
     {
         if (index >= parameters_.size()) return Result::noSuchParameter;
@@ -65,7 +65,7 @@ public:
     }
     Result setParameter(std::string_view name, float value) { return setParameter(indexOf(name), value); }
 
-    /// All of them, in order; answers the last thing that was wrong.
+    /// Sets all parameters in order and returns the last error.
     Result setParameters(std::span<const float> values)
     {
         if (values.size() != parameters_.size()) return Result::failure;
@@ -96,7 +96,7 @@ protected:
     }
     float parameter(size_t index) const { return parameters_[index].value; }
 
-    /// The share that is left after one sample of an exponential approach.
+    /// The per-sample coefficient of a one-pole smoother with this time constant.
     float coefficient(float ms) const { return std::exp(-1000 / (ms * float(sampleRate_))); }
 
 private:

@@ -1,5 +1,5 @@
-// A setting that changes while sound flows must not click: it glides to its new value within 50 ms,
-// without corners and in the same way whatever the buffer sizes. Before the first sample it jumps.
+// Parameter smoothing. A value that changes during processing must not click, so it reaches its target within
+// 50 ms on a smooth curve, independent of buffer sizes. Before the first sample it jumps.
 #pragma once
 #include <cmath>
 
@@ -26,7 +26,7 @@ public:
         if (value_ == target_) return value_;
         middle_ += share_ * (target_ - middle_);
         value_ += share_ * (middle_ - value_);
-        // The last bit would take for ever.
+        // Snap to the target: the asymptote would never reach it.
         const T close = T(2e-5) * (1 + std::abs(target_));
         if (std::abs(target_ - value_) < close && std::abs(target_ - middle_) < close)
             value_ = middle_ = target_;

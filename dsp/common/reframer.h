@@ -1,5 +1,5 @@
-// Lets an effect that works on whole frames take any number of samples. Whole frames pass at once; the first
-// call that brings another number delays the sound by one frame from there on.
+// Adapts a frame-based effect to any number of samples. Whole frames pass without delay; the first call with
+// another count delays the audio by one frame from then on.
 #pragma once
 #include <array>
 #include <span>
@@ -29,7 +29,7 @@ public:
     }
 
 private:
-    std::array<float, frameSize> frame_{}; // before `filled_`: new samples, behind it: old ones
+    std::array<float, frameSize> frame_{}; // input before `filled_`, pending output after it
     size_t filled_ = 0;
     bool delayed_ = false;
 };

@@ -8,7 +8,7 @@
 
 namespace vc::dsp {
 
-constexpr float dbPerOctave = 6.0205999f; // the powers and logarithms of two are the fastest
+constexpr float dbPerOctave = 6.0205999f; // base-2 powers and logarithms are the fastest
 
 inline float gainFromDb(float db)
 {

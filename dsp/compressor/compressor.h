@@ -10,10 +10,10 @@ enum AUDIO_CHANNEL { FIRST_CHANNEL = 0, SECOND_CHANNEL = 1 };
 
 class VC_API CCompressorAudioLib {
 public:
-    /// `frameSize`: samples a call of the two functions that take a pointer.
+    /// `frameSize`: samples per call of the two functions that take a pointer.
     CCompressorAudioLib(int sampleRate, int frameSize);
 
-    void prepare(); // a new stream: begins fully compressed, so that it never begins too loud
+    void prepare(); // a new stream starts fully compressed, so that it is never too loud
     void process(std::span<float> samples, AUDIO_CHANNEL channel);
 
     /// Decibels and milliseconds.

@@ -1,6 +1,6 @@
-// dirac: treats a voice or an instrument by a preset of an archive. This is an engine of our own, built from
-// the suite's effects; it stands where an outside one can be linked that has these four calls. Its archive is
-// a text (dsp/presets/preset.h). Every call answers 0 for success.
+// dirac: processes a voice or an instrument with a preset from an archive. This engine is built from the
+// suite's own effects and can be replaced by an external library with the same four functions. Its archive is
+// a text file (dsp/presets/preset.h). Every function returns 0 on success.
 #pragma once
 #include "platform/api.h"
 #include <cstdint>
@@ -19,7 +19,7 @@ struct DiracEngine;
 extern "C" {
 VC_API int dirac_create(DiracEngine** engine, const DiracSettings* settings);
 VC_API int dirac_set_parameter(DiracEngine* engine, int parameter, double value); // 6: output level in dB
-/// An array of channels each; both may be the same.
+/// Each argument is an array of channels; they may be the same.
 VC_API int dirac_process(DiracEngine* engine, float** output, float** input);
 VC_API void dirac_destroy(DiracEngine** engine);
 }

@@ -40,7 +40,7 @@ int DiracBridge::loadDarInSystem32AndInit(const wchar_t* fileName, const char* c
 int DiracBridge::open(const std::filesystem::path& path, const char* config)
 {
     std::ifstream file(path, std::ios::binary);
-    // A folder opens, but gives nothing.
+    // A directory can be opened but not read.
     if (!file || file.peek() == std::ifstream::traits_type::eof()) return -1;
     return launch(
         std::make_shared<std::string>(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()),

@@ -1,6 +1,6 @@
 // DiracBridge: a Dirac engine with its preset archive. Presets may change while another thread processes: the
-// new engine is built beside the old one, which it replaces between two blocks. A change that fails leaves
-// everything as it was. All answers are 0 for success; sound that is not processed stays as it is.
+// new engine is built first and swapped in between two blocks. A failed change leaves the old state. All
+// functions return 0 on success; unprocessed audio is left unchanged.
 #pragma once
 #include "platform/api.h"
 #include <filesystem>
@@ -18,12 +18,12 @@ public:
                 const char* config);
     ~DiracBridge();
 
-    /// Another archive; a name without a folder is sought in the program's own.
+    /// Loads another archive. A name without a folder is looked up in the program folder.
     int loadDarInSystem32AndInit(const wchar_t* fileName, const char* config);
     int reconfigureAndLaunch(const char* config); // another preset of the same archive
-    const char* showConfiguration() const;        // the present preset
+    const char* showConfiguration() const;        // the current preset
 
-    // Blocks of `blockFrames` frames, no others. One array is one channel.
+    // Accepts only blocks of `blockFrames` frames, one array per channel.
     int process(int frames, short* output, short* input, int = 0);
     int process(int frames, float* output, float* input, int = 0);
     int process(int frames, short** output, short** input);

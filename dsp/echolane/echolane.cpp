@@ -6,12 +6,12 @@
 #include <memory>
 #include <utility>
 
-// Its options are told apart by the addresses of statics in its headers: they must be those of the library.
+// The library identifies its options by the addresses of statics in its headers, so those must be exported.
 #pragma GCC visibility push(default)
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
 #pragma GCC visibility pop
 
-/// One channel. While nothing plays there is no echo, and the sound comes out as it went in.
+/// One channel. While the reference is silent, the audio passes unchanged.
 class Canceller {
 public:
     static constexpr int rate = 48000, frames = rate / 100;
@@ -23,7 +23,7 @@ public:
         config.Set(new webrtc::DelayAgnostic(true));
         config.Set(new webrtc::ExtendedFilter(true));
         webrtc_.reset(webrtc::AudioProcessing::Create(config));
-        // More would take the speaker away while both speak.
+        // Stronger suppression would remove the near speaker during double talk.
         webrtc_->echo_cancellation()->set_suppression_level(webrtc::EchoCancellation::kLowSuppression);
         webrtc_->echo_cancellation()->Enable(true);
     }
@@ -33,7 +33,7 @@ public:
         const webrtc::StreamConfig mono(rate, 1);
         std::array<float, frames> unused, cleaned;
         float *const nowhere = unused.data(), *const out = cleaned.data();
-        // It finds the delay out, but wants to be told one.
+        // The delay is estimated, but the API requires an initial value.
         if (webrtc_->ProcessReverseStream(&reference, mono, mono, &nowhere) != 0 ||
             webrtc_->set_stream_delay_ms(0) != 0 ||
             webrtc_->ProcessStream(&microphone, mono, mono, &out) != 0)
@@ -52,9 +52,9 @@ public:
 
 private:
     std::unique_ptr<webrtc::AudioProcessing> webrtc_;
-    std::array<float, 383> late_{}; // as late as what comes out of the canceller
+    std::array<float, 383> late_{}; // delayed to match the canceller's output
     size_t at_ = 0;
-    int quiet_ = 100; // blocks since something was played
+    int quiet_ = 100; // blocks since the reference was last active
     vc::dsp::Glide<> share_{0};
 };
 

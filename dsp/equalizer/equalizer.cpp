@@ -117,7 +117,7 @@ void EqualizerNBand::Band::design()
         b2_ = -(1 - alpha / a) / d;
         return;
     }
-    // The high shelf is the low one seen from the other end of the spectrum.
+    // The high shelf is the low shelf mirrored in frequency.
     const double c = type_ == lowShelf ? cosine : -cosine, sign = type_ == lowShelf ? 1 : -1;
     const double d = up + down * c + root;
     a0_ = (up - down * c + root) * a / d;
@@ -129,7 +129,7 @@ void EqualizerNBand::Band::design()
 
 void EqualizerNBand::Band::filter(std::span<float> samples)
 {
-    // A band at 0 dB lets all pass, once nothing rings any more; most bands are at 0 dB.
+    // Skip a band at 0 dB once its state has decayed; most bands are at 0 dB.
     if (!stale && gain.target() == 0 && std::abs(x1_ - y1_) + std::abs(x2_ - y2_) < 1e-9) {
         x2_ = y2_ = samples.size() > 1 ? samples[samples.size() - 2] : x1_;
         x1_ = y1_ = samples.back();
@@ -152,7 +152,7 @@ void EqualizerNBand::Band::process(std::span<float> samples)
     while (!samples.empty()) {
         if (!untilStep_ && stale) design();
         if (!untilStep_) untilStep_ = step;
-        // Without a change under way, steps only have to stay in place.
+        // While nothing is changing, only the step counter has to advance.
         const size_t count = stale ? std::min(untilStep_, samples.size()) : samples.size();
         filter(samples.first(count));
         untilStep_ = (untilStep_ + step - count % step) % step;

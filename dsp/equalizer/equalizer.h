@@ -1,5 +1,5 @@
-// EqualizerNBand: a graphic and parametric equalizer for one channel. The bands stand in series: a low
-// shelf, peaks, a high shelf. New gains, frequencies and widths are reached within 50 ms.
+// EqualizerNBand: a graphic and parametric equalizer for one channel. The bands run in series: a low shelf,
+// peaks, a high shelf. New gains, frequencies and widths are reached within 50 ms.
 #pragma once
 #include "dsp/common/glide.h"
 #include "platform/api.h"
@@ -8,15 +8,15 @@
 
 class VC_API EqualizerNBand {
 public:
-    /// The bands share 20 Hz to 20 kHz in equal ratios until they are set.
+    /// By default the bands are spaced logarithmically from 20 Hz to 20 kHz.
     explicit EqualizerNBand(int sampleRate = 48000, int bands = 10);
 
-    void prepare(); // a new stream: nothing rings on
+    void prepare(); // a new stream: clears the filter state
     void process(std::span<float> samples);
     void process(float* samples, int count) { process({samples, size_t(count > 0 ? count : 0)}); }
     void process(short* samples, int count);
 
-    // False for a band that does not exist. Changes below 1 Hz and 0.001 dB are not worth a new filter.
+    // Return false for an unknown band. Changes below 1 Hz and 0.001 dB are ignored.
     bool setFrequency(int index, double hz);
     bool setWidth(int index, double hz);
     bool setGain(int index, double db);
@@ -36,7 +36,7 @@ private:
         vc::dsp::Glide<double> frequency{0, 16};
         vc::dsp::Glide<double> width{1, 16};
         vc::dsp::Glide<double> gain{0, 16};
-        bool stale = true; // the filter does not yet follow the three above
+        bool stale = true; // the coefficients are out of date
 
     private:
         void design();

@@ -1,5 +1,5 @@
-// qvxafx::Expander: makes one channel quieter the further it falls below a threshold, but never by more than
-// the range. This is the noise gate of a source.
+// qvxafx::Expander: attenuates one channel the further it falls below a threshold, by at most the range. This
+// is the noise gate of a source.
 #pragma once
 #include "dsp/common/audioeffect.h"
 #include "dsp/common/glide.h"

@@ -70,7 +70,7 @@ void CNoiseGateLib::remember(int levelDb)
         sum_ += levelDb;
         ++counted_;
     }
-    // Nothing but silence has no mean, and nothing compares to it.
+    // Digital silence has no mean level; NaN makes every comparison false.
     meanDb_ = counted_ ? float(sum_) / counted_ : std::numeric_limits<float>::quiet_NaN();
 }
 

@@ -1,6 +1,6 @@
-// CNoiseGateLib: opens when a frame is louder than one threshold and closes when the mean of the last 100
-// frames is quieter than the other, with linear ramps. Interleaved sound of one or two channels. Created
-// disabled; then it changes nothing.
+// CNoiseGateLib: opens when a frame exceeds one threshold and closes when the mean of the last 100 frames
+// falls below the other, with linear ramps. Takes interleaved audio of one or two channels. It starts
+// disabled and then passes audio through.
 #pragma once
 #include "dsp/common/samples.h"
 #include "platform/api.h"
@@ -48,7 +48,7 @@ public:
     static short FloatToS16_C(float sample) { return vc::dsp::shortFromFloat(sample); }
     static float S16_CToFloat(short sample) { return vc::dsp::floatFromShort(sample); }
 
-    void prepare(); // closed, with the present settings
+    void prepare(); // restarts closed, with the current settings
     void process(std::span<float> samples);
     size_t channels() const { return channels_; }
 

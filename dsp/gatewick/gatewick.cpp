@@ -10,7 +10,7 @@ struct NoiseGate {
     CNoiseGateLib gate;                         // or this
 };
 
-// Null, or used as another type than it was created with.
+// Rejects a null handle, or a type other than the one it was created with.
 static NG_ERROR_CODE refuse(int type, const NoiseGate* handle)
 {
     if (!handle) return NG_NULL_HANDLE;
@@ -58,7 +58,7 @@ NG_ERROR_CODE SetNoisetGateFilterData(int type, NoiseGate* handle, const NoiseGa
     if (const auto refused = refuse(type, handle)) return refused;
     if (!setting) return NG_FAILURE;
     if (!handle->expander) return handle->gate.SetNoisetGateFilterData(*setting);
-    // The gain goes on from where it is: a gate that jumps open at each new setting lets the noise through.
+    // Keep the current gain: resetting it on every change would let the noise through.
     const float values[] = {setting->expanderThresholdDb, setting->expanderRatio, setting->expanderAttackMs,
                             setting->expanderReleaseMs, setting->expanderRangeDb};
     return codeOf(handle->expander->setParameters(values));

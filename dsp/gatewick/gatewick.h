@@ -1,4 +1,4 @@
-// The flat interface of the two noise gates. Every call names the type that the handle was created with.
+// The C interface of the two noise gates. Every call passes the type that the handle was created with.
 #pragma once
 #include "dsp/gatewick/gate.h"
 

@@ -1,4 +1,4 @@
-// What the three noise suppressors have in common.
+// The common interface of the three noise suppressors.
 #pragma once
 #include "dsp/common/reframer.h"
 #include <span>
@@ -10,12 +10,12 @@ public:
     virtual int type() const = 0;
     virtual size_t channels() const = 0;
 
-    /// In place, spans of one length; the first belongs to the channel `first`. False: refused, unchanged.
+    /// Processes spans of equal length in place, starting at channel `first`. On false they are unchanged.
     virtual bool process(std::span<const std::span<float>> sound, size_t first) = 0;
 };
 
-/// An engine that treats two channels, each for itself, in frames of 10 ms at 48000 Hz. Here it gets them out
-/// of any number of samples at any rate.
+/// Base for engines that process two independent channels in 10 ms frames at 48000 Hz. It reframes and
+/// resamples any input for them.
 class FrameEngine : public NoiseEngine {
 public:
     static constexpr size_t frameSize = 480;
@@ -34,5 +34,5 @@ private:
     vc::dsp::Reframer<frameSize> reframers_[2];
 };
 
-/// Linear interpolation. From 48000 Hz to a lower rate and back it loses treble, no more.
+/// Linear interpolation. A round trip from 48000 Hz through a lower rate only loses treble.
 std::vector<float> stretched(std::span<const float> samples, size_t count);

@@ -6,7 +6,7 @@ float defaultOf(const LADSPA_PortRangeHint& hint)
 {
     struct Rule {
         int hint;
-        float lowerShare, upperShare, constant; // a share of 0 needs no bound
+        float lowerShare, upperShare, constant; // a weight of 0 needs no bound
     };
     static constexpr Rule rules[] = {
         {LADSPA_HINT_DEFAULT_MINIMUM, 1, 0, 0},      {LADSPA_HINT_DEFAULT_LOW, 0.75f, 0.25f, 0},
@@ -40,7 +40,7 @@ LadspaHost::Status LadspaHost::load(const std::filesystem::path& path)
     const LADSPA_Descriptor* const descriptor = describe ? describe(channels_ - 1) : nullptr;
     const LADSPA_Handle instance =
         descriptor ? descriptor->instantiate(descriptor, unsigned(sampleRate_)) : nullptr;
-    dlclose(library); // what it counts; the code stays
+    dlclose(library); // drops the reference; the library stays mapped
     if (!instance) return noPlugin;
     if (!connect(*descriptor, instance)) {
         if (descriptor->cleanup) descriptor->cleanup(instance);
@@ -51,7 +51,7 @@ LadspaHost::Status LadspaHost::load(const std::filesystem::path& path)
     return success;
 }
 
-/// False for a plug-in with other ports than these engines can serve.
+/// Returns false for a plug-in with an unsupported port layout.
 bool LadspaHost::connect(const LADSPA_Descriptor& descriptor, LADSPA_Handle instance)
 {
     if (descriptor.PortCount > maxPorts) return false;

@@ -33,5 +33,5 @@ private:
     std::vector<float> buffers_; // the inputs, then the outputs, each of maxSamples
 };
 
-/// Where a control stands before somebody moves it.
+/// The default value of a control port.
 float defaultOf(const LADSPA_PortRangeHint& hint);

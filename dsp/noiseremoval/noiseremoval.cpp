@@ -48,7 +48,7 @@ static bool process(NoiseEngine* handle, int type, Channels sound, size_t first)
     return handle && handle->type() == type && handle->process(sound, first);
 }
 
-/// Runs 16-bit sound through an engine; what it refuses stays as it was.
+/// Runs 16-bit audio through an engine; on failure the samples are unchanged.
 static bool processShorts(NoiseEngine* handle, int type, std::span<int16_t* const> channels, size_t count,
                           size_t first)
 {

@@ -1,27 +1,27 @@
-// NoiseRemoval: one engine behind each handle, of one of three types. Sound is processed in place, in any
-// number of samples; a call that is refused answers false and leaves it alone. A handle belongs to one thread
-// at a time.
+// NoiseRemoval: each handle holds one engine of one of three types. Audio is processed in place, in any
+// number of samples; a failed call returns false and leaves it unchanged. Use a handle from one thread at a
+// time.
 //
-// The frame size of CreateNoiseRemoval is no limit: blocks of whole 10 ms pass at once, any others make the
-// two engines that work on frames delay the sound by 10 ms.
+// The frame size of CreateNoiseRemoval is not a limit. Multiples of 10 ms pass without delay; other sizes
+// make the two frame-based engines delay the audio by 10 ms.
 #pragma once
 #include "platform/api.h"
 #include <cstdint>
 
 enum NOISE_SUPPRESSION_TYPE {
     NOISE_SUPPRESSION_RNNOISE = 2,
-    NOISE_SUPPRESSION_NVIDIA = 3, // needs an RTX card and the maker's kit, see SupportRtxSdk
+    NOISE_SUPPRESSION_NVIDIA = 3, // needs an RTX card and NVIDIA's SDK, see SupportRtxSdk
     NOISE_SUPPRESSION_DFN = 5,    // a LADSPA plug-in, see SetDfnPluginPath
 };
 
 class NoiseEngine;
 
 extern "C" {
-/// Null for a type that does not exist. The first two types always have two channels.
+/// Returns null for an unknown type. The first two types always have two channels.
 VC_API NoiseEngine* CreateNoiseRemoval(int type, int frameSize, int sampleRate, int channels);
 VC_API void DisposeNoiseRemoval(int type, NoiseEngine* handle);
 
-/// One channel. A plug-in with two takes only both at once.
+/// Processes one channel. A stereo plug-in only accepts both channels at once.
 VC_API bool NoiseSuppressProcess(NoiseEngine* handle, int type, int16_t* samples, unsigned channel,
                                  int count);
 VC_API bool NoiseSuppressProcessFloat(NoiseEngine* handle, int type, float* samples, unsigned channel,
@@ -30,16 +30,16 @@ VC_API bool NoiseSuppressProcessFloat(NoiseEngine* handle, int type, float* samp
 VC_API bool NoiseSuppressProcess2dArray(NoiseEngine* handle, int type, int16_t** channels, int count);
 VC_API bool NoiseSuppressProcessFloat2dArray(NoiseEngine* handle, int type, float** channels, int count);
 
-/// Loads the plug-in; until then nothing is processed. A handle takes one plug-in in its life.
+/// Loads the plug-in; until then nothing is processed. A handle can load only one plug-in.
 VC_API bool SetDfnPluginPath(NoiseEngine* handle, const wchar_t* path);
 
-/// How much of the noise goes, 0 to 1. NVIDIA's engine only.
+/// The suppression strength, 0 to 1. NVIDIA's engine only.
 VC_API bool SetNoiseSuppressIntensityRatio(NoiseEngine* handle, int type, float ratio);
-VC_API bool SupportRtxSdk(NoiseEngine* handle);    // the kit is installed
+VC_API bool SupportRtxSdk(NoiseEngine* handle);    // the SDK is installed
 VC_API bool SupportRtxDevice(NoiseEngine* handle); // and runs on this machine
 VC_API void IsNvidiaRtx20Card(NoiseEngine* handle, bool* series20, bool* rtx);
 
-// Kept for old callers: they do nothing and answer false.
+// Kept for old callers: they do nothing and return false.
 VC_API bool SetDtlnModelPath(...);
 VC_API bool SetNoiseSuppressLevel(...);
 VC_API bool SetNoiseSuppressVolume(...);

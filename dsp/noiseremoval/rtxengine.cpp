@@ -54,7 +54,7 @@ bool RtxEngine::loadSdk()
     find(calls_.load, "NvAFX_Load");
     find(calls_.run, "NvAFX_Run");
     find(calls_.destroy, "NvAFX_DestroyEffect");
-    dlclose(library); // what it counts; the code stays
+    dlclose(library); // drops the reference; the library stays mapped
     return complete;
 }
 

@@ -1,5 +1,5 @@
-// RtxEngine: the denoiser of the NVIDIA Audio Effects SDK, which is loaded from the folder that NVAFX_SDK_DIR
-// names. Without an RTX card or without the SDK it refuses all sound.
+// RtxEngine: the denoiser of the NVIDIA Audio Effects SDK, loaded from NVAFX_SDK_DIR. Without an RTX card or
+// the SDK, every call fails.
 #pragma once
 #include "dsp/noiseremoval/engine.h"
 #include <string>
@@ -24,7 +24,7 @@ protected:
 
 private:
     using Effect = void*;
-    struct Calls { // every one answers 0 for success
+    struct Calls { // each returns 0 on success
         int (*create)(const char* effect, Effect*);
         int (*setNumber)(Effect, const char* name, unsigned);
         int (*setText)(Effect, const char* name, const char*);

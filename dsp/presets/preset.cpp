@@ -24,12 +24,12 @@ static float parse(std::string_view text)
     return number;
 }
 
-/// What stands behind an effect's name.
+/// The arguments after an effect's name.
 class Arguments {
 public:
     explicit Arguments(std::string_view line) : words_(vc::text::split(line, " ")) {}
 
-    /// The number behind "name=".
+    /// Consumes the number after "name=".
     float take(std::string_view name, float otherwise)
     {
         for (auto word = words_.begin(); word != words_.end(); ++word) {

@@ -1,4 +1,4 @@
-// VoicePreset: a voice goes through a row of effects that a text describes:
+// VoicePreset: a chain of effects described by a text:
 //
 //     # a remark
 //     [Podcast]
@@ -19,8 +19,8 @@
 
 class VoicePreset {
 public:
-    /// The preset `name` of the text, or its first one without a name. Throws std::runtime_error with the
-    /// number of the line that it does not understand.
+    /// Loads the preset `name`, or the first one if the name is empty. Throws std::runtime_error with the
+    /// line number on a syntax error.
     VoicePreset(std::string_view text, std::string_view name, int sampleRate, size_t channels);
     void process(std::span<float> samples, size_t channel);
     int latency() const { return latency_; } // in samples

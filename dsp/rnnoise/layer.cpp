@@ -1,11 +1,11 @@
-// The network's layers with a memory take half of its time: as WebAssembly they add one product after the
-// other. Here all neurons of a layer are summed side by side, which makes the whole nearly twice as fast.
+// The GRU layers take half of the network's time, because WebAssembly accumulates one product at a time. Here
+// all neurons of a layer are accumulated in parallel, which nearly doubles the overall speed.
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
 
-struct Layer { // as it lies in the network's own memory; the first three are addresses there
+struct Layer { // the layout in linear memory; the first three are addresses there
     uint32_t biases, inputWeights, stateWeights;
     int32_t inputs, neurons, activation;
 };
@@ -40,7 +40,7 @@ extern "C" void runLayer(uint8_t* memory, uint32_t layerAt, uint32_t stateAt, ui
     const auto* input = reinterpret_cast<const float*>(memory + inputAt);
     auto* state = reinterpret_cast<float*>(memory + stateAt);
 
-    // For each neuron: how much it keeps, how much of the others' past it sees, and its new value.
+    // Per neuron: the update gate, the reset gate and the candidate value.
     float keep[3 * mostNeurons];
     float *const see = keep + n, *const next = keep + 2 * n;
     std::copy_n(biases, row, keep);

@@ -6,8 +6,8 @@
 #include <new>
 #include <vector>
 
-// What the network's code asks of its surroundings. Its memory never grows: what it has at the start is
-// enough for thousands of channels, and so it never moves either.
+// The module's imports. Its linear memory never grows or moves: the initial size is enough for thousands of
+// channels.
 struct Z_a_instance_t {
     Z_rnnoise_instance_t code;
 };
@@ -21,7 +21,7 @@ extern "C" void Z_aZ_b(Z_a_instance_t* self, u32 to, u32 from, u32 size)
     memcpy(memory + to, memory + from, size);
 }
 
-// The code's exported functions have lost their names.
+// The module's export names are minified.
 constexpr auto start = Z_rnnoiseZ_d;
 constexpr auto initialize = Z_rnnoiseZ_e;
 constexpr auto create = Z_rnnoiseZ_f;
@@ -44,7 +44,7 @@ struct RnNoise::Machine : Z_a_instance_t {
     ~Machine() { Z_rnnoise_free(&code); }
     Machine(const Machine&) = delete;
 
-    u32 frame; // addresses in the code's own memory
+    u32 frame; // addresses in linear memory
     std::vector<u32> states;
 };
 
@@ -53,14 +53,14 @@ RnNoise::~RnNoise() = default;
 
 void RnNoise::process(Frame samples, size_t channel)
 {
-    constexpr float scale = 32768; // what the network has learned from
+    constexpr float scale = 32768; // the scale of the training data
     auto* frame = reinterpret_cast<float*>(machine_->code.w2c_c.data + machine_->frame);
     const u32 state = machine_->states.at(channel);
     for (size_t i = 0; i < frameSize; ++i) frame[i] = samples[i] * scale;
     processFrame(&machine_->code, state, machine_->frame, machine_->frame);
     for (size_t i = 0; i < frameSize; ++i) samples[i] = frame[i] / scale;
     if (std::all_of(samples.begin(), samples.end(), [](float s) { return std::isfinite(s); })) return;
-    // A broken sample would be remembered for ever.
+    // A non-finite sample would stay in the recurrent state for ever.
     std::fill(samples.begin(), samples.end(), 0.0f);
     initialize(&machine_->code, state, 0);
 }

@@ -1,5 +1,5 @@
-// RnNoise: takes the noise out of speech with a small trained network, in frames of 10 ms at 48000 Hz. What
-// comes out is one frame old. Each channel has its own memory of what it has heard.
+// RnNoise: removes noise from speech with a small recurrent network, in 10 ms frames at 48000 Hz. The output
+// is delayed by one frame. Each channel has its own state.
 #pragma once
 #include <memory>
 #include <span>

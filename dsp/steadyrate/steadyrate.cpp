@@ -9,17 +9,16 @@
 namespace {
 
 constexpr std::int64_t millisecond = 1'000'000, second = 1000 * millisecond;
-constexpr std::int64_t period = second; // in which one arrival at least comes without a delay
+constexpr std::int64_t period = second; // long enough for one arrival without jitter
 constexpr std::int64_t goodEnough = millisecond;
-constexpr double correctionTime = 10. * second; // in which a difference fades
-// The most that sound is stretched while it is late, and shortened while it is early, which harms nobody: 3.5
-// and 0.9 hundredths of a semitone.
+constexpr double correctionTime = 10. * second; // time constant of the correction
+// Limits for stretching late audio and for shortening early audio, which is harmless: 3.5 and 0.9 cents.
 constexpr double mostLonger = 0.002, mostShorter = 0.0005;
-// A mixer waits for late sound, but not long. Sound that waits for the mixer only lags a little.
+// A mixer waits only briefly for late audio, whereas early audio just adds a little latency.
 constexpr std::int64_t mostLate = 20 * millisecond, mostEarly = 100 * millisecond;
 constexpr int calmArrivals = 10;
 
-// A sample between others is found with the 32 around it.
+// The interpolation kernel has 32 taps.
 constexpr int taps = 32, before = taps / 2 - 1, phases = 512;
 
 using Taps = std::array<float, taps>;
@@ -95,8 +94,8 @@ SteadyRate::Sound SteadyRate::process(std::span<const float> samples, std::int64
     return {time, jumped, mOutput};
 }
 
-// After a pause the sound that waited comes all at once. That is late, but complete; only when it comes at
-// its pace again is it known whether something is missing.
+// After a stall the backlog arrives in a burst, late but complete. Whether anything was lost is only known
+// once arrivals are regular again.
 bool SteadyRate::isLost(std::int64_t lateness, std::int64_t arrival, std::int64_t duration)
 {
     const std::int64_t pace = arrival - mLastArrival;
@@ -105,7 +104,7 @@ bool SteadyRate::isLost(std::int64_t lateness, std::int64_t arrival, std::int64_
     return mCalm >= calmArrivals;
 }
 
-// A busy machine makes sound come later, never earlier: the earliest tells how the clocks differ.
+// Scheduling only ever delays audio, so the earliest arrival gives the clock drift.
 void SteadyRate::followClock(std::int64_t lateness, std::int64_t duration)
 {
     mEarliest = std::min(mEarliest, lateness);

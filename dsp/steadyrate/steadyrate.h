@@ -1,7 +1,6 @@
-// Live sound on another clock than that of the device it comes from. A sound card counts 48000 samples in a
-// little more or less than a second, and its sound arrives now earlier, now later. Here it gets times without
-// gaps that follow its arrival, and is stretched or shortened for that: by less than anybody can hear,
-// instead of a click every few minutes.
+// Adapts live audio from a device's clock to the pipeline's. A sound card drifts against the system clock,
+// and its buffers arrive with jitter. This class assigns gapless timestamps that follow the arrival times and
+// resamples by an inaudible amount to match, instead of clicking every few minutes.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -13,10 +12,10 @@ public:
 
     struct Sound {
         std::int64_t time;              // of its first sample, in nanoseconds
-        bool jumped;                    // it does not continue what came before: much was lost on the way
-        std::span<const float> samples; // interleaved; until the next call
+        bool jumped;                    // a discontinuity: a lot of audio was lost
+        std::span<const float> samples; // interleaved; valid until the next call
     };
-    // `arrival`: when the first of these samples came, in nanoseconds.
+    // `arrival`: when the first of these samples arrived, in nanoseconds.
     Sound process(std::span<const float> samples, std::int64_t arrival);
 
 private:
@@ -30,11 +29,11 @@ private:
     std::vector<float> mInput, mOutput;
     double mPosition = 0;                 // of the next output frame in the input
     double mStep = 1;                     // input frames for each output frame
-    std::int64_t mStart = 0, mFrames = 0; // the time of the next output frame: so many frames after the start
+    std::int64_t mStart = 0, mFrames = 0; // output frames since the start
     bool mStarted = false;
 
     std::int64_t mLastArrival = 0;
-    int mCalm = 0;              // arrivals in a row that came at their pace
+    int mCalm = 0;              // consecutive arrivals at the regular pace
     std::int64_t mEarliest = 0; // the smallest lateness of this period
-    std::int64_t mPeriod = 0;   // how long it lasts already
+    std::int64_t mPeriod = 0;   // elapsed time of this period
 };

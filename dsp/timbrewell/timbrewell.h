@@ -1,6 +1,6 @@
-// Timbrewell: gives a speaker another voice, which a configuration file describes. This is a library of our
-// own, built from the suite's effects; it stands where an outside one can be linked that has this class. Its
-// files are texts (dsp/presets/preset.h); those that come with the suite lie in voices/.
+// Timbrewell: a voice changer driven by a configuration file. It is built from the suite's own effects and
+// can be replaced by an external library with the same class. Its files are texts (dsp/presets/preset.h); the
+// shipped ones are in voices/.
 #pragma once
 #include "platform/api.h"
 #include <memory>
@@ -18,9 +18,8 @@ public:
     AudioEffect();
     ~AudioEffect();
 
-    void
-    setResourcePath(const char16_t* folder); // where files without a folder are sought: at first in voices/
-    /// False for a file that cannot be used; the voice then stays as it was.
+    void setResourcePath(const char16_t* folder); // for relative file names; default voices/
+    /// Returns false for an unusable file and keeps the previous voice.
     bool loadConfigFile(const char16_t* file);
     void process(AudioTrack* track); // in place; unchanged until a file is loaded
     int getLatency() const;          // in samples

@@ -1,7 +1,7 @@
-// Deesser: softens the s-sounds of one channel, in one of two ways.
-//   single band  a limiter on all that lies above a frequency
-//   split band   a crossover; the high band is turned down when it is too loud beside the whole
-// A setting that belongs to the other way is ignored.
+// Deesser: reduces sibilance in one channel, in one of two modes.
+//   single band  a limiter on everything above a frequency
+//   split band   a crossover; the high band is attenuated when it is too loud relative to the whole signal
+// Settings of the other mode are ignored.
 #pragma once
 #include "platform/api.h"
 #include <memory>
@@ -29,8 +29,8 @@ public:
     void process(short* samples, long count);
     void getDeesserType(libqvxvoice::DeesserType& type) const { type = type_; }
 
-    // int: single band, -60 to 0 dB and 1000 to 12000 Hz. float: split band, -60 to 0 dB beside the whole
-    // and 2000 to 16000 Hz; values outside are clamped.
+    // int: single band, -60 to 0 dB and 1000 to 12000 Hz. float: split band, -60 to 0 dB relative to the
+    // whole signal and 2000 to 16000 Hz. Values outside are clamped.
     template <class T>
     void setThreshold(T db);
     template <class T>
@@ -49,9 +49,9 @@ public:
     void getReleaseTime(int& ms) const;
 
     // Split band.
-    void setRange(float db); // the most that the high band is turned down
+    void setRange(float db); // the maximum attenuation of the high band
     void getRange(float& db) const;
-    void setMonitor(bool on); // only what is taken away is heard
+    void setMonitor(bool on); // outputs only the removed signal
     void getMonitor(bool& on) const;
 
 private:

@@ -1,4 +1,4 @@
-// VoiceEcho: one delay line of up to a second that feeds itself.
+// VoiceEcho: a feedback delay line of up to one second.
 #pragma once
 #include <vector>
 

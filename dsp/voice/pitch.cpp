@@ -1,7 +1,7 @@
 #include "dsp/voice/pitch.h"
 #include <algorithm>
 
-constexpr int overlap = 960; // samples in which one shifter takes over from the other
+constexpr int overlap = 960; // crossfade between the two shifters, in samples
 
 VoicePitch::VoicePitch(int sampleRate)
 {

@@ -1,5 +1,5 @@
-// VoicePitch: shifts the pitch and keeps the tempo. What comes out is `lag` samples old. A new pitch is
-// prepared by a second shifter while the first one goes on.
+// VoicePitch: shifts the pitch and keeps the tempo, with a delay of `lag` samples. On a pitch change a second
+// shifter fills up while the first keeps playing.
 #pragma once
 #include <soundtouch/SoundTouch.h>
 #include <span>
@@ -7,7 +7,7 @@
 
 class VoicePitch {
 public:
-    static constexpr int lag = 2880; // 60 ms: more than a shifter ever holds back
+    static constexpr int lag = 2880; // 60 ms: more than a shifter ever buffers
 
     explicit VoicePitch(int sampleRate);
     void prepare(int semitones); // a new stream, which begins with `lag` samples of silence
@@ -16,12 +16,12 @@ public:
 private:
     struct Shifter {
         soundtouch::SoundTouch touch;
-        size_t silence = 0; // still to come before what `touch` gives
+        size_t silence = 0; // samples of silence left before the output of `touch`
         void start(int semitones);
         void process(std::span<const float> in, std::vector<float>& out);
     };
     Shifter shifters_[2];
     int heard_ = 0, semitones_ = 0;
-    int change_ = 0; // samples until the other shifter has taken over
+    int change_ = 0; // samples until the crossfade is complete
     std::vector<float> now_, next_;
 };

@@ -1,4 +1,4 @@
-// VoiceReverb: eight damped combs side by side, then four all-passes in series.
+// VoiceReverb: eight damped comb filters in parallel, then four all-pass filters in series.
 #pragma once
 #include "dsp/common/glide.h"
 #include <array>

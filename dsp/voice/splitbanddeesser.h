@@ -1,5 +1,5 @@
-// qvxafx::DeEsser: a crossover, and a gain on the high band that falls when that band is louder than the
-// threshold beside the whole signal.
+// qvxafx::DeEsser: a crossover, and a gain on the high band that falls when that band exceeds the threshold
+// relative to the whole signal.
 #pragma once
 #include "dsp/common/audioeffect.h"
 #include "dsp/common/glide.h"

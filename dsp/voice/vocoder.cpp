@@ -143,7 +143,7 @@ void Vocoder::process(std::span<float> modulator, std::span<const float> carrier
         if (!oddSample_) bankOutput_ = bank(carrier[i], voice);
         oddSample_ = !oddSample_;
         modulator[i] = (tone * high_ + voice * through_) * highBand.envelope + bankGain_ * bankOutput_;
-        // Sharp resonators can run away; better a short silence.
+        // Sharp resonators can become unstable; a short silence is preferable.
         if (!(std::abs(modulator[i]) <= 10)) {
             modulator[i] = 0;
             clearBuffer();

@@ -1,5 +1,5 @@
-// Vocoder: lets a carrier (a synthesizer) speak with the voice of a modulator. Both pass the same bank of
-// resonators, at half the sample rate; each band of the carrier gets the level of the voice in that band.
+// Vocoder: imposes a modulator's spectrum on a carrier. Both pass the same bank of resonators at half the
+// sample rate, and each carrier band gets the modulator's level in that band.
 #pragma once
 #include "platform/api.h"
 #include <array>

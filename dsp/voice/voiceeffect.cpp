@@ -6,7 +6,7 @@
 
 namespace {
 
-// How much of an effect is heard.
+// The wet share of an effect while it fades in or out.
 class Fade {
 public:
     explicit Fade(int sampleRate) : step_(1.0f / float(sampleRate)) {}
@@ -53,7 +53,7 @@ public:
     void take(const Settings& settings)
     {
         settings_ = settings;
-        // What was off for a while begins afresh.
+        // An effect that was fully off restarts with cleared state.
         if (settings.echo && echoFade_.silent()) echo_.prepare();
         if (settings.pitch && pitchFade_.silent()) pitch_.prepare(settings.semitones);
         if (settings.reverb && reverbFade_.silent()) reverb_.prepare();
@@ -114,7 +114,7 @@ void QvxVoiceEffect::process(std::span<float> samples, int channel)
 {
     if (channel < 0 || channel >= getChannels()) return;
     Voice& voice = *channels_[size_t(channel)];
-    // A setter that is just writing is heard one block later.
+    // If a setter holds the lock, its change applies one block later.
     if (std::unique_lock lock(mutex_, std::try_to_lock); lock) voice.take(settings_);
     voice.process(samples);
 }

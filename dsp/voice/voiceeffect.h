@@ -1,6 +1,6 @@
 // QvxVoiceEffect: echo, pitch and reverb, in this order, for each channel of a stream. An effect fades in
-// within a second and out within 20 ms. Settings may come from any thread; sound never waits for them.
-// Values outside their range change nothing.
+// within a second and out within 20 ms. Setters may be called from any thread and never block processing.
+// Values outside their range are ignored.
 #pragma once
 #include "platform/api.h"
 #include <memory>
@@ -13,7 +13,7 @@ public:
     QvxVoiceEffect(unsigned short sampleRate, int channels);
     ~QvxVoiceEffect();
 
-    void prepare(); // a new stream; while none is processed
+    void prepare(); // a new stream; not concurrently with process()
     void process(std::span<float> samples, int channel);
     void process(float* samples, long frames, int channel);
     void process(short* samples, long frames, int channel);
@@ -22,7 +22,7 @@ public:
     void setDelay(int ms);             // 1 to 1000
     void setIntensity(float level);    // 0 to 1
     void setFeedback(float level);     // 0 to 1
-    void setPitchEnable(bool on);      // delays the sound by 60 ms
+    void setPitchEnable(bool on);      // delays the audio by 60 ms
     void setPitchSemiTones(int tones); // -12 to 12
     void setReverbEnable(bool on);
     void setRoomSize(float size); // these four 0.1 to 1
@@ -57,7 +57,7 @@ private:
     void set(T Settings::*setting, T value, T min, T max);
 
     unsigned short sampleRate_;
-    mutable std::mutex mutex_; // guards `settings_`, for the length of a copy
+    mutable std::mutex mutex_; // guards `settings_`; held only to copy it
     Settings settings_;
     std::vector<std::unique_ptr<Voice>> channels_;
 };

@@ -15,7 +15,8 @@ void write(char* buffer, const std::string& text)
 {
     if (!buffer) return;
     size_t length = std::min(text.size(), textSize - 1);
-    while (length > 0 && length < text.size() && (text[length] & 0xc0) == 0x80) --length; // no half letters
+    while (length > 0 && length < text.size() && (text[length] & 0xc0) == 0x80)
+        --length; // do not split a UTF-8 sequence
     std::memcpy(buffer, text.data(), length);
     buffer[length] = 0;
 }
@@ -55,10 +56,10 @@ public:
         if (!has(index)) return false;
         const std::string& node = m_devices[size_t(index)].node;
         const Start start = vc::devices::tryToStart(node);
-        // Afterwards: who made it busy is there by now.
+        // Scan afterwards, when the process that made it busy is certain to be listed.
         std::vector<int> holders = vc::process::holders(node);
         const bool heldHere = std::erase(holders, getpid()) > 0;
-        // Busy with nobody to be seen: another user's program, unless this one streams from it itself.
+        // Busy without a visible holder: another user's process, unless this one is streaming.
         if (start == Start::Works || (holders.empty() && (start == Start::Fails || heldHere))) return false;
 
         std::string names;

@@ -1,5 +1,5 @@
-// Which program holds one of the maker's cameras? Plain C functions, so that a program can also load the
-// library when it needs it.
+// Finds the process that holds one of the maker's cameras. Plain C functions, so that the library can be
+// loaded on demand.
 //
 //     initializeVideoDeviceChecker();
 //     char name[260], path[260], package[260], program[260];
@@ -8,8 +8,8 @@
 //             isDeviceOccupied(i, package, program);
 //     unInitializeVideoDeviceChecker();
 //
-// Call them away from the user interface: isDeviceOccupied looks into every running process and tries the
-// camera. The settings "VideoDeviceStateProbe/Sysfs" and "…/Dev" say where devices are looked up.
+// Do not call them on the GUI thread: isDeviceOccupied scans every process and probes the camera. The
+// settings "VideoDeviceStateProbe/Sysfs" and "…/Dev" say where devices are looked up.
 #pragma once
 #include "platform/api.h"
 
@@ -18,14 +18,14 @@ extern "C" {
 VC_API bool initializeVideoDeviceChecker(); // always true; a second call changes nothing
 VC_API bool unInitializeVideoDeviceChecker();
 
-// Looks for the devices anew. Indexes mean this list until the next call.
+// Rescans the devices. Indexes refer to this list until the next call.
 VC_API int getDeviceCount();
 
-// The device's name and its path, as platform/devices writes it; UTF-8. False: no such index.
+// Gets the device's name and path (as platform/devices writes it) in UTF-8. Returns false for a bad index.
 VC_API bool getDeviceNameByIndex(int index, char name[260], char path[260]);
 
-// True when another program keeps this one from starting the camera. `packages` then gets the sandboxed
-// applications among those that have it open, joined with "#" (often none), and `program` the file name
-// of the first program that has it open, or nothing when it belongs to another user. Either may be null.
+// Returns true when another process prevents starting the camera. `packages` then receives the sandboxed
+// applications that have it open, joined with "#" (often none), and `program` the file name of the first
+// holder, or an empty string if it belongs to another user. Either may be null.
 VC_API bool isDeviceOccupied(int index, char packages[260], char program[260]);
 }

@@ -34,7 +34,7 @@ public:
                     [](const std::string& name, size_t size) { return Channel::own(name, size); });
     }
 
-    // Every program that has the camera open shares these, and the last one takes them along.
+    // Shared by every client of the camera, and removed with the last one.
     VISTRELLE_ERROR_CODE initSourceSharedId(const char* strCommunityId) override
     {
         return init(m_bIsInitializeSource, strCommunityId, {SourceState, VideoInfo},
@@ -121,7 +121,7 @@ private:
         for (const Segment segment : own) {
             m_own[segment] = make(std::string(id) + segments[segment].suffix, segments[segment].size);
             if (m_own[segment]) continue;
-            m_own = {}; // or nobody else could play this role until the next try
+            m_own = {}; // release the role for other processes
             return VISTRELLE_ERROR_CODE_FAIL;
         }
         role = true;
@@ -143,7 +143,7 @@ private:
         return role ? work() : VISTRELLE_ERROR_CODE_NOT_INITIALIZED;
     }
 
-    // The other end's memory is held for one access only: held longer, it would outlive its owner.
+    // Hold the peer's memory for one access only, or it would outlive its owner.
     static Channel open(Segment segment, const std::string& id)
     {
         Channel channel = Channel::join(id + segments[segment].suffix);

@@ -1,9 +1,9 @@
-// How the two ends of the virtual camera hear of each other across processes: the sink, in the program
-// that makes the picture, and the sources, in the programs that have the camera open. Both pass the
-// camera's name as community id. Only words travel here; pictures go through platform/channel/stream.h.
+// Cross-process signalling between the two ends of the virtual camera: the sink in the producing program, and
+// the sources in its clients. Both use the camera's name as community id. Only state travels here; frames go
+// through platform/channel/stream.h.
 //
-// Everything a role publishes ends with its process, so each end sees at once when the other is gone.
-// One instance plays one role at a time and is used by one thread at a time.
+// Everything a role publishes ends with its process, so each end notices at once when the other is gone. An
+// instance has one role at a time and is used by one thread at a time.
 #pragma once
 #include "platform/api.h"
 #include <cstdint>
@@ -39,7 +39,7 @@ struct VistrelleVideoInfo {
     int32_t m_nDefaultFormatType;
 };
 
-// The order of the functions is what programs that were built earlier call by.
+// The order of the virtual functions is part of the ABI.
 class IVistrelleCommunitySinkControl {
 public:
     virtual VISTRELLE_ERROR_CODE initSinkSharedMemoryId(const char* strCommunityId) = 0;
@@ -79,7 +79,8 @@ inline constexpr GUID IID_IVistrelleCommunitySourceControl = {
 
 extern "C" {
 VC_API void* createVistrelleCommunityInstance();
-// Gives the instance's interface of that id; false for another id. It lives until the instance is disposed.
+// Gets the instance's interface with that id, valid until the instance is disposed. Returns false for an
+// unknown id.
 VC_API bool queryVistrelleCommunityInterface(void* instance, const GUID* iid, void** out);
 VC_API void disposeVistrelleCommunityInstance(void* instance); // ends its role too
 }

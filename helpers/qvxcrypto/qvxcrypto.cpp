@@ -45,7 +45,7 @@ int convert(EVP_CIPHER_CTX* context, const void* data, int length, void** out, i
     std::unique_ptr<void, FreeBuffer> buffer(std::malloc(static_cast<std::size_t>(length) + blockSize));
     auto* bytes = static_cast<unsigned char*>(buffer.get());
     int body = 0, tail = 0;
-    // Neither key nor vector: every buffer starts again from those of the handle.
+    // Reset without key or IV: every buffer restarts from those of the handle.
     if (!bytes || EVP_CipherInit_ex(context, nullptr, nullptr, nullptr, nullptr, -1) != 1 ||
         EVP_CipherUpdate(context, bytes, &body, static_cast<const unsigned char*>(data), length) != 1 ||
         EVP_CipherFinal_ex(context, bytes + body, &tail) != 1)

@@ -1,6 +1,6 @@
-// A channel is a file that is mapped by its holders. Who lives is told by locks on two of its bytes,
-// since the system takes those back from a dead process at once. Creating, joining and leaving happen
-// under a lock of the whole folder: so nobody ever meets a half-made channel or one that is just going.
+// A channel is a file mapped by its holders. Liveness is tracked by locks on two of its bytes, which the
+// kernel releases when a process dies. Creating, joining and leaving happen under a lock of the whole folder,
+// so nobody sees a half-created or half-removed channel.
 #include "platform/channel/channel.h"
 #include "platform/paths/paths.h"
 #include <atomic>
@@ -25,10 +25,10 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr uint64_t magic = 0x314c4e4843'5156; // a file of another kind or version is no channel
+constexpr uint64_t magic = 0x314c4e4843'5156; // identifies the file type and version
 constexpr off_t ownerByte = 0, holderByte = 1;
-constexpr auto patience = 1s;     // for a process that hangs where others want to go
-constexpr auto ownerCheck = 10ms; // how soon a waiting reader hears that the owner was killed
+constexpr auto patience = 1s;     // time-out for a lock held by a hung process
+constexpr auto ownerCheck = 10ms; // how soon a waiting reader notices that the owner was killed
 
 struct flock record(short type, off_t byte, off_t count = 1)
 {
@@ -52,7 +52,7 @@ bool heldByOthers(int file, off_t byte, off_t count = 1)
     return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// False when `attempt` kept failing: a process hangs in there.
+// Returns false when `attempt` kept failing because another process hangs.
 template <class Attempt>
 bool soon(Attempt attempt)
 {
@@ -87,7 +87,7 @@ std::filesystem::path channels()
 {
     try {
         return paths::runtime() / "channels";
-    } catch (const std::exception&) { // the folder is not this user's: as if it did not exist
+    } catch (const std::exception&) { // the folder belongs to another user: treat it as missing
         return {};
     }
 }
@@ -129,7 +129,7 @@ public:
         return lives;
     }
 
-    // The memory of channels whose holders were all killed.
+    // Removes the files of channels whose holders were all killed.
     void sweep() const
     {
         std::error_code ignored;
@@ -168,7 +168,7 @@ Channel& Channel::operator=(Channel&& other) noexcept
     return *this;
 }
 
-// Under the lock of the folder. Earlier holders keep the file that loses its name here.
+// Requires the folder lock. Earlier holders keep their mapping of the unlinked file.
 Channel Channel::create(const std::string& path, size_t size, bool owner)
 {
     Channel made;
@@ -178,7 +178,7 @@ Channel Channel::create(const std::string& path, size_t size, bool owner)
     made.file_ = file;
     made.path_ = path;
     made.mapped_ = sizeof(Control) + size;
-    // Reserved now: with a full disk a later write to the mapping would end the process.
+    // Allocate now: on a full disk a later write to the mapping would raise SIGBUS.
     int error = 0;
     while ((error = posix_fallocate(file, 0, off_t(made.mapped_))) == EINTR) {
     }

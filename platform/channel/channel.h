@@ -1,15 +1,15 @@
-// Named memory that several processes of one user share. A channel lives exactly as long as somebody
-// holds it: when the last holder ends, by kill -9 too, it is gone and the next one starts from zeros.
+// Named shared memory for the processes of one user. A channel exists exactly as long as it is held: when the
+// last holder ends, even by kill -9, it is gone and the next one starts zero-filled.
 //
 //     vc::Channel instance = vc::Channel::own("applicationKeyVireocast");
 //     if (!instance) return alreadyRunning();
 //
-// A channel has at most one owner and any number of other holders, and each of them can tell whether
-// the owner still lives. What the owner left stays readable for those who hold it; a new owner gets new
-// memory, and they have to join again to see it.
+// A channel has at most one owner and any number of other holders, each of which can check whether the owner
+// is alive. A dead owner's data stays readable for existing holders; a new owner gets new memory, and they
+// must join again to see it.
 //
-// One object belongs to one thread at a time; several objects may hold one channel in one process.
-// A child process that forks without starting another program holds what its parent held.
+// Use an object from one thread at a time; several objects in one process may hold the same channel. A child
+// that forks without exec holds what its parent held.
 #pragma once
 #include "platform/api.h"
 #include <chrono>
@@ -29,8 +29,8 @@ public:
     Channel& operator=(Channel&& other) noexcept;
     ~Channel() { leave(); }
 
-    // Each of these gives an object that holds nothing when it fails; errno says why (own: EBUSY when
-    // another owner lives, join: ENOENT when there is no such channel).
+    // On failure these return an empty object and set errno (own: EBUSY when another owner is alive; join:
+    // ENOENT when there is no such channel).
     static Channel own(std::string_view name, size_t size = 0);
     static Channel join(std::string_view name);
     static Channel share(std::string_view name, size_t size); // joins, or creates it without an owner
@@ -38,18 +38,18 @@ public:
     explicit operator bool() const { return control_ != nullptr; }
     void leave();
 
-    // Starts at a multiple of 64. What another process wrote there is outside input: check lengths.
+    // Aligned to 64 bytes. Data written by another process is untrusted: check lengths.
     std::span<std::byte> bytes() const;
 
     bool hasOwner() const;
     bool hasOthers() const; // someone besides this object holds it
 
-    // Runs `change` while no other holder is inside `locked`. False, and nothing ran, when one of them
-    // hangs there for over a second; one that died there does not matter.
+    // Runs `change` exclusively among all holders. Returns false without running it when another holder keeps
+    // the lock for over a second; a dead holder does not block.
     bool locked(const std::function<void()>& change) const;
 
-    // signal() wakes everybody in wait(). Read signals() before you look at the memory and pass it to
-    // wait(): then no signal is missed. False: nothing came in time, or there is no owner (any more).
+    // signal() wakes all waiters. To miss no signal, read signals() before inspecting the memory and pass the
+    // value to wait(), which returns false on time-out or when there is no owner.
     void signal() const;
     uint32_t signals() const;
     bool wait(uint32_t seen, std::chrono::milliseconds limit) const;
@@ -62,7 +62,7 @@ private:
 
     Control* control_ = nullptr;
     size_t mapped_ = 0;
-    int file_ = -1; // carries the locks that say who lives
+    int file_ = -1; // carries the liveness locks
     bool owner_ = false;
     std::string path_;
 };

@@ -6,7 +6,7 @@
 namespace vc {
 namespace {
 
-// The memory: the header of its kind, at 64 the ring, from 128 on the slots.
+// Layout: the format header at 0, the ring at 64, the slots from 128.
 struct Ring {
     std::atomic<uint64_t> newest; // number of the last complete payload; 0: none yet
     uint32_t slots;
@@ -53,7 +53,7 @@ bool SharedMemoryWriter::open(std::string_view name, Header& header, uint32_t sl
     slots_ = slots;
     header.writerId = uint32_t(getpid());
     ring(channel_).slots = slots;
-    // The kind, at the front, comes last: a reader that is quicker finds no stream yet.
+    // Write the kind last, so that an early reader sees no stream yet.
     std::byte* const to = channel_.bytes().data();
     std::memcpy(to + sizeof header.kind, reinterpret_cast<const std::byte*>(&header) + sizeof header.kind,
                 sizeof header - sizeof header.kind);
@@ -72,7 +72,8 @@ bool SharedMemoryWriter::publish(int64_t start, int64_t stop, size_t length,
     const uint64_t number = all.newest.load(std::memory_order_relaxed) + 1;
     Slot& into = slot(channel_, number, slots_, capacity_);
     into.number.store(0, std::memory_order_relaxed);
-    std::atomic_thread_fence(std::memory_order_seq_cst); // large copies bypass the order of plain stores
+    std::atomic_thread_fence(
+        std::memory_order_seq_cst); // large copies use non-temporal stores, which need a fence
     into.start = start;
     into.stop = stop;
     into.length = length;
@@ -111,7 +112,7 @@ bool SharedMemoryReader::open(std::string_view name)
     else
         return false;
 
-    // From here on only these copies count, whatever is written to the header later.
+    // Only these validated copies are used from here on, whatever is written to the header later.
     slots_ = ring(channel).slots;
     if (slots_ == 0 || slots_ > (bytes.size() - slotsAt) / slotSize(capacity_)) {
         header_ = {};
@@ -128,7 +129,7 @@ uint64_t SharedMemoryReader::newest() const
     return ring(channel_).newest.load(std::memory_order_acquire);
 }
 
-// False when the writer reached that slot again meanwhile.
+// Returns false when the writer overwrote the slot meanwhile.
 bool SharedMemoryReader::copy(uint64_t number, SharedMemoryPayload& into) const
 {
     Slot& from = slot(channel_, number, slots_, capacity_);
@@ -150,10 +151,11 @@ SharedMemoryReader::Result SharedMemoryReader::read(SharedMemoryPayload& into,
     if (!channel_) return Result::Closed;
     const auto deadline = std::chrono::steady_clock::now() + limit;
     for (;;) {
-        const bool lives = channel_.hasOwner(); // asked first: what it published before it went still counts
+        const bool lives =
+            channel_.hasOwner(); // checked first, so that its last payloads are still delivered
         const uint32_t signals = channel_.signals();
         while (seen_ < newest()) {
-            // The oldest slot is the next to be written: sound that is that late is skipped.
+            // The oldest slot is overwritten next, so audio that is that late is skipped.
             const uint64_t last = newest(), kept = last > slots_ - 1 ? last - (slots_ - 1) + 1 : 1;
             const uint64_t next = video() ? last : std::max(seen_ + 1, kept);
             const bool whole = copy(next, into);

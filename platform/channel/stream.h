@@ -1,9 +1,9 @@
-// Pictures or sound of one writer for any number of readers in other processes, such as the programs
-// that have the virtual camera open.
+// Video or audio from one writer to any number of readers in other processes, such as clients of the virtual
+// camera.
 //
-// The payloads take turns in a few slots. The writer never waits: a slow reader skips, a dead one costs
-// nothing, and while nobody reads, nothing is copied. A writer whose format changes opens the channel
-// anew; its readers then read Closed and open it again too. Times are in units of 100 ns.
+// Payloads rotate through a few slots. The writer never blocks: a slow reader skips, a dead one costs
+// nothing, and without readers nothing is copied. On a format change the writer reopens the channel; readers
+// then get Closed and reopen it too. Times are in units of 100 ns.
 #pragma once
 #include "platform/channel/channel.h"
 #include <atomic>
@@ -30,7 +30,7 @@ struct SharedMemoryVideoHeader {
 };
 
 struct SharedMemoryAudioHeader {
-    static constexpr uint32_t slots = 16; // readers want every block, so there are more to be late by
+    static constexpr uint32_t slots = 16; // readers need every block, so there are more slots
 
     uint32_t kind = 2;
     uint32_t writerId = 0;
@@ -60,8 +60,8 @@ struct SharedMemoryPayload {
 
 class VC_API SharedMemoryWriter {
 public:
-    // `header` needs its format fields and the capacity. False: another writer holds the name (errno
-    // EBUSY) or there is no memory for it.
+    // `header` needs its format fields and the capacity. Returns false when another writer holds the name
+    // (errno EBUSY) or memory is short.
     bool open(std::string_view name, SharedMemoryVideoHeader header)
     {
         return open(name, header, header.slots);
@@ -73,7 +73,7 @@ public:
     void close() { channel_.leave(); }
     bool isOpen() const { return bool(channel_); }
 
-    // `fill` writes `length` bytes. False: nobody reads, or it is longer than the capacity.
+    // `fill` writes `length` bytes. Returns false when there is no reader or the length exceeds the capacity.
     bool publish(int64_t start, int64_t stop, size_t length, const std::function<void(std::byte*)>& fill);
     bool publish(int64_t start, int64_t stop, std::span<const std::byte> payload);
 
@@ -90,20 +90,20 @@ class VC_API SharedMemoryReader {
 public:
     enum class Result { Payload, Nothing, Closed };
 
-    // False while there is no writer: try again later.
+    // Returns false while there is no writer; try again later.
     bool open(std::string_view name);
     void close() { channel_.leave(); }
     bool isOpen() const { return bool(channel_); }
 
-    // What the writer sends; null when it is not of that kind.
+    // The writer's format, or null when the stream is of the other kind.
     const SharedMemoryVideoHeader* video() const { return std::get_if<SharedMemoryVideoHeader>(&header_); }
     const SharedMemoryAudioHeader* audio() const { return std::get_if<SharedMemoryAudioHeader>(&header_); }
 
-    // The newest picture, or the next block of sound, that was published since open() and not read yet.
-    // Closed: the writer has gone and everything was read.
+    // Reads the newest frame, or the next audio block, published since open() and not yet read. Returns
+    // Closed when the writer is gone and everything was read.
     Result read(SharedMemoryPayload& into, std::chrono::milliseconds limit);
 
-    // The newest payload, read before or not. It stays here after the writer has gone.
+    // Reads the newest payload, even if it was read before or the writer is gone.
     bool last(SharedMemoryPayload& into) const;
 
 private:

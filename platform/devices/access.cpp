@@ -13,7 +13,7 @@
 namespace vc::devices {
 namespace {
 
-// A new node gets its rights in several steps.
+// A new node gets its permissions in several steps.
 constexpr int settleMs = 200;
 
 bool canOpen(const std::string& node)
@@ -56,8 +56,8 @@ void AccessWatch::State::readEvents()
         }
 }
 
-// A node that comes or goes is no change of rights, unless it can't be opened once it has settled: it may
-// have been listed before.
+// Adding or removing a node is not a permission change, unless it cannot be opened once it has settled: it
+// may have been listed before.
 bool AccessWatch::State::compare()
 {
     bool different = false;

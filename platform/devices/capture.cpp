@@ -43,8 +43,8 @@ std::string identityOf(const std::string& path)
     return path.substr(0, path.rfind('#'));
 }
 
-// What this process does with cameras. To look whether one is free takes it for a moment: that must neither
-// meet another look at it nor its start.
+// The cameras that this process probes or has reserved. A probe acquires the camera briefly, so it must not
+// overlap with another probe or with starting it.
 struct Own {
     std::mutex lock;
     std::condition_variable changed;
@@ -71,7 +71,7 @@ Start start(const std::string& node)
                        ioctl(camera, VIDIOC_S_FMT, &format) == 0 &&
                        ioctl(camera, VIDIOC_REQBUFS, &buffers) == 0;
     const Start result = works ? Start::Works : errno == EBUSY ? Start::Busy : Start::Fails;
-    close(camera); // gives the buffers back
+    close(camera); // also frees the buffers
     return result;
 }
 

@@ -45,7 +45,7 @@ std::optional<Description> describeMicrophone(const ReportedDevice& device)
                        .hardware = soundCard(device),
                        .format = *format};
     if (result.hardware.transport != Transport::Unknown) result.uniqueId = result.hardware.unique;
-    // The server numbers equal USB devices in the order in which they came; the port is the same next time.
+    // The server numbers identical USB devices in order of arrival; the port is stable.
     if (result.hardware.transport == Transport::Usb)
         result.interfaceId = result.uniqueId + ":" + property(device, "device.profile.name");
     result.path = result.interfaceId + "&&" + device.endpoint;

@@ -1,5 +1,5 @@
-// One description of every camera, microphone and loudspeaker, made from what GStreamer's device providers
-// "v4l2deviceprovider" and "pulsedeviceprovider" report and what sysfs and the sound server add.
+// A uniform description of cameras, microphones and speakers, combining GStreamer's "v4l2deviceprovider" and
+// "pulsedeviceprovider" with sysfs and the sound server.
 #pragma once
 #include "platform/api.h"
 #include "platform/devices/hardware.h"
@@ -21,7 +21,7 @@ struct ReportedDevice {
 
 struct Description {
     std::string api; // "v4l2" or "pulse"
-    // Of a camera: capture.h. Of a microphone: "INTERFACE&&ENDPOINT"; of a loudspeaker: its endpoint.
+    // For a camera see capture.h. A microphone has "INTERFACE&&ENDPOINT", a speaker its endpoint.
     std::string path;
     // The same for all interfaces of one physical device, each time it is plugged in at that port, or at any
     // port if it has a serial number.
@@ -29,10 +29,10 @@ struct Description {
     // The same for this interface alone.
     std::string interfaceId;
     Hardware hardware;
-    SoundFormat format; // of sound; of a camera the provider knows it
+    SoundFormat format; // audio only; the provider reports a camera's formats
 };
 
-// None for what is no device of its own (the monitor of a loudspeaker), or has gone already.
+// Returns nothing for a speaker's monitor source, or for a device that is already gone.
 VC_API std::optional<Description> describe(const ReportedDevice& device);
 
 } // namespace vc::devices

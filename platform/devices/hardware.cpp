@@ -38,7 +38,7 @@ std::string parentOf(const std::string& folder)
     return folder.substr(0, folder.rfind('/'));
 }
 
-// A serial number comes from the device; it must not break paths and keys into other parts.
+// A serial number is untrusted; it must not contain the separators of paths and keys.
 std::string plain(std::string text)
 {
     std::replace_if(
@@ -51,9 +51,8 @@ std::string nameOf(const std::string& folder)
     return folder.substr(folder.rfind('/') + 1);
 }
 
-// "0000:00:14.0-ss3" for 1-3. The number of a bus depends on the order in which the system found its
-// controllers; the address of the controller stays. Its fast and its slow bus number their ports each for
-// itself.
+// "0000:00:14.0-ss3" for 1-3. Bus numbers depend on enumeration order, whereas the controller's address is
+// stable. Its SuperSpeed and high-speed buses number their ports independently.
 std::string portOf(const std::string& device)
 {
     std::string bus = device;

@@ -1,6 +1,6 @@
-// The USB or PCI device behind a camera node or a sound card, from what sysfs says of it.
+// The USB or PCI device behind a camera node or a sound card, read from sysfs.
 //
-// sysfs forgets a device before its removal is reported: ask when it arrives, and keep the answer.
+// sysfs forgets a device before its removal is reported: query it on arrival and keep the result.
 #pragma once
 #include "platform/api.h"
 #include <cstdint>
@@ -13,8 +13,7 @@ enum class Transport { Unknown = 0, Usb = 1, Pci = 4 };
 struct Hardware {
     Transport transport = Transport::Unknown;
     int vendor = 0, product = 0;
-    std::uint32_t subsystem =
-        0; // of a PCI device: its own number in the upper half, its vendor's in the lower
+    std::uint32_t subsystem = 0; // PCI only: subsystem id in the upper half, its vendor in the lower
     // The serial number or, where there is none, the port: the same each time it is plugged in there. Without
     // blanks, "#" and "&".
     std::string unique;
@@ -30,7 +29,7 @@ struct UsbFacts {
 };
 VC_API UsbFacts usbFacts(const Hardware& device);
 
-// The PCI Express link of a device, or of the USB controller that it hangs on; 0 where there is none.
+// The PCI Express link of a device or of its USB controller; 0 where there is none.
 struct PciLink {
     int speed = 0, width = 0, maxSpeed = 0, maxWidth = 0; // speed: the generation, 3 for 8 GT/s
 };

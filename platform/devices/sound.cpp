@@ -11,7 +11,7 @@ namespace {
 constexpr auto patience = std::chrono::seconds(1);
 constexpr pa_usec_t retryUs = 1'000'000;
 
-// The bit of each speaker; -1: it has no place in a room.
+// The mask bit of a channel position, or -1 if it has none.
 int positionOf(pa_channel_position_t position)
 {
     switch (position) {
@@ -78,7 +78,7 @@ SoundFormat formatFrom(const Info& info)
 
 using EndpointPromise = std::promise<std::optional<SoundServer::Output>>;
 
-// The server ends its answer, or reports a failure, with a call that has no info.
+// The server signals the end of the list, or a failure, with a null info.
 template <class Info>
 void answerEndpoint(pa_context*, const Info* info, int, void* data)
 {
@@ -93,7 +93,7 @@ void answerEndpoint(pa_context*, const Info* info, int, void* data)
 struct SoundServer::State {
     pa_threaded_mainloop* loop = pa_threaded_mainloop_new(); // its lock guards the context
     pa_context* context = nullptr;
-    bool greeted = false; // the first connection is nobody's return
+    bool greeted = false; // the first connection is not a reconnection
     std::promise<void> first;
     std::string inputName; // used on the server's thread only
 
@@ -131,7 +131,7 @@ void SoundServer::State::connect()
     pa_context_set_subscribe_callback(
         context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForDefaults(); },
         this);
-    // A server that the user has ended is not started again from here.
+    // Do not autospawn a server that the user has stopped.
     pa_context_connect(context, nullptr, greeted ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS, nullptr);
 }
 
@@ -158,7 +158,7 @@ void SoundServer::State::onState(pa_context* context, void* data)
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
         self.setOutput(std::nullopt);
         self.greet(false);
-        // Not from inside the call of the context that goes.
+        // Reconnect from a timer, not from inside the dying context's callback.
         const pa_mainloop_api* const api = pa_threaded_mainloop_get_api(self.loop);
         timeval when;
         pa_timeval_add(pa_gettimeofday(&when), retryUs);

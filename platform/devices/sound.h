@@ -1,4 +1,4 @@
-// Microphones and loudspeakers as the sound server describes them (PulseAudio, or PipeWire in its place).
+// Microphones and speakers as the sound server describes them (PulseAudio, or PipeWire's replacement).
 #pragma once
 #include "platform/api.h"
 #include <cstdint>
@@ -11,33 +11,32 @@ namespace vc::devices {
 
 struct SoundFormat {
     int sampleRate = 0, channels = 0;
-    // One bit for each speaker, with the numbers of GStreamer's channel positions: 0 front left, 1 front
-    // right, 2 front centre, 3 LFE … The usual places when the server names none; 0 when there are none
-    // either.
+    // One bit per speaker, numbered like GStreamer's channel positions: 0 front left, 1 front right, 2 front
+    // centre, 3 LFE … The default layout when the server names none; 0 when there is no default either.
     std::uint64_t channelMask = 0;
 };
 
 enum class SoundKind { Source, Sink };
 
-// One connection for the whole process. It comes back when the server does.
+// One connection for the whole process. It reconnects when the server restarts.
 class VC_API SoundServer {
 public:
     static SoundServer& instance(); // waits up to a second for the server
 
-    // What the endpoint works in. None when it or the server is gone.
+    // Returns the endpoint's native format, or nothing when it or the server is gone.
     std::optional<SoundFormat> formatOf(SoundKind kind, const std::string& name);
 
     struct Output {
         std::string name;
         SoundFormat format;
     };
-    std::optional<Output> defaultOutput(); // kept current, so it answers at once
+    std::optional<Output> defaultOutput(); // cached, so it never blocks
     // The name of the default source. Asks the server and waits up to a second.
     std::optional<std::string> defaultInput();
     // Called on the server's thread when the default input or output changes. Replaces the last callback.
     void onDefaultChange(std::function<void()> callback);
 
-    // Called on the server's thread each time the connection is there again after it was lost, or late.
+    // Called on the connection's thread after each reconnection or late first connection.
     void onReturn(std::function<void()> callback);
 
 private:

@@ -21,7 +21,7 @@ std::string local(const char* format, int daysAgo = 0)
     localtime_r(&now, &day);
     day.tm_mday -= daysAgo;
     if (daysAgo) {
-        day.tm_hour = 12; // clear of the hours that summer time moves
+        day.tm_hour = 12; // avoids daylight-saving transitions
         day.tm_isdst = -1;
         std::mktime(&day);
     }
@@ -64,7 +64,7 @@ RunFiles RunFiles::claim(const fs::path& root, const std::string& prefix)
     int id = static_cast<int>(now.tv_nsec / 1'000'000);
     while (used.contains(id)) ++id;
     run.prefix = prefix + "_" + std::to_string(id) + "_";
-    // The file marks the id as taken before the lock is free.
+    // Create the file before releasing the lock: it marks the id as taken.
     const int first = ::open(run.file(0).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
     if (first >= 0) ::close(first);
     if (lock >= 0) ::close(lock);

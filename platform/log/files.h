@@ -1,4 +1,4 @@
-// The names of a run's log files, and which of them go. Inside of the log service.
+// Naming and pruning of a run's log files. Internal to the log service.
 #pragma once
 #include <filesystem>
 #include <string>

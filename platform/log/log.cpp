@@ -25,8 +25,8 @@ struct Run {
     const pid_t process = getpid();
 };
 
-// Writers of lines share the lock; only start and stop take it alone. Never destroyed: threads may log
-// until the process is gone.
+// Logging threads share the lock; only start and stop take it exclusively. Never destroyed, because threads
+// may log until the process ends.
 struct State {
     std::shared_mutex mutex;
     std::mutex switching; // orders two roll-overs
@@ -95,7 +95,7 @@ void trace(const char* label, std::string_view function, int type)
 bool start(const Files& files)
 {
     stop();
-    // What was logged last must reach the file when a program just ends.
+    // Flush the last lines when a program exits without calling stop().
     static const int atExit = std::atexit(stop);
     (void)atExit;
     auto run = std::make_unique<Run>();

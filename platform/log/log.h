@@ -1,10 +1,10 @@
-// The program's log: one for the process, shared by the program and its plug-ins.
+// The process-wide log, shared by the program and its plug-ins.
 //
 //   VC_LOG(Warning, "Cannot open %s", path.c_str());        from any thread; never waits for the disk
 //   VC_TRACE("MainWindow::onStart");                        writes when the scope begins and ends
 //
-// A line or trace that is switched off costs one integer test. Before start() and after stop() lines
-// are dropped, so libraries may log whatever their program does. (No macro is named LOG: glog has one.)
+// A disabled line or trace costs one integer comparison. Lines before start() and after stop() are dropped,
+// so libraries may always log. (No macro is named LOG, because glog defines one.)
 #pragma once
 #include "platform/api.h"
 #include <atomic>
@@ -23,17 +23,17 @@ struct Files {
     bool removeOld = true; // a run keeps its first file and its last three, the root its last three days
 };
 
-// Opens the first file of this run in the folder of today, where the whole run stays.
-// False: no file could be opened (lines are dropped).
+// Opens the first file of this run in today's folder, where the whole run stays. Returns false when no file
+// could be opened; lines are then dropped.
 VC_API bool start(const Files& files = {});
-// Lines from now on go to the next file. Queued like a line: nobody waits, nothing is lost.
+// Switches to the next file. The switch is queued like a line, so it never blocks and loses nothing.
 VC_API void rollOver();
 VC_API void flush(); // all lines so far are in the file
 VC_API void stop();
 VC_API std::filesystem::path root();   // all days
 VC_API std::filesystem::path folder(); // this run's day; empty before start()
 
-// The least level that is written. Info, unless somebody is hunting something.
+// The minimum level that is written; Info by default.
 VC_API void setLevel(Level least);
 VC_API void write(Level level, const char* file, int line, const char* function, std::string_view text);
 VC_API void print(Level level, const char* file, int line, const char* function, const char* format, ...)
@@ -50,7 +50,7 @@ inline bool enabled(Level level)
     return static_cast<int>(level) >= detail::leastLevel.load(std::memory_order_relaxed);
 }
 
-// Traces have a type, 0 to 3, written at the levels Debug to Error. Below the least type they are silent.
+// Trace types 0 to 3 are written at the levels Debug to Error. Types below the minimum are dropped.
 inline bool traced(int type)
 {
     return type >= detail::leastTrace.load(std::memory_order_relaxed);

@@ -11,8 +11,8 @@
 
 namespace vc::log {
 
-// Lines are gathered in one text; what has to happen between two of them notes its place in it. The
-// writer takes both away in one go and works on them without the lock.
+// Lines are collected in one string, and each queued action records its offset in it. The writer swaps both
+// out at once and processes them without the lock.
 struct Writer::Queue {
     struct Step {
         std::size_t after; // bytes of the text that come first
@@ -93,7 +93,7 @@ Writer::~Writer()
 void Writer::write(std::string_view head, std::string_view text)
 {
     std::lock_guard lock(queue_->mutex);
-    // A writer that has work will look again before it sleeps.
+    // A busy writer checks the queue again before it sleeps.
     const bool asleep = queue_->text.empty();
     queue_->text.append(head).append(text).push_back('\n');
     if (asleep) queue_->wake.notify_one();

@@ -26,8 +26,8 @@ public:
     // Head and text become one line of the file (a line break is added).
     void write(std::string_view head, std::string_view text = {});
 
-    // Lines written from now on go to this file, which is created or emptied (mode 0600). Ask the
-    // future only if you must know; when the file cannot be opened, the one before stays in use.
+    // Switches to this file, which is created or truncated (mode 0600). The future may be ignored; if the
+    // file cannot be opened, the previous one stays in use.
     std::future<bool> open(std::filesystem::path file);
 
     // Runs on the writer's thread once everything queued so far is in the file.

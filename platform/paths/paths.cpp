@@ -26,7 +26,7 @@ fs::path existing(const fs::path& folder)
     return folder;
 }
 
-// The base directory rules ask to ignore relative values.
+// The XDG base directory rules say to ignore relative values.
 fs::path base(const char* variable, const char* belowHome)
 {
     const char* value = std::getenv(variable);
@@ -52,7 +52,7 @@ fs::path runtime()
 {
     if (const char* value = std::getenv("XDG_RUNTIME_DIR"); value && value[0] == '/')
         return existing(fs::path(value) / "vireocast");
-    // Without a session: a folder in the shared temporary one, which must be ours alone.
+    // Without a login session, use a private folder in the shared temporary one.
     fs::path folder = existing("/tmp/vireocast-" + std::to_string(getuid()));
     struct stat info {};
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != getuid() ||

@@ -1,4 +1,4 @@
-// Where the user's files lie. Every folder exists when its function returns (mode 0700).
+// The user's folders. Each exists when its function returns (mode 0700).
 #pragma once
 #include "platform/api.h"
 #include <filesystem>

@@ -19,7 +19,7 @@ std::string proc(int id, const char* file)
     return "/proc/" + std::to_string(id) + "/" + file;
 }
 
-// Calls `tell` with every entry of the folder whose name is a number.
+// Calls `visit` for every entry of the folder whose name is a number.
 template <class Tell>
 void numbers(const std::string& path, Tell tell)
 {
@@ -37,7 +37,7 @@ std::string program(int id)
 {
     std::error_code unreadable;
     std::string path = std::filesystem::read_symlink(proc(id, "exe"), unreadable);
-    constexpr std::string_view replaced = " (deleted)"; // by an update, while it runs
+    constexpr std::string_view replaced = " (deleted)"; // replaced by an update while running
     if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
     return path;
 }
@@ -54,7 +54,7 @@ bool sameFile(const struct stat& one, const struct stat& other)
 std::string name(int id)
 {
     if (const std::string path = program(id); !path.empty()) return path.substr(path.rfind('/') + 1);
-    std::string shortened; // the system cuts it at 15 characters, but shows it for every user's processes
+    std::string shortened; // truncated to 15 characters, but readable for every user's processes
     std::getline(std::ifstream(proc(id, "comm")), shortened);
     return shortened;
 }

@@ -1,5 +1,5 @@
-// Which programs run, and which of them has a file or device open. Processes of other users are listed,
-// but only root learns what they have open.
+// Lists running processes and finds those that have a file or device open. Other users' processes are listed,
+// but only root can see their open files.
 #pragma once
 #include "platform/api.h"
 #include <filesystem>

@@ -1,5 +1,5 @@
-// The one table of the maker's capture devices, cameras and microphones. Whoever has to treat one of
-// them specially asks here by capability or model, and writes no id.
+// The table of the maker's capture devices, cameras and microphones. Code that treats one specially queries
+// it by capability or model and never contains a USB or PCI id.
 //
 //   const Product* product = vc::products::ofPath(devicePath);
 //   if (product && product->can(Capability::supports4K144)) …
@@ -19,7 +19,7 @@ namespace vc::products {
 
 // What a device can be asked to do, or how it is driven.
 enum class Capability : std::uint8_t {
-    // The state that it reports, and which groups of values that holds.
+    // The reported state and the groups of values that it contains.
     supportsDeviceState,
     supportsColorFormat,
     supportsBitDepth,
@@ -48,7 +48,7 @@ enum class Capability : std::uint8_t {
     supportsRecordCodec,
     supportsRecording,
     supportsAPControl,
-    // Picture on the input.
+    // The video input.
     supportsHDCPMode,
     supportsHDRToSDR,
     supportsColorRange,
@@ -62,7 +62,7 @@ enum class Capability : std::uint8_t {
     supportsEDIDImport,
     extendedEdidTableModes,
     // Sound.
-    hasVolumeData, // the volumes lie in the extension unit and are polled
+    hasVolumeData, // the volumes are in the extension unit and are polled
     supportsHDMIVolume,
     supportsLineInVolume,
     supportsMicVolume,
@@ -124,13 +124,13 @@ private:
 
 enum class Transport { Usb = 1, Pci = 4 };
 
-// Models that are called by their name; the others are known by their number alone.
+// Models with a name; the others have only a number.
 enum Model { TK208 = 11, TK226 = 14, TK364G2 = 17, TK456 = 23, TK690 = 24, HV644 = 32 };
 
 // Identifies a UVC extension unit, in the byte order of the USB descriptor.
 using Guid = std::array<std::uint8_t, 16>;
 
-// Where a version number lies in what the device answers; length 0: it has none.
+// The position of a version number in the device's reply; length 0 means none.
 struct VersionPart {
     int offset = 0;
     int length = 0;
@@ -139,7 +139,7 @@ struct VersionPart {
 struct Product {
     int model = 0;
     std::string_view name; // empty when only the number is known
-    std::string_view part; // which of the devices that one box shows, or empty
+    std::string_view part; // the function within a multi-function box, or empty
     Transport transport = Transport::Usb;
     std::uint16_t vendor = 0;
     std::array<std::uint16_t, 3> ids{}; // a product can have several; unused ones are 0
@@ -155,7 +155,7 @@ struct Product {
 
 VC_API std::span<const Product> all();
 
-// Null when it is none of the maker's.
+// Return null for other makers' devices.
 VC_API const Product* findUsb(int vendor, int id);
 VC_API const Product* findPci(int vendor, int device, std::uint32_t subsystem);
 // By the ids that a device path, device key or product key holds, in any letter case.

@@ -11,7 +11,7 @@ constexpr std::uint8_t hex(char c)
     return static_cast<std::uint8_t>(c <= '9' ? c - '0' : c - 'A' + 10);
 }
 
-// The first three groups of a GUID's text are numbers, written with their lowest byte first.
+// The first three groups of a GUID are little-endian numbers.
 consteval Guid guid(std::string_view text)
 {
     constexpr int places[] = {6, 4, 2, 0, 11, 9, 16, 14, 19, 21, 24, 26, 28, 30, 32, 34};

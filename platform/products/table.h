@@ -1,4 +1,4 @@
-// Inside of the products service.
+// Internal to the products service.
 #pragma once
 #include "platform/products/products.h"
 

@@ -57,7 +57,7 @@ private:
     {
         std::unique_lock lock(mutex_);
         for (;;) {
-            // The job with the fewest helpers: nobody's picture waits for another one to be finished.
+            // Pick the job with the fewest workers, so that no frame waits for another to finish.
             Job* job = nullptr;
             for (Job* each : jobs_)
                 if (each->left() && (!job || each->helpers < job->helpers)) job = each;

@@ -1,10 +1,10 @@
-// Work on pictures, spread over the processor.
+// Runs a function over bands of image rows in parallel.
 //
 //   rows::run(height, 16, [&](int first, int end) { … });   // returns when all rows are done
 //
-// One pool for the whole process. Any thread may call, several at once and from inside a band: the
-// caller always works itself, so a call ends even while every other thread is busy. Bands are handed
-// out in order, each exactly once; what a band wrote is visible to the caller afterwards.
+// There is one pool per process. Any thread may call, concurrently and from inside a band: the caller works
+// too, so a call finishes even when all pool threads are busy. Bands are handed out in order, each exactly
+// once, and their writes are visible to the caller afterwards.
 #pragma once
 #include "platform/api.h"
 #include <memory>
@@ -25,7 +25,7 @@ void run(int rows, int band, const Work& work)
         std::addressof(work));
 }
 
-// How many threads work on one picture, the caller included.
+// The number of threads that work on one frame, including the caller.
 VC_API int threads();
 
 } // namespace vc::rows

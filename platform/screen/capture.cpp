@@ -10,27 +10,26 @@
 namespace vc::screen {
 namespace {
 
-// From now on each window on the desktop has a picture of its own, also where others cover it. The
-// display keeps it so as long as the connection that asked lives, hence one for the whole process:
-// switching it back and forth makes the desktop flicker.
+// Redirects all windows to off-screen pixmaps, so that covered ones can be captured. This lasts as long as
+// the requesting connection, hence one per process: toggling it makes the desktop flicker.
 void giveWindowsTheirOwnPictures()
 {
     static std::mutex mutex;
     static std::unique_ptr<Connection> keeper;
     const std::lock_guard lock(mutex);
-    // Only an answer shows that a display still lives.
+    // Only a round trip shows that the server is still alive.
     if (keeper && VC_XCB_ASK(get_input_focus, *keeper)) return;
     auto x = std::make_unique<Connection>();
     if (!x->has(&xcb_composite_id))
         throw std::runtime_error("the display cannot capture windows (no Composite)");
     VC_XCB_ASK(composite_query_version, *x, 0, 4);
     xcb_composite_redirect_subwindows(*x, x->root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
-    VC_XCB_ASK(get_input_focus, *x); // done when this is answered
+    VC_XCB_ASK(get_input_focus, *x); // complete when this round trip returns
     keeper = std::move(x);
 }
 
 struct Cursor {
-    int x = 0, y = 0; // of its picture in ours
+    int x = 0, y = 0; // position of the cursor image in the frame
     Reply<xcb_xfixes_get_cursor_image_reply_t> image;
 
     bool looksLike(const Cursor& other) const
@@ -40,7 +39,7 @@ struct Cursor {
     }
 };
 
-// The cursor's colours are multiplied with their alpha already.
+// The cursor's colours are premultiplied.
 void draw(const Cursor& cursor, std::uint8_t* picture, int width, int height)
 {
     const std::uint32_t* image = xcb_xfixes_get_cursor_image_cursor_image(cursor.image.get());
@@ -78,8 +77,7 @@ public:
 
     void run()
     try {
-        // Frames bear the time of their beat: evenly spaced however busy the machine is. One that would
-        // come too late is left out.
+        // Frames carry their scheduled time, so they are evenly spaced under load. A late one is skipped.
         auto beat = std::chrono::steady_clock::now();
         do {
             takeEvents();
@@ -118,14 +116,14 @@ private:
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
         if (bool(source_) == present_) return;
-        // Until its program has painted, a window that just appeared shows what lies below it.
+        // A newly mapped window shows what is underneath until its client has painted.
         if (source_ && present_ && source_ != x_.root())
             paintedAt_ = lastLook_ + std::chrono::milliseconds(200);
         present_ = bool(source_);
         if (!worker.stopped() && listener_.present) listener_.present(*present_);
     }
 
-    // The child of the root that holds the window: what the window manager made around it.
+    // The child of the root that contains the window: the window manager's frame.
     xcb_window_t frameOf(xcb_window_t window)
     {
         for (;;) {
@@ -136,7 +134,7 @@ private:
         }
     }
 
-    // A window's picture is a part of that of its frame.
+    // A window's contents are part of its frame's pixmap.
     xcb_drawable_t pictureOfWindow()
     {
         giveWindowsTheirOwnPictures();
@@ -150,7 +148,7 @@ private:
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
 
-        // Managers let a window grow out of the task bar: it is back when its frame has its size again.
+        // Window managers animate restoring: the window is back when its frame has its full size.
         const Inside& at = place_->inside;
         const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
                           inSource_.y + at.y + at.height <= size->height + 2 * border;
@@ -190,7 +188,7 @@ private:
     {
         Cursor cursorNow = cursor();
         if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
-            // First forget the changes, then look: what comes in between is reported again.
+            // Clear the damage before reading, so that changes in between are reported again.
             if (damage_) xcb_damage_subtract(x_, damage_, XCB_NONE, XCB_NONE);
             changed_ = false;
             const Inside& at = place_->inside;
@@ -214,10 +212,10 @@ private:
     Listener listener_;
 
     std::optional<Found> place_;
-    xcb_drawable_t source_ = 0; // the root, or the picture of a window; 0: the target is missing
+    xcb_drawable_t source_ = 0; // the root or a window's pixmap; 0 while the target is missing
     struct {
         int x = 0, y = 0;
-    } inSource_; // where the target's window begins there
+    } inSource_; // the origin of the target window in it
     std::optional<bool> present_;
     bool moved_ = true, changed_ = true;
     std::chrono::steady_clock::time_point lastLook_, paintedAt_;

@@ -1,5 +1,5 @@
-// A connection to the display and its small change. XCB and not Xlib: an error is the answer to one
-// request there, and a lost display does not end the process.
+// An X connection and its helpers. It uses XCB rather than Xlib because errors are returned per request and a
+// lost server does not end the process.
 #pragma once
 #include <cstdlib>
 #include <memory>
@@ -15,7 +15,7 @@ struct Free {
 template <class T>
 using Reply = std::unique_ptr<T, Free>;
 
-// VC_XCB_ASK(get_geometry, connection, window): sends one request and waits for its answer; null on an error.
+// VC_XCB_ASK(get_geometry, connection, window): sends one request and waits for the reply; null on error.
 #define VC_XCB_ANSWER(request, connection, cookie)                                                           \
     ::vc::screen::Reply<xcb_##request##_reply_t>(xcb_##request##_reply(connection, cookie, nullptr))
 #define VC_XCB_ASK(request, connection, ...)                                                                 \

@@ -7,7 +7,7 @@
 namespace vc::screen {
 namespace {
 
-// The desktop has one scale for all monitors, told as dots per inch among its resources.
+// X11 has one scale for all monitors: the DPI value in its resources.
 float desktopScaling(const Connection& x)
 {
     const std::string resources = x.text(x.ask(x.root(), XCB_ATOM_RESOURCE_MANAGER));
@@ -25,7 +25,7 @@ float desktopScaling(const Connection& x)
     }
 }
 
-// The monitor's own description (EDID) holds four blocks of 18 bytes; the one of type 0xfc is its name.
+// The EDID has four 18-byte descriptors; the one of type 0xfc is the monitor's name.
 std::string makersName(const Connection& x, xcb_randr_output_t output, xcb_atom_t edid)
 {
     const auto answer =
@@ -55,7 +55,7 @@ std::string programOf(const std::vector<std::uint32_t>& pid, const std::string& 
             return name.substr(0, replaced);
         }
     }
-    // Old programs tell no number, and one in a sandbox tells that of its own small world.
+    // Old clients report no pid, and a sandboxed one reports the pid in its own namespace.
     return windowClass.substr(0, windowClass.find('\0'));
 }
 
@@ -114,7 +114,7 @@ std::vector<xcb_window_t> clients(const Connection& x)
 
 std::vector<ListedWindow> describe(const Connection& x, const std::vector<xcb_window_t>& windows)
 {
-    // All questions go out before the first answer is awaited: one way to the display and back for all.
+    // Send all requests before waiting for the first reply: one round trip in total.
     std::vector<Questions> questions;
     for (const auto window : windows) questions.push_back(askAbout(x, window));
 
@@ -161,6 +161,14 @@ try {
     return {listed.begin(), listed.end()};
 } catch (const std::runtime_error&) {
     return {};
+}
+
+bool windowExists(std::uint64_t handle)
+try {
+    const Connection x;
+    return handle <= UINT32_MAX && VC_XCB_ASK(get_window_attributes, x, xcb_window_t(handle));
+} catch (const std::runtime_error&) {
+    return false;
 }
 
 } // namespace vc::screen

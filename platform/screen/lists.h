@@ -1,11 +1,11 @@
-// The lists over a connection that is open already.
+// The lists, using an existing connection.
 #pragma once
 #include "platform/screen/connection.h"
 #include "platform/screen/screen.h"
 
 namespace vc::screen {
 
-// The picture of a window, seen from its upper left corner.
+// The content area of a window, relative to its upper left corner.
 struct Inside {
     int x = 0, y = 0, width = 0, height = 0;
 };

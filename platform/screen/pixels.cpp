@@ -9,7 +9,7 @@
 namespace vc::screen {
 namespace {
 
-// The fourth byte of a pixel is whatever the programs left there. `size` is a multiple of 16.
+// The fourth byte of a pixel is undefined. `size` is a multiple of 16.
 void makeOpaque(std::uint8_t* pixels, std::size_t size)
 {
     using Four = std::uint32_t __attribute__((vector_size(16)));
@@ -64,7 +64,7 @@ std::unique_ptr<Pixels::Segment> Pixels::make(std::size_t size)
         return segment;
     }
     segment->id = xcb_generate_id(x_);
-    // The file is closed once it was sent. A display on another machine cannot take it.
+    // XCB closes the descriptor after sending it. A remote server cannot receive it.
     const Reply<xcb_generic_error_t> error{
         xcb_request_check(x_, xcb_shm_attach_fd_checked(x_, segment->id, file, false))};
     if (error) {
@@ -76,7 +76,7 @@ std::unique_ptr<Pixels::Segment> Pixels::make(std::size_t size)
 
 std::unique_ptr<Pixels::Segment> Pixels::take(std::size_t size)
 {
-    // A stalled reader leaves dozens behind, of up to 32 MB each.
+    // A stalled reader leaves dozens of segments behind, of up to 32 MB each.
     constexpr std::size_t spare = 4;
     std::unique_ptr<Segment> taken;
     std::vector<std::unique_ptr<Segment>> useless;

@@ -1,4 +1,4 @@
-// Reads pictures from the display into memory that both sides see, and uses that memory again.
+// Reads images from the X server into shared memory segments, which are reused.
 #pragma once
 #include "platform/screen/connection.h"
 #include <cstdint>
@@ -12,7 +12,7 @@ public:
     // Throws std::runtime_error when the display's pixels are not four bytes of blue, green and red.
     explicit Pixels(const Connection& x);
 
-    // Null when the drawable is gone or smaller than that. The picture is opaque and may outlive this object.
+    // Returns null when the drawable is gone or too small. The image is opaque and may outlive this object.
     std::shared_ptr<std::uint8_t> read(xcb_drawable_t from, int x, int y, int width, int height);
 
 private:

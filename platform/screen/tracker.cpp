@@ -22,7 +22,7 @@ Tracker::Tracker(Target target) : target_(std::move(target))
     xcb_randr_select_input(x_, x_.root(),
                            XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE |
                                XCB_RANDR_NOTIFY_MASK_OUTPUT_CHANGE);
-    // Its name is learned now: another one may move up into its place before the first look.
+    // Look up the name now: another monitor may take over the index before the first check.
     if (!target_.window) findMonitor();
 }
 
@@ -36,7 +36,7 @@ bool Tracker::concerns(const xcb_generic_event_t& event)
     }
     if (type == XCB_PROPERTY_NOTIFY) {
         const auto& change = reinterpret_cast<const xcb_property_notify_event_t&>(event);
-        // The root has many properties; while the window is known only its own count.
+        // The root has many properties; while the window is known, only its own are relevant.
         return target_.window && (change.window == known_ || (!known_ && change.atom == x_.atom(ClientList)));
     }
     return type == XCB_CONFIGURE_NOTIFY || type == XCB_MAP_NOTIFY || type == XCB_UNMAP_NOTIFY ||
@@ -54,7 +54,7 @@ std::optional<Found> Tracker::findMonitor()
     for (const Monitor& monitor : monitors(x_)) {
         if (identity_.empty() ? monitor.index != target_.monitor : monitor.device != identity_) continue;
         identity_ = monitor.device;
-        // A monitor may be said to reach beyond the screen, where nothing can be read.
+        // A monitor may extend beyond the screen, where nothing can be read.
         const auto screen = VC_XCB_ASK(get_geometry, x_, x_.root());
         if (!screen) return {};
         const int left = std::max(monitor.x, 0), top = std::max(monitor.y, 0);
@@ -75,7 +75,7 @@ std::optional<Found> Tracker::findWindow()
             known_ = xcb_window_t(window.handle);
             identity_ = window.owner;
             listen(x_, known_);
-            // Whatever happened to it before we listened: look once more.
+            // Check again for changes that happened before the events were selected.
             return findWindow();
         }
         return Found{window.title, known_, window.inside};

@@ -1,4 +1,4 @@
-// Keeps an eye on one target over a connection of its own, for Watch and Capture alike.
+// Tracks one target over its own connection, for Watch and Capture.
 #pragma once
 #include "platform/screen/lists.h"
 #include <chrono>
@@ -9,7 +9,7 @@ namespace vc::screen {
 struct Found {
     std::string name;        // the window's title, or the monitor's name
     xcb_window_t window = 0; // the root for a monitor
-    Inside inside;           // where the picture lies in that window
+    Inside inside;           // the content area within that window
 };
 
 class Tracker {
@@ -17,11 +17,11 @@ public:
     explicit Tracker(Target target);
 
     const Connection& display() const { return x_; }
-    // For each event of the connection. True: ask find() again.
+    // Call for each event of the connection. If it returns true, call find() again.
     bool concerns(const xcb_generic_event_t& event);
     std::optional<Found> find();
 
-    // Not every way back sends an event (a window can show itself before anyone listens to it).
+    // A target can return without an event (a window may be mapped before its events are selected).
     static constexpr std::chrono::milliseconds searchAgain{250};
 
 private:

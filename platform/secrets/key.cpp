@@ -29,7 +29,7 @@ Found read(const fs::path& path, Key& key)
     return Found::Key;
 }
 
-// Whole or not at all: half a key would cost every secret.
+// Write atomically: a partial key would lose every secret.
 bool create(const fs::path& path, Key& key)
 {
     if (RAND_bytes(key.data(), static_cast<int>(key.size())) != 1) return false;

@@ -1,4 +1,4 @@
-// The user's key. Inside of the secrets service.
+// The user's key. Internal to the secrets service.
 #pragma once
 #include <array>
 #include <optional>
@@ -7,7 +7,7 @@ namespace vc::secrets {
 
 using Key = std::array<unsigned char, 32>;
 
-// Made when there is none. Nothing when it can be neither read nor written.
+// Creates the key if needed. Returns nothing when it can be neither read nor written.
 std::optional<Key> userKey();
 
 } // namespace vc::secrets

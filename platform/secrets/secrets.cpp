@@ -30,7 +30,7 @@ std::optional<Bytes> fromBase64(std::string_view text)
     int size = EVP_DecodeBlock(bytes.data(), reinterpret_cast<const unsigned char*>(text.data()),
                                static_cast<int>(text.size()));
     if (size < 0 || text.size() % 4 != 0) return {};
-    // The library counts the bytes that only fill up.
+    // OpenSSL includes the padding bytes in the length.
     while (size > 0 && !text.empty() && text.back() == '=') {
         --size;
         text.remove_suffix(1);
@@ -73,7 +73,7 @@ std::optional<std::string> unseal(const Key& key, Bytes& sealed)
     return opened ? std::optional(std::move(text)) : std::nullopt;
 }
 
-// Between reading a plain text and protecting it nobody may store a new one.
+// Nobody may store a new value between reading a plain text and protecting it.
 std::mutex& storing()
 {
     static std::mutex& mutex = *new std::mutex;

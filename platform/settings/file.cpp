@@ -11,7 +11,7 @@
 namespace vc::settings {
 namespace {
 
-// Nothing when there is a file that cannot be read: it must not be taken for an empty one.
+// Returns nothing for an unreadable file, which must not be mistaken for an empty one.
 std::optional<std::string> contents(const std::filesystem::path& path)
 {
     const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
@@ -33,7 +33,7 @@ bool same(const struct stat& a, const struct stat& b)
 
 } // namespace
 
-// Held between reading and replacing. On the folder, since the file is a new one each time.
+// Held from reading to replacing. It locks the folder, since the file is replaced each time.
 struct File::Lock {
     explicit Lock(const std::filesystem::path& folder)
         : folder(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))

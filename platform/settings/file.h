@@ -1,5 +1,5 @@
-// The file of one store, which other processes may write too. Inside of the settings service; one
-// thread at a time.
+// The file of one store, which other processes may write too. Internal to the settings service; use it from
+// one thread at a time.
 #pragma once
 #include "platform/settings/tree.h"
 #include <filesystem>
@@ -17,8 +17,8 @@ public:
         bool written = false; // false: the file is as it was
         bool foreign = false; // tree() holds what another process wrote
     };
-    // Lays the changes on what the file holds now and replaces it as a whole. With no changes it only
-    // looks for those of others.
+    // Applies the changes to the file's current content and replaces it atomically. Without changes it only
+    // reloads those of other processes.
     Saved save(const Changes& changes);
     const Tree& tree() const { return tree_; }
 
@@ -28,7 +28,7 @@ private:
     bool replace(const std::string& text);
 
     std::filesystem::path path_;
-    Tree tree_; // what the file holds, as long as it is the one that seen_ describes
+    Tree tree_; // the file's content, valid while the file matches seen_
     struct stat seen_ {};
 };
 

@@ -16,7 +16,7 @@ bool isPlain(char c)
            c == '-' || c == '.';
 }
 
-// Escapes hold UTF-16: two of them can make one character.
+// Escapes are UTF-16 units: two can form one character.
 class Utf8 {
 public:
     explicit Utf8(std::string& out) : out_(out) {}
@@ -54,7 +54,7 @@ private:
     std::uint32_t high_ = 0;
 };
 
-// The character at `at`, which moves behind it. A byte that is no UTF-8 stands for itself.
+// Decodes the character at `at` and advances past it. An invalid UTF-8 byte stands for itself.
 std::uint32_t nextCharacter(std::string_view text, std::size_t& at)
 {
     const auto byte = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
@@ -143,7 +143,7 @@ void appendLine(std::string& out, std::string_view key, const Value& value)
     out.push_back('\n');
 }
 
-// Reads the value that begins at `at` and moves behind its line.
+// Reads the value at `at` and advances past its line.
 class ValueReader {
 public:
     ValueReader(std::string_view text, std::size_t& at) : text_(text), at_(at) {}
@@ -212,7 +212,7 @@ private:
     std::size_t& at_;
     Value value_;
     std::string part_;
-    std::size_t keep_ = 0; // spaces behind it are not the value's, unless quoted
+    std::size_t keep_ = 0; // trailing spaces are dropped unless quoted
     bool quoted_ = false;
     Utf8 escaped_{part_};
 };

@@ -1,11 +1,11 @@
-// The text of a settings file, as QSettings reads and writes INI files. Inside of the settings service.
+// The INI format as QSettings reads and writes it. Internal to the settings service.
 #pragma once
 #include "platform/settings/tree.h"
 
 namespace vc::settings {
 
 std::string toIni(const Tree& tree);
-// Takes what it understands; a damaged line costs that line.
+// Skips damaged lines.
 Tree fromIni(std::string_view text);
 
 } // namespace vc::settings

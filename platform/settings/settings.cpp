@@ -21,7 +21,7 @@ bool equal(std::string_view a, std::string_view b)
     return !ByKey()(a, b) && !ByKey()(b, a);
 }
 
-// Texts that begin with "@" would be taken for a type by QSettings: it doubles the sign.
+// QSettings treats a leading "@" as a type marker, so it is doubled.
 std::string stored(std::string_view text)
 {
     std::string result(text.starts_with('@') ? "@" : "");
@@ -69,7 +69,7 @@ void saveForever()
         stores().changed.wait(lock, [] { return stores().unsaved; });
         stores().unsaved = false;
         lock.unlock();
-        std::this_thread::sleep_for(100ms); // changes come in swarms
+        std::this_thread::sleep_for(100ms); // changes come in bursts
         const bool saved = flushAll();
         if (!saved) std::this_thread::sleep_for(2s); // a full disk, perhaps
         lock.lock();
@@ -95,7 +95,7 @@ void saveSoon()
 } // namespace
 
 struct Store::Data {
-    mutable std::mutex mutex; // guards tree and changes; held for moments only
+    mutable std::mutex mutex; // guards tree and changes; held briefly
     Tree tree;
     Changes changes; // not in the file yet
 
@@ -111,7 +111,7 @@ struct Store::Data {
         return found == tree.end() ? nullptr : &found->second;
     }
 
-    // Calls `convert` with the value's text, or gives `otherwise`.
+    // Calls `convert` with the value's text, or returns `otherwise`.
     template <class Result, class Convert>
     Result get(std::string_view key, const Result& otherwise, Convert convert) const
     {
@@ -243,7 +243,7 @@ void Store::copy(std::string_view givenFrom, std::string_view givenTo)
     if (from.empty() || to.empty() || equal(from, to)) return;
     {
         std::lock_guard lock(data_->mutex);
-        Tree copied; // apart, since `to` may lie below `from`
+        Tree copied; // collected first, since `to` may be below `from`
         const auto take = [&](const std::string& key, const Value& value) {
             copied.emplace(to + key.substr(from.size()), value);
         };

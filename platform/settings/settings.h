@@ -1,5 +1,5 @@
-// What the programs remember: a tree of values for each application, shared by everybody in the process
-// and kept in $XDG_CONFIG_HOME/Quorvane/<application>.conf, an INI file that QSettings reads too.
+// Persistent settings: one tree of values per application, shared by the whole process and stored in
+// $XDG_CONFIG_HOME/Quorvane/<application>.conf, an INI file that QSettings can read.
 //
 //   using vc::settings::store;
 //   store().set("Global/AutoUpdate", false);
@@ -7,12 +7,12 @@
 //   store("Halvorin").get("WebSocketPort", 43668)
 //   store().remove("StreamProfile/" + segment(id));     with all that lies below
 //
-// Any thread may call. Reads and writes touch memory only; a written value is visible to the whole
-// process at once and in the file within 200 ms. What other processes wrote meanwhile is kept and
-// appears here with the next write or flush. The file is always whole, whatever kills the process.
+// Any thread may call. Reads and writes touch memory only; a written value is visible to the process at once
+// and reaches the file within 200 ms. Changes by other processes are preserved and appear with the next write
+// or flush. The file is always complete, even if the process is killed.
 //
-// A key is a path with "/" between its levels. Letter case does not matter and the first spelling is
-// kept; a leading, trailing or doubled "/" is ignored. A value and a group may bear the same name.
+// A key is a path with "/" between its levels. Case is ignored and the first spelling is kept; a leading,
+// trailing or doubled "/" is ignored. A value and a group may have the same name.
 #pragma once
 #include "platform/api.h"
 #include <concepts>
@@ -31,7 +31,7 @@ class VC_API Store {
 public:
     bool contains(std::string_view key) const; // a value, not a group
 
-    // A missing value gives the default; one that does not convert gives false, 0 or the text as it is.
+    // A missing value returns the default; one that does not convert returns false, 0 or the raw text.
     bool get(std::string_view key, bool otherwise) const;
     int get(std::string_view key, int otherwise) const;
     std::int64_t get(std::string_view key, std::int64_t otherwise) const;
@@ -55,10 +55,10 @@ public:
     }
     void set(std::string_view key, const List& value);
 
-    // The value and everything below it. A key that is empty or ends in "/" removes nothing: it is a
+    // Removes the value and everything below it. A key that is empty or ends in "/" removes nothing: it is a
     // group joined with an empty name.
     void remove(std::string_view key);
-    // The value and everything below it, laid over what is there.
+    // Copies the value and everything below it, overwriting existing values.
     void copy(std::string_view from, std::string_view to);
 
     // Names one level below a group ("" for the top), in alphabetical order.
@@ -67,9 +67,9 @@ public:
     // Every value below a group, as paths relative to it.
     List all(std::string_view group) const;
 
-    // Returns when everything set so far is in the file, and reads what others wrote. Takes
-    // milliseconds; values are saved without it, also when the program ends by exit() or from main().
-    // False: the file could not be written; it is tried again.
+    // Writes pending changes and reloads those of other processes; takes milliseconds. Values are also saved
+    // without it, including at exit(). Returns false when the file could not be written; saving is then
+    // retried.
     bool flush();
 
     Store(const Store&) = delete;
@@ -93,7 +93,7 @@ VC_API Store& store(std::string_view application = "Vireocast");
 // For a program that ends without exit(), as by _exit() or std::quick_exit().
 VC_API bool flushAll();
 
-// One level of a path out of any text, such as a device id that holds "/"; and the text again.
+// Escapes any text, such as a device id containing "/", into one path level, and back.
 VC_API std::string segment(std::string_view text);
 VC_API std::string unsegment(std::string_view level);
 

@@ -9,7 +9,7 @@ char folded(char c)
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
 }
 
-// Bytes that two keys have in common, up to and with the last "/".
+// The length of the common prefix of two keys, up to and including its last "/".
 std::size_t commonGroups(std::string_view a, std::string_view b)
 {
     std::size_t common = 0;
@@ -59,7 +59,7 @@ bool put(Tree& tree, std::string_view key, Value value)
         next->second = std::move(value);
         return true;
     }
-    // Whoever shares the most levels with the key stands beside its place.
+    // The entry that shares the most levels with the key is adjacent to its position.
     std::string spelled(key);
     std::size_t common = 0;
     const auto follow = [&](const std::string& neighbour) {

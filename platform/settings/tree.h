@@ -1,4 +1,4 @@
-// The values of one store in order of their keys, and changes to them. Inside of the settings service.
+// The values of one store in key order, and changes to them. Internal to the settings service.
 #pragma once
 #include <map>
 #include <set>
@@ -8,7 +8,7 @@
 
 namespace vc::settings {
 
-// Ignores the case of ASCII letters. What lies below a key follows each other in this order.
+// Ignores the case of ASCII letters. The descendants of a key are contiguous in this order.
 struct ByKey {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const;
@@ -21,10 +21,10 @@ using Tree = std::map<std::string, Value, ByKey>;
 // Without a leading, trailing or doubled "/".
 std::string normalized(std::string_view key);
 
-// The first entry below "key/" and the first behind them all.
+// The range of entries below "key/".
 std::pair<Tree::const_iterator, Tree::const_iterator> below(const Tree& tree, std::string_view key);
 
-// Both tell whether the tree differs now. Groups that exist keep their spelling.
+// Both return whether the tree changed. Existing groups keep their spelling.
 bool put(Tree& tree, std::string_view key, Value value);
 bool erase(Tree& tree, std::string_view key); // with all below
 

@@ -6,7 +6,8 @@
 
 namespace vc::sysinfo {
 
-/// Full names, "NVIDIA GeForce RTX 3080". Only NVIDIA's driver tells them, so other cards are not listed.
+/// Full names, such as "NVIDIA GeForce RTX 3080". Only NVIDIA's driver reports them, so other cards are not
+/// listed.
 VC_API std::vector<std::string> graphicsCards();
 
 } // namespace vc::sysinfo

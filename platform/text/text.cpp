@@ -11,7 +11,7 @@ bool isScalar(char32_t c)
     return c < 0xD800 || (c > 0xDFFF && c <= 0x10FFFF);
 }
 
-// Each `take` removes one character, or the longest piece that began well, from the front of the text.
+// Each `take` removes one character, or the longest valid prefix of one, from the front of the text.
 
 char32_t take(std::string_view& text)
 {
@@ -21,8 +21,8 @@ char32_t take(std::string_view& text)
     if (lead < 0xC2 || lead > 0xF4) return replacement;
     const int following = lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
     char32_t c = lead & (0x3F >> following);
-    // The first of the following bytes has a narrower range where the character would be written too long,
-    // be half of a surrogate pair or lie beyond the last one.
+    // The first continuation byte has a narrower range where it would encode an overlong form, a surrogate or
+    // a value beyond U+10FFFF.
     uint8_t low = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
     uint8_t high = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
     for (int i = 0; i < following; ++i) {

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int bandRows = 16;
 
-// Half of a bell curve; all of it sums to 1.
+// One half of a Gaussian kernel; the whole sums to 1.
 std::vector<float> bell(double spread)
 {
     std::vector<float> weights{1};
@@ -58,7 +58,7 @@ void Blur::soften(const Picture& picture, double spread)
         });
 }
 
-// A blurred picture holds nothing that a smaller one could not hold, so most of the work is done on one.
+// A blurred image has no fine detail, so most of the work is done on a downscaled copy.
 bool Blur::apply(const Picture& in, Alpha alpha, const Picture& out, double spread)
 {
     int factor = 2;
@@ -73,8 +73,8 @@ bool Blur::apply(const Picture& in, Alpha alpha, const Picture& out, double spre
 
     const bool opaque = isOpaque(small);
 
-    // Making it smaller and larger again softens too. Less than that is a mixture with the picture itself,
-    // or, since nothing mixes with transparent pixels like that, takes the long way.
+    // Downscaling and upscaling also blur. A weaker blur is blended with the original, or, for images with
+    // transparency, computed at full size.
     const double scaling = (3. * factor * factor - 1) / 12, share = std::min(spread * spread / scaling, 1.);
     if (share < 1 && !opaque) {
         const Layer whole{in, full, Flip::none, full, 1, alpha};

@@ -46,7 +46,7 @@ Rect inside(Rect r, int width, int height)
     return {x, y, std::clamp(r.width, 0, width - x), std::clamp(r.height, 0, height - y)};
 }
 
-// Brings a layer into the output's format and, for the sideways turns, onto its side.
+// Converts a layer to the output's format and, for 90-degree rotations, transposes it.
 Picture turned(const Layer& layer, Rect crop, Format format, std::vector<uint32_t>& store)
 {
     Picture in = layer.picture;
@@ -70,7 +70,7 @@ Picture turned(const Layer& layer, Rect crop, Format format, std::vector<uint32_
     return {reinterpret_cast<uint8_t*>(out), width * 4, width, height, format};
 }
 
-// A sideways turn is a mirror image along the diagonal (see above) and then one of these.
+// A 90-degree rotation is a transposition (see above) followed by one of these flips.
 bool mirrorsColumns(Flip f)
 {
     return f == Flip::right || f == Flip::half || f == Flip::horizontal || f == Flip::upperRight;

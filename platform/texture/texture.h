@@ -1,9 +1,9 @@
-// Pictures in ordinary memory, and what is done with them: crop, turn, scale, mix.
+// Frames in system memory and the operations on them: crop, rotate, scale, mix.
 //
 //   texture::Mixer mixer;                           // one per stream: it keeps scratch memory
 //   mixer.mix(out, {}, {&layer, 1});                // on all threads, see platform/rows
 //
-// A Picture is a view and owns nothing. Nothing here knows GStreamer.
+// A Picture is a non-owning view. This library does not depend on GStreamer.
 #pragma once
 #include "platform/api.h"
 #include <cstdint>
@@ -15,8 +15,8 @@ namespace vc::texture {
 // Four bytes a pixel each. bgra: blue first. rgb10a2: red in the lowest ten bits, alpha in the top two.
 enum class Format : uint8_t { bgra, rgb10a2 };
 
-// How colour and alpha belong together. The mixer's own pictures are premultiplied: whoever ignores
-// their alpha (an encoder, a camera client) still sees the right colours, on black.
+// How alpha is stored. The mixer's output is premultiplied, so consumers that ignore alpha (an encoder, a
+// camera client) see the right colours on black.
 enum class Alpha : uint8_t { straight, premultiplied, ignored };
 
 // The numbers are GStreamer's. The last two mirror along a diagonal.
@@ -38,9 +38,9 @@ struct Picture {
     Format format = Format::bgra;
 };
 
-// One picture in the mix: first cut to `crop` (in its own pixels), then turned, then scaled to `place`
-// (in pixels of the output; it may lie outside). A picture is halved while it is more than twice too
-// large, then scaled linearly.
+// One layer of the mix: cropped to `crop` (in its own pixels), then flipped, then scaled to `place` (in
+// output pixels; it may extend outside). The source is halved while it is more than twice too large, then
+// scaled linearly.
 struct Layer {
     Picture picture;
     Rect crop;
@@ -50,7 +50,7 @@ struct Layer {
     Alpha alpha = Alpha::straight;
 };
 
-// What lies under the layers: a colour (0 to 1 each, straight alpha) or a picture of the output's size.
+// The background: a colour (0 to 1 each, straight alpha) or an image of the output's size.
 struct Background {
     float red = 0, green = 0, blue = 0, alpha = 1;
     const Picture* picture = nullptr;
@@ -62,15 +62,15 @@ public:
     VC_API void mix(const Picture& out, const Background& background, std::span<const Layer> layers);
 
 private:
-    // Where the pixels of a scaled row or column come from: the source pixel before each, and how much (of
-    // 256) the next one counts. The source is halved first, so many times.
+    // The sampling positions of a scaled row or column: the preceding source pixel and the weight (of 256) of
+    // the next one, after halving the source this many times.
     struct Axis {
         int halvings = 0;
         std::vector<int32_t> before, share;
         void fill(int source, int length, int first, int end, bool mirrored);
     };
     struct Prepared {
-        std::vector<uint32_t> turned; // a picture that had to be turned or repacked first
+        std::vector<uint32_t> turned; // a layer that had to be transposed or repacked first
         Axis across, down;
     };
     std::vector<Prepared> prepared_;
@@ -78,8 +78,8 @@ private:
 
 class Blur {
 public:
-    // Spreads the light of each pixel like a bell curve with this standard deviation, in pixels. Both
-    // pictures have the same size and format. The result is premultiplied; true when it is opaque.
+    // Gaussian blur with this standard deviation in pixels. Both frames have the same size and format. The
+    // result is premultiplied; returns true when it is opaque.
     VC_API bool apply(const Picture& in, Alpha alpha, const Picture& out, double spread);
 
 private:
@@ -93,23 +93,23 @@ private:
 // From HDR (BT.2020 colours on the PQ curve, always rgb10a2) to SDR (sRGB) and back.
 class ToneCurve {
 public:
-    // Light of `most` nits becomes white, everything up to a fair white stays as bright as it was.
+    // A luminance of `most` nits becomes white; everything up to reference white keeps its brightness.
     VC_API static ToneCurve toSdr(float most);
-    // SDR white gets so many nits.
+    // Maps SDR white to this luminance.
     VC_API static ToneCurve toHdr(float white);
 
-    // Both pictures have the same size; an SDR picture may have either format.
+    // Both frames have the same size; the SDR one may have either format.
     VC_API void apply(const Picture& in, const Picture& out) const;
 
 private:
-    std::vector<float> decode_;  // a channel's value to light
-    std::vector<float> squeeze_; // how much to dim a pixel whose brightest channel has this light
+    std::vector<float> decode_;  // code value to linear light
+    std::vector<float> squeeze_; // the gain for a pixel whose brightest channel has this luminance
     std::vector<uint32_t> encode_;
     float colours_[9], brightest_ = 1;
     bool steep_ = false;
 };
 
-// Pixel by pixel into a picture of the same size, which may have the other format.
+// Copies into a frame of the same size, converting the format if needed.
 VC_API void copy(const Picture& in, const Picture& out);
 
 // The largest rectangle of this shape inside (or, when it covers, around) a frame, centred.

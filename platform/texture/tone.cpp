@@ -8,7 +8,7 @@ namespace vc::texture {
 namespace {
 
 constexpr int codes = 1024, steps = ToneJob::steps;
-constexpr double fairWhite = 203; // nits: what HDR productions give to paper white
+constexpr double fairWhite = 203; // nits: the HDR reference white
 
 // PQ, between 0 to 1 and light of 10,000 nits.
 constexpr double m1 = 2610. / 16384, m2 = 2523. / 32, c1 = 3424. / 4096, c2 = 2413. / 128, c3 = 2392. / 128;
@@ -37,7 +37,7 @@ constexpr float to2020[9] = {.6274f, .3293f, .0433f, .0691f, .9195f, .0114f, .01
 
 } // namespace
 
-// Light counts in fair whites. Below the knee nothing changes; above it the rest is squeezed below 1.
+// Luminance is relative to reference white. It is unchanged below the knee and compressed to 1 above it.
 ToneCurve ToneCurve::toSdr(float most)
 {
     ToneCurve curve;

@@ -9,7 +9,8 @@
 
 namespace vc::texture {
 
-// A view. `step`: bytes from sample to sample, 1 planar, 2 interleaved (chroma of NV12, luma of YUY2), 4.
+// A non-owning view. `step` is the distance between samples in bytes: 1 planar, 2 interleaved (chroma of
+// NV12, luma of YUY2), or 4.
 struct Yuv {
     uint8_t *luma, *u, *v;
     int lumaStride, chromaStride;
@@ -18,7 +19,7 @@ struct Yuv {
     bool halfHeight; // chroma has half the rows, too
 };
 
-// How much red and blue count in luma, and whether luma uses 0 to 255 or 16 to 235.
+// The luma weights of red and blue, and whether the range is full (0 to 255) or limited (16 to 235).
 struct YuvColours {
     double red = .2126, blue = .0722;
     bool full = false;

@@ -1,4 +1,4 @@
-// A colour, and what a mixed picture shows where no source covers it.
+// A colour, and the background of the mix where no source covers it.
 #pragma once
 #include <qvxsdk/QvxString.h>
 

@@ -15,7 +15,7 @@ namespace {
 constexpr char version[] = "1.35.5.4";
 bool initialised = false;
 
-// GST_PLUGIN_SYSTEM_PATH stays alone: setting it would hide the system's own elements.
+// Leave GST_PLUGIN_SYSTEM_PATH alone: setting it would hide the system's elements.
 void prepareEnvironment()
 {
     const std::string plugins = vc::paths::program() / "Plugin";
@@ -37,8 +37,8 @@ void rank(GType kind, const char* name, unsigned rank)
     gst_object_unref(feature);
 }
 
-// The plug-in with the AAC encoder takes 80 ms, in which GStreamer makes no element for anybody: too long
-// once a graph is on air.
+// Preload the AAC encoder's plug-in. Loading takes 80 ms and blocks all element creation, which is too long
+// once a graph is live.
 gboolean loadSlowPlugin(gpointer)
 {
     if (GstPlugin* const plugin = gst_plugin_load_by_name("libav")) gst_object_unref(plugin);
@@ -76,7 +76,7 @@ void QvxCore::uninit()
     if (!initialised) return;
     Source::releaseSourceCaches();
     SdkThread::stop();
-    // Never gst_deinit: after it GStreamer finds no element any more, and a second init would be worthless.
+    // Never call gst_deinit: GStreamer cannot be initialised again afterwards.
     Log::Logger::stop(true);
     initialised = false;
 }

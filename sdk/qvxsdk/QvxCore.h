@@ -13,9 +13,8 @@ namespace QVXSDK {
 
 class QVXSDK_API QvxCore {
 public:
-    // The SDK logs to `logPath`, or to standard output when that is null, empty or cannot be opened.
-    // Always answers SUCCESS; a second call changes nothing. Throws std::system_error when the system has
-    // no thread left.
+    // The SDK logs to `logPath`, or to standard output when that is null, empty or cannot be opened. Always
+    // returns SUCCESS; a second call changes nothing. Throws std::system_error when no thread can be created.
     static QvxResult init(Log::QvxLogLevel level, Log::QvxLogType type, const char* logPath);
     static void uninit();
     static const char* getVersion();

@@ -1,10 +1,10 @@
-// Two small shapes that many records share.
+// Two small templates that many records share.
 #pragma once
 #include <qvxsdk/QvxExport.h>
 
 namespace QVXSDK {
 
-// An optional part: its settings count only while it is enabled.
+// An optional feature: its settings apply only while it is enabled.
 template <class T>
 struct QVXSDK_API QvxFeature {
     bool mEnabled = false;

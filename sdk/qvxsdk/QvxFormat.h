@@ -1,4 +1,4 @@
-// Formats of picture, sound and coded media.
+// Formats of video, audio and coded media.
 #pragma once
 
 namespace QVXSDK {

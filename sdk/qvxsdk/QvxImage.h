@@ -1,4 +1,4 @@
-// A still picture that owns its bytes, encoded or raw.
+// An image that owns its bytes, encoded or raw.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/QvxResolution.h>

@@ -1,4 +1,4 @@
-// The element types whose records lie beside no source file of their own.
+// Instantiations for element types that have no source file of their own.
 #include "qvxsdk/Util/ListItems.h"
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>
 #include <qvxsdk/Device/QvxDevice.h>

@@ -15,7 +15,7 @@ public:
     QvxBasicString& operator=(const QvxBasicString& other);
     ~QvxBasicString();
 
-    void setString(const C* text); // up to its zero; null gives the empty text
+    void setString(const C* text); // up to its terminator; null sets the empty text
     const C* getString() const;    // never null; valid until the handle changes
     bool isEmpty() const;
     std::size_t size() const; // code units without the zero

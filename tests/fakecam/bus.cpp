@@ -213,7 +213,7 @@ void Bus::plug(const Description& camera, int number)
     throw std::runtime_error(text);
 }
 
-// Innermost first, as the kernel tells it; while it is told, the device can still be read.
+// Innermost first, like the kernel; the device stays readable while the events are sent.
 void Bus::unplug(const Description& camera, int number)
 {
     const std::string usb = "/sys" + usbPath(camera), interface = usb + "/1-" + camera.port;

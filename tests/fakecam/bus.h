@@ -1,4 +1,4 @@
-// The USB bus that the fake cameras hang on: what programs see below /sys and hear from udev.
+// The USB bus of the fake cameras: what programs see below /sys and receive from udev.
 #pragma once
 #include "description.h"
 #include <string>

@@ -399,7 +399,7 @@ void Camera::run()
             m_changed.wait_for(lock, std::chrono::microseconds(wait));
             continue;
         }
-        // When this thread came late, the program had no chance yet to give its buffer back.
+        // If this thread ran late, the client had no chance yet to requeue its buffer.
         const std::int64_t grace = 500000ll * m_rate.denominator / m_rate.numerator;
         m_changed.wait_for(lock, std::chrono::microseconds(grace),
                            [this] { return !m_queued.empty() || !m_streaming || m_frozen || m_gone; });
@@ -407,7 +407,7 @@ void Camera::run()
     }
 }
 
-// A picture without a free buffer is lost, as in a real camera; its number is then missing.
+// A frame without a free buffer is dropped, as in a real camera; its number is skipped.
 void Camera::capture()
 {
     const unsigned number = m_sequence++;

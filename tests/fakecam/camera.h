@@ -1,5 +1,5 @@
-// One fake camera: answers V4L2 ioctls as the kernel's USB video driver does and fills the program's
-// buffers at the camera's rate, on a thread of its own. Open files are known by a number.
+// One fake camera. It handles V4L2 ioctls like the kernel's UVC driver and fills the client's buffers at the
+// camera's rate, on its own thread. Open files are identified by a number.
 #pragma once
 #include "description.h"
 #include "picture.h"
@@ -15,19 +15,19 @@ namespace fakecam {
 
 class Camera {
 public:
-    // `file` stands for the node; programs map the picture buffers from it.
+    // `file` stands for the node; clients map the frame buffers from it.
     Camera(Description description, std::string node, std::string file);
     ~Camera();
-    void unplug(); // open files hear that the device is gone
+    void unplug(); // open files get ENODEV
 
     const Description& description() const { return m_description; }
     const std::string& node() const { return m_node; }
 
-    void open(int client, int ready); // `ready` gets a byte for each picture; the camera closes it
+    void open(int client, int ready); // `ready` gets a byte for each frame; the camera closes it
     void close(int client);
     int answer(int client, Message& message); // 0 or an errno
 
-    void freeze(bool frozen); // no pictures, but the device still answers
+    void freeze(bool frozen); // no frames, but ioctls still work
     std::string state();      // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
     // The value of an extension-unit control, which a program sets and reads with UVCIOC_CTRL_QUERY.
     std::vector<unsigned char>& control(unsigned unit, unsigned selector)

@@ -8,12 +8,12 @@
 namespace fakecam {
 
 struct Rate {
-    unsigned numerator = 60, denominator = 1; // pictures a second
+    unsigned numerator = 60, denominator = 1; // frames per second
     bool operator==(const Rate&) const = default;
 };
 
 struct Mode {
-    std::uint32_t format = 0; // V4L2_PIX_FMT_YUYV, …_NV12, …_MJPEG, …_H264 or …_HEVC
+    std::uint32_t format = 0; // V4L2_PIX_FMT_YUYV, …_NV12, …_P010, …_MJPEG, …_H264 or …_HEVC
     unsigned width = 0, height = 0;
     std::vector<Rate> rates;
 };

@@ -30,7 +30,7 @@ struct Pipeline {
         gst_object_unref(sink);
         gst_object_unref(element);
     }
-    int pictureNumber(unsigned bytesPerPixel) // -1: no picture came
+    int pictureNumber(unsigned bytesPerPixel) // -1: no frame arrived
     {
         GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND);
         if (!sample) return -1;
@@ -70,7 +70,7 @@ TEST(FakeCamera, SendsEveryPictureInEachFormat)
         {"v4l2src ! image/jpeg," + size + "jpegdec ! appsink sync=false name=sink", 1}};
     for (const auto& [line, bytesPerPixel] : cases) {
         Pipeline pipeline(line);
-        // On a busy machine a program may come too late for a picture, but none is lost unseen.
+        // On a busy machine a client may miss a frame, but every drop is counted.
         int last = -1;
         for (int count = 1; count <= 40; ++count) {
             const int number = pipeline.pictureNumber(bytesPerPixel);

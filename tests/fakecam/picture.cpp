@@ -15,7 +15,7 @@ bool isCompressed(std::uint32_t format)
     return format != V4L2_PIX_FMT_YUYV && format != V4L2_PIX_FMT_NV12 && format != V4L2_PIX_FMT_P010;
 }
 
-// Compressed pictures are drawn as NV12, too.
+// Compressed frames are drawn as NV12, too.
 void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
 {
     if (format == m_format && width == m_width && height == m_height) return;
@@ -108,7 +108,7 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     encoder.raw_data_in = TRUE;
     jpeg_set_quality(&encoder, 85, TRUE);
     jpeg_start_compress(&encoder, TRUE);
-    // Eight lines at a time; the encoder reads them where they are, only the colours have to be parted.
+    // Eight lines at a time; luma is read in place, and only the chroma has to be de-interleaved.
     std::vector<std::uint8_t> colours(std::size_t(m_width) * 8);
     JSAMPROW luma[8], u[8], v[8];
     JSAMPARRAY planes[] = {luma, u, v};
@@ -130,8 +130,8 @@ const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
     return result;
 }
 
-// All 256 at once, with a key picture in every 32, as a camera with an encoder of its own sends them. Each
-// begins with a delimiter.
+// Encodes all 256 frames at once, with a key frame every 32, like a camera with its own encoder. Each begins
+// with an access unit delimiter.
 void Scene::compressVideo()
 {
     const bool h264 = m_format == V4L2_PIX_FMT_H264;

@@ -1,6 +1,5 @@
-// What a fake camera sees: colour bars, a white line that moves, and the number of the picture as
-// eight squares in the upper left corner (white is 1, the highest bit first), so that a test can tell
-// from a decoded picture which one it is.
+// The test pattern of a fake camera: colour bars, a moving white line, and the frame number as eight squares
+// in the upper left corner (white is 1, highest bit first), so that a test can identify a decoded frame.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -15,9 +14,9 @@ bool isCompressed(std::uint32_t format);
 class Scene {
 public:
     void setup(std::uint32_t format, unsigned width, unsigned height);
-    // Writes picture `number` (it repeats every 256) and gives its size in bytes.
+    // Writes frame `number` (it repeats every 256) and returns its size in bytes.
     std::size_t write(unsigned number, std::uint8_t* target);
-    std::size_t limit() const; // the most that a picture can take
+    std::size_t limit() const; // the maximum size of a frame
 
 private:
     struct Colour {
@@ -32,7 +31,7 @@ private:
     std::uint32_t m_format = 0;
     unsigned m_width = 0, m_height = 0;
     std::vector<std::uint8_t> m_background;
-    std::map<unsigned, std::vector<std::uint8_t>> m_compressed; // encoding takes longer than a picture lasts
+    std::map<unsigned, std::vector<std::uint8_t>> m_compressed; // encoding takes longer than a frame lasts
 };
 
 } // namespace fakecam

@@ -37,7 +37,7 @@ void* next(const char* name)
 
 struct OpenFile {
     int control = -1;
-    int ready = -1; // one byte waits here for each picture; its end says that the camera is gone
+    int ready = -1; // holds one byte per ready frame; EOF means the camera is gone
     std::atomic<int> descriptors{1};
     std::atomic<bool> streaming{false};
     std::mutex lock;
@@ -173,7 +173,7 @@ int control(int fd, OpenFile& file, unsigned long request, void* argument)
     return result;
 }
 
-// poll() with each camera replaced by the socket that holds its pictures.
+// poll() with each camera replaced by its frame-ready socket.
 template <class Call>
 int waitFor(pollfd* entries, nfds_t count, Call call)
 {

@@ -1,5 +1,5 @@
-// What the preloaded library (preload.cpp) and the camera server say to each other: one packet socket
-// for each open file of a camera node, one message for each ioctl and its answer.
+// The protocol between the preloaded library (preload.cpp) and the camera server: one packet socket per open
+// file of a camera node, one message per ioctl and per reply.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -12,7 +12,7 @@ inline constexpr const char* folderVariable = "VC_CAMERAS";
 inline constexpr std::size_t argumentLimit = 8192; // larger than any V4L2 structure with its payload
 
 struct Message {
-    std::uint64_t request; // ioctl number; answer: the result, 0 or errno
+    std::uint64_t request; // ioctl number; in the reply, 0 or errno
     std::uint32_t size;    // of the argument
     std::uint32_t extra;   // bytes that the argument points to (extension-unit requests)
     unsigned char argument[argumentLimit];

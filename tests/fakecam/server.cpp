@@ -102,7 +102,7 @@ std::string Server::plug(const std::string& text)
     int number = 0;
     while (taken(number)) ++number;
     const std::string node = "video" + std::to_string(number);
-    // First the camera, since programs open it as soon as they hear of it.
+    // Create the camera first, since programs open it as soon as it is announced.
     m_cameras[description.port] = std::make_shared<Camera>(description, node, m_bus.file(number));
     m_bus.plug(description, number);
     return node;

@@ -47,7 +47,7 @@ int run(const std::vector<std::string>& cameras, const std::vector<std::string>&
     sigprocmask(SIG_BLOCK, &signals, nullptr);
     const int ended = signalfd(-1, &signals, SFD_CLOEXEC);
 
-    // Pictures go through files: in memory, or the disk would write 250 MB a second.
+    // Frames go through files, so keep them in memory: they amount to 250 MB a second.
     const vc::harness::Folder folder(access("/dev/shm", W_OK) == 0 ? "/dev/shm" : fs::temp_directory_path());
     const std::string temporary = variable("TMPDIR");
     setenv("TMPDIR", folder.path().c_str(), 1);

@@ -20,7 +20,7 @@ public:
 
     std::string plug(const std::string& description); // gives "video0"
     void unplug(const std::string& port);
-    void freeze(const std::string& port); // it sends no pictures, but is there
+    void freeze(const std::string& port); // it stays present but sends no frames
     void thaw(const std::string& port);
 
     struct State {
@@ -38,10 +38,10 @@ public:
     // What PulseAudio says of the microphone in the same device: "device.bus=usb sysfs.path=…".
     std::string microphone(const std::string& port);
 
-    std::string command(const std::string& text); // throws with the answer when it is an error
+    std::string command(const std::string& text); // throws when the reply is an error
 };
 
-// Which picture it is, from its luma plane or any plane in which white is bright: 0 to 255.
+// Reads the frame number (0 to 255) from the luma plane or any plane in which white is bright.
 unsigned pictureNumber(const std::uint8_t* plane, std::size_t stride, unsigned width,
                        unsigned bytesPerPixel = 1);
 

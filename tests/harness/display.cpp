@@ -9,7 +9,7 @@ namespace vc::harness {
 
 Display::Display(unsigned width, unsigned height)
 {
-    // The server chooses a free number and tells it; no two of them get the same.
+    // The server picks a free display number and reports it.
     const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x24";
     const auto log = m_folder / "log";
     m_server = Process(
@@ -26,7 +26,7 @@ Display::Display(unsigned width, unsigned height)
     setenv("DISPLAY", m_name.c_str(), 1);
     setenv("VC_TEST_DISPLAY", m_name.c_str(), 1);
 
-    // openbox loses windows that open while it starts, so it says itself when it has done so.
+    // openbox loses windows that open while it starts, so it signals when it is ready.
     const auto ready = m_folder / "ready";
     m_manager = Process({"openbox", "--startup", "touch " + ready.string()},
                         {.environment = {{"HOME", m_folder.path()}, {"XDG_CONFIG_HOME", m_folder.path()}},

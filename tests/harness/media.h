@@ -32,7 +32,7 @@ public:
         unsigned width = 0, height = 0;                // pixels
         unsigned rate = 0, channels = 0;               // samples a second
         double duration = 0;                           // seconds, of the packets
-        unsigned frames = 0;                           // packets that hold a picture, or sound
+        unsigned frames = 0;                           // packets with video or audio
         std::vector<double> times;                     // when each is shown, in order
         std::vector<double> decodeTimes;               // as they stand in the file
         std::map<std::string, std::string> properties; // all that ffprobe says: "pix_fmt", "color_space", …

@@ -23,7 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 const std::string prefix = "vireocast-test-";
 
-// The lock on a folder ends with its process, so a folder that can be locked belongs to nobody.
+// A folder's lock is released when its process ends, so a folder that can be locked is orphaned.
 void sweep(const fs::path& parent)
 {
     std::error_code ignored;
@@ -40,8 +40,8 @@ void sweep(const fs::path& parent)
     }
 }
 
-// What with-camera preloads is for the programs that it runs, and a sanitizer for those that load our
-// plug-ins: GStreamer's tools. Others hang with it (pactl).
+// with-camera's preload is only for its clients, and a sanitizer only for GStreamer's tools, which load our
+// plug-ins. Other programs (pactl) hang with them.
 void hideCameras(const std::string& program)
 {
     unsetenv("UMOCKDEV_DIR");

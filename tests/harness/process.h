@@ -1,5 +1,5 @@
-// What every piece of the harness stands on: a folder and server processes that end with the test,
-// also when it is killed.
+// The basis of the harness: a temporary folder and server processes that end with the test, even if it is
+// killed.
 #pragma once
 #include <filesystem>
 #include <functional>
@@ -54,10 +54,10 @@ private:
     int m_status = -1;
 };
 
-// Waits until `condition` holds, asking every 10 ms; false when it took too long.
+// Polls `condition` every 10 ms; returns false on time-out.
 bool eventually(const std::function<bool()>& condition, double seconds = 10);
 
-// Runs a command in the foreground: signals that end us end it first. Gives its exit status.
+// Runs a command in the foreground, forwarding termination signals. Returns its exit status.
 int runBelow(const std::vector<std::string>& command);
 
 // What a command prints; throws when it fails.

@@ -24,8 +24,7 @@ struct Stream {
     {
         const pa_sample_spec format{PA_SAMPLE_FLOAT32LE, rate, 1};
         const std::uint32_t period = rate / 50 * sizeof(float);
-        // Room for moments in which the machine is busy: a tone must not break off, nor a piece of it be
-        // missed.
+        // Buffer enough for a busy machine, so that neither playback nor capture drops samples.
         const pa_buffer_attr buffer{period * 50, period * 20, ~0u, ~0u, period};
         int error = 0;
         simple = pa_simple_new(server.c_str(), "harness", record ? PA_STREAM_RECORD : PA_STREAM_PLAYBACK,

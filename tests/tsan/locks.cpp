@@ -1,7 +1,7 @@
-// For ./test --tsan, preloaded by build/tsan/env. GLib's locks and GStreamer's reference counts are made of
-// atomics that ThreadSanitizer does not see, since those libraries are not built with it: it would call every
-// buffer that passes from one thread to the next a race. This tells it what they really order, and hides
-// nothing. What it can't see all the same (main loops, signals) is marked with platform/tsan.h.
+// For ./test --tsan, preloaded by build/tsan/env. GLib's locks and GStreamer's reference counts use atomics
+// that ThreadSanitizer cannot see, so it would report every buffer that crosses threads as a race. This
+// library annotates the ordering they provide and suppresses nothing. Main loops and signals are annotated
+// with platform/tsan.h.
 #include <cstdlib>
 #include <dlfcn.h>
 #include <glib.h>
@@ -20,7 +20,7 @@ Function next(Function, const char* name)
 
 #define NEXT(name) static const auto call = next(&::name, #name)
 
-// As an atomic read and write of a counter orders: what others did before, and what we did so far.
+// Acquire and release, like an atomic read-modify-write of a counter.
 void counted(void* object)
 {
     __tsan_release(object);

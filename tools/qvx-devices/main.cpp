@@ -1,5 +1,5 @@
-// Lists the cameras, microphones and loudspeakers that the SDK sees; with --watch it goes on and tells what
-// comes and goes, until it is ended.
+// Lists the cameras, microphones and speakers that the SDK sees; with --watch it keeps reporting arrivals and
+// removals.
 //
 //   + camera      MTUwMDctMS12NGwyLSYmU0VSMTIz  Test Cam
 //         container MTUwMDctMS1TRVIxMjM=, USB 3a9f:0001 SER123, release 0.1.0.5, speed 4, PCI Express 3 x4,

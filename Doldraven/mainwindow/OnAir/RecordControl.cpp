@@ -7,6 +7,7 @@
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "ui/AutoLogger.h"
+#include <QFileInfo>
 
 using namespace std::chrono_literals;
 
@@ -92,7 +93,11 @@ void RecordControl::setPaused(bool paused)
 void RecordControl::finish()
 {
     AutoLogger trace("RecordControl::finish");
-    if (isRunning()) stop([this] { m_messages.showSavedNotice(m_folder); });
+    if (!isRunning()) return;
+    stop([this] {
+        // A recording that is stopped before its first frame leaves no file.
+        if (QFileInfo::exists(m_path)) m_messages.showSavedNotice(m_folder);
+    });
 }
 
 void RecordControl::stopOn(GraphOutputs& outputs, const JoinedCallback& stopped)

@@ -24,7 +24,7 @@ TEST(Limiter, NeverLetsAPeakThroughAndRecovers)
     limiter.process(sound);
     EXPECT_LE(*std::max_element(sound.begin(), sound.end()), 0.5012f);
 
-    // A peak on the left holds the right one down too, until the envelope is below the threshold again.
+    // A peak on the left channel also attenuates the right one until the envelope falls below the threshold.
     measure::Sound after(2 * 6000, 0.25f);
     after[0] = 1;
     limiter.prepare();

@@ -1,4 +1,4 @@
-// Test signals and what is measured on them. Mono, 48000 Hz.
+// Test signals and measurements. Mono, 48000 Hz.
 #pragma once
 #include "dsp/common/samples.h"
 #include <algorithm>
@@ -24,7 +24,7 @@ inline Sound tone(double hz, double peakDb, double seconds)
     return sound;
 }
 
-/// A tone whose level is the same at every sample: 1 kHz, `db` is peak and mean.
+/// A 1 kHz signal with a constant level at every sample: `db` is both peak and mean.
 inline Sound square(double db, double seconds)
 {
     Sound sound(size_t(seconds * rate));
@@ -41,7 +41,7 @@ inline Sound noise(double peakDb, double seconds, unsigned seed = 1)
     return sound;
 }
 
-/// Loud and quiet passages of several tones and noise: moves every kind of effect.
+/// Loud and quiet passages of tones and noise, to exercise every kind of effect.
 inline Sound programme(double seconds)
 {
     Sound sound = noise(-30, seconds);
@@ -62,7 +62,7 @@ inline double level(std::span<const float> sound)
     return sum > 0 ? 10 * std::log10(sum / double(sound.size())) : vc::dsp::silenceDb;
 }
 
-/// Peak amplitude in dB of what `sound` holds at one frequency (windowed, so others leak in below -90 dB).
+/// Peak amplitude in dB of `sound` at one frequency (windowed; leakage stays below -90 dB).
 inline double levelAt(std::span<const float> sound, double hz)
 {
     double re = 0, im = 0, weight = 0;
@@ -78,9 +78,8 @@ inline double levelAt(std::span<const float> sound, double hz)
     return 20 * std::log10(std::max(2 * std::hypot(re, im) / weight, 1e-10));
 }
 
-/// The highest peak in dB that is left once a tone is taken away. The tone may become louder or quieter: in
-/// each 10 ms it is fitted anew, with an amplitude that follows a parabola. A click stands out, and so does
-/// distortion. `hz` is a multiple of 100.
+/// The highest residual peak in dB after subtracting a tone. The tone's amplitude may vary: it is fitted with
+/// a parabola every 10 ms. Clicks and distortion remain. `hz` must be a multiple of 100.
 inline double peakBeside(std::span<const float> sound, double hz)
 {
     constexpr size_t window = rate / 100;

@@ -1,4 +1,4 @@
-// Speech, and how much of it survives. Mono, 48000 Hz.
+// Speech signals and quality measurements. Mono, 48000 Hz.
 #pragma once
 #include "dsp/common/tests/measure.h"
 #include <cstdio>
@@ -13,7 +13,7 @@ inline Sound speech(const std::string& text, const std::string& voice = "en")
 {
     const std::string line =
         "espeak-ng -v " + voice + " --stdout '" + text + "' | sox -q -t wav - -t f32 -r 48000 -c 1 - norm -6";
-    // A shell does not survive the library that ThreadSanitizer has loaded into everything.
+    // A shell crashes with the ThreadSanitizer runtime preloaded.
     const char* const before = getenv("LD_PRELOAD");
     const std::string preload = before ? before : "";
     unsetenv("LD_PRELOAD");
@@ -27,7 +27,7 @@ inline Sound speech(const std::string& text, const std::string& voice = "en")
     return sound;
 }
 
-/// Noise that falls by 3 dB an octave, like most rooms. Each filter is one step of the slope.
+/// Pink noise (-3 dB per octave), like most rooms. Each filter is one step of the slope.
 inline Sound pinkNoise(double levelDb, double seconds)
 {
     Sound sound = noise(0, seconds);
@@ -48,7 +48,7 @@ inline double dot(std::span<const float> a, std::span<const float> b)
     return std::inner_product(a.begin(), a.begin() + long(std::min(a.size(), b.size())), b.begin(), 0.0);
 }
 
-/// By how many samples `sound` comes later than `original`; up to `most`.
+/// The delay of `sound` relative to `original` in samples, up to `most`.
 inline size_t delayOf(std::span<const float> sound, std::span<const float> original, size_t most)
 {
     size_t best = 0;
@@ -60,7 +60,7 @@ inline size_t delayOf(std::span<const float> sound, std::span<const float> origi
     return best;
 }
 
-/// How far `original` stands above all else in `sound`, in dB.
+/// The signal-to-noise ratio of `original` within `sound`, in dB.
 inline double signalToNoise(std::span<const float> sound, std::span<const float> original)
 {
     const double share = dot(sound, original) / dot(original, original);

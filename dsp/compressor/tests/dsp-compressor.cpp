@@ -25,7 +25,7 @@ TEST(Compressor, FollowsItsCurve)
 TEST(Compressor, FlatInterface)
 {
     CCompressorAudioLib* handle = CreateCompressorAudio(measure::rate, 480);
-    // A stream begins fully compressed; each channel for itself.
+    // A stream starts fully compressed, and the channels are independent.
     for (const AUDIO_CHANNEL channel : {FIRST_CHANNEL, SECOND_CHANNEL}) {
         measure::Sound quiet(481, 0.01f);
         EXPECT_TRUE(CompressorAudioAudioProcessFloat(handle, quiet.data(), channel));

@@ -4,7 +4,7 @@
 
 using measure::Sound;
 
-/// What a microphone hears of the loudspeakers: later, duller and with a second, weaker path.
+/// The simulated echo: delayed, low-passed, and with a second, weaker path.
 static Sound echoOf(const Sound& played, size_t delay)
 {
     Sound echo(played.size());

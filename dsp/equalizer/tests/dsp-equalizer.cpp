@@ -7,7 +7,7 @@ struct Setting {
     double hz, width, gain;
 };
 
-/// The analogue filters that the bands stand for, in dB at `at`.
+/// The response in dB at `at` of the analogue prototypes of the bands.
 static double analogue(const Setting& band, char type, double at)
 {
     using std::numbers::pi;

@@ -40,7 +40,7 @@ TEST(Gatewick, ExpanderCodes)
     EXPECT_EQ(UseNoiseGateFilter(EXPANDER, gate, false), NG_FAILURE);
     EXPECT_EQ(UseNoiseGateFilter(GATE, gate, true), NG_FAILURE) << "used as what it is not";
     EXPECT_EQ(UseNoiseGateFilter(EXPANDER, nullptr, true), NG_NULL_HANDLE);
-    // The clamped setting counts, its new release time too.
+    // The clamped setting is applied, including its new release time.
     measure::Sound sound = measure::square(-60, 0.1);
     EXPECT_EQ(TransferAudioData(EXPANDER, gate, sound.data(), int(sound.size())), NG_SUCCESS);
     EXPECT_NEAR(measure::level(std::span(sound).last(480)), -90, 0.1);

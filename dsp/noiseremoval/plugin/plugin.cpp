@@ -1,5 +1,5 @@
-// The noise suppressor as a LADSPA plug-in: index 0 for one channel, 1 for two. 48000 Hz. Blocks of whole
-// 10 ms pass at once, any others are delayed by 10 ms.
+// The noise suppressor as a LADSPA plug-in: index 0 is mono, 1 is stereo, both at 48000 Hz. Multiples of 10
+// ms pass without delay; other block sizes are delayed by 10 ms.
 #include "dsp/common/reframer.h"
 #include "dsp/rnnoise/rnnoise.h"
 #include "platform/api.h"

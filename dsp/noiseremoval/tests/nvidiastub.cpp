@@ -1,5 +1,5 @@
-// Stands in for NVIDIA's library, which runs on its cards only: it turns the sound down by the intensity, and
-// a sample of 42 makes an effect answer NaN for ever.
+// A stand-in for NVIDIA's library, which runs only on its cards. It attenuates by the intensity, and after a
+// sample of 42 an effect outputs NaN for ever.
 #include "platform/api.h"
 #include <cmath>
 #include <cstring>

@@ -1,4 +1,4 @@
-// The preset texts, and the two libraries that live by them.
+// The preset format and the two libraries that use it.
 #include "dsp/common/tests/speech.h"
 #include "dsp/diracbridge/diracbridge.h"
 #include "dsp/presets/preset.h"
@@ -56,7 +56,7 @@ static std::vector<double> octaves(const Sound& sound)
     return levels;
 }
 
-/// The octave in which two sounds differ most, in dB. Being louder all over does not count.
+/// The largest difference between two signals in any octave, in dB, ignoring overall gain.
 static double difference(const Sound& a, const Sound& b)
 {
     const std::vector<double> first = octaves(a), second = octaves(b);

@@ -16,7 +16,7 @@ struct Result {
     double lag = 0; // ms between the last arrival and its time
 };
 
-// A tone from a device that is `ppm` too slow; `arrival` delays or (without a value) loses a block.
+// A tone from a device that is `ppm` too slow; `arrival` delays a block or, without a value, drops it.
 Result run(int seconds, double ppm, const std::function<std::optional<double>(int block)>& delayMs = {})
 {
     SteadyRate steady(rate, 2);
@@ -65,7 +65,7 @@ TEST(SteadyRate, FollowsAClockThatDiffers)
     }
 }
 
-// Late blocks, and a pause after which all comes at once, leave no trace.
+// Late blocks, and a stall followed by a burst, leave no artefacts.
 TEST(SteadyRate, IsNotMovedByABusyMachine)
 {
     const Result result = run(30, 0, [](int i) {
@@ -85,7 +85,7 @@ TEST(SteadyRate, JumpsOnceOverWhatWasLost)
     EXPECT_EQ(result.gaps, 0);
     EXPECT_NEAR(result.lag, 0, 1);
 
-    // The first sound came sooner than all that follows.
+    // The first block arrived earlier than all later ones.
     const Result hasty = run(10, 0, [](int i) { return std::optional(i ? 30. : 0.); });
     EXPECT_EQ(hasty.jumps, 1);
     EXPECT_NEAR(hasty.lag, 0, 1);

@@ -15,11 +15,12 @@ static std::span<const float> lastHalf(const Sound& sound)
 
 TEST(Deesser, TurnsTheHighBandDownByItsCurve)
 {
-    // A constant and a tone at half the sample rate: the crossover parts them completely, and the level
-    // alternates between two values, of which the follower (5 ms up, 500 ms down) finds a known mean.
+    // DC plus a tone at the Nyquist frequency: the crossover separates them completely, and the level
+    // alternates between two values, for which the envelope follower (5 ms attack, 500 ms release) has a
+    // known mean.
     struct Row {
         float threshold, range;
-        double high; // beside a constant of 0.4
+        double high; // on top of a DC of 0.4
     };
     for (const Row& row : {Row{-20, -16, 0.002}, Row{-20, -16, 0.05}, Row{-20, -16, 0.1}, Row{-20, -16, 0.39},
                            Row{-40, -60, 0.02}, Row{-40, -60, 0.3}, Row{-5, -10, 0.1}}) {
@@ -181,7 +182,7 @@ TEST(AutoPan, FollowsASine)
 
 TEST(Vocoder, CarrierSpeaksWithTheVoice)
 {
-    // A voice at 500 Hz opens that band of a rich carrier and no other.
+    // A modulator at 500 Hz opens only that band of a broadband carrier.
     Vocoder vocoder(measure::rate);
     vocoder.setHighFrequencyLevel(0);
     vocoder.setHighBandLevel(0);

@@ -12,16 +12,16 @@
 
 namespace vc::audio {
 
-constexpr int fadeFrames = 480; // a harder change clicks
+constexpr int fadeFrames = 480; // a shorter fade clicks
 
 constexpr const char* caps =
     "audio/x-raw, format=(string)F32LE,rate=48000,layout=(string)interleaved,channels=(int) [1, 2];";
 
-// What an element instance holds. Three locks, taken in this order:
-// `setting` lets one setter in at a time and may be held long; the streaming thread takes it only when the
-// caps name another channel count than the one the engine was built for.
-// `running` is held while a buffer is processed, and to exchange the engine.
-// `copying` guards the pointer to the snapshot, for the length of an assignment.
+// The state of an element instance. Three locks, taken in this order:
+// - `setting` serialises setters and may be held long. The streaming thread takes it only when the caps
+//   change the channel count.
+// - `running` is held while a buffer is processed and while the engine is swapped.
+// - `copying` guards the snapshot pointer.
 struct Element {
     explicit Element(const Description& description)
         : description(description), settings(std::make_shared<Settings>(description.properties))
@@ -49,10 +49,10 @@ struct Element {
     std::atomic<int> delay = 0; // of the engine, in frames
     int announcedDelay = 0;     // streaming thread only
 
-    // Under `running`. Where there is no engine the sound passes unchanged.
+    // Guarded by `running`. Without an engine the audio passes through.
     std::unique_ptr<Engine> engine, previous;
     int channels = 0;      // what both were built for
-    int faded = 0;         // frames since `engine` is heard; `previous` goes on until they are fadeFrames
+    int faded = 0;         // crossfade position; `previous` runs until it reaches fadeFrames
     bool flowing = false;  // sound has come
     bool bypassed = false; // under `setting`
 
@@ -84,7 +84,7 @@ void Element::set(size_t property, Settings::Value value)
     const bool rebuilds = description.properties[property].rebuilds;
     Settings next = *snapshot();
     const bool same = next.values_[property] == value;
-    // The same file may be readable now that was not there before.
+    // Retry a failed engine: its file may have appeared since.
     if (same && !(rebuilds && !engine)) return;
     next.values_[property] = std::move(value);
     publish(std::move(next));
@@ -93,7 +93,8 @@ void Element::set(size_t property, Settings::Value value)
 
 void Element::setChannels(int count)
 {
-    // First without the lock: the engine may just be in the making, and the streaming thread asks too.
+    // Check without the lock first: a setter may be building an engine, and the streaming thread calls this
+    // too.
     if (snapshot()->channels() == count) return;
     std::lock_guard lock(setting);
     Settings next = *snapshot();
@@ -123,7 +124,7 @@ void Element::rebuild()
     exchange(std::move(made), current->channels());
 }
 
-/// Returns when the old engine is no longer heard. It ends here, not on the streaming thread.
+/// Returns after the crossfade. The old engine is destroyed here, not on the streaming thread.
 void Element::exchange(std::unique_ptr<Engine> next, int nextChannels)
 {
     using namespace std::chrono_literals;
@@ -134,7 +135,7 @@ void Element::exchange(std::unique_ptr<Engine> next, int nextChannels)
     previous = std::exchange(engine, std::move(next));
     channels = nextChannels;
     faded = engine ? -engine->lag() : 0;
-    // Without a limit a stream that stands still would hold up the setter.
+    // The time-out keeps a stalled stream from blocking the setter.
     for (auto left = 50ms; fades && faded < fadeFrames && left > 0ms; left -= 2ms) {
         lock.unlock();
         std::this_thread::sleep_for(2ms);
@@ -150,7 +151,7 @@ void Element::exchange(std::unique_ptr<Engine> next, int nextChannels)
 
 static void run(Engine* engine, Block block)
 {
-    // An engine of whole blocks may come between two buffers that were not cut for it.
+    // A block-based engine may be swapped in while a buffer of another size is being processed.
     if (engine && (!engine->wholeBlocks() || block[0].size() == blockFrames)) engine->process(block);
 }
 
@@ -161,7 +162,7 @@ void Element::processSlice(std::span<float> samples)
     for (size_t i = 0; i < count; ++i) {
         now[i] = {planar[i].data(), frames};
         before[i] = {old[i].data(), frames};
-        // One sample that is no number would stay in the memory of most effects for ever.
+        // A NaN would stay in the state of most effects for ever.
         for (size_t at = 0; at < frames; ++at) {
             const float sample = samples[at * count + i];
             now[i][at] = std::isfinite(sample) ? sample : 0;
@@ -180,8 +181,8 @@ void Element::processSlice(std::span<float> samples)
         for (size_t at = 0; at < frames; ++at) samples[at * count + i] = now[i][at];
 }
 
-/// After the sound has ended, filters ring on with numbers so small that some processors need a hundred
-/// times as long for them. Here they count as zero.
+/// Flushes denormals to zero. Decaying filters produce them, and some processors are a hundred times slower
+/// on them.
 class NoDenormals {
 public:
     NoDenormals() { _mm_setcsr(saved_ | 0x8040); }
@@ -211,7 +212,7 @@ GstBuffer* Element::drain()
     return waiting.take(true, [this](std::span<float> blocks) { process(blocks); });
 }
 
-// Whole blocks that arrive as such stay where they are; everything else goes through `waiting`.
+// Whole blocks are processed in place; everything else goes through `waiting`.
 GstBuffer* Element::processBlocks(GstBuffer* buffer)
 {
     GstMapInfo map;
@@ -259,7 +260,7 @@ static GstFlowReturn chain(GstPad*, GstObject* parent, GstBuffer* buffer)
 {
     auto* self = reinterpret_cast<Instance*>(parent);
     if (!self->element->waiting.continues(GST_BUFFER_PTS(buffer))) pushDrained(self);
-    // A buffer that others hold as well (behind a tee) is copied, or the effect would not be heard.
+    // A shared buffer (after a tee) must be copied before it is modified.
     buffer = self->element->processBlocks(gst_buffer_make_writable(buffer));
     if (const int delay = self->element->delay; std::exchange(self->element->announcedDelay, delay) != delay)
         gst_element_post_message(&self->parent, gst_message_new_latency(parent));
@@ -339,14 +340,14 @@ static gboolean variantFromText(GValue* value, const char* path)
 static const GstValueTable variantTable = {
     .type = G_TYPE_VARIANT, .compare = nullptr, .serialize = nullptr, .deserialize = variantFromText};
 
-// The frame's own properties; those of the element's table follow.
+// The base class's properties; those of the element's table follow.
 enum : guint { channelsId = 1, bypassId, firstId };
 
 static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
 {
     Element& element = elementOf(object);
     if (id == channelsId) {
-        // The caps know better once they are here.
+        // Negotiated caps take precedence over the property.
         if (!element.streamChannels) element.setChannels(g_value_get_int(value));
         return;
     }
@@ -483,7 +484,7 @@ bool registerElement(GstPlugin* plugin, const Description& description)
 {
     GValue variant = G_VALUE_INIT;
     g_value_init(&variant, G_TYPE_VARIANT);
-    // Another of these plug-ins may have been here before.
+    // Another audio plug-in may have registered it already.
     if (!gst_value_deserialize(&variant, "")) gst_value_register(&variantTable);
     g_value_unset(&variant);
     GTypeInfo info = {};

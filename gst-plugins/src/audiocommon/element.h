@@ -1,16 +1,16 @@
-// The frame of every audio effect element: one sink pad, one source pad, 32-bit float at 48000 Hz with
-// one or two channels. An element of its own is a table of properties and an Engine; qvxaudioamp.cpp is
-// the model to copy. It also gets a row in tests/audio-elements.cpp and in bench/audio.
+// The base class of every audio effect element: one sink pad, one source pad, 32-bit float at 48000 Hz with
+// one or two channels. A concrete element is a table of properties and an Engine; copy qvxaudioamp.cpp, and
+// add a row to tests/audio-elements.cpp and bench/audio.
 //
-// The frame promises:
-// - Engine::process never runs beside another call into the same engine, and sees planar channels.
-// - A property costs the sound nothing, however slow it is: numbers reach the engine between two buffers,
-//   and an engine that must be built anew is built on the setter's thread and then faded in.
-// - An element may come into a stream that is on air: it fades in within 10 ms. Before it is taken out, set
-//   "bypass", which returns when the effect is no longer heard.
-// - Setting a value that is already set does nothing.
-// - An engine that works on whole blocks gets whole blocks, whatever the buffer sizes. The element then
-//   reports one block of latency; samples keep their timestamps and the end of the stream is not lost.
+// Guarantees:
+// - Engine::process never runs concurrently with another call into the same engine, and gets planar channels.
+// - Setting a property never stalls the stream. Values reach the engine between two buffers; an engine that
+//   must be rebuilt is built on the setter's thread and then crossfaded in.
+// - An element inserted into a running stream fades in within 10 ms. Before removing it, set "bypass", which
+//   returns after the fade-out.
+// - Setting an unchanged value does nothing.
+// - A block-based engine gets whole blocks, whatever the buffer sizes. The element then reports one block of
+//   latency; timestamps are preserved and the tail is drained at the end of the stream.
 #pragma once
 #define PACKAGE "qvx-plugin"
 #include "vc-config.h"
@@ -21,7 +21,7 @@
 #include <string_view>
 #include <vector>
 
-#ifndef VC_MAKER_URL // a build setting: where the maker of the plug-ins is found
+#ifndef VC_MAKER_URL // a build setting: the plug-ins' origin URL
 #define VC_MAKER_URL "https://vireocast.invalid/"
 #endif
 
@@ -47,10 +47,10 @@ struct Property {
     Access access = write;
     bool rebuilds = false;                       // a change needs a new engine
     GType (*choices)() = nullptr;                // choice: the enumeration's type
-    double (*answer)(const Settings&) = nullptr; // read: computed whenever it is asked for
+    double (*answer)(const Settings&) = nullptr; // read-only: computed on every query
 };
 
-/// A snapshot of an element's properties; it never changes.
+/// An immutable snapshot of an element's properties.
 class Settings {
 public:
     struct Value {
@@ -61,7 +61,7 @@ public:
 
     explicit Settings(std::span<const Property> properties);
 
-    int channels() const { return channels_; } // 0 until the property or the caps say it
+    int channels() const { return channels_; } // 0 until the property or the caps set it
     double number(std::string_view name) const { return values_[index(name)].number; }
     const std::string& text(std::string_view name) const { return values_[index(name)].text; }
 
@@ -74,23 +74,23 @@ private:
     int channels_ = 0;
 };
 
-/// What an element does to its sound.
+/// The signal processing of an element.
 class Engine {
 public:
     virtual ~Engine() = default;
-    /// Once before the first block and then between two blocks whenever a property has changed. Short: on
-    /// the streaming thread.
+    /// Called before the first block, and between two blocks after a property change. It runs on the
+    /// streaming thread, so keep it short.
     virtual void update(const Settings&) {}
-    /// In place; 1 to blockFrames frames, exactly blockFrames for an engine of whole blocks.
+    /// Processes 1 to blockFrames frames in place; exactly blockFrames if wholeBlocks() is true.
     virtual void process(Block block) = 0;
     virtual bool wholeBlocks() const { return false; }
-    /// How many frames of silence come before its first sound.
+    /// Frames of silence before its first output; the fade-in waits for them.
     virtual int lag() const { return 0; }
     /// How many frames the output trails the input with the current settings; reported as latency.
     virtual int delay() const { return 0; }
 };
 
-/// For an effect that treats one channel: an engine of one for each. `update` is what remains to write.
+/// Runs one instance of a mono effect per channel. Subclasses implement `update`.
 template <class Effect>
 class PerChannel : public Engine {
 public:
@@ -120,13 +120,13 @@ struct Description {
     const char* typeName; // "GstAudioAMP"
     const char* longName;
     const char* description;
-    std::span<const Property> properties; // `channels` comes with the frame
-    /// Called when the channel count is known, and again for each change of a property that `rebuilds`.
-    /// May take its time. Without an engine (null) the sound passes unchanged.
+    std::span<const Property> properties; // the base class adds `channels`
+    /// Called when the channel count is known, and on each change of a property that `rebuilds`. May block.
+    /// If it returns null, the audio passes through.
     std::unique_ptr<Engine> (*create)(const Settings&);
 };
 
-/// `description` must outlive the process. `plugin` is null for an element that only a program itself uses.
+/// `description` must have static lifetime. `plugin` is null for an element that is private to a program.
 bool registerElement(GstPlugin* plugin, const Description& description);
 
 } // namespace vc::audio

@@ -1,5 +1,5 @@
-// Turns buffers of any length into whole blocks. Interleaved samples wait here until a block is full;
-// every block keeps the time at which its first sample came in.
+// Regroups buffers of any length into whole blocks of interleaved samples. Each block keeps the timestamp of
+// its first sample.
 #pragma once
 #include <gst/gst.h>
 #include <span>
@@ -11,10 +11,10 @@ class Reblocker {
 public:
     void add(std::span<const float> samples, int channels, GstClockTime time);
     bool empty() const { return samples_.empty(); }
-    bool continues(GstClockTime time) const; // false: a buffer of this time starts after a gap
+    bool continues(GstClockTime time) const; // false if this timestamp follows a gap
 
-    /// Takes out all whole blocks; the last one, filled up with silence, when `all` is set. The result's
-    /// length and time are those of the real samples, `process` gets whole blocks. Null when there is none.
+    /// Removes all whole blocks, and with `all` also the remainder, padded with silence. `process` gets whole
+    /// blocks; the result has the length and timestamp of the real samples. Returns null if there is nothing.
     template <class Process>
     GstBuffer* take(bool all, Process process)
     {

@@ -11,7 +11,7 @@ size_t Settings::index(std::string_view name) const
 {
     for (size_t i = 0; i < properties_.size(); ++i)
         if (properties_[i].name == name) return i;
-    g_error("no property \"%.*s\"", int(name.size()), name.data()); // a slip of the pen in the element
+    g_error("no property \"%.*s\"", int(name.size()), name.data()); // a misspelt property name in the element
 }
 
 } // namespace vc::audio

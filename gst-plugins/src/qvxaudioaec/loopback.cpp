@@ -12,7 +12,7 @@ Loopback::Loopback()
                                  nullptr))
 {
     if (!pipeline_) return; // GStreamer has no pulsesrc
-    // Or the message that wakes the thread could get lost between two attempts.
+    // Otherwise the wake-up message could be lost between two attempts.
     g_object_set(pipeline_, "auto-flush-bus", FALSE, nullptr);
     GstElement* const end = gst_bin_get_by_name(GST_BIN(pipeline_), "end");
     GstPad* const pad = gst_element_get_static_pad(end, "sink");
@@ -51,9 +51,9 @@ void Loopback::record()
 {
     GstElement* const source = gst_bin_get_by_name(GST_BIN(pipeline_), "start");
     GstBus* const bus = gst_element_get_bus(pipeline_);
-    // False when nothing has happened for a while.
+    // Returns false on time-out.
     const auto wait = [&](int types) {
-        // A pipeline that has never run takes no messages, hence the flag.
+        // A pipeline that has never run drops messages, hence the flag.
         if (ending_) return true;
         GstMessage* const message =
             gst_bus_timed_pop_filtered(bus, GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION));
@@ -61,7 +61,7 @@ void Loopback::record()
         return message != nullptr;
     };
     while (!ending_) {
-        // The sound server would leave us with the old loudspeaker when the user takes another.
+        // The server would keep the stream on the old sink when the default output changes.
         if (const std::string speaker = defaultSpeaker(); !speaker.empty()) {
             g_object_set(source, "device", (speaker + ".monitor").c_str(), nullptr);
             gst_element_set_state(pipeline_, GST_STATE_PLAYING);
@@ -91,7 +91,7 @@ void Loopback::take(std::span<float> sound)
     std::fill(sound.begin() + long(count), sound.end(), 0.0f);
     waiting_.erase(waiting_.begin(), waiting_.begin() + long(count));
 
-    // What always lies waiting only makes the reference late, and an echo before it cannot be found.
+    // A standing backlog only delays the reference, and an echo that precedes it cannot be cancelled.
     spare_ = taken_ ? std::min(spare_, waiting_.size()) : waiting_.size();
     if (++taken_ < 100) return;
     taken_ = 0;

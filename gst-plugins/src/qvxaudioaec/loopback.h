@@ -1,5 +1,5 @@
-// Loopback: what the computer plays on its default loudspeaker, as one channel at 48000 Hz. Recording starts
-// with the object. It follows the user to another loudspeaker, and comes back when the sound server does.
+// Loopback: captures the default output as one channel at 48000 Hz, from construction on. It follows changes
+// of the default output and reconnects when the sound server restarts.
 #pragma once
 #include <atomic>
 #include <gst/gst.h>
@@ -14,7 +14,7 @@ public:
     ~Loopback();
     Loopback(const Loopback&) = delete;
 
-    /// The next block; silence when nothing new has come.
+    /// Returns the next block, or silence on underrun.
     void take(std::span<float> block);
 
 private:
@@ -27,6 +27,6 @@ private:
 
     std::mutex mutex_; // guards the rest
     std::vector<float> waiting_;
-    size_t spare_ = 0; // the least that lay waiting since `taken_` was 0
+    size_t spare_ = 0; // the smallest backlog since `taken_` was 0
     int taken_ = 0;
 };

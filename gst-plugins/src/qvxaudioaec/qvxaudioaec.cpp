@@ -1,6 +1,6 @@
 /*
-qvxaudioaec takes out of a microphone what the computer itself plays, so that a guest in a call does not hear
-himself. While nothing is played the sound only comes 8 ms later.
+qvxaudioaec removes the computer's own playback from a microphone signal, so that a remote guest hears no
+echo. While nothing plays it only delays the audio by 8 ms.
 
     gst-launch-1.0 pulsesrc num-buffers=200 ! audioconvert ! audioresample ! \
         qvxaudioaec ! wavenc ! filesink location=microphone.wav

@@ -1,6 +1,6 @@
 /*
-qvxaudiodeesser softens the s-sounds of a voice. What lies above "freq" is turned down, by "range" dB at
-most, when it is louder than "threshold" dB beside the whole. "monitor" lets hear what is taken away.
+qvxaudiodeesser reduces sibilance. The band above "freq" is attenuated by up to "range" dB when it exceeds
+"threshold" dB relative to the whole signal. "monitor" outputs the removed signal instead.
 
     gst-launch-1.0 audiotestsrc freq=8000 num-buffers=100 volume=0.25 ! \
         qvxaudiodeesser threshold=-30 range=-12 ! wavenc ! filesink location=softer.wav

@@ -1,5 +1,5 @@
 /*
-qvxaudioeffect puts a voice into a room and shifts its pitch. Each effect fades in within a second.
+qvxaudioeffect adds reverb and shifts the pitch. Each effect fades in within a second.
 
     gst-launch-1.0 audiotestsrc freq=440 num-buffers=200 volume=0.25 ! \
         qvxaudioeffect semitone=12 enable-pitch=true ! wavenc ! filesink location=octave.wav
@@ -25,7 +25,7 @@ public:
 
     void update(const Settings& settings) override
     {
-        // The library takes nothing below 0.1; a slider at its end should still be heard.
+        // The library ignores values below 0.1, but a slider at its minimum must still take effect.
         const auto amount = [&](const char* name) { return std::max(float(settings.number(name)), 0.1f); };
         effect_.setRoomSize(amount("room-size"));
         effect_.setDamp(amount("damp"));

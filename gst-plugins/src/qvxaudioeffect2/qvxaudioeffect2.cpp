@@ -1,6 +1,6 @@
 /*
-qvxaudioeffect2 gives a speaker another voice: the one that "config-file" describes. A file without a folder
-is sought in "res-folder", at first where the suite's voices are: Robot, Giant, Dwarf and Telephone.
+qvxaudioeffect2 is a voice changer configured by "config-file". A relative name is looked up in "res-folder",
+by default the folder of the shipped voices: Robot, Giant, Dwarf and Telephone.
 
     gst-launch-1.0 audiotestsrc freq=440 num-buffers=200 volume=0.25 ! \
         qvxaudioeffect2 config-file=Giant.voice ! wavenc ! filesink location=giant.wav

@@ -17,7 +17,7 @@ static const Property properties[] = {
     {.name = "gain", .type = Property::text},
 };
 
-/// All numbers of a text like "3.5:-2:0"; none at all when one cannot be read.
+/// Parses a list like "3.5:-2:0". Returns nothing if any number is invalid.
 static std::vector<double> numbers(const std::string& text)
 {
     std::vector<double> result;

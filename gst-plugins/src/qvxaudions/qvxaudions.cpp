@@ -1,12 +1,12 @@
 /*
-qvxaudions takes the noise out of speech. "method" chooses who does it: a LADSPA plug-in with one or two
-channels ("dfn-plugin-path"), RNNoise, or NVIDIA's kit on an RTX card ("rtx-intensity" in percent). Where the
-chosen one is not to be had, the sound passes unchanged.
+qvxaudions removes noise from speech. "method" selects the engine: a mono or stereo LADSPA plug-in
+("dfn-plugin-path"), RNNoise, or NVIDIA's SDK on an RTX card ("rtx-intensity" in percent). If that engine is
+unavailable, the audio passes through.
 
     gst-launch-1.0 audiotestsrc wave=pink-noise num-buffers=400 volume=0.1 ! \
         qvxaudions method=2 ! wavenc ! filesink location=quiet.wav
 
-To find out whether NVIDIA's kit can be used, set "check-rtx" and read "support-rtx".
+To find out whether NVIDIA's SDK can be used, set "check-rtx" and read "support-rtx".
 */
 #include "dsp/noiseremoval/noiseremoval.h"
 #include "gst-plugins/src/audiocommon/element.h"

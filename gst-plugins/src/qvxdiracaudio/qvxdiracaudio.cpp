@@ -1,11 +1,11 @@
 /*
-qvxdiracaudio treats a microphone for a purpose: "config" names a preset of the archive "dar-file". The
-suite's has Speech_Voice, Podcast, Singing and Instrument.
+qvxdiracaudio applies the preset "config" of the archive "dar-file" to a microphone. The shipped archive has
+Speech_Voice, Podcast, Singing and Instrument.
 
     gst-launch-1.0 audiotestsrc freq=100 num-buffers=200 volume=0.1 ! \
         qvxdiracaudio dar-file=Quorvane_2.0.dar config=Podcast ! wavenc ! filesink location=podcast.wav
 
-A file without a folder is sought in the program's own. Without a "config" its first preset counts.
+A name without a folder is looked up in the program folder. Without "config" the first preset applies.
 */
 #include "dsp/diracbridge/diracbridge.h"
 #include "gst-plugins/src/audiocommon/element.h"

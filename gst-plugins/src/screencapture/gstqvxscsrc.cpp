@@ -1,11 +1,11 @@
-// qvxscsrc: live pictures of a monitor or of a window, also where others cover it.
+// qvxscsrc: captures a monitor or a window, even a covered one.
 //
 //   gst-launch-1.0 qvxscsrc monitor-index=0 ! videoconvert ! autovideosink
 //
-// Frames carry their size: when the monitor or window changes, "captured-size" tells and the caps
-// follow. A frame rate that downstream asks for holds over "capture-interval", whose whole milliseconds
-// cannot say 60 a second. While the target is missing nothing comes, or one black frame when
-// "black-when-missing" is set; when it is back, frames go on.
+// When the target changes size, "captured-size" is notified and the caps are renegotiated. A frame rate
+// requested downstream overrides "capture-interval", whose whole milliseconds cannot express 60 fps. While
+// the target is missing no frames are pushed, or one black frame if "black-when-missing" is set; capture
+// resumes when it returns.
 #include "gstqvxscsrc.h"
 #include "lists.h"
 #include <condition_variable>
@@ -51,7 +51,7 @@ struct Settings {
 struct _GstQvxScSrc {
     GstPushSrc parent;
 
-    Settings* settings; // the application's, under the object lock
+    Settings* settings; // set by the application; guarded by the object lock
     GQueue *windows, *monitors;
     struct Live* live;
 };
@@ -65,11 +65,11 @@ struct Live {
     int lastWidth = 1, lastHeight = 1;
     std::unique_ptr<screen::Capture> capture;
 
-    // Settled when playing starts; guarded too, since anybody may ask for the latency.
+    // Fixed when playing starts; locked because any thread may query the latency.
     int rate[2] = {25, 1};
     guint maxFrames = 0;
 
-    // The streaming thread's own.
+    // Streaming thread only.
     int width = 0, height = 0;
     bool fits = false, everFitted = false;
     GstVideoInfo info = {};
@@ -99,7 +99,7 @@ static std::function<bool(const screen::Window&)> named(const Settings& chosen)
     };
 }
 
-// For capturing the names go before the handle; "captured-size" has it the other way round.
+// Capturing prefers the names to the handle; "captured-size" prefers the handle.
 static std::optional<screen::Target> targetOf(const Settings& chosen)
 {
     if (chosen.monitor != -1) return screen::monitorAt(chosen.monitor);
@@ -161,7 +161,7 @@ static void keep(GstQvxScSrc* self, const screen::Frame& frame)
     live.wake.notify_one();
 }
 
-// In the size of the last frame, so that whatever is cut off of those can be cut off of it.
+// Use the size of the last frame, so that a downstream crop still fits.
 static void keepBlack(GstQvxScSrc* self)
 {
     screen::Frame frame;
@@ -220,14 +220,14 @@ static bool start(GstQvxScSrc* self)
     return true;
 }
 
-// What was not fetched by now would be old when the element plays again.
+// Queued frames would be stale when the element plays again.
 static void stop(GstQvxScSrc* self)
 {
     Live& live = *self->live;
     std::unique_lock lock(live.mutex);
     auto capture = std::move(live.capture);
     lock.unlock();
-    // Waits for a frame that is under way, which needs the lock.
+    // Waits for a frame in flight, which needs the lock.
     capture.reset();
     lock.lock();
     live.frames.clear();
@@ -237,7 +237,7 @@ static GstStateChangeReturn changeState(GstElement* element, GstStateChange chan
 {
     GstQvxScSrc* self = GST_QVX_SC_SRC(element);
     if (change == GST_STATE_CHANGE_PAUSED_TO_PLAYING && !start(self)) return GST_STATE_CHANGE_FAILURE;
-    // The second: playing may have failed elsewhere after we had begun.
+    // The second case: the state change failed elsewhere after this element had started.
     if (change == GST_STATE_CHANGE_PLAYING_TO_PAUSED || change == GST_STATE_CHANGE_PAUSED_TO_READY)
         stop(self);
     return GST_ELEMENT_CLASS(gst_qvx_sc_src_parent_class)->change_state(element, change);
@@ -262,7 +262,7 @@ static gboolean unlockStop(GstBaseSrc* source)
     return TRUE;
 }
 
-// Caps for the size of the frame at hand. BGRA first: that is what the display gives.
+// Caps for the current frame's size. BGRA comes first because the X server delivers it.
 static bool negotiateSize(GstQvxScSrc* self)
 {
     Live& live = *self->live;
@@ -280,8 +280,8 @@ static bool negotiateSize(GstQvxScSrc* self)
             gst_video_info_from_caps(&live.info, caps) && gst_base_src_set_caps(GST_BASE_SRC(self), caps);
     }
     gst_caps_unref(caps);
-    // Who fixed an earlier size hears of the new one and will adapt: until then, better no frames than
-    // the end of the whole pipeline.
+    // A downstream element that fixed the old size is notified and will adapt. Until then, drop frames
+    // instead of failing the pipeline.
     if (!live.fits && live.everFitted && !GST_PAD_IS_FLUSHING(GST_BASE_SRC_PAD(self)))
         GST_ELEMENT_WARNING(self, CORE, NEGOTIATION,
                             ("Frames of %dx%d are left out: they do not fit.", live.width, live.height),
@@ -290,7 +290,7 @@ static bool negotiateSize(GstQvxScSrc* self)
     return live.fits;
 }
 
-// Before the first frame nobody knows the size.
+// The size is unknown before the first frame.
 static gboolean negotiate(GstBaseSrc* source)
 {
     GstQvxScSrc* self = GST_QVX_SC_SRC(source);
@@ -325,7 +325,7 @@ static GstBuffer* wrap(const screen::Frame& frame, const GstVideoInfo& info)
 {
     GstBuffer* buffer = nullptr;
     if (GST_VIDEO_INFO_FORMAT(&info) == GST_VIDEO_FORMAT_BGRA) {
-        // No copy. Read-only, since the next frame may be the same picture: who writes gets a copy.
+        // Zero-copy and read-only, since the next frame may share this memory.
         using Pixels = std::shared_ptr<const std::uint8_t>;
         const gsize size = GST_VIDEO_INFO_SIZE(&info);
         buffer = gst_buffer_new_wrapped_full(
@@ -346,7 +346,7 @@ static GstBuffer* wrap(const screen::Frame& frame, const GstVideoInfo& info)
     return buffer;
 }
 
-// The running time at which the picture was taken, however long it waited here.
+// The running time at capture, however long the frame was queued.
 static GstClockTime timeOf(GstQvxScSrc* self, const screen::Frame& frame)
 {
     GstClock* clock = gst_element_get_clock(GST_ELEMENT(self));

@@ -7,7 +7,7 @@
 namespace vc::screencapture {
 namespace {
 
-// At most `room` - 1 units; a character that needs two of them is never cut in half.
+// Writes at most `room` - 1 units and never splits a surrogate pair.
 std::u16string wide(const std::string& text, std::size_t room)
 {
     const std::unique_ptr<char, decltype(&g_free)> valid(g_utf8_make_valid(text.data(), gssize(text.size())),

@@ -1,4 +1,4 @@
-// The desktop's lists in the form that qvxscsrc hands out, and the choice of a window by its names.
+// The monitor and window lists in the form that qvxscsrc exposes, and matching a window by its names.
 #pragma once
 #include "platform/screen/screen.h"
 #include <glib.h>
@@ -7,7 +7,7 @@
 
 namespace vc::screencapture {
 
-// A text as the properties carry it: UTF-16 in the machine's byte order, up to its zero or its end.
+// Decodes a text property: native-endian UTF-16, up to its terminator or its end.
 using Bytes = std::vector<guint8>;
 
 GQueue* listWindows();
@@ -15,7 +15,7 @@ GQueue* listMonitors();
 void freeWindows(GQueue* list);
 void freeMonitors(GQueue* list);
 
-// Whether the texts are what the list says of the window (it cuts long ones).
+// Whether the texts match the window's list entry, in which long ones are truncated.
 bool isOwnedBy(const screen::Window& window, const Bytes& owner);
 bool isNamed(const screen::Window& window, const Bytes& owner, const Bytes& title);
 

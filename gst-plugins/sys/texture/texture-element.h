@@ -1,6 +1,7 @@
 // What the elements of this plug-in share. A "texture" is a plain buffer under caps with the feature
 // memory:D3D11Memory, so that a graph can tell what is meant for its elements from what comes and goes.
 #pragma once
+#include "platform/gst/ptr.h"
 #include "platform/texture/texture.h"
 #include <gst/video/video.h>
 #include <string>
@@ -16,6 +17,9 @@ namespace vc::elements {
 
 // The caps with the texture feature, or with none.
 GstCaps* withFeature(const GstCaps* caps, bool texture);
+
+// Answers a caps or accept-caps query with the pad's template caps. Returns false for other queries.
+bool answerFromTemplate(GstPad* pad, GstQuery* query);
 
 // A view of a mapped frame in one of MIXER_FORMATS.
 texture::Picture picture(const GstVideoFrame& frame);
@@ -41,6 +45,7 @@ bool registerUploadAndDownload(GstPlugin* plugin);
 bool registerTestSource(GstPlugin* plugin);
 bool registerConvertAndScale(GstPlugin* plugin);
 bool registerCompositor(GstPlugin* plugin);
+bool registerLiveCompositor(GstPlugin* plugin);
 bool registerTransformation(GstPlugin* plugin);
 bool registerVideoSink(GstPlugin* plugin);
 bool registerToneCurves(GstPlugin* plugin);

@@ -1,12 +1,12 @@
 /*
-qvxd3d11hdr2sdr: shows HDR textures (BT.2020, PQ) on ordinary displays. "max-luminance" is the light in nits
-that becomes white, 0 for 1000.
+qvxd3d11hdr2sdr: tone-maps HDR textures (BT.2020, PQ) to SDR. "max-luminance" is the luminance in nits that
+becomes white; 0 means 1000.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr ! qvxd3d11hdr2sdr max-luminance=600 ! \
         d3d11videosink
 
-qvxd3d11sdr2hdr: makes ordinary textures fit for an HDR mix. At an "exposure" of 0.6 their white has 203 nits,
-the usual white of paper.
+qvxd3d11sdr2hdr: converts SDR textures for an HDR mix. At an "exposure" of 0.6 their white has 203 nits, the
+HDR reference white.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11sdr2hdr exposure=0.6 ! d3d11download ! \
         video/x-raw,format=RGB10A2_LE ! fakesink
@@ -32,7 +32,7 @@ GstStaticPadTemplate hdrSrc =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(hdr));
 GstStaticPadTemplate sdrSink =
     GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS("BGRA")));
-// Ten bits first: whoever is fed by hand behind this element expects the format in front of it.
+// 10 bits first: a downstream appsrc with fixed caps expects the upstream format.
 GstStaticPadTemplate sdrSrc = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS,
                                                       GST_STATIC_CAPS(TEXTURE_CAPS("{ RGB10A2_LE, BGRA }")));
 

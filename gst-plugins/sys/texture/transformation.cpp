@@ -8,7 +8,7 @@ Without width and height the frame keeps its size (on its side for a quarter tur
 element say otherwise.
 */
 #include "background.h"
-#include "compositor.h"
+#include "layer.h"
 #include <gst/video/gstvideofilter.h>
 
 namespace vc::elements {

@@ -19,7 +19,8 @@ namespace {
 struct Fit {
     GstVideoFilter parent;
     texture::Mixer* mixer;
-    gint render; // atomic
+    gint render;        // atomic
+    gint width, height; // atomic; of the window
 };
 struct FitClass {
     GstVideoFilterClass parent;
@@ -68,6 +69,8 @@ GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* b
 GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
     const texture::Picture from = picture(*in), to = picture(*out);
+    g_atomic_int_set(&reinterpret_cast<Fit*>(filter)->width, to.width);
+    g_atomic_int_set(&reinterpret_cast<Fit*>(filter)->height, to.height);
     texture::Layer layer{from,
                          {0, 0, from.width, from.height},
                          texture::Flip::none,
@@ -114,7 +117,7 @@ struct VideoSink {
 struct VideoSinkClass {
     GstBinClass parent;
 };
-enum { SYNC = 1, VSYNC, DO_RENDER };
+enum { SYNC = 1, VSYNC, DO_RENDER, WINDOW_WIDTH, WINDOW_HEIGHT };
 
 GstVideoOverlay* inside(GstVideoOverlay* self)
 {
@@ -152,6 +155,8 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
     auto* self = reinterpret_cast<VideoSink*>(object);
     if (id == SYNC)
         g_object_get_property(G_OBJECT(self->window), "sync", value);
+    else if (id == WINDOW_WIDTH || id == WINDOW_HEIGHT)
+        g_value_set_int(value, g_atomic_int_get(id == WINDOW_WIDTH ? &self->fit->width : &self->fit->height));
     else
         g_value_set_boolean(value, g_atomic_int_get(id == VSYNC ? &self->vsync : &self->fit->render));
 }
@@ -170,6 +175,11 @@ void vc_texture_video_sink_class_init(VideoSinkClass* type)
     flag(SYNC, "sync", "Show each frame at its time, not at once", TRUE);
     flag(VSYNC, "vsync", "Wait for the display; X11 has no such thing", FALSE);
     flag(DO_RENDER, "do-render", "Show the frames", TRUE);
+    for (const auto& [id, name] : {std::pair{WINDOW_WIDTH, "window-width"}, {WINDOW_HEIGHT, "window-height"}})
+        g_object_class_install_property(
+            object, id,
+            g_param_spec_int(name, name, "Size of the window at the last rendered frame, 0 before the first",
+                             0, G_MAXINT, 0, GParamFlags(G_PARAM_READABLE | G_PARAM_STATIC_STRINGS)));
     g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
                  G_TYPE_NONE, 1, G_TYPE_BOOLEAN);
     auto* element = GST_ELEMENT_CLASS(type);

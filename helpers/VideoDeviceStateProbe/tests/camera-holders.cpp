@@ -49,12 +49,12 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     ffmpeg.stop();
     EXPECT_TRUE(eventually([&] { return !occupied(); }));
 
-    // One that has it open, for its controls, keeps nobody from streaming.
+    // A process that only opened it for its controls does not block streaming.
     const Process other = watching({"sh", "-c", "exec sleep 60 </dev/video0"});
     EXPECT_TRUE(eventually([] { return !vc::process::holders("/dev/video0").empty(); }));
     EXPECT_FALSE(occupied());
 
-    // A camera of another maker is not ours to judge.
+    // Cameras of other makers are not checked.
     Cameras().plug("port=3,vendor=046d,product=0825");
     EXPECT_EQ(getDeviceCount(), 1);
 }
@@ -81,7 +81,7 @@ TEST_F(CameraHolders, AnswersForWhatStandsBelowTheChosenRoots)
 
     ASSERT_EQ(getDeviceCount(), 1);
     ASSERT_TRUE(getDeviceNameByIndex(0, name, path));
-    EXPECT_EQ(name, std::string(258, 'x')); // cut before the letter that does not fit
+    EXPECT_EQ(name, std::string(258, 'x')); // truncated at a character boundary
     EXPECT_FALSE(getDeviceNameByIndex(1, nullptr, nullptr) || getDeviceNameByIndex(-1, nullptr, nullptr));
     EXPECT_FALSE(occupied());
     {

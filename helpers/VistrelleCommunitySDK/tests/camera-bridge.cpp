@@ -54,7 +54,7 @@ TEST_F(CameraBridge, CarriesWordsBothWays)
     EXPECT_TRUE(!flag && process == 0);
     EXPECT_EQ(source.source->setOccupiedId(4711), ok);
     EXPECT_EQ(source.source->showSourceOccupied(), ok);
-    for (const bool expected : {true, false}) { // each report is heard once, the id stays
+    for (const bool expected : {true, false}) { // each report is delivered once; the id stays
         EXPECT_EQ(sink.sink->isSourceOccupied(flag, process), ok);
         EXPECT_TRUE(flag == expected && process == 4711);
     }

@@ -43,7 +43,7 @@ std::string hex(const std::string& bytes)
     return text;
 }
 
-// What the files' description promises, worked out without the library's own derivation.
+// The documented file format, computed independently of the library's key derivation.
 std::string keyAndVector(const std::string& passphrase)
 {
     std::string all, block;

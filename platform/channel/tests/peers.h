@@ -1,4 +1,4 @@
-// Other processes for the tests of channels, and a runtime folder that no other test knows.
+// Peer processes for channel tests, and a private runtime folder.
 #pragma once
 #include "platform/paths/paths.h"
 #include <csignal>

@@ -26,7 +26,7 @@ bool oneColour(const std::vector<std::byte>& bytes)
     return !bytes.empty() && std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0;
 }
 
-// A process that publishes pictures of one colour each as fast as it can.
+// A process that publishes single-colour frames as fast as it can.
 Peer writer(std::chrono::microseconds pause = 0us)
 {
     return Peer([=](auto ready) {

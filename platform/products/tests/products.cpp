@@ -62,7 +62,7 @@ static bool namesAnId(std::string line)
     return false;
 }
 
-// An id that is written elsewhere would be missing here sooner or later, and its device half known.
+// Ids must live only in the table, or a device would sooner or later be only partly recognised.
 TEST(Products, NoOtherCodeNamesAnId)
 {
     namespace fs = std::filesystem;

@@ -1,10 +1,10 @@
-// Everything here happens on a real display with a real window manager.
+// These tests run on a real X server with a real window manager.
 #include "platform/screen/screen.h"
 #include "surface.h"
 #include "tests/harness/display.h"
 #include <gmock/gmock.h>
 #include <set>
-// Last: it turns ordinary words into macros.
+// Included last: it defines ordinary words as macros.
 #include <X11/Xlib.h>
 
 namespace vc::screen {
@@ -30,7 +30,7 @@ protected:
     harness::Display display{1280, 720};
 };
 
-// What a user of Capture sees: the latest picture, and what was reported.
+// What a user of Capture sees: the latest frame and the reported events.
 class Viewer {
 public:
     explicit Viewer(Target target, bool cursor = false)

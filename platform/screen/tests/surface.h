@@ -1,4 +1,4 @@
-// A window of one colour on the display of the test. The test itself is its program.
+// A single-colour window owned by the test process.
 #pragma once
 #include "tests/harness/process.h"
 #include <chrono>
@@ -27,14 +27,14 @@ public:
 
     std::uint32_t id() const { return id_; }
 
-    // Opens it anew after close(), under the same number, as the display does for other programs too.
+    // Reopens it after close() with the same id, as the X server does for other clients too.
     void open(const std::string& title, std::uint32_t pid)
     {
         const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x_)).data;
         xcb_create_window(x_, XCB_COPY_FROM_PARENT, id_, screen->root, 0, 0, std::uint16_t(place_.width),
                           std::uint16_t(place_.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
                           XCB_CW_BACK_PIXEL, &colour_);
-        // Position and size as the user's wish (flags 1 and 2), or the manager chooses the place.
+        // Mark position and size as user-specified (flags 1 and 2), or the window manager places it.
         const std::uint32_t hints[18] = {3, std::uint32_t(place_.x), std::uint32_t(place_.y),
                                          std::uint32_t(place_.width), std::uint32_t(place_.height)};
         set("WM_NORMAL_HINTS", XCB_ATOM_WM_SIZE_HINTS, 32, 18, hints);
@@ -57,7 +57,7 @@ public:
         xcb_flush(x_);
     }
 
-    // From now on the window is painted by its program alone, whenever the display asks for it.
+    // From now on the window has no background and is painted only on expose events.
     void paintItself(std::uint32_t colour, std::chrono::milliseconds time)
     {
         const std::uint32_t change[] = {XCB_BACK_PIXMAP_NONE, XCB_EVENT_MASK_EXPOSURE};

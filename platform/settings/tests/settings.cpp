@@ -203,7 +203,7 @@ TEST(Settings, ThreadsShareOneStore)
     for (int i = 0; i < 100; ++i) EXPECT_EQ(file.value("Thread3/" + QString::number(i)).toInt(), 1900 + i);
 }
 
-// The file must always be the old one or the new one, whatever moment the process ends in.
+// The file must be either the old or the new one, whenever the process is killed.
 TEST(Settings, AWriterThatIsKilledNeverLosesTheFile)
 {
     const std::string path = fileOf("Killed");

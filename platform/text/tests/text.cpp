@@ -39,7 +39,7 @@ TEST(Text, ReplacesWhatIsBroken)
         {"a\xC3", u"a\uFFFD"},                             // cut off
         {"\xE2\x82z", u"\uFFFDz"},                         // cut off by the next character
         {"\xF0\x9F\x8E\xC3\xA9", u"\uFFFD\u00E9"},         // which survives
-        {"\xC0\xAF", u"\uFFFD\uFFFD"},                     // "/" written too long
+        {"\xC0\xAF", u"\uFFFD\uFFFD"},                     // overlong encoding of "/"
         {"\xE0\x80\xAF", u"\uFFFD\uFFFD\uFFFD"},           // the same in three bytes
         {"\xED\xA0\x80", u"\uFFFD\uFFFD\uFFFD"},           // half of a surrogate pair
         {"\xF4\x90\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"}, // beyond the last character
@@ -53,7 +53,7 @@ TEST(Text, ReplacesWhatIsBroken)
     EXPECT_EQ(toUtf8(std::wstring_view(outside, 4)), "\uFFFDa\uFFFD\uFFFD");
 }
 
-// Whatever comes in, what comes out is well formed: a second pass changes nothing, by any way.
+// The output is always well formed: a second pass through any conversion changes nothing.
 TEST(Text, AnyBytesGiveWellFormedText)
 {
     std::mt19937 random(1);

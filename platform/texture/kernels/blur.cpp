@@ -46,7 +46,7 @@ void blurAcross(const BlurJob& job, int first, int end, float* line)
     float* const middle = line + border;
     for (int y = first; y < end; ++y) {
         unpack(job, reinterpret_cast<const uint32_t*>(job.data + y * job.stride), middle);
-        for (int i = 0; i < border; ++i) { // the edge goes on for ever
+        for (int i = 0; i < border; ++i) { // clamp to the edge
             line[i] = middle[i & 3];
             middle[count + i] = middle[count - 4 + (i & 3)];
         }

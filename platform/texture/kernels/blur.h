@@ -1,4 +1,4 @@
-// The two passes of a blur over one picture, in plain types like the other row loops.
+// The two passes of a separable blur, in plain types like the other row kernels.
 #pragma once
 #include <cstdint>
 
@@ -11,7 +11,7 @@ struct BlurJob {
     bool ten;             // rgb10a2
     const float* weights; // of the pixel itself, of the next one on each side, and so on
     int radius;
-    float* between; // four times width x height: what the first pass leaves for the second
+    float* between; // 4 * width * height: the intermediate result
 };
 
 // Rows first to end. `line` has room for 4 * (width + 2 * radius) values.

@@ -4,7 +4,7 @@
 namespace vc::texture::VC_KERNEL_SET {
 namespace {
 
-// A pixel in one word, a channel in every other lane of the mask, so that two channels are computed at
+// A pixel in one word, with a channel in every other lane of the mask, so that two channels are computed at
 // once. Alpha is the topmost lane.
 struct Bgra {
     using Word = uint32_t;
@@ -30,7 +30,7 @@ struct Rgb10 {
     }
 };
 
-// a and b, of which b counts share/256.
+// Blends a and b, with b weighted share/256.
 template <class P>
 inline typename P::Word between(typename P::Word a, typename P::Word b, uint32_t share)
 {
@@ -50,8 +50,8 @@ inline typename P::Word scaled(typename P::Word x)
     return (x + (x >> P::bits & P::even)) >> P::bits & P::even;
 }
 
-// Loops over a row. Out may be one of the inputs where a pixel depends on the same pixel only; the
-// compiler must be told (ivdep) or it takes the slow way.
+// Row loops. The output may alias an input where a pixel depends only on the same pixel; without ivdep the
+// compiler would not vectorise them.
 template <class P>
 struct Rows {
     using Word = typename P::Word;
@@ -105,7 +105,7 @@ struct Rows {
         }
     }
 
-    // Colours beyond their alpha, which a filter can leave behind, would run over in the sums below.
+    // Colours above their alpha, which a filter can produce, would overflow the sums below.
     static void limit(const Word* in, Word* out, int count)
     {
 #pragma GCC ivdep
@@ -152,7 +152,7 @@ struct Rows {
 template <class P>
 class Band {
     using Word = typename P::Word;
-    static constexpr bool packed = sizeof(Word) == 4; // a row can be used where it lies
+    static constexpr bool packed = sizeof(Word) == 4; // a row can be used in place
 
 public:
     Band(const MixJob& job, uint8_t* scratch) : job_(job)
@@ -197,7 +197,7 @@ private:
         for (int x = 0; x < count; ++x) out[x] = P::unpack(in[x]);
     }
 
-    // A source row as it is, but premultiplied values made safe.
+    // A source row unchanged, except that premultiplied values are clamped.
     const Word* raw(const MixLayer& layer, int row, Word* store)
     {
         const uint32_t* in = reinterpret_cast<const uint32_t*>(
@@ -209,7 +209,7 @@ private:
         return store;
     }
 
-    // The same, premultiplied: only so can pixels be averaged, or the colour of transparent ones shows.
+    // The same, premultiplied: averaging straight alpha would bleed the colour of transparent pixels.
     const Word* averageable(const MixLayer& layer, int row, Word* store)
     {
         const Word* const in = raw(layer, row, store);
@@ -223,7 +223,7 @@ private:
     {
         const int rows = 1 << layer.halvingsY;
         const Word* mean = averageable(layer, row * rows, store);
-        // Every further row counts with its share of the mean so far.
+        // A running mean over the rows.
         for (int i = 1; i < rows; ++i) {
             const Word* const next = averageable(layer, row * rows + i, spare);
             Rows<P>::between(mean, next, (256 + (i + 1) / 2) / (i + 1), store, layer.width);
@@ -277,7 +277,7 @@ void mixRgb10(const MixJob& job, int first, int end, uint8_t* scratch)
     mix<Rgb10>(job, first, end, scratch);
 }
 
-// Rows first to end of the result; in tiles, so that neither side leaves the cache.
+// Rows first to end of the result, in tiles so that both sides stay in the cache.
 void transpose(const uint32_t* in, long inStride, uint32_t* out, int width, int first, int end)
 {
     constexpr int tile = 16;

@@ -1,18 +1,18 @@
-// What the row loops of the mixer need, in plain types: the same file is compiled for two processors,
-// and an inline function of a library header would be shared between them.
+// The inputs of the mixer's row kernels, in plain types: the file is compiled for two instruction sets, which
+// would otherwise share inline functions from library headers.
 #pragma once
 #include <cstdint>
 
 namespace vc::texture {
 
 struct MixLayer {
-    const uint8_t* data; // the first row of the source, already turned
+    const uint8_t* data; // the first row of the source, already rotated
     long stride;
     int width, height; // of the source
     int left, right;   // columns of the output that it covers
     int top, bottom;   // rows of the output that it covers
-    // For each of these columns and rows: the source pixel before it, and how much (of 256) the next
-    // one counts. Both count in pixels of the halved source. No columns: one to one.
+    // For each of these columns and rows: the preceding source pixel, and the weight (of 256) of the next
+    // one, both in pixels of the halved source. Without columns the mapping is one to one.
     const int32_t *columns, *columnShares;
     const int32_t *rows, *rowShares;
     int halvingsX, halvingsY;
@@ -27,11 +27,11 @@ struct MixJob {
     long stride;
     int width;
     uint32_t colour;        // of the background, packed as the output is
-    const uint8_t* picture; // or a picture of the output's size
+    const uint8_t* picture; // or an image of the output's size
     long pictureStride;
     const MixLayer* layers;
     int count;
-    long scratchRow; // each thread brings four of these, in bytes
+    long scratchRow; // bytes per scratch row; each thread has four
 };
 
 #define VC_MIX_KERNELS(set)                                                                                  \

@@ -4,7 +4,7 @@
 namespace vc::texture::VC_KERNEL_SET {
 namespace {
 
-constexpr int block = 64; // small enough for the first cache, large enough to forget the loops around it
+constexpr int block = 64; // fits the L1 cache and amortises the outer loops
 
 inline float atMost(float value, float most)
 {

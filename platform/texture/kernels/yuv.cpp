@@ -3,8 +3,7 @@
 namespace vc::texture::VC_KERNEL_SET {
 namespace {
 
-// Everything is done in 16 bits and in blocks that stay in the first cache: plain loops of one step
-// each, which the compiler turns into whole registers.
+// All arithmetic is 16-bit, on blocks that fit the L1 cache, in simple loops that the compiler vectorises.
 constexpr int block = 1024;
 using Line = int16_t[block];
 using HalfLine = int16_t[block / 2];

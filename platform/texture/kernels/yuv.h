@@ -4,7 +4,7 @@
 
 namespace vc::texture {
 
-// Factors of 2^15; what they are multiplied with says yuv.cpp.
+// Fixed-point factors with 15 fractional bits; yuv.cpp explains their scaling.
 struct YuvFactors {
     int16_t lumaOffset;
     int16_t luma, redV, greenU, greenV, blueU; // to RGB

@@ -79,7 +79,7 @@ TEST(Mixer, TenBits)
     }
 }
 
-// Places and crops far outside, empty, or larger than memory would allow: nothing is read or written there.
+// Positions and crops that are far outside, empty or huge must not cause access out of bounds.
 TEST(Mixer, StaysInsideWhateverItIsTold)
 {
     Pixels in(5, 3, Format::bgra, 0xff0000ff), out(8, 8);

@@ -1,4 +1,4 @@
-// Names of a module that this SDK does not carry; operations that take them answer -2.
+// Types of a module that this SDK does not include; operations that take them return NOT_SUPPORTED.
 #pragma once
 namespace QVXSDK::AI {
 struct QvxInference {

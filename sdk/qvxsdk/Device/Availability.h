@@ -5,10 +5,10 @@
 
 namespace QVXSDK::Device {
 
-// Opens the device for a moment, which can take seconds: never with a lock held.
+// Opens the device briefly, which can take seconds: never call it with a lock held.
 QvxResult probeDevice(const QvxDevice& device, bool& available);
 
-// Some models know better than their driver whether they are free. NOT_SUPPORTED: the driver decides.
+// Some models report their own availability. On NOT_SUPPORTED the driver decides.
 QvxResult askDevice(const QvxDevice& device, bool& available);
 
 } // namespace QVXSDK::Device

@@ -108,7 +108,7 @@ std::optional<Description> readIdentity(GstDevice* reported, QvxDeviceType type,
     return description;
 }
 
-// The graph takes the sound in its own format, whatever the device has.
+// The graph receives its internal sample format, whatever the device's native one is.
 QvxAudioDeviceCapability readCapability(const Description& description)
 {
     QvxAudioDeviceCapability capability;
@@ -151,7 +151,7 @@ bool holds(const GstStructure* structure, const char* field, int value)
     return offered && gst_value_is_subset(&wanted, offered);
 }
 
-// Drivers that scale offer a range of sizes: the usual ones within it are what a user looks for.
+// Drivers that scale offer a range of sizes; list the common ones within it.
 std::vector<QvxResolution> readSizes(const GstStructure* structure)
 {
     int width = 0, height = 0;
@@ -237,7 +237,7 @@ bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& har
     const auto description = readIdentity(reported, DEVICE_TYPE_AUDIO_SOURCE, device, hardware);
     if (!description) return false;
     QvxAudioDeviceCapability capability = readCapability(*description);
-    if (isNotToUseDevice(device)) { // it delivers what comes over HDMI, as it is
+    if (isNotToUseDevice(device)) { // it passes the HDMI bitstream through
         capability.mFormat = AUDIO_FORMAT_AC3;
         capability.mSampleRate = 48000;
         capability.mChannels.at(0) = 6;

@@ -1,4 +1,4 @@
-// From a device as GStreamer's providers report it to the record that hosts see: ids, path, capabilities.
+// Converts a device reported by GStreamer's providers into the host's record: ids, path, capabilities.
 #pragma once
 #include "platform/devices/hardware.h"
 #include <gst/gst.h>
@@ -10,8 +10,8 @@ using vc::devices::Hardware;
 
 QvxDeviceType getDeviceType(GstDevice* reported); // DEVICE_TYPE_UNKNOWN for kinds that nobody lists
 
-// False, and the record half written, for a device that is not listed: it has gone, or is only the monitor of
-// a loudspeaker. Asks sysfs and the sound server, so never with a lock held.
+// Return false, with the record incomplete, for a device that is gone or is only a speaker's monitor source.
+// They query sysfs and the sound server, so never call them with a lock held.
 bool readDevice(GstDevice* reported, QvxVideoSourceDevice& device, Hardware& hardware);
 bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& hardware);
 bool readDevice(GstDevice* reported, QvxAudioSinkDevice& device, Hardware& hardware);

@@ -1,4 +1,4 @@
-// How a device hangs on the computer. The SDK fills what it finds out and leaves the rest.
+// How a device is connected. The SDK fills the fields it can determine and leaves the rest.
 #pragma once
 #include <qvxsdk/QvxString.h>
 
@@ -18,7 +18,7 @@ struct QVXSDK_API QvxUSBDeviceInfoSimple {
     QvxString serialNumber;
 };
 
-// For a USB camera: its USB ids, and the link of the USB controller it hangs on.
+// For a USB camera: its USB ids and the link of its USB controller.
 struct QVXSDK_API QvxPCIDeviceInfo {
     int vendorId = 0;
     int deviceId = 0;

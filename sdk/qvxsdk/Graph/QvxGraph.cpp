@@ -1,4 +1,4 @@
-// The host's side of a graph; QvxGraphOutputs.cpp has the encoders and what they feed.
+// QvxGraph's operations, except those for encoders and outputs (QvxGraphOutputs.cpp).
 #include "qvxsdk/Graph/GraphLinks.h"
 #include "qvxsdk/Graph/HostCall.h"
 #include "qvxsdk/Util/Text.h"
@@ -26,7 +26,7 @@ GraphImpl* otherGraph(const Source::QvxSourceProperty& property)
 QvxGraph::QvxGraph(const QvxGraphFeature& feature)
 {
     QVX_LOG(DEBUG, "Enter");
-    // The address tells apart the pipelines of graphs that live at the same time.
+    // The address distinguishes the pipelines of graphs that exist at the same time.
     auto impl = std::make_unique<GraphImpl>(std::to_string(reinterpret_cast<std::uintptr_t>(this)), feature);
     mImpl = new GraphImpl*(impl.get());
     GraphLinks::addGraph(this, impl.release());
@@ -37,7 +37,7 @@ QvxGraph::QvxGraph(const QvxGraphFeature& feature)
 QvxGraph::~QvxGraph()
 {
     QVX_LOG_AS("~QvxGraph", DEBUG, "Enter");
-    GraphLinks::removeGraph(this); // first, so that no other graph finds one that is going
+    GraphLinks::removeGraph(this); // first, so that no other graph finds one that is being destroyed
     delete *mImpl;
     delete mImpl;
     QVX_LOG_AS("~QvxGraph", DEBUG, "Leave");
@@ -125,7 +125,7 @@ QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property, int& so
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Property: %s", toString(property).c_str());
     const QvxResult result = call.locked("add source", [&](GraphImpl& graph) {
-        return graph.addSource(property, otherGraph(property), nullptr, sourceId);
+        return graph.getSources().add(property, otherGraph(property), nullptr, sourceId);
     });
     if (result == SUCCESS) QVX_LOG(DEBUG, "Source ID is %d.", sourceId);
     return result;
@@ -137,7 +137,7 @@ QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property,
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Property: %s Overlay Info: %s", toString(property).c_str(), toString(overlay).c_str());
     const QvxResult result = call.locked("add source", [&](GraphImpl& graph) {
-        return graph.addSource(property, otherGraph(property), &overlay, sourceId);
+        return graph.getSources().add(property, otherGraph(property), &overlay, sourceId);
     });
     if (result == SUCCESS) QVX_LOG(DEBUG, "Source ID is %d.", sourceId);
     return result;
@@ -148,7 +148,7 @@ QvxResult QvxGraph::removeSource(int sourceId)
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     const QvxResult result =
-        call.locked("remove source", [&](GraphImpl& graph) { return graph.removeSource(sourceId); });
+        call.locked("remove source", [&](GraphImpl& graph) { return graph.getSources().remove(sourceId); });
     if (result == SUCCESS) call.finish(CallbackQueue::SourceCall, sourceId);
     return result;
 }
@@ -159,7 +159,7 @@ const Source::Controller::QvxSourceController* QvxGraph::getSourceController(int
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     const Source::Controller::QvxSourceController* controller = nullptr;
     std::ignore = call.locked("get source controller", [&](GraphImpl& graph) {
-        return graph.getSourceController(sourceId, controller);
+        return graph.getSources().getController(sourceId, controller);
     });
     return controller;
 }
@@ -169,14 +169,14 @@ QvxResult QvxGraph::setVideoOverlayInfo(int sourceId, const Mixer::QvxVideoOverl
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Overlay info: %s", toString(overlay).c_str());
     return call.locked("set source overlay info",
-                       [&](GraphImpl& graph) { return graph.setVideoOverlayInfo(sourceId, overlay); });
+                       [&](GraphImpl& graph) { return graph.getSources().setOverlay(sourceId, overlay); });
 }
 
 QvxResult QvxGraph::getVideoOverlayInfo(int sourceId, Mixer::QvxVideoOverlayInfo& overlay)
 {
     const HostCall call(__func__, **mImpl);
     return call.locked("get source overlay info",
-                       [&](GraphImpl& graph) { return graph.getVideoOverlayInfo(sourceId, overlay); });
+                       [&](GraphImpl& graph) { return graph.getSources().getOverlay(sourceId, overlay); });
 }
 
 QvxResult QvxGraph::getMediaInfo(int sourceId, QvxMediaInfo& info)
@@ -184,7 +184,7 @@ QvxResult QvxGraph::getMediaInfo(int sourceId, QvxMediaInfo& info)
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     return call.locked("get media info",
-                       [&](GraphImpl& graph) { return graph.getMediaInfo(sourceId, info); });
+                       [&](GraphImpl& graph) { return graph.getSources().getMediaInfo(sourceId, info); });
 }
 
 // --- Previews -----------------------------------------------------------------------------------------
@@ -200,7 +200,8 @@ QvxResult QvxGraph::removePreview(const int& previewId)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Preview ID is %d", previewId);
-    return call.locked("remove preview", [&](GraphImpl& graph) { return graph.removePreview(previewId); });
+    return call.locked("remove preview",
+                       [&](GraphImpl& graph) { return graph.getPreviews().remove(previewId); });
 }
 
 QvxResult QvxGraph::startPreview()
@@ -212,7 +213,8 @@ QvxResult QvxGraph::startPreview()
 QvxResult QvxGraph::stopPreview()
 {
     const HostCall call(__func__, **mImpl);
-    return call.locked("stop preview", [](GraphImpl& graph) { return graph.stopPreview(); });
+    return call.locked("stop preview",
+                       [](GraphImpl& graph) { return graph.getPreviews().setRendering(false); });
 }
 
 // --- Animations: their module is not part of this SDK --------------------------------------------------
@@ -253,12 +255,9 @@ QvxResult QvxGraph::takeSnapshot(const QvxImageFormat& format, const wchar_t* pa
 QvxList<QvxGraphicsAPI> QvxGraphicsAPIInfo::getSupportedGraphicsAPI()
 {
     QvxList<QvxGraphicsAPI> supported;
-    GstElementFactory* const mixer =
-        gst_is_initialized() ? gst_element_factory_find("d3d11compositor") : nullptr;
-    if (mixer) {
-        supported.pushBack(GRAPHICS_API_D3D11);
-        gst_object_unref(mixer);
-    }
+    const GstPtr<GstElementFactory> mixer(gst_is_initialized() ? gst_element_factory_find("d3d11compositor")
+                                                               : nullptr);
+    if (mixer) supported.pushBack(GRAPHICS_API_D3D11);
     return supported;
 }
 

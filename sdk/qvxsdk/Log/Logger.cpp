@@ -13,7 +13,7 @@ namespace {
 
 const char logTag[] = "Logger";
 
-// A writer outlives `stop` for as long as another thread is still handing it a line.
+// Shared, so that a writer outlives `stop` while another thread is still logging.
 std::mutex lock;
 std::shared_ptr<vc::log::Writer> writer;
 std::atomic<QvxLogLevel> threshold{LOG_LEVEL_NONE};

@@ -15,7 +15,7 @@
 
 #define QVX_LOG(level, ...) QVX_LOG_AS(__func__, level, __VA_ARGS__)
 
-// For lambdas and static callbacks, which would log under a name that nobody knows.
+// For lambdas and static callbacks, whose own names would be meaningless in the log.
 #define QVX_LOG_AS(function, level, ...)                                                                     \
     do {                                                                                                     \
         if (::QVXSDK::Log::Logger::getLevel() >= ::QVXSDK::Log::LOG_LEVEL_##level)                           \

@@ -14,7 +14,7 @@ enum QvxLogLevel : int {
 };
 
 enum QvxLogType : int {
-    LOG_TYPE_DELAYED = 0, // a thread of its own writes the records
+    LOG_TYPE_DELAYED = 0, // records are written by a background thread
     LOG_TYPE_REALTIME = 1,
 };
 

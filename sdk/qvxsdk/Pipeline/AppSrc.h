@@ -11,10 +11,10 @@ using SampleCallback = void (*)(GstSample* sample, void* user);
 void onAppSrcNeedData(GstElement* appsrc, guint length, gpointer user);
 void onAppSrcEnoughData(GstElement* appsrc, gpointer user);
 
-// Pushes a copy without time stamps, which an appsrc with "do-timestamp" sets on arrival. The data itself is
-// shared; the buffer stays the caller's.
+// Pushes a shallow copy without timestamps, so that an appsrc with "do-timestamp" stamps it on arrival. The
+// caller keeps ownership of the buffer.
 void pushNow(GstElement* appsrc, GstBuffer* buffer);
-// The same with the sample's caps. (Caps that an appsrc is given between its linking and its start are lost.)
+// The same, with the sample's caps. (Caps set on an appsrc between linking and starting it are lost.)
 void pushNow(GstElement* appsrc, GstSample* sample);
 
 } // namespace QVXSDK

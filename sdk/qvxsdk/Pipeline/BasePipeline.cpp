@@ -12,7 +12,7 @@ namespace {
 const char logTag[] = "BasePipeline";
 constexpr auto playingLimit = 5s;
 constexpr auto endOfStreamLimit = 5s;
-// After an error (a full disk) the end may never come, but a muxer still gets its chance.
+// After an error (a full disk) EOS may never arrive, but the muxer still gets time to finish.
 constexpr auto endAfterErrorLimit = 1s;
 
 void forEach(GstIterator* elements, GstIteratorForeachFunction work, gpointer data = nullptr)
@@ -21,8 +21,8 @@ void forEach(GstIterator* elements, GstIteratorForeachFunction work, gpointer da
     gst_iterator_free(elements);
 }
 
-// Ends every source of a bin, each on a thread of its own: a stalled stream must not hold up the end of
-// the others.
+// Sends EOS to every source of a bin, each on its own thread, so that a stalled stream does not block the
+// others.
 bool endSources(GstBin* bin)
 {
     const auto end = [](const GValue* item, gpointer any) {
@@ -39,14 +39,14 @@ bool endSources(GstBin* bin)
     return any;
 }
 
-// A source that is still stuck with its end keeps its state lock, so the pipeline as a whole could not
-// be stopped any more. One by one from the sinks up, each element frees the one before it.
+// A source that is stuck sending EOS holds its state lock, which would block stopping the pipeline. Stopping
+// the elements one by one from the sinks upstream unblocks each in turn.
 void stopFromTheEnd(GstBin* bin)
 {
     forEach(gst_bin_iterate_sorted(bin), [](const GValue* item, gpointer) {
         GstElement* const element = GST_ELEMENT(g_value_get_object(item));
         if (GST_IS_BIN(element)) stopFromTheEnd(GST_BIN(element));
-        gst_element_set_locked_state(element, TRUE); // or its bin wakes it again on its own way to NULL
+        gst_element_set_locked_state(element, TRUE); // or its bin would restart it on the way to NULL
         gst_element_set_state(element, GST_STATE_NULL);
     });
 }
@@ -58,7 +58,7 @@ BasePipeline::BasePipeline(std::string name, bool waitForRunning, bool eosOnDest
 {
 }
 
-// A subclass that forgot destroyPipeline loses its hooks, but no thread is left on freed memory.
+// If a subclass forgot destroyPipeline, its hooks are skipped, but no thread is left running on freed memory.
 BasePipeline::~BasePipeline()
 {
     release();

@@ -1,13 +1,12 @@
-// The base of every pipeline that the SDK owns: graph, sources, sinks, encoders.
+// The base class of every pipeline that the SDK owns: graph, sources, sinks, encoders.
 //
 //     state 0 --createPipeline--> 1 --runPipeline--> 2 --destroyPipeline--> 0
 //
-// A run that fails leaves the pipeline in state 1, stopped, ready for another try. The life-cycle
-// operations are called by one thread at a time and never by a streaming thread of the pipeline;
-// results are QvxResult values, 0 is success.
+// A failed run leaves the pipeline stopped in state 1, ready for another try. Call the life-cycle operations
+// from one thread at a time and never from a streaming thread of the pipeline. They return QvxResult values.
 //
-// A subclass builds its elements in implementPipeline and calls destroyPipeline first thing in its
-// destructor, before its members go.
+// A subclass builds its elements in implementPipeline and calls destroyPipeline first in its destructor,
+// before its members are destroyed.
 #pragma once
 #include "qvxsdk/Pipeline/SdkThread.h"
 #include <condition_variable>
@@ -21,9 +20,9 @@ class BasePipeline {
 public:
     enum State : int { NotCreated = 0, Created = 1, Running = 2 };
 
-    // waitForRunning: runPipeline returns when the pipeline really plays, or fails after 5 seconds.
-    // eosOnDestroy: destroyPipeline first lets a running pipeline finish what it has (a file's end),
-    // for at most 5 seconds. Such a pipeline must not be destroyed on the SDK thread.
+    // waitForRunning: runPipeline returns when the pipeline is playing, or fails after 5 seconds.
+    // eosOnDestroy: destroyPipeline first drains a running pipeline (to finish a file) for at most 5 seconds.
+    // Such a pipeline must not be destroyed on the SDK thread.
     BasePipeline(std::string name, bool waitForRunning, bool eosOnDestroy);
     BasePipeline(const BasePipeline&) = delete;
     BasePipeline& operator=(const BasePipeline&) = delete;
@@ -39,7 +38,7 @@ public:
     bool isOwnPipeline(const GstElement* element) const { return element && element == mPipeline; }
     GstElement* getPipeline() const { return mPipeline; } // borrowed; null unless created
 
-    // The pipeline takes over the floating reference.
+    // The pipeline takes ownership of the floating reference.
     void addElement(GstElement* element);
 
     // Pipelines that feed each other run on one clock and one base time.
@@ -48,7 +47,7 @@ public:
     GstClockTime getBaseTime() const;
     void setBaseTime(GstClockTime time);
     void setStartTime(GstClockTime time);
-    // All of that at once, before this pipeline runs: takes over clock and base time of `main`.
+    // Adopts the clock and base time of `main`. Call it before this pipeline runs.
     void followClock(const BasePipeline& main);
     void setContext(GstContext* context); // null: nothing happens
 
@@ -59,15 +58,15 @@ protected:
     virtual int predestroyPipeline() { return 0; } // anything but 0 keeps the pipeline as it is
     virtual int postdestroyPipeline() { return 0; }
 
-    // Every message of the bus, on the SDK thread, after the base has looked at it. destroyPipeline
-    // waits for it: take no lock here that a caller of destroyPipeline holds.
+    // Receives every bus message on the SDK thread, after the base class. destroyPipeline waits for it, so
+    // take no lock here that a caller of destroyPipeline holds.
     virtual void onBusMessage(GstMessage* message) {}
 
     // For a subclass that knows earlier than the bus that the pipeline runs.
     void setRunning();
 
-    // The text of an ERROR for the log. Elements may quote what they were given (a server its stream's key):
-    // `secret` never stands in it. Set it before the pipeline runs.
+    // Formats an ERROR for the log with `secret` removed, since elements may quote their settings (a stream
+    // key). Set the secret before the pipeline runs.
     std::string describeError(GstMessage* message) const;
     void setSecret(std::string secret) { mSecret = std::move(secret); }
 
@@ -89,7 +88,7 @@ private:
     mutable std::mutex mLock; // guards what follows; never held while other code is called
     std::condition_variable mChanged;
     State mState = NotCreated;
-    bool mStarting = false; // PLAYING was requested; a late message of an earlier run counts for nothing
+    bool mStarting = false; // PLAYING was requested; late messages of an earlier run are ignored
     bool mFailed = false;   // an ERROR came since then
     bool mStreamStarted = false;
     bool mEosReceived = false;

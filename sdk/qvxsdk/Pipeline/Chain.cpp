@@ -13,9 +13,8 @@ void limitQueue(GstElement* queue, unsigned maxBuffers)
                  guint64{0}, nullptr);
 }
 
-// A source that failed before it had a format cannot tell its latency. One without an answer is enough for a
-// mixer to take all others for files that it may wait for, and the next stall anywhere stops the whole
-// picture.
+// A source that failed before negotiating cannot answer latency queries. One failed query makes a mixer treat
+// all inputs as non-live and wait for them, so the next stall anywhere would freeze the whole mix.
 gboolean answerAsLive(GstPad* pad, GstObject* parent, GstQuery* query)
 {
     if (gst_pad_query_default(pad, parent, query)) return TRUE;
@@ -64,8 +63,8 @@ GstElement* Chain::addSafeQueue(unsigned maxBuffers)
     return addQueue(maxBuffers);
 }
 
-// "proxysrc" is a bin around a queue that would hold 10 MB, little more than one picture, and then make the
-// other pipeline wait.
+// "proxysrc" contains a queue that would hold 10 MB, little more than one frame, and then block the other
+// pipeline.
 GstElement* Chain::addProxySrc(unsigned maxBuffers)
 {
     GstElement* const source = add("proxysrc");

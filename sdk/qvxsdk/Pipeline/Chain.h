@@ -1,4 +1,4 @@
-// Elements that follow each other, built in one go:
+// Builds a linear chain of elements:
 //
 //     Chain chain(bin);
 //     GstElement* const source = chain.add("proxysrc");
@@ -6,8 +6,8 @@
 //     chain.addCaps(caps);
 //     if (!chain.isComplete()) return CREATE_FAILED;
 //
-// Each element goes into the bin and is linked behind the one before it. What is missing or does not fit is
-// logged once; the elements after it are not created any more, and add() answers null for them.
+// Each element is added to the bin and linked after the previous one. The first failure is logged; later
+// elements are not created, and add() returns null for them.
 #pragma once
 #include <gst/gst.h>
 #include <string>
@@ -20,21 +20,20 @@ public:
     explicit Chain(GstElement* bin, GstElement* last = nullptr) : mBin(bin), mLast(last) {}
 
     GstElement* add(const std::string& factory);
-    bool add(GstElement* element);      // one that was made elsewhere; the bin takes it over
-    GstElement* addCaps(GstCaps* caps); // a "capsfilter"; takes the caps over
-    // Both hold `maxBuffers` and drop the oldest when they are full: what comes before never waits.
+    bool add(GstElement* element);      // an existing element; the bin takes ownership
+    GstElement* addCaps(GstCaps* caps); // a "capsfilter"; takes ownership of the caps
+    // Both hold `maxBuffers` and drop the oldest when full, so upstream never blocks.
     GstElement* addQueue(unsigned maxBuffers);
     GstElement* addProxySrc(unsigned maxBuffers);
-    // A queue for a branch that may fail alone: what comes before it goes on.
+    // A queue that keeps errors of its branch from propagating upstream.
     GstElement* addSafeQueue(unsigned maxBuffers);
-    bool link(GstElement* next); // to one that exists; add() goes on behind it
+    bool link(GstElement* next); // to an element of the bin; add() continues after it
     GstElement* last() const { return mLast; }
     bool isComplete() const { return mComplete; }
     const std::vector<GstElement*>& elements() const { return mElements; } // what was created here
-    void
-    play(); // brings them to the state of the bin, from the end, so that none meets one that does not run
+    void play(); // syncs their state with the bin, downstream first
 
-    // Stops them, the first one first, and takes them out of the bin.
+    // Stops the elements, upstream first, and removes them from the bin.
     void drop();
 
 private:
@@ -44,10 +43,10 @@ private:
     std::vector<GstElement*> mElements;
 };
 
-// Null with a log line when it is no caps.
+// Logs and returns null for invalid caps.
 GstCaps* parseCaps(const std::string& text);
 
-// A bin's pad that stands for the element's.
+// Exposes the element's pad on the bin.
 bool addGhostPad(GstElement* bin, GstElement* element, const char* name);
 
 } // namespace QVXSDK

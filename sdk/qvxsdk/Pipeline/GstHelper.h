@@ -1,6 +1,6 @@
-// What every pipeline of the SDK is assembled from: elements by factory name, the element names of a
-// graphics API, caps, and the editing of pipelines while they run. Free functions, from any thread.
-// A failure is logged here, so callers only pass it on.
+// Building blocks for the SDK's pipelines: elements by factory name, the element names of a graphics API,
+// caps, and editing of running pipelines. Callable from any thread. Failures are logged here, so callers only
+// propagate them.
 #pragma once
 #include <cstdint>
 #include <gst/gst.h>
@@ -24,7 +24,7 @@ using Graph::QvxGraphicsAPI;
 GstElement* createElement(GstElement* bin, const char* factory, const char* name = nullptr);
 GstElement* createElement(const char* factory, const char* name = nullptr);
 
-// The element that does a job on a graphics API; empty when the API has none.
+// The factory name for a role on a graphics API; empty when the API has none.
 std::string getMixerName(QvxGraphicsAPI api);
 std::string getUploadName(QvxGraphicsAPI api);
 std::string getDownloadName(QvxGraphicsAPI api);
@@ -51,7 +51,7 @@ unsigned getFlipMethod(QvxFlipMethod flip);                 // the value of the 
 QvxAudioFormat getInternalAudioFormat();
 MediaType getAudioMediaType(QvxAudioFormat format);
 MediaType getVideoMediaType(QvxVideoFormat format);
-// For targets of a conversion: 0, or -8 and nothing written.
+// For conversion targets. Returns 0, or -8 with the outputs unchanged.
 int getVideoMediaTypeChecked(QvxVideoFormat format, std::string& mediaType, std::string& formatName);
 QvxVideoFormat parseVideoFormat(const std::string& name); // a format name, or a coded media type
 bool isRGBVideoFormat(QvxVideoFormat format);
@@ -80,13 +80,13 @@ GstCaps* getMemoryVideoCaps(QvxVideoFormat format, QvxGraphicsAPI api, const Qvx
 // to flow. Never from a streaming thread of the pipeline. A stream that cannot be held within 2 seconds
 // (its buffer is stuck further down) leaves everything as it was, and the answer is false.
 
-// Behind `anchor`'s pad "src", in their order, in the state of the pipeline. The elements belong to the
-// pipeline afterwards; when the answer is false, they are gone.
+// Inserts after `anchor`'s "src" pad, in order and in the pipeline's state. Takes ownership of the elements;
+// on failure they are released.
 bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements);
 bool insertElement(GstElement* anchor, GstElement* element);
 
-// Takes a linked chain out, lets it pass on what it still holds, joins what was before and behind it and
-// releases its elements. A chain that ends in a sink is simply cut off.
+// Drains a linked chain, removes and releases its elements, and links its neighbours. A chain that ends in a
+// sink is simply cut off.
 bool blockAndRemoveElements(const std::vector<GstElement*>& elements);
 bool removeElement(GstElement* element);
 
@@ -105,7 +105,7 @@ int runPipeline(GstElement* pipeline, GstClockTime timeout);
 // Sets "background" and what belongs to it, on the mixer and on other elements that have it.
 void setMixerBackground(GstElement* element, const QvxBackground& background);
 
-// How every path reaches an element of the suite: UTF-16 with its zero, as bytes. A floating reference.
+// Encodes a path for the suite's elements: zero-terminated UTF-16 as bytes. Returns a floating reference.
 GVariant* pathBytes(const QvxWString& path);
 
 // True when the field has that type; else `value` stays as it is.

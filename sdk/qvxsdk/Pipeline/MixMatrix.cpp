@@ -26,7 +26,7 @@ const Mix mixes[] = {
       {0, 0, 0, 0, 0, 1, 0, .482}}},
 };
 
-// One or two channels sound from the front, as they are.
+// Mono and stereo map unchanged to the front channels.
 Matrix frontOnly(int inputs, int outputs)
 {
     Matrix matrix(outputs, std::vector<double>(inputs));
@@ -79,7 +79,7 @@ void addMixMatrix(Chain& chain, int inputs, int outputs, std::uint64_t mask)
     g_object_set(element, "in-channels", inputs, "out-channels", outputs, "channel-mask", guint64{mask},
                  nullptr);
     setMatrix(element, matrix);
-    chain.add(element); // only now does it fit behind a sound of so many channels
+    chain.add(element); // it accepts this channel count only once configured
 }
 
 } // namespace QVXSDK

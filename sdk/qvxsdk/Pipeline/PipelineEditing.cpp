@@ -1,5 +1,4 @@
-// The second half of GstHelper: pipelines that are edited while they run, and small ones that live for a
-// single call.
+// The second half of GstHelper: editing running pipelines, and temporary pipelines for a single call.
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -17,13 +16,12 @@ namespace QVXSDK::GstHelper {
 namespace {
 
 const char logTag[] = "GstHelper";
-constexpr auto bufferLimit = 60ms; // a picture at 24 fps comes in time, so does all sound
+constexpr auto bufferLimit = 60ms; // long enough for a frame at 24 fps and for any audio
 constexpr auto holdLimit = 2s;     // for a buffer on its way through the pad
-constexpr auto drainLimit = 200ms; // for what a chain still holds; the stream stands still meanwhile
+constexpr auto drainLimit = 200ms; // for draining a chain; the stream is blocked meanwhile
 constexpr GstClockTime convertLimit = 2 * GST_SECOND;
 
-// What probes and their caller share. It lives until all are done with it: a callback can start in the
-// very moment in which the caller gives up.
+// Shared between probes and their caller, because a callback can start just as the caller times out.
 struct Shared {
     std::mutex lock;
     std::condition_variable changed;
@@ -78,10 +76,9 @@ GstPadProbeReturn edit(GstPad*, GstPadProbeInfo*, gpointer data)
     return GST_PAD_PROBE_REMOVE;
 }
 
-// Runs `work` while nothing passes the source pad: on the streaming thread, in front of the next buffer.
-// When none comes, the pad is idle, and that will do. It must not be the first choice: GStreamer calls a
-// pad idle between the events that lead a stream's first buffer, and that buffer would then find the pad
-// unlinked, which ends the stream.
+// Runs `work` while no data passes the source pad: on the streaming thread before the next buffer, or, if
+// none arrives, from an idle probe. The idle probe is only the fallback, because it also fires between the
+// sticky events and the first buffer, which would then find the pad unlinked and end the stream.
 bool whileIdle(GstPad* pad, std::function<bool()> work)
 {
     const auto buffer = static_cast<GstPadProbeType>(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER |
@@ -119,8 +116,8 @@ GstPadProbeReturn stopEndOfStream(GstPad*, GstPadProbeInfo* info, gpointer data)
     return GST_PAD_PROBE_DROP;
 }
 
-// A queue or a filter with a memory still holds buffers. The end of the stream pushes them out, and is
-// stopped itself at the end of the chain.
+// A queue or a stateful filter still holds buffers. EOS pushes them out and is dropped at the end of the
+// chain.
 void drainChain(GstPad* first, GstPad* last)
 {
     const auto shared = std::make_shared<Drain>();
@@ -155,7 +152,7 @@ bool hasParent(GstElement* element)
     return parent;
 }
 
-// Behind `source`, which is idle. All or nothing.
+// Inserts after `source`, which is idle. All or nothing.
 bool insertBehind(GstElement* anchor, GstPad* source, const std::vector<GstElement*>& elements)
 {
     GstObject* const bin = gst_object_get_parent(GST_OBJECT(anchor));
@@ -165,7 +162,7 @@ bool insertBehind(GstElement* anchor, GstPad* source, const std::vector<GstEleme
         gst_pad_unlink(source, next);
         for (GstElement* element : elements) inserted = inserted && gst_bin_add(GST_BIN(bin), element);
         inserted = inserted && linkChain(source, elements, next);
-        // From the end, so that no element meets one that does not take buffers yet.
+        // Downstream first, so that no element pushes into one that is not running.
         for (auto element = elements.rbegin(); element != elements.rend(); ++element)
             inserted = inserted && gst_element_sync_state_with_parent(*element);
         if (!inserted) {
@@ -258,7 +255,7 @@ GVariant* pathBytes(const QvxWString& path)
 
 bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements)
 {
-    // Our own share, so that a refusal anywhere leaves no element half released.
+    // Hold our own references, so that a failure leaves no element half released.
     for (GstElement* element : elements) gst_object_ref_sink(element);
     GstPad* const source = gst_element_get_static_pad(anchor, "src");
     const bool inserted = source && !elements.empty() &&

@@ -38,7 +38,7 @@ void SdkThread::start()
     GMainLoop* const loop = mainLoop();
     thread = std::thread([loop] {
         threadId = std::this_thread::get_id();
-        // What asks GLib for the context of its thread gets this one, not the host's.
+        // Make this the thread-default context, instead of the host's.
         g_main_context_push_thread_default(context());
         g_main_loop_run(loop);
         g_main_context_pop_thread_default(context());
@@ -63,8 +63,7 @@ bool SdkThread::isCurrent()
     return threadId == std::this_thread::get_id();
 }
 
-// Kept alive by its source. Everything in it is reached through its lock, which also tells a race
-// detector, blind to GLib's own locks, that the threads hand it over properly.
+// Owned by its GSource. All access goes through its lock, which also shows the hand-over to ThreadSanitizer.
 struct BusWatch::Record {
     std::recursive_mutex lock; // a handler may remove its own watch
     Handler handler;           // empty: removed
@@ -105,7 +104,7 @@ gboolean BusWatch::dispatch(GstBus*, GstMessage* message, gpointer data)
 {
     auto* const record = static_cast<Record*>(data);
     std::lock_guard guard(record->lock);
-    // A copy: the handler may remove the watch, and with it itself.
+    // Call a copy: the handler may remove the watch and thereby destroy itself.
     if (const Handler handler = record->handler) handler(message);
     return G_SOURCE_CONTINUE;
 }

@@ -1,5 +1,5 @@
-// The one thread on which the SDK hears its pipelines. It runs a GLib main loop on a context of its
-// own: the default context belongs to the host, whose Qt event loop runs it on the GUI thread.
+// The thread that dispatches the SDK's bus messages. It runs a GLib main loop on a private context, because
+// the default context belongs to the host, whose Qt event loop runs it on the GUI thread.
 #pragma once
 #include <functional>
 #include <gst/gst.h>

@@ -43,7 +43,7 @@ void endTeeBranch(GstElement* element)
     if (!element) return;
     unlinkFromTee(element);
     GstPad* const sink = gst_element_get_static_pad(element, "sink");
-    gst_pad_send_event(sink, gst_event_new_eos()); // behind a buffer that is on its way
+    gst_pad_send_event(sink, gst_event_new_eos()); // after a buffer in flight
     gst_object_unref(sink);
     GstHelper::dropElement(element);
 }

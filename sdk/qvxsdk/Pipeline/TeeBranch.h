@@ -1,4 +1,4 @@
-// Branches of a tee that come and go while it runs.
+// Adding and removing branches of a running tee.
 #pragma once
 #include <gst/gst.h>
 
@@ -8,11 +8,11 @@ namespace QVXSDK::Graph {
 bool linkToTee(GstElement* tee, GstElement* element);
 bool isLinkedToTee(GstElement* element);
 
-// Cuts the element off its tee, which goes on with the other branches. Do this before the element is
-// stopped: a tee that meets a stopped branch stops what feeds it. Null or not linked: nothing happens.
+// Unlinks the element from its tee. Do this before stopping the element, or the tee's flow return stops
+// upstream. Does nothing for null or an unlinked element.
 void unlinkFromTee(GstElement* element);
 
-// The same for good: the element passes the end of the stream on and is released.
+// Unlinks the element, sends it EOS and releases it.
 void endTeeBranch(GstElement* element);
 
 } // namespace QVXSDK::Graph

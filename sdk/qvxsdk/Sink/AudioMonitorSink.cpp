@@ -13,7 +13,7 @@ const char logTag[] = "AudioSink";
 constexpr int sampleRate = 48000;
 constexpr unsigned waitingSounds = 20; // of about 10 ms
 constexpr int dropOldest = 2;
-constexpr gint64 outputBufferUs = 40000; // what the user hears lags behind by no more than this
+constexpr gint64 outputBufferUs = 40000; // the maximum output latency
 
 } // namespace
 

@@ -1,4 +1,4 @@
-// Plays the sound of a source on the default output, so that the user hears what a microphone hears.
+// Plays a source's audio on the default output, so that the user can monitor it.
 //
 //     AudioMonitorSink monitor(name, channels, true, true);
 //     monitor.createPipeline();  monitor.followClock(source);  monitor.runPipeline();
@@ -12,12 +12,12 @@ namespace QVXSDK::Sink {
 
 class AudioMonitorSink : public BasePipeline {
 public:
-    // The sound is 32-bit float at 48000 Hz.
+    // The audio is 32-bit float at 48000 Hz.
     AudioMonitorSink(const std::string& name, int channels, bool interleaved, bool appsrcMode);
     ~AudioMonitorSink() override { destroyPipeline(); }
 
     void setProxySink(GstElement* proxysink); // once the pipeline is created
-    void pushBuffer(GstBuffer* buffer);       // stays the caller's
+    void pushBuffer(GstBuffer* buffer);       // the caller keeps ownership
 
 private:
     int implementPipeline() override;

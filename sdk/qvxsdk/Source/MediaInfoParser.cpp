@@ -1,4 +1,4 @@
-// What a media file holds. A picture says so in its first bytes; all else is up to GStreamer's discoverer,
+// Probes a media file. Images are identified by their header; everything else goes to GStreamer's discoverer,
 // which decodes it and takes at least 100 ms.
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
@@ -45,7 +45,7 @@ int containerOf(const char* description)
 
 QvxMediaCodec codecOf(const char* description)
 {
-    // These two come with a profile behind the name.
+    // These two descriptions have a profile appended.
     if (std::strstr(description, "H.264")) return MEDIA_CODEC_H264;
     if (std::strstr(description, "H.265")) return MEDIA_CODEC_H265;
     for (const auto& codec : codecs)
@@ -87,7 +87,7 @@ bool parsePicture(const std::string& path, QvxMediaInfo& info)
     return false;
 }
 
-// A file without a container: its one stream stands for the whole.
+// For a file without a container, its single stream gives the type.
 int containerOf(GstDiscovererStreamInfo* first)
 {
     GstCaps* const caps = first ? gst_discoverer_stream_info_get_caps(first) : nullptr;

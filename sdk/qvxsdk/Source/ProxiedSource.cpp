@@ -9,7 +9,7 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "BaseSource";
-constexpr float sdrExposure = 0.6f; // of an SDR picture among HDR ones
+constexpr float sdrExposure = 0.6f; // of an SDR source in an HDR mix
 
 } // namespace
 
@@ -37,7 +37,7 @@ void ProxiedSource::offerReferences(GstElement* tee)
     mReferences.clear();
 }
 
-// No queue: the one inside "proxysrc" never makes this pipeline wait.
+// No queue is needed: the one inside "proxysrc" never blocks this pipeline.
 void ProxiedSource::addReferenceProxyBranch(const void* reference, GstElement* proxysrc)
 {
     if (getState() == NotCreated || !mReferenceTee || mReferences.contains(reference)) return;
@@ -61,11 +61,18 @@ void ProxiedSource::removeReference(const void* reference)
     mReferences.erase(found);
 }
 
+void ProxiedSource::endReferences()
+{
+    for (const auto& [reference, branch] : mReferences) Graph::endTeeBranch(branch);
+    mReferences.clear();
+}
+
 void ProxiedSource::postEvent(QvxSourceEvent event, const Event::QvxSourceEventMessage* message)
 {
     const QvxSourceProperty& property = getProperty();
     if (!property.mEventCallback) return;
-    // What waits is told even if the source is built anew meanwhile, so it must not need this object.
+    // A queued event is delivered even if the source is destroyed meanwhile, so it must not refer to this
+    // object.
     const std::shared_ptr<const Event::QvxSourceEventMessage> copy(message ? message->clone() : nullptr);
     callbacks().post(callbackOwner(), [tell = property.mEventCallback, user = property.mUserData,
                                        id = mSourceId, event, copy] { tell(id, event, copy.get(), user); });
@@ -140,9 +147,15 @@ Unlocked VideoOnlySource::takeSnapshot(const QvxImageFormat& format, const wchar
         QVX_LOG(WARNING, "Source is not running.");
         return [] { return NOT_RUNNING; };
     }
+    if (!mWatched) {
+        QVX_LOG(WARNING, "Snapshot pad or appsink is not set.");
+        return [] { return OPERATION_FAILED; };
+    }
     const std::shared_ptr<GstPad> pad(GST_PAD(gst_object_ref(mWatched)), gst_object_unref);
     const int maxLuminance = mGraph.getVideoFeature().mHDR.mValue.mToneMapping.mMaxLuminance;
-    return [pad, name = getName(), format, maxLuminance, file = std::wstring(path ? path : L"")] {
+    return [pad, name = getName(), format, maxLuminance, file = std::wstring(path ? path : L""),
+            demand = mGraph.getVideoFeed().demand] {
+        const DataFlow::Demand::Claim claim(demand); // the sources of an idle graph hold their frames back
         return DataFlow::Snapshot::fromPad(name, pad.get(), format, file.c_str(), maxLuminance);
     };
 }

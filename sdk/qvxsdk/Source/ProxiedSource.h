@@ -19,7 +19,7 @@
 
 namespace QVXSDK::Source {
 
-// The makers that SourceKinds.cpp lists. Null where a source cannot be made from the arguments.
+// The factories that SourceKinds.cpp lists. They return null for unusable arguments.
 BaseSource* makeVideoSource(const SourceArguments& arguments);
 BaseSource* makeAudioSource(const SourceArguments& arguments);
 BaseSource* makeDesktopAudioSource(const SourceArguments& arguments);
@@ -36,16 +36,17 @@ public:
     void attachProxySrc(GstElement* proxysrc) override;
     void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) override;
     void removeReference(const void* reference) override;
+    void endReferences() override;
 
 protected:
     explicit ProxiedSource(const SourceArguments& arguments, bool waitForRunning = true);
 
     // Ends the chain with the "proxysink" that the graph reads.
     int finishOutput(Chain& chain);
-    // For capture sources, in implementPipeline: what references elsewhere get, each on a branch of this tee.
+    // For capture sources, in implementPipeline: each reference source gets a branch of this tee.
     void offerReferences(GstElement* tee);
 
-    // Tells the host, soon and in order; from any thread. The message is copied.
+    // Queues an event for the host; callable from any thread. The message is copied.
     void postEvent(QvxSourceEvent event, const Event::QvxSourceEventMessage* message = nullptr);
     // For onBusMessage: the first ERROR since the pipeline was built becomes SOURCE_EVENT_ERROR.
     void postFirstError(GstMessage* message);
@@ -54,7 +55,7 @@ protected:
     CallbackQueue& callbacks() const { return mGraph.getCallbacks(); }
     CallbackQueue::Owner callbackOwner() const { return {CallbackQueue::SourceCall, mSourceId}; }
 
-    Graph::GraphAccess& mGraph; // the one that it belongs to
+    Graph::GraphAccess& mGraph; // the owning graph
     const int mSourceId;
     const Graph::QvxGraphicsAPI mApi;
     const bool mHDRGraph;
@@ -66,7 +67,7 @@ private:
     bool mErrorPosted = false;
 };
 
-// A source with a picture alone.
+// A source with video and no audio.
 class VideoOnlySource : public ProxiedSource, public VisualSource {
 public:
     ~VideoOnlySource() override;
@@ -81,13 +82,13 @@ public:
 protected:
     explicit VideoOnlySource(const SourceArguments& arguments, bool waitForRunning = true);
 
-    // What every picture goes through once: into the graph's kind of memory and its one pixel format. The
-    // mixer and all branches then take it as it is.
+    // Converts once to the graph's memory type and pixel format, so that the mixer and all branches need no
+    // conversion.
     void addTexture(Chain& chain, bool tenBit = false);
     void addGraphFormat(Chain& chain, bool tenBit); // the part of addTexture after the upload
-    // Ends implementPipeline. An SDR picture in an HDR graph is brightened on its way.
+    // Ends implementPipeline. SDR video in an HDR graph is converted to HDR.
     int finishVideo(Chain& chain, bool isHDR = false);
-    // What is counted and photographed, if not that which the graph gets. After finishVideo.
+    // Overrides the pad used for FPS counting and snapshots. Call it after finishVideo.
     void watch(GstElement* element, const char* pad);
 
     int postdestroyPipeline() override; // call it when you override it
@@ -98,7 +99,7 @@ private:
     GstPad* mWatched = nullptr; // our reference
 };
 
-// Holds the property, and hands over what is in it for the base.
+// Stores the source's property and passes its common fields to the base class.
 template <class Property, class Base>
 class SourceOf : public Base {
 public:

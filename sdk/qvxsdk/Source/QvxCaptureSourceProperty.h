@@ -17,9 +17,9 @@ public:
     QvxVideoFormat mFormat = VIDEO_FORMAT_UNKNOWN;
     QvxResolution mResolution;
     QvxFrameRate mFrameRate;
-    bool mHDRGraph = false;   // the device delivers HDR video
+    bool mHDRGraph = false;   // pass the device's HDR video through in 10 bits
     bool mLockDevice = false; // hold the device alone
-    bool mFreeze = false;     // start with the picture frozen
+    bool mFreeze = false;     // start with the video frozen
     QvxFeature<QvxFaceDetectionFeature> mFaceDetection;
     QvxFeature<QvxHumanDetectionFeature> mHumanDetection;
     Processor::QvxVideoProcessorParam mProcessorParam;
@@ -45,7 +45,7 @@ public:
     QvxFeature<QvxAudioNoiseDetector> mNoiseDetector;
 };
 
-// The sound that the computer plays.
+// The audio that the computer plays.
 class QVXSDK_API QvxDesktopAudioSourceProperty : public QvxSourceProperty {
 public:
     QvxDesktopAudioSourceProperty() : QvxSourceProperty(SOURCE_TYPE_DESKTOP_AUDIO) {}

@@ -1,5 +1,5 @@
-// What a source can measure and report. Callbacks run on threads of the SDK; what they are handed is
-// valid only during the call.
+// Measurements that a source can report. Callbacks run on SDK threads; their arguments are valid only during
+// the call.
 #pragma once
 #include <qvxsdk/QvxList.h>
 #include <qvxsdk/QvxString.h>
@@ -23,13 +23,13 @@ struct QVXSDK_API QvxSoundLevel {
     void* mUserData = nullptr;
 };
 
-// Tells loud and even noise (a fan, a hum) from speech.
+// Distinguishes loud stationary noise (a fan, a hum) from speech.
 struct QVXSDK_API QvxAudioNoiseDetector {
     float mThreshold = -50.0f; // dB
     float mFactor = 3.0f;
 };
 
-// One detected face, in pixels of the source's picture.
+// One detected face, in pixels of the source's frame.
 struct QVXSDK_API QvxFaceLandmarkInfo {
     struct Point {
         int mX = 0;

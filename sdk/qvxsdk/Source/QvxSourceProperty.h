@@ -88,7 +88,7 @@ public:
     Graph::QvxGraph* mGraph = nullptr;
     bool mVideo = true;
     bool mAudio = true;
-    bool mMonitor = false; // play its sound on the audio output too
+    bool mMonitor = false; // also play its audio on the default output
     QvxFeature<QvxSourceFPS> mFpsInfo;
 };
 

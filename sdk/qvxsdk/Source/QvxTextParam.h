@@ -8,7 +8,7 @@
 namespace QVXSDK::Source {
 
 struct QVXSDK_API QvxTextParam {
-    QvxResolution mSize; // of the picture; the text wraps at its width
+    QvxResolution mSize; // of the image; the text wraps at its width
     QvxString mText;
     QvxString mFontFamily;
     int mFontSize = 32; // points

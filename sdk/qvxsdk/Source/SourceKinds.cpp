@@ -1,4 +1,4 @@
-// Every kind of source that this SDK has: who makes it, and what controls it.
+// Every kind of source in this SDK, with its factory and its controller.
 #include "qvxsdk/Source/Controller/SourceControllerPrivateData.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 

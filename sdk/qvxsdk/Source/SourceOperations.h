@@ -1,9 +1,9 @@
-// What the host can ask of a running source through its controller, by topic. A source implements those that
-// fit it; a controller looks for the one it needs.
+// The operations that a controller can invoke on a running source, grouped by topic. A source implements
+// those that apply to it.
 //
-// Each is called with the graph's lock held, so quickly. What takes longer (a picture that must first arrive,
-// a file, the end of a running callback) is answered as `Unlocked`: the controller calls it after it has
-// given the lock back, when the source may already be gone.
+// Each is called with the graph's lock held and must be quick. Slow work (waiting for a frame, a file, or a
+// running callback) is returned as `Unlocked`: the controller calls it after releasing the lock, when the
+// source may already be gone.
 #pragma once
 #include "qvxsdk/Source/BaseSource.h"
 #include "qvxsdk/Source/Event/SourceEventMessages.h"
@@ -11,7 +11,7 @@
 
 namespace QVXSDK::Source {
 
-// Effects on the picture: cameras and references to them.
+// Video effects: cameras and references to them.
 class VideoEffectOperations {
 public:
     virtual int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const = 0;
@@ -52,7 +52,7 @@ protected:
     ~VideoOperations() = default;
 };
 
-// Effects on the sound: microphones and desktop sound.
+// Audio effects: microphones and desktop audio.
 class AudioEffectOperations {
 public:
     virtual int getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const = 0;
@@ -62,7 +62,7 @@ protected:
     ~AudioEffectOperations() = default;
 };
 
-// Everything that sounds: the level meter, and the monitor that plays it on the default output.
+// Every source with audio: the level meter and the monitor output.
 class SoundOperations {
 public:
     virtual QvxFeature<QvxSoundLevel> getLevelParam() const = 0;

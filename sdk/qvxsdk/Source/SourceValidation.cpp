@@ -1,4 +1,4 @@
-// Whether a source can be made from what the host wrote into its property.
+// Validates the property that the host passes for a new source.
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/SourceHelper.h"
 #include "qvxsdk/Util/ToString.h"

@@ -32,7 +32,7 @@ void append(std::string& out, const char* text)
     out += text;
 }
 
-// Records, and enumerations: by name where toString knows one, else as numbers.
+// Records and enumerations: by name where toString knows one, else as numbers.
 template <class T>
 void append(std::string& out, const T& value)
 {

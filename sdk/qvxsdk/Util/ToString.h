@@ -1,4 +1,4 @@
-// How values of the SDK's interface stand in its log. Stream keys never do.
+// Formats the SDK's public values for its log. Stream keys are never included.
 #pragma once
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>
 #include <qvxsdk/Device/QvxDevice.h>

@@ -85,7 +85,7 @@ public:
     virtual ~QvxVirtualDeviceEventMessage();
     virtual QvxVirtualDeviceEventMessage* clone() const = 0;
 
-    // INVALID_PARAMETER, and the outputs untouched, for a null message or one of another event.
+    // Return INVALID_PARAMETER and leave the outputs unchanged for a null message or one of another event.
     static QvxResult parseClientConnect(const QvxVirtualDeviceEventMessage* message, int& processId,
                                         QvxString& processName);
     static QvxResult parseVideoFormatChange(const QvxVirtualDeviceEventMessage* message,

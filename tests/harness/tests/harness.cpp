@@ -49,7 +49,7 @@ TEST(Display, ShowsClicksAndKeys)
 
 TEST(Sound, HearsWhatIsPlayed)
 {
-    Sound sound, other; // two side by side do not meet
+    Sound sound, other; // two instances do not interfere
     const auto tone = sound.play("microphone-feed", 440, -12);
     EXPECT_NEAR(sound.level("microphone", 440), -12, 0.1);
     EXPECT_LT(sound.level("microphone", 1000), -80);

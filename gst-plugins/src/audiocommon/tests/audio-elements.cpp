@@ -24,14 +24,14 @@ struct Slider {
 struct ElementRow {
     const char* factory;
     const char* settings; // as in a gst-launch-1.0 line; every effect that it has is on
-    void (*heard)(const Sound& before, const Sound& after); // what the example line in its header promises
-    std::vector<Slider> sliders;                            // those that must not be heard moving
+    void (*heard)(const Sound& before, const Sound& after); // checks what the example in its header promises
+    std::vector<Slider> sliders;                            // properties that must change without clicks
     // For the other properties: two values of each, between which a test switches while audio flows.
     std::vector<std::array<const char*, 3>> switches;
     int latencyMs = 0; // with `settings`
 };
 
-/// By how many dB the last quarter became louder.
+/// The gain in dB over the last quarter.
 static double louder(const Sound& before, const Sound& after)
 {
     const auto end = [](const Sound& sound) { return std::span(sound).last(sound.size() / 4); };

@@ -1,4 +1,4 @@
-// What the frame promises to every element, shown with two elements of the test's own.
+// The base class's guarantees, tested with two elements defined here.
 #include "gst-plugins/src/audiocommon/element.h"
 #include "gst-plugins/src/audiocommon/tests/run.h"
 #include <thread>
@@ -86,7 +86,7 @@ TEST(AudioFrame, KeepsTimesAcrossAGap)
 
 TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
 {
-    // Behind a tee two branches hold the same buffer.
+    // After a tee, two branches share the same buffer.
     Runner runner("testslow", 1);
     GstBuffer* shared = gst_buffer_new_and_alloc(480 * sizeof(float));
     gst_buffer_memset(shared, 0, 0x3f, 480 * sizeof(float));
@@ -119,8 +119,8 @@ TEST(AudioFrame, SlowSetterDelaysNoBuffer)
     while (Slow::processed < 5) std::this_thread::yield();
     const int before = Slow::processed;
     g_object_set(runner.element(), "file", "four", nullptr);
-    // The old engine went on while the new one was built. Had the setter held up the sound, it would
-    // have been one buffer at most.
+    // The old engine kept running while the new one was built. A blocking setter would have let one buffer
+    // through at most.
     EXPECT_GE(Slow::processed - before, 5);
     const int after = Slow::processed;
     while (Slow::processed < after + 2) std::this_thread::yield();
@@ -129,7 +129,7 @@ TEST(AudioFrame, SlowSetterDelaysNoBuffer)
     EXPECT_EQ(runner.out.back(), 4);
 }
 
-// Upside down: nothing could click more.
+// Inverts the polarity: the worst case for a click.
 class Inverter : public Engine {
 public:
     void process(Block block) override
@@ -167,7 +167,7 @@ TEST(AudioFrame, EffectsComeAndGoWithoutClicks)
     EXPECT_EQ(Sound(runner.out.end() - 480, runner.out.end()), tone) << "nothing is left of it";
 }
 
-// Louder by the length of a path.
+// The gain depends on the length of a path property.
 class Path : public Engine {
 public:
     void process(Block block) override

@@ -1,4 +1,4 @@
-// The command line in an element's header, and what it gives.
+// Extracts and runs the example command line in an element's header.
 #pragma once
 #include "dsp/common/tests/measure.h"
 #include <cstring>
@@ -18,7 +18,7 @@ inline std::string exampleOf(const std::string& factory)
     return text.substr(from, end - from);
 }
 
-/// Runs the line in a folder of its own and reads the sound file that it writes.
+/// Runs the line in a temporary folder and reads the audio file that it writes.
 inline measure::Sound soundOf(const std::string& line)
 {
     const std::filesystem::path folder =

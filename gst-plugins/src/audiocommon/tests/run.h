@@ -1,5 +1,5 @@
-// Runs sound through an element, on the caller's own thread: what a test sets between two buffers takes
-// effect between them, and ThreadSanitizer sees every hand-over.
+// Runs audio through an element on the caller's thread, so that a property set between two buffers takes
+// effect exactly there, and ThreadSanitizer sees every hand-over.
 #pragma once
 #include "dsp/common/tests/measure.h"
 #include <gst/check/gstharness.h>
@@ -87,7 +87,7 @@ Sound run(const std::string& element, std::span<const float> sound, int channels
     return runner.out;
 }
 
-/// The place of the first sample that differs; the length when all are equal.
+/// The index of the first differing sample, or the length if all are equal.
 inline size_t firstDifference(const Sound& a, const Sound& b)
 {
     return size_t(std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin());

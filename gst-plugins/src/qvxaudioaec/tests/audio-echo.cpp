@@ -1,4 +1,4 @@
-// A guest speaks from the loudspeaker, and the microphone hears him: in real time, over a real sound server.
+// Echo cancellation in real time over a real sound server: a guest's voice leaks from speaker to microphone.
 #include "dsp/common/tests/speech.h"
 #include "gst-plugins/src/audiocommon/tests/example.h"
 #include "gst-plugins/src/audiocommon/tests/run.h"
@@ -8,7 +8,7 @@
 
 using vc::harness::Folder, vc::harness::outputOf, vc::harness::Process;
 
-/// What the default loudspeaker plays, 10 ms a call, as it plays.
+/// Reads the default output in real time, 10 ms per call.
 class Monitor {
 public:
     Monitor()
@@ -45,8 +45,8 @@ static Sound guestSpeaks()
         "any more. In the end we found a box of them in a cellar in another town.");
 }
 
-/// What the microphone hears while the guest speaks from the default loudspeaker: the host, and 50 ms late
-/// and dull the guest. It goes through the element as it comes.
+/// Feeds the element the simulated microphone in real time: the host's voice plus the guest's, low-passed and
+/// 50 ms late.
 static Sound talk(Runner& runner, const Sound& guest, const Sound& host)
 {
     const Folder folder;

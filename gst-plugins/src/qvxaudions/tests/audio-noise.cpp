@@ -7,7 +7,7 @@ struct Passage {
     std::span<const float> of(const Sound& sound) const { return std::span(sound).subspan(from, to - from); }
 };
 
-/// Somebody speaks, with pauses, in a noisy room.
+/// Speech with pauses in a noisy room.
 struct Room {
     Room()
     {
@@ -66,7 +66,7 @@ TEST(NoiseSuppression, SpeechStaysAndNoiseGoes)
     }
 }
 
-/// What comes out of 100 ms of a tone that nobody would take for speech.
+/// The output for 100 ms of a pure tone.
 static double levelWith(Runner& runner)
 {
     const size_t before = runner.out.size();

@@ -16,7 +16,7 @@ using Size = std::pair<int, int>;
 
 constexpr std::uint32_t red = 0xff0000, blue = 0x0000ff;
 
-// qvxscsrc name=source, whatever follows it, and a sink at which each buffer is looked at.
+// qvxscsrc name=source, any further elements, and a sink that inspects each buffer.
 class Pipeline {
 public:
     explicit Pipeline(const std::string& properties, const std::string& caps = "video/x-raw,format=BGRA")
@@ -84,7 +84,7 @@ public:
 
     GstElement* source;
     std::atomic<int> count = 0, wrong = 0, losses = 0;
-    mutable std::mutex mutex, gate; // who holds the gate stalls the sink
+    mutable std::mutex mutex, gate; // holding this mutex stalls the sink
     GstVideoInfo info = {};
     std::vector<Size> sizes;
     std::vector<bool> states;
@@ -260,7 +260,7 @@ TEST_F(ScreenCapture, AStalledSinkGetsTheNewestFramesWithTheirOwnTimes)
     ASSERT_TRUE(eventually([&] { return pipeline.count >= count + 2; }));
     const std::lock_guard lock(pipeline.mutex);
     const GstClockTime gap = pipeline.lastTime - before;
-    // One frame was under way when the stall began; the five after it are the newest of about fifty.
+    // One frame was in flight when the stall began; the next five are the newest of about fifty.
     EXPECT_GT(gap, 350 * GST_MSECOND);
     EXPECT_EQ(pipeline.wrong, 0);
 }
@@ -279,7 +279,7 @@ TEST_F(ScreenCapture, WindowIsChosenByProgramAndTitle)
     const auto* item = static_cast<GstQvxScWindowItem*>(g_queue_peek_nth(list, 1));
     ASSERT_EQ(item->handle, wanted.id());
 
-    // Once the whole field with what follows the zero, once the characters alone: callers do both.
+    // Callers pass either the whole field, including bytes after the terminator, or only the characters.
     const auto bytes = [](const void* data, gsize size) {
         return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, data, size, 1);
     };

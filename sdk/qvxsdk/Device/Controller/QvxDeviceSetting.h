@@ -27,7 +27,7 @@ enum QvxDeviceSetting : int {
 enum QvxHDMIVersion : int {}; // 0 to 3
 enum QvxLEDPattern : int {};  // 0 to 32
 
-// A picture mode that a capture device offers on its HDMI input.
+// A video mode that a capture device offers on its HDMI input.
 struct QVXSDK_API QvxEDIDDetailedTiming {
     QvxResolution mResolution;
     QvxFrameRate mFrameRate;

@@ -15,10 +15,10 @@ using namespace std::chrono_literals;
 
 constexpr char logTag[] = "DeviceManager";
 
-// Right after it was plugged in, this model comes and goes while it starts.
+// This model re-enumerates while it starts up.
 constexpr int restlessModel = vc::products::TK208;
 constexpr auto restlessTime = 800ms;
-// A sound server or camera that hangs must not hold up the host for ever; what it has comes as arrivals.
+// A hung sound server or camera must not block the host; its devices are then reported as arrivals.
 constexpr auto firstLookTime = 5s;
 
 template <class Device>
@@ -197,7 +197,8 @@ void DeviceManager::onRemoved(const Reported& reported)
     remove<QvxAudioSinkDevice>(reported);
 }
 
-// A device that becomes the default one, or no longer is, gets a new object and will go under that.
+// When the default device changes, the provider replaces its object and later reports the removal with the
+// new one.
 void DeviceManager::onRenamed(const Reported& before, const Reported& now)
 {
     for (auto& [number, reported] : mHeldBack)
@@ -216,7 +217,7 @@ void DeviceManager::arrive(const Reported& reported)
     mHeldBack[number] = reported;
     const auto deliver = [this, number, arrived]() mutable {
         const auto held = mHeldBack.extract(number);
-        if (held.empty()) return; // it has gone, and nobody heard of it
+        if (held.empty()) return; // removed before it was announced
         arrived.reported = held.mapped();
         list(arrived);
     };
@@ -235,7 +236,7 @@ void DeviceManager::list(const Listed<Device>& arrived)
     tell({typeOf<Device>, DEVICE_EVENT_ARRIVED, arrived.record.mId.getString()});
 }
 
-// By what the provider called it: nothing else can be asked of a device that has gone.
+// Match by the provider's object: a removed device can no longer be queried.
 template <class Device>
 void DeviceManager::remove(const Reported& reported)
 {

@@ -1,8 +1,8 @@
-// The lists of devices, kept current, and who is told of changes. One for the process, made by the first call
-// and never ended.
+// Keeps the device lists current and notifies hot-plug callbacks. There is one per process, created on first
+// use and never destroyed.
 //
-// All that changes the lists and all callbacks run on one thread, in order. The lists have a lock that is
-// held to read and copy only, so every question is answered at once, whatever that thread is doing.
+// All list changes and callbacks run in order on one thread. The lists' lock is held only for copying, so
+// queries never wait for that thread.
 #pragma once
 #include "platform/devices/capture.h"
 #include "platform/tasks/queue.h"
@@ -29,15 +29,15 @@ public:
     std::vector<Device> getDevices();
     template <class Device>
     QvxResult getDevice(const std::string& id, Device& device); // 0 or DEVICE_NOT_FOUND
-    // The common part of a camera or microphone, and what it was plugged into when it came.
+    // The common part of a camera or microphone, and its hardware as read on arrival.
     QvxResult getSource(QvxDeviceType type, const std::string& id, QvxDevice& device, Hardware& hardware);
 
     int registerHotplugCallback(QvxHotplugCallback callback, void* user);
-    // From then on it is not called; waits for a running call, unless it is that call.
+    // No further calls follow. Waits for a running call, unless called from it.
     void deregisterHotplugCallback(int registrationId);
 
 private:
-    using Reported = std::shared_ptr<GstDevice>; // how GStreamer calls the device, also when it goes
+    using Reported = std::shared_ptr<GstDevice>; // the provider's object, also used to report the removal
     template <class Device>
     struct Listed {
         Reported reported;
@@ -71,7 +71,7 @@ private:
     template <class Device>
     void remove(const Reported& reported);
 
-    // Looks for all devices of a provider anew and tells the differences.
+    // Enumerates a provider's devices again and reports the differences.
     void rescanCameras();
     void rescanSound();
     template <class... Devices>
@@ -91,7 +91,7 @@ private:
 
     // Used on mThread alone.
     Provider mCameras, mSound;
-    std::map<int, Reported> mHeldBack; // by a number of their own
+    std::map<int, Reported> mHeldBack; // keyed by a sequence number
     int mLastHeldBack = 0;
     std::optional<vc::devices::AccessWatch> mAccess;
     vc::tasks::Queue mThread;

@@ -52,7 +52,7 @@ QvxResult findDevice(const char* name, const char* deviceId, Device& device)
     return DeviceManager::instance().getDevice(deviceId, device);
 }
 
-// A camera or microphone by its id; INVALID_PARAMETER unless it hangs on one of these.
+// Looks up a camera or microphone; returns INVALID_PARAMETER unless it uses one of these transports.
 QvxResult findOn(const HostCall& call, std::initializer_list<QvxTransportType> transports, const char* names,
                  const char* deviceId, QvxDeviceType type, Hardware& hardware)
 {
@@ -179,7 +179,7 @@ QvxResult QvxDeviceManager::getPCIDeviceInfo(const char* deviceId, QvxDeviceType
     return SUCCESS;
 }
 
-// The system shows what hangs on Thunderbolt as PCI or USB devices.
+// The system shows Thunderbolt devices as PCI or USB devices.
 QvxResult QvxDeviceManager::getThunderboltDeviceInfo(const char* deviceId, QvxDeviceType type,
                                                      QvxThunderboltDeviceInfo&)
 {

@@ -1,7 +1,7 @@
-// Which capture devices, microphones and audio outputs there are, and what comes and goes.
+// Lists capture devices, microphones and audio outputs, and reports hot-plug events.
 //
-// The first call of any operation looks for the devices before it answers. Lists are appended to the
-// caller's list. Callable from any thread, also from a hot-plug callback.
+// The first call of any operation enumerates the devices before it returns. Results are appended to the
+// caller's list. Callable from any thread, including a hot-plug callback.
 #pragma once
 #include <qvxsdk/Device/QvxDevice.h>
 #include <qvxsdk/Device/QvxDeviceInfo.h>
@@ -9,14 +9,15 @@
 
 namespace QVXSDK::Device::Manager {
 
-// Called on one SDK thread, one call at a time, registered callbacks in the order of registration. It
-// may ask this class anything, but not register or deregister. The id is valid during the call.
+// Called on one SDK thread, one at a time, in order of registration. It may query this class, but not
+// register or deregister. The id is valid during the call.
 using QvxHotplugCallback = void (*)(QvxDeviceType type, QvxDeviceEvent event, const char* deviceId,
                                     void* user);
 
 class QVXSDK_API QvxDeviceManager {
 public:
-    // Devices that are there already are not announced: list them first. -1 for a null callback.
+    // Devices that are already present are not announced: list them first. Returns FAILED for a null
+    // callback.
     static int registerHotplugCallback(QvxHotplugCallback callback, void* user);
     static void deregisterHotplugCallback(int registrationId);
 
@@ -25,7 +26,7 @@ public:
     static void getAudioSinkDeviceList(QvxList<QvxAudioSinkDevice>& devices);
     static void getSerialDeviceList(QvxList<QvxSerialDevice>& devices); // this SDK lists none
 
-    // DEVICE_NOT_FOUND, and the record untouched, for an id that is not listed.
+    // Return DEVICE_NOT_FOUND and leave the record unchanged for an unknown id.
     static QvxResult getVideoSourceDevice(const char* deviceId, QvxVideoSourceDevice& device);
     static QvxResult getAudioSourceDevice(const char* deviceId, QvxAudioSourceDevice& device);
     static QvxResult getAudioSinkDevice(const char* deviceId, QvxAudioSinkDevice& device);

@@ -7,7 +7,7 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "AudioSource";
-constexpr int byArrival = 1; // "slave-method": each piece of sound has the time at which it came
+constexpr int byArrival = 1; // "slave-method": buffers are stamped on arrival
 
 } // namespace
 
@@ -60,7 +60,7 @@ void DeviceWatch::onChange(Device::QvxDeviceType type, Device::QvxDeviceEvent ev
 
 GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask)
 {
-    // Converters that have nothing to do pass everything on.
+    // The converters are in passthrough when not needed.
     chain.add("audioconvert");
     chain.add("audioresample");
     constexpr int sampleRate = 48000;

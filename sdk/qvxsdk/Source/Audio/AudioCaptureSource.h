@@ -1,8 +1,8 @@
-// What microphones and desktop sound have in common:
+// The common base of microphone and desktop audio sources:
 //
 //     capture ! 32-bit float at 48000 Hz ! qvxaudiorate ! effects ! level ! tee ! proxysink
 //
-// AudioSource.cpp and DesktopAudioSource.cpp say where the sound comes from.
+// AudioSource.cpp and DesktopAudioSource.cpp select the endpoint.
 #pragma once
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Audio/AudioTaps.h"
@@ -10,15 +10,15 @@
 
 namespace QVXSDK::Source {
 
-// What the graph gets when a device has so many channels. The sound server mixes those that have no usual
-// place in a room.
+// The channel count that the graph gets for a device's count. The sound server downmixes non-standard
+// layouts.
 int getSourceChannels(int deviceChannels);
 
 // From an endpoint of the sound server; 0 or a negative code.
 int addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate,
                int channels);
-// Ends a capture with an error when its device goes. The sound server would go on with another one: the room
-// would be heard through a microphone that nobody chose.
+// Ends the capture with an error when its device is removed. Otherwise the sound server would move the stream
+// to another microphone, which the user never chose.
 class DeviceWatch {
 public:
     ~DeviceWatch() { stop(); }
@@ -35,7 +35,7 @@ private:
     int mRegistration = 0;
 };
 
-// To the format that graphs and effects work in. Answers the last element, or null.
+// Converts to the internal format of graphs and effects. Returns the last element, or null.
 GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask = "");
 
 template <class Property>
@@ -83,7 +83,7 @@ protected:
     {
     }
 
-    // Ends implementPipeline, behind addInternalFormat.
+    // Ends implementPipeline, after addInternalFormat.
     int finishSound(Chain& chain)
     {
         chain.add("qvxaudiorate");
@@ -95,7 +95,7 @@ protected:
 
     int postrunPipeline() override
     {
-        startMonitor(); // the source sounds without it too
+        startMonitor(); // the source also works without it
         return SUCCESS;
     }
     int predestroyPipeline() override

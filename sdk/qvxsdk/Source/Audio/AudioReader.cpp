@@ -10,7 +10,7 @@ namespace QVXSDK::Source {
 namespace {
 
 constexpr unsigned waitingSounds = 20; // of about 10 ms, in the branch
-constexpr int untoldSounds = 200;      // on their way to the host
+constexpr int untoldSounds = 200;      // queued for the host
 
 } // namespace
 

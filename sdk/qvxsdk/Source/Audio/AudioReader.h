@@ -1,6 +1,6 @@
-// Hands the sound of a source to the host, in the format that the host asks for, in order. The calls come
-// from the graph's queue, so the host may take its time or stop it from inside a call; one that falls far
-// behind misses some.
+// Delivers a source's audio to the host in the requested format, in order. The callbacks run on the graph's
+// queue, so the host may block or stop the reader from inside one; a host that falls far behind misses
+// buffers.
 //
 // After stop() and CallbackQueue::finish(owner) the host is not called any more.
 #pragma once
@@ -17,7 +17,7 @@ public:
     ~AudioReader() { stop(); }
     AudioReader(const AudioReader&) = delete;
 
-    // On a branch of its own behind the tee.
+    // Adds its own branch to the tee.
     int start(GstElement* tee, QvxAudioFormat format, int sampleRate, int channels, Callback callback,
               void* user);
     void stop();

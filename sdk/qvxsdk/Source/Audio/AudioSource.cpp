@@ -1,5 +1,5 @@
-// A microphone, or the sound of a capture card. A card that passes on what comes over HDMI as it is delivers
-// AC-3, which is decoded here.
+// A microphone or the audio of a capture card. A card that passes the HDMI bitstream through delivers AC-3,
+// which is decoded here.
 #include "platform/tsan.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
@@ -77,7 +77,7 @@ private:
 
     int addMicrophone(Chain& chain)
     {
-        // The server may call it otherwise than at the time when the host stored the path.
+        // The endpoint's name may have changed since the host stored the path.
         Device::QvxAudioSourceDevice known;
         const bool isKnown = Device::Manager::QvxDeviceManager::getAudioSourceDevice(
                                  mProperty.mDevice.mId.getString(), known) == SUCCESS;
@@ -109,8 +109,7 @@ private:
         return SUCCESS;
     }
 
-    // What the decoder calls the sides is the rear of graphs. A converter would mix the two, and make
-    // everything quieter for that.
+    // Relabel the decoder's side channels as rear. A converter would mix the two and attenuate everything.
     static void callSidesRear(Chain& chain)
     {
         GstElement* const rename = chain.add("capssetter");

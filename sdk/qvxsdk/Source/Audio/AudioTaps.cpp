@@ -41,8 +41,8 @@ AudioTaps::~AudioTaps() = default;
 GstElement* AudioTaps::addTaps(Chain& chain, int channels)
 {
     mChannels = channels;
-    // It stays in the stream while the meter is off: that costs next to nothing, and no sound is held to put
-    // it in or take it out.
+    // The element stays in the pipeline while the meter is off: it costs almost nothing, and toggling never
+    // blocks the stream.
     mLevelElement = chain.add("level");
     mTee = chain.add("tee");
     if (!mTee) return nullptr;
@@ -85,7 +85,7 @@ void AudioTaps::onLevelMessage(GstMessage* message)
     for (guint i = 0; i < channels->n_values; ++i) values.push_back(g_value_get_double(&channels->values[i]));
     G_GNUC_END_IGNORE_DEPRECATIONS
 
-    // A host that is slow to look sees the newest.
+    // A slow host gets only the newest level.
     mCallbacks.postLatest(mOwner, levelTopic, [level = mLevel, id = mOwner.id, values = std::move(values)] {
         const QvxFeature<QvxSoundLevel> told = level->get();
         if (!told.mEnabled || !told.mValue.mCallback) return;

@@ -1,5 +1,5 @@
-// What every source that sounds has besides its sound: a level meter, and the monitor that plays it on the
-// default output. A source derives from it beside ProxiedSource:
+// The level meter and the monitor output of a source with audio. A source derives from it in addition to
+// ProxiedSource:
 //
 //     implementPipeline:   … 32-bit float at 48000 Hz …; mSound = addTaps(chain, channels); …
 //     postrunPipeline:     startMonitor();
@@ -20,7 +20,7 @@ public:
     QvxFeature<QvxSoundLevel> getLevelParam() const override;
     int setLevelParam(const QvxFeature<QvxSoundLevel>& level) override;
     bool getMonitorState() const override { return mMonitorOn; }
-    // Off keeps nothing of it. When it cannot start, the source goes on, and the monitor stays off.
+    // If the monitor cannot start, it stays off and the source keeps running.
     int setMonitorState(bool on) override;
 
 protected:
@@ -29,7 +29,7 @@ protected:
               const QvxFeature<QvxSoundLevel>& level, bool monitorOn);
     ~AudioTaps();
 
-    // The meter, then a tee to go on from, which is answered; null when the chain is incomplete.
+    // Adds the meter and a tee. Returns the tee, or null when the chain is incomplete.
     GstElement* addTaps(Chain& chain, int channels);
     void onLevelMessage(GstMessage* message);
     int startMonitor();
@@ -39,7 +39,7 @@ protected:
     virtual bool wouldFeedBack() const { return false; }
 
 private:
-    struct Level; // shared with the reports on their way
+    struct Level; // shared with queued reports
     void applyLevel();
 
     BasePipeline& mSource;

@@ -1,4 +1,4 @@
-// What the computer plays: the monitor of a loudspeaker.
+// Captures the computer's playback through a speaker's monitor source.
 #include "platform/devices/sound.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"

@@ -1,6 +1,6 @@
-// Finds noise that stays loud and even, like a fan or a hum. It follows the level of short windows twice,
-// fast and slowly. Speech keeps the fast one well above the slow one; of noise they say the same, and that
-// time counts until there is enough of it.
+// Detects loud stationary noise, such as a fan or hum. It tracks the level of short windows with a fast and a
+// slow follower. Speech keeps the fast one well above the slow one; with noise they agree, and that time
+// accumulates until it triggers.
 #pragma once
 
 namespace QVXSDK::Source {
@@ -18,7 +18,7 @@ public:
 
     NoiseDetector() { setParameters({}); }
     void setSampleRate(int rate);
-    void setParameters(const Parameters& parameters); // out of range: the nearest that makes sense
+    void setParameters(const Parameters& parameters); // out-of-range values are clamped
 
     // Full scale is 1. One channel after the other, unless they are interleaved. False without a sample rate.
     bool process(const float* samples, int channels, int frames, bool interleaved);

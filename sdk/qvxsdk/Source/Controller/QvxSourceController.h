@@ -1,13 +1,13 @@
-// How a running source is operated. Ask the graph for the controller of a source id
-// (QvxGraph::getSourceController) and cast it to the kind that its mType names:
+// Controls a running source. Get the controller of a source id from QvxGraph::getSourceController and cast it
+// to the kind that its mType names:
 //
 //     auto* camera = static_cast<const QvxVideoSourceController*>(graph.getSourceController(id));
 //     QvxVideoProcessorParam effects;
 //     camera->getVideoProcessorParam(effects);
 //
-// A controller belongs to its graph. A copy controls the same source and is its owner's to delete.
-// Every operation takes the graph's lock like the graph's own operations, and answers -20 when the
-// source is gone and -2 where this SDK has nothing behind it.
+// A controller belongs to its graph. A copy controls the same source and must be deleted by its owner. Every
+// operation takes the graph's lock. It returns UNKNOWN_SOURCE_ID when the source is gone and NOT_SUPPORTED
+// where this SDK lacks the feature.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/AI/QvxInference.h>
@@ -43,12 +43,13 @@ public:
                                    std::uint64_t length, void* user);
     explicit QvxVideoSourceController(void* data);
 
-    // Single pictures. A captured frame stays valid until releaseFrame. Waits up to 1 s (5 s to write a
+    // Single frames. A captured frame stays valid until releaseFrame. Blocks for up to 1 s (5 s to write a
     // file).
     QvxResult captureFrame(QvxVideoFormat format, QvxImageFrame* frame) const;
     void releaseFrame(QvxImageFrame* frame) const;
     QvxResult takeSnapshot(const QvxImageFormat& format, const wchar_t* path) const;
-    // The newest picture, scaled to `size`, on a thread of its own; at most one in `intervalMs`, 0 for all.
+    // Delivers the newest frame, scaled to `size`, on its own thread; at most one per `intervalMs`, or all
+    // for 0.
     QvxResult startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
                                  void* user) const;
     QvxResult stopFrameCallback() const;
@@ -90,7 +91,7 @@ public:
     QvxResult getSourceRecordState(bool& recording) const;
     QvxResult getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const;
 
-    // Modules that this SDK does not carry: each answers -2 and changes nothing.
+    // Modules that this SDK does not include: each returns NOT_SUPPORTED and changes nothing.
     void destroyInference(AI::QvxInference* inference) const;
     QvxResult detectColorChecker(AI::QvxColorCheckerType type, AI::QvxQuad& quad,
                                  AI::QvxColorCheckerInfo& info) const;
@@ -110,7 +111,7 @@ public:
 
 class QVXSDK_API QvxAudioSourceController : public QvxSourceController {
 public:
-    // Interleaved sound: format, sample rate, channels, the bytes, their length and time stamp (ns).
+    // Interleaved audio: format, sample rate, channels, data, length and timestamp (ns).
     using AudioCallback = void (*)(QvxAudioFormat format, int sampleRate, int channels,
                                    const std::uint8_t* bytes, std::uint64_t length, std::uint64_t timestamp,
                                    void* user);

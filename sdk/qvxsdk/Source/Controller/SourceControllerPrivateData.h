@@ -1,4 +1,4 @@
-// What a controller knows: where to look for its source.
+// The state of a controller: where to find its source.
 #pragma once
 #include "qvxsdk/Graph/GraphAccess.h"
 

@@ -1,5 +1,5 @@
-// The controllers do nothing themselves: they take the graph's lock, find the source by its id and hand the
-// call on. Below, each operation is one row.
+// The controllers only take the graph's lock, look up the source by id and forward the call. Each operation
+// below is one row.
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/Controller/SourceControllerPrivateData.h"
 #include "qvxsdk/Source/SourceOperations.h"
@@ -11,7 +11,7 @@ namespace {
 
 const char logTag[] = "SourceControllerPrivateData";
 
-// `work` gets the side of the source that it asks for. What must wait does so without the lock.
+// `work` gets the interface of the source that it asks for. Blocking work runs without the lock.
 template <class Operations, class Work>
 QvxResult call(const SourceControllerPrivateData& data, Work work)
 {
@@ -29,7 +29,7 @@ QvxResult call(const SourceControllerPrivateData& data, Work work)
         return QvxResult(answer);
 }
 
-// After a change of who is told what, nobody is told in the old way any more.
+// After a callback is changed, wait for a running call of the old one.
 QvxResult settle(const SourceControllerPrivateData& data, QvxResult result)
 {
     data.graph.getCallbacks().finish({CallbackQueue::SourceCall, data.sourceId});
@@ -70,7 +70,7 @@ QvxSourceController::~QvxSourceController()
         return settle(*mData,                                                                                \
                       call<Operations>(*mData, [&](auto& source) { return source.operation(argument); }));   \
     }
-// A value that the source answers.
+// A value that the source returns.
 #define READ(Kind, operation, Operations, Value)                                                             \
     QvxResult Kind::operation(Value& value) const                                                            \
     {                                                                                                        \

@@ -1,4 +1,4 @@
-// What a source tells on its own, and how to read the message that some events carry.
+// The events of a source, and how to read the message that some of them carry.
 #pragma once
 #include <qvxsdk/QvxImage.h>
 #include <qvxsdk/QvxResult.h>
@@ -9,7 +9,7 @@ namespace QVXSDK::Source::Event {
 enum QvxSourceEvent : int {
     SOURCE_EVENT_ERROR = 0,         // failed, or the captured window or monitor is gone
     SOURCE_EVENT_BACK = 5,          // the window or monitor is back
-    SOURCE_EVENT_AVATAR_LOADED = 6, // carries a picture; no source of this SDK raises it
+    SOURCE_EVENT_AVATAR_LOADED = 6, // carries an image; no source of this SDK raises it
     SOURCE_EVENT_WINDOW_NAME_CHANGED = 15,
     SOURCE_EVENT_SIZE_CHANGED = 16,
     SOURCE_EVENT_NOISE_DETECTED = 17,
@@ -22,7 +22,7 @@ public:
     virtual ~QvxSourceEventMessage();
     virtual QvxSourceEventMessage* clone() const = 0;
 
-    // INVALID_PARAMETER, and the output untouched, for a null message or one of another event.
+    // Return INVALID_PARAMETER and leave the output unchanged for a null message or one of another event.
     static QvxResult parseAvatarLoaded(const QvxSourceEventMessage* message, QvxImage& image);
     static QvxResult parseSizeChanged(const QvxSourceEventMessage* message, QvxResolution& size);
     static QvxResult parseWindowNameChanged(const QvxSourceEventMessage* message, QvxWString& name);

@@ -33,7 +33,7 @@ public:
         return found;
     }
 
-    // `refused` is told of a change that does not fit the slot's state.
+    // `refused` is called for a change that does not fit the slot's state.
     template <class Refused>
     QvxResult change(Change change, const Processor& processor, Refused refused)
     {

@@ -1,4 +1,4 @@
-// Font families as the user's language calls them.
+// Localised names of font families.
 #pragma once
 #include <map>
 #include <qvxsdk/Source/QvxTextParam.h>
@@ -6,7 +6,7 @@
 
 namespace QVXSDK::Source {
 
-// By the family's own name in UTF-8. Whoever lists the fonts fills it first, before anybody asks.
+// Keyed by the family's own name in UTF-8. Filled while the fonts are listed, before any lookup.
 std::map<std::string, std::wstring>& localizedFamilies();
 
 // From the map, else the family's own name.

@@ -17,7 +17,7 @@ namespace {
 std::vector<QvxTextFontInfo> fonts;
 std::map<std::pair<std::string, std::string>, Font> faces; // by family and face
 
-// "de_CH.UTF-8" of the user's settings is "de-ch" in a font.
+// The locale "de_CH.UTF-8" is the language "de-ch" in a font.
 std::vector<std::string> userLanguages()
 {
     std::vector<std::string> languages;
@@ -47,7 +47,7 @@ void readLocalizedNames()
     FcFontSet* const found = FcFontList(nullptr, all, wanted);
     for (int i = 0; found && i < found->nfont; ++i) {
         const FcPattern* const font = found->fonts[i];
-        if (!valueOf(font, FC_FAMILY, 1)) continue; // one name for everybody
+        if (!valueOf(font, FC_FAMILY, 1)) continue; // not localised
         const auto nameIn = [&](const std::string& language) -> const char* {
             for (int n = 0; const char* const of = valueOf(font, FC_FAMILYLANG, n); ++n)
                 if (language == of) return valueOf(font, FC_FAMILY, n);
@@ -115,7 +115,7 @@ QvxList<QvxTextFontInfo> QvxTextFontInfo::getFonts()
     return list;
 }
 
-// A face of the list is drawn in points; what is only described, in pixels.
+// A listed face is sized in points; one that is only described, in pixels.
 Font findFont(const QvxTextParam& text)
 {
     const std::string families = std::string(text.mFontFamily.getString()) + ",Sans";

@@ -11,7 +11,7 @@ struct FreeFont {
 };
 using Font = std::unique_ptr<PangoFontDescription, FreeFont>;
 
-// Sans stands in for characters and families that are missing.
+// Sans is the fallback for missing characters and families.
 Font findFont(const QvxTextParam& text);
 
 } // namespace QVXSDK::Source

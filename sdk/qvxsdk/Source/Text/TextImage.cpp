@@ -30,7 +30,7 @@ QvxResolution sizeOf(PangoLayout* layout, const QvxTextParam& text)
     return {size.mWidth / PANGO_SCALE + border, size.mHeight / PANGO_SCALE + border};
 }
 
-// Only the text is written, so its colours are all that has to be converted.
+// Only the text is drawn, so only its colours have to be converted.
 void useColour(cairo_t* target, const QvxColor& colour, bool hdr)
 {
     if (!hdr) {
@@ -38,7 +38,7 @@ void useColour(cairo_t* target, const QvxColor& colour, bool hdr)
         return;
     }
     using namespace vc::texture;
-    constexpr float paperWhite = 203; // as for all other SDR pictures
+    constexpr float paperWhite = 203; // as for all other SDR sources
     static const ToneCurve curve = ToneCurve::toHdr(paperWhite);
     std::uint8_t in[4] = {std::uint8_t(colour.mBlue), std::uint8_t(colour.mGreen), std::uint8_t(colour.mRed),
                           255};

@@ -1,10 +1,11 @@
-// A text in the picture. It changes rarely, so no stream carries it: the mixer's pad shows the drawn text in
-// place of its frames, which are one transparent pixel each and only keep the time.
+// A text source. Text changes rarely, so it is not streamed: the mixer's pad shows the rendered image in
+// place of its frames, which are one transparent pixel each and only carry the time.
 //
 //     testsource ! proxysink
 //     appsrc ! texture ! window        the preview
 //
-// A thread of its own draws, at most 30 times a second however often the text is set.
+// A worker thread renders at most 30 times a second, however often the text is set.
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/AppSrc.h"
@@ -31,7 +32,7 @@ struct UnrefSample {
 };
 using Sample = std::unique_ptr<GstSample, UnrefSample>;
 
-// PNG files hold colours without their alpha.
+// PNG stores straight, not premultiplied, alpha.
 void divideByAlpha(std::uint8_t* pixels, std::size_t count)
 {
     for (std::uint8_t* pixel = pixels; pixel != pixels + count * 4; pixel += 4)
@@ -70,7 +71,7 @@ public:
     QvxResolution getResolution() const override { return mProperty.mParam.mSize; }
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
 
-    // The text is there from the first mixed picture on.
+    // Render now, so that the first mixed frame has the text.
     void attachToMixer(GstPad* mixerPad) override
     {
         mMixerPad = GST_PAD(gst_object_ref(mixerPad));
@@ -170,7 +171,7 @@ private:
         Chain chain(getPipeline());
         GstElement* const clock = chain.add(GstHelper::getTestName(mApi));
         if (!clock) return CREATE_FAILED;
-        g_object_set(clock, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(clock, mFrameRate, mGraph.getVideoFeed().demand);
         GstCaps* const caps = GstHelper::getMemoryVideoCaps(
             GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, false)), mApi, {1, 1}, mFrameRate);
         chain.addCaps(caps);
@@ -179,6 +180,7 @@ private:
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
         if (!mThread.joinable()) return SUCCESS;
         {
             std::lock_guard guard(mLock);
@@ -220,6 +222,7 @@ private:
     }
 
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstPad* mMixerPad = nullptr; // our reference, while the thread runs
     std::optional<Chain> mPreview;
 

@@ -1,9 +1,9 @@
-// A monitor or a window of the desktop as a source, and the lists to choose from:
+// Monitor and window sources, and the lists to choose from:
 //
 //     qvxscsrc ! texture in the graph's format ! proxysink
 //
-// The capturing element waits for what is missing and goes on with it by itself. Beside it a watch tells the
-// host what becomes of the target.
+// The capture element waits for a missing target and resumes by itself. A separate watch reports the target's
+// changes to the host.
 #include "platform/screen/screen.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
@@ -34,7 +34,7 @@ protected:
     {
     }
 
-    // Also tells the capturing element.
+    // Also updates the capture element.
     virtual screen::Target choose(GstElement* capture) = 0;
     // On the watch's thread.
     virtual void tellChange(Watch::Event, const Watch::State&) {}
@@ -119,7 +119,7 @@ public:
     }
 
 private:
-    // Monitors move up in the list when one is taken away, so the name says more than the index.
+    // Indexes shift when a monitor is removed, so the name takes precedence.
     void find()
     {
         const QvxScreenInfo wanted = mProperty.mScreen;
@@ -162,7 +162,7 @@ public:
     QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
 
 private:
-    // The display soon gives a closed window's number to another program.
+    // The X server reuses the id of a closed window.
     screen::Target choose(GstElement* capture) override
     {
         QvxWindowInfo& wanted = mProperty.mWindow;

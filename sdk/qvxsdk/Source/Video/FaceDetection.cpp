@@ -90,7 +90,7 @@ void FaceDetection::onFaces(GstElement*, int count, const void* faces, gpointer 
 
     QvxList<QvxFaceLandmarkInfo> list;
     for (int i = 0; i < count; ++i) list.pushBack(read(static_cast<const FaceRecord*>(faces)[i]));
-    // A host that is slow to look sees the newest.
+    // A slow host gets only the newest result.
     self->mQueue.postLatest(self->mOwner, facesTopic,
                             [listener = self->mListener, id = self->mOwner.id, list] {
                                 const Param told = listener->get();

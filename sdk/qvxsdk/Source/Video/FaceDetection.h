@@ -1,5 +1,5 @@
-// Sets up the element that finds faces, and passes on what it finds: to the host, and to the effects that
-// follow a face.
+// Configures the face detection element and forwards its results to the host and to the effects that follow a
+// face.
 #pragma once
 #include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
 #include <memory>
@@ -13,11 +13,11 @@ public:
     FaceDetection(CallbackQueue& queue, CallbackQueue::Owner owner,
                   Processor::Video::VideoProcessorChain& effects);
 
-    // What the host is told from now on.
+    // Sets the host's callback.
     void setParam(const Param& param);
-    // A new element. It must be gone before this object.
+    // Configures a new element, which must be destroyed before this object.
     void configure(GstElement* element, Graph::QvxFlipMethod flip);
-    // One that runs: only what changed, since the element loads its models when the folder is set.
+    // Updates a running element. Only changes are applied, since setting the folder reloads the models.
     void update(GstElement* element, const QvxFaceDetectionFeature& before);
     static void setFlipMethod(GstElement* element, Graph::QvxFlipMethod flip);
 
@@ -28,7 +28,7 @@ private:
     CallbackQueue& mQueue;
     const CallbackQueue::Owner mOwner;
     Processor::Video::VideoProcessorChain& mEffects;
-    const std::shared_ptr<Listener> mListener; // shared with the reports on their way
+    const std::shared_ptr<Listener> mListener; // shared with queued reports
 };
 
 } // namespace QVXSDK::Source

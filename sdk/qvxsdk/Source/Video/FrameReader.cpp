@@ -26,7 +26,7 @@ struct FrameReader::State {
     GstSample* newest = nullptr;
     bool stopped = false;
 
-    // The rest is the thread's own.
+    // The rest is used only by the thread.
     texture::Mixer scaler;
     std::vector<std::uint8_t> bytes;
 

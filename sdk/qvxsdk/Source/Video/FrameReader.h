@@ -1,8 +1,8 @@
-// Hands the pictures that pass a pad to the host, on a thread of its own. A host that is slow misses some:
-// only the newest waits for it.
+// Delivers the frames that pass a pad to the host, on its own thread. Only the newest frame is kept for a
+// slow host.
 //
 // After stop() and CallbackQueue::finish(owner) the host is not called any more. The thread ends by itself,
-// so that nobody who holds a lock has to wait for the host.
+// so that no lock holder has to wait for the host.
 #pragma once
 #include "qvxsdk/Pipeline/CallbackQueue.h"
 #include <gst/gst.h>
@@ -21,7 +21,7 @@ public:
     ~FrameReader() { stop(); }
     FrameReader(const FrameReader&) = delete;
 
-    // Textures, in their own format, without gaps between the rows.
+    // Frames are delivered in their own format, without row padding.
     void start(GstPad* pad, const QvxResolution& size, int intervalMs, Callback callback, void* user);
     void stop();
     bool isRunning() const { return mState != nullptr; }

@@ -1,12 +1,13 @@
-// A still picture as a live source:
+// A still image as a live source:
 //
 //     appsrc ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
 //
-// A thread of its own reads the file, since a large one takes longer than anybody may wait. All formats go
-// through one reader: GStreamer's decoders show some pictures wrongly (JPEG 4:1:1, PNG of 16 bits) and refuse
-// others (JPEG in CMYK).
+// A worker thread decodes the file, since a large one takes too long to block on. All formats go through
+// gdk-pixbuf: GStreamer's decoders get some images wrong (JPEG 4:1:1, 16-bit PNG) and reject others (CMYK
+// JPEG).
 #include "platform/gst/ptr.h"
 #include "platform/text/text.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include "qvxsdk/Util/ToString.h"
@@ -84,7 +85,7 @@ private:
         GstElement* const freeze = chain.add("imagefreeze");
         if (!freeze) return CREATE_FAILED;
         g_object_set(mInput, "format", GST_FORMAT_TIME, "is-live", TRUE, nullptr);
-        g_object_set(freeze, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(freeze, mFrameRate, mGraph.getVideoFeed().demand);
         chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
         return finishVideo(chain, mHDRGraph);
     }
@@ -98,6 +99,7 @@ private:
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
         g_cancellable_cancel(mCancel.get());
         if (mReader.joinable()) mReader.join();
         return SUCCESS;
@@ -121,6 +123,7 @@ private:
 
     const QvxMediaInfo::QvxVideoTrack mPicture;
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstElement* mInput = nullptr; // of the pipeline
     const GstPtr<GCancellable> mCancel{g_cancellable_new()};
     std::thread mReader;

@@ -1,5 +1,5 @@
-// What changes while a camera runs. Every setting is kept in the property, from which a pipeline that is
-// built later starts; a running one changes at once.
+// The run-time settings of a camera. Each is stored in the property, for a pipeline that is built later, and
+// applied to a running one at once.
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -276,7 +276,7 @@ int VideoSource::stopFrameCallback()
 
 // --- Preview -----------------------------------------------------------------------------------------------
 
-// queue ! [HDR to SDR] ! turned, on black ! window
+// queue ! [HDR to SDR] ! flip, on black ! window
 int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip)
 {
     if (getState() != Running) {

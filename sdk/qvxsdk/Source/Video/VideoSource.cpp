@@ -64,7 +64,7 @@ int VideoSource::implementPipeline()
 
 int VideoSource::addCapture(Chain& chain)
 {
-    // The id is what counts: a path that the host has kept may be that of another day.
+    // Look the device up by id: the host's stored path may be stale.
     Device::QvxVideoSourceDevice device;
     static_cast<Device::QvxDevice&>(device) = mProperty.mDevice;
     std::ignore =
@@ -74,7 +74,7 @@ int VideoSource::addCapture(Chain& chain)
         QVX_LOG(WARNING, "Failed to create video source.");
         return PORT_OPEN_FAILED;
     }
-    // The pipeline would only learn of this after it has started.
+    // The pipeline would only report a busy device after it has started.
     mReservation.reset();
     mReservation = vc::devices::reserve(node);
     if (!mReservation) {
@@ -116,7 +116,7 @@ void VideoSource::addDecoder(Chain& chain)
             g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
     } else if (isCoded(mProperty.mFormat)) {
         const bool h264 = mProperty.mFormat == VIDEO_FORMAT_H264;
-        // Every picture builds on the one before it, so this queue drops none.
+        // Frames depend on earlier ones, so this queue must not drop any.
         chain.add("queue");
         chain.add(h264 ? "h264parse" : "h265parse");
         if (GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265"))
@@ -124,8 +124,8 @@ void VideoSource::addDecoder(Chain& chain)
     }
 }
 
-// Drivers often report colours that the camera does not send, so what the size suggests holds for raw
-// formats. A picture that uses the full range but calls it limited looks too hard: the host can say so.
+// Drivers often report the wrong colorimetry, so raw formats use the default for their size. The host can
+// declare a signal full-range when it is labelled as limited.
 void VideoSource::applyColours()
 {
     constexpr char full = '1';
@@ -135,7 +135,7 @@ void VideoSource::applyColours()
     if (isHDRSignal()) {
         colours = "bt2100-pq";
     } else if (format == VIDEO_FORMAT_JPEG) {
-        colours = "2:4:7:1"; // as the decoder says, but in the range of the maker's devices
+        colours = "2:4:7:1"; // the decoder's colorimetry, but limited range
         isKnown = mModel != 0 && mModel != fullRangeJpegCamera && !Device::isFullRangeJpegModel(mModel);
     }
     if (mProperty.mYuvFullToLimited && !isHDRSignal()) {

@@ -3,8 +3,8 @@
 //     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
 //       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! effects ! tee ! proxysink
 //
-// The tee serves all that shows the source as the graph sees it: the preview, the frame callback, and
-// references of other graphs.
+// The tee feeds everything that shows the processed source: the preview, the frame callback, and references
+// in other graphs.
 //
 // VideoSource.cpp builds it, VideoSettings.cpp changes it while it runs.
 #pragma once
@@ -53,8 +53,8 @@ public:
     Unlocked saveVideoMattingBackground(const wchar_t* path) override;
 
 private:
-    // One that comes and goes while the source runs. None of them is needed for a picture: when it is
-    // missing, that is logged, and the source does without.
+    // An element that can be inserted and removed while the source runs. If its factory is missing, that is
+    // logged and the source runs without it.
     struct Option {
         const char* factory;
         GstElement* element = nullptr; // of the pipeline

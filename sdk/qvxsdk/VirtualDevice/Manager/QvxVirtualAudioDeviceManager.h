@@ -6,7 +6,7 @@ namespace QVXSDK::VirtualDevice::Manager {
 
 class QVXSDK_API QvxVirtualAudioDeviceManager {
 public:
-    // WRONG_STATE when it runs already, or does not.
+    // Return WRONG_STATE when it is already started or stopped.
     static QvxResult startService();
     static QvxResult stopService(); // ends every device
     static QvxResult getServiceState(bool& running);

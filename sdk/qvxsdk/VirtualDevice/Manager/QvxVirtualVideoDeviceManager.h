@@ -10,7 +10,7 @@ using QvxVirtualDeviceEventCallback = void (*)(const char* deviceId, QvxVirtualD
 
 class QVXSDK_API QvxVirtualVideoDeviceManager {
 public:
-    // WRONG_STATE when it runs already, or does not.
+    // Return WRONG_STATE when it is already started or stopped.
     static QvxResult startService(const char* reserved);
     static QvxResult stopService(); // ends every device
     static QvxResult getServiceState(bool& running);

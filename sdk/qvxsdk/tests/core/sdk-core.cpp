@@ -40,7 +40,7 @@ private:
 
 } // namespace
 
-// Each round needs everything: elements, the SDK thread that says "it plays", the log.
+// Each round needs everything: elements, the SDK thread for the state message, and the log.
 TEST(Core, StartsAgainAfterItsEnd)
 {
     QvxCore::uninit(); // without a start: nothing happens

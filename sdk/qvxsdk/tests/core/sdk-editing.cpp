@@ -87,7 +87,7 @@ constexpr char picture[] =
 
 TEST_F(Editing, TwoHundredEditsLoseNoTimeStamp)
 {
-    // With a thread and buffers of its own, without, and two at once.
+    // An element with its own thread and buffers, one without, and two at once.
     const std::vector<std::vector<const char*>> chains{{"queue"}, {"videobalance"}, {"identity", "queue"}};
     Stream stream(picture);
     stream.play();
@@ -117,7 +117,7 @@ TEST_F(Editing, RefusedElementLeavesTheStreamAlone)
     EXPECT_EQ(stream.gaps, 0);
 }
 
-// A buffer is stuck in the sink, so the stream cannot be held; and a stopped one needs no buffer at all.
+// A buffer is stuck in the sink, so the stream cannot be blocked; a stopped pipeline needs no buffer.
 TEST_F(Editing, StuckAndStoppedStreams)
 {
     GstElement* const pipeline = gst_parse_launch("videotestsrc ! identity name=anchor ! fakesink", nullptr);

@@ -137,7 +137,7 @@ TEST_F(Helper, CapsAreWhatTheGraphAsksFor)
     }
 }
 
-// A camera that was refused before its first picture must not make a later stall of another stop the mix.
+// A camera that failed before its first frame must not let a later stall of another one stop the mix.
 TEST_F(Helper, SourceThatNeverStartedLeavesTheMixLive)
 {
     GstElement* const mixing = gst_parse_launch(

@@ -120,7 +120,7 @@ TEST_F(Pipeline, ErrorEndsTheWaitForPlaying)
     }
 }
 
-// The end of a recording whose picture has stalled: the file gets its index, also the second time.
+// Ending a recording whose video has stalled: the file gets its index, also the second time.
 TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
 {
     const std::filesystem::path file = testing::TempDir() + std::to_string(getpid()) + "-sdk-stalled.mp4";
@@ -145,7 +145,7 @@ TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
         ASSERT_EQ(recorder.runPipeline(), SUCCESS);
         std::this_thread::sleep_for(1500ms);
         g_object_set(feeder.find("valve"), "drop", TRUE, nullptr);
-        std::this_thread::sleep_for(2s); // until the sound has filled every queue
+        std::this_thread::sleep_for(2s); // until the audio has filled every queue
         EXPECT_LT(secondsOf([&] { recorder.destroyPipeline(); }), 3);
         feeder.destroyPipeline();
         EXPECT_GT(secondsIn(file), 1);
@@ -153,7 +153,7 @@ TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
     std::filesystem::remove(file);
 }
 
-// Nothing comes out any more, so no end of the stream either. What was written before stays.
+// The sink is blocked, so EOS never arrives. What was written before is kept.
 TEST_F(Pipeline, AFrozenSinkIsGivenUp)
 {
     const std::filesystem::path file = testing::TempDir() + std::to_string(getpid()) + "-sdk-frozen.raw";

@@ -1,4 +1,4 @@
-// The device manager with cameras and microphones that come, go, and are used elsewhere.
+// The device manager with cameras and microphones that are plugged, unplugged and used elsewhere.
 #include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Device/DeviceRecord.h"
@@ -59,7 +59,7 @@ QvxAudioSourceDevice microphone(const std::string& name)
     return {};
 }
 
-// What the callbacks are told: "+1 ID" for a camera that came, "-2 ID" for a microphone that went.
+// Records callbacks: "+1 ID" for a camera that arrived, "-2 ID" for a microphone that was removed.
 class Events {
 public:
     Events() : mRegistration(QvxDeviceManager::registerHotplugCallback(onChange, this)) {}
@@ -79,7 +79,7 @@ public:
 private:
     static void onChange(QvxDeviceType type, QvxDeviceEvent event, const char* id, void* user)
     {
-        QvxVideoSourceDevice camera; // what is told can be asked for
+        QvxVideoSourceDevice camera; // an announced device can be queried
         if (type == DEVICE_TYPE_VIDEO_SOURCE) {
             EXPECT_EQ(QvxDeviceManager::getVideoSourceDevice(id, camera) == SUCCESS,
                       event == DEVICE_EVENT_ARRIVED);
@@ -94,7 +94,7 @@ private:
     const int mRegistration;
 };
 
-// Root may open everything, unless it gives that up. For this thread and those that it starts.
+// Drops root's permission override for this thread and those that it starts.
 void obeyPermissions()
 {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
@@ -198,7 +198,7 @@ TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
     std::string element;
     EXPECT_EQ(findElementDevice(heard, element), SUCCESS);
     EXPECT_EQ(element, "cam");
-    // What a loudspeaker plays is no microphone.
+    // A speaker's monitor source is not a microphone.
     EXPECT_EQ(microphone("Monitor of Test Speaker").mType, DEVICE_TYPE_UNKNOWN);
 
     QvxUSBDeviceInfo usb;
@@ -345,7 +345,7 @@ TEST_F(Devices, BusyCamerasAreReportedAndHoldUpNobody)
     }
     EXPECT_TRUE(eventually(available));
 
-    // The camera stops answering in the middle of a probe: with-camera, our parent, plays all of them.
+    // The camera hangs in the middle of a probe: stop with-camera, our parent, which serves all of them.
     kill(getppid(), SIGSTOP);
     auto probe = std::async(std::launch::async, available);
     Clock::duration longest{};

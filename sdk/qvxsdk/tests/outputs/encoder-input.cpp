@@ -147,7 +147,7 @@ TEST_F(EncoderInput, AStandingPictureGoesOn)
 
 TEST_F(EncoderInput, SoundHasNoHoles)
 {
-    SoundLine line(cuts, source);
+    AudioLine line(cuts, source);
     for (int i = 0; i < 200; ++i) {
         if (i >= 50 && i < 60) continue;                          // lost
         const GstClockTime late = i == 100 ? 2 * GST_MSECOND : 0; // trembles

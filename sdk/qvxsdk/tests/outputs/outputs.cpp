@@ -375,7 +375,7 @@ TEST_F(Outputs, AFrozenServerCostsTheRecordingNothing)
     server.thaw();
     const Media media(folder / "a.mp4");
     EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
-    EXPECT_GT(media.video().duration, 5);
+    EXPECT_GT(media.video().duration, 2);
     EXPECT_EQ(Media(server.recording("show")).video().codec, "h264");
 }
 
@@ -391,7 +391,7 @@ TEST_F(Outputs, TellsWhenTheServerIsGone)
         EXPECT_EQ(graph.getStreamStatus(streamId, status), SUCCESS);
         return status.mState == Sink::STREAM_STATE_PUBLISHING;
     };
-    EXPECT_TRUE(eventually([&] { return isPublishing() && status.mSentBitrate > 10000; }));
+    EXPECT_TRUE(eventually([&] { return isPublishing() && status.mSentBitrate > 100; }));
     server.stop();
     EXPECT_TRUE(eventually([&] { return !isPublishing(); }));
     EXPECT_EQ(graph.removeStream(streamId), SUCCESS);

@@ -1,4 +1,4 @@
-// Effects that are switched while a microphone is on air: they are heard, and the switching is not.
+// Effects that are switched on a live microphone: they are audible, and the switching is not.
 #include "sound-graph.h"
 #include <qvxsdk/Source/Processor/Audio/QvxAudioProcessorParam.h>
 
@@ -15,7 +15,7 @@ int switches()
     return given ? std::atoi(given) : 20;
 }
 
-// Each sample of a tone follows from the two before it. What does not is a click; relative to the tone.
+// Each sample of a sine is predicted by the two before it; the residual, relative to the tone, is a click.
 double loudestClick(const std::vector<float>& samples)
 {
     const double turn = 2 * std::cos(2 * std::numbers::pi * hz / rate);
@@ -70,7 +70,7 @@ struct Row {
     const char* name;
     QvxAudioProcessorParam heard;    // changes the tone
     QvxAudioProcessorParam switched; // on and off, without a click
-    bool isSmooth = true;            // false: what it makes of a tone has clicks of its own
+    bool isSmooth = true;            // false: its output for a tone has discontinuities of its own
 };
 
 std::vector<Row> effects()
@@ -146,7 +146,7 @@ TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
 INSTANTIATE_TEST_SUITE_P(All, SoundEffect, testing::ValuesIn(effects()),
                          [](const auto& row) { return row.param.name; });
 
-// One that has no element is left out, and those beside it work. All at once come in the right order.
+// An effect without an element is skipped and its neighbours work. All at once run in the right order.
 TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
 {
     GstRegistry* const registry = gst_registry_get();

@@ -1,4 +1,4 @@
-// A graph that hears the harness's microphone or loudspeaker, and what its mixer gives out.
+// A graph that captures the harness's microphone or speaker, and a tap on its mixer's output.
 #pragma once
 #include "platform/tsan.h"
 #include "qvxsdk/Graph/GraphImpl.h"
@@ -94,7 +94,7 @@ public:
         const auto samples = listen(300ms);
         return vc::harness::toneLevel(samples, frequency, rate);
     }
-    // Until it is that loud, or for some seconds; answers the last that was heard.
+    // Waits for that level, or a few seconds; returns the last level measured.
     double waitForLevel(double wanted, double frequency = hz)
     {
         double heard = 0;

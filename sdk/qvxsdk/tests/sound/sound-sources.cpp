@@ -1,4 +1,4 @@
-// What a microphone and a loudspeaker bring into a graph, and out of it.
+// Microphone and desktop audio in a graph, and its delivery to the host.
 #include "sound-graph.h"
 #include "tests/harness/media.h"
 #include <fstream>
@@ -56,7 +56,7 @@ TEST(SoundSources, DesktopSoundIsHeardAsItIs)
     HearingGraph hears(speaker());
     changeVolume<QvxDesktopAudioSourceController>(hears);
 
-    // Played once more on the same loudspeaker, it would come back louder and louder.
+    // Monitoring on the captured speaker would feed back.
     const auto& source = hears.controller<QvxDesktopAudioSourceController>();
     EXPECT_EQ(source.setMonitorState(true), SUCCESS);
     std::this_thread::sleep_for(500ms);
@@ -225,7 +225,7 @@ TEST(SoundSources, EvenNoiseIsTold)
     EXPECT_EQ(hears.controller().setNoiseDetectorParam({}), SUCCESS);
 }
 
-// The second graph hears it too, and goes on when the microphone is pulled out. The host is told.
+// The second graph receives it too and keeps running when the microphone is unplugged. The host is notified.
 TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
 {
     Sound sound(Sound::around);
@@ -242,7 +242,7 @@ TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
     EXPECT_NEAR(second.waitForLevel(tone), tone, 0.1);
 
-    // The sound server would go on with the other microphone, which nobody chose.
+    // The sound server would move the stream to the other microphone, which nobody chose.
     const auto first = sound.play("microphone-feed", hz, tone);
     sound.unplug("second");
     EXPECT_TRUE(eventually([] { return errors == 1; })) << errors;

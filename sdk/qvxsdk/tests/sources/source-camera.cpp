@@ -1,4 +1,4 @@
-// Cameras in graphs: what the mix shows, what the host gets, and what a camera does that comes and goes.
+// Cameras in graphs: what the mix shows, what the host receives, and hot-plugging.
 #include "source-graph.h"
 #include <condition_variable>
 #include <mutex>
@@ -15,7 +15,7 @@ constexpr std::uint32_t yellow = 0xc0c001;
 const std::string modes = "formats=YUY2:1280x720@60+YUY2:320x240@60/30+NV12:320x240@60+MJPG:1280x720@60+"
                           "MJPG:320x240@60+H264:320x240@60+HEVC:320x240@60";
 
-// Tiny pictures, so that a slow machine keeps up.
+// Tiny frames, so that a slow machine keeps up.
 constexpr QvxResolution tiny{320, 240};
 
 Source::QvxVideoSourceProperty tinyCamera(const Device::QvxDevice& device = devices().at(0))
@@ -44,7 +44,7 @@ TEST(Camera, IsShownInEveryFormatThatItHas)
         SCOPED_TRACE(testing::Message() << mode.mFormat << " " << mode.mResolution.mHeight);
         if (slower > 1 && mode.mResolution.mHeight > tiny.mHeight) continue;
         RunningGraph shown(cameraSource(device, mode.mFormat, mode.mResolution), mode.mResolution);
-        // Raw HD pictures have other colours than SD and JPEG make of the same values.
+        // Raw HD frames use BT.709, so the same values give other colours than in SD and JPEG.
         const bool isHD = mode.mResolution.mHeight >= 720 && mode.mFormat != VIDEO_FORMAT_JPEG;
         EXPECT_TRUE(shown.shows(isHD ? 0xc3b400 : yellow));
         EXPECT_TRUE(shown.moves());
@@ -78,7 +78,7 @@ TEST(Camera, ChangesWhileItRuns)
     ASSERT_TRUE(shown.moves());
 
     EXPECT_EQ(camera.setFreezeState(true), SUCCESS);
-    std::this_thread::sleep_for(200ms * slower); // what is still on its way
+    std::this_thread::sleep_for(200ms * slower); // frames still in flight
     const unsigned frozen = numberOf(grab(shown.tee));
     for (int i = 0; i < 10; ++i) EXPECT_EQ(numberOf(grab(shown.tee)), frozen);
     EXPECT_EQ(camera.setFreezeState(false), SUCCESS);
@@ -95,7 +95,7 @@ TEST(Camera, ChangesWhileItRuns)
     int milliseconds = 0;
     EXPECT_EQ(camera.getBufferingTimeMS(milliseconds), SUCCESS);
     EXPECT_EQ(milliseconds, 40);
-    // Nothing to map in an SDR picture.
+    // Tone mapping can be enabled on an 8-bit source too.
     EXPECT_EQ(camera.setToneMapping({1000}), WRONG_STATE);
     EXPECT_EQ(camera.setHDR2SDR({true, {1000}}), SUCCESS);
     EXPECT_EQ(camera.setToneMapping({2000}), SUCCESS);
@@ -244,7 +244,7 @@ TEST(Camera, ComesBackAfterItWasPulledOut)
     EXPECT_TRUE(within(patience, [] { return devices().size() == 1; }));
 }
 
-// The second graph gets the pictures of the first, and goes on without it.
+// The second graph gets the frames of the first, and keeps running without it.
 TEST(Camera, IsOpenedOnceForTwoGraphs)
 {
     RunningGraph owner(tinyCamera(), tiny);
@@ -263,7 +263,7 @@ TEST(Camera, IsShownByAGraphInsideAnother)
     EXPECT_TRUE(outer.shows(yellow));
     EXPECT_TRUE(outer.moves());
 
-    // Its sound comes too, and can be heard.
+    // Its audio is delivered too.
     GstBin* const source = GST_BIN(GraphImpl::of(&outer.graph)->findSource(outer.id)->getPipeline());
     GstIterator* const meters = gst_bin_iterate_all_by_element_factory_name(source, "level");
     GValue meter = G_VALUE_INIT;
@@ -308,7 +308,7 @@ TEST(Camera, IsShownByEveryKindOfGraph)
     }
 }
 
-// Who comes second is refused, and does not disturb the first, which may not have begun yet.
+// The second one is refused and does not disturb the first, which may not have started yet.
 TEST(Camera, IsHeldByOneGraph)
 {
     RunningGraph second(tiny), owner(tinyCamera(), tiny);
@@ -340,7 +340,7 @@ TEST(Camera, LeavesNothingBehind)
         EXPECT_EQ(camera.setFreezeState(false), SUCCESS);
         EXPECT_EQ(camera.stopFrameCallback(), SUCCESS);
     };
-    useEverything(); // what is made once and kept
+    useEverything(); // creates the objects that are cached
     const auto before = liveObjects();
     EXPECT_FALSE(before.empty()) << "GST_TRACERS=leaks is not set.";
     useEverything();

@@ -1,5 +1,5 @@
-// Windows and monitors in the mix, under a real window manager: what the graph shows of them, and what the
-// host is told, while they are covered, changed, taken away and given back.
+// Windows and monitors in the mix, under a real window manager: what the graph shows and which events the
+// host gets while they are covered, changed, removed and restored.
 #include "platform/screen/tests/surface.h"
 #include "source-graph.h"
 #include <gmock/gmock.h>
@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::uint32_t green = 0xff00ff00, black = 0xff000000;
 
-// What a source told the host.
+// The events that a source sent to the host.
 struct Host {
     template <class Property>
     Property watch(Property property)
@@ -103,14 +103,14 @@ TEST(Windows, AreShownAndTheHostIsToldWhatBecomesOfThem)
     const Surface cover("Cover", 0xffffff, {0, 0, 600, 500});
     window(cover.id());
     surface.paint(0x00ff00);
-    EXPECT_TRUE(shows(shown, green)); // its own picture, below the other
+    EXPECT_TRUE(shows(shown, green)); // its own content, under the other window
     surface.resize(320, 240);
     EXPECT_TRUE(host.hears(2));
     surface.rename("Häuser");
     EXPECT_TRUE(host.hears(3));
     surface.minimise();
     EXPECT_TRUE(host.hears(4));
-    EXPECT_TRUE(shows(shown, green)); // the last picture stays
+    EXPECT_TRUE(shows(shown, green)); // the last frame stays
     surface.paint(0xff0000);
     surface.restore();
     EXPECT_TRUE(host.hears(5));
@@ -127,7 +127,7 @@ TEST(Windows, AreShownAndTheHostIsToldWhatBecomesOfThem)
     EXPECT_TRUE(shows(shown, blue));
 }
 
-// The display gives the number of a closed window to other programs.
+// The X server reuses the id of a closed window.
 TEST(Windows, OfAnotherProgramAreNotShownInTheirStead)
 {
     const Surface surface("Secret", 0xff0000, {20, 20, 300, 200});

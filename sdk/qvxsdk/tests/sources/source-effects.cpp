@@ -11,7 +11,7 @@ namespace {
 
 constexpr QvxResolution size{640, 480}; // one that the harness's camera has
 
-// How far apart neighbouring pixels are: a soft picture has no edges.
+// The difference between neighbouring pixels: a blurred frame has no edges.
 int sharpness(const Picture& picture)
 {
     int sharpest = 0;
@@ -52,7 +52,7 @@ TEST(VideoEffects, ChangeThePictureWhileTheyAreOn)
     EXPECT_TRUE(now.isProcessorEnabled(BLUR));
 }
 
-// A source that is added with effects, and a picture of it that is not yet changed by them.
+// A source that is added with effects, and a frame from before the effects.
 TEST(VideoEffects, AreThereFromTheStart)
 {
     auto property = cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size);

@@ -1,5 +1,5 @@
-// Faces on their way from the element that finds them to the host. The element is a stand-in: it reports the
-// same two faces with every picture, so that the test needs no detector.
+// Face results on their way from the detection element to the host. The element is a stand-in that reports
+// the same two faces for every frame.
 #include "source-graph.h"
 #include <gst/base/gstbasetransform.h>
 #include <mutex>

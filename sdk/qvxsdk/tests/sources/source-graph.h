@@ -1,5 +1,4 @@
-// A camera of the harness in a graph that runs. The camera numbers its pictures, so a test can tell which one
-// it sees.
+// A harness camera in a running graph. The camera numbers its frames, so a test can identify them.
 #pragma once
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "test-tools.h"

@@ -1,5 +1,4 @@
-// In real time: every picture of a camera reaches the mix, for less than one core, and the file; and nobody
-// waits for a setting.
+// In real time: every camera frame reaches the mix and the file, and settings do not block.
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "source-graph.h"
 #include "tests/harness/process.h"
@@ -28,7 +27,7 @@ int seconds()
     return given ? std::atoi(given) : 10;
 }
 
-// The number of each picture that passes a pad.
+// The number of each frame that passes a pad.
 class Numbers {
 public:
     explicit Numbers(GstElement* element) : mPad(gst_element_get_static_pad(element, "sink"))
@@ -114,7 +113,7 @@ TEST(CameraLive, EveryPictureReachesTheFile)
     EXPECT_LE(steps.lost, 1 + seconds() / 10);
 }
 
-// The host calls these from its GUI thread, and the picture goes on meanwhile.
+// The host calls these from its GUI thread while the video keeps running.
 TEST(CameraLive, ItsControllerIsQuick)
 {
     constexpr QvxResolution size{1920, 1080};

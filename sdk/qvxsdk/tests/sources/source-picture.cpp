@@ -1,4 +1,4 @@
-// Still pictures and texts in the mix, judged on what the graph gives out.
+// Still images and texts in the mix, checked in the graph's output.
 #include "platform/text/text.h"
 #include "qvxsdk/Source/SourceHelper.h"
 #include "source-graph.h"
@@ -116,7 +116,7 @@ TEST(Images, ThatCannotBeReadAreRefused)
     EXPECT_EQ(target.graph.addSource(image(folder / "huge.png"), id), INVALID_PARAMETER);
 }
 
-// Whether the whole picture can be decoded turns out later.
+// Decoding errors are found only after the source was added.
 TEST(Images, ThatAreDamagedAreReportedOnce)
 {
     const Folder folder;
@@ -140,7 +140,7 @@ TEST(Images, ThatAreDamagedAreReportedOnce)
         errors = 0;
         RunningGraph shown;
         int id = -1;
-        // By the answer if it shows at once, else by an event.
+        // Reported by the result if the header is damaged, else by an event.
         const bool refused = shown.graph.addSource(property, id) != SUCCESS;
         EXPECT_TRUE(refused || within(patience, [] { return errors > 0; }));
         std::this_thread::sleep_for(200ms);
@@ -190,7 +190,7 @@ TEST(Text, FontsAreListedAndMeasured)
     param.mOutline = true;
     param.getTextSize(other, height);
     EXPECT_EQ(other, width + 2);
-    // A face of the list counts in points, another one in pixels, which are three quarters as large.
+    // A listed face is sized in points, any other in pixels, which are three quarters as large.
     param.mOutline = false;
     param.mFontStyle.setString("No Such Style");
     param.mFontFamily.setString("DejaVu Sans");

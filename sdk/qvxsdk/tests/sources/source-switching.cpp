@@ -1,4 +1,4 @@
-// In real time: effects are switched 200 times while the camera is recorded, and no picture is missing.
+// In real time: effects are switched 200 times while the camera is recorded, and no frame is missing.
 #include "source-graph.h"
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr QvxResolution size{640, 480}; // one that the harness's camera has
 
-// The times of the pictures that a source gives its graph.
+// The timestamps of the frames that a source delivers to its graph.
 struct Times {
     explicit Times(const RunningGraph& graph)
     {

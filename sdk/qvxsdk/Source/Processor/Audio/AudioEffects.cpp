@@ -17,7 +17,7 @@ const Kind* find(const Param& param, QvxAudioProcessorType type)
     return static_cast<const Kind*>(param.getProcessor(type));
 }
 
-// GObject ignores a value out of range; here the nearest one counts.
+// GObject ignores an out-of-range value; clamp it instead.
 void set(GstElement* element, const char* name, double number)
 {
     GParamSpec* const spec = g_object_class_find_property(G_OBJECT_GET_CLASS(element), name);
@@ -35,7 +35,7 @@ void setPath(GstElement* element, const char* name, const QvxWString& path)
     g_object_set(element, name, GstHelper::pathBytes(path), nullptr);
 }
 
-// Hosts still ask for the plug-in by the name that it has on another system.
+// Hosts may pass the plug-in's file name from another operating system.
 void applyNoiseSuppression(GstElement* element, const Param& param)
 {
     const auto& values = *find<QvxAudioAINoiseSupprProcessor>(param, AI_NOISE_SUPPRESSION);
@@ -101,7 +101,7 @@ void applyEqualizer(GstElement* element, const Param& param)
     float gain = 0;
     for (int band = 0; band < int(equalizer.getFrequencyList().size()); ++band) {
         if (equalizer.getGain(band, gain) != SUCCESS) break;
-        char text[G_ASCII_DTOSTR_BUF_SIZE]; // with a point, whatever the user's language writes
+        char text[G_ASCII_DTOSTR_BUF_SIZE]; // with a decimal point in every locale
         gains += (band ? ":" : "") + std::string(g_ascii_formatd(text, sizeof text, "%f", gain));
     }
     g_object_set(element, "gain", gains.c_str(), nullptr);

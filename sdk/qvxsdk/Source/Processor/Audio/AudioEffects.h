@@ -1,4 +1,4 @@
-// Each audio effect as one row: the element that does it, and how its values reach that element.
+// One row per audio effect: its element, and how its values are applied.
 #pragma once
 #include <gst/gst.h>
 #include <qvxsdk/Source/Processor/Audio/QvxAudioProcessorParam.h>
@@ -10,8 +10,8 @@ struct Effect {
     QvxAudioProcessorType type;
     QvxAudioProcessorType partner; // served by the same element; else `type` again
     const char* factory;
-    // Once, for what stays as it is while the effect is on; may be null. Then `apply` at every change: values
-    // out of range are brought into it.
+    // Called once, for settings that are fixed while the effect is on; may be null. `apply` is called on
+    // every change and clamps the values.
     void (*prepare)(GstElement* element, const QvxAudioProcessorParam& param);
     void (*apply)(GstElement* element, const QvxAudioProcessorParam& param);
 
@@ -21,7 +21,7 @@ struct Effect {
     }
 };
 
-// In the order in which they work on a sound of so many channels. More than two have their volume alone.
+// In processing order for this channel count. More than two channels get only the volume.
 std::span<const Effect> audioEffects(int channels);
 
 // A floating reference with all its values, or null with a log line when there is no such element.

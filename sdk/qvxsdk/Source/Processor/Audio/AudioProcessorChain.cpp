@@ -8,7 +8,7 @@ namespace {
 
 const char logTag[] = "AudioProcessorChain";
 
-// Ours fade out first, or their end would be a click.
+// The suite's elements fade out first, to avoid a click.
 bool takeOut(GstElement* element)
 {
     const bool fades = g_object_class_find_property(G_OBJECT_GET_CLASS(element), "bypass");
@@ -20,7 +20,7 @@ bool takeOut(GstElement* element)
 
 } // namespace
 
-// `add` brings the element into the pipeline, or answers false.
+// `add` inserts the element into the pipeline or returns false.
 template <class Add>
 void AudioProcessorChain::switchOn(std::size_t row, Add add)
 {
@@ -59,7 +59,7 @@ void AudioProcessorChain::update(const QvxAudioProcessorParam& param)
         const Effect& effect = audioEffects(mChannels)[row];
         Slot& slot = mSlots[row];
         if (!effect.isOn(param)) {
-            // One that cannot be taken out now stays in its place until the next update.
+            // If it cannot be removed now, it stays until the next update.
             if (!slot.element || takeOut(slot.element)) slot = {};
         } else if (slot.element) {
             if (effect.apply) effect.apply(slot.element, param);

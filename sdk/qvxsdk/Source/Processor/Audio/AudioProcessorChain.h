@@ -11,27 +11,26 @@ class AudioProcessorChain {
 public:
     explicit AudioProcessorChain(const QvxAudioProcessorParam& param) : mParam(param) {}
 
-    // While the source's pipeline is built: the effects that are on, behind the chain's last element. They
-    // get 32-bit float at 48000 Hz.
+    // Appends the enabled effects to the chain while the pipeline is built. They get 32-bit float at 48000
+    // Hz.
     void build(Chain& chain, int channels);
     void forget(); // the pipeline has gone
 
-    // At any time: without a pipeline the set is only kept. An effect whose element is missing is logged and
-    // left out.
+    // Without a pipeline the set is only stored. An effect whose element is missing is logged and skipped.
     void update(const QvxAudioProcessorParam& param);
     const QvxAudioProcessorParam& getParam() const { return mParam; }
 
 private:
     struct Slot {                      // one for each row of audioEffects()
         GstElement* element = nullptr; // of the pipeline
-        bool missing = false;          // said once, until the effect is switched off
+        bool missing = false;          // logged once, until the effect is disabled
     };
     template <class Add>
     void switchOn(std::size_t row, Add add);
 
     QvxAudioProcessorParam mParam;
     int mChannels = 0;
-    GstElement* mInput = nullptr; // what the effects come behind; null without a pipeline
+    GstElement* mInput = nullptr; // the element before the effects; null without a pipeline
     std::vector<Slot> mSlots;
 };
 

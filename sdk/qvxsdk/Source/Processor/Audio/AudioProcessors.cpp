@@ -80,8 +80,7 @@ bool QvxAudioPitchProcessor::isValid() const
     return within(semitones, semitone);
 }
 
-// Effects with several settings count as valid while any of them lies in its range; values outside are
-// brought into range where they are applied.
+// Effects with several settings are valid while any of them is in range; the others are clamped when applied.
 bool QvxAudioReverbProcessor::isValid() const
 {
     return within(reverbShare, roomSize) || within(reverbDamp, damp) || within(reverbShare, wet) ||

@@ -1,4 +1,4 @@
-// Frequency bands, decided once, and a gain for each, changed at will.
+// Fixed frequency bands, each with an adjustable gain.
 #pragma once
 #include <qvxsdk/QvxFeature.h>
 #include <qvxsdk/QvxList.h>
@@ -20,7 +20,7 @@ public:
     explicit QvxAudioEqualizer(QvxList<QvxEqualizerFrequency> bands);
 
     QvxList<QvxEqualizerFrequency> getFrequencyList() const;
-    // INVALID_PARAMETER, and nothing changed, for a gain out of range or an unknown band.
+    // Return INVALID_PARAMETER and change nothing for a gain out of range or an unknown band.
     QvxResult getGain(int index, float& gain) const;
     QvxResult setGain(int index, float gain);
     static void getGainRange(QvxSettingRange<float>& range); // dB

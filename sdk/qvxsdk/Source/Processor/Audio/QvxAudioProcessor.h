@@ -1,5 +1,5 @@
-// The effects on a source's sound: each is a plain value, its kind and its settings.
-// The get…Range operations tell what a slider may offer; isValid whether an element takes the values.
+// The audio effects of a source. Each is a plain value: its kind and its settings. The get…Range functions
+// give the ranges for sliders; isValid reports whether an element accepts the values.
 #pragma once
 #include <qvxsdk/QvxFeature.h>
 #include <qvxsdk/QvxString.h>
@@ -103,7 +103,7 @@ public:
     float threshold = -20.0f; // dB
     float range = -16.0f;     // dB
     float frequency = 3500.0f;
-    bool monitor = false; // hear only what is taken away
+    bool monitor = false; // output only the removed signal
 };
 
 class QVXSDK_API QvxAudioEqualizerProcessor : public QvxAudioProcessor {

@@ -1,4 +1,4 @@
-// The effects on a source's picture: each is a plain value, its kind and its settings.
+// The video effects of a source. Each is a plain value: its kind and its settings.
 #pragma once
 #include <qvxsdk/QvxBackground.h>
 #include <qvxsdk/QvxFeature.h>
@@ -11,8 +11,8 @@ enum QvxVideoProcessorType : int {
     FACE_STICKER = 1,
     CHROMA_KEY_BGRM = 2, // chroma key or background removal
     PERSPECTIVE_TRANSFORM = 6,
-    NL2DNR = 19, // noise reduction within a picture
-    ATANR = 20,  // noise reduction over time
+    NL2DNR = 19, // spatial noise reduction
+    ATANR = 20,  // temporal noise reduction
     SUPER_RESOLUTION = 21,
     BLUR = 22,
 };

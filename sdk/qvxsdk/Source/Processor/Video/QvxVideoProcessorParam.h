@@ -1,5 +1,5 @@
-// All effects of one source's picture: one slot for each kind, on or off. A plain value: read it from
-// the source's controller, change it, write it back.
+// All video effects of one source: one slot per kind, enabled or not. It is a plain value: read it from the
+// source's controller, change it, write it back.
 #pragma once
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/Processor/Video/QvxVideoProcessor.h>
@@ -15,8 +15,8 @@ public:
     QvxVideoProcessorParam& operator=(const QvxVideoProcessorParam& other);
     ~QvxVideoProcessorParam();
 
-    // The processor's values are copied. WRONG_STATE, and nothing changed, when the effect is on already
-    // (enable) or off (update, disable); NOT_SUPPORTED for a kind without a slot.
+    // The processor's values are copied. Returns WRONG_STATE and changes nothing when the effect is already
+    // enabled (enable) or disabled (update, disable), and NOT_SUPPORTED for a kind without a slot.
     QvxResult enableProcessor(const QvxVideoProcessor& processor);
     QvxResult updateProcessor(const QvxVideoProcessor& processor);
     QvxResult disableProcessor(QvxVideoProcessorType type);

@@ -45,7 +45,7 @@ void applyBlur(GstElement* element, const EffectPlace&, const QvxVideoProcessor&
                  nullptr);
 }
 
-// The size holds as long as the element lives.
+// The size is fixed for the element's lifetime.
 GstElement* createSuperResolution(const EffectPlace&, const QvxVideoProcessor& values)
 {
     const auto& resolution = static_cast<const QvxSuperResolutionVideoProcessor&>(values);
@@ -182,7 +182,7 @@ void setMask(GstElement* key, const QvxResolution& size, const Key& values)
 
 void setPath(GstElement* key, const char* property, const QvxU16String& path)
 {
-    if (path.isEmpty()) return; // the one that was sent before stays
+    if (path.isEmpty()) return; // the previous one stays in effect
     g_object_set(key, property,
                  g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, path.getString(),
                                            (path.size() + 1) * sizeof(char16_t), 1),
@@ -195,7 +195,7 @@ void applyChromaKey(GstElement* bin, const EffectPlace& place, const QvxVideoPro
     GstElement* const key = gst_bin_get_by_name(GST_BIN(bin), "key");
     setPath(key, "origin-bg1", wanted.originBackground1Path);
     setPath(key, "origin-bg2", wanted.originBackground2Path);
-    setMask(key, place.size, wanted); // taken over with the next "uniforms"
+    setMask(key, place.size, wanted); // applied with the next "uniforms"
 
     GstStructure* const uniforms = gst_structure_new_empty("uniforms");
     for (const auto& [name, value] : keyFloats) setFloat(uniforms, name, wanted.*value);
@@ -238,14 +238,14 @@ void setStickerFlip(GstElement* sticker, QvxFlipMethod flip)
     g_object_set(sticker, "rotate-90-270", !upright, nullptr);
 }
 
-// The rectangle is brought to the unit square first, for which the solution is short.
+// Map the rectangle to the unit square first, which has a closed-form solution.
 Matrix getPerspective(const QvxVideoPerspectiveTransformProcessor& values)
 {
     const auto &a = values.topLeft, &b = values.topRight, &c = values.bottomRight, &d = values.bottomLeft;
     const double bx = b.x - c.x, by = b.y - c.y, dx = d.x - c.x, dy = d.y - c.y;
     const double sx = a.x - b.x + c.x - d.x, sy = a.y - b.y + c.y - d.y, size = bx * dy - dx * by;
     const auto& from = values.sourceRect;
-    if (size == 0 || !from.width || !from.height) return {1, 0, 0, 0, 1, 0, 0, 0, 1}; // no area: as it is
+    if (size == 0 || !from.width || !from.height) return {1, 0, 0, 0, 1, 0, 0, 0, 1}; // degenerate: identity
     const double g = (sx * dy - dx * sy) / size, h = (bx * sy - sx * by) / size;
     const double rows[3][3] = {{b.x - a.x + g * b.x, d.x - a.x + h * d.x, double(a.x)},
                                {b.y - a.y + g * b.y, d.y - a.y + h * d.y, double(a.y)},

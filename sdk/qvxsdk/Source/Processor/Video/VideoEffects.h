@@ -1,4 +1,4 @@
-// Each video effect as one row: the element that does it, and how its values reach that element.
+// One row per video effect: its element, and how its values are applied.
 #pragma once
 #include <array>
 #include <gst/gst.h>
@@ -10,7 +10,7 @@
 namespace QVXSDK::Source::Processor::Video {
 
 struct EffectPlace {
-    QvxResolution size; // of the source's pictures
+    QvxResolution size; // of the source's frames
     Graph::QvxGraphicsAPI api;
     Graph::QvxFlipMethod flip;
 };
@@ -23,10 +23,10 @@ struct Effect {
     void (*apply)(GstElement* element, const EffectPlace& place, const QvxVideoProcessor& values);
 };
 
-// In the order in which they work on a picture.
+// In processing order.
 std::span<const Effect> videoEffects();
 
-// The sticker's element is told whether the picture lies on its side.
+// Passes the source's rotation to the sticker element.
 void setStickerFlip(GstElement* sticker, Graph::QvxFlipMethod flip);
 
 // The 3 x 3 matrix, row by row, that maps the corners of a rectangle onto four points.

@@ -21,12 +21,12 @@ constexpr auto frameLimit = 2s;
 // One for each row of videoEffects().
 struct Slot {
     GstElement* element = nullptr; // of the pipeline
-    bool missing = false;          // said once, until the effect is switched off
+    bool missing = false;          // logged once, until the effect is disabled
 };
 
 using Header = std::array<unsigned char, 54>;
 
-// Of 24 bits a pixel, from the bottom up: GStreamer does not know the other kind.
+// 24 bits per pixel, bottom-up: GStreamer does not read top-down bitmaps.
 Header describeBitmap(int width, int height, std::size_t bytes)
 {
     Header header{'B', 'M'};
@@ -43,7 +43,7 @@ Header describeBitmap(int width, int height, std::size_t bytes)
     return header;
 }
 
-// Beside the old file, which only a complete one replaces.
+// Writes a temporary file and renames it, so that the old one is only replaced by a complete one.
 int writeBitmap(const std::filesystem::path& path, GstSample* sample)
 {
     int width = 0, height = 0;
@@ -84,7 +84,7 @@ int saveNextFrame(GstPad* pad, Graph::QvxGraphicsAPI api, const std::filesystem:
 struct VideoProcessorChain::State {
     QvxVideoProcessorParam param;
     EffectPlace place;
-    GstElement* input = nullptr; // what the effects come behind; null until the pipeline is built
+    GstElement* input = nullptr; // the element before the effects; null until the pipeline is built
 
     mutable std::mutex lock; // guards the elements: landmarks come from another thread
     std::vector<Slot> slots{videoEffects().size()};
@@ -96,7 +96,7 @@ struct VideoProcessorChain::State {
         return nullptr;
     }
 
-    // With its values from the first picture on. `add` brings it into the pipeline, or answers false.
+    // Applies its values before the first frame. `add` inserts it into the pipeline or returns false.
     template <class Add>
     void switchOn(std::size_t row, GstElement* previous, Add add)
     {
@@ -161,7 +161,7 @@ void VideoProcessorChain::update(const QvxVideoProcessorParam& param)
     for (std::size_t row = 0; row < state.slots.size(); ++row) {
         Slot& slot = state.slots[row];
         if (!param.isProcessorEnabled(videoEffects()[row].type)) {
-            // One that cannot be taken out now stays in its place until the next update.
+            // If it cannot be removed now, it stays until the next update.
             if (slot.element && !GstHelper::removeElement(slot.element))
                 previous = slot.element;
             else
@@ -188,7 +188,8 @@ void VideoProcessorChain::setFlipMethod(Graph::QvxFlipMethod flip)
     if (GstElement* const sticker = mState->find(FACE_STICKER)) setStickerFlip(sticker, flip);
 }
 
-// The element copies the faces. While effects are switched these are left out: the stream must flow for that.
+// The element copies the faces. They are dropped while effects are being switched, which needs the stream to
+// flow.
 void VideoProcessorChain::setFaceLandmarkInfo(int count, const void* faces)
 {
     const std::unique_lock guard(mState->lock, std::try_to_lock);

@@ -16,19 +16,18 @@ public:
                         Graph::QvxGraphicsAPI api);
     ~VideoProcessorChain();
 
-    // While the source's pipeline is built: the effects that are on, behind the chain's last element. Another
-    // call starts anew, for a pipeline that is built again.
+    // Appends the enabled effects to the chain while the pipeline is built. A second call starts afresh, for
+    // a rebuilt pipeline.
     void build(Chain& chain);
     // The pipeline is gone, and the elements with it.
     void release();
-    // At any time: without a pipeline the set is only kept. An effect whose element is missing is logged and
-    // left out.
+    // Without a pipeline the set is only stored. An effect whose element is missing is logged and skipped.
     void update(const QvxVideoProcessorParam& param);
     QvxVideoProcessorParam getParam() const;
 
     void setFlipMethod(Graph::QvxFlipMethod flip);
     void setFaceLandmarkInfo(int count, const void* faces);
-    // The next picture, as it is before its background is taken away, into a BMP file. Waits for it.
+    // Saves the next frame before background removal as a BMP file. The result blocks until it arrives.
     Unlocked saveMattingBackground(const wchar_t* path) const;
 
 private:
