@@ -178,8 +178,9 @@ void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged
 
 void OnAirMessages::changePathDialog(Callback folderChanged)
 {
+    const QString videos = QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
     auto* chooser = new QFileDialog(m_window, uiText("LAB_CHANGE_PATH"),
-                                    QStandardPaths::writableLocation(QStandardPaths::MoviesLocation));
+                                    QDir(videos).exists() ? videos : QDir::homePath());
     chooser->setFileMode(QFileDialog::Directory);
     chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
     track(chooser);

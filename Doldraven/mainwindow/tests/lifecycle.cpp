@@ -100,7 +100,7 @@ protected:
     {
         std::error_code missing;
         for (const auto& entry : fs::directory_iterator(folder / "Vireocast", missing))
-            if (entry.path().extension() == ".mp4" && entry.file_size(missing) > 0) return entry;
+            if (entry.path().extension() == ".mp4") return entry;
         return {};
     }
 

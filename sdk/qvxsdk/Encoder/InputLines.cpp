@@ -135,7 +135,9 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
     }
     const GstClockTime since = time > mLastFrame ? time - mLastFrame : 0;
     const std::uint64_t steps = mInputDuration ? (since + mInputDuration / 2) / mInputDuration : 0;
-    if (steps > 1 && since < GST_SECOND) mCounters.drops += steps - 1;
+    if (steps > 1) mCounters.drops += steps - 1;
+    // The graph has repeated this frame in place of a missing one.
+    if (GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DROPPABLE)) ++mCounters.drops;
     mLastFrame = std::max(time, mLastFrame);
     const GstClockTime halfSlot = (timeOf(1) - mBase) / 2;
     if (time + halfSlot <= timeOf(mNextSlot)) return; // its slot is taken
@@ -146,7 +148,11 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
 
 void VideoLine::repeat(GstClockTime until)
 {
-    while (timeOf(mNextSlot) < until) pushFrame();
+    while (timeOf(mNextSlot) < until) {
+        mLastFrame = std::max(timeOf(mNextSlot), mLastFrame);
+        ++mCounters.drops;
+        pushFrame();
+    }
 }
 
 void VideoLine::pushFrame()

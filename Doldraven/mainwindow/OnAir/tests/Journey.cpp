@@ -83,7 +83,9 @@ double longestToneGapMs(const vc::harness::Media& media)
     for (std::size_t at = 0; at + perMs <= samples.size(); at += perMs) {
         const double level =
             vc::harness::toneLevel(std::span(samples).subspan(at, perMs), 0, media.audio().rate);
-        gap = level < toneDb - 6 ? gap + 1 : 0;
+        const bool silent = level < toneDb - 6;
+        if (!silent && gap > 20) std::printf("the tone is missing for %d ms until %zu ms\n", gap, at / perMs);
+        gap = silent ? gap + 1 : 0;
         longest = std::max(longest, gap);
     }
     return longest;
