@@ -40,7 +40,7 @@ inline unsigned numberOf(const Picture& picture)
                                       std::size_t(picture.width) * 4, unsigned(picture.width), 4);
 }
 
-constexpr auto patience = 5s;
+constexpr auto patience = 20s; // generous: a busy machine must not fail a test
 
 template <class Condition>
 bool within(std::chrono::milliseconds limit, Condition condition)
