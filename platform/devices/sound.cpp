@@ -8,7 +8,7 @@
 namespace vc::devices {
 namespace {
 
-constexpr auto patience = std::chrono::seconds(1);
+constexpr auto replyTimeout = std::chrono::seconds(1);
 constexpr pa_usec_t retryUs = 1'000'000;
 
 // The mask bit of a channel position, or -1 if it has none.
@@ -80,10 +80,10 @@ using EndpointPromise = std::promise<std::optional<SoundServer::Output>>;
 
 // The server signals the end of the list, or a failure, with a null info.
 template <class Info>
-void answerEndpoint(pa_context*, const Info* info, int, void* data)
+void onEndpoint(pa_context*, const Info* info, int, void* data)
 {
-    auto& [promise, answered] = *static_cast<std::pair<EndpointPromise, bool>*>(data);
-    if (std::exchange(answered, true)) return;
+    auto& [promise, replied] = *static_cast<std::pair<EndpointPromise, bool>*>(data);
+    if (std::exchange(replied, true)) return;
     promise.set_value(info ? std::optional(SoundServer::Output{info->name, formatFrom(*info)})
                            : std::nullopt);
 }
@@ -93,7 +93,7 @@ void answerEndpoint(pa_context*, const Info* info, int, void* data)
 struct SoundServer::State {
     pa_threaded_mainloop* loop = pa_threaded_mainloop_new(); // its lock guards the context
     pa_context* context = nullptr;
-    bool greeted = false; // the first connection is not a reconnection
+    bool connectedBefore = false; // the first connection is not a reconnection
     std::promise<void> first;
     std::string inputName; // used on the server's thread only
 
@@ -119,7 +119,7 @@ struct SoundServer::State {
         if (callback) callback();
     }
     std::optional<Output> query(SoundKind kind, const std::string& name);
-    void greet(bool ready);
+    void onConnectResult(bool ready);
     static void onState(pa_context* context, void* data);
 };
 
@@ -132,12 +132,13 @@ void SoundServer::State::connect()
         context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForDefaults(); },
         this);
     // Do not autospawn a server that the user has stopped.
-    pa_context_connect(context, nullptr, greeted ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS, nullptr);
+    pa_context_connect(context, nullptr, connectedBefore ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS,
+                       nullptr);
 }
 
-void SoundServer::State::greet(bool ready)
+void SoundServer::State::onConnectResult(bool ready)
 {
-    if (!std::exchange(greeted, true)) {
+    if (!std::exchange(connectedBefore, true)) {
         first.set_value();
         return;
     }
@@ -152,12 +153,13 @@ void SoundServer::State::onState(pa_context* context, void* data)
     const pa_context_state_t state = pa_context_get_state(context);
     if (state == PA_CONTEXT_READY) {
         const auto events = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK);
-        if (auto* asked = pa_context_subscribe(context, events, nullptr, nullptr)) pa_operation_unref(asked);
+        if (auto* operation = pa_context_subscribe(context, events, nullptr, nullptr))
+            pa_operation_unref(operation);
         self.askForDefaults();
-        self.greet(true);
+        self.onConnectResult(true);
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
         self.setOutput(std::nullopt);
-        self.greet(false);
+        self.onConnectResult(false);
         // Reconnect from a timer, not from inside the dying context's callback.
         const pa_mainloop_api* const api = pa_threaded_mainloop_get_api(self.loop);
         timeval when;
@@ -182,15 +184,15 @@ void SoundServer::State::askForDefaults()
         if (info) self.setOutput(Output{info->name, formatFrom(*info)});
         if (end < 0) self.setOutput(std::nullopt);
     };
-    if (auto* asked = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
-        pa_operation_unref(asked);
+    if (auto* operation = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
+        pa_operation_unref(operation);
 
     const auto onServer = [](pa_context*, const pa_server_info* info, void* data) {
         State& self = *static_cast<State*>(data);
         const std::string name = info && info->default_source_name ? info->default_source_name : "";
         if (std::exchange(self.inputName, name) != name) self.notifyDefaultChange();
     };
-    if (auto* asked = pa_context_get_server_info(context, onServer, this)) pa_operation_unref(asked);
+    if (auto* operation = pa_context_get_server_info(context, onServer, this)) pa_operation_unref(operation);
 }
 
 SoundServer& SoundServer::instance()
@@ -206,7 +208,7 @@ SoundServer::SoundServer() : m_state(new State)
     pa_threaded_mainloop_start(m_state->loop);
     m_state->connect();
     pa_threaded_mainloop_unlock(m_state->loop);
-    first.wait_for(patience);
+    first.wait_for(replyTimeout);
 }
 
 std::optional<SoundServer::Output> SoundServer::State::query(SoundKind kind, const std::string& name)
@@ -214,19 +216,18 @@ std::optional<SoundServer::Output> SoundServer::State::query(SoundKind kind, con
     std::pair<EndpointPromise, bool> answer{EndpointPromise(), false};
     auto future = answer.first.get_future();
     pa_threaded_mainloop_lock(loop);
-    pa_operation* const asked =
+    pa_operation* const operation =
         kind == SoundKind::Source
-            ? pa_context_get_source_info_by_name(context, name.c_str(), answerEndpoint<pa_source_info>,
-                                                 &answer)
-            : pa_context_get_sink_info_by_name(context, name.c_str(), answerEndpoint<pa_sink_info>, &answer);
+            ? pa_context_get_source_info_by_name(context, name.c_str(), onEndpoint<pa_source_info>, &answer)
+            : pa_context_get_sink_info_by_name(context, name.c_str(), onEndpoint<pa_sink_info>, &answer);
     pa_threaded_mainloop_unlock(loop);
-    if (!asked) return std::nullopt;
-    const bool answered = future.wait_for(patience) == std::future_status::ready;
+    if (!operation) return std::nullopt;
+    const bool replied = future.wait_for(replyTimeout) == std::future_status::ready;
     pa_threaded_mainloop_lock(loop);
-    pa_operation_cancel(asked); // after this no call uses `answer`
-    pa_operation_unref(asked);
+    pa_operation_cancel(operation); // after this no call uses `answer`
+    pa_operation_unref(operation);
     pa_threaded_mainloop_unlock(loop);
-    return answered ? future.get() : std::nullopt;
+    return replied ? future.get() : std::nullopt;
 }
 
 std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)

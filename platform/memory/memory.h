@@ -1,11 +1,13 @@
-// The process's heap.
+// Returns freed heap memory to the system. The allocator otherwise keeps tens of megabytes in each of its
+// per-thread arenas, long after the threads that used them have ended.
 #pragma once
 #include "platform/api.h"
+#include <functional>
 
 namespace vc::memory {
 
-/// Returns freed heap memory to the system; the allocator would otherwise keep it for threads that no longer
-/// exist. Takes milliseconds, so call it after large teardowns and not on a GUI or streaming thread.
-VC_API void trim();
+/// Runs `teardown` and returns the memory that it frees, along with other free pages. Takes milliseconds:
+/// call it for large teardowns, and not on a GUI or streaming thread. Thread-safe.
+VC_API void releaseAfter(const std::function<void()>& teardown);
 
 } // namespace vc::memory

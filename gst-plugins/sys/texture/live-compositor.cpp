@@ -91,7 +91,13 @@ void vc_live_compositor_pad_class_init(LivePadClass* type)
 void vc_live_compositor_pad_init(LivePad* self)
 {
     std::construct_at(&self->input, std::make_shared<LiveMixer::Input>());
-    GstPad* const pad = self->input->pad = &self->parent;
+    self->input->pad = &self->parent;
+    handOver(self);
+}
+
+// The pad has its direction only after construction.
+void setPadFunctions(GstPad* pad)
+{
     GST_OBJECT_FLAG_SET(pad, GST_PAD_FLAG_NEED_PARENT);
     const auto chain = [](GstPad* pad, GstObject* parent, GstBuffer* buffer) {
         mixerOf(parent).push(*inputOf(pad), GstPtr<GstBuffer>(buffer));
@@ -108,7 +114,6 @@ void vc_live_compositor_pad_init(LivePad* self)
     gst_pad_set_chain_function(pad, chain);
     gst_pad_set_event_function(pad, event);
     gst_pad_set_query_function(pad, query);
-    handOver(self);
 }
 
 GstPad* requestPad(GstElement* element, GstPadTemplate* padTemplate, const gchar* name, const GstCaps*)
@@ -117,6 +122,7 @@ GstPad* requestPad(GstElement* element, GstPadTemplate* padTemplate, const gchar
     const std::string padName = name ? name : "sink_" + std::to_string(number);
     auto* pad = GST_PAD(g_object_new(vc_live_compositor_pad_get_type(), "name", padName.c_str(), "direction",
                                      GST_PAD_SINK, "template", padTemplate, nullptr));
+    setPadFunctions(pad);
     if (!gst_element_add_pad(element, pad)) return nullptr;
     mixerOf(element).addInput(inputOf(pad));
     return pad;

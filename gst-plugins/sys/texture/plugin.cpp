@@ -13,6 +13,20 @@ GstCaps* withFeature(const GstCaps* caps, bool texture)
     return result;
 }
 
+GstCaps* applyFilter(GstCaps* caps, GstCaps* filter)
+{
+    if (!filter) return caps;
+    return gst_caps_intersect_full(filter, GstPtr<GstCaps>(caps).get(), GST_CAPS_INTERSECT_FIRST);
+}
+
+void addGhostPad(GstElement* bin, GstElement* child, GstStaticPadTemplate* padTemplate)
+{
+    const char* const name = padTemplate->name_template;
+    const GstPtr<GstPad> target(gst_element_get_static_pad(child, name));
+    const GstPtr<GstPadTemplate> pads(gst_static_pad_template_get(padTemplate));
+    gst_element_add_pad(bin, gst_ghost_pad_new_from_template(name, target.get(), pads.get()));
+}
+
 bool answerFromTemplate(GstPad* pad, GstQuery* query)
 {
     if (GST_QUERY_TYPE(query) != GST_QUERY_CAPS && GST_QUERY_TYPE(query) != GST_QUERY_ACCEPT_CAPS)

@@ -121,7 +121,7 @@ void GraphVideoInput::repeatUntil(GstClockTime time)
     for (; mNextTime + duration / 2 < time; mNextTime += duration) {
         const GstPtr<GstBuffer> buffer(gst_buffer_copy(gst_sample_get_buffer(mLast.get())));
         GST_BUFFER_PTS(buffer.get()) = mNextTime;
-        GST_BUFFER_FLAG_SET(buffer.get(), GST_BUFFER_FLAG_GAP);
+        GST_BUFFER_FLAG_SET(buffer.get(), GST_BUFFER_FLAG_DROPPABLE);
         pushBuffer(mAppSrc, buffer, gst_sample_get_caps(mLast.get()));
     }
 }

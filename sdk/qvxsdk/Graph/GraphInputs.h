@@ -15,7 +15,7 @@ namespace QVXSDK::Graph {
 class GraphVideoInput {
 public:
     // `demand` is that of the receiving graph. With `repeat`, the input repeats the last frame whenever there
-    // is no feed or the feed stalls; the repeats carry GST_BUFFER_FLAG_GAP. A mixer does not need them.
+    // is no feed or the feed stalls; the repeats carry GST_BUFFER_FLAG_DROPPABLE. A mixer needs none.
     GraphVideoInput(GstElement* appsrc, const DataFlow::Demand& demand, bool repeat);
 
     void attach(const DataFlow::Feed& feed);

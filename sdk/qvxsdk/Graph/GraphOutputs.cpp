@@ -463,9 +463,10 @@ int GraphOutputs::startOutput(Output& output)
 void GraphOutputs::dispose(SinkPtr sink, SharedEncoders::EncoderPtr encoder)
 {
     mDisposal.post([sink = std::move(sink), encoder = std::move(encoder)]() mutable {
-        sink.reset();
-        encoder.reset();
-        vc::memory::trim();
+        vc::memory::releaseAfter([&] {
+            sink.reset();
+            encoder.reset();
+        });
     });
 }
 

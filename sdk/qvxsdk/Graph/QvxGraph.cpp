@@ -27,9 +27,8 @@ QvxGraph::QvxGraph(const QvxGraphFeature& feature)
 {
     QVX_LOG(DEBUG, "Enter");
     // The address distinguishes the pipelines of graphs that exist at the same time.
-    auto impl = std::make_unique<GraphImpl>(std::to_string(reinterpret_cast<std::uintptr_t>(this)), feature);
-    mImpl = new GraphImpl*(impl.get());
-    GraphLinks::addGraph(this, impl.release());
+    mImpl = std::make_unique<GraphImpl>(std::to_string(reinterpret_cast<std::uintptr_t>(this)), feature);
+    GraphLinks::addGraph(this, mImpl.get());
     QVX_LOG(INFO, "Graph features: %s", toString(feature).c_str());
     QVX_LOG(DEBUG, "Leave");
 }
@@ -38,35 +37,34 @@ QvxGraph::~QvxGraph()
 {
     QVX_LOG_AS("~QvxGraph", DEBUG, "Enter");
     GraphLinks::removeGraph(this); // first, so that no other graph finds one that is being destroyed
-    delete *mImpl;
-    delete mImpl;
+    mImpl.reset();
     QVX_LOG_AS("~QvxGraph", DEBUG, "Leave");
 }
 
 const QvxGraphFeature& QvxGraph::getGraphFeature() const
 {
-    const HostCall call(__func__, **mImpl);
-    return (*mImpl)->getGraphFeature();
+    const HostCall call(__func__, *mImpl);
+    return mImpl->getGraphFeature();
 }
 
 QvxResult QvxGraph::createGraph()
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("create graph", [](GraphImpl& graph) { return graph.createGraph(); });
 }
 
 QvxResult QvxGraph::runGraph()
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("run graph", [](GraphImpl& graph) { return graph.runGraph(); });
 }
 
 QvxResult QvxGraph::destroyGraph()
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     const QvxResult result =
         call.locked("destroy graph", [](GraphImpl& graph) { return graph.destroyGraph(); });
-    if (result == SUCCESS) (*mImpl)->getCallbacks().finishAll();
+    if (result == SUCCESS) mImpl->getCallbacks().finishAll();
     return result;
 }
 
@@ -74,7 +72,7 @@ QvxResult QvxGraph::destroyGraph()
 
 QvxResult QvxGraph::setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "%s", toString(param).c_str());
     const QvxResult result = call.locked("set video mixer parameter",
                                          [&](GraphImpl& graph) { return graph.setVideoMixerInfo(param); });
@@ -84,28 +82,28 @@ QvxResult QvxGraph::setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param)
 
 QvxResult QvxGraph::getVideoMixerInfo(Mixer::QvxVideoMixerParam& param)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("get video mixer parameter",
                        [&](GraphImpl& graph) { return graph.getVideoMixerInfo(param); });
 }
 
 QvxResult QvxGraph::setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("set audio mixer parameter",
                        [&](GraphImpl& graph) { return graph.setAudioMixerInfo(param); });
 }
 
 QvxResult QvxGraph::getAudioMixerInfo(Mixer::QvxAudioMixerParam& param)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("get audio mixer parameter",
                        [&](GraphImpl& graph) { return graph.getAudioMixerInfo(param); });
 }
 
 QvxResult QvxGraph::setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Max luminance %d", toneMapping.mMaxLuminance);
     return call.locked("set HDR property",
                        [&](GraphImpl& graph) { return graph.setHDRToneMapping(toneMapping); });
@@ -113,7 +111,7 @@ QvxResult QvxGraph::setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping)
 
 QvxResult QvxGraph::getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("get HDR property",
                        [&](GraphImpl& graph) { return graph.getHDRToneMapping(toneMapping); });
 }
@@ -122,7 +120,7 @@ QvxResult QvxGraph::getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping)
 
 QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property, int& sourceId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Property: %s", toString(property).c_str());
     const QvxResult result = call.locked("add source", [&](GraphImpl& graph) {
         return graph.getSources().add(property, otherGraph(property), nullptr, sourceId);
@@ -134,7 +132,7 @@ QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property, int& so
 QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property,
                               const Mixer::QvxVideoOverlayInfo& overlay, int& sourceId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Property: %s Overlay Info: %s", toString(property).c_str(), toString(overlay).c_str());
     const QvxResult result = call.locked("add source", [&](GraphImpl& graph) {
         return graph.getSources().add(property, otherGraph(property), &overlay, sourceId);
@@ -145,7 +143,7 @@ QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property,
 
 QvxResult QvxGraph::removeSource(int sourceId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     const QvxResult result =
         call.locked("remove source", [&](GraphImpl& graph) { return graph.getSources().remove(sourceId); });
@@ -155,7 +153,7 @@ QvxResult QvxGraph::removeSource(int sourceId)
 
 const Source::Controller::QvxSourceController* QvxGraph::getSourceController(int sourceId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     const Source::Controller::QvxSourceController* controller = nullptr;
     std::ignore = call.locked("get source controller", [&](GraphImpl& graph) {
@@ -166,7 +164,7 @@ const Source::Controller::QvxSourceController* QvxGraph::getSourceController(int
 
 QvxResult QvxGraph::setVideoOverlayInfo(int sourceId, const Mixer::QvxVideoOverlayInfo& overlay)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Overlay info: %s", toString(overlay).c_str());
     return call.locked("set source overlay info",
                        [&](GraphImpl& graph) { return graph.getSources().setOverlay(sourceId, overlay); });
@@ -174,14 +172,14 @@ QvxResult QvxGraph::setVideoOverlayInfo(int sourceId, const Mixer::QvxVideoOverl
 
 QvxResult QvxGraph::getVideoOverlayInfo(int sourceId, Mixer::QvxVideoOverlayInfo& overlay)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("get source overlay info",
                        [&](GraphImpl& graph) { return graph.getSources().getOverlay(sourceId, overlay); });
 }
 
 QvxResult QvxGraph::getMediaInfo(int sourceId, QvxMediaInfo& info)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
     return call.locked("get media info",
                        [&](GraphImpl& graph) { return graph.getSources().getMediaInfo(sourceId, info); });
@@ -191,14 +189,14 @@ QvxResult QvxGraph::getMediaInfo(int sourceId, QvxMediaInfo& info)
 
 QvxResult QvxGraph::addPreview(std::uint64_t windowHandle, int& previewId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("add preview",
                        [&](GraphImpl& graph) { return graph.addPreview(windowHandle, previewId); });
 }
 
 QvxResult QvxGraph::removePreview(const int& previewId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Preview ID is %d", previewId);
     return call.locked("remove preview",
                        [&](GraphImpl& graph) { return graph.getPreviews().remove(previewId); });
@@ -206,13 +204,13 @@ QvxResult QvxGraph::removePreview(const int& previewId)
 
 QvxResult QvxGraph::startPreview()
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("start preview", [](GraphImpl& graph) { return graph.startPreview(); });
 }
 
 QvxResult QvxGraph::stopPreview()
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     return call.locked("stop preview",
                        [](GraphImpl& graph) { return graph.getPreviews().setRendering(false); });
 }
@@ -221,35 +219,35 @@ QvxResult QvxGraph::stopPreview()
 
 QvxResult QvxGraph::enableAnimation(AnimationCallback, void*)
 {
-    return HostCall(__func__, **mImpl).answer("enable animation", MODULE_NOT_LOADED);
+    return HostCall(__func__, *mImpl).report("enable animation", MODULE_NOT_LOADED);
 }
 
 QvxResult QvxGraph::disableAnimation()
 {
-    return HostCall(__func__, **mImpl).answer("disable animation", MODULE_NOT_LOADED);
+    return HostCall(__func__, *mImpl).report("disable animation", MODULE_NOT_LOADED);
 }
 
 QvxResult QvxGraph::addAnimation(const wchar_t* path, int&)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Animation Path: %s", utf8FromWide(path).c_str());
-    return call.answer("add animation", MODULE_NOT_LOADED);
+    return call.report("add animation", MODULE_NOT_LOADED);
 }
 
 QvxResult QvxGraph::removeAnimation(int animationId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Animation ID: %d", animationId);
-    return call.answer("remove animation", MODULE_NOT_LOADED);
+    return call.report("remove animation", MODULE_NOT_LOADED);
 }
 
 // --- Snapshot -----------------------------------------------------------------------------------------
 
 QvxResult QvxGraph::takeSnapshot(const QvxImageFormat& format, const wchar_t* path) const
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Snapshot format: %d, Path: \"%s\"", format, utf8FromWide(path).c_str());
-    return call.answer("take snapshot", (*mImpl)->takeSnapshot(format, path));
+    return call.report("take snapshot", mImpl->takeSnapshot(format, path));
 }
 
 QvxList<QvxGraphicsAPI> QvxGraphicsAPIInfo::getSupportedGraphicsAPI()

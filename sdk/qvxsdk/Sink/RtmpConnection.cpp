@@ -10,6 +10,7 @@
 namespace QVXSDK::Sink {
 namespace {
 
+constexpr char muxerName[] = "flvmux", sinkName[] = "rtmp2sink";
 constexpr int maxUnsentBytes = 64 << 10;
 
 // The kernel would accept up to 4 MB that it cannot send, which hides a stalled server for many seconds and
@@ -49,12 +50,18 @@ RtmpConnection::~RtmpConnection()
     vc::takeBack(&mPadding);
 }
 
+bool RtmpConnection::isAvailable()
+{
+    return GstPtr<GstElementFactory>(gst_element_factory_find(muxerName)) &&
+           GstPtr<GstElementFactory>(gst_element_factory_find(sinkName));
+}
+
 int RtmpConnection::implementPipeline()
 {
     const auto sources = mOutput.createSources(getPipeline());
     Chain chain(getPipeline());
-    GstElement* const muxer = chain.add("flvmux");
-    mRtmpSink = chain.add("rtmp2sink");
+    GstElement* const muxer = chain.add(muxerName);
+    mRtmpSink = chain.add(sinkName);
     if (!sources || !chain.isComplete() || !linkToMuxer(*sources, muxer, "video", "audio"))
         return CREATE_FAILED;
     mSources = *sources;

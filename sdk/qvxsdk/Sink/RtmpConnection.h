@@ -21,6 +21,7 @@ public:
     RtmpConnection(const std::string& name, const Target& target, const Encoder::EncodedOutput& output);
     ~RtmpConnection() override;
 
+    static bool isAvailable(); // whether its elements are installed
     const Encoder::EncodedOutput::Sources& getSources() const { return mSources; }
     // Bytes handed to the network; 0 until the server has accepted the stream.
     std::uint64_t getSentBytes() const;

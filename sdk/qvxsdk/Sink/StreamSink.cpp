@@ -59,18 +59,15 @@ StreamSink::~StreamSink()
     mSupervisor.stop();
 }
 
-// Creates the first connection here, so that a missing element is reported to the caller.
+// Loading the plug-ins takes too long for the caller's thread, so this only looks them up.
 int StreamSink::start()
 {
-    const int result = createConnection();
-    if (result == SUCCESS) mSupervisor.post([this] { supervise(); });
-    return result;
-}
-
-int StreamSink::createConnection()
-{
-    mConnection = std::make_unique<RtmpConnection>(mName, mTarget, *getOutput());
-    return mConnection->createPipeline();
+    if (!RtmpConnection::isAvailable()) {
+        QVX_LOG(WARNING, "The RTMP elements are not installed.");
+        return CREATE_FAILED;
+    }
+    mSupervisor.post([this] { supervise(); });
+    return SUCCESS;
 }
 
 void StreamSink::supervise()
@@ -79,7 +76,7 @@ void StreamSink::supervise()
     Clock::time_point attempt;
     do {
         attempt = Clock::now();
-        if ((mConnection || createConnection() == SUCCESS) && connect()) {
+        if (connect()) {
             QVX_LOG(INFO, "The server has accepted the stream.");
             mFailureLogged = false;
             retryInterval = 0s;
@@ -94,7 +91,11 @@ void StreamSink::supervise()
 bool StreamSink::connect()
 {
     const auto deadline = Clock::now() + connectionTimeout;
-    if (mConnection->runPipeline() != SUCCESS) return false;
+    mConnection = std::make_unique<RtmpConnection>(mName, mTarget, *getOutput());
+    if (mConnection->createPipeline() != SUCCESS || mConnection->runPipeline() != SUCCESS) {
+        logFailure("The pipeline does not start.");
+        return false;
+    }
     while (waitForNextPoll()) {
         if (mConnection->getSentBytes()) return true;
         if (Clock::now() < deadline) continue;

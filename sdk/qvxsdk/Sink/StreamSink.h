@@ -22,7 +22,6 @@ public:
 private:
     using Clock = vc::tasks::Queue::Clock;
 
-    int createConnection();
     void supervise();
     bool connect();         // returns whether the server has accepted the stream
     void publish();         // returns when the connection is of no further use
@@ -34,7 +33,7 @@ private:
     const RtmpConnection::Target mTarget;
     std::atomic<bool> mEncoderEnded = false;
 
-    // After start(), only the supervisor uses these.
+    // Only the supervisor uses these.
     std::unique_ptr<RtmpConnection> mConnection;
     bool mFailureLogged = false;
 

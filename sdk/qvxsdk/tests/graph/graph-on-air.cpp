@@ -92,7 +92,7 @@ TEST_F(OnAir, RepeatsTheLastFrameWhileThereIsNoSource)
     studio.waitForFrames(30);
     studio.linkOutputs(1);
     studio.waitForFrames(15);
-    studio.stopEncoding();
+    EXPECT_GE(studio.stopEncoding(), 25u) << "repeated frames count as drops";
 
     const Footage footage(file);
     EXPECT_THAT(scenesOf(footage), testing::ElementsAre(0, 1));
