@@ -19,7 +19,7 @@ constexpr int startWithFirstBuffer = 1; // "start-time-selection": the running t
 constexpr GstClockTime arrivalReserve = 80 * GST_MSECOND;
 // When a device has lost samples, the mixer places its audio too early, and discards it as late, until it has
 // seen the offset for this long. The default is a second. A burst after a stall is over sooner than this.
-constexpr GstClockTime resyncTime = 30 * GST_MSECOND;
+constexpr GstClockTime resyncTime = 150 * GST_MSECOND;
 
 GstClockTime latencyOfMixer(GstPad* output)
 {
