@@ -41,7 +41,7 @@ GstPtr<GstPad> padOf(GstElement* element, const char* name)
 AudioStage::AudioStage(const QvxGraphFeature& feature)
     : mFeature(feature), mDemandObserver(mFeed.demand.observe([this](DataFlow::Demand::Level level) {
           const std::lock_guard lock(mLock);
-          mDemanded = level != DataFlow::Demand::None;
+          mDemanded = level != DataFlow::Demand::Idle;
           update();
       }))
 {

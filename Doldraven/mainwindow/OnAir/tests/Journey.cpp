@@ -68,7 +68,7 @@ std::vector<std::uint32_t> frameColours(const QString& file)
 {
     const std::string pixels = vc::harness::outputOf(
         {"ffmpeg", "-v", "error", "-i", file.toStdString(), "-an", "-fps_mode", "passthrough", "-vf",
-         "scale=32:18:flags=area,format=rgb24,scale=1:1:flags=area", "-f", "rawvideo", "-"});
+         "crop=32:32,format=rgb24,scale=1:1:flags=area", "-f", "rawvideo", "-"});
     std::vector<std::uint32_t> colours;
     for (std::size_t i = 0; i + 2 < pixels.size(); i += 3)
         colours.push_back(uchar(pixels[i]) << 16 | uchar(pixels[i + 1]) << 8 | uchar(pixels[i + 2]));

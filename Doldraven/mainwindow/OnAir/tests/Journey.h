@@ -40,7 +40,7 @@ void startRecording(const RunningApp& app);
 // Returns when the file is complete.
 void stopRecording(const RunningApp& app);
 
-// The mean colour (0xRRGGBB) of every frame.
+// The colour (0xRRGGBB) at the centre of every frame.
 std::vector<std::uint32_t> frameColours(const QString& file);
 // The longest stretch, in ms, in which the tone is more than 6 dB below its level.
 double longestToneGapMs(const vc::harness::Media& media);

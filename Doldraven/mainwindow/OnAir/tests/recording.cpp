@@ -74,7 +74,8 @@ void chooseFolder(QWidget& question, const QString& folder)
     click(question, "btnRed");
     auto& chooser = static_cast<QFileDialog&>(waitForDialog("QFileDialog"));
     screenshot(chooser, "save-folder-chooser");
-    type(chooser, "fileNameEdit", folder);
+    chooser.setDirectory(folder);
+    ASSERT_EQ(chooser.selectedFiles(), QStringList{folder});
     static_cast<QDialog&>(chooser).accept();
 }
 
