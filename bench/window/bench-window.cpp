@@ -114,24 +114,33 @@ TEST(Window, DragWithALargeStore)
     app.scene().addImageToGraph("ImageCapture_0", "Picture", app.picture(Qt::red, canvas));
     QWidget& screen = app.find("screenWidget");
     const QPoint from = screen.rect().center(), to = from + QPoint(150, 100);
+    constexpr int steps = 100, trips = 50; // long enough for the store to save meanwhile
     const auto timeDrag = [&] {
         vc::settings::flushAll();
         const double start = milliseconds(CLOCK_MONOTONIC);
-        uitest::drag(screen, from, to, 100);
-        uitest::drag(screen, to, from, 100);
+        for (int trip = 0; trip < trips; ++trip) {
+            uitest::drag(screen, from, to, steps);
+            uitest::drag(screen, to, from, steps);
+        }
         return milliseconds(CLOCK_MONOTONIC) - start;
     };
 
+    uitest::drag(screen, from, to);
+    QList<OrderedSourceInfo> sources;
+    app.scene().getOrderedOverlayInfo(sources);
+    ASSERT_GT(sources.first().overlayInfo.mX, 0) << "the drag moves nothing";
+    uitest::drag(screen, to, from);
+
     std::vector<double> empty, full;
-    for (int round = 0; round < 9; ++round) {
+    for (int round = 0; round < 5; ++round) {
         empty.push_back(timeDrag());
         for (int key = 0; key < 20'000; ++key)
             vc::settings::store().set("Ballast/" + std::to_string(key / 50) + "/" + std::to_string(key), key);
         full.push_back(timeDrag());
         vc::settings::store().remove("Ballast");
     }
-    std::printf("drag with 20,000 keys / with none: %.2f (limit 1.1); %.2f ms a step\n",
-                median(full) / median(empty), median(empty) / 200);
+    std::printf("drag with 20,000 keys / with none: %.2f (limit 1.1); %.3f ms a step\n",
+                median(full) / median(empty), median(empty) / (2 * steps * trips));
 }
 
 TEST(Window, SceneSwitch)

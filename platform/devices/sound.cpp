@@ -213,18 +213,18 @@ SoundServer::SoundServer() : m_state(new State)
 
 std::optional<SoundServer::Output> SoundServer::State::query(SoundKind kind, const std::string& name)
 {
-    std::pair<EndpointPromise, bool> answer{EndpointPromise(), false};
-    auto future = answer.first.get_future();
+    std::pair<EndpointPromise, bool> reply{EndpointPromise(), false};
+    auto future = reply.first.get_future();
     pa_threaded_mainloop_lock(loop);
     pa_operation* const operation =
         kind == SoundKind::Source
-            ? pa_context_get_source_info_by_name(context, name.c_str(), onEndpoint<pa_source_info>, &answer)
-            : pa_context_get_sink_info_by_name(context, name.c_str(), onEndpoint<pa_sink_info>, &answer);
+            ? pa_context_get_source_info_by_name(context, name.c_str(), onEndpoint<pa_source_info>, &reply)
+            : pa_context_get_sink_info_by_name(context, name.c_str(), onEndpoint<pa_sink_info>, &reply);
     pa_threaded_mainloop_unlock(loop);
     if (!operation) return std::nullopt;
     const bool replied = future.wait_for(replyTimeout) == std::future_status::ready;
     pa_threaded_mainloop_lock(loop);
-    pa_operation_cancel(operation); // after this no call uses `answer`
+    pa_operation_cancel(operation); // after this no call uses `reply`
     pa_operation_unref(operation);
     pa_threaded_mainloop_unlock(loop);
     return replied ? future.get() : std::nullopt;

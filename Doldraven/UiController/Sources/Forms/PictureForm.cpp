@@ -24,7 +24,8 @@ QString newDeviceId(const SceneEditor& scene)
 // Looks at the header only, so it is fast enough to run on each key press.
 bool isPictureFile(const QString& path)
 {
-    return QFileInfo(path).isFile() && !QImageReader::imageFormat(path).isEmpty();
+    static const QByteArrayList sdkFormats{"png", "jpeg", "bmp"};
+    return QFileInfo(path).isFile() && sdkFormats.contains(QImageReader::imageFormat(path));
 }
 
 QImage readPreview(const QString& path)
@@ -99,7 +100,7 @@ void PictureForm::browse()
 {
     const QString start = m_readable ? path() : GlobalSettingController::getInstance()->getPicturePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
-                                   uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp *.gif)");
+                                   uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, m_path, &QLineEdit::setText);

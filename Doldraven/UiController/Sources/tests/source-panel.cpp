@@ -230,7 +230,9 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
     inDialog([&](QWidget& dialog) {
         type(dialog, "editPicturePath", m_folder.filePath("missing.png"));
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
-        type(dialog, "editPicturePath", pictureFile("square.png", blue, {900, 900}));
+        type(dialog, "editPicturePath", pictureFile("unsupported.ppm", blue));
+        EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
+        type(dialog, "editPicturePath", pictureFile("square.jpg", blue, {900, 900}));
         click(dialog, "btnOk");
     });
 
