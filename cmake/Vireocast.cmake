@@ -90,8 +90,11 @@ export TSAN_OPTIONS="ignore_noninstrumented_modules=1 die_after_fork=0 ${TSAN_OP
 set -- setarch -R /usr/bin/env "LD_PRELOAD=libtsan.so.2:$VC_TESTS/libtsanlocks.so${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
 elseif(VC_SANITIZE STREQUAL address)
     set(VC_ENV_SANITIZE [=[
-export ASAN_OPTIONS="detect_leaks=0 ${ASAN_OPTIONS-}"
+export ASAN_OPTIONS="detect_leaks=1 fast_unwind_on_malloc=0 malloc_context_size=20 ${ASAN_OPTIONS-}"
+export LSAN_OPTIONS="print_suppressions=0 suppressions=$VC_DIST/../leaks.supp ${LSAN_OPTIONS-}"
+export G_SLICE=always-malloc
 set -- /usr/bin/env "LD_PRELOAD=libasan.so.8${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
+    configure_file(${CMAKE_CURRENT_LIST_DIR}/leaks.supp ${CMAKE_BINARY_DIR}/leaks.supp COPYONLY)
 endif()
 
 # build/env COMMAND …: run any tool with this build's plug-ins and a registry of its own.

@@ -2,8 +2,8 @@
 //
 //   build/alone 120 bench-outputs [FRAMES [SECONDS]]
 //
-// 1. Three pictures mixed, converted, encoded and written into an MP4, against "x264enc" alone with the same
-//    pictures: how much of the encoder's speed is left.
+// 1. Three layers mixed, converted, encoded and written into an MP4, against "x264enc" alone with the same
+//    frames: how much of the encoder's speed is left.
 // 2. The processor time of a live graph with two recordings on one encoder, against one with a single one.
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
@@ -26,8 +26,8 @@ using namespace QVXSDK;
 
 namespace {
 
-constexpr int pictures = 30; // are made before, and shown again and again
-constexpr int onTheWay = 40; // frames, of which the encoder holds half
+constexpr int distinctFrames = 30; // generated in advance and repeated
+constexpr int maxInFlight = 40;    // frames, of which the encoder holds half
 
 [[noreturn]] void fail(const char* what)
 {
@@ -35,66 +35,64 @@ constexpr int onTheWay = 40; // frames, of which the encoder holds half
     std::exit(1);
 }
 
-GstElement* launch(const std::string& description)
+GstPtr<GstElement> launch(const std::string& description)
 {
     GError* error = nullptr;
-    GstElement* const pipeline = gst_parse_launch(description.c_str(), &error);
+    GstPtr<GstElement> pipeline(gst_parse_launch(description.c_str(), &error));
     if (!pipeline || error) fail(error->message);
     return pipeline;
 }
 
-GstElement* find(GstElement* pipeline, const char* name)
+// The pipeline keeps the element alive.
+GstElement* find(const GstPtr<GstElement>& pipeline, const char* name)
 {
-    GstElement* const element = gst_bin_get_by_name(GST_BIN(pipeline), name);
+    const GstPtr<GstElement> element(gst_bin_get_by_name(GST_BIN(pipeline.get()), name));
     if (!element) fail(name);
-    gst_object_unref(element);
-    return element;
+    return element.get();
 }
 
-std::vector<GstSample*> makePictures(const std::string& format)
+std::vector<GstPtr<GstSample>> makeFrames(const std::string& format)
 {
     std::string description = "videotestsrc name=source pattern=zone-plate kx2=6 ky2=6 kt=8 ! "
                               "video/x-raw, width=1920, height=1080, framerate=60/1, format=";
     description += format;
     description += " ! appsink name=sink sync=false";
-    GstElement* const pipeline = launch(description);
-    g_object_set(find(pipeline, "source"), "num-buffers", pictures, nullptr);
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    std::vector<GstSample*> samples;
+    const auto pipeline = launch(description);
+    g_object_set(find(pipeline, "source"), "num-buffers", distinctFrames, nullptr);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    std::vector<GstPtr<GstSample>> samples;
     while (GstSample* const sample = gst_app_sink_pull_sample(GST_APP_SINK(find(pipeline, "sink"))))
-        samples.push_back(sample);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(pipeline);
+        samples.emplace_back(sample);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     return samples;
 }
 
-// Sends the frames as fast as they come out at the other end; answers the seconds that it took.
-double feed(GstElement* source, const std::vector<GstSample*>& samples, int frames,
+// Sends the frames as fast as they come out at the other end; returns the elapsed seconds.
+double feed(GstElement* source, const std::vector<GstPtr<GstSample>>& samples, int frames,
             const std::atomic<int>& out)
 {
     const gint64 start = g_get_monotonic_time();
     for (int i = 0; i < frames; ++i) {
-        while (i - out > onTheWay) g_usleep(200);
-        GstSample* const sample = samples[i % samples.size()];
+        while (i - out > maxInFlight) g_usleep(200);
+        GstSample* const sample = samples[i % samples.size()].get();
         GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
         GST_BUFFER_PTS(buffer) = i * GST_SECOND / 60;
         GST_BUFFER_DURATION(buffer) = GST_SECOND / 60;
         gst_app_src_set_caps(GST_APP_SRC(source), gst_sample_get_caps(sample));
         gst_app_src_push_buffer(GST_APP_SRC(source), buffer);
     }
-    while (frames - out > onTheWay) g_usleep(200);
+    while (frames - out > maxInFlight) g_usleep(200);
     return double(g_get_monotonic_time() - start) / 1e6;
 }
 
 void count(GstElement* encoder, std::atomic<int>& out)
 {
-    GstPad* const pad = gst_element_get_static_pad(encoder, "src");
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(encoder, "src"));
     const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
         ++*static_cast<std::atomic<int>*>(data);
         return GST_PAD_PROBE_OK;
     };
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, passed, &out, nullptr);
-    gst_object_unref(pad);
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, passed, &out, nullptr);
 }
 
 Encoder::QvxEncoderParam describeEncoder()
@@ -120,33 +118,29 @@ Sink::QvxRecordParam describeFile(const std::string& path)
 double encodeAlone(int frames)
 {
     std::atomic<int> out = 0;
-    const auto samples = makePictures("I420");
-    GstElement* const pipeline = launch("appsrc name=source format=time ! identity name=place ! "
-                                        "video/x-h264, profile=high ! fakesink sync=false async=false");
-    // The very encoder that a recording uses.
-    GstElement* const encoder =
+    const auto samples = makeFrames("I420");
+    const auto pipeline =
+        launch("appsrc name=source format=time  "
+               "capsfilter name=filter caps=video/x-h264,profile=high ! fakesink sync=false async=false");
+    // The same encoder and settings as a recording uses.
+    const auto encoder =
         Encoder::EncoderTable::create(*Encoder::EncoderTable::find(Encoder::VIDEO_ENCODER_H264_SOFTWARE),
                                       describeEncoder().mVideoProfile, {60, 1});
-    GstElement* const place = find(pipeline, "place");
-    GstPad* const pad = gst_element_get_static_pad(place, "src");
-    GstPad* const next = gst_pad_get_peer(pad);
-    GstElement* const filter = gst_pad_get_parent_element(next);
-    gst_element_unlink(place, filter);
-    gst_bin_add(GST_BIN(pipeline), encoder);
-    if (!gst_element_link_many(place, encoder, filter, nullptr)) fail("link the encoder");
-    count(encoder, out);
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    gst_bin_add(GST_BIN(pipeline.get()), encoder.get());
+    if (!gst_element_link_many(find(pipeline, "source"), encoder.get(), find(pipeline, "filter"), nullptr))
+        fail("link the encoder");
+    count(encoder.get(), out);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
     const double seconds = feed(find(pipeline, "source"), samples, frames, out);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    for (GstSample* sample : samples) gst_sample_unref(sample);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     return seconds;
 }
 
 double record(int frames, const std::string& path)
 {
     std::atomic<int> out = 0;
-    const auto samples = makePictures("BGRA");
-    GstElement* const mixer =
+    const auto samples = makeFrames("BGRA");
+    const auto mixer =
         launch("d3d11compositor name=m background=1 sink_1::xpos=100 sink_1::width=480 sink_1::height=270 "
                "sink_2::xpos=900 sink_2::width=480 sink_2::height=270 ! "
                "video/x-raw(memory:D3D11Memory), format=BGRA, width=1920, height=1080, framerate=60/1 ! "
@@ -156,29 +150,26 @@ double record(int frames, const std::string& path)
     Encoder::EncoderGraph encoder("bench", describeEncoder(), false);
     encoder.setInput({true, false, "I420", {1920, 1080}, {60, 1}});
     Sink::RecordSink file("bench", describeFile(path), true, false, [](Graph::QvxRecordEvent) {});
-    if (tee.createPipeline() || encoder.createPipeline() || file.createPipeline())
-        fail("create the pipelines");
+    if (tee.createPipeline() || encoder.createPipeline()) fail("create the pipelines");
     tee.setProxySink(find(mixer, "out"));
     GstElement* const branch = tee.addBranch();
     encoder.setInputProxySinks(branch, nullptr);
-    GstIterator* const all =
-        gst_bin_iterate_all_by_element_factory_name(GST_BIN(encoder.getPipeline()), "x264enc");
+    const GstPtr<GstIterator> all(
+        gst_bin_iterate_all_by_element_factory_name(GST_BIN(encoder.getPipeline()), "x264enc"));
     GValue found = G_VALUE_INIT;
-    if (gst_iterator_next(all, &found) != GST_ITERATOR_OK) fail("find the encoder");
+    if (gst_iterator_next(all.get(), &found) != GST_ITERATOR_OK) fail("find the encoder");
     count(GST_ELEMENT(g_value_get_object(&found)), out);
     g_value_unset(&found);
-    gst_iterator_free(all);
-    if (file.runPipeline() || encoder.runPipeline() || tee.runPipeline()) fail("run the pipelines");
+    if (file.start() || encoder.runPipeline() || tee.runPipeline()) fail("run the pipelines");
     encoder.addOutput(file.getOutput());
     tee.linkBranch(branch);
-    gst_element_set_state(mixer, GST_STATE_PLAYING);
+    gst_element_set_state(mixer.get(), GST_STATE_PLAYING);
     const double seconds = feed(find(mixer, "source"), samples, frames, out);
     Encoder::QvxEncoderStats stats;
     encoder.getStats(stats);
     if (stats.mDropCount)
         std::printf("%llu frames were lost\n", static_cast<unsigned long long>(stats.mDropCount));
-    gst_element_set_state(mixer, GST_STATE_NULL);
-    for (GstSample* sample : samples) gst_sample_unref(sample);
+    gst_element_set_state(mixer.get(), GST_STATE_NULL);
     return seconds;
 }
 
@@ -190,7 +181,7 @@ double processorTime()
            double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
 }
 
-// Of a live graph.
+// Returns the processor time of a live graph.
 double recordLive(int recordings, int seconds, const std::string& path)
 {
     Graph::QvxGraphFeature feature;

@@ -20,7 +20,7 @@ void VoicePitch::prepare(int semitones)
 {
     semitones_ = semitones;
     change_ = 0;
-    shifters_[heard_].start(semitones);
+    shifters_[active_].start(semitones);
 }
 
 void VoicePitch::Shifter::start(int semitones)
@@ -43,11 +43,11 @@ void VoicePitch::process(std::span<float> samples, int semitones)
 {
     if (!change_ && semitones != semitones_) {
         semitones_ = semitones;
-        shifters_[1 - heard_].start(semitones);
+        shifters_[1 - active_].start(semitones);
         change_ = lag + overlap;
     }
-    shifters_[heard_].process(samples, now_);
-    if (change_) shifters_[1 - heard_].process(samples, next_);
+    shifters_[active_].process(samples, now_);
+    if (change_) shifters_[1 - active_].process(samples, next_);
     std::copy(now_.begin(), now_.end(), samples.begin());
     if (!change_) return;
 
@@ -56,5 +56,5 @@ void VoicePitch::process(std::span<float> samples, int semitones)
         const float share = 1 - float(std::min(change_, overlap)) / overlap;
         samples[i] += share * (next_[i] - now_[i]);
     }
-    if (!change_) heard_ = 1 - heard_;
+    if (!change_) active_ = 1 - active_;
 }

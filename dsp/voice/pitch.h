@@ -21,7 +21,7 @@ private:
         void process(std::span<const float> in, std::vector<float>& out);
     };
     Shifter shifters_[2];
-    int heard_ = 0, semitones_ = 0;
+    int active_ = 0, semitones_ = 0;
     int change_ = 0; // samples until the crossfade is complete
     std::vector<float> now_, next_;
 };

@@ -27,7 +27,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr uint64_t magic = 0x314c4e4843'5156; // identifies the file type and version
 constexpr off_t ownerByte = 0, holderByte = 1;
-constexpr auto patience = 1s;     // time-out for a lock held by a hung process
+constexpr auto lockTimeout = 1s;  // time-out for a lock held by a hung process
 constexpr auto ownerCheck = 10ms; // how soon a waiting reader notices that the owner was killed
 
 struct flock record(short type, off_t byte, off_t count = 1)
@@ -56,7 +56,7 @@ bool heldByOthers(int file, off_t byte, off_t count = 1)
 template <class Attempt>
 bool soon(Attempt attempt)
 {
-    const auto deadline = Clock::now() + patience;
+    const auto deadline = Clock::now() + lockTimeout;
     while (!attempt()) {
         if (Clock::now() > deadline) return false;
         std::this_thread::sleep_for(50us);

@@ -8,7 +8,7 @@
 namespace vc::devices {
 namespace {
 
-constexpr auto patience = std::chrono::seconds(1);
+constexpr auto replyTimeout = std::chrono::seconds(1);
 constexpr pa_usec_t retryUs = 1'000'000;
 
 // The mask bit of a channel position, or -1 if it has none.
@@ -80,10 +80,10 @@ using FormatPromise = std::promise<std::optional<SoundFormat>>;
 
 // The server signals the end of the list, or a failure, with a null info.
 template <class Info>
-void answerFormat(pa_context*, const Info* info, int, void* data)
+void onFormat(pa_context*, const Info* info, int, void* data)
 {
-    auto& [promise, answered] = *static_cast<std::pair<FormatPromise, bool>*>(data);
-    if (std::exchange(answered, true)) return;
+    auto& [promise, replied] = *static_cast<std::pair<FormatPromise, bool>*>(data);
+    if (std::exchange(replied, true)) return;
     promise.set_value(info ? std::optional(formatFrom(*info)) : std::nullopt);
 }
 
@@ -92,7 +92,7 @@ void answerFormat(pa_context*, const Info* info, int, void* data)
 struct SoundServer::State {
     pa_threaded_mainloop* loop = pa_threaded_mainloop_new(); // its lock guards the context
     pa_context* context = nullptr;
-    bool greeted = false; // the first connection is not a reconnection
+    bool connectedBefore = false; // the first connection is not a reconnection
     std::promise<void> first;
 
     std::mutex mutex;
@@ -106,7 +106,7 @@ struct SoundServer::State {
         std::lock_guard lock(mutex);
         output = std::move(value);
     }
-    void greet(bool ready);
+    void onConnectResult(bool ready);
     static void onState(pa_context* context, void* data);
 };
 
@@ -119,12 +119,13 @@ void SoundServer::State::connect()
         context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForOutput(); },
         this);
     // Do not autospawn a server that the user has stopped.
-    pa_context_connect(context, nullptr, greeted ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS, nullptr);
+    pa_context_connect(context, nullptr, connectedBefore ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS,
+                       nullptr);
 }
 
-void SoundServer::State::greet(bool ready)
+void SoundServer::State::onConnectResult(bool ready)
 {
-    if (!std::exchange(greeted, true)) {
+    if (!std::exchange(connectedBefore, true)) {
         first.set_value();
         return;
     }
@@ -139,12 +140,13 @@ void SoundServer::State::onState(pa_context* context, void* data)
     const pa_context_state_t state = pa_context_get_state(context);
     if (state == PA_CONTEXT_READY) {
         const auto events = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK);
-        if (auto* asked = pa_context_subscribe(context, events, nullptr, nullptr)) pa_operation_unref(asked);
+        if (auto* operation = pa_context_subscribe(context, events, nullptr, nullptr))
+            pa_operation_unref(operation);
         self.askForOutput();
-        self.greet(true);
+        self.onConnectResult(true);
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
         self.setOutput(std::nullopt);
-        self.greet(false);
+        self.onConnectResult(false);
         // Reconnect from a timer, not from inside the dying context's callback.
         const pa_mainloop_api* const api = pa_threaded_mainloop_get_api(self.loop);
         timeval when;
@@ -169,8 +171,8 @@ void SoundServer::State::askForOutput()
         if (info) self.setOutput(Output{info->name, formatFrom(*info)});
         if (end < 0) self.setOutput(std::nullopt);
     };
-    if (auto* asked = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
-        pa_operation_unref(asked);
+    if (auto* operation = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
+        pa_operation_unref(operation);
 }
 
 SoundServer& SoundServer::instance()
@@ -186,27 +188,27 @@ SoundServer::SoundServer() : m_state(new State)
     pa_threaded_mainloop_start(m_state->loop);
     m_state->connect();
     pa_threaded_mainloop_unlock(m_state->loop);
-    first.wait_for(patience);
+    first.wait_for(replyTimeout);
 }
 
 std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)
 {
-    std::pair<FormatPromise, bool> answer{FormatPromise(), false};
-    auto future = answer.first.get_future();
+    std::pair<FormatPromise, bool> reply{FormatPromise(), false};
+    auto future = reply.first.get_future();
     pa_threaded_mainloop_lock(m_state->loop);
-    pa_operation* const asked =
-        kind == SoundKind::Source ? pa_context_get_source_info_by_name(m_state->context, name.c_str(),
-                                                                       answerFormat<pa_source_info>, &answer)
-                                  : pa_context_get_sink_info_by_name(m_state->context, name.c_str(),
-                                                                     answerFormat<pa_sink_info>, &answer);
+    pa_operation* const operation = kind == SoundKind::Source
+                                        ? pa_context_get_source_info_by_name(m_state->context, name.c_str(),
+                                                                             onFormat<pa_source_info>, &reply)
+                                        : pa_context_get_sink_info_by_name(m_state->context, name.c_str(),
+                                                                           onFormat<pa_sink_info>, &reply);
     pa_threaded_mainloop_unlock(m_state->loop);
-    if (!asked) return std::nullopt;
-    const bool answered = future.wait_for(patience) == std::future_status::ready;
+    if (!operation) return std::nullopt;
+    const bool replied = future.wait_for(replyTimeout) == std::future_status::ready;
     pa_threaded_mainloop_lock(m_state->loop);
-    pa_operation_cancel(asked); // after this no call uses `answer`
-    pa_operation_unref(asked);
+    pa_operation_cancel(operation); // after this no call uses `reply`
+    pa_operation_unref(operation);
     pa_threaded_mainloop_unlock(m_state->loop);
-    return answered ? future.get() : std::nullopt;
+    return replied ? future.get() : std::nullopt;
 }
 
 std::optional<SoundServer::Output> SoundServer::defaultOutput()

@@ -20,7 +20,7 @@ std::string proc(int id, const char* file)
 
 // Calls `visit` for every entry of the folder whose name is a number.
 template <class Tell>
-void numbers(const std::string& path, Tell tell)
+void numbers(const std::string& path, Tell visit)
 {
     const Folder folder(opendir(path.c_str()));
     if (!folder) return;
@@ -28,7 +28,7 @@ void numbers(const std::string& path, Tell tell)
         int number = 0;
         const char* end = entry->d_name + std::strlen(entry->d_name);
         if (std::from_chars(entry->d_name, end, number).ptr == end)
-            tell(dirfd(folder.get()), entry->d_name, number);
+            visit(dirfd(folder.get()), entry->d_name, number);
     }
 }
 

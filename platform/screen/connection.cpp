@@ -36,7 +36,7 @@ Connection::Connection()
     for (int i = 0; i < AtomCount; ++i)
         cookies[i] = xcb_intern_atom(x_, false, std::strlen(atomNames[i]), atomNames[i]);
     for (int i = 0; i < AtomCount; ++i)
-        if (const auto answer = VC_XCB_ANSWER(intern_atom, x_, cookies[i])) atoms_[i] = answer->atom;
+        if (const auto response = VC_XCB_ANSWER(intern_atom, x_, cookies[i])) atoms_[i] = response->atom;
 }
 
 bool Connection::has(xcb_extension_t* extension) const
@@ -47,9 +47,10 @@ bool Connection::has(xcb_extension_t* extension) const
 
 std::string Connection::atomName(xcb_atom_t atom) const
 {
-    const auto answer = VC_XCB_ASK(get_atom_name, x_, atom);
-    if (!answer) return {};
-    return {xcb_get_atom_name_name(answer.get()), std::size_t(xcb_get_atom_name_name_length(answer.get()))};
+    const auto response = VC_XCB_ASK(get_atom_name, x_, atom);
+    if (!response) return {};
+    return {xcb_get_atom_name_name(response.get()),
+            std::size_t(xcb_get_atom_name_name_length(response.get()))};
 }
 
 xcb_get_property_cookie_t Connection::ask(xcb_window_t window, xcb_atom_t property) const
@@ -59,18 +60,18 @@ xcb_get_property_cookie_t Connection::ask(xcb_window_t window, xcb_atom_t proper
 
 std::vector<std::uint32_t> Connection::numbers(xcb_get_property_cookie_t cookie) const
 {
-    const auto answer = VC_XCB_ANSWER(get_property, x_, cookie);
-    if (!answer || answer->format != 32) return {};
-    const auto* values = static_cast<const std::uint32_t*>(xcb_get_property_value(answer.get()));
-    return {values, values + answer->value_len};
+    const auto response = VC_XCB_ANSWER(get_property, x_, cookie);
+    if (!response || response->format != 32) return {};
+    const auto* values = static_cast<const std::uint32_t*>(xcb_get_property_value(response.get()));
+    return {values, values + response->value_len};
 }
 
 std::string Connection::text(xcb_get_property_cookie_t cookie) const
 {
-    const auto answer = VC_XCB_ANSWER(get_property, x_, cookie);
-    if (!answer || answer->format != 8) return {};
-    std::string raw(static_cast<const char*>(xcb_get_property_value(answer.get())), answer->value_len);
-    if (answer->type != XCB_ATOM_STRING) return raw;
+    const auto response = VC_XCB_ANSWER(get_property, x_, cookie);
+    if (!response || response->format != 8) return {};
+    std::string raw(static_cast<const char*>(xcb_get_property_value(response.get())), response->value_len);
+    if (response->type != XCB_ATOM_STRING) return raw;
     std::string utf8;
     for (const unsigned char c : raw) {
         if (c < 0x80) {

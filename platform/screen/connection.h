@@ -52,8 +52,8 @@ public:
     std::string atomName(xcb_atom_t atom) const;
 
     xcb_get_property_cookie_t ask(xcb_window_t window, xcb_atom_t property) const;
-    std::vector<std::uint32_t> numbers(xcb_get_property_cookie_t answer) const;
-    std::string text(xcb_get_property_cookie_t answer) const; // UTF-8; Latin-1 is converted
+    std::vector<std::uint32_t> numbers(xcb_get_property_cookie_t response) const;
+    std::string text(xcb_get_property_cookie_t response) const; // UTF-8; Latin-1 is converted
 
 private:
     xcb_connection_t* x_;

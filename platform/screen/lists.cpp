@@ -28,10 +28,10 @@ float desktopScaling(const Connection& x)
 // The EDID has four 18-byte descriptors; the one of type 0xfc is the monitor's name.
 std::string makersName(const Connection& x, xcb_randr_output_t output, xcb_atom_t edid)
 {
-    const auto answer =
+    const auto response =
         VC_XCB_ASK(randr_get_output_property, x, output, edid, XCB_ATOM_ANY, 0, 128 / 4, false, false);
-    if (!answer || answer->format != 8 || answer->num_items < 128) return {};
-    const std::uint8_t* data = xcb_randr_get_output_property_data(answer.get());
+    if (!response || response->format != 8 || response->num_items < 128) return {};
+    const std::uint8_t* data = xcb_randr_get_output_property_data(response.get());
     for (const int block : {54, 72, 90, 108}) {
         if (data[block] || data[block + 1] || data[block + 3] != 0xfc) continue;
         const std::string name(reinterpret_cast<const char*>(data + block + 5), 13);
@@ -89,12 +89,12 @@ bool canSwitchTo(const Connection& x, const std::vector<std::uint32_t>& types,
 
 std::vector<Monitor> monitors(const Connection& x)
 {
-    const auto answer = VC_XCB_ASK(randr_get_monitors, x, x.root(), true);
-    if (!answer) return {};
+    const auto response = VC_XCB_ASK(randr_get_monitors, x, x.root(), true);
+    if (!response) return {};
     const float scaling = desktopScaling(x);
     const auto edid = VC_XCB_ASK(intern_atom, x, false, 4, "EDID");
     std::vector<Monitor> found;
-    for (auto each = xcb_randr_get_monitors_monitors_iterator(answer.get()); each.rem;
+    for (auto each = xcb_randr_get_monitors_monitors_iterator(response.get()); each.rem;
          xcb_randr_monitor_info_next(&each)) {
         const auto& info = *each.data;
         Monitor monitor{int(found.size()), x.atomName(info.name), {},     info.x, info.y,

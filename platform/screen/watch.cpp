@@ -22,7 +22,7 @@ public:
             lastLook = steady_clock::now();
             compare(tracker_.find());
         } while (worker.sleepUntil(steady_clock::now() + milliseconds(50)) && !tracker_.display().broken());
-        if (present_) tell(Event::Lost); // with the whole display
+        if (present_) notify(Event::Lost); // with the whole display
     }
 
     tasks::Queue worker;
@@ -38,14 +38,14 @@ private:
         }
         if (found.has_value() != present_) {
             present_ = found.has_value();
-            tell(present_ ? Event::Back : Event::Lost);
+            notify(present_ ? Event::Back : Event::Lost);
         }
         if (!found || first) return;
-        if (last_.width != before.width || last_.height != before.height) tell(Event::Resized);
-        if (last_.name != before.name) tell(Event::Renamed);
+        if (last_.width != before.width || last_.height != before.height) notify(Event::Resized);
+        if (last_.name != before.name) notify(Event::Renamed);
     }
 
-    void tell(Event event)
+    void notify(Event event)
     {
         if (!worker.stopped()) report_(event, last_);
     }

@@ -8,7 +8,7 @@ namespace vc::texture {
 namespace {
 
 constexpr int codes = 1024, steps = ToneJob::steps;
-constexpr double fairWhite = 203; // nits: the HDR reference white
+constexpr double referenceWhite = 203; // nits: the HDR reference white
 
 // PQ, between 0 to 1 and light of 10,000 nits.
 constexpr double m1 = 2610. / 16384, m2 = 2523. / 32, c1 = 3424. / 4096, c2 = 2413. / 128, c3 = 2392. / 128;
@@ -41,11 +41,12 @@ constexpr float to2020[9] = {.6274f, .3293f, .0433f, .0691f, .9195f, .0114f, .01
 ToneCurve ToneCurve::toSdr(float most)
 {
     ToneCurve curve;
-    const double brightest = std::max(double(most), fairWhite) / fairWhite, knee = .7, room = 1 - knee;
+    const double brightest = std::max(double(most), referenceWhite) / referenceWhite, knee = .7,
+                 room = 1 - knee;
     const double bend = 1 - room / (brightest - knee);
     curve.brightest_ = float(brightest);
     for (int i = 0; i < codes; ++i)
-        curve.decode_.push_back(float(fromPq(i / (codes - 1.)) * 10000 / fairWhite));
+        curve.decode_.push_back(float(fromPq(i / (codes - 1.)) * 10000 / referenceWhite));
     for (int i = 0; i <= steps; ++i) {
         const double light = std::pow(double(i) / steps, 2) * brightest;
         const double above = (light - knee) / room;

@@ -1,3 +1,4 @@
+#include "platform/gst/ptr.h"
 #include "platform/paths/paths.h"
 #include "platform/screen/screen.h"
 #include "qvxsdk/Log/Logger.h"
@@ -31,10 +32,9 @@ void prepareEnvironment()
 
 void rank(GType kind, const char* name, unsigned rank)
 {
-    GstPluginFeature* const feature = gst_registry_find_feature(gst_registry_get(), name, kind);
+    const GstPtr<GstPluginFeature> feature(gst_registry_find_feature(gst_registry_get(), name, kind));
     if (!feature) return;
-    gst_plugin_feature_set_rank(feature, rank);
-    gst_object_unref(feature);
+    gst_plugin_feature_set_rank(feature.get(), rank);
 }
 
 // Preload the AAC encoder's plug-in. Loading takes 80 ms and blocks all element creation, which is too long

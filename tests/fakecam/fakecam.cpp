@@ -58,7 +58,7 @@ const std::string raw =
 
 } // namespace
 
-TEST(FakeCamera, SendsEveryPictureInEachFormat)
+TEST(FakeCamera, SendsEveryFrameInEachFormat)
 {
     Cameras cameras;
     const std::pair<std::string, unsigned> cases[] = {
@@ -99,7 +99,7 @@ TEST(FakeCamera, IsBusyWhileAnotherProgramHoldsIt)
     EXPECT_EQ(vc::harness::Process(other, options).wait(), 0);
 }
 
-TEST(FakeCamera, IsHeardWhenPluggedAndUnplugged)
+TEST(FakeCamera, AnnouncesHotplug)
 {
     gst_init(nullptr, nullptr);
     Cameras cameras;
@@ -129,7 +129,7 @@ TEST(FakeCamera, IsHeardWhenPluggedAndUnplugged)
     EXPECT_EQ(cameras.plug("port=5"), "video3") << "a program still holds the old one";
 }
 
-TEST(FakeCamera, AnswersExtensionUnitRequests)
+TEST(FakeCamera, HandlesExtensionUnitRequests)
 {
     Cameras cameras;
     const int fd = open("/dev/video0", O_RDWR);

@@ -32,12 +32,17 @@ int freePort()
 
 } // namespace
 
-// Another program may take the port before nginx does: then the next one.
-RtmpServer::RtmpServer()
+RtmpServer::RtmpServer(const RtmpOptions& options) : m_options(options)
 {
     std::filesystem::create_directory(folder());
+    if (options.tls)
+        outputOf({"openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1",
+                  "-nodes", "-days", "1", "-subj", "/CN=127.0.0.1", "-addext", "subjectAltName=IP:127.0.0.1",
+                  "-keyout", m_folder / "key.pem", "-out", certificate()});
+    // Another program may take a port before nginx binds it, so try several.
     for (int tries = 0; tries < 5; ++tries) {
         m_port = freePort();
+        m_rtmpPort = hasProxy() ? freePort() : m_port;
         configure();
         start();
         if (m_process.running()) return;
@@ -49,15 +54,23 @@ void RtmpServer::configure() const
 {
     std::ofstream file(m_folder / "nginx.conf");
     file << "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;\n"
-            "daemon off;\n"
+         << (hasProxy() ? "load_module /usr/lib/nginx/modules/ngx_stream_module.so;\n" : "")
+         << "daemon off;\n"
             "master_process off;\n"
          << (getuid() == 0 ? "user root;\n" : "") << "pid nginx.pid;\n"
          << "error_log log;\n"
             "events { worker_connections 100; }\n"
             "rtmp { access_log off; server { listen 127.0.0.1:"
-         << m_port
+         << m_rtmpPort
          << "; chunk_size 4096; application live { live on; record all; record_unique on; record_path "
          << folder().string() << "; } } }\n";
+    if (!hasProxy()) return;
+    // A small receive buffer makes the client feel the limit at once.
+    file << "stream { server { listen 127.0.0.1:" << m_port << (m_options.tls ? " ssl" : "")
+         << (m_options.maxKbits ? " rcvbuf=16k" : "") << "; proxy_pass 127.0.0.1:" << m_rtmpPort
+         << "; proxy_upload_rate " << m_options.maxKbits * 125 << ";";
+    if (m_options.tls) file << " ssl_certificate certificate.pem; ssl_certificate_key key.pem;";
+    file << " } }\n";
 }
 
 void RtmpServer::start()
@@ -71,6 +84,11 @@ void RtmpServer::start()
 void RtmpServer::stop()
 {
     m_process.stop();
+}
+void RtmpServer::kill()
+{
+    m_process.signal(SIGKILL);
+    m_process.wait();
 }
 void RtmpServer::freeze() const
 {
@@ -92,7 +110,8 @@ bool RtmpServer::reachable() const
 
 std::string RtmpServer::url(const std::string& stream) const
 {
-    return "rtmp://127.0.0.1:" + std::to_string(m_port) + "/live/" + stream;
+    return (m_options.tls ? "rtmps://127.0.0.1:" : "rtmp://127.0.0.1:") + std::to_string(m_port) + "/live/" +
+           stream;
 }
 
 // Files are called <stream>-<seconds>.flv.

@@ -1,13 +1,13 @@
-// Records what a graph composes, and tells what came of it: the shortest program that uses the SDK,
-// its smoke test and its benchmark.
+// Records what a graph composes, and reports the result. It is the shortest program that uses the SDK, and
+// serves as its smoke test.
 //
 //     qvx-smoke                                  ten seconds at 1080p60 into a file, whose path it prints
 //     qvx-smoke --seconds 60 --size 1280x720 --fps 30 --output /tmp/film.mp4
-//     qvx-smoke --camera 1                       with the first camera in the picture
-//     qvx-smoke --encoder hevc --format mov      h264, hevc, av1; mp4, mov, mp3 (sound alone)
+//     qvx-smoke --camera 1                       with the first camera as a source
+//     qvx-smoke --encoder hevc --format mov      h264, hevc, av1; mp4, mov, mp3 (audio only)
 //     qvx-smoke --second-record /tmp/other.mp4   joins the same encoder a second later
 //     qvx-smoke --pause 3                        pauses three times for half a second
-//     qvx-smoke --rtmp rtmp://server/live/key    streams the same at once
+//     qvx-smoke --rtmp rtmp://server/live/key    also streams
 #include <chrono>
 #include <clocale>
 #include <cstdio>
@@ -94,12 +94,12 @@ Options parse(int count, char** arguments)
          }}};
     for (int i = 1; i < count; i += 2) {
         const auto option = known.find(arguments[i]);
-        if (option == known.end()) fail(std::string("don't know ") + arguments[i]);
+        if (option == known.end()) fail(std::string("unknown option ") + arguments[i]);
         if (i + 1 >= count || !option->second(arguments[i + 1])) fail(option->first + " needs another value");
     }
     if (options.output.empty()) {
-        const char* const endings[] = {"", ".mp4", ".mov", ".mp3"};
-        options.output = "/tmp/qvx-smoke-" + std::to_string(getpid()) + endings[options.format];
+        const char* const extensions[] = {"", ".mp4", ".mov", ".mp3"};
+        options.output = "/tmp/qvx-smoke-" + std::to_string(getpid()) + extensions[options.format];
     }
     return options;
 }
@@ -135,7 +135,7 @@ Encoder::QvxEncoderParam describeEncoder(const Options& options)
     return param;
 }
 
-// In the mode that has the size of the picture.
+// Uses the first capture mode that has the graph's size.
 void addCamera(Graph::QvxGraph& graph, const Options& options)
 {
     QvxList<Device::QvxVideoSourceDevice> cameras;
@@ -153,9 +153,9 @@ void addCamera(Graph::QvxGraph& graph, const Options& options)
     check("add the camera", graph.addSource(property, id));
 }
 
-void tell(int, Graph::QvxRecordEvent event, void*)
+void onRecordEvent(int, Graph::QvxRecordEvent event, void*)
 {
-    if (event == Graph::RECORD_INPUT_STALLED) std::puts("no picture or no sound arrives any more");
+    if (event == Graph::RECORD_INPUT_STALLED) std::puts("the video or audio input has stalled");
     if (event == Graph::RECORD_DISK_FULL) std::puts("the disk is full");
     if (event == Graph::RECORD_FAILED) std::puts("the recording has failed");
 }
@@ -164,20 +164,20 @@ int record(Graph::QvxGraph& graph, int encoder, int format, const std::string& p
 {
     std::wstring wide(path.size() + 1, L'\0');
     if (std::mbstowcs(wide.data(), path.c_str(), wide.size()) == std::size_t(-1))
-        fail("the path is no UTF-8");
+        fail("the path is not UTF-8");
     Sink::QvxRecordParam param;
     param.mFileFormat = format;
     param.mOutputPath.setString(wide.c_str());
     int id = -1;
     check("start recording", graph.addRecord(param, encoder, id));
-    check("follow the recording", graph.setRecordCallback(id, tell, nullptr));
+    check("set the record callback", graph.setRecordCallback(id, onRecordEvent, nullptr));
     return id;
 }
 
 int stream(Graph::QvxGraph& graph, int encoder, const std::string& url)
 {
     const std::size_t slash = url.rfind('/');
-    if (slash == std::string::npos) fail("no URL: " + url);
+    if (slash == std::string::npos) fail("not a URL: " + url);
     Sink::QvxRTMPStreamParam param;
     param.mServer.setString(url.substr(0, slash).c_str());
     param.mPath.setString(url.substr(slash + 1).c_str());
@@ -204,7 +204,7 @@ void run(Graph::QvxGraph& graph, const Options& options)
         std::this_thread::sleep_for(500ms);
         check("pause", graph.pauseRecord(first));
         std::this_thread::sleep_for(500ms);
-        check("go on", graph.resumeRecord(first));
+        check("resume", graph.resumeRecord(first));
     }
     std::this_thread::sleep_until(end);
     if (second >= 0) check("finish the second recording", graph.removeRecord(second));
@@ -233,7 +233,7 @@ int main(int count, char** arguments)
         check("create the graph", graph.createGraph());
         check("run the graph", graph.runGraph());
         if (options.camera) addCamera(graph, options);
-        // In its first moments it still catches up with the clock.
+        // Let the graph catch up with the clock after its start.
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
         run(graph, options);
         check("destroy the graph", graph.destroyGraph());

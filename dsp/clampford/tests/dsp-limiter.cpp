@@ -59,7 +59,7 @@ TEST(Limiter, SameInBlocksOfAnySizeAndWithoutClicks)
     EXPECT_LT(measure::peakBeside(tone, 1000), -50);
 }
 
-TEST(Limiter, FlatInterface)
+TEST(Limiter, CInterface)
 {
     CLimiterLib* handle = CreateLimiter(measure::rate, 1, 480);
     std::vector<short> samples = {-32768, 16000, 0};

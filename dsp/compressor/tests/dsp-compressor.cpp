@@ -22,7 +22,7 @@ TEST(Compressor, FollowsItsCurve)
     }
 }
 
-TEST(Compressor, FlatInterface)
+TEST(Compressor, CInterface)
 {
     CCompressorAudioLib* handle = CreateCompressorAudio(measure::rate, 480);
     // A stream starts fully compressed, and the channels are independent.

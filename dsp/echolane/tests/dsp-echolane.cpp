@@ -30,7 +30,7 @@ static std::span<const float> from(const Sound& sound, double seconds)
     return std::span(sound).subspan(size_t(seconds * measure::rate));
 }
 
-TEST(Echolane, TakesTheEchoAndLeavesTheSpeaker)
+TEST(Echolane, RemovesEchoAndKeepsNearSpeech)
 {
     const Sound far =
         measure::speech("Here is the news. A storm has reached the coast, and the trains are late. "
@@ -51,7 +51,7 @@ TEST(Echolane, TakesTheEchoAndLeavesTheSpeaker)
     }
 }
 
-TEST(Echolane, LeavesSoundAloneWhileNothingPlays)
+TEST(Echolane, PassesAudioWhileReferenceIsSilent)
 {
     const Sound near = measure::speech("Hello everybody, can you hear me?");
     const Sound heard = cleaned(near, Sound(near.size()), 0);

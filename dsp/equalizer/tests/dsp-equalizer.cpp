@@ -50,7 +50,7 @@ TEST(Equalizer, FollowsTheAnalogueFilters)
     }
 }
 
-TEST(Equalizer, SharesTheSpectrumUntilItIsSet)
+TEST(Equalizer, DefaultsToLogarithmicBands)
 {
     EqualizerNBand equalizer;
     const Setting expected[] = {{29.953, 19.905},   {}, {}, {}, {},

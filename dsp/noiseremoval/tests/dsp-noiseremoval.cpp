@@ -9,7 +9,7 @@ using measure::Sound;
 
 // ---- the flat interface, and RNNoise behind it
 
-TEST(NoiseRemoval, TakesNoiseOutAtAnyRateAndInBothFormats)
+TEST(NoiseRemoval, RemovesNoiseAtAnyRateAndInBothFormats)
 {
     for (const int rate : {48000, 44100, 22050, 16000, 96000}) {
         NoiseEngine* const handle = CreateNoiseRemoval(2, rate / 100, rate, 2);
@@ -29,7 +29,7 @@ TEST(NoiseRemoval, TakesNoiseOutAtAnyRateAndInBothFormats)
     }
 }
 
-TEST(NoiseRemoval, SurvivesABrokenSample)
+TEST(NoiseRemoval, SurvivesNaN)
 {
     NoiseEngine* const handle = CreateNoiseRemoval(2, 480, 48000, 2);
     Sound sound = measure::tone(300, -6, 2);
@@ -41,7 +41,7 @@ TEST(NoiseRemoval, SurvivesABrokenSample)
     DisposeNoiseRemoval(2, handle);
 }
 
-TEST(NoiseRemoval, RefusesWhatDoesNotFit)
+TEST(NoiseRemoval, RejectsInvalidArguments)
 {
     EXPECT_EQ(CreateNoiseRemoval(4, 480, 48000, 1), nullptr);
     EXPECT_EQ(CreateNoiseRemoval(2, 480, 0, 1), nullptr);
@@ -69,7 +69,7 @@ TEST(NoiseRemoval, RefusesWhatDoesNotFit)
 
 // ---- the host of LADSPA plug-ins, with those of the LADSPA kit
 
-TEST(LadspaHost, TellsWhatIsWrong)
+TEST(LadspaHost, ReportsLoadErrors)
 {
     LadspaHost host(48000, 1);
     Sound sound(24001, 0.5f);
@@ -120,7 +120,7 @@ struct Kit {
 static const char* const stub = getenv("VC_NVIDIA_STUB");
 static const std::string rtx3080[] = {"Intel UHD Graphics", "NVIDIA GeForce RTX 3080"};
 
-TEST(RtxEngine, NeedsACardAndTheKit)
+TEST(RtxEngine, NeedsACardAndTheSdk)
 {
     struct Machine {
         std::string card;
@@ -146,7 +146,7 @@ TEST(RtxEngine, NeedsACardAndTheKit)
     }
 }
 
-TEST(RtxEngine, StartsAnEffectAnewThatBreaks)
+TEST(RtxEngine, RestartsAnEffectThatOutputsNaN)
 {
     const Kit kit(stub);
     {

@@ -10,7 +10,7 @@
 using Bridge = DiracBridge::DiracBridge;
 using measure::Sound;
 
-TEST(VoicePreset, NamesTheLineThatItDoesNotUnderstand)
+TEST(VoicePreset, ReportsTheLineOfASyntaxError)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"[Other]\ngain db=1", "there is no preset \"Mine\""},
@@ -88,7 +88,7 @@ static Sound throughTimbrewell(const char* preset, Sound sound)
     return sound;
 }
 
-TEST(VoicePreset, EachSoundsLikeNoOther)
+TEST(VoicePreset, PresetsAreDistinct)
 {
     struct Engine {
         Sound (*process)(const char*, Sound);
@@ -114,7 +114,7 @@ TEST(VoicePreset, EachSoundsLikeNoOther)
 
 // ---- the bridge
 
-TEST(DiracBridge, KeepsWhatItHasWhenAChangeFails)
+TEST(DiracBridge, KeepsItsStateWhenAChangeFails)
 {
     EXPECT_THROW(Bridge(L"/nowhere.dar", 480, 2, 48000, "Podcast"), std::runtime_error);
     Bridge bridge(480, 1, 48000, "");
@@ -137,7 +137,7 @@ TEST(DiracBridge, KeepsWhatItHasWhenAChangeFails)
     EXPECT_NE(shorts, before);
 }
 
-TEST(DiracBridge, ChangesWhileSoundFlows)
+TEST(DiracBridge, ChangesWhileProcessing)
 {
     Bridge bridge(480, 2, 48000, "");
     ASSERT_EQ(bridge.loadDarInSystem32AndInit(L"Quorvane_2.0.dar", "Podcast"), 0);

@@ -52,7 +52,7 @@ const double toneStep = .5 * 2 * std::numbers::pi * 440 / rate;
 
 } // namespace
 
-TEST(SteadyRate, FollowsAClockThatDiffers)
+TEST(SteadyRate, FollowsClockDrift)
 {
     for (const double ppm : {-300., -50., 0., 50., 300.}) {
         SCOPED_TRACE(ppm);
@@ -66,7 +66,7 @@ TEST(SteadyRate, FollowsAClockThatDiffers)
 }
 
 // Late blocks, and a stall followed by a burst, leave no artefacts.
-TEST(SteadyRate, IsNotMovedByABusyMachine)
+TEST(SteadyRate, IgnoresJitter)
 {
     const Result result = run(30, 0, [](int i) {
         const double pause = i >= 1000 && i < 1030 ? (1030 - i) * 10. : 0;
@@ -77,7 +77,7 @@ TEST(SteadyRate, IsNotMovedByABusyMachine)
     EXPECT_NEAR(result.lag, 0, 15);
 }
 
-TEST(SteadyRate, JumpsOnceOverWhatWasLost)
+TEST(SteadyRate, ResyncsOnceAfterALoss)
 {
     const Result result =
         run(10, 0, [](int i) { return i >= 500 && i < 530 ? std::nullopt : std::optional(0.); });

@@ -39,7 +39,7 @@ TEST(Deesser, TurnsTheHighBandDownByItsCurve)
     }
 }
 
-TEST(Deesser, TakesSettingsOfItsOwnWayOnly)
+TEST(Deesser, IgnoresSettingsOfTheOtherMode)
 {
     Deesser single(measure::rate, libqvxvoice::SingleBand), split(measure::rate, libqvxvoice::SplitBand);
     single.setThreshold(-30);

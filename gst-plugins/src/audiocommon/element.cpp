@@ -1,5 +1,6 @@
 #include "gst-plugins/src/audiocommon/element.h"
 #include "gst-plugins/src/audiocommon/reblocker.h"
+#include "platform/gst/ptr.h"
 #include "platform/log/log.h"
 #include <algorithm>
 #include <array>
@@ -320,9 +321,8 @@ static std::string utf8FromPath(const GValue* value)
     std::vector<gunichar2> units(size / 2); // a copy: the bytes need not be aligned
     if (!units.empty()) memcpy(units.data(), bytes, units.size() * 2);
     const auto length = std::find(units.begin(), units.end(), 0) - units.begin();
-    char* converted = g_utf16_to_utf8(units.data(), length, nullptr, nullptr, nullptr);
-    const std::string path = converted ? converted : "";
-    g_free(converted);
+    const GstPtr<char> converted(g_utf16_to_utf8(units.data(), length, nullptr, nullptr, nullptr));
+    const std::string path = converted ? converted.get() : "";
     return path;
 }
 
@@ -381,8 +381,8 @@ static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* sp
     Element& element = elementOf(object);
     const auto settings = element.snapshot();
     const Property& property = element.description.properties[id - firstId];
-    const double number = property.answer ? property.answer(*settings) : 0;
-    const double stored = property.answer ? number : settings->number(property.name);
+    const double number = property.compute ? property.compute(*settings) : 0;
+    const double stored = property.compute ? number : settings->number(property.name);
     switch (property.type) {
     case Property::flag:
         g_value_set_boolean(value, stored != 0);
@@ -453,12 +453,11 @@ static void initClass(void* type, void* data)
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_set_static_metadata(element, description.longName, "Source/Audio",
                                           description.description, "Quorvane " VC_MAKER_URL);
-    GstCaps* template_ = gst_caps_from_string(caps);
-    gst_element_class_add_pad_template(element,
-                                       gst_pad_template_new("src", GST_PAD_SRC, GST_PAD_ALWAYS, template_));
-    gst_element_class_add_pad_template(element,
-                                       gst_pad_template_new("sink", GST_PAD_SINK, GST_PAD_ALWAYS, template_));
-    gst_caps_unref(template_);
+    const GstPtr<GstCaps> template_(gst_caps_from_string(caps));
+    gst_element_class_add_pad_template(
+        element, gst_pad_template_new("src", GST_PAD_SRC, GST_PAD_ALWAYS, template_.get()));
+    gst_element_class_add_pad_template(
+        element, gst_pad_template_new("sink", GST_PAD_SINK, GST_PAD_ALWAYS, template_.get()));
 }
 
 static void initInstance(GTypeInstance* instance, void* type)

@@ -45,9 +45,9 @@ struct Property {
     Type type;
     double min = 0, max = 1, initial = 0;
     Access access = write;
-    bool rebuilds = false;                       // a change needs a new engine
-    GType (*choices)() = nullptr;                // choice: the enumeration's type
-    double (*answer)(const Settings&) = nullptr; // read-only: computed on every query
+    bool rebuilds = false;                        // a change needs a new engine
+    GType (*choices)() = nullptr;                 // choice: the enumeration's type
+    double (*compute)(const Settings&) = nullptr; // read-only: computed on every query
 };
 
 /// An immutable snapshot of an element's properties.

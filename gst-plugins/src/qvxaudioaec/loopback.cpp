@@ -1,5 +1,6 @@
 #include "gst-plugins/src/qvxaudioaec/loopback.h"
 #include "platform/devices/sound.h"
+#include "platform/gst/ptr.h"
 #include <algorithm>
 #include <string>
 
@@ -14,8 +15,8 @@ Loopback::Loopback()
     if (!pipeline_) return; // GStreamer has no pulsesrc
     // Otherwise the wake-up message could be lost between two attempts.
     g_object_set(pipeline_, "auto-flush-bus", FALSE, nullptr);
-    GstElement* const end = gst_bin_get_by_name(GST_BIN(pipeline_), "end");
-    GstPad* const pad = gst_element_get_static_pad(end, "sink");
+    const GstPtr<GstElement> end(gst_bin_get_by_name(GST_BIN(pipeline_), "end"));
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(end.get(), "sink"));
     const auto arrived = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
         GstMapInfo map;
         if (gst_buffer_map(GST_PAD_PROBE_INFO_BUFFER(info), &map, GST_MAP_READ)) {
@@ -25,9 +26,7 @@ Loopback::Loopback()
         }
         return GST_PAD_PROBE_OK;
     };
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, arrived, this, nullptr);
-    gst_object_unref(pad);
-    gst_object_unref(end);
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, arrived, this, nullptr);
     thread_ = std::thread([this] { record(); });
 }
 
@@ -49,21 +48,20 @@ static std::string defaultSpeaker()
 
 void Loopback::record()
 {
-    GstElement* const source = gst_bin_get_by_name(GST_BIN(pipeline_), "start");
-    GstBus* const bus = gst_element_get_bus(pipeline_);
+    const GstPtr<GstElement> source(gst_bin_get_by_name(GST_BIN(pipeline_), "start"));
+    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline_));
     // Returns false on time-out.
     const auto wait = [&](int types) {
         // A pipeline that has never run drops messages, hence the flag.
         if (ending_) return true;
-        GstMessage* const message =
-            gst_bus_timed_pop_filtered(bus, GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION));
-        if (message) gst_message_unref(message);
-        return message != nullptr;
+        const GstPtr<GstMessage> message(gst_bus_timed_pop_filtered(
+            bus.get(), GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION)));
+        return message.get() != nullptr;
     };
     while (!ending_) {
         // The server would keep the stream on the old sink when the default output changes.
         if (const std::string speaker = defaultSpeaker(); !speaker.empty()) {
-            g_object_set(source, "device", (speaker + ".monitor").c_str(), nullptr);
+            g_object_set(source.get(), "device", (speaker + ".monitor").c_str(), nullptr);
             gst_element_set_state(pipeline_, GST_STATE_PLAYING);
             while (!wait(GST_MESSAGE_ERROR | GST_MESSAGE_EOS) && defaultSpeaker() == speaker) {
             }
@@ -72,8 +70,6 @@ void Loopback::record()
         }
         wait(0);
     }
-    gst_object_unref(bus);
-    gst_object_unref(source);
 }
 
 void Loopback::add(std::span<const float> samples)

@@ -87,7 +87,7 @@ static const Property properties[] = {
      .rebuilds = true,
      .choices = methods},
     {.name = "check-rtx", .type = Property::flag},
-    {.name = "support-rtx", .type = Property::flag, .access = Property::read, .answer = supportsRtx},
+    {.name = "support-rtx", .type = Property::flag, .access = Property::read, .compute = supportsRtx},
     {"rtx-intensity", Property::integer, 0, 100, 50, Property::readWrite},
     {.name = "dfn-plugin-path", .type = Property::path, .rebuilds = true},
 };

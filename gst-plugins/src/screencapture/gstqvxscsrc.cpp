@@ -8,6 +8,7 @@
 // resumes when it returns.
 #include "gstqvxscsrc.h"
 #include "lists.h"
+#include "platform/gst/ptr.h"
 #include <condition_variable>
 #include <deque>
 #include <gst/video/video.h>
@@ -137,15 +138,14 @@ static void chooseRate(GstQvxScSrc* self, guint milliseconds, int (&rate)[2])
     rate[1] = interval;
     GstCaps* allowed = gst_pad_get_allowed_caps(GST_BASE_SRC_PAD(self));
     if (allowed && !gst_caps_is_empty(allowed) && !gst_caps_is_any(allowed)) {
-        GstStructure* first = gst_structure_copy(gst_caps_get_structure(allowed, 0));
+        const GstPtr<GstStructure> first(gst_structure_copy(gst_caps_get_structure(allowed, 0)));
         int numerator = 0, denominator = 1;
-        if (gst_structure_has_field(first, "framerate"))
-            gst_structure_fixate_field_nearest_fraction(first, "framerate", 1000, interval);
-        if (gst_structure_get_fraction(first, "framerate", &numerator, &denominator) && numerator > 0) {
+        if (gst_structure_has_field(first.get(), "framerate"))
+            gst_structure_fixate_field_nearest_fraction(first.get(), "framerate", 1000, interval);
+        if (gst_structure_get_fraction(first.get(), "framerate", &numerator, &denominator) && numerator > 0) {
             rate[0] = numerator;
             rate[1] = denominator;
         }
-        gst_structure_free(first);
     }
     gst_clear_caps(&allowed);
 }
@@ -266,13 +266,11 @@ static gboolean unlockStop(GstBaseSrc* source)
 static bool negotiateSize(GstQvxScSrc* self)
 {
     Live& live = *self->live;
-    GstCaps* wanted = gst_caps_from_string("video/x-raw, format = (string) { BGRA, RGBA, RGB }");
-    gst_caps_set_simple(wanted, "width", G_TYPE_INT, live.width, "height", G_TYPE_INT, live.height,
+    const GstPtr<GstCaps> wanted(gst_caps_from_string("video/x-raw, format = (string) { BGRA, RGBA, RGB }"));
+    gst_caps_set_simple(wanted.get(), "width", G_TYPE_INT, live.width, "height", G_TYPE_INT, live.height,
                         "framerate", GST_TYPE_FRACTION, live.rate[0], live.rate[1], nullptr);
-    GstCaps* possible = gst_pad_peer_query_caps(GST_BASE_SRC_PAD(self), wanted);
-    GstCaps* caps = gst_caps_intersect_full(wanted, possible, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(possible);
-    gst_caps_unref(wanted);
+    const GstPtr<GstCaps> possible(gst_pad_peer_query_caps(GST_BASE_SRC_PAD(self), wanted.get()));
+    GstCaps* caps = gst_caps_intersect_full(wanted.get(), possible.get(), GST_CAPS_INTERSECT_FIRST);
     live.fits = !gst_caps_is_empty(caps);
     if (live.fits) {
         caps = gst_caps_fixate(caps);
@@ -349,13 +347,12 @@ static GstBuffer* wrap(const screen::Frame& frame, const GstVideoInfo& info)
 // The running time at capture, however long the frame was queued.
 static GstClockTime timeOf(GstQvxScSrc* self, const screen::Frame& frame)
 {
-    GstClock* clock = gst_element_get_clock(GST_ELEMENT(self));
+    const GstPtr<GstClock> clock(gst_element_get_clock(GST_ELEMENT(self)));
     if (!clock) return GST_CLOCK_TIME_NONE;
     const GstClockTime age =
         GstClockTime(std::chrono::nanoseconds(std::chrono::steady_clock::now() - frame.time).count());
-    const GstClockTime now = gst_clock_get_time(clock),
+    const GstClockTime now = gst_clock_get_time(clock.get()),
                        before = gst_element_get_base_time(GST_ELEMENT(self)) + age;
-    gst_object_unref(clock);
     return now > before ? now - before : 0;
 }
 

@@ -59,7 +59,7 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     EXPECT_EQ(getDeviceCount(), 1);
 }
 
-TEST_F(CameraHolders, AnswersForWhatStandsBelowTheChosenRoots)
+TEST_F(CameraHolders, UsesTheConfiguredRoots)
 {
     const Folder root;
     const fs::path usb = root / "usb1/1-4", video = root / "class/video4linux/video7";

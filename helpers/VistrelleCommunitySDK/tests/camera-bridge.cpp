@@ -30,7 +30,7 @@ protected:
     int process = 5;
 };
 
-TEST_F(CameraBridge, CarriesWordsBothWays)
+TEST_F(CameraBridge, CarriesStateBothWays)
 {
     End sink, source;
     ASSERT_EQ(sink.sink->initSinkSharedMemoryId(camera), ok);

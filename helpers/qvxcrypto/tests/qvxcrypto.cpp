@@ -80,7 +80,7 @@ TEST(Crypto, OpensslReadsWhatItWrote)
     std::filesystem::remove_all(home);
 }
 
-TEST(Crypto, GivesBackEveryLengthOnOneHandle)
+TEST(Crypto, RoundTripsEveryLengthOnOneHandle)
 {
     Crypto crypto(passphrase), other("another");
     for (const std::size_t length : {1u, 15u, 16u, 17u, 4096u, 100'001u}) {

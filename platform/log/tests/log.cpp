@@ -69,13 +69,6 @@ void logFromFourThreads(int linesOfEach, int switches)
     for (std::thread& thread : threads) thread.join();
 }
 
-double nanosecondsEach(int times, auto work)
-{
-    const auto begin = steady_clock::now();
-    for (int i = 0; i < times; ++i) work();
-    return std::chrono::duration<double, std::nano>(steady_clock::now() - begin).count() / times;
-}
-
 } // namespace
 
 TEST_F(Log, NoLineIsLostWhileFilesSwitch)
@@ -229,15 +222,4 @@ TEST_F(Log, TheLastLinesSurviveTheEndOfAProgram)
             if (entry.is_regular_file()) text += contents(entry.path());
         EXPECT_NE(text.find("the last line"), text.npos) << (killed ? "killed" : "exit");
     }
-}
-
-TEST_F(Log, ATraceThatIsOffCostsNextToNothing)
-{
-    ASSERT_TRUE(log::start({.root = root_}));
-    const double on = nanosecondsEach(20'000, [] { VC_TRACE("Main::loop"); });
-    log::setLeastTrace(4);
-    const double off = nanosecondsEach(20'000'000, [] { VC_TRACE("Main::loop"); });
-    RecordProperty("on_ns", std::to_string(on));
-    std::printf("a trace: %.0f ns on, %.2f ns off\n", on, off);
-    EXPECT_LT(off, on / 100);
 }

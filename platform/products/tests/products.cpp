@@ -32,7 +32,7 @@ TEST(Products, AreFoundByAnyOfTheirIds)
         EXPECT_FALSE(ofPath(other)) << other;
 }
 
-TEST(Products, NoIdStandsForTwo)
+TEST(Products, IdsAreUnique)
 {
     std::set<int> seen;
     for (const Product& product : all())

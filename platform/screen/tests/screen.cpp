@@ -162,7 +162,7 @@ TEST_F(Screen, ListsWindowsThatAUserCanSwitchTo)
     EXPECT_EQ(std::pair(all[1].width, all[1].height), std::pair(270, 180));
 }
 
-TEST_F(Screen, WindowKeepsItsOwnPictureAndReportsInOrder)
+TEST_F(Screen, WindowKeepsItsOwnContentAndReportsInOrder)
 {
     Surface window("Captured", red, {100, 100, 300, 200});
     ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
@@ -270,7 +270,7 @@ TEST_F(Screen, MonitorIsTakenAwayAndGivenBack)
     EXPECT_THAT(viewer.presence(), ElementsAre(true, false, true));
 }
 
-TEST_F(Screen, PointerIsInThePictureOnDemand)
+TEST_F(Screen, CursorIsCapturedOnDemand)
 {
     outputOf({"xsetroot", "-solid", "#0000ff"});
     display.move(200, 150);

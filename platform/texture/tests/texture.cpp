@@ -80,7 +80,7 @@ TEST(Mixer, TenBits)
 }
 
 // Positions and crops that are far outside, empty or huge must not cause access out of bounds.
-TEST(Mixer, StaysInsideWhateverItIsTold)
+TEST(Mixer, StaysInBoundsForAnyGeometry)
 {
     Pixels in(5, 3, Format::bgra, 0xff0000ff), out(8, 8);
     constexpr int far = 1 << 30;

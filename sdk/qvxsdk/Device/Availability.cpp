@@ -15,7 +15,7 @@ QvxResult probeDevice(const QvxDevice& device, bool& available)
         available = true;
         return SUCCESS;
     }
-    if (const QvxResult answer = askDevice(device, available); answer != NOT_SUPPORTED) return answer;
+    if (const QvxResult result = askDevice(device, available); result != NOT_SUPPORTED) return result;
     const auto node = vc::devices::findCaptureNode(device.mPath.getString());
     if (!node) return DEVICE_NOT_FOUND;
     available = vc::devices::tryToStart(*node) == vc::devices::Start::Works;

@@ -1,28 +1,50 @@
 #include "qvxsdk/Encoder/EncodedOutput.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include <gst/app/gstappsrc.h>
+#include <utility>
 
 namespace QVXSDK::Encoder {
 namespace {
 
 constexpr gint64 recentDrop = 2 * G_USEC_PER_SEC;
-constexpr std::size_t maxEarlySounds = 3000; // a minute
+constexpr std::size_t maxEarlyAudio = 3000; // packets: about a minute
+// A muxer holds audio back while it waits for video, as it does across a dropped group of pictures.
+constexpr GstClockTime extraAudioQueue = 5 * GST_SECOND;
 
 } // namespace
 
-EncodedOutput::~EncodedOutput()
+EncodedOutput::EncodedOutput(bool video, bool audio, GstClockTime maxQueued)
 {
-    for (const Sound& sound : mEarlySound) gst_sample_unref(sound.sample);
-    for (const Line& line : mLines)
-        if (line.appsrc) gst_object_unref(line.appsrc);
+    mTracks[Video].exists = video;
+    mTracks[Video].maxQueued = maxQueued;
+    mTracks[Audio].exists = audio;
+    mTracks[Audio].maxQueued = maxQueued + (video ? extraAudioQueue : 0);
 }
 
-void EncodedOutput::attach(Stream stream, GstElement* appsrc)
+std::optional<EncodedOutput::Sources> EncodedOutput::createSources(GstElement* pipeline) const
 {
-    mLines[stream].appsrc = GST_ELEMENT(gst_object_ref(appsrc));
-    mLines[stream].dropping = stream == Video; // until the first key frame
+    GstElement* sources[2]{};
+    for (const Stream stream : {Video, Audio}) {
+        if (!mTracks[stream].exists) continue;
+        sources[stream] = GstHelper::createElement(pipeline, "appsrc");
+        if (!sources[stream]) return std::nullopt;
+        g_object_set(sources[stream], "format", GST_FORMAT_TIME, "max-bytes", guint64{0}, nullptr);
+    }
+    return Sources{sources[Video], sources[Audio]};
 }
 
-void EncodedOutput::beginAfter(GstClockTime time)
+void EncodedOutput::attach(const Sources& sources)
+{
+    std::lock_guard lock(mLock);
+    mTracks[Video].appsrc = vc::addRef(sources.video);
+    mTracks[Audio].appsrc = vc::addRef(sources.audio);
+    mTracks[Video].dropping = true; // until the first key frame
+    mTracks[Audio].dropping = false;
+    mStarted = false;
+    mLastDrop = 0;
+}
+
+void EncodedOutput::startAfter(GstClockTime time)
 {
     std::lock_guard lock(mLock);
     mEarliest = GstClockTimeDiff(time);
@@ -31,87 +53,103 @@ void EncodedOutput::beginAfter(GstClockTime time)
 void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time)
 {
     std::lock_guard lock(mLock);
-    Line& line = mLines[stream];
-    if (!line.appsrc || line.ended) return;
-    const bool last = time >= line.endAfter;
-    if (stream == Audio && !mBegun && mLines[Video].appsrc) {
-        mEarlySound.push_back({gst_sample_ref(sample), time});
-        if (mEarlySound.size() > maxEarlySounds) {
-            gst_sample_unref(mEarlySound.front().sample);
-            mEarlySound.pop_front();
-        }
-        line.last = time;
+    Track& track = mTracks[stream];
+    if (!track.exists || track.ended) return;
+    track.last = time;
+    if (stream == Audio && !mStarted && hasVideo() && !mTracks[Video].ended) {
+        mEarlyAudio.push_back({vc::addRef(sample), time});
+        if (mEarlyAudio.size() > maxEarlyAudio) mEarlyAudio.pop_front();
         return;
     }
+    if (!track.appsrc) return;
     const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
-    const bool canBegin = stream == Audio || (isKey && time >= mEarliest);
-    if (line.dropping && canBegin && !isFull(line))
-        line.dropping = false;
-    else if (!line.dropping && isFull(line))
-        line.dropping = true;
-    if (line.dropping) {
-        if (mBegun) mLastDrop = g_get_monotonic_time();
-    } else {
-        if (!mBegun) begin(time);
+    const bool canResume = stream == Audio || (isKey && time >= mEarliest);
+    track.dropping = isFull(track) || (track.dropping && !canResume);
+    if (!track.dropping) {
+        if (!mStarted) start(time);
         send(stream, sample, time);
+    } else if (mStarted) {
+        mLastDrop = g_get_monotonic_time();
     }
-    line.last = time;
-    if (last && mBegun) finish(line); // the shortest recording has one picture
+    // Even the shortest recording gets one frame.
+    if (mStarted && time >= track.endAfter) finish(track);
 }
 
-bool EncodedOutput::isFull(const Line& line) const
+bool EncodedOutput::needsKeyFrame() const
 {
-    // After a drop, half of the queue must be free again: better one long hole than many short ones.
-    return gst_app_src_get_current_level_time(GST_APP_SRC(line.appsrc)) >=
-           (line.dropping ? mMaxWaiting / 2 : mMaxWaiting);
+    std::lock_guard lock(mLock);
+    const Track& video = mTracks[Video];
+    return video.appsrc && !video.ended && video.dropping && !isFull(video);
 }
 
-void EncodedOutput::begin(GstClockTimeDiff time)
+// Counts packets, because the level in time would include the gaps of earlier drops. After a drop half of
+// the queue must be free again: one long gap is better than many short ones.
+bool EncodedOutput::isFull(const Track& track)
 {
-    mBegun = true;
+    GstAppSrc* const appsrc = GST_APP_SRC(track.appsrc.get());
+    const GstClockTime queued = track.packetDuration
+                                    ? gst_app_src_get_current_level_buffers(appsrc) * track.packetDuration
+                                    : gst_app_src_get_current_level_time(appsrc);
+    return queued >= (track.dropping ? track.maxQueued / 2 : track.maxQueued);
+}
+
+void EncodedOutput::start(GstClockTimeDiff time)
+{
+    mStarted = true;
     mStart = time;
-    for (const Sound& sound : mEarlySound) {
-        send(Audio, sound.sample, sound.time);
-        gst_sample_unref(sound.sample);
+    for (const Packet& packet : std::exchange(mEarlyAudio, {})) {
+        send(Audio, packet.sample.get(), packet.time);
+        if (packet.time >= mTracks[Audio].endAfter) break;
     }
-    mEarlySound.clear();
-    if (mLines[Audio].appsrc && mLines[Audio].last >= mLines[Audio].endAfter) finish(mLines[Audio]);
+    if (mTracks[Audio].last >= mTracks[Audio].endAfter) finish(mTracks[Audio]);
 }
 
 void EncodedOutput::send(Stream stream, GstSample* sample, GstClockTimeDiff time)
 {
-    if (time < mStart) return;
-    GstAppSrc* const appsrc = GST_APP_SRC(mLines[stream].appsrc);
+    Track& track = mTracks[stream];
+    if (time < mStart || !track.appsrc) return;
+    GstAppSrc* const appsrc = GST_APP_SRC(track.appsrc.get());
     gst_app_src_set_caps(appsrc, gst_sample_get_caps(sample));
     GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
     GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = time - mStart;
+    if (GST_BUFFER_DURATION_IS_VALID(buffer)) track.packetDuration = GST_BUFFER_DURATION(buffer);
     gst_app_src_push_buffer(appsrc, buffer);
 }
 
-void EncodedOutput::finish(Line& line)
+void EncodedOutput::finish(Track& track)
 {
-    if (!line.appsrc || line.ended) return;
-    line.ended = true;
-    gst_app_src_end_of_stream(GST_APP_SRC(line.appsrc));
+    if (!std::exchange(track.ended, true) && track.appsrc)
+        gst_app_src_end_of_stream(GST_APP_SRC(track.appsrc.get()));
 }
 
 void EncodedOutput::end(Stream stream)
 {
-    std::lock_guard lock(mLock);
-    // Without any picture the sound is worth keeping all the same.
-    if (stream == Video && !mBegun) begin(mEarlySound.empty() ? 0 : mEarlySound.front().time);
-    if (stream == Audio && !mBegun && mLines[Video].appsrc)
-        mLines[Audio].endAfter = mLines[Audio].last; // ends when the first picture has come
-    else
-        finish(mLines[stream]);
+    std::unique_lock lock(mLock);
+    Track& track = mTracks[stream];
+    Track& other = mTracks[stream == Video ? Audio : Video];
+    if (!track.exists || track.ended) return;
+    // Audio is worth keeping even if no video ever came.
+    if (!mStarted && stream == Video && !mEarlyAudio.empty()) start(mEarlyAudio.front().time);
+    if (mStarted) return finish(track);
+    if (stream == Audio && !mEarlyAudio.empty()) {
+        track.endAfter = track.last; // start() sends it and ends it
+        return;
+    }
+    if (other.exists && !other.ended) {
+        finish(track);
+        return;
+    }
+    track.ended = true;
+    lock.unlock();
+    notify(EndedEmpty);
 }
 
 void EncodedOutput::endAfter(Stream stream, GstClockTime time)
 {
     std::lock_guard lock(mLock);
-    Line& line = mLines[stream];
-    line.endAfter = GST_CLOCK_TIME_IS_VALID(time) ? GstClockTimeDiff(time) : line.last;
-    if (line.last >= line.endAfter && mBegun) finish(line);
+    Track& track = mTracks[stream];
+    track.endAfter = GST_CLOCK_TIME_IS_VALID(time) ? GstClockTimeDiff(time) : track.last;
+    if (mStarted && track.last >= track.endAfter) finish(track);
 }
 
 void EncodedOutput::close()
@@ -120,21 +158,42 @@ void EncodedOutput::close()
     end(Audio);
 }
 
+// Without a start, pending audio is discarded: a few packets are no reason to replace an existing file.
+void EncodedOutput::fail()
+{
+    std::unique_lock lock(mLock);
+    const bool started = mStarted;
+    for (Track& track : mTracks) {
+        if (started) finish(track);
+        track.ended = true;
+    }
+    mEarlyAudio.clear();
+    lock.unlock();
+    notify(started ? EncoderFailed : EndedEmpty);
+}
+
 void EncodedOutput::setListener(std::function<void(Event)> listener)
 {
     std::lock_guard lock(mListenerLock);
     mListener = std::move(listener);
 }
 
-void EncodedOutput::report(Event event)
+void EncodedOutput::notify(Event event)
 {
     std::lock_guard lock(mListenerLock);
     if (mListener) mListener(event);
 }
 
+bool EncodedOutput::hasStarted() const
+{
+    std::lock_guard lock(mLock);
+    return mStarted;
+}
+
 bool EncodedOutput::isDropping() const
 {
-    return mLastDrop && g_get_monotonic_time() - mLastDrop < recentDrop;
+    const gint64 lastDrop = mLastDrop;
+    return lastDrop && g_get_monotonic_time() - lastDrop < recentDrop;
 }
 
 } // namespace QVXSDK::Encoder

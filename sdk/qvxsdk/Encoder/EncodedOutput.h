@@ -1,12 +1,13 @@
-// What one recording or stream takes from an encoder, which others may use too. It begins with a key frame
-// and counts its time from there. Its queue is its own: when whoever reads it is too slow, whole groups of
-// pictures are left out, and nobody else notices.
+// The connection from a shared encoder to one recording or stream. It starts with a key frame and rebases
+// the timestamps to it. Each output has its own bounded queues: when its reader is too slow, it drops video
+// up to the next key frame, and neither the encoder nor its other outputs wait. Thread-safe.
 #pragma once
+#include "platform/gst/ptr.h"
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <gst/gst.h>
 #include <mutex>
+#include <optional>
 
 namespace QVXSDK::Encoder {
 
@@ -14,56 +15,74 @@ enum Stream : int { Video = 0, Audio = 1 };
 
 class EncodedOutput {
 public:
-    enum Event { Stalled, Failed }; // of the encoder
+    enum Event {
+        InputStalled,
+        EncoderFailed, // the output has ended after the data so far
+        EndedEmpty,    // the output has ended without any data; its sources send no EOS
+    };
+    // The appsrc elements that the output feeds; null for a stream that it lacks.
+    struct Sources {
+        GstElement* video = nullptr;
+        GstElement* audio = nullptr;
+    };
 
-    explicit EncodedOutput(GstClockTime maxWaiting) : mMaxWaiting(maxWaiting) {}
-    ~EncodedOutput();
+    // `maxQueued`: how much video may wait for the reader. Audio may wait longer, so video is dropped first.
+    EncodedOutput(bool video, bool audio, GstClockTime maxQueued);
     EncodedOutput(const EncodedOutput&) = delete;
 
-    // An appsrc that takes the stream; before the first push. The output keeps it alive.
-    void attach(Stream stream, GstElement* appsrc);
-    // It may be called as long as it is set, and must not wait.
+    // --- For the sink -----------------------------------------------------------------------------------
+    bool hasVideo() const { return mTracks[Video].exists; }
+    bool hasAudio() const { return mTracks[Audio].exists; }
+    [[nodiscard]] std::optional<Sources> createSources(GstElement* pipeline) const;
+    // Feeds these sources from the next key frame on, with timestamps that start at zero.
+    void attach(const Sources& sources);
+    void detach() { attach({}); }
+    // The listener runs on any thread and must not block. After it is replaced, it is no longer running.
     void setListener(std::function<void(Event)> listener);
+    bool hasStarted() const; // since attach()
+    bool isDropping() const; // whether data was dropped within the last two seconds
+    void close();            // ends both streams now; queued data is still delivered
 
-    // It begins with the first key frame from here on; an encoder may still hold one from before.
-    void beginAfter(GstClockTime time);
-    void push(Stream stream, GstSample* sample, GstClockTimeDiff time); // `time`: in the recording
-    void end(Stream stream);                                            // nothing more comes
+    // --- For the encoder. Times are running times with pauses removed. ----------------------------------
+    void startAfter(GstClockTime time); // ignores earlier key frames that the encoder still holds
+    void push(Stream stream, GstSample* sample, GstClockTimeDiff time);
+    bool needsKeyFrame() const; // it could take video, but has no key frame to start from
+    void end(Stream stream);
     void endAfter(Stream stream, GstClockTime time);
-    void close(); // ends both now; what waits is still written
-    void report(Event event);
-    // Whether something was left out within the last seconds.
-    bool isDropping() const;
+    void fail();
+    void notify(Event event);
 
 private:
-    struct Line {
-        GstElement* appsrc = nullptr;
+    struct Track {
+        bool exists = false;
+        GstClockTime maxQueued = 0;
+        GstPtr<GstElement> appsrc;
+        GstClockTime packetDuration = 0;
         GstClockTimeDiff last = G_MININT64;
         GstClockTimeDiff endAfter = G_MAXINT64;
         bool ended = false;
         bool dropping = false;
     };
-    struct Sound {
-        GstSample* sample;
+    struct Packet {
+        GstPtr<GstSample> sample;
         GstClockTimeDiff time;
     };
-    void begin(GstClockTimeDiff time);
+    void start(GstClockTimeDiff time);
     void send(Stream stream, GstSample* sample, GstClockTimeDiff time);
-    void finish(Line& line);
-    bool isFull(const Line& line) const;
+    void finish(Track& track);
+    static bool isFull(const Track& track);
 
-    const GstClockTime mMaxWaiting;
     std::atomic<gint64> mLastDrop = 0;
 
     std::mutex mListenerLock;
     std::function<void(Event)> mListener;
 
-    std::mutex mLock;
-    Line mLines[2];
-    bool mBegun = false;
+    mutable std::mutex mLock;
+    Track mTracks[2];
+    bool mStarted = false;
     GstClockTimeDiff mEarliest = 0;
     GstClockTimeDiff mStart = 0;
-    std::deque<Sound> mEarlySound; // the picture takes longer through its encoder
+    std::deque<Packet> mEarlyAudio; // video takes longer through its encoder
 };
 
 } // namespace QVXSDK::Encoder

@@ -16,10 +16,10 @@ namespace {
 const char logTag[] = "EncoderGraph";
 constexpr auto api = Graph::GRAPHICS_API_D3D11;
 constexpr unsigned waitingFrames = 30;
-constexpr unsigned waitingSounds = 200; // of about 10 ms
-constexpr auto watchInterval = std::chrono::milliseconds(250);
+constexpr unsigned waitingAudioBuffers = 200; // of about 10 ms
+constexpr auto stallCheckInterval = std::chrono::milliseconds(250);
 
-// What happens to the samples that reach an appsink.
+// The callbacks of an appsink.
 struct Tap {
     std::function<void(GstSample*)> take;
     std::function<void()> end;
@@ -30,10 +30,8 @@ void connectTap(GstElement* appsink, Tap tap)
     g_object_set(appsink, "sync", FALSE, "async", FALSE, "enable-last-sample", FALSE, nullptr);
     GstAppSinkCallbacks callbacks{};
     callbacks.new_sample = [](GstAppSink* from, gpointer data) {
-        if (GstSample* const sample = gst_app_sink_pull_sample(from)) {
-            vc::TakenOver<Tap>(data)->take(sample);
-            gst_sample_unref(sample);
-        }
+        if (const GstPtr<GstSample> sample{gst_app_sink_pull_sample(from)})
+            vc::TakenOver<Tap>(data)->take(sample.get());
         return GST_FLOW_OK;
     };
     callbacks.eos = [](GstAppSink*, gpointer data) { vc::TakenOver<Tap>(data)->end(); };
@@ -48,7 +46,7 @@ GstElement* addAppSrc(Chain& chain)
     return source;
 }
 
-// The profile that was asked for, or what an encoder can do below it.
+// The requested profile, or a lower one if the encoder lacks it.
 std::string profileField(QvxH264Profile profile)
 {
     switch (profile) {
@@ -97,6 +95,7 @@ int EncoderGraph::implementPipeline()
     mCounters = std::make_shared<Counters>();
     mCuts = std::make_unique<PauseCuts>(
         rate.mNumerator ? gst_util_uint64_scale(GST_SECOND, rate.mDenominator, rate.mNumerator) : 0);
+    failOutputsOnError();
     int result = mInput.video ? createVideoBranch() : SUCCESS;
     if (result == SUCCESS && mInput.audio) result = createAudioBranch();
     if (result != SUCCESS) postdestroyPipeline();
@@ -121,15 +120,15 @@ int EncoderGraph::createVideoBranch()
     if (!input.isComplete() || !appsrc) return CREATE_FAILED;
     QvxFrameRate rate = profile.mFrameRate.mNumerator ? profile.mFrameRate : mInput.rate;
     if (!rate.mNumerator || !rate.mDenominator) rate = {30, 1};
-    mVideoEncoder = EncoderTable::create(*row, profile, rate, mAdvanced ? &*mAdvanced : nullptr);
-    if (!mVideoEncoder) return CREATE_FAILED;
-    const auto arrives = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-        vc::TakenOver<EncoderGraph>(self)->onPicture(GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)));
+    const auto encoder = EncoderTable::create(*row, profile, rate, mAdvanced ? &*mAdvanced : nullptr);
+    if (!encoder) return CREATE_FAILED;
+    mVideoEncoder = encoder.get();
+    const auto onBuffer = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
+        vc::TakenOver<EncoderGraph>(self)->onFrame(GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)));
         return GST_PAD_PROBE_OK;
     };
-    GstPad* const entry = gst_element_get_static_pad(mVideoEncoder, "sink");
-    gst_pad_add_probe(entry, GST_PAD_PROBE_TYPE_BUFFER, arrives, vc::handOver(this), nullptr);
-    gst_object_unref(entry);
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(mVideoEncoder, "sink"));
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::handOver(this), nullptr);
 
     const GstClockTime inputDuration =
         mInput.rate.mNumerator
@@ -142,7 +141,7 @@ int EncoderGraph::createVideoBranch()
                         row->codec == MEDIA_CODEC_H264 ? profileField(profile.mH264Profile) : "", Video);
 }
 
-// From what the graph delivers to what the encoder wants. The video tee graph has done most of it already.
+// Scales and converts where the video tee graph's output differs from what this encoder needs.
 void EncoderGraph::addScaler(Chain& chain) const
 {
     const QvxVideoEncoderProfile& profile = mParam.mVideoProfile;
@@ -157,7 +156,7 @@ void EncoderGraph::addScaler(Chain& chain) const
     std::string caps = "video/x-raw" + GstHelper::getMemoryName(api) + ", format=" + format +
                        ", width=" + std::to_string(profile.mResultion.mWidth) +
                        ", height=" + std::to_string(profile.mResultion.mHeight);
-    // Black bars, where it would otherwise be left to the player to stretch the picture.
+    // Square pixels make the scaler add black bars.
     if (scales && profile.mKeepSourceAspectRatio) caps += ", pixel-aspect-ratio=1/1";
     chain.addCaps(parseCaps(caps));
     chain.add(GstHelper::getDownloadName(api));
@@ -172,7 +171,7 @@ int EncoderGraph::createAudioBranch()
         return NOT_SUPPORTED;
     }
     Chain input(getPipeline());
-    mAudioInput = input.addProxySrc(waitingSounds);
+    mAudioInput = input.addProxySrc(waitingAudioBuffers);
     input.add("audioconvert");
     input.addCaps(parseCaps("audio/x-raw, format=F32LE, layout=interleaved"));
     GstElement* const appsink = input.add("appsink");
@@ -184,14 +183,14 @@ int EncoderGraph::createAudioBranch()
     output.addCaps(parseCaps("audio/x-raw, rate=" + std::to_string(profile.mSampleRate) +
                              ", channels=" + std::to_string(profile.mChannel)));
     if (!input.isComplete() || !output.isComplete()) return CREATE_FAILED;
-    GstElement* const encoder = EncoderTable::create(*row, profile);
+    const auto encoder = EncoderTable::create(*row, profile);
     if (!encoder) return CREATE_FAILED;
 
     mAudioDelay = gst_util_uint64_scale(row->delay, GST_SECOND, profile.mSampleRate);
-    mAudioLine = std::make_unique<SoundLine>(*mCuts, appsrc);
+    mAudioLine = std::make_unique<AudioLine>(*mCuts, appsrc);
     connectTap(appsink,
                {[this](GstSample* sample) { mAudioLine->take(sample); }, [this] { mAudioLine->end(); }});
-    return finishBranch(output, encoder, row->codec, "", Audio);
+    return finishBranch(output, encoder.get(), row->codec, "", Audio);
 }
 
 int EncoderGraph::finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec,
@@ -218,7 +217,7 @@ void EncoderGraph::setInputProxySinks(GstElement* video, GstElement* audio)
     if (mAudioInput && audio) g_object_set(mAudioInput, "proxysink", audio, nullptr);
 }
 
-// Encoders may put their stream's start anywhere; its segment tells where it belongs.
+// Encoders may offset their timestamps; the segment maps them back to running time.
 void EncoderGraph::deliver(Stream stream, GstSample* sample)
 {
     GstClockTime time = 0;
@@ -231,7 +230,13 @@ void EncoderGraph::deliver(Stream stream, GstSample* sample)
     const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
     if (stream == Video && isKey && mKeyFrameEntered && time >= mKeyFrame) mKeyFrame = GST_CLOCK_TIME_NONE;
     lock.unlock();
-    for (const auto& output : outputs) output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
+    for (const auto& output : outputs) {
+        output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
+        // After a reconnection or a drop, the next regular key frame may be many seconds away.
+        if (stream == Audio || !output->needsKeyFrame()) continue;
+        std::lock_guard guard(mLock);
+        requestKeyFrame(time);
+    }
 }
 
 std::vector<std::shared_ptr<EncodedOutput>> EncoderGraph::outputs() const
@@ -240,16 +245,17 @@ std::vector<std::shared_ptr<EncodedOutput>> EncoderGraph::outputs() const
     return mOutputs;
 }
 
-// A recording begins with what is shown now, not with what is still on its way from before.
+// An output starts at the current running time, not with older data that is still in the pipeline.
 void EncoderGraph::addOutput(const std::shared_ptr<EncodedOutput>& output)
 {
     GstClockTime now = getRunningTime();
     const bool isFirst = outputs().empty();
     if (isFirst) mCuts->start(now);
-    const bool joins = !isFirst && mCuts->map(now); // a paused one begins with a key frame when it goes on
+    const bool joins = !isFirst && mCuts->map(now); // resuming requests a key frame anyway
     std::lock_guard lock(mLock);
-    if (joins) output->beginAfter(requestKeyFrame(now));
+    if (joins) output->startAfter(requestKeyFrame(now));
     mOutputs.push_back(output);
+    if (mFailed) output->fail();
 }
 
 void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
@@ -262,16 +268,16 @@ GstClockTime EncoderGraph::catchUp()
 {
     if (getState() != Running) return 0;
     const GstClockTime now = getRunningTime();
-    // A picture may go to a slot that begins up to half of one earlier.
+    // A frame may go to a slot that starts up to half a frame earlier.
     if (mVideoLine) mVideoLine->waitFor(now + mVideoLine->getStep() / 2);
     if (mAudioLine) mAudioLine->waitFor(now);
     return now;
 }
 
-void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool goesOn)
+void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool keepsRunning)
 {
-    // What a paused encoder still holds stays there until it goes on, or ends.
-    if (!mCuts || !mCuts->map(moment)) return goesOn ? output.close() : void();
+    // A paused encoder keeps its pending frames until it resumes or ends.
+    if (!mCuts || !mCuts->map(moment)) return keepsRunning ? output.close() : void();
     const auto end = [&](Stream stream, const InputLine* line) {
         if (!line) return;
         const GstClockTime last = line->getLastTime();
@@ -282,7 +288,7 @@ void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool go
     end(Audio, mAudioLine.get());
 }
 
-// GStreamer's encoders forget a request while an earlier one is on its way, so both get the same frame.
+// GStreamer's encoders drop a request while an earlier one is pending, so both share one key frame.
 GstClockTime EncoderGraph::requestKeyFrame(GstClockTime from)
 {
     if (GST_CLOCK_TIME_IS_VALID(mKeyFrame)) return mKeyFrame;
@@ -290,17 +296,16 @@ GstClockTime EncoderGraph::requestKeyFrame(GstClockTime from)
     return mKeyFrame = from;
 }
 
-// The request names no time: some encoders count theirs from elsewhere, and would take a picture too early.
-void EncoderGraph::onPicture(GstClockTime time)
+// The event carries no running time: some encoders offset theirs and would pick too early a frame.
+void EncoderGraph::onFrame(GstClockTime time)
 {
     {
         std::lock_guard lock(mLock);
         if (mKeyFrameEntered || !GST_CLOCK_TIME_IS_VALID(mKeyFrame) || time < mKeyFrame) return;
         mKeyFrameEntered = true;
     }
-    GstPad* const pad = gst_element_get_static_pad(mVideoEncoder, "src");
-    gst_pad_send_event(pad, gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, TRUE, 0));
-    gst_object_unref(pad);
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(mVideoEncoder, "src"));
+    gst_pad_send_event(pad.get(), gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, TRUE, 0));
 }
 
 void EncoderGraph::setPaused(bool paused)
@@ -325,45 +330,35 @@ void EncoderGraph::getStats(QvxEncoderStats& stats) const
 
 GstClockTime EncoderGraph::getRunningTime() const
 {
-    GstClock* const clock = getClock();
-    const GstClockTime now = gst_clock_get_time(clock);
-    gst_object_unref(clock);
+    const GstPtr<GstClock> clock(getClock());
+    const GstClockTime now = gst_clock_get_time(clock.get());
     return now - std::min(now, getBaseTime());
 }
 
 int EncoderGraph::postrunPipeline()
 {
-    mStop = false;
     if (mPaused) mCuts->pause(getRunningTime());
-    mWatcher = std::thread([this] { watch(); });
+    vc::tasks::Queue& timer = mStallTimer.emplace();
+    timer.post([this, &timer] {
+        while (timer.sleepUntil(vc::tasks::Queue::Clock::now() + stallCheckInterval)) fillStalledInput();
+    });
     return SUCCESS;
 }
 
-// A source that stands still must not hold up the other one, nor whoever reads the file.
-void EncoderGraph::watch()
+// A stalled input must block neither the other one nor the muxers.
+void EncoderGraph::fillStalledInput()
 {
-    std::unique_lock lock(mLock);
-    while (!mStopped.wait_for(lock, watchInterval, [this] { return mStop; })) {
-        lock.unlock();
-        const GstClockTime now = getRunningTime();
-        const bool video = mVideoLine && mVideoLine->fill(now);
-        const bool audio = mAudioLine && mAudioLine->fill(now);
-        if (video || audio) {
-            QVX_LOG(WARNING, "No %s arrives any more.", video ? "picture" : "sound");
-            for (const auto& output : outputs()) output->report(EncodedOutput::Stalled);
-        }
-        lock.lock();
-    }
+    const GstClockTime now = getRunningTime();
+    const bool video = mVideoLine && mVideoLine->fill(now);
+    const bool audio = mAudioLine && mAudioLine->fill(now);
+    if (!video && !audio) return;
+    QVX_LOG(WARNING, "The %s input has stalled.", video ? "video" : "audio");
+    for (const auto& output : outputs()) output->notify(EncodedOutput::InputStalled);
 }
 
 int EncoderGraph::predestroyPipeline()
 {
-    {
-        std::lock_guard lock(mLock);
-        mStop = true;
-    }
-    mStopped.notify_all();
-    if (mWatcher.joinable()) mWatcher.join();
+    mStallTimer.reset();
     return SUCCESS;
 }
 
@@ -378,13 +373,23 @@ int EncoderGraph::postdestroyPipeline()
 
 void EncoderGraph::onBusMessage(GstMessage* message)
 {
-    if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return;
-    QVX_LOG(ERROR, "The encoder has failed: %s", describeError(message).c_str());
-    if (mFailed.exchange(true)) return;
-    for (const auto& output : outputs()) {
-        output->close();
-        output->report(EncodedOutput::Failed);
-    }
+    if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR)
+        QVX_LOG(ERROR, "The encoder has failed: %s", describeError(message).c_str());
+}
+
+// An error is followed by EOS. Handling it on the posting thread keeps the outputs from taking that EOS
+// for a regular end.
+void EncoderGraph::failOutputsOnError()
+{
+    const auto onMessage = [](GstBus*, GstMessage* message, gpointer data) {
+        if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return GST_BUS_PASS;
+        const vc::TakenOver<EncoderGraph> self(data);
+        if (!self->mFailed.exchange(true))
+            for (const auto& output : self->outputs()) output->fail();
+        return GST_BUS_PASS;
+    };
+    const GstPtr<GstBus> bus(gst_element_get_bus(getPipeline()));
+    gst_bus_set_sync_handler(bus.get(), onMessage, vc::handOver(this), nullptr);
 }
 
 } // namespace QVXSDK::Encoder

@@ -1,17 +1,18 @@
-// The pipeline behind one encoder of a graph, which any number of recordings and streams share:
+// The pipeline of one encoder, shared by any number of recordings and streams:
 //
 //     proxysrc ! convert, scale ! appsink -> VideoLine -> appsrc ! encoder ! parser ! appsink -> outputs
-//     proxysrc ! convert        ! appsink -> SoundLine -> appsrc ! encoder ! parser ! appsink -> outputs
+//     proxysrc ! convert        ! appsink -> AudioLine -> appsrc ! encoder ! parser ! appsink -> outputs
 //
 //     EncoderGraph encoder(name, param, false);
 //     encoder.setInput(input);
 //     encoder.createPipeline();  encoder.setInputProxySinks(video, audio);
 //     encoder.followClock(graph);  encoder.runPipeline();
-//     encoder.addOutput(output);                  // at any time; it begins with a key frame
+//     encoder.addOutput(output);                  // at any time; it starts with a key frame
 //
-// It ends when its proxysinks pass the end of the stream on: what the encoder still holds comes out first.
-// The life-cycle operations follow each other; the others may be called from any thread.
+// EOS from the proxysinks drains the encoder and ends its outputs.
+// Life-cycle operations and setPaused must not overlap; the others may be called from any thread.
 #pragma once
+#include "platform/tasks/queue.h"
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Encoder/InputLines.h"
 #include "qvxsdk/Pipeline/BasePipeline.h"
@@ -20,7 +21,6 @@
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/QvxFormat.h>
 #include <qvxsdk/QvxResolution.h>
-#include <thread>
 #include <vector>
 
 namespace QVXSDK {
@@ -34,13 +34,13 @@ public:
     struct Input {
         bool video = false;
         bool audio = false;
-        std::string format; // of the picture, in ordinary memory: "I420"
+        std::string format; // of the raw video, in system memory: "I420"
         QvxResolution size;
         QvxFrameRate rate;
     };
 
     EncoderGraph(const std::string& name, const QvxEncoderParam& param, bool tenBit);
-    // The same encoder once more, while the one before finishes what it has. They count together.
+    // An idle copy that replaces this one while it drains. It reports the same counters until it runs.
     std::unique_ptr<EncoderGraph> renew() const;
     ~EncoderGraph() override;
 
@@ -53,17 +53,17 @@ public:
 
     void addOutput(const std::shared_ptr<EncodedOutput>& output);
     void removeOutput(const std::shared_ptr<EncodedOutput>& output);
-    // Waits until what the graph has shown up to now is here, and answers that moment. Takes some 50 ms, so
-    // no lock should be held that others want.
+    // Waits until the input has reached the current running time, and returns that time. Takes about 50 ms,
+    // so avoid holding a contended lock.
     GstClockTime catchUp();
-    // The output ends by itself with the last picture and sound before `moment`, which must have been caught
-    // up with. `goesOn`: the encoder has other outputs.
-    void endOutput(EncodedOutput& output, GstClockTime moment, bool goesOn);
+    // Makes the output end with the last frame and audio before `moment`, a result of catchUp().
+    // `keepsRunning`: the encoder has other outputs.
+    void endOutput(EncodedOutput& output, GstClockTime moment, bool keepsRunning);
 
     void setPaused(bool paused); // for all outputs
     bool isPaused() const { return mPaused; }
     void getStats(QvxEncoderStats& stats) const;
-    bool hasFailed() const { return mFailed; } // its outputs have ended; only a new one helps
+    bool hasFailed() const { return mFailed; } // its outputs have ended; it must be replaced
 
 private:
     int implementPipeline() override;
@@ -78,16 +78,17 @@ private:
     int finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
                      Stream stream);
     void deliver(Stream stream, GstSample* sample);
-    GstClockTime requestKeyFrame(GstClockTime from); // answers when it comes; with mLock
-    void onPicture(GstClockTime time);               // is about to be encoded
-    void watch();
+    GstClockTime requestKeyFrame(GstClockTime from); // returns its earliest time; needs mLock
+    void onFrame(GstClockTime time);                 // a frame is about to be encoded
+    void fillStalledInput();
+    void failOutputsOnError();
     GstClockTime getRunningTime() const;
     std::vector<std::shared_ptr<EncodedOutput>> outputs() const;
 
     const QvxEncoderParam mParam;
     const bool mTenBit;
     std::optional<QvxAdvancedNVENCParam> mAdvanced;
-    bool mPaused = false; // maybe before it runs
+    bool mPaused = false; // can be set before the pipeline runs
     std::atomic<bool> mFailed = false;
     Input mInput;
     std::shared_ptr<Counters> mCounters = std::make_shared<Counters>();
@@ -100,13 +101,12 @@ private:
     GstElement* mVideoEncoder = nullptr;
     GstClockTime mAudioDelay = 0;
 
-    mutable std::mutex mLock; // guards what follows; held for a look at it only
+    mutable std::mutex mLock; // guards what follows
     std::vector<std::shared_ptr<EncodedOutput>> mOutputs;
-    GstClockTime mKeyFrame = GST_CLOCK_TIME_NONE; // that was asked for and has not come out yet
-    bool mKeyFrameEntered = false;
-    std::condition_variable mStopped;
-    bool mStop = false;
-    std::thread mWatcher;
+    GstClockTime mKeyFrame = GST_CLOCK_TIME_NONE; // requested and not yet delivered
+    bool mKeyFrameEntered = false;                // the request has reached the encoder
+
+    std::optional<vc::tasks::Queue> mStallTimer; // while the pipeline runs
 };
 
 } // namespace QVXSDK::Encoder

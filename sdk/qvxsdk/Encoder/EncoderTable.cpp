@@ -1,8 +1,8 @@
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
-#include "qvxsdk/Util/Text.h"
 #include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <thread>
@@ -13,8 +13,8 @@ namespace {
 
 const char logTag[] = "EncoderHelper";
 
-// In the order in which they are listed. Of two rows with one id, the first that works stands for it. No
-// encoder reorders pictures: each is shown in the order in which it is written.
+// In listing order. Of two rows with the same id, the first that works is used. No encoder reorders frames,
+// so decoding and presentation times are equal.
 constexpr VideoEncoderRow videoRows[] = {
     {VIDEO_ENCODER_H264_NVIDIA,
      MEDIA_CODEC_H264,
@@ -25,7 +25,7 @@ constexpr VideoEncoderRow videoRows[] = {
      "NV12",
      nullptr,
      {},
-     true},
+     Driver::NVENC},
     // "tune=zerolatency" would halve its speed.
     {VIDEO_ENCODER_H264_SOFTWARE,
      MEDIA_CODEC_H264,
@@ -51,7 +51,9 @@ constexpr VideoEncoderRow videoRows[] = {
      {"key-int-max"},
      "rate-control=cbr b-frames=0",
      "NV12",
-     nullptr},
+     nullptr,
+     {},
+     Driver::Hardware},
     {VIDEO_ENCODER_H264_INTEL,
      MEDIA_CODEC_H264,
      "qsvh264enc",
@@ -59,7 +61,9 @@ constexpr VideoEncoderRow videoRows[] = {
      {"gop-size"},
      "rate-control=cbr b-frames=0",
      "NV12",
-     nullptr},
+     nullptr,
+     {},
+     Driver::Hardware},
     {VIDEO_ENCODER_H265_NVIDIA,
      MEDIA_CODEC_H265,
      "nvh265enc",
@@ -69,7 +73,7 @@ constexpr VideoEncoderRow videoRows[] = {
      "NV12",
      "P010_10LE",
      {},
-     true},
+     Driver::NVENC},
     {VIDEO_ENCODER_H265_SOFTWARE,
      MEDIA_CODEC_H265,
      "x265enc",
@@ -86,7 +90,9 @@ constexpr VideoEncoderRow videoRows[] = {
      {"key-int-max"},
      "rate-control=cbr b-frames=0",
      "NV12",
-     nullptr},
+     nullptr,
+     {},
+     Driver::Hardware},
     {VIDEO_ENCODER_H265_INTEL,
      MEDIA_CODEC_H265,
      "qsvh265enc",
@@ -94,8 +100,10 @@ constexpr VideoEncoderRow videoRows[] = {
      {"gop-size"},
      "rate-control=cbr b-frames=0",
      "NV12",
-     "P010_10LE"},
-    // Without "max-quantizer" it crawls; with "end-usage=cbr" its library ends the process.
+     "P010_10LE",
+     {},
+     Driver::Hardware},
+    // Without "max-quantizer" it is far too slow; with "end-usage=cbr" libaom aborts.
     {VIDEO_ENCODER_AV1_SOFTWARE,
      MEDIA_CODEC_AV1,
      "av1enc",
@@ -141,17 +149,34 @@ constexpr CodecRow codecRows[] = {
 };
 
 constexpr double maxHeldSeconds = 0.33;
-
 constexpr int minVideoBitrate = 100, maxVideoBitrate = 500000, maxKeyFrameInterval = 1000;
+// Larger frames need gigabytes of queues, and no codec level allows them.
+constexpr int maxSide = 16382;
+constexpr std::int64_t maxPixels = 8192 * 8192;
+constexpr GstClockTime trialTimeout = 5 * GST_SECOND;
+
+// Returns false if the element lacks the property or the enumeration value. Numbers are clamped to its range.
+bool trySet(GstElement* element, const std::string& property, const std::string& text)
+{
+    GParamSpec* const spec = g_object_class_find_property(G_OBJECT_GET_CLASS(element), property.c_str());
+    if (!spec) return false;
+    GValue value = G_VALUE_INIT;
+    g_value_init(&value, spec->value_type);
+    const bool parsed = gst_value_deserialize(&value, text.c_str());
+    if (parsed) {
+        g_param_value_validate(spec, &value);
+        g_object_set_property(G_OBJECT(element), property.c_str(), &value);
+    }
+    g_value_unset(&value);
+    return parsed;
+}
 
 bool set(GstElement* element, const std::string& property, const std::string& value)
 {
-    if (!g_object_class_find_property(G_OBJECT_GET_CLASS(element), property.c_str())) {
-        QVX_LOG_AS("create", WARNING, "%s has no property %s.", GST_OBJECT_NAME(element), property.c_str());
-        return false;
-    }
-    gst_util_set_object_arg(G_OBJECT(element), property.c_str(), value.c_str());
-    return true;
+    if (trySet(element, property, value)) return true;
+    QVX_LOG_AS("create", WARNING, "%s does not accept %s=%s.", GST_OBJECT_NAME(element), property.c_str(),
+               value.c_str());
+    return false;
 }
 
 bool set(GstElement* element, const Number& number, int value)
@@ -161,30 +186,36 @@ bool set(GstElement* element, const Number& number, int value)
 
 bool set(GstElement* element, const char* settings)
 {
-    bool complete = true;
-    for (const std::string& setting : vc::text::split(settings, " ")) {
+    return std::ranges::all_of(vc::text::split(settings, " "), [&](const std::string& setting) {
         const std::size_t equals = setting.find('=');
-        complete = set(element, setting.substr(0, equals), setting.substr(equals + 1)) && complete;
-    }
-    return complete;
+        return set(element, setting.substr(0, equals), setting.substr(equals + 1));
+    });
 }
 
-GstElement* keepIf(bool complete, GstElement* element)
+// The nearest of the presets that GStreamer 1.22 has in place of P1 to P7 and a separate tuning.
+const char* legacyPreset(int preset, int tune)
 {
-    if (complete) return element;
-    gst_object_unref(gst_object_ref_sink(element));
-    return nullptr;
+    constexpr const char* names[][3] = {{"hp", "default", "hq"},
+                                        {"low-latency-hp", "low-latency", "low-latency-hq"},
+                                        {"low-latency-hp", "low-latency", "low-latency-hq"},
+                                        {"lossless-hp", "lossless", "lossless"}};
+    return names[tune - 1][preset <= 2 ? 0 : preset <= 4 ? 1 : 2];
 }
 
-// What hosts choose among the encoder's own presets.
-bool setAdvanced(GstElement* element, const QvxAdvancedNVENCParam& param)
+// The properties of the NVIDIA elements depend on the GStreamer version and the card: set those that exist.
+void setNVENCProperties(GstElement* element, const QvxAdvancedNVENCParam& param, int bitrate)
 {
-    const auto oneOf = [](int value, int first, int last, int usual) {
-        return std::to_string(value >= first && value <= last ? value : usual);
+    const auto inRangeOr = [](int value, int first, int last, int fallback) {
+        return value >= first && value <= last ? value : fallback;
     };
-    return set(element, "preset", "p" + oneOf(param.mPreset, 1, 7, 4)) &&
-           set(element, "tune", oneOf(param.mTune, 2, 4, 1)) &&
-           set(element, "multi-pass", oneOf(param.mMultiPass, 2, 3, 1));
+    const int preset = inRangeOr(param.mPreset, 1, 7, 4);
+    const int tune = inRangeOr(param.mTune, 2, 4, 1);
+    if (!trySet(element, "preset", "p" + std::to_string(preset)))
+        trySet(element, "preset", legacyPreset(preset, tune));
+    trySet(element, "tune", std::to_string(tune));
+    trySet(element, "multi-pass", std::to_string(inRangeOr(param.mMultiPass, 2, 3, 1)));
+    trySet(element, "max-bitrate", std::to_string(bitrate));
+    trySet(element, "vbv-buffer-size", std::to_string(bitrate));
 }
 
 bool limitHeldFrames(GstElement* element, const HeldFrames& held, QvxFrameRate rate)
@@ -203,70 +234,89 @@ bool limitHeldFrames(GstElement* element, const HeldFrames& held, QvxFrameRate r
 }
 
 template <class Row>
-GstElement* createFor(const Row& row, int bitrate)
+GstPtr<GstElement> createFor(const Row& row, int bitrate)
 {
-    GstElement* const element = GstHelper::createElement(row.element);
-    return element ? keepIf(set(element, row.settings) && set(element, row.bitrate, bitrate), element)
-                   : nullptr;
-}
-
-GstElement* createUsual(const VideoEncoderRow& row)
-{
-    QvxVideoEncoderProfile profile;
-    profile.mBitrate = 6000;
-    profile.mKeyFrameInterval = 60;
-    return EncoderTable::create(row, profile, {60, 1});
-}
-
-GstElement* createUsual(const AudioEncoderRow& row)
-{
-    QvxAudioEncoderProfile profile;
-    profile.mBitrate = 128000;
-    return EncoderTable::create(row, profile);
-}
-
-// A row works when its element exists with all that the row names. Elements for hardware exist only where
-// the hardware answers.
-template <class Row>
-bool works(const Row& row)
-{
-    GstElementFactory* const factory = gst_element_factory_find(row.element);
-    if (!factory) return false;
-    gst_object_unref(factory);
-    GstElement* const element = createUsual(row);
-    if (element) gst_object_unref(gst_object_ref_sink(element));
+    GstElement* const floating = GstHelper::createElement(row.element);
+    GstPtr<GstElement> element(floating ? GST_ELEMENT(gst_object_ref_sink(floating)) : nullptr);
+    if (!element || !set(floating, row.settings) || !set(floating, row.bitrate, bitrate)) return nullptr;
     return element;
 }
 
-template <class Row>
-std::vector<const Row*> findWorking(const Row* begin, const Row* end)
+// Whether the element's sink pad template allows raw video with these fields.
+bool acceptsInput(const VideoEncoderRow& row, const std::string& fields)
 {
-    std::vector<const Row*> working;
-    for (const Row* row = begin; row != end; ++row) {
-        const bool known = !working.empty() && working.back()->id == row->id;
-        if (!known && works(*row)) working.push_back(row);
+    const GstPtr<GstElementFactory> factory(gst_element_factory_find(row.element));
+    const GstPtr<GstCaps> caps(gst_caps_from_string(("video/x-raw, " + fields).c_str()));
+    return factory && gst_element_factory_can_sink_any_caps(factory.get(), caps.get());
+}
+
+bool encodesAFrame(GstElement* encoder, const std::string& format)
+{
+    const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(nullptr))));
+    Chain chain(pipeline.get());
+    if (GstElement* const source = chain.add("videotestsrc")) g_object_set(source, "num-buffers", 1, nullptr);
+    chain.addCaps(parseCaps("video/x-raw, width=640, height=360, framerate=60/1, format=" + format));
+    if (!chain.isComplete() || !chain.add(encoder) || !chain.add("fakesink")) return false;
+    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline.get()));
+    GstPtr<GstMessage> result;
+    if (gst_element_set_state(pipeline.get(), GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE)
+        result.reset(gst_bus_timed_pop_filtered(bus.get(), trialTimeout,
+                                                GstMessageType(GST_MESSAGE_EOS | GST_MESSAGE_ERROR)));
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+    return result && GST_MESSAGE_TYPE(result.get()) == GST_MESSAGE_EOS;
+}
+
+// Configures the element through the same code as a recording does. Clears what only HDR would fail with.
+bool probe(VideoEncoderRow& row)
+{
+    if (row.tenBitFormat && !acceptsInput(row, std::string("format=") + row.tenBitFormat))
+        row.tenBitFormat = nullptr;
+    QvxVideoEncoderProfile profile;
+    profile.mBitrate = 6000;
+    profile.mKeyFrameInterval = 60;
+    const auto element = EncoderTable::create(row, profile, {60, 1});
+    if (!element) return false;
+    if (row.driver == Driver::Software || encodesAFrame(element.get(), row.format)) return true;
+    QVX_LOG(WARNING, "%s is installed, but fails to encode.", row.element);
+    return false;
+}
+
+bool probe(const AudioEncoderRow& row)
+{
+    QvxAudioEncoderProfile profile;
+    profile.mBitrate = 128000;
+    return EncoderTable::create(row, profile) != nullptr;
+}
+
+template <class Row, std::size_t count>
+std::vector<Row> findWorking(const Row (&rows)[count])
+{
+    std::vector<Row> working;
+    for (Row row : rows) {
+        const bool listed = !working.empty() && working.back().id == row.id;
+        const GstPtr<GstElementFactory> factory(gst_element_factory_find(row.element));
+        if (!listed && factory && probe(row)) working.push_back(row);
     }
     return working;
 }
 
-const std::vector<const VideoEncoderRow*>& videoEncoders()
+const std::vector<VideoEncoderRow>& videoEncoders()
 {
-    static const auto working = findWorking(std::begin(videoRows), std::end(videoRows));
+    static const auto working = findWorking(videoRows);
     return working;
 }
 
-const std::vector<const AudioEncoderRow*>& audioEncoders()
+const std::vector<AudioEncoderRow>& audioEncoders()
 {
-    static const auto working = findWorking(std::begin(audioRows), std::end(audioRows));
+    static const auto working = findWorking(audioRows);
     return working;
 }
 
 template <class Row, class Id>
-const Row* findRow(const std::vector<const Row*>& rows, Id id)
+const Row* findRow(const std::vector<Row>& rows, Id id)
 {
-    for (const Row* row : rows)
-        if (row->id == id) return row;
-    return nullptr;
+    const auto found = std::ranges::find(rows, id, &Row::id);
+    return found == rows.end() ? nullptr : &*found;
 }
 
 bool contains(const char* numbers, int number)
@@ -298,15 +348,25 @@ bool isInRange(const char* reason, int value, int min, int max)
 constexpr char badBitrate[] = "Bitrate is out of range. [min: %d max: %d value: %d]";
 constexpr char badInterval[] = "KeyFrame interval is out of range. [min: %d max: %d value: %d]";
 
+bool canEncode(const VideoEncoderRow& row, const QvxResolution& size)
+{
+    // 4:2:0 video needs even dimensions.
+    const auto isValidSide = [](int side) { return side > 0 && side <= maxSide && side % 2 == 0; };
+    return isValidSide(size.mWidth) && isValidSide(size.mHeight) &&
+           std::int64_t{size.mWidth} * size.mHeight <= maxPixels &&
+           acceptsInput(row,
+                        "width=" + std::to_string(size.mWidth) + ", height=" + std::to_string(size.mHeight));
+}
+
 bool isValid(const QvxVideoEncoderProfile& profile)
 {
     if (profile.mEncoder <= VIDEO_ENCODER_BYPASS) return true;
-    if (!EncoderTable::find(profile.mEncoder))
-        return refuse("Video encoder is not supported. [Encoder: %d]", profile.mEncoder);
+    const VideoEncoderRow* const row = EncoderTable::find(profile.mEncoder);
+    if (!row) return refuse("Video encoder is not supported. [Encoder: %d]", profile.mEncoder);
     if (!isInRange(badBitrate, profile.mBitrate, minVideoBitrate, maxVideoBitrate)) return false;
     if (!isInRange(badInterval, profile.mKeyFrameInterval, 0, maxKeyFrameInterval)) return false;
     if (!profile.mFrameRate.mDenominator) return refuse("Denominator cannot be zero.");
-    if (profile.mResultion.mWidth <= 0 || profile.mResultion.mHeight <= 0)
+    if (!canEncode(*row, profile.mResultion))
         return refuse("Invalid resolution %s.", toString(profile.mResultion).c_str());
     return true;
 }
@@ -343,18 +403,20 @@ const CodecRow& EncoderTable::getCodec(QvxMediaCodec codec)
     return codecRows[0];
 }
 
-GstElement* EncoderTable::create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile,
-                                 QvxFrameRate rate, const QvxAdvancedNVENCParam* advanced)
+GstPtr<GstElement> EncoderTable::create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile,
+                                        QvxFrameRate rate, const QvxAdvancedNVENCParam* advanced)
 {
-    GstElement* const element = createFor(row, profile.mBitrate);
-    if (!element) return nullptr;
-    return keepIf(set(element, row.keyFrameInterval, profile.mKeyFrameInterval) &&
-                      limitHeldFrames(element, row.held, rate) &&
-                      (!advanced || !row.hasPresets || setAdvanced(element, *advanced)),
-                  element);
+    auto element = createFor(row, profile.mBitrate);
+    if (!element || !set(element.get(), row.keyFrameInterval, profile.mKeyFrameInterval) ||
+        !limitHeldFrames(element.get(), row.held, rate))
+        return nullptr;
+    if (row.driver == Driver::NVENC)
+        setNVENCProperties(element.get(), advanced ? *advanced : QvxAdvancedNVENCParam(row.id),
+                           profile.mBitrate);
+    return element;
 }
 
-GstElement* EncoderTable::create(const AudioEncoderRow& row, const QvxAudioEncoderProfile& profile)
+GstPtr<GstElement> EncoderTable::create(const AudioEncoderRow& row, const QvxAudioEncoderProfile& profile)
 {
     return createFor(row, profile.mBitrate);
 }
@@ -367,14 +429,14 @@ bool EncoderTable::isParamValid(const QvxEncoderParam& param)
 QvxList<QvxVideoEncoder> QvxEncoderInfo::getSupportedVideoEncoders()
 {
     QvxList<QvxVideoEncoder> list;
-    for (const VideoEncoderRow* row : videoEncoders()) list.pushBack(row->id);
+    for (const VideoEncoderRow& row : videoEncoders()) list.pushBack(row.id);
     return list;
 }
 
 QvxList<QvxAudioEncoder> QvxEncoderInfo::getSupportedAudioEncoders()
 {
     QvxList<QvxAudioEncoder> list;
-    for (const AudioEncoderRow* row : audioEncoders()) list.pushBack(row->id);
+    for (const AudioEncoderRow& row : audioEncoders()) list.pushBack(row.id);
     return list;
 }
 

@@ -1,27 +1,28 @@
-// The encoders of this system, a row each. Nothing else in the SDK knows an encoder's element or the names of
-// its properties.
+// The SDK's encoders, one row each. No other code knows an encoder's element or the names of its properties.
 #pragma once
-#include <gst/gst.h>
+#include "platform/gst/ptr.h"
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
 #include <qvxsdk/QvxFormat.h>
 
 namespace QVXSDK::Encoder {
 
-// A property and by what the profile's number is multiplied, and divided, for it.
+// A numeric property, and the scale from the profile's unit to the property's.
 struct Number {
     const char* property;
     int factor = 1;
     int divisor = 1;
 };
 
-// How an encoder is told to look ahead A frames and to work on T at once, and the most that is useful.
-// Whoever leaves a running encoder waits for the frames that it holds, so at a low frame rate these must be
-// fewer.
+// The settings that make an encoder look ahead A frames and work on T frames at once, and the largest useful
+// values. An output that leaves a running encoder waits for those frames, so low frame rates get fewer.
 struct HeldFrames {
     const char* settings = nullptr; // "property=A …"
     int lookAhead = 0;
-    int threads = 0; // 0: as the processor has cores
+    int threads = 0; // 0: by the number of cores
 };
+
+// Hardware encoders are probed by encoding a frame: their elements can exist and still fail.
+enum class Driver { Software, Hardware, NVENC }; // NVENC: hardware that takes QvxAdvancedNVENCParam
 
 struct VideoEncoderRow {
     QvxVideoEncoder id;
@@ -30,10 +31,10 @@ struct VideoEncoderRow {
     Number bitrate; // from kbit/s
     Number keyFrameInterval;
     const char* settings;     // "property=value …", the same for every recording
-    const char* format;       // the raw picture that it takes
+    const char* format;       // its raw input format
     const char* tenBitFormat; // null: it cannot record HDR
     HeldFrames held = {};
-    bool hasPresets = false; // those of QvxAdvancedNVENCParam
+    Driver driver = Driver::Software;
 };
 
 struct AudioEncoderRow {
@@ -42,34 +43,35 @@ struct AudioEncoderRow {
     const char* element;
     Number bitrate; // from bit/s
     const char* settings;
-    int delay; // samples by which the decoded sound is late
+    int delay; // the encoder delay in samples
     int minBitrate, maxBitrate;
     const char* sampleRates; // "44100 48000"
     const char* channels;
 };
 
-// What follows an encoder, so that every container takes the stream.
+// The parser and caps downstream of an encoder, chosen so that every muxer accepts the stream.
 struct CodecRow {
     QvxMediaCodec codec;
     const char* parser;
-    bool repeatsHeaders; // before each key frame, for those who join a stream
+    bool repeatsHeaders; // before each key frame, for viewers who join a stream
     const char* caps;
 };
 
 namespace EncoderTable {
 
-// Null for an encoder that does not work on this computer. The first question probes all of them.
+// Return null for an encoder that does not work on this computer. The first call probes all of them.
 const VideoEncoderRow* find(QvxVideoEncoder encoder);
 const AudioEncoderRow* find(QvxAudioEncoder encoder);
-const CodecRow& getCodec(QvxMediaCodec codec); // of a row above
+const CodecRow& getCodec(QvxMediaCodec codec);
 
-// The element with its settings in place; null, with the reason in the log, when there is none or when it
-// lacks a property. `rate`: of the frames that it will get.
-GstElement* create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile, QvxFrameRate rate,
-                   const QvxAdvancedNVENCParam* advanced = nullptr);
-GstElement* create(const AudioEncoderRow& row, const QvxAudioEncoderProfile& profile);
+// Return the configured element; null, with the reason in the log, if it is missing or rejects a setting.
+// `rate` is the frame rate of its input.
+GstPtr<GstElement> create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile,
+                          QvxFrameRate rate, const QvxAdvancedNVENCParam* advanced = nullptr);
+GstPtr<GstElement> create(const AudioEncoderRow& row, const QvxAudioEncoderProfile& profile);
 
-bool isParamValid(const QvxEncoderParam& param);
+// Logs the reason for a refusal.
+[[nodiscard]] bool isParamValid(const QvxEncoderParam& param);
 
 } // namespace EncoderTable
 } // namespace QVXSDK::Encoder

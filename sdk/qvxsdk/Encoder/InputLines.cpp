@@ -5,16 +5,16 @@
 namespace QVXSDK::Encoder {
 namespace {
 
-// A graph's own delay stays far below the first; what is filled in ends well before what may still come.
+// A graph's latency stays far below stallAfter; filling ends well before any data that may still arrive.
 constexpr GstClockTime stallAfter = 1200 * GST_MSECOND;
 constexpr GstClockTime fillBehind = 600 * GST_MSECOND;
-// What may wait for the encoder: a moment in which the computer was busy, but not all its memory.
+// The encoder's queue bridges a short overload, but must not exhaust memory.
 constexpr GstClockTime maxWaitingTime = GST_SECOND;
 constexpr guint64 maxWaitingBytes = 400 << 20;
-// Capture devices' times tremble; sound is only mended where a listener would notice.
-constexpr GstClockTimeDiff soundTolerance = 4 * GST_MSECOND;
-// Usually some 50 ms pass from the moment that is shown until it is here.
-constexpr auto arrivalLimit = std::chrono::milliseconds(200);
+// Timestamps of capture devices jitter; correct only audible gaps.
+constexpr GstClockTimeDiff audioTolerance = 4 * GST_MSECOND;
+// Data usually arrives about 50 ms after its running time.
+constexpr auto arrivalTimeout = std::chrono::milliseconds(200);
 
 } // namespace
 
@@ -70,7 +70,7 @@ void InputLine::take(GstSample* sample)
 void InputLine::waitFor(GstClockTime moment)
 {
     std::unique_lock lock(mLock);
-    mArrived.wait_for(lock, arrivalLimit, [&] {
+    mArrived.wait_for(lock, arrivalTimeout, [&] {
         return mEnded || mStalled || (mInputEnd >= moment && mLastTime != GST_CLOCK_TIME_NONE);
     });
 }
@@ -98,18 +98,16 @@ GstClockTime InputLine::getLastTime() const
     return mLastTime;
 }
 
-bool InputLine::push(GstBuffer* buffer, GstClockTime time, GstClockTime duration)
+bool InputLine::push(GstPtr<GstBuffer> buffer, GstClockTime time, GstClockTime duration)
 {
-    GST_BUFFER_PTS(buffer) = time;
-    GST_BUFFER_DTS(buffer) = GST_CLOCK_TIME_NONE;
-    GST_BUFFER_DURATION(buffer) = duration;
+    GST_BUFFER_PTS(buffer.get()) = time;
+    GST_BUFFER_DTS(buffer.get()) = GST_CLOCK_TIME_NONE;
+    GST_BUFFER_DURATION(buffer.get()) = duration;
     if (gst_app_src_get_current_level_time(GST_APP_SRC(mTarget)) >= maxWaitingTime ||
-        gst_app_src_get_current_level_bytes(GST_APP_SRC(mTarget)) >= maxWaitingBytes) {
-        gst_buffer_unref(buffer);
+        gst_app_src_get_current_level_bytes(GST_APP_SRC(mTarget)) >= maxWaitingBytes)
         return false;
-    }
     mLastTime = time;
-    gst_app_src_push_buffer(GST_APP_SRC(mTarget), buffer);
+    gst_app_src_push_buffer(GST_APP_SRC(mTarget), buffer.release());
     return true;
 }
 
@@ -119,26 +117,20 @@ VideoLine::VideoLine(const PauseCuts& cuts, GstElement* target, GstClockTime inp
 {
 }
 
-VideoLine::~VideoLine()
-{
-    if (mFrame) gst_buffer_unref(mFrame);
-}
-
 GstClockTime VideoLine::timeOf(std::uint64_t slot) const
 {
     return mBase + gst_util_uint64_scale(slot, GST_SECOND * mRate.mDenominator, mRate.mNumerator);
 }
 
-// A frame belongs to the nearest slot. One that was lost leaves its slot to the frame before it, so that all
-// later ones keep their time.
+// A frame goes to the nearest slot. The slot of a lost frame repeats the previous one, so that later frames
+// keep their timestamps.
 void VideoLine::add(GstSample* sample, GstClockTime time)
 {
     if (!mFrame) {
-        GstCaps* const caps = gst_caps_copy(gst_sample_get_caps(sample));
-        gst_caps_set_simple(caps, "framerate", GST_TYPE_FRACTION, int(mRate.mNumerator),
+        const GstPtr<GstCaps> caps(gst_caps_copy(gst_sample_get_caps(sample)));
+        gst_caps_set_simple(caps.get(), "framerate", GST_TYPE_FRACTION, int(mRate.mNumerator),
                             int(mRate.mDenominator), nullptr);
-        gst_app_src_set_caps(GST_APP_SRC(mTarget), caps);
-        gst_caps_unref(caps);
+        gst_app_src_set_caps(GST_APP_SRC(mTarget), caps.get());
         mBase = mLastFrame = time;
     }
     const GstClockTime since = time > mLastFrame ? time - mLastFrame : 0;
@@ -148,7 +140,7 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
     const GstClockTime halfSlot = (timeOf(1) - mBase) / 2;
     if (time + halfSlot <= timeOf(mNextSlot)) return; // its slot is taken
     while (mFrame && timeOf(mNextSlot) + halfSlot < time) pushFrame();
-    gst_buffer_replace(&mFrame, gst_sample_get_buffer(sample));
+    mFrame = vc::addRef(gst_sample_get_buffer(sample));
     pushFrame();
 }
 
@@ -160,10 +152,12 @@ void VideoLine::repeat(GstClockTime until)
 void VideoLine::pushFrame()
 {
     const GstClockTime time = timeOf(mNextSlot++);
-    ++(push(gst_buffer_copy(mFrame), time, timeOf(mNextSlot) - time) ? mCounters.frames : mCounters.drops);
+    const bool pushed =
+        push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time);
+    ++(pushed ? mCounters.frames : mCounters.drops);
 }
 
-void SoundLine::add(GstSample* sample, GstClockTime time)
+void AudioLine::add(GstSample* sample, GstClockTime time)
 {
     if (mBase == GST_CLOCK_TIME_NONE) {
         if (!gst_audio_info_from_caps(&mInfo, gst_sample_get_caps(sample))) return;
@@ -171,40 +165,36 @@ void SoundLine::add(GstSample* sample, GstClockTime time)
         mBase = time;
     }
     const GstClockTime next = mBase + gst_util_uint64_scale(mSamples, GST_SECOND, mInfo.rate);
-    const GstClockTimeDiff hole = GST_CLOCK_DIFF(next, time);
-    GstBuffer* buffer = gst_buffer_ref(gst_sample_get_buffer(sample));
-    if (hole > soundTolerance) repeat(time);
-    if (hole < -soundTolerance) {
-        const gsize overlap = gst_util_uint64_scale_round(-hole, mInfo.rate, GST_SECOND);
-        if (overlap * mInfo.bpf >= gst_buffer_get_size(buffer)) {
-            gst_buffer_unref(buffer);
-            return;
-        }
-        buffer = gst_audio_buffer_truncate(buffer, mInfo.bpf, overlap, gsize(-1));
-    }
-    pushSamples(gst_buffer_make_writable(buffer));
+    const GstClockTimeDiff gap = GST_CLOCK_DIFF(next, time);
+    if (gap > audioTolerance) repeat(time);
+    const gsize overlap =
+        gap < -audioTolerance ? gst_util_uint64_scale_round(-gap, mInfo.rate, GST_SECOND) : 0;
+    GstBuffer* const buffer = gst_sample_get_buffer(sample);
+    if (overlap * mInfo.bpf >= gst_buffer_get_size(buffer)) return;
+    GstBuffer* const rest = gst_audio_buffer_truncate(gst_buffer_ref(buffer), mInfo.bpf, overlap, gsize(-1));
+    pushSamples(GstPtr<GstBuffer>(gst_buffer_make_writable(rest)));
 }
 
-// Silence.
-void SoundLine::repeat(GstClockTime until)
+// Fills the gap with silence.
+void AudioLine::repeat(GstClockTime until)
 {
     const std::uint64_t samples = gst_util_uint64_scale_round(until - mBase, mInfo.rate, GST_SECOND);
     while (until > mBase && samples > mSamples) {
         const gsize size = std::min<std::uint64_t>(samples - mSamples, mInfo.rate / 10) * mInfo.bpf;
-        GstBuffer* const silence = gst_buffer_new_allocate(nullptr, size, nullptr);
-        gst_buffer_memset(silence, 0, 0, size);
-        pushSamples(silence);
+        GstPtr<GstBuffer> silence(gst_buffer_new_allocate(nullptr, size, nullptr));
+        gst_buffer_memset(silence.get(), 0, 0, size);
+        pushSamples(std::move(silence));
     }
 }
 
-void SoundLine::pushSamples(GstBuffer* buffer)
+void AudioLine::pushSamples(GstPtr<GstBuffer> buffer)
 {
     const auto timeOf = [&](std::uint64_t sample) {
         return mBase + gst_util_uint64_scale(sample, GST_SECOND, mInfo.rate);
     };
     const GstClockTime time = timeOf(mSamples);
-    mSamples += gst_buffer_get_size(buffer) / mInfo.bpf;
-    push(buffer, time, timeOf(mSamples) - time);
+    mSamples += gst_buffer_get_size(buffer.get()) / mInfo.bpf;
+    push(std::move(buffer), time, timeOf(mSamples) - time);
 }
 
 } // namespace QVXSDK::Encoder

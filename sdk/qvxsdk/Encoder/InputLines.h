@@ -1,12 +1,13 @@
-// What stands between a graph and an encoder. A graph's picture and sound may jitter, lose frames, stand
-// still or be paused; an encoder gets one frame for each slot of its frame grid, and sound without a hole:
+// The stage between a graph and an encoder. The graph's video and audio may jitter, lose buffers, stall or be
+// paused; the encoder gets one frame for each slot of its frame grid, and audio without gaps:
 //
 //     appsink -> VideoLine -> appsrc ! encoder      take() on streaming threads, fill() from a timer
-//     appsink -> SoundLine -> appsrc ! encoder
+//     appsink -> AudioLine -> appsrc ! encoder
 //
-// Both follow the same PauseCuts, so picture and sound stay together however often a recording is paused.
-// An encoder that is too slow loses frames, which are counted; what comes before it never waits.
+// Both follow the same PauseCuts, so they stay in sync however often a recording is paused. A slow encoder
+// loses frames, which are counted; upstream never waits.
 #pragma once
+#include "platform/gst/ptr.h"
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
@@ -20,12 +21,12 @@ namespace QVXSDK::Encoder {
 
 class PauseCuts {
 public:
-    // Pauses last a whole number of frames, so that those after them fall into the grid of those before.
+    // Pauses last a whole number of frames, so that the frame grid continues across them.
     explicit PauseCuts(GstClockTime frame = 0) : mFrame(frame) {}
-    void start(GstClockTime now); // what was shown before is cut out
+    void start(GstClockTime now); // cuts out everything earlier
     void pause(GstClockTime now);
     void resume(GstClockTime now);
-    // From the running time of the graph to that of the recording; false for a moment that is cut out.
+    // Maps the graph's running time to the recording's. Returns false for a time that is cut out.
     bool map(GstClockTime& time) const;
 
 private:
@@ -48,21 +49,21 @@ public:
     virtual ~InputLine();
     InputLine(const InputLine&) = delete;
 
-    void take(GstSample* sample); // stays the caller's
-    // Goes on with what there is when nothing has come for a while. True when that begins.
+    void take(GstSample* sample); // does not take ownership
+    // Repeats the last frame, or adds silence, while the input is stalled. Returns true when a stall begins.
     bool fill(GstClockTime now);
     void end();
-    // Until all that was shown before this moment has arrived, and at least something, but not for long.
+    // Waits briefly until the input has reached `moment` and at least one buffer has been passed on.
     void waitFor(GstClockTime moment);
-    virtual GstClockTime getStep() const { return 0; } // from one picture to the next
-    GstClockTime getLastTime() const; // of what entered the encoder last, in the recording; NONE before that
+    virtual GstClockTime getStep() const { return 0; } // the frame duration
+    GstClockTime getLastTime() const;                  // of the last buffer passed on; NONE before the first
 
 protected:
-    // `target` is an appsrc that outlives this.
+    // `target` is an appsrc that outlives this object.
     InputLine(const PauseCuts& cuts, GstElement* target) : mCuts(cuts), mTarget(target) {}
     virtual void add(GstSample* sample, GstClockTime time) = 0;
     virtual void repeat(GstClockTime until) = 0;
-    bool push(GstBuffer* buffer, GstClockTime time, GstClockTime duration); // takes the buffer over
+    bool push(GstPtr<GstBuffer> buffer, GstClockTime time, GstClockTime duration); // false: dropped
 
     const PauseCuts& mCuts;
     GstElement* const mTarget;
@@ -70,7 +71,7 @@ protected:
 private:
     mutable std::mutex mLock; // held by take, fill and end
     std::condition_variable mArrived;
-    GstClockTime mInputEnd = 0; // of what came last
+    GstClockTime mInputEnd = 0; // of the last buffer received
     GstClockTime mLastTime = GST_CLOCK_TIME_NONE;
     bool mStalled = false;
     bool mEnded = false;
@@ -78,10 +79,9 @@ private:
 
 class VideoLine final : public InputLine {
 public:
-    // `inputDuration`: of the frames that are expected, to notice those that were lost before; 0: unknown.
+    // `inputDuration`: the expected frame duration, used to count frames lost upstream; 0 if unknown.
     VideoLine(const PauseCuts& cuts, GstElement* target, GstClockTime inputDuration, QvxFrameRate output,
               Counters& counters);
-    ~VideoLine() override;
     GstClockTime getStep() const override
     {
         return gst_util_uint64_scale(GST_SECOND, mRate.mDenominator, mRate.mNumerator);
@@ -96,20 +96,20 @@ private:
     const QvxFrameRate mRate;
     const GstClockTime mInputDuration;
     Counters& mCounters;
-    GstBuffer* mFrame = nullptr;
+    GstPtr<GstBuffer> mFrame;
     GstClockTime mBase = 0;
     GstClockTime mLastFrame = 0;
     std::uint64_t mNextSlot = 0;
 };
 
-class SoundLine final : public InputLine {
+class AudioLine final : public InputLine {
 public:
-    SoundLine(const PauseCuts& cuts, GstElement* target) : InputLine(cuts, target) {}
+    AudioLine(const PauseCuts& cuts, GstElement* target) : InputLine(cuts, target) {}
 
 private:
     void add(GstSample* sample, GstClockTime time) override;
     void repeat(GstClockTime until) override;
-    void pushSamples(GstBuffer* buffer);
+    void pushSamples(GstPtr<GstBuffer> buffer);
 
     GstAudioInfo mInfo{};
     GstClockTime mBase = GST_CLOCK_TIME_NONE;

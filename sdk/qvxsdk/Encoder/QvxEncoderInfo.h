@@ -1,5 +1,5 @@
-// Which encoders work on this computer, and what they accept. The first question probes them all, which
-// takes a moment; the answers are kept.
+// Which encoders work on this computer, and what they accept. The first call probes all of them, which
+// takes a moment; the results are cached.
 #pragma once
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/QvxList.h>
@@ -12,7 +12,7 @@ struct QVXSDK_API QvxVideoEncoderCapability {
     int mMaxBitrate = 0;
     int mMinKeyFrameInterval = 0; // frames
     int mMaxKeyFrameInterval = 0;
-    bool mHDRSupport = false; // takes 10-bit pictures
+    bool mHDRSupport = false; // accepts 10-bit video
 };
 
 struct QVXSDK_API QvxAudioEncoderCapability {
@@ -27,7 +27,7 @@ class QVXSDK_API QvxEncoderInfo {
 public:
     static QvxList<QvxVideoEncoder> getSupportedVideoEncoders();
     static QvxList<QvxAudioEncoder> getSupportedAudioEncoders();
-    // NOT_SUPPORTED, and the record untouched, for an encoder that does not work here.
+    // Return NOT_SUPPORTED and leave `capability` unchanged for an encoder that does not work here.
     static QvxResult getVideoEncoderCapability(QvxVideoEncoder encoder,
                                                QvxVideoEncoderCapability& capability);
     static QvxResult getAudioEncoderCapability(QvxAudioEncoder encoder,

@@ -1,4 +1,4 @@
-// What an encoder of a graph is created with. One encoder can feed many recordings and streams.
+// The parameters of a graph's encoder. One encoder can feed many recordings and streams.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/QvxFrameRate.h>
@@ -6,10 +6,10 @@
 
 namespace QVXSDK::Encoder {
 
-// QvxEncoderInfo::getSupportedVideoEncoders tells which of them work on this computer.
+// QvxEncoderInfo::getSupportedVideoEncoders lists those that work on this computer.
 enum QvxVideoEncoder : int {
     VIDEO_ENCODER_NONE = 0,   // no video
-    VIDEO_ENCODER_BYPASS = 1, // the capture device's own H.264
+    VIDEO_ENCODER_BYPASS = 1, // the capture device's own H.264; no camera source offers it
     VIDEO_ENCODER_H264_VT = 2,
     VIDEO_ENCODER_H264_VT_HW = 3,
     VIDEO_ENCODER_H265_VT = 4,
@@ -33,7 +33,7 @@ enum QvxVideoEncoder : int {
 };
 
 enum QvxAudioEncoder : int {
-    AUDIO_ENCODER_NONE = 0, // no sound
+    AUDIO_ENCODER_NONE = 0, // no audio
     AUDIO_ENCODER_BYPASS = 1,
     AUDIO_ENCODER_AAC_AT = 2,
     AUDIO_ENCODER_AAC = 3,
@@ -53,7 +53,7 @@ enum QvxAV1Profile : int { AV1_PROFILE_MAIN = 0 };
 
 struct QVXSDK_API QvxVideoEncoderProfile {
     QvxVideoEncoder mEncoder = VIDEO_ENCODER_NONE;
-    QvxResolution mResultion;
+    QvxResolution mResultion;  // even; at most 8192 x 8192 pixels, each side below 16384
     int mBitrate = 0;          // kbit/s
     QvxFrameRate mFrameRate;   // numerator 0 keeps the rate of the graph
     int mKeyFrameInterval = 0; // frames
@@ -75,7 +75,7 @@ struct QVXSDK_API QvxEncoderParam {
     QvxAudioEncoderProfile mAudioProfile;
 };
 
-// Settings for one make of encoder, for QvxGraph::setAdvancedVideoEncoderParam.
+// Settings for one vendor's encoders, for QvxGraph::setAdvancedVideoEncoderParam.
 class QVXSDK_API QvxAdvancedVideoEncoderParam {
 public:
     virtual ~QvxAdvancedVideoEncoderParam();

@@ -88,7 +88,7 @@ int GraphImpl::postrunPipeline()
         QVX_LOG(DEBUG, "Going to run source ID %d.", id);
         if (const int result = connectSource(id, entry); result != SUCCESS) return result;
     }
-    if (const int result = startOutputs(); result != SUCCESS) return result;
+    if (const int result = mOutputs.start(); result != SUCCESS) return result;
     for (auto& [id, entry] : mSources) {
         if (const int result = runSource(id, entry); result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to run source ID %d.", id);
@@ -103,13 +103,13 @@ int GraphImpl::postrunPipeline()
 void GraphImpl::rollBackRun()
 {
     for (auto& [id, entry] : mSources) disconnectSource(id, entry);
-    stopOutputs();
+    mOutputs.stop();
 }
 
 int GraphImpl::predestroyPipeline()
 {
     mFPSMonitor.detach();
-    stopOutputs();
+    mOutputs.stop();
     while (!mSources.empty()) {
         auto source = mSources.extract(mSources.begin());
         releaseSource(source.key(), source.mapped());
@@ -120,7 +120,8 @@ int GraphImpl::predestroyPipeline()
 
 int GraphImpl::postdestroyPipeline()
 {
-    releaseOutputs();
+    mSinks.clear();
+    mOutputs.release();
     mBackgroundSource = mVideoMixer = mVideoTee = mVideoOutput = nullptr;
     mHDRQueue = mHDRToSDR = mSDRTee = nullptr;
     mAudioMixer = mAudioTee = nullptr;

@@ -11,10 +11,11 @@
 //
 // The implementation is split by topic: GraphImpl (making, run cycle), GraphValidation, GraphMixers,
 // GraphSources, GraphOverlay, GraphSettings, GraphPreview, GraphSinks (for other graphs), GraphLinks (what
-// several graphs share) and GraphOutputs* (encoders, recordings, streams, virtual devices).
+// several graphs share). The class GraphOutputs owns the encoders, recordings and streams.
 #pragma once
 #include "qvxsdk/DataFlow/FPSMonitor.h"
 #include "qvxsdk/Graph/GraphAccess.h"
+#include "qvxsdk/Graph/GraphOutputs.h"
 #include "qvxsdk/Source/BaseSource.h"
 #include <condition_variable>
 #include <functional>
@@ -30,17 +31,12 @@
 namespace QVXSDK {
 class Chain;
 }
-namespace QVXSDK::Encoder {
-class EncoderGraph;
-}
 namespace QVXSDK::Sink {
-class EncodedSink;
 class GraphSink;
 } // namespace QVXSDK::Sink
 
 namespace QVXSDK::Graph {
 
-class VideoTeeGraph;
 class ReferenceGate;
 
 struct SourceEntry {
@@ -61,22 +57,6 @@ struct SinkInfo {
     std::unique_ptr<BasePipeline> sink; // null for a preview
 };
 
-struct RecordWatcher { // who is told what happens to a recording; also read by the thread that tells it
-    std::mutex lock;
-    QvxGraph::RecordCallback callback = nullptr;
-    void* user = nullptr;
-};
-
-struct AVSinkInfo : SinkInfo { // a recording or a stream; its pipeline exists while the graph runs
-    int encoderId = -1;
-    // Makes the pipeline for what its encoder has.
-    std::function<std::unique_ptr<Sink::EncodedSink>(bool video, bool audio)> make;
-    std::string path;                       // of a recording: UTF-8; empty for a stream
-    std::shared_ptr<RecordWatcher> watcher; // of a recording
-    int backupSinkId = -1;                  // the recording that backs a stream up
-    bool isRecord() const { return watcher != nullptr; }
-};
-
 struct VirtualVideoSinkInfo : SinkInfo {
     GstElement* proxySink = nullptr; // in the main pipeline, or in the video tee graph
 };
@@ -92,13 +72,6 @@ struct GraphSinkInfo : SinkInfo { // another graph reads this one
 
 struct PreviewSinkInfo : SinkInfo {
     GstElement* bin = nullptr; // in the main pipeline
-};
-
-// An encoder that any number of recordings and streams share.
-struct EncoderEntry {
-    std::shared_ptr<Encoder::EncoderGraph> graph; // shared only so that its name is enough here
-    GstElement* videoFeed = nullptr;              // the proxysinks that feed it while it runs
-    GstElement* audioFeed = nullptr;
 };
 
 class GraphImpl final : public BasePipeline, public GraphAccess {
@@ -158,22 +131,8 @@ public:
     int addPreview(std::uint64_t windowHandle, int& previewId);
     int removePreview(int previewId);
 
-    // --- Encoders and what they feed: GraphOutputs*.cpp -------------------------------------------------
-    int createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId);
-    int setAdvancedVideoEncoderParam(int encoderId, const Encoder::QvxAdvancedVideoEncoderParam& param);
-    int destroyEncoder(int encoderId);
-    int getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const;
-
-    int addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
-    int pauseRecord(int recordId, bool pause);
-    int getRecordState(int recordId, bool& paused) const;
-    int setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user);
-    int addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup, int encoderId,
-                  int& streamId);
-    int getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const;
-    // Without the lock: they take it for the graph's tables, but not while a file or stream ends.
-    int removeRecord(int recordId);
-    int removeStream(int streamId);
+    // --- Encoders, recordings, streams and virtual devices ----------------------------------------------
+    GraphOutputs& getOutputs() { return mOutputs; }
 
     int addVirtualVideoSink(const char* deviceId, int& sinkId);
     int removeVirtualVideoSink(int sinkId);
@@ -211,36 +170,6 @@ private:
     int postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
     void rollBackRun();
-
-    // The outputs' part in them: GraphOutputs*.cpp.
-    int startOutputs();    // once the main pipeline plays: recordings and streams that were added before
-    void linkOutputs();    // to the tees: when they start, and when a source has brought new tees
-    void stopOutputs();    // they are complete when it returns, and stay registered
-    void releaseOutputs(); // the main pipeline is gone: encoders and all sinks
-
-    // The pipeline of an output that is on its way out, and of its encoder where nobody else uses that.
-    // Nothing else knows them any more, so they end without the lock.
-    struct Ending {
-        int sinkId = -1;
-        std::shared_ptr<RecordWatcher> watcher;
-        std::unique_ptr<BasePipeline> sink; // an EncodedSink; null when the output did not run
-        std::shared_ptr<Encoder::EncoderGraph> encoder;
-    };
-    bool isRecordParamValid(const Sink::QvxRecordParam& param, int encoderId) const;
-    bool isStreamParamValid(const Sink::QvxStreamParam& param, int encoderId) const;
-    int addAVSink(std::unique_ptr<AVSinkInfo> info, int& sinkId);
-    int refuseBypass() const;
-    int startAVSink(AVSinkInfo& info);
-    int startEncoder(EncoderEntry& entry);
-    int feedEncoder(EncoderEntry& entry);
-    int startVideoTeeGraph(const std::string& format);
-    std::shared_ptr<Encoder::EncoderGraph> stopEncoder(EncoderEntry& entry);
-    bool isEncoderUsed(int encoderId, bool running) const;
-    Ending detachAVSink(int sinkId, AVSinkInfo& info, GstClockTime moment);
-    void finishAVSink(Ending& ending);
-    int removeAVSinks(const std::vector<int>& sinkIds, std::unique_lock<std::mutex>& lock);
-    AVSinkInfo* findAVSink(int sinkId, bool record) const; // null when it is none of that kind
-    void reportRecord(int recordId, const std::shared_ptr<RecordWatcher>& watcher, QvxRecordEvent event);
 
     // Validation.
     bool isGraphFeatureValid() const;
@@ -336,12 +265,6 @@ private:
     int mNextSinkId = 0;
     std::map<int, std::unique_ptr<SinkInfo>> mSinks;
 
-    // For GraphOutputs*.cpp.
-    int mNextEncoderId = 0;
-    std::map<int, EncoderEntry> mEncoders;
-    std::shared_ptr<VideoTeeGraph> mVideoTeeGraph; // the picture, converted once for all encoders
-    GstElement* mVideoTeeGraphSink = nullptr;      // feeds it from the main pipeline
-
     mutable std::mutex mReferencesLock; // taken last, and held for a look into these tables only
     std::map<int, Referable> mReferables;
     std::map<std::pair<int, const void*>, std::shared_ptr<ReferenceGate>> mGates;
@@ -350,6 +273,7 @@ private:
     static constexpr CallbackQueue::Owner mixerCalls{CallbackQueue::MixerCall, 0};
     CallbackQueue mCallbacks;
     DataFlow::FPSMonitor mFPSMonitor;
+    GraphOutputs mOutputs{*this, mLock, mCallbacks, mNextSinkId};
 };
 
 } // namespace QVXSDK::Graph

@@ -1,24 +1,30 @@
-// Encoders, and the recordings and streams that use them. An encoder runs from its first output to its last.
+#include "qvxsdk/Graph/GraphOutputs.h"
+#include "platform/memory/memory.h"
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Graph/GraphImpl.h"
-#include "qvxsdk/Graph/VideoTeeGraph.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Pipeline/GstHelper.h"
-#include "qvxsdk/Pipeline/TeeBranch.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Sink/StreamSink.h"
 #include "qvxsdk/Util/Text.h"
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
+
+using namespace std::chrono_literals;
 
 namespace QVXSDK::Graph {
 namespace {
 
 const char logTag[] = "Graph";
+constexpr auto drainTimeout = 4s; // for the frames that the encoder still holds
+constexpr auto closeTimeout = 1s; // for the file, when those frames did not come
+constexpr auto callbackTimeout = 500ms;
+constexpr char noHDR[] = "Encoder is not support HDR";
 
-// Whether a file can be written there. It is left as it was.
+// Leaves an existing file unchanged, and no new one behind.
 bool isWritable(const std::string& path)
 {
     std::error_code error;
@@ -29,52 +35,152 @@ bool isWritable(const std::string& path)
 }
 
 template <class... Values>
-bool refuse(const char* function, const char* reason, Values... values)
+int refuse(const char* function, const char* reason, Values... values)
 {
     QVX_LOG_AS(function, WARNING, reason, values...);
-    return false;
+    return INVALID_PARAMETER;
 }
 
-constexpr char unknownEncoder[] = "Unknown encoder ID %d.";
-constexpr char noHDR[] = "Encoder is not support HDR";
+// Bypass needs a tee with the camera's encoded stream. Camera sources decode before their first tee, so even
+// a valid request is NOT_SUPPORTED.
+int refuseBypass(const GraphImpl& graph)
+{
+    if (graph.hasVideoMixer())
+        return refuse(__func__, "Video bypass encoding is not supported with video mixer");
+    const auto* const camera = graph.findFirstSource(Source::SOURCE_TYPE_VIDEO);
+    if (!camera) return refuse(__func__, "Video source is not found for bypass recording");
+    if (static_cast<const Source::QvxVideoSourceProperty&>(camera->getProperty()).mFormat !=
+        VIDEO_FORMAT_H264)
+        return refuse(__func__, "Only H.264 can support bypass recording");
+    QVX_LOG(WARNING, "Failed to create tee sink");
+    return NOT_SUPPORTED;
+}
 
 } // namespace
 
+// Delivers one recording's events to the host's callback. Thread-safe.
+class GraphOutputs::RecordListener : public std::enable_shared_from_this<RecordListener> {
+public:
+    RecordListener(CallbackQueue& callbacks, int recordId)
+        : mCallbacks(callbacks), mOwner{CallbackQueue::RecordCall, recordId}
+    {
+    }
+    int getRecordId() const { return mOwner.id; }
+
+    void setCallback(QvxGraph::RecordCallback callback, void* user)
+    {
+        std::lock_guard lock(mLock);
+        mCallback = callback;
+        mUser = user;
+    }
+
+    void post(QvxRecordEvent event)
+    {
+        mCallbacks.post(mOwner, [self = shared_from_this(), event] {
+            std::unique_lock lock(self->mLock);
+            const auto callback = self->mCallback;
+            void* const user = self->mUser;
+            lock.unlock();
+            if (callback) callback(self->mOwner.id, event, user);
+        });
+    }
+
+    // Waits until the posted events are delivered; those that take too long are dropped.
+    void flush()
+    {
+        if (mCallbacks.isOwnThread()) return;
+        const auto marker = std::make_shared<std::promise<void>>();
+        const auto delivered = marker->get_future();
+        mCallbacks.post(mOwner, [marker] { marker->set_value(); });
+        if (delivered.wait_for(callbackTimeout) != std::future_status::ready) mCallbacks.cancel(mOwner);
+    }
+
+private:
+    CallbackQueue& mCallbacks;
+    const CallbackQueue::Owner mOwner;
+    std::mutex mLock;
+    QvxGraph::RecordCallback mCallback = nullptr;
+    void* mUser = nullptr;
+};
+
+GraphOutputs::GraphOutputs(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks,
+                           int& nextSinkId)
+    : mGraph(graph), mGraphLock(graphLock), mCallbacks(callbacks), mNextSinkId(nextSinkId), mEncoders(graph)
+{
+}
+
+GraphOutputs::~GraphOutputs() = default;
+
+// --- The graph's life cycle -----------------------------------------------------------------------------
+
+int GraphOutputs::start()
+{
+    for (auto& [id, output] : mOutputs)
+        if (const int result = startOutput(output); result != SUCCESS) return result;
+    return SUCCESS;
+}
+
+void GraphOutputs::stop()
+{
+    std::map<int, GstClockTime> moments; // by encoder id
+    for (auto& [id, output] : mOutputs) {
+        if (!output.listener)
+            stopStream(output);
+        else if (output.sink && !moments.contains(output.encoderId))
+            moments[output.encoderId] = mEncoders.find(output.encoderId)->catchUp();
+    }
+    std::vector<EndingRecord> endings;
+    for (auto& [id, output] : mOutputs)
+        if (output.listener) endings.push_back(endRecord(output, moments[output.encoderId]));
+    for (EndingRecord& ending : endings) finishRecord(std::move(ending));
+}
+
+// Waits for the disposal, so that no pipeline of this graph outlives it.
+void GraphOutputs::release()
+{
+    mOutputs.clear();
+    mEncoders.clear();
+    const auto marker = std::make_shared<std::promise<void>>();
+    mDisposal.post([marker] { marker->set_value(); });
+    marker->get_future().wait();
+}
+
 // --- Encoders -------------------------------------------------------------------------------------------
 
-int GraphImpl::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
+SharedEncoders::EncoderPtr GraphOutputs::findEncoder(const char* caller, int encoderId) const
 {
-    if (!Encoder::EncoderTable::isParamValid(param)) {
-        QVX_LOG(WARNING, "Invalid encoding parameter.");
-        return INVALID_PARAMETER;
-    }
-    EncoderEntry entry;
-    entry.graph =
-        std::make_shared<Encoder::EncoderGraph>(getName(), param, mFeature.mVideo.mValue.mHDR.mEnabled);
-    mEncoders.emplace(mNextEncoderId, std::move(entry));
-    encoderId = mNextEncoderId++;
+    auto encoder = mEncoders.find(encoderId);
+    if (!encoder) QVX_LOG_AS(caller, WARNING, "Unknown encoder ID %d.", encoderId);
+    return encoder;
+}
+
+bool GraphOutputs::isEncoderRunning(int encoderId) const
+{
+    return std::ranges::any_of(mOutputs, [&](const auto& entry) {
+        return entry.second.encoderId == encoderId && entry.second.sink;
+    });
+}
+
+int GraphOutputs::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
+{
+    return mEncoders.create(param, encoderId);
+}
+
+int GraphOutputs::setAdvancedVideoEncoderParam(int encoderId,
+                                               const Encoder::QvxAdvancedVideoEncoderParam& param)
+{
+    const auto encoder = findEncoder(__func__, encoderId);
+    if (!encoder) return UNKNOWN_ENCODER_ID;
+    if (const auto* const nvenc = dynamic_cast<const Encoder::QvxAdvancedNVENCParam*>(&param))
+        encoder->setAdvancedParam(*nvenc);
     return SUCCESS;
 }
 
-int GraphImpl::setAdvancedVideoEncoderParam(int encoderId, const Encoder::QvxAdvancedVideoEncoderParam& param)
+int GraphOutputs::destroyEncoder(int encoderId)
 {
-    const auto found = mEncoders.find(encoderId);
-    if (found == mEncoders.end()) {
-        QVX_LOG(WARNING, unknownEncoder, encoderId);
-        return UNKNOWN_ENCODER_ID;
-    }
-    if (const auto* const advanced = dynamic_cast<const Encoder::QvxAdvancedNVENCParam*>(&param))
-        found->second.graph->setAdvancedParam(*advanced);
-    return SUCCESS;
-}
-
-int GraphImpl::destroyEncoder(int encoderId)
-{
-    if (!mEncoders.count(encoderId)) {
-        QVX_LOG(WARNING, unknownEncoder, encoderId);
-        return UNKNOWN_ENCODER_ID;
-    }
-    if (isEncoderUsed(encoderId, false)) {
+    if (!findEncoder(__func__, encoderId)) return UNKNOWN_ENCODER_ID;
+    if (std::ranges::any_of(mOutputs,
+                            [&](const auto& entry) { return entry.second.encoderId == encoderId; })) {
         QVX_LOG(WARNING, "Encoder is in use.");
         return ENCODER_BUSY;
     }
@@ -82,322 +188,286 @@ int GraphImpl::destroyEncoder(int encoderId)
     return SUCCESS;
 }
 
-int GraphImpl::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const
+int GraphOutputs::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const
 {
-    const auto found = mEncoders.find(encoderId);
-    if (found == mEncoders.end()) {
-        QVX_LOG(WARNING, unknownEncoder, encoderId);
-        return UNKNOWN_ENCODER_ID;
-    }
-    found->second.graph->getStats(stats);
+    const auto encoder = findEncoder(__func__, encoderId);
+    if (!encoder) return UNKNOWN_ENCODER_ID;
+    encoder->getStats(stats);
     return SUCCESS;
 }
 
-bool GraphImpl::isEncoderUsed(int encoderId, bool running) const
+// --- Recordings -----------------------------------------------------------------------------------------
+
+const GraphOutputs::Output* GraphOutputs::findRecord(const char* caller, int recordId) const
 {
-    for (const auto& [id, info] : mSinks) {
-        const auto* const output = dynamic_cast<const AVSinkInfo*>(info.get());
-        if (output && output->encoderId == encoderId && (!running || output->sink)) return true;
-    }
-    return false;
+    const auto found = mOutputs.find(recordId);
+    if (found != mOutputs.end() && found->second.listener) return &found->second;
+    QVX_LOG_AS(caller, WARNING, "Record ID %d is not found.", recordId);
+    return nullptr;
 }
 
-int GraphImpl::startEncoder(EncoderEntry& entry)
+int GraphOutputs::checkRecord(const Sink::QvxRecordParam& param, int encoderId) const
 {
-    if (entry.graph->hasFailed()) stopEncoder(entry);
-    if (entry.graph->getState() == Running) return SUCCESS;
-    const auto& param = entry.graph->getEncoderParam();
-    Encoder::EncoderGraph::Input input;
-    input.video = needVideo(param.mVideoProfile.mEncoder);
-    input.audio = needAudio(param.mAudioProfile.mEncoder);
-    int sampleRate = 0;
-    getOutputFormat(input.size, input.rate, sampleRate);
-    int result = SUCCESS;
-    if (input.video) {
-        const auto* const row = Encoder::EncoderTable::find(param.mVideoProfile.mEncoder);
-        if (!row) return NOT_SUPPORTED;
-        result = startVideoTeeGraph(mFeature.mVideo.mValue.mHDR.mEnabled ? row->tenBitFormat : row->format);
-        if (result == SUCCESS) input.format = mVideoTeeGraph->getOutputFormat();
-    }
-    entry.graph->setInput(input);
-    if (result == SUCCESS) result = entry.graph->createPipeline();
-    if (result == SUCCESS) result = feedEncoder(entry);
-    if (result != SUCCESS) {
-        QVX_LOG(WARNING, "Failed to run encoder pipeline");
-        stopEncoder(entry);
-    }
-    return result;
-}
-
-int GraphImpl::feedEncoder(EncoderEntry& entry)
-{
-    if (entry.graph->hasVideo() && !(entry.videoFeed = mVideoTeeGraph->addBranch())) return CREATE_FAILED;
-    if (entry.graph->hasAudio()) {
-        entry.audioFeed = GstHelper::createElement(getPipeline(), "proxysink");
-        if (!entry.audioFeed) return CREATE_FAILED;
-        gst_element_sync_state_with_parent(entry.audioFeed);
-    }
-    entry.graph->setInputProxySinks(entry.videoFeed, entry.audioFeed);
-    entry.graph->followClock(*this);
-    return entry.graph->runPipeline();
-}
-
-int GraphImpl::startVideoTeeGraph(const std::string& format)
-{
-    if (mVideoTeeGraph) return SUCCESS;
-    const auto& feature = mFeature.mVideo.mValue;
-    QvxResolution size;
-    QvxFrameRate rate;
-    int sampleRate = 0;
-    getOutputFormat(size, rate, sampleRate);
-    const std::string colorimetry = feature.mHDR.mEnabled ? "2:6:14:7" : GstHelper::getColorimetry(size);
-    auto tee = std::make_shared<VideoTeeGraph>(getName(), VideoTeeGraph::Format{feature.mGraphicsAPI, format,
-                                                                                colorimetry, isTransparent(),
-                                                                                feature.mHDR.mEnabled});
-    int result = tee->createPipeline();
-    GstElement* const sink =
-        result == SUCCESS ? GstHelper::createElement(getPipeline(), "proxysink") : nullptr;
-    if (sink) {
-        gst_element_sync_state_with_parent(sink);
-        tee->setProxySink(sink);
-        tee->followClock(*this);
-        result = tee->runPipeline();
-    } else if (result == SUCCESS) {
-        result = CREATE_FAILED;
-    }
-    if (result != SUCCESS) {
-        QVX_LOG(WARNING, "Failed to create video tee graph");
-        GstHelper::dropElement(sink);
-        return result;
-    }
-    mVideoTeeGraph = std::move(tee);
-    mVideoTeeGraphSink = sink;
-    return SUCCESS;
-}
-
-void GraphImpl::linkOutputs()
-{
-    const auto link = [](GstElement* tee, GstElement* sink) {
-        if (tee && sink && !isLinkedToTee(sink)) linkToTee(tee, sink);
-    };
-    link(mVideoTee, mVideoTeeGraphSink);
-    for (auto& [id, entry] : mEncoders) {
-        if (entry.videoFeed && !isLinkedToTee(entry.videoFeed)) mVideoTeeGraph->linkBranch(entry.videoFeed);
-        link(mAudioTee, entry.audioFeed);
-    }
-}
-
-// --- Recordings and streams -----------------------------------------------------------------------------
-
-bool GraphImpl::isRecordParamValid(const Sink::QvxRecordParam& param, int encoderId) const
-{
-    const auto found = mEncoders.find(encoderId);
-    if (found == mEncoders.end()) return refuse(__func__, "Encoder ID %d is not found.", encoderId);
-    const auto& encoder = found->second.graph->getEncoderParam();
-    const auto video = encoder.mVideoProfile.mEncoder;
+    constexpr char function[] = "isRecordParamValid";
+    const auto encoder = mEncoders.find(encoderId);
+    if (!encoder) return refuse(function, "Encoder ID %d is not found.", encoderId);
+    const auto& [video, audio] = encoder->getEncoderParam();
     if (param.mFileFormat == Sink::RECORD_FORMAT_MP3 &&
-        (video || encoder.mAudioProfile.mEncoder != Encoder::AUDIO_ENCODER_MP3))
-        return refuse(__func__, "MP3 format supports MP3 only and no video encoder.");
-    if (mFeature.mVideo.mValue.mHDR.mEnabled) {
-        const auto* const row = Encoder::EncoderTable::find(video);
-        if (!row || !row->tenBitFormat) return refuse(__func__, noHDR);
+        (video.mEncoder || audio.mEncoder != Encoder::AUDIO_ENCODER_MP3))
+        return refuse(function, "MP3 format supports MP3 only and no video encoder.");
+    if (mGraph.getVideoFeature().mHDR.mEnabled) {
+        const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
+        if (!row || !row->tenBitFormat) return refuse(function, noHDR);
     }
     const std::string path = utf8FromWide(param.mOutputPath.getString());
-    for (const auto& [id, info] : mSinks) {
-        const auto* const other = dynamic_cast<const AVSinkInfo*>(info.get());
-        if (other && other->isRecord() && other->path == path)
-            return refuse(__func__, "Record ID %d writes this file.", id);
-    }
-    return isWritable(path) || refuse(__func__, "Invalid output path.");
-}
-
-bool GraphImpl::isStreamParamValid(const Sink::QvxStreamParam& param, int encoderId) const
-{
-    const auto found = mEncoders.find(encoderId);
-    if (found == mEncoders.end()) return refuse(__func__, "Encoder ID %d is not found.", encoderId);
-    if (param.mType != Sink::STREAM_TYPE_RTMP) return true;
-    // What the container of RTMP can carry.
-    const auto& [video, audio] = found->second.graph->getEncoderParam();
-    const auto* const videoRow = Encoder::EncoderTable::find(video.mEncoder);
-    const auto* const audioRow = Encoder::EncoderTable::find(audio.mEncoder);
-    if (videoRow && videoRow->codec != MEDIA_CODEC_H264) return refuse(__func__, "Unsupported video codec");
-    const bool canSend = !audioRow || audioRow->codec == MEDIA_CODEC_AAC ||
-                         (audioRow->codec == MEDIA_CODEC_MP3 && audio.mSampleRate == 44100);
-    if (!canSend) return refuse(__func__, "Unsupported audio codec");
-    const bool canEncode = !mFeature.mVideo.mValue.mHDR.mEnabled || !videoRow || videoRow->tenBitFormat;
-    return canEncode || refuse(__func__, noHDR);
-}
-
-int GraphImpl::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
-{
-    if (!isRecordParamValid(param, encoderId)) return INVALID_PARAMETER;
+    for (const auto& [id, other] : mOutputs)
+        if (other.listener && other.path == path)
+            return refuse(function, "Record ID %d writes this file.", id);
+    if (!isWritable(path)) return refuse(function, "Invalid output path.");
     if (param.mFileFormat < Sink::RECORD_FORMAT_MP4 || param.mFileFormat > Sink::RECORD_FORMAT_MP3) {
         QVX_LOG(WARNING, "Recording format %d is not supported", param.mFileFormat);
         return NOT_SUPPORTED;
     }
-    auto info = std::make_unique<AVSinkInfo>();
-    info->encoderId = encoderId;
-    info->path = utf8FromWide(param.mOutputPath.getString());
-    info->watcher = std::make_shared<RecordWatcher>();
-    info->make = [this, param, id = mNextSinkId, watcher = info->watcher](bool video, bool audio) {
-        return std::make_unique<Sink::RecordSink>(
-            getName(), param, video, audio,
-            [this, id, watcher](QvxRecordEvent event) { reportRecord(id, watcher, event); });
-    };
-    return addAVSink(std::move(info), recordId);
+    return SUCCESS;
 }
 
-int GraphImpl::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup, int encoderId,
-                         int& streamId)
+int GraphOutputs::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
 {
-    if (!isStreamParamValid(param, encoderId)) return INVALID_PARAMETER;
+    if (const int result = checkRecord(param, encoderId); result != SUCCESS) return result;
+    Output record;
+    record.encoderId = encoderId;
+    record.path = utf8FromWide(param.mOutputPath.getString());
+    record.listener = std::make_shared<RecordListener>(mCallbacks, mNextSinkId);
+    record.createSink = [name = mGraph.getName(), param, listener = record.listener](bool video, bool audio) {
+        return std::make_shared<Sink::RecordSink>(
+            name, param, video, audio, [listener](QvxRecordEvent event) { listener->post(event); });
+    };
+    return add(std::move(record), recordId);
+}
+
+int GraphOutputs::pauseRecord(int recordId, bool pause)
+{
+    const Output* const record = findRecord(__func__, recordId);
+    if (!record) return UNKNOWN_RECORD_ID;
+    mEncoders.find(record->encoderId)->setPaused(pause);
+    return SUCCESS;
+}
+
+int GraphOutputs::getRecordState(int recordId, bool& paused) const
+{
+    const Output* const record = findRecord(__func__, recordId);
+    if (!record) return UNKNOWN_RECORD_ID;
+    paused = mEncoders.find(record->encoderId)->isPaused();
+    return SUCCESS;
+}
+
+int GraphOutputs::setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user)
+{
+    const Output* const record = findRecord(__func__, recordId);
+    if (!record) return UNKNOWN_RECORD_ID;
+    record->listener->setCallback(callback, user);
+    return SUCCESS;
+}
+
+int GraphOutputs::removeRecord(int recordId)
+{
+    std::unique_lock lock(mGraphLock);
+    if (!findRecord(__func__, recordId)) return UNKNOWN_RECORD_ID;
+    finishAndRemoveRecord(recordId, std::move(lock));
+    return SUCCESS;
+}
+
+void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mutex> lock)
+{
+    GstClockTime moment = GST_CLOCK_TIME_NONE;
+    if (const Output& record = mOutputs.at(recordId); record.sink) {
+        const auto encoder = mEncoders.find(record.encoderId);
+        lock.unlock();
+        moment = encoder->catchUp();
+        lock.lock();
+    }
+    auto removed = mOutputs.extract(recordId);
+    if (!removed) return; // by another thread, while the lock was free
+    EndingRecord ending = endRecord(removed.mapped(), moment);
+    lock.unlock();
+    finishRecord(std::move(ending));
+    // The host may forget the recording as soon as this returns.
+    removed.mapped().listener->flush();
+}
+
+// `moment`: the running time at which the recording ends.
+GraphOutputs::EndingRecord GraphOutputs::endRecord(Output& record, GstClockTime moment)
+{
+    EndingRecord ending{record.listener, std::move(record.sink), mEncoders.find(record.encoderId)};
+    if (!ending.sink) return ending;
+    const bool keepsRunning = isEncoderRunning(record.encoderId);
+    ending.encoder->endOutput(*ending.sink->getOutput(), moment, keepsRunning);
+    if (!keepsRunning) mEncoders.stop(record.encoderId);
+    return ending;
+}
+
+void GraphOutputs::finishRecord(EndingRecord ending)
+{
+    if (!ending.sink) return;
+    auto& sink = static_cast<Sink::RecordSink&>(*ending.sink);
+    ending.listener->post(RECORD_FINISHING);
+    bool complete = sink.waitForEnd(drainTimeout);
+    if (!complete) {
+        sink.getOutput()->close();
+        complete = sink.waitForEnd(closeTimeout);
+    }
+    if (!complete)
+        QVX_LOG(WARNING, "Record ID %d has ended before its file was complete.",
+                ending.listener->getRecordId());
+    ending.encoder->removeOutput(sink.getOutput());
+    ending.sink.reset(); // closes the file
+    dispose(nullptr, std::move(ending.encoder));
+    if (complete) ending.listener->post(RECORD_FINISHED);
+}
+
+// --- Streams --------------------------------------------------------------------------------------------
+
+const GraphOutputs::Output* GraphOutputs::findStream(const char* caller, int streamId) const
+{
+    const auto found = mOutputs.find(streamId);
+    if (found != mOutputs.end() && !found->second.listener) return &found->second;
+    QVX_LOG_AS(caller, WARNING, "Stream ID %d is not found.", streamId);
+    return nullptr;
+}
+
+int GraphOutputs::checkStream(const Sink::QvxStreamParam& param, int encoderId) const
+{
+    constexpr char function[] = "isStreamParamValid";
+    const auto encoder = mEncoders.find(encoderId);
+    if (!encoder) return refuse(function, "Encoder ID %d is not found.", encoderId);
     if (param.mType == Sink::STREAM_TYPE_WEBRTC || param.mType == Sink::STREAM_TYPE_RTSP) {
-        QVX_LOG(WARNING, "Unloaded module");
+        QVX_LOG_AS("addStream", WARNING, "Unloaded module");
         return MODULE_NOT_LOADED;
     }
-    const auto* const rtmp = dynamic_cast<const Sink::QvxRTMPStreamParam*>(&param);
-    if (!rtmp) {
-        QVX_LOG(WARNING, "Unknown stream type %d", param.mType);
-        return INVALID_PARAMETER;
-    }
-    // The recording first: it is what must not be missing.
-    int backupId = -1;
-    if (backup) {
-        if (const int result = addRecord(*backup, encoderId, backupId); result != SUCCESS) {
-            QVX_LOG(WARNING, "Failed to backup stream");
-            return result;
-        }
-    }
-    auto info = std::make_unique<AVSinkInfo>();
-    info->encoderId = encoderId;
-    info->backupSinkId = backupId;
-    info->make = [this, server = rtmp->mServer, path = rtmp->mPath](bool video, bool audio) {
-        Sink::QvxRTMPStreamParam copy;
-        copy.mServer = server;
-        copy.mPath = path;
-        return std::make_unique<Sink::StreamSink>(getName(), copy, video, audio);
-    };
-    int id = -1;
-    const int result = addAVSink(std::move(info), id);
-    if (result == SUCCESS) {
-        streamId = id;
-    } else if (backup) {
-        const auto record = mSinks.find(backupId);
-        auto& backupInfo = static_cast<AVSinkInfo&>(*record->second);
-        const std::string file = backupInfo.path;
-        Ending ending = detachAVSink(backupId, backupInfo, 0);
-        finishAVSink(ending);
-        mSinks.erase(record);
-        std::error_code error;
-        std::filesystem::remove(file, error);
-    }
-    return result;
+    if (!dynamic_cast<const Sink::QvxRTMPStreamParam*>(&param))
+        return refuse("addStream", "Unknown stream type %d", param.mType);
+    // What FLV can carry.
+    const auto& [video, audio] = encoder->getEncoderParam();
+    const auto* const videoRow = Encoder::EncoderTable::find(video.mEncoder);
+    const auto* const audioRow = Encoder::EncoderTable::find(audio.mEncoder);
+    if (video.mEncoder && (!videoRow || videoRow->codec != MEDIA_CODEC_H264))
+        return refuse(function, "Unsupported video codec");
+    const bool isAAC = audioRow && audioRow->codec == MEDIA_CODEC_AAC;
+    const bool isMP3 = audioRow && audioRow->codec == MEDIA_CODEC_MP3 && audio.mSampleRate == 44100;
+    if (audio.mEncoder && !isAAC && !isMP3) return refuse(function, "Unsupported audio codec");
+    if (mGraph.getVideoFeature().mHDR.mEnabled && videoRow && !videoRow->tenBitFormat)
+        return refuse(function, noHDR);
+    return SUCCESS;
 }
 
-int GraphImpl::addAVSink(std::unique_ptr<AVSinkInfo> info, int& sinkId)
+int GraphOutputs::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup,
+                            int encoderId, int& streamId)
 {
-    if (isRunning()) {
-        if (const int result = startAVSink(*info); result != SUCCESS) {
+    int result = checkStream(param, encoderId);
+    // Check the backup first, so that nothing goes on air only to be stopped again.
+    if (result == SUCCESS && backup) result = checkRecord(*backup, encoderId);
+    if (result != SUCCESS) return result;
+
+    const auto& rtmp = static_cast<const Sink::QvxRTMPStreamParam&>(param);
+    const Sink::RtmpConnection::Target target{
+        rtmp.mServer.getString(), rtmp.mPath.getString(),
+        mEncoders.find(encoderId)->getEncoderParam().mVideoProfile.mBitrate};
+    Output stream;
+    stream.encoderId = encoderId;
+    stream.createSink = [name = mGraph.getName(), target](bool video, bool audio) {
+        return std::make_shared<Sink::StreamSink>(name, target, video, audio);
+    };
+    int id = -1;
+    if (result = add(std::move(stream), id); result != SUCCESS) return result;
+    if (backup) result = addRecord(*backup, encoderId, mOutputs.at(id).backupId);
+    if (result != SUCCESS) {
+        QVX_LOG(WARNING, "Failed to backup stream");
+        stopStream(mOutputs.extract(id).mapped());
+        return result;
+    }
+    streamId = id;
+    return SUCCESS;
+}
+
+int GraphOutputs::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const
+{
+    const Output* const stream = findStream(__func__, streamId);
+    if (!stream) return UNKNOWN_STREAM_ID;
+    if (!stream->sink) {
+        QVX_LOG(WARNING, "Pipeline is not running");
+        return NOT_READY;
+    }
+    status = static_cast<const Sink::StreamSink&>(*stream->sink).getStatus();
+    return SUCCESS;
+}
+
+int GraphOutputs::removeStream(int streamId)
+{
+    std::unique_lock lock(mGraphLock);
+    if (!findStream(__func__, streamId)) return INVALID_PARAMETER;
+    auto removed = mOutputs.extract(streamId);
+    stopStream(removed.mapped());
+    if (const int backupId = removed.mapped().backupId; mOutputs.contains(backupId))
+        finishAndRemoveRecord(backupId, std::move(lock));
+    return SUCCESS;
+}
+
+// A stream is not drained.
+void GraphOutputs::stopStream(Output& stream)
+{
+    SinkPtr sink = std::move(stream.sink);
+    if (!sink) return;
+    mEncoders.find(stream.encoderId)->removeOutput(sink->getOutput());
+    dispose(std::move(sink), isEncoderRunning(stream.encoderId) ? nullptr : mEncoders.stop(stream.encoderId));
+}
+
+// --- Both -----------------------------------------------------------------------------------------------
+
+int GraphOutputs::add(Output output, int& sinkId)
+{
+    if (mGraph.isRunning()) {
+        if (const int result = startOutput(output); result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to add sink");
             return result;
         }
     }
-    sinkId = registerSink(std::move(info));
+    sinkId = mNextSinkId++;
+    mOutputs.emplace(sinkId, std::move(output));
     return SUCCESS;
 }
 
-// A camera's own H.264, written as it comes: no source hands it out yet.
-int GraphImpl::refuseBypass() const
+int GraphOutputs::startOutput(Output& output)
 {
-    const Source::BaseSource* const camera = findFirstSource(Source::SOURCE_TYPE_VIDEO);
-    const auto* const property =
-        camera ? static_cast<const Source::QvxVideoSourceProperty*>(&camera->getProperty()) : nullptr;
-    const char* reason = nullptr;
-    if (hasVideoMixer())
-        reason = "Video bypass encoding is not supported with video mixer";
-    else if (!property)
-        reason = "Video source is not found for bypass recording";
-    else if (property->mFormat != VIDEO_FORMAT_H264)
-        reason = "Only H.264 can support bypass recording";
-    QVX_LOG(WARNING, "%s", reason ? reason : "No source offers its own encoded stream.");
-    return reason ? INVALID_PARAMETER : NOT_SUPPORTED;
-}
+    const Encoder::QvxEncoderParam param = mEncoders.find(output.encoderId)->getEncoderParam();
+    if (param.mVideoProfile.mEncoder == Encoder::VIDEO_ENCODER_BYPASS) return refuseBypass(mGraph);
+    if (const int result = mEncoders.start(output.encoderId); result != SUCCESS) return result;
 
-int GraphImpl::startAVSink(AVSinkInfo& info)
-{
-    EncoderEntry& entry = mEncoders.at(info.encoderId);
-    if (entry.graph->getEncoderParam().mVideoProfile.mEncoder == Encoder::VIDEO_ENCODER_BYPASS)
-        return refuseBypass();
-    // The first picture comes when everything is ready, and a file that exists is only replaced then.
-    const auto& param = entry.graph->getEncoderParam();
-    const bool joins = entry.graph->getState() == Running && !entry.graph->hasFailed();
-    auto sink = info.make(joins ? entry.graph->hasVideo() : needVideo(param.mVideoProfile.mEncoder),
-                          joins ? entry.graph->hasAudio() : needAudio(param.mAudioProfile.mEncoder));
-    int result = sink->createPipeline();
-    if (result == SUCCESS) result = startEncoder(entry);
-    if (result == SUCCESS) result = sink->runPipeline();
+    const auto encoder = mEncoders.find(output.encoderId);
+    SinkPtr sink = output.createSink(encoder->hasVideo(), encoder->hasAudio());
+    const int result = encoder->hasVideo() || encoder->hasAudio()
+                           ? sink->start()
+                           : refuse(__func__, "No video or audio input");
     if (result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to run sink pipeline");
-        sink.reset();
-        if (!isEncoderUsed(info.encoderId, true)) stopEncoder(entry);
+        if (!isEncoderRunning(output.encoderId)) mEncoders.stop(output.encoderId);
         return result;
     }
-    entry.graph->addOutput(sink->getOutput());
-    info.sink = std::move(sink);
-    linkOutputs();
+    encoder->addOutput(sink->getOutput());
+    output.sink = std::move(sink);
+    mEncoders.link();
     return SUCCESS;
 }
 
-int GraphImpl::startOutputs()
+// Closing a connection or an encoder can take seconds, and nobody needs to wait for it. An encoder frees
+// tens of megabytes, which the allocator would keep.
+void GraphOutputs::dispose(SinkPtr sink, SharedEncoders::EncoderPtr encoder)
 {
-    for (auto& [id, sink] : mSinks) {
-        auto* const info = dynamic_cast<AVSinkInfo*>(sink.get());
-        if (!info) continue;
-        if (const int result = startAVSink(*info); result != SUCCESS) return result;
-    }
-    return SUCCESS;
-}
-
-AVSinkInfo* GraphImpl::findAVSink(int sinkId, bool record) const
-{
-    auto* const info = findSink<AVSinkInfo>(sinkId);
-    return info && info->isRecord() == record ? info : nullptr;
-}
-
-int GraphImpl::pauseRecord(int recordId, bool pause)
-{
-    const AVSinkInfo* const info = findAVSink(recordId, true);
-    if (!info) {
-        QVX_LOG(WARNING, "Record ID %d is not found.", recordId);
-        return UNKNOWN_RECORD_ID;
-    }
-    mEncoders.at(info->encoderId).graph->setPaused(pause);
-    return SUCCESS;
-}
-
-int GraphImpl::getRecordState(int recordId, bool& paused) const
-{
-    const AVSinkInfo* const info = findAVSink(recordId, true);
-    if (!info) {
-        QVX_LOG(WARNING, "Record ID %d is not found.", recordId);
-        return UNKNOWN_RECORD_ID;
-    }
-    paused = mEncoders.at(info->encoderId).graph->isPaused();
-    return SUCCESS;
-}
-
-int GraphImpl::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const
-{
-    const AVSinkInfo* const info = findAVSink(streamId, false);
-    if (!info) {
-        QVX_LOG(WARNING, "Stream ID %d is not found.", streamId);
-        return UNKNOWN_STREAM_ID;
-    }
-    if (!info->sink) {
-        QVX_LOG(WARNING, "Pipeline is not running");
-        return NOT_READY;
-    }
-    return static_cast<Sink::StreamSink&>(*info->sink).getStreamStatus(status);
+    mDisposal.post([sink = std::move(sink), encoder = std::move(encoder)]() mutable {
+        vc::memory::releaseAfter([&] {
+            sink.reset();
+            encoder.reset();
+        });
+    });
 }
 
 } // namespace QVXSDK::Graph

@@ -106,6 +106,7 @@ public:
     QvxResult getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats);
 
     // Recordings. Pausing one pauses its encoder, and with it every output of that encoder.
+    // The file is created, or replaced, when the encoder delivers its first frame.
     QvxResult addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
     QvxResult pauseRecord(int recordId);
     QvxResult resumeRecord(int recordId);
@@ -116,11 +117,14 @@ public:
     // except for a call that makes the change itself. -34 for an unknown id.
     QvxResult setRecordCallback(int recordId, RecordCallback callback, void* user);
 
-    // Streams; with a backup, what is sent is also recorded to that file.
+    // Streams; with a backup, what is sent is also recorded to that file. A stream connects in the
+    // background and reconnects until it is removed. Its video is padded to the encoder's bit rate.
     QvxResult addStream(const Sink::QvxStreamParam& param, int encoderId, int& streamId);
     QvxResult addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam& backup, int encoderId,
                         int& streamId);
     QvxResult getStreamStatus(int streamId, Sink::QvxStreamStatus& status);
+    // Returns at once; the connection closes in the background. With a backup it is not for a GUI thread:
+    // it completes the file like removeRecord.
     QvxResult removeStream(int streamId);
 
     // The program as camera and microphone of other programs.

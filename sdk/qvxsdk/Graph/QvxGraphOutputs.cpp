@@ -1,4 +1,4 @@
-// The host's side of encoders, recordings, streams and virtual devices.
+// QvxGraph's operations for encoders, recordings, streams and virtual devices.
 #include "qvxsdk/Graph/HostCall.h"
 #include "qvxsdk/Util/ToString.h"
 #include <qvxsdk/Graph/QvxGraph.h>
@@ -12,7 +12,7 @@ QvxResult QvxGraph::createEncoder(const Encoder::QvxEncoderParam& param, int& en
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Param: %s", toString(param).c_str());
     return call.locked("create encoder",
-                       [&](GraphImpl& graph) { return graph.createEncoder(param, encoderId); });
+                       [&](GraphImpl& graph) { return graph.getOutputs().createEncoder(param, encoderId); });
 }
 
 QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
@@ -21,7 +21,7 @@ QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Encoder ID: %d", encoderId);
     return call.locked("set advanced video encoder parameters", [&](GraphImpl& graph) {
-        return graph.setAdvancedVideoEncoderParam(encoderId, param);
+        return graph.getOutputs().setAdvancedVideoEncoderParam(encoderId, param);
     });
 }
 
@@ -29,15 +29,17 @@ QvxResult QvxGraph::destroyEncoder(int encoderId)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
-    return call.locked("destroy encoder", [&](GraphImpl& graph) { return graph.destroyEncoder(encoderId); });
+    return call.locked("destroy encoder",
+                       [&](GraphImpl& graph) { return graph.getOutputs().destroyEncoder(encoderId); });
 }
 
 QvxResult QvxGraph::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
-    return call.locked("get encoder stats",
-                       [&](GraphImpl& graph) { return graph.getEncoderStats(encoderId, stats); });
+    return call.locked("get encoder stats", [&](GraphImpl& graph) {
+        return graph.getOutputs().getEncoderStats(encoderId, stats);
+    });
 }
 
 // --- Recordings -----------------------------------------------------------------------------------------
@@ -46,22 +48,25 @@ QvxResult QvxGraph::addRecord(const Sink::QvxRecordParam& param, int encoderId, 
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
-    return call.locked("add record",
-                       [&](GraphImpl& graph) { return graph.addRecord(param, encoderId, recordId); });
+    return call.locked("add record", [&](GraphImpl& graph) {
+        return graph.getOutputs().addRecord(param, encoderId, recordId);
+    });
 }
 
 QvxResult QvxGraph::pauseRecord(int recordId)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("pause record", [&](GraphImpl& graph) { return graph.pauseRecord(recordId, true); });
+    return call.locked("pause record",
+                       [&](GraphImpl& graph) { return graph.getOutputs().pauseRecord(recordId, true); });
 }
 
 QvxResult QvxGraph::resumeRecord(int recordId)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("resume record", [&](GraphImpl& graph) { return graph.pauseRecord(recordId, false); });
+    return call.locked("resume record",
+                       [&](GraphImpl& graph) { return graph.getOutputs().pauseRecord(recordId, false); });
 }
 
 QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
@@ -69,14 +74,14 @@ QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     return call.locked("get record state",
-                       [&](GraphImpl& graph) { return graph.getRecordState(recordId, paused); });
+                       [&](GraphImpl& graph) { return graph.getOutputs().getRecordState(recordId, paused); });
 }
 
 QvxResult QvxGraph::removeRecord(int recordId)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.answer("remove record", (*mImpl)->removeRecord(recordId));
+    return call.answer("remove record", (*mImpl)->getOutputs().removeRecord(recordId));
 }
 
 QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, void* user)
@@ -84,7 +89,7 @@ QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, voi
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     const QvxResult result = call.locked("set record callback", [&](GraphImpl& graph) {
-        return graph.setRecordCallback(recordId, callback, user);
+        return graph.getOutputs().setRecordCallback(recordId, callback, user);
     });
     call.finish(CallbackQueue::RecordCall, recordId);
     return result;
@@ -96,8 +101,9 @@ QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, int encoderId, 
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
-    return call.locked(
-        "add stream", [&](GraphImpl& graph) { return graph.addStream(param, nullptr, encoderId, streamId); });
+    return call.locked("add stream", [&](GraphImpl& graph) {
+        return graph.getOutputs().addStream(param, nullptr, encoderId, streamId);
+    });
 }
 
 QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam& backup,
@@ -106,23 +112,25 @@ QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, const Sink::Qvx
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Param: %s Backup Param: %s Encoder ID: %d", toString(param).c_str(),
             toString(backup).c_str(), encoderId);
-    return call.locked(
-        "add stream", [&](GraphImpl& graph) { return graph.addStream(param, &backup, encoderId, streamId); });
+    return call.locked("add stream", [&](GraphImpl& graph) {
+        return graph.getOutputs().addStream(param, &backup, encoderId, streamId);
+    });
 }
 
 QvxResult QvxGraph::getStreamStatus(int streamId, Sink::QvxStreamStatus& status)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Stream ID is %d", streamId);
-    return call.locked("get stream status",
-                       [&](GraphImpl& graph) { return graph.getStreamStatus(streamId, status); });
+    return call.locked("get stream status", [&](GraphImpl& graph) {
+        return graph.getOutputs().getStreamStatus(streamId, status);
+    });
 }
 
 QvxResult QvxGraph::removeStream(int streamId)
 {
     const HostCall call(__func__, **mImpl);
     QVX_LOG(INFO, "Stream ID is %d", streamId);
-    return call.answer("remove stream", (*mImpl)->removeStream(streamId));
+    return call.answer("remove stream", (*mImpl)->getOutputs().removeStream(streamId));
 }
 
 // --- Virtual devices ------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 #include "qvxsdk/Pipeline/AppSrc.h"
+#include "platform/gst/ptr.h"
 #include "platform/tsan.h"
 #include <gst/app/gstappsrc.h>
 
@@ -22,11 +23,9 @@ void pushNow(GstElement* appsrc, GstBuffer* buffer)
 
 void pushNow(GstElement* appsrc, GstSample* sample)
 {
-    GstBuffer* const buffer = copyWithoutTimes(gst_sample_get_buffer(sample));
-    GstSample* const copy = gst_sample_new(buffer, gst_sample_get_caps(sample), nullptr, nullptr);
-    gst_buffer_unref(buffer);
-    gst_app_src_push_sample(GST_APP_SRC(appsrc), copy);
-    gst_sample_unref(copy);
+    const GstPtr<GstBuffer> buffer(copyWithoutTimes(gst_sample_get_buffer(sample)));
+    const GstPtr<GstSample> copy(gst_sample_new(buffer.get(), gst_sample_get_caps(sample), nullptr, nullptr));
+    gst_app_src_push_sample(GST_APP_SRC(appsrc), copy.get());
 }
 
 // The flag is read by the feeding thread, without a lock.

@@ -1,4 +1,5 @@
 #include "qvxsdk/Pipeline/BasePipeline.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Log/Logger.h"
 #include <chrono>
 #include <qvxsdk/QvxResult.h>
@@ -78,9 +79,8 @@ int BasePipeline::createPipeline()
         release();
         return result;
     }
-    GstBus* const bus = gst_element_get_bus(mPipeline);
-    mWatch.add(bus, [this](GstMessage* message) { handleMessage(message); });
-    gst_object_unref(bus);
+    const GstPtr<GstBus> bus(gst_element_get_bus(mPipeline));
+    mWatch.add(bus.get(), [this](GstMessage* message) { handleMessage(message); });
     QVX_LOG(DEBUG, "The pipeline has created.");
     std::lock_guard guard(mLock);
     mState = Created;
@@ -177,9 +177,8 @@ void BasePipeline::setStartTime(GstClockTime time)
 
 void BasePipeline::followClock(const BasePipeline& main)
 {
-    GstClock* const clock = main.getClock();
-    useClock(clock);
-    gst_object_unref(clock);
+    const GstPtr<GstClock> clock(main.getClock());
+    useClock(clock.get());
     setBaseTime(main.getBaseTime());
     setStartTime(GST_CLOCK_TIME_NONE); // or PLAYING would choose a base time of its own
 }
@@ -201,9 +200,8 @@ std::string BasePipeline::describeError(GstMessage* message) const
 {
     GError* error = nullptr;
     gst_message_parse_error(message, &error, nullptr);
-    char* const path = gst_object_get_path_string(GST_MESSAGE_SRC(message));
-    std::string text = std::string(path) + ": " + error->message;
-    g_free(path);
+    const GstPtr<char> path(gst_object_get_path_string(GST_MESSAGE_SRC(message)));
+    std::string text = std::string(path.get()) + ": " + error->message;
     g_error_free(error);
     for (std::size_t at = 0; !mSecret.empty() && (at = text.find(mSecret, at)) != std::string::npos; at += 3)
         text.replace(at, mSecret.size(), "***");

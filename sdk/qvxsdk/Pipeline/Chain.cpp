@@ -1,4 +1,5 @@
 #include "qvxsdk/Pipeline/Chain.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 
@@ -15,7 +16,7 @@ void limitQueue(GstElement* queue, unsigned maxBuffers)
 
 // A source that failed before negotiating cannot answer latency queries. One failed query makes a mixer treat
 // all inputs as non-live and wait for them, so the next stall anywhere would freeze the whole mix.
-gboolean answerAsLive(GstPad* pad, GstObject* parent, GstQuery* query)
+gboolean reportAsLive(GstPad* pad, GstObject* parent, GstQuery* query)
 {
     if (gst_pad_query_default(pad, parent, query)) return TRUE;
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY) return FALSE;
@@ -75,9 +76,8 @@ GstElement* Chain::addProxySrc(unsigned maxBuffers)
     };
     gst_iterator_foreach(queues, limit, &maxBuffers);
     gst_iterator_free(queues);
-    GstPad* const output = gst_element_get_static_pad(source, "src");
-    gst_pad_set_query_function(output, answerAsLive);
-    gst_object_unref(output);
+    const GstPtr<GstPad> output(gst_element_get_static_pad(source, "src"));
+    gst_pad_set_query_function(output.get(), reportAsLive);
     return source;
 }
 
@@ -113,10 +113,8 @@ GstCaps* parseCaps(const std::string& text)
 
 bool addGhostPad(GstElement* bin, GstElement* element, const char* name)
 {
-    GstPad* const pad = gst_element_get_static_pad(element, name);
-    const bool added = pad && gst_element_add_pad(bin, gst_ghost_pad_new(name, pad));
-    if (pad) gst_object_unref(pad);
-    return added;
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(element, name));
+    return pad && gst_element_add_pad(bin, gst_ghost_pad_new(name, pad.get()));
 }
 
 } // namespace QVXSDK

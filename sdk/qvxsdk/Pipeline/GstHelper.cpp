@@ -1,4 +1,5 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Log/Logger.h"
 #include <algorithm>
 #include <cstring>
@@ -265,9 +266,8 @@ std::string getCapsMemoryType(const GstCaps* caps)
 {
     const GstCapsFeatures* const all = features(caps);
     if (!all) return {};
-    char* const text = gst_caps_features_to_string(all);
-    const std::string name = text;
-    g_free(text);
+    const GstPtr<char> text(gst_caps_features_to_string(all));
+    const std::string name = text.get();
     constexpr std::size_t prefix = sizeof "memory:" - 1;
     return name.size() > prefix ? name.substr(prefix) : std::string();
 }

@@ -1,4 +1,5 @@
 // The second half of GstHelper: editing running pipelines, and temporary pipelines for a single call.
+#include "platform/gst/ptr.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -134,10 +135,9 @@ bool linkChain(GstPad* source, const std::vector<GstElement*>& elements, GstPad*
     GstPad* from = GST_PAD(gst_object_ref(source));
     bool linked = true;
     for (GstElement* element : elements) {
-        GstPad* const sink = gst_element_get_static_pad(element, "sink");
-        linked = linked && sink && from && gst_pad_link(from, sink) == GST_PAD_LINK_OK;
+        const GstPtr<GstPad> sink(gst_element_get_static_pad(element, "sink"));
+        linked = linked && sink && from && gst_pad_link(from, sink.get()) == GST_PAD_LINK_OK;
         gst_clear_object(&from);
-        if (sink) gst_object_unref(sink);
         from = gst_element_get_static_pad(element, "src");
     }
     linked = linked && from && gst_pad_link(from, next) == GST_PAD_LINK_OK;
@@ -147,50 +147,43 @@ bool linkChain(GstPad* source, const std::vector<GstElement*>& elements, GstPad*
 
 bool hasParent(GstElement* element)
 {
-    GstObject* const parent = gst_object_get_parent(GST_OBJECT(element));
-    if (parent) gst_object_unref(parent);
-    return parent;
+    const GstPtr<GstObject> parent(gst_object_get_parent(GST_OBJECT(element)));
+    return parent.get();
 }
 
 // Inserts after `source`, which is idle. All or nothing.
-bool insertBehind(GstElement* anchor, GstPad* source, const std::vector<GstElement*>& elements)
+bool insertAfter(GstElement* anchor, GstPad* source, const std::vector<GstElement*>& elements)
 {
-    GstObject* const bin = gst_object_get_parent(GST_OBJECT(anchor));
-    GstPad* const next = gst_pad_get_peer(source);
-    bool inserted = bin && next;
+    const GstPtr<GstObject> bin(gst_object_get_parent(GST_OBJECT(anchor)));
+    const GstPtr<GstPad> next(gst_pad_get_peer(source));
+    bool inserted = bin && next.get();
     if (inserted) {
-        gst_pad_unlink(source, next);
-        for (GstElement* element : elements) inserted = inserted && gst_bin_add(GST_BIN(bin), element);
-        inserted = inserted && linkChain(source, elements, next);
+        gst_pad_unlink(source, next.get());
+        for (GstElement* element : elements) inserted = inserted && gst_bin_add(GST_BIN(bin.get()), element);
+        inserted = inserted && linkChain(source, elements, next.get());
         // Downstream first, so that no element pushes into one that is not running.
         for (auto element = elements.rbegin(); element != elements.rend(); ++element)
             inserted = inserted && gst_element_sync_state_with_parent(*element);
         if (!inserted) {
             for (GstElement* element : elements)
                 if (hasParent(element)) dropElement(element);
-            gst_pad_link(source, next);
+            gst_pad_link(source, next.get());
         }
     }
-    if (next) gst_object_unref(next);
-    if (bin) gst_object_unref(bin);
     return inserted;
 }
 
 bool cutOut(GstPad* upstream, const std::vector<GstElement*>& elements)
 {
-    GstPad* const first = gst_pad_get_peer(upstream);
+    const GstPtr<GstPad> first(gst_pad_get_peer(upstream));
     if (!first) return false;
-    gst_pad_unlink(upstream, first);
-    GstPad* const last = gst_element_get_static_pad(elements.back(), "src");
-    GstPad* const next = last ? gst_pad_get_peer(last) : nullptr;
-    if (next) drainChain(first, last);
-    if (last) gst_object_unref(last);
-    gst_object_unref(first);
+    gst_pad_unlink(upstream, first.get());
+    const GstPtr<GstPad> last(gst_element_get_static_pad(elements.back(), "src"));
+    const GstPtr<GstPad> next(last ? gst_pad_get_peer(last.get()) : nullptr);
+    if (next) drainChain(first.get(), last.get());
     for (GstElement* element : elements) dropElement(element);
     if (!next) return true;
-    const bool joined = gst_pad_link(upstream, next) == GST_PAD_LINK_OK;
-    gst_object_unref(next);
-    return joined;
+    return gst_pad_link(upstream, next.get()) == GST_PAD_LINK_OK;
 }
 
 // "custom-colors" of a mixer: four parts from 0 to 1.
@@ -208,11 +201,10 @@ bool buildConversion(GstElement* pipeline, GstCaps* input, GstCaps* output, QvxG
     std::vector<GstElement*> chain{createElement(pipeline, "appsrc")};
     if (!hasSystemMemory(input)) chain.push_back(createElement(pipeline, getDownloadName(api).c_str()));
     if (api == Graph::GRAPHICS_API_QUALCOMM) {
-        GstCaps* const caps = gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING,
-                                                  getFormatName(api, false).c_str(), nullptr);
+        const GstPtr<GstCaps> caps(gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING,
+                                                       getFormatName(api, false).c_str(), nullptr));
         chain.push_back(createElement(pipeline, "capsfilter"));
-        if (chain.back()) g_object_set(chain.back(), "caps", caps, nullptr);
-        gst_caps_unref(caps);
+        if (chain.back()) g_object_set(chain.back(), "caps", caps.get(), nullptr);
     }
     chain.push_back(createElement(pipeline, "videoconvert"));
     chain.push_back(createElement(pipeline, "capsfilter"));
@@ -233,14 +225,12 @@ GstSample* convert(GstElement* pipeline, GstElement* source, GstElement* sink, G
 {
     gst_element_set_state(pipeline, GST_STATE_PAUSED);
     gst_app_src_push_buffer(GST_APP_SRC(source), gst_buffer_ref(buffer));
-    GstBus* const bus = gst_element_get_bus(pipeline);
-    GstMessage* const answer = gst_bus_timed_pop_filtered(
-        bus, convertLimit, static_cast<GstMessageType>(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE));
-    gst_object_unref(bus);
+    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline));
+    const GstPtr<GstMessage> message(gst_bus_timed_pop_filtered(
+        bus.get(), convertLimit, static_cast<GstMessageType>(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE)));
     GstSample* result = nullptr;
-    if (answer && GST_MESSAGE_TYPE(answer) == GST_MESSAGE_ASYNC_DONE)
+    if (message && GST_MESSAGE_TYPE(message.get()) == GST_MESSAGE_ASYNC_DONE)
         result = gst_app_sink_try_pull_preroll(GST_APP_SINK(sink), 0);
-    if (answer) gst_message_unref(answer);
     return result;
 }
 
@@ -257,10 +247,10 @@ bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements
 {
     // Hold our own references, so that a failure leaves no element half released.
     for (GstElement* element : elements) gst_object_ref_sink(element);
-    GstPad* const source = gst_element_get_static_pad(anchor, "src");
-    const bool inserted = source && !elements.empty() &&
-                          whileIdle(source, [&] { return insertBehind(anchor, source, elements); });
-    if (source) gst_object_unref(source);
+    const GstPtr<GstPad> source(gst_element_get_static_pad(anchor, "src"));
+    const bool inserted = source && !elements.empty() && whileIdle(source.get(), [&] {
+                              return insertAfter(anchor, source.get(), elements);
+                          });
     for (GstElement* element : elements) gst_object_unref(element);
     if (!inserted) QVX_LOG(WARNING, "Failed to insert elements behind %s.", GST_OBJECT_NAME(anchor));
     return inserted;
@@ -274,11 +264,10 @@ bool insertElement(GstElement* anchor, GstElement* element)
 bool blockAndRemoveElements(const std::vector<GstElement*>& elements)
 {
     if (elements.empty()) return true;
-    GstPad* const sink = gst_element_get_static_pad(elements.front(), "sink");
-    GstPad* const upstream = sink ? gst_pad_get_peer(sink) : nullptr;
-    if (sink) gst_object_unref(sink);
-    const bool removed = upstream && whileIdle(upstream, [&] { return cutOut(upstream, elements); });
-    if (upstream) gst_object_unref(upstream);
+    const GstPtr<GstPad> sink(gst_element_get_static_pad(elements.front(), "sink"));
+    const GstPtr<GstPad> upstream(sink ? gst_pad_get_peer(sink.get()) : nullptr);
+    const bool removed =
+        upstream && whileIdle(upstream.get(), [&] { return cutOut(upstream.get(), elements); });
     if (!removed) QVX_LOG(WARNING, "Failed to remove elements.");
     return removed;
 }
@@ -291,15 +280,14 @@ bool removeElement(GstElement* element)
 bool dropElement(GstElement* element)
 {
     if (!element) return true;
-    GstObject* const parent = gst_object_get_parent(GST_OBJECT(element));
+    const GstPtr<GstObject> parent(gst_object_get_parent(GST_OBJECT(element)));
     if (!parent) {
         gst_object_unref(element);
         return true;
     }
     gst_element_set_locked_state(element, TRUE); // or a change of the parent's state could wake it again
     gst_element_set_state(element, GST_STATE_NULL);
-    gst_bin_remove(GST_BIN(parent), element);
-    gst_object_unref(parent);
+    gst_bin_remove(GST_BIN(parent.get()), element);
     return true;
 }
 
@@ -310,16 +298,14 @@ GstSample* downloadSample(GstSample* sample, QvxVideoFormat target, QvxGraphicsA
     std::string formatName;
     GstSample* result = nullptr;
     if (getVideoMediaTypeChecked(target, mediaType, formatName) == 0 && !formatName.empty()) {
-        GstCaps* const output =
-            gst_caps_new_simple(mediaType.c_str(), "format", G_TYPE_STRING, formatName.c_str(), nullptr);
-        GstElement* const pipeline = gst_pipeline_new(pipelineName);
+        const GstPtr<GstCaps> output(
+            gst_caps_new_simple(mediaType.c_str(), "format", G_TYPE_STRING, formatName.c_str(), nullptr));
+        const GstPtr<GstElement> pipeline(gst_pipeline_new(pipelineName));
         GstElement* source = nullptr;
         GstElement* sink = nullptr;
-        if (buildConversion(pipeline, gst_sample_get_caps(sample), output, api, source, sink))
-            result = convert(pipeline, source, sink, gst_sample_get_buffer(sample));
-        gst_element_set_state(pipeline, GST_STATE_NULL);
-        gst_object_unref(pipeline);
-        gst_caps_unref(output);
+        if (buildConversion(pipeline.get(), gst_sample_get_caps(sample), output.get(), api, source, sink))
+            result = convert(pipeline.get(), source, sink, gst_sample_get_buffer(sample));
+        gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     }
     if (!result) QVX_LOG(WARNING, "failed to convert frame");
     return result;
@@ -345,9 +331,8 @@ void setMixerBackground(GstElement* element, const QvxBackground& background)
     enum { Black = 1, Transparent = 3, Color = 6, Image = 7 }; // the element's own numbers
     switch (background.mType) {
     case BACKGROUND_COLOR: {
-        GstStructure* const color = colorStructure(background.mColor);
-        g_object_set(element, "background", Color, "custom-colors", color, nullptr);
-        gst_structure_free(color);
+        const GstPtr<GstStructure> color(colorStructure(background.mColor));
+        g_object_set(element, "background", Color, "custom-colors", color.get(), nullptr);
         break;
     }
     case BACKGROUND_IMAGE:

@@ -11,7 +11,7 @@ namespace {
 
 const char logTag[] = "AudioSink";
 constexpr int sampleRate = 48000;
-constexpr unsigned waitingSounds = 20; // of about 10 ms
+constexpr unsigned queuedBuffers = 20; // of about 10 ms
 constexpr int dropOldest = 2;
 constexpr gint64 outputBufferUs = 40000; // the maximum output latency
 
@@ -50,11 +50,11 @@ GstCaps* AudioMonitorSink::createInputCaps() const
 int AudioMonitorSink::implementPipeline()
 {
     Chain chain(getPipeline());
-    mInput = mAppsrcMode ? chain.add("appsrc") : chain.addProxySrc(waitingSounds);
+    mInput = mAppsrcMode ? chain.add("appsrc") : chain.addProxySrc(queuedBuffers);
     if (mAppsrcMode && mInput) {
         GstCaps* const caps = createInputCaps();
         g_object_set(mInput, "is-live", TRUE, "do-timestamp", TRUE, "format", GST_FORMAT_TIME, "caps", caps,
-                     "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers", guint64{waitingSounds},
+                     "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers", guint64{queuedBuffers},
                      nullptr);
         gst_caps_unref(caps);
     }

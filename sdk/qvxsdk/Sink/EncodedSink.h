@@ -1,57 +1,38 @@
-// What recordings and streams have in common: a pipeline of their own that takes encoded picture and sound.
+// The common interface of recordings and streams: a consumer of one encoder's video and audio.
 //
 //     RecordSink sink(name, param, true, true, report);
-//     sink.createPipeline();  sink.runPipeline();
-//     encoder.addOutput(sink.getOutput());
-//     …
-//     encoder.endOutput(*sink.getOutput());          // or the encoder itself ends
-//     sink.waitForEnd(limit);  sink.destroyPipeline();
+//     if (sink.start() == SUCCESS) encoder.addOutput(sink.getOutput());
 #pragma once
 #include "qvxsdk/Encoder/EncodedOutput.h"
-#include "qvxsdk/Pipeline/BasePipeline.h"
-#include <chrono>
 #include <memory>
-
-namespace QVXSDK {
-class Chain;
-}
 
 namespace QVXSDK::Sink {
 
-class EncodedSink : public BasePipeline {
+class EncodedSink {
 public:
     using Output = Encoder::EncodedOutput;
 
-    const std::shared_ptr<Output>& getOutput() const { return mOutput; } // null until created
-    // Until all that was sent is written. False when that takes too long, or the sink has failed.
-    bool waitForEnd(std::chrono::milliseconds limit);
+    virtual ~EncodedSink() = default;
+    // Returns a QvxResult value at once. Failures of the file or the server are reported later.
+    [[nodiscard]] virtual int start() = 0;
+    const std::shared_ptr<Output>& getOutput() const { return mOutput; }
 
 protected:
-    EncodedSink(const std::string& name, bool video, bool audio, GstClockTime maxWaiting)
-        : BasePipeline(name, false, false), mHasVideo(video), mHasAudio(audio), mMaxWaiting(maxWaiting)
+    EncodedSink(bool video, bool audio, GstClockTime maxQueued)
+        : mOutput(std::make_shared<Output>(video, audio, maxQueued))
     {
     }
-    int implementPipeline() final;
-    int predestroyPipeline() final;
-    void onBusMessage(GstMessage* message) final;
-    // Puts the elements behind the sources, one or both of which exist; false when something is missing.
-    virtual bool addElements(GstElement* video, GstElement* audio) = 0;
-    virtual void onFailed(const GError* error) = 0; // once, on the SDK thread; nothing is written any more
-    virtual void onEncoderEvent(Output::Event event) {}
-
-    // Links a source to a new pad of a muxer.
-    static bool linkToMuxer(GstElement* source, GstElement* muxer, const char* pad);
 
 private:
-    const bool mHasVideo;
-    const bool mHasAudio;
-    const GstClockTime mMaxWaiting;
-    std::shared_ptr<Output> mOutput;
-
-    std::mutex mLock;
-    std::condition_variable mChanged;
-    bool mEnded = false;
-    bool mFailed = false;
+    const std::shared_ptr<Output> mOutput;
 };
+
+// Links each existing source to a request pad of the muxer.
+[[nodiscard]] inline bool linkToMuxer(const EncodedSink::Output::Sources& sources, GstElement* muxer,
+                                      const char* videoPad, const char* audioPad)
+{
+    return (!sources.video || gst_element_link_pads(sources.video, "src", muxer, videoPad)) &&
+           (!sources.audio || gst_element_link_pads(sources.audio, "src", muxer, audioPad));
+}
 
 } // namespace QVXSDK::Sink

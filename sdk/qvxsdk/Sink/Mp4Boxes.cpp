@@ -8,9 +8,9 @@
 namespace QVXSDK::Sink::Mp4Boxes {
 namespace {
 
-constexpr std::size_t headSize = 8;
+constexpr std::size_t headerSize = 8;
 
-// Flags of a track's head ("tfhd") and of its runs of samples ("trun").
+// Flags of the track fragment header ("tfhd") and of its sample runs ("trun").
 enum Head : std::uint32_t {
     BaseOffset = 0x1,
     Description = 0x2,
@@ -26,13 +26,13 @@ bool isBox(const std::uint8_t* data, const char* type)
     return std::memcmp(data + 4, type, 4) == 0;
 }
 
-// Calls `work` with every box in a row of boxes, and its length.
+// Calls `work` with each box of a sequence, and its length.
 template <class Work>
 void forEachBox(std::uint8_t* data, std::size_t size, Work work)
 {
-    while (size >= headSize) {
+    while (size >= headerSize) {
         const std::size_t length = GST_READ_UINT32_BE(data);
-        if (length < headSize || length > size) return;
+        if (length < headerSize || length > size) return;
         work(data, length);
         data += length;
         size -= length;
@@ -41,13 +41,13 @@ void forEachBox(std::uint8_t* data, std::size_t size, Work work)
 
 std::uint32_t flagsOf(const std::uint8_t* box)
 {
-    return GST_READ_UINT32_BE(box + headSize) & 0xffffff;
+    return GST_READ_UINT32_BE(box + headerSize) & 0xffffff;
 }
 
-// The muxer notes in the head what all samples share. When one differs, it moves that to the samples so far,
-// and later ones that are like the first say nothing. The head has room for both values once it no longer
-// says where the data begins: that is then counted from the fragment.
-void mendTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
+// The muxer stores values that all samples share in the track header. When a sample differs, it moves the
+// value into the samples so far, and later samples that equal the first get none. The header has room for
+// both defaults once it drops the base data offset; data offsets are then relative to the fragment.
+void fixTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
 {
     std::uint8_t* head = nullptr;
     std::vector<std::uint8_t*> runs;
@@ -75,11 +75,11 @@ void mendTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
     const std::uint32_t flags = flagsOf(head) & Flags;
     const std::uint32_t flagsOfSamples = flags ? next(fromHead) : 0;
 
-    GST_WRITE_UINT32_BE(head + headSize,
+    GST_WRITE_UINT32_BE(head + headerSize,
                         BaseIsFragment | Duration | Size | flags | (shared ? Description : Head(0)));
     std::uint8_t* to = head + 16;
     const auto put = [&to](std::uint32_t value) { GST_WRITE_UINT32_BE((to += 4) - 4, value); };
-    if (shared) put(1); // fills the place that is left over: the track's only description
+    if (shared) put(1); // fills the remaining four bytes: the index of the only sample description
     put(duration);
     put(length);
     if (flags) put(flagsOfSamples);
@@ -87,13 +87,13 @@ void mendTrack(std::uint8_t* data, std::size_t size, std::uint64_t position)
         GST_WRITE_UINT32_BE(run + 16, std::uint32_t(GST_READ_UINT32_BE(run + 16) + base - position));
 }
 
-// Whether there is a list of formats in it, however deep, that is empty.
-bool hasNoFormat(std::uint8_t* data, std::size_t size)
+// Whether the box contains an empty sample description ("stsd"), at any depth.
+bool hasEmptyDescription(std::uint8_t* data, std::size_t size)
 {
     bool found = false;
     forEachBox(data, size, [&](std::uint8_t* box, std::size_t length) {
         if (isBox(box, "mdia") || isBox(box, "minf") || isBox(box, "stbl"))
-            found = found || hasNoFormat(box + headSize, length - headSize);
+            found = found || hasEmptyDescription(box + headerSize, length - headerSize);
         else if (isBox(box, "stsd") && length >= 16)
             found = GST_READ_UINT32_BE(box + 12) == 0;
     });
@@ -104,27 +104,27 @@ bool hasNoFormat(std::uint8_t* data, std::size_t size)
 
 bool isIndex(const std::uint8_t* data, std::size_t size)
 {
-    return size > headSize && isBox(data, "moov") && GST_READ_UINT32_BE(data) == size;
+    return size > headerSize && isBox(data, "moov") && GST_READ_UINT32_BE(data) == size;
 }
 
 void hideEmptyTracks(std::uint8_t* data, std::size_t size)
 {
-    forEachBox(data + headSize, size - headSize, [](std::uint8_t* box, std::size_t length) {
-        if (isBox(box, "trak") && hasNoFormat(box + headSize, length - headSize))
-            std::memcpy(box + 4, "free", 4); // room that nobody reads
+    forEachBox(data + headerSize, size - headerSize, [](std::uint8_t* box, std::size_t length) {
+        if (isBox(box, "trak") && hasEmptyDescription(box + headerSize, length - headerSize))
+            std::memcpy(box + 4, "free", 4);
     });
 }
 
 bool isFragment(const std::uint8_t* data, std::size_t size)
 {
-    return size > 2 * headSize && isBox(data, "moof") && isBox(data + headSize, "mfhd") &&
+    return size > 2 * headerSize && isBox(data, "moof") && isBox(data + headerSize, "mfhd") &&
            GST_READ_UINT32_BE(data) == size;
 }
 
-void mendFragment(std::uint8_t* data, std::size_t size, std::uint64_t position)
+void fixFragment(std::uint8_t* data, std::size_t size, std::uint64_t position)
 {
-    forEachBox(data + headSize, size - headSize, [&](std::uint8_t* box, std::size_t length) {
-        if (isBox(box, "traf")) mendTrack(box + headSize, length - headSize, position);
+    forEachBox(data + headerSize, size - headerSize, [&](std::uint8_t* box, std::size_t length) {
+        if (isBox(box, "traf")) fixTrack(box + headerSize, length - headerSize, position);
     });
 }
 
@@ -138,8 +138,8 @@ void cutAfterLastBox(const std::string& path)
         unsigned char head[16];
         if (!file.read(reinterpret_cast<char*>(head), sizeof head)) break;
         std::uint64_t length = GST_READ_UINT32_BE(head);
-        if (length == 1) length = GST_READ_UINT64_BE(head + headSize);
-        if (length < headSize || length > size - end) break;
+        if (length == 1) length = GST_READ_UINT64_BE(head + headerSize);
+        if (length < headerSize || length > size - end) break;
         end += length;
     }
     if (end && end < size) std::filesystem::resize_file(path, end, error);

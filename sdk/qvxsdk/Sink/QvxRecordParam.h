@@ -1,4 +1,4 @@
-// A recording into a file.
+// The parameters of a recording.
 #pragma once
 #include <qvxsdk/QvxString.h>
 
@@ -8,7 +8,7 @@ enum QvxRecordFormat : int {
     RECORD_FORMAT_NONE = 0,
     RECORD_FORMAT_MP4 = 1,
     RECORD_FORMAT_QUICKTIME = 2,
-    RECORD_FORMAT_MP3 = 3, // sound alone, from an encoder without video
+    RECORD_FORMAT_MP3 = 3, // audio only, from an encoder without video
 };
 
 struct QVXSDK_API QvxRecordParam {

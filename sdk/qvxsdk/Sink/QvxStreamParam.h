@@ -1,4 +1,4 @@
-// A stream to a server, and how it goes.
+// The parameters and the status of a stream.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/QvxString.h>
@@ -15,7 +15,7 @@ class QVXSDK_API QvxStreamParam {
 public:
     virtual ~QvxStreamParam();
 
-    QvxStreamType mType; // of the kind; assignment never changes it
+    QvxStreamType mType; // identifies the subclass; assignment never changes it
 
 protected:
     explicit QvxStreamParam(const QvxStreamType& type) : mType(type) {}
@@ -27,7 +27,7 @@ class QVXSDK_API QvxRTMPStreamParam : public QvxStreamParam {
 public:
     QvxRTMPStreamParam() : QvxStreamParam(STREAM_TYPE_RTMP) {}
 
-    QvxString mServer; // URL of the server application
+    QvxString mServer; // the URL of the server application: rtmp:// or rtmps://
     QvxString mPath;   // the stream key: a secret
 };
 
@@ -49,13 +49,13 @@ public:
 
 enum QvxStreamState : int {
     STREAM_STATE_PUBLISHING = 3,
-    STREAM_STATE_OTHER = 5,
-    STREAM_STATE_DROPPING = 6, // it publishes, but loses packets
+    STREAM_STATE_OTHER = 5,    // connecting or reconnecting, or nothing was sent for 3 s
+    STREAM_STATE_DROPPING = 6, // publishing, but dropping frames because the network is too slow
 };
 
 struct QVXSDK_API QvxStreamStatus {
     int mState = STREAM_STATE_OTHER;
-    std::int64_t mSentBitrate = 0;
+    std::int64_t mSentBitrate = 0; // kbit/s over the last 2 s: video, audio and protocol
 };
 
 } // namespace QVXSDK::Sink

@@ -1,30 +1,51 @@
-// Writes a recording into a file. While it grows it is fragmented: whatever ends the process or fills the
-// disk, the file plays up to its last second. When it ends it becomes an ordinary file.
+// Writes a recording to a file.
+//
+// The file is opened when the first encoded data arrives, so an encoder that fails leaves an existing file
+// untouched. It is fragmented while it grows: after a crash or a full disk it plays up to its last second.
+// When the output ends (EncoderGraph::endOutput, or the encoder's EOS), it becomes an ordinary file.
 #pragma once
+#include "qvxsdk/Pipeline/BasePipeline.h"
 #include "qvxsdk/Sink/EncodedSink.h"
+#include <chrono>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
 
 namespace QVXSDK::Sink {
 
-class RecordSink final : public EncodedSink {
+class RecordSink final : public EncodedSink, private BasePipeline {
 public:
-    // Told what happens to the recording, from any of the SDK's threads.
+    // Receives the recording's events on any SDK thread; must not block.
     using Report = std::function<void(Graph::QvxRecordEvent)>;
 
     RecordSink(const std::string& name, const QvxRecordParam& param, bool video, bool audio, Report report);
-    ~RecordSink() override { destroyPipeline(); }
+    ~RecordSink() override;
 
-    const std::string& getPath() const { return mPath; } // UTF-8
+    int start() override;
+    // Waits until the file is complete. Returns false on a timeout and after a failure.
+    [[nodiscard]] bool waitForEnd(std::chrono::milliseconds timeout);
 
 private:
-    bool addElements(GstElement* video, GstElement* audio) override;
-    void onFailed(const GError* error) override;
-    void onEncoderEvent(Output::Event event) override;
+    enum class Progress { Writing, Complete, Failed };
+
+    int implementPipeline() override;
+    void onBusMessage(GstMessage* message) override;
+    void onOutputEvent(Output::Event event);
+    GstElement* addMuxer(const char* factory, const Output::Sources& sources);
+    void openFileOnFirstBuffer(GstElement* source);
+    void openFile();
+    bool conclude(Progress result); // returns false if the recording had a result already
 
     const int mFormat;
-    const std::string mPath;
+    const std::string mPath; // UTF-8
     const Report mReport;
+    GstElement* mFileFeed = nullptr; // upstream of mFile
+    GstPtr<GstElement> mFile;        // its state is locked: it does not follow the pipeline
+    std::once_flag mOpenOnce;
+    std::atomic<bool> mFileOpened = false;
+
+    std::mutex mProgressLock;
+    std::condition_variable mProgressChanged;
+    Progress mProgress = Progress::Writing;
 };
 
 } // namespace QVXSDK::Sink

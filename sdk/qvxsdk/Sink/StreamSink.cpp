@@ -1,63 +1,164 @@
 #include "qvxsdk/Sink/StreamSink.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Pipeline/Chain.h"
+#include <algorithm>
+#include <deque>
 #include <qvxsdk/QvxResult.h>
+#include <utility>
+
+using namespace std::chrono_literals;
 
 namespace QVXSDK::Sink {
 namespace {
 
 const char logTag[] = "StreamSink";
-constexpr GstClockTime maxWaiting = 5 * GST_SECOND;
-constexpr gint64 shortestMeasure = G_USEC_PER_SEC / 2;
+constexpr GstClockTime maxQueued = 2 * GST_SECOND;
+constexpr auto pollInterval = 50ms;
+constexpr auto rateWindow = 2s;
+constexpr auto silentAfter = 3s; // without sent data, the state is STREAM_STATE_OTHER
+// A connection that does not get established, or takes no data, is given up after this time.
+constexpr auto connectionTimeout = 5s;
+// From the start of one attempt to the next; the interval grows by the minimum while attempts fail.
+constexpr auto minRetryInterval = 1s, maxRetryInterval = 3s;
+
+// The bit rate over a sliding window.
+class RateMeter {
+public:
+    using Time = std::chrono::steady_clock::time_point;
+
+    void reset() { mReadings.clear(); }
+    // Takes the total of bytes sent so far and returns kbit/s.
+    std::int64_t update(Time now, std::uint64_t bytes)
+    {
+        mReadings.push_back({now, bytes});
+        while (mReadings.size() > 2 && now - mReadings[1].time >= rateWindow) mReadings.pop_front();
+        const std::int64_t milliseconds = (now - mReadings.front().time) / 1ms;
+        return milliseconds ? std::int64_t(bytes - mReadings.front().bytes) * 8 / milliseconds : 0;
+    }
+
+private:
+    struct Reading {
+        Time time;
+        std::uint64_t bytes;
+    };
+    std::deque<Reading> mReadings;
+};
 
 } // namespace
 
-StreamSink::StreamSink(const std::string& name, const QvxRTMPStreamParam& param, bool video, bool audio)
-    : EncodedSink(name, video, audio, maxWaiting),
-      mLocation(std::string(param.mServer.getString()) + "/" + param.mPath.getString())
+StreamSink::StreamSink(std::string name, RtmpConnection::Target target, bool video, bool audio)
+    : EncodedSink(video, audio, maxQueued), mName(std::move(name)), mTarget(std::move(target))
 {
-    setSecret(param.mPath.getString());
+    getOutput()->setListener([this](Output::Event event) {
+        if (event != Output::InputStalled) mEncoderEnded = true;
+    });
 }
 
-bool StreamSink::addElements(GstElement* video, GstElement* audio)
+StreamSink::~StreamSink()
 {
-    Chain chain(getPipeline());
-    GstElement* const mux = chain.add("flvmux");
-    mServer = chain.add("rtmp2sink");
-    if (!chain.isComplete()) return false;
-    g_object_set(mux, "streamable", TRUE, "encoder", "Quorvane", "metadatacreator", "Quorvane", nullptr);
-    g_object_set(mServer, "location", mLocation.c_str(), "sync", FALSE, "async", FALSE, "enable-last-sample",
-                 FALSE, nullptr);
-    return linkToMuxer(video, mux, "video") && linkToMuxer(audio, mux, "audio");
+    getOutput()->setListener(nullptr);
+    mSupervisor.stop();
 }
 
-int StreamSink::getStreamStatus(QvxStreamStatus& status)
+// Loading the plug-ins takes too long for the caller's thread, so this only looks them up.
+int StreamSink::start()
 {
-    if (getState() != Running) {
-        QVX_LOG(WARNING, "Pipeline is not running");
-        return NOT_READY;
+    if (!RtmpConnection::isAvailable()) {
+        QVX_LOG(WARNING, "The RTMP elements are not installed.");
+        return CREATE_FAILED;
     }
-    GstStructure* stats = nullptr;
-    g_object_get(mServer, "stats", &stats, nullptr);
-    guint64 bytes = 0;
-    if (stats) {
-        gst_structure_get_uint64(stats, "out-bytes-total", &bytes);
-        gst_structure_free(stats);
-    }
-    const gint64 now = g_get_monotonic_time();
-    if (now - mLastAsked >= shortestMeasure) {
-        mBitrate = mLastAsked && bytes > mLastBytes
-                       ? (bytes - mLastBytes) * 8 * G_USEC_PER_SEC / (now - mLastAsked)
-                       : 0;
-        mLastAsked = now;
-        mLastBytes = bytes;
-    }
-    status.mSentBitrate = mBitrate;
-    if (mBroken || !bytes)
-        status.mState = STREAM_STATE_OTHER;
-    else
-        status.mState = getOutput()->isDropping() ? STREAM_STATE_DROPPING : STREAM_STATE_PUBLISHING;
+    mSupervisor.post([this] { supervise(); });
     return SUCCESS;
+}
+
+void StreamSink::supervise()
+{
+    auto retryInterval = 0s;
+    Clock::time_point attempt;
+    do {
+        attempt = Clock::now();
+        if (connect()) {
+            QVX_LOG(INFO, "The server has accepted the stream.");
+            mFailureLogged = false;
+            retryInterval = 0s;
+            publish();
+        }
+        setStatus({});
+        mConnection.reset();
+        retryInterval = std::min(retryInterval + minRetryInterval, maxRetryInterval);
+    } while (!mEncoderEnded && mSupervisor.sleepUntil(attempt + retryInterval));
+}
+
+bool StreamSink::connect()
+{
+    const auto deadline = Clock::now() + connectionTimeout;
+    mConnection = std::make_unique<RtmpConnection>(mName, mTarget, *getOutput());
+    if (mConnection->createPipeline() != SUCCESS || mConnection->runPipeline() != SUCCESS) {
+        logFailure("The pipeline does not start.");
+        return false;
+    }
+    while (waitForNextPoll()) {
+        if (mConnection->getSentBytes()) return true;
+        if (Clock::now() < deadline) continue;
+        logFailure("The server does not respond.");
+        break;
+    }
+    return false;
+}
+
+// The output is attached only now, so failed attempts queue no stale data and cost the shared encoder no
+// key frames.
+void StreamSink::publish()
+{
+    Output& output = *getOutput();
+    output.attach(mConnection->getSources());
+    RateMeter meter;
+    std::uint64_t sent = 0;
+    auto lastProgress = Clock::now();
+    do {
+        const auto now = Clock::now();
+        if (const std::uint64_t bytes = mConnection->getSentBytes(); bytes > sent) {
+            sent = bytes;
+            lastProgress = now;
+        }
+        if (!output.hasStarted()) meter.reset();
+        const bool dropping = output.isDropping();
+        // A paused encoder sends nothing either, but drops nothing.
+        if (dropping && now - lastProgress >= connectionTimeout) {
+            logFailure("The server takes no more data.");
+            break;
+        }
+        const int state = now - lastProgress >= silentAfter ? STREAM_STATE_OTHER
+                          : dropping                        ? STREAM_STATE_DROPPING
+                                                            : STREAM_STATE_PUBLISHING;
+        setStatus({state, meter.update(now, sent)});
+    } while (waitForNextPoll());
+    output.detach();
+}
+
+bool StreamSink::waitForNextPoll()
+{
+    if (!mSupervisor.sleepUntil(Clock::now() + pollInterval) || mEncoderEnded) return false;
+    const std::string error = mConnection->getError();
+    if (!error.empty()) logFailure(error);
+    return error.empty();
+}
+
+// Logs once per outage, not once per attempt.
+void StreamSink::logFailure(const std::string& reason)
+{
+    if (!std::exchange(mFailureLogged, true)) QVX_LOG(ERROR, "Reconnecting: %s", reason.c_str());
+}
+
+void StreamSink::setStatus(const QvxStreamStatus& status)
+{
+    std::lock_guard lock(mStatusLock);
+    mStatus = status;
+}
+
+QvxStreamStatus StreamSink::getStatus() const
+{
+    std::lock_guard lock(mStatusLock);
+    return mStatus;
 }
 
 } // namespace QVXSDK::Sink

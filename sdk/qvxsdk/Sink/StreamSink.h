@@ -1,30 +1,46 @@
-// Sends a stream to an RTMP server. A server that takes nothing any more costs the stream whole groups of
-// pictures, and nobody else anything.
+// Publishes a stream to an RTMP server and keeps it alive.
+//
+// A thread of its own watches the connection and replaces it when it fails or stalls, for as long as the
+// object exists. Each connection starts with a key frame. A slow server costs this stream whole groups of
+// pictures and affects no other output. The destructor joins the thread: do not run it on a GUI thread.
 #pragma once
+#include "platform/tasks/queue.h"
 #include "qvxsdk/Sink/EncodedSink.h"
-#include <atomic>
-#include <qvxsdk/Encoder/QvxEncoderParam.h>
+#include "qvxsdk/Sink/RtmpConnection.h"
 #include <qvxsdk/Sink/QvxStreamParam.h>
 
 namespace QVXSDK::Sink {
 
 class StreamSink final : public EncodedSink {
 public:
-    StreamSink(const std::string& name, const QvxRTMPStreamParam& param, bool video, bool audio);
-    ~StreamSink() override { destroyPipeline(); }
+    StreamSink(std::string name, RtmpConnection::Target target, bool video, bool audio);
+    ~StreamSink() override;
 
-    int getStreamStatus(QvxStreamStatus& status); // NOT_READY before it runs
+    int start() override;
+    QvxStreamStatus getStatus() const; // from any thread; does not touch the connection
 
 private:
-    bool addElements(GstElement* video, GstElement* audio) override;
-    void onFailed(const GError* error) override { mBroken = true; }
+    using Clock = vc::tasks::Queue::Clock;
 
-    const std::string mLocation; // holds the stream key: never logged
-    GstElement* mServer = nullptr;
-    std::atomic<bool> mBroken = false;
-    guint64 mLastBytes = 0;
-    gint64 mLastAsked = 0;
-    std::int64_t mBitrate = 0;
+    void supervise();
+    bool connect();         // returns whether the server has accepted the stream
+    void publish();         // returns when the connection is of no further use
+    bool waitForNextPoll(); // returns false after a connection error, and when the stream ends
+    void logFailure(const std::string& reason);
+    void setStatus(const QvxStreamStatus& status);
+
+    const std::string mName;
+    const RtmpConnection::Target mTarget;
+    std::atomic<bool> mEncoderEnded = false;
+
+    // Only the supervisor uses these.
+    std::unique_ptr<RtmpConnection> mConnection;
+    bool mFailureLogged = false;
+
+    mutable std::mutex mStatusLock;
+    QvxStreamStatus mStatus;
+
+    vc::tasks::Queue mSupervisor;
 };
 
 } // namespace QVXSDK::Sink

@@ -1,5 +1,6 @@
 // Probes a media file. Images are identified by their header; everything else goes to GStreamer's discoverer,
 // which decodes it and takes at least 100 ms.
+#include "platform/gst/ptr.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/SourceHelper.h"
@@ -75,7 +76,7 @@ bool parsePicture(const std::string& path, QvxMediaInfo& info)
     QvxMediaInfo::QvxVideoTrack track;
     GdkPixbufFormat* const format = gdk_pixbuf_get_file_info(path.c_str(), &track.mWidth, &track.mHeight);
     if (!format) return false;
-    const std::unique_ptr<char, decltype(&g_free)> name(gdk_pixbuf_format_get_name(format), g_free);
+    const GstPtr<char> name(gdk_pixbuf_format_get_name(format));
     for (const auto& picture : pictures) {
         if (std::strcmp(name.get(), picture.name) != 0) continue;
         track.mCodec = picture.codec;
@@ -90,14 +91,12 @@ bool parsePicture(const std::string& path, QvxMediaInfo& info)
 // For a file without a container, its single stream gives the type.
 int containerOf(GstDiscovererStreamInfo* first)
 {
-    GstCaps* const caps = first ? gst_discoverer_stream_info_get_caps(first) : nullptr;
+    const GstPtr<GstCaps> caps(first ? gst_discoverer_stream_info_get_caps(first) : nullptr);
     int code = Unknown;
-    if (caps && gst_caps_is_fixed(caps)) {
-        char* const description = gst_pb_utils_get_codec_description(caps);
-        code = containerOf(description);
-        g_free(description);
+    if (caps && gst_caps_is_fixed(caps.get())) {
+        const GstPtr<char> description(gst_pb_utils_get_codec_description(caps.get()));
+        code = containerOf(description.get());
     }
-    if (caps) gst_caps_unref(caps);
     if (!first) QVX_LOG_AS("parseMediaFormat", WARNING, "Container format not found");
     return code;
 }
@@ -140,11 +139,10 @@ void parseAudioStream(GstDiscovererAudioInfo* stream, QvxMediaInfo& info)
 void parseMediaFormat(GstDiscovererInfo* found, QvxMediaInfo& info)
 {
     info = {};
-    GstDiscovererStreamInfo* const first = gst_discoverer_info_get_stream_info(found);
+    const GstPtr<GstDiscovererStreamInfo> first(gst_discoverer_info_get_stream_info(found));
     const std::string container = textOf(gst_discoverer_info_get_tags(found), GST_TAG_CONTAINER_FORMAT);
-    info.mContainer = container.empty() ? containerOf(first) : containerOf(container.c_str());
+    info.mContainer = container.empty() ? containerOf(first.get()) : containerOf(container.c_str());
     info.mDurationMS = std::int64_t(gst_discoverer_info_get_duration(found) / GST_MSECOND);
-    if (first) gst_discoverer_stream_info_unref(first);
 
     GList* const videos = gst_discoverer_info_get_video_streams(found);
     for (GList* stream = videos; stream; stream = stream->next)
@@ -162,18 +160,16 @@ int parse(const wchar_t* path, QvxMediaInfo& info)
 {
     const std::string file = vc::text::toUtf8(path);
     if (parsePicture(file, info)) return SUCCESS;
-    GstDiscoverer* const discoverer = gst_discoverer_new(limit, nullptr);
+    const GstPtr<GstDiscoverer> discoverer(gst_discoverer_new(limit, nullptr));
     if (!discoverer) {
         QVX_LOG(WARNING, "Failed to create discoverer instance.");
         return NOT_SUPPORTED;
     }
-    char* const uri = gst_filename_to_uri(file.c_str(), nullptr);
-    GstDiscovererInfo* const found = uri ? gst_discoverer_discover_uri(discoverer, uri, nullptr) : nullptr;
-    const bool known = found && gst_discoverer_info_get_result(found) == GST_DISCOVERER_OK;
-    if (known) parseMediaFormat(found, info);
-    if (found) gst_discoverer_info_unref(found);
-    g_free(uri);
-    g_object_unref(discoverer);
+    const GstPtr<char> uri(gst_filename_to_uri(file.c_str(), nullptr));
+    const GstPtr<GstDiscovererInfo> found(
+        uri ? gst_discoverer_discover_uri(discoverer.get(), uri.get(), nullptr) : nullptr);
+    const bool known = found && gst_discoverer_info_get_result(found.get()) == GST_DISCOVERER_OK;
+    if (known) parseMediaFormat(found.get(), info);
     return known ? SUCCESS : NOT_SUPPORTED;
 }
 

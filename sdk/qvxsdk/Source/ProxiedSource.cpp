@@ -68,8 +68,9 @@ void ProxiedSource::postEvent(QvxSourceEvent event, const Event::QvxSourceEventM
     // A queued event is delivered even if the source is destroyed meanwhile, so it must not refer to this
     // object.
     const std::shared_ptr<const Event::QvxSourceEventMessage> copy(message ? message->clone() : nullptr);
-    callbacks().post(callbackOwner(), [tell = property.mEventCallback, user = property.mUserData,
-                                       id = mSourceId, event, copy] { tell(id, event, copy.get(), user); });
+    callbacks().post(callbackOwner(),
+                     [callback = property.mEventCallback, user = property.mUserData, id = mSourceId, event,
+                      copy] { callback(id, event, copy.get(), user); });
 }
 
 void ProxiedSource::postFirstError(GstMessage* message)
@@ -84,11 +85,6 @@ void ProxiedSource::postFirstError(GstMessage* message)
 VideoOnlySource::VideoOnlySource(const SourceArguments& arguments, bool waitForRunning)
     : ProxiedSource(arguments, waitForRunning), mFPSMonitor(callbacks(), callbackOwner())
 {
-}
-
-VideoOnlySource::~VideoOnlySource()
-{
-    if (mWatched) gst_object_unref(mWatched);
 }
 
 int VideoOnlySource::setFPSInfo(const QvxFeature<QvxSourceFPS>& info)
@@ -123,15 +119,14 @@ int VideoOnlySource::finishVideo(Chain& chain, bool isHDR)
 
 void VideoOnlySource::watch(GstElement* element, const char* pad)
 {
-    if (mWatched) gst_object_unref(mWatched);
-    mWatched = gst_element_get_static_pad(element, pad);
-    mFPSMonitor.attach(mWatched);
+    mWatched.reset(gst_element_get_static_pad(element, pad));
+    mFPSMonitor.attach(mWatched.get());
 }
 
 int VideoOnlySource::postdestroyPipeline()
 {
     mFPSMonitor.detach();
-    gst_clear_object(&mWatched);
+    mWatched.reset();
     return SUCCESS;
 }
 
@@ -141,7 +136,7 @@ Unlocked VideoOnlySource::takeSnapshot(const QvxImageFormat& format, const wchar
         QVX_LOG(WARNING, "Source is not running.");
         return [] { return NOT_RUNNING; };
     }
-    const std::shared_ptr<GstPad> pad(GST_PAD(gst_object_ref(mWatched)), gst_object_unref);
+    const std::shared_ptr<GstPad> pad = vc::addRef(mWatched.get());
     const int maxLuminance = mGraph.getVideoFeature().mHDR.mValue.mToneMapping.mMaxLuminance;
     return [pad, name = getName(), format, maxLuminance, file = std::wstring(path ? path : L"")] {
         return DataFlow::Snapshot::fromPad(name, pad.get(), format, file.c_str(), maxLuminance);

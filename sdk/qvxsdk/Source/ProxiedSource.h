@@ -12,6 +12,7 @@
 // and a row in SourceKinds.cpp. ReferenceSource.cpp is a small one to start from. What its controller offers
 // beyond that are the interfaces of SourceOperations.h that the class implements.
 #pragma once
+#include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/FPSMonitor.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Source/SourceOperations.h"
@@ -69,7 +70,6 @@ private:
 // A source with video and no audio.
 class VideoOnlySource : public ProxiedSource, public VisualSource {
 public:
-    ~VideoOnlySource() override;
     bool hasVideo() const override { return true; }
     bool hasAudio() const override { return false; }
     VisualSource* getVisualSource() override { return this; }
@@ -95,7 +95,7 @@ protected:
 private:
     QvxFeature<QvxSourceFPS> mFPS;
     DataFlow::FPSMonitor mFPSMonitor;
-    GstPad* mWatched = nullptr; // our reference
+    GstPtr<GstPad> mWatched;
 };
 
 // Stores the source's property and passes its common fields to the base class.

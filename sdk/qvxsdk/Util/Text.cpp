@@ -1,4 +1,5 @@
 #include "platform/text/text.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Util/Text.h"
 #include <algorithm>
 #include <glib.h>
@@ -8,9 +9,8 @@ namespace QVXSDK {
 
 std::string base64Encode(std::string_view bytes)
 {
-    gchar* text = g_base64_encode(reinterpret_cast<const guchar*>(bytes.data()), bytes.size());
-    std::string result = text;
-    g_free(text);
+    const GstPtr<gchar> text(g_base64_encode(reinterpret_cast<const guchar*>(bytes.data()), bytes.size()));
+    std::string result = text.get();
     return result;
 }
 
@@ -18,9 +18,8 @@ std::string base64Decode(const std::string& text)
 {
     if (text.size() % 4) throw std::invalid_argument("The base64 text is not devisible by 4");
     gsize size = 0;
-    guchar* bytes = g_base64_decode(text.c_str(), &size);
-    std::string result(reinterpret_cast<const char*>(bytes), size);
-    g_free(bytes);
+    const GstPtr<guchar> bytes(g_base64_decode(text.c_str(), &size));
+    std::string result(reinterpret_cast<const char*>(bytes.get()), size);
     return result;
 }
 

@@ -47,7 +47,7 @@ TEST(Display, ShowsClicksAndKeys)
     EXPECT_TRUE(seen("keysym 0x71, q"));
 }
 
-TEST(Sound, HearsWhatIsPlayed)
+TEST(Sound, CapturesWhatIsPlayed)
 {
     Sound sound, other; // two instances do not interfere
     const auto tone = sound.play("microphone-feed", 440, -12);
@@ -111,7 +111,7 @@ TEST(RtmpServer, RecordsUntilItIsFrozen)
     EXPECT_TRUE(eventually([&] { return server.reachable(); }));
 }
 
-TEST(Media, ReadsPicturesTimesAndTones)
+TEST(Media, ReadsFramesTimestampsAndTones)
 {
     const Folder folder;
     const std::string file = folder / "file.mp4";

@@ -128,7 +128,7 @@ TEST_P(AudioElement, ExampleInItsHeaderDoesWhatItSays)
     GetParam().heard(before, after);
 }
 
-TEST_P(AudioElement, SoundsTheSameInBuffersOfAnySize)
+TEST_P(AudioElement, OutputIsIndependentOfBufferSize)
 {
     const std::string element = std::string(GetParam().factory) + " " + GetParam().settings;
     for (const int channels : {1, 2}) {
@@ -144,7 +144,7 @@ TEST_P(AudioElement, SoundsTheSameInBuffersOfAnySize)
     }
 }
 
-TEST_P(AudioElement, SurvivesSamplesThatAreNoNumbers)
+TEST_P(AudioElement, SurvivesNaNAndInfinity)
 {
     const std::string element = std::string(GetParam().factory) + " " + GetParam().settings;
     Sound sound = measure::programme(1), silent = sound;

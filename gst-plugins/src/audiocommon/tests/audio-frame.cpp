@@ -43,7 +43,7 @@ static const Description slow = {
         return std::unique_ptr<Engine>(std::move(engine));
     }};
 
-TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
+TEST(AudioElementBase, ReblocksWithoutLoss)
 {
     for (const int channels : {1, 2}) {
         const Sound sound = measure::noise(0, 1.0025);
@@ -63,7 +63,7 @@ TEST(AudioFrame, GivesWholeBlocksAndLosesNothing)
     }
 }
 
-TEST(AudioFrame, KeepsTimesAcrossAGap)
+TEST(AudioElementBase, KeepsTimestampsAcrossAGap)
 {
     Runner runner("testblocks", 1);
     const auto push = [&](GstClockTime time) {
@@ -84,7 +84,7 @@ TEST(AudioFrame, KeepsTimesAcrossAGap)
     }
 }
 
-TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
+TEST(AudioElementBase, CopiesSharedBuffers)
 {
     // After a tee, two branches share the same buffer.
     Runner runner("testslow", 1);
@@ -102,14 +102,14 @@ TEST(AudioFrame, LeavesTheSoundOfOthersAlone)
     gst_buffer_unref(processed);
 }
 
-TEST(AudioFrame, ReportsItsLatency)
+TEST(AudioElementBase, ReportsItsLatency)
 {
     Runner runner("testblocks", 1);
     runner.push(measure::noise(0, 0.01));
     EXPECT_EQ(gst_harness_query_latency(runner.harness()), 10 * GST_MSECOND);
 }
 
-TEST(AudioFrame, SlowSetterDelaysNoBuffer)
+TEST(AudioElementBase, SlowSetterDelaysNoBuffer)
 {
     Runner runner("testslow", 1);
     std::atomic<bool> done = false;
@@ -142,7 +142,7 @@ static const Description inverter = {
         return std::unique_ptr<Engine>(new Inverter);
     }};
 
-TEST(AudioFrame, EffectsComeAndGoWithoutClicks)
+TEST(AudioElementBase, EffectsComeAndGoWithoutClicks)
 {
     Runner runner("testinverter", 1);
     std::atomic<bool> done = false;
@@ -183,7 +183,7 @@ static const Description path = {
     "Path",     pathProperties, [](const Settings&) {
                                      return std::unique_ptr<Engine>(new Path); }};
 
-TEST(AudioFrame, TakesPathsFromTheSdkAndFromACommandLine)
+TEST(AudioElementBase, TakesPathsFromTheSdkAndFromACommandLine)
 {
     Runner runner("testpath file=/tmp/one", 1);
     runner.push(Sound(480));

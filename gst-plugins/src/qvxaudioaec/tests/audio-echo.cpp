@@ -70,7 +70,7 @@ static Sound talk(Runner& runner, const Sound& guest, const Sound& host)
     return microphone;
 }
 
-TEST(EchoCancelling, GuestDoesNotHearHimself)
+TEST(EchoCancelling, RemovesTheGuestsEcho)
 {
     constexpr double hostSpeaks = 7, end = 11;
     Sound host = measure::speech("And does it play again? I would love to hear it.", "en+f3");
@@ -87,7 +87,7 @@ TEST(EchoCancelling, GuestDoesNotHearHimself)
         << "the host is still there";
 }
 
-TEST(EchoCancelling, FollowsTheUserToAnotherLoudspeaker)
+TEST(EchoCancelling, FollowsTheDefaultOutput)
 {
     vc::harness::Sound devices(vc::harness::Sound::around);
     const auto choose = [](const char* name) {

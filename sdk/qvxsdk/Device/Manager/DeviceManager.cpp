@@ -1,5 +1,6 @@
 #include "qvxsdk/Device/Manager/DeviceManager.h"
 #include "platform/devices/sound.h"
+#include "platform/gst/ptr.h"
 #include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Device/DeviceRecord.h"
@@ -16,10 +17,10 @@ using namespace std::chrono_literals;
 constexpr char logTag[] = "DeviceManager";
 
 // This model re-enumerates while it starts up.
-constexpr int restlessModel = vc::products::TK208;
-constexpr auto restlessTime = 800ms;
+constexpr int reenumeratingModel = vc::products::TK208;
+constexpr auto settleTime = 800ms;
 // A hung sound server or camera must not block the host; its devices are then reported as arrivals.
-constexpr auto firstLookTime = 5s;
+constexpr auto firstScanTimeout = 5s;
 
 template <class Device>
 constexpr QvxDeviceType typeOf = DEVICE_TYPE_VIDEO_SOURCE;
@@ -69,14 +70,14 @@ DeviceManager::DeviceManager()
     const auto found = std::make_shared<std::promise<void>>();
     mThread.post([this, found] {
         open(mCameras, "v4l2deviceprovider");
-        open(mSound, "pulsedeviceprovider");
+        open(mAudio, "pulsedeviceprovider");
         rescanCameras();
-        rescanSound();
+        rescanAudio();
         found->set_value();
         mAccess.emplace([this] { mThread.post([this] { rescanCameras(); }); });
-        vc::devices::SoundServer::instance().onReturn([this] { mThread.post([this] { rescanSound(); }); });
+        vc::devices::SoundServer::instance().onReturn([this] { mThread.post([this] { rescanAudio(); }); });
     });
-    found->get_future().wait_for(firstLookTime);
+    found->get_future().wait_for(firstScanTimeout);
 }
 
 void DeviceManager::open(Provider& provider, const char* name)
@@ -86,9 +87,8 @@ void DeviceManager::open(Provider& provider, const char* name)
         QVX_LOG(ERROR, "There is no %s.", name);
         return;
     }
-    GstBus* const bus = gst_device_provider_get_bus(provider.object);
-    gst_bus_set_sync_handler(bus, onMessage, this, nullptr);
-    gst_object_unref(bus);
+    const GstPtr<GstBus> bus(gst_device_provider_get_bus(provider.object));
+    gst_bus_set_sync_handler(bus.get(), onMessage, this, nullptr);
 }
 
 void DeviceManager::rescanCameras()
@@ -96,9 +96,9 @@ void DeviceManager::rescanCameras()
     rescan<QvxVideoSourceDevice>(mCameras);
 }
 
-void DeviceManager::rescanSound()
+void DeviceManager::rescanAudio()
 {
-    rescan<QvxAudioSourceDevice, QvxAudioSinkDevice>(mSound);
+    rescan<QvxAudioSourceDevice, QvxAudioSinkDevice>(mAudio);
 }
 
 template <class Device>
@@ -212,7 +212,7 @@ void DeviceManager::arrive(const Reported& reported)
 {
     Listed<Device> arrived{reported, {}, {}};
     if (!readDevice(reported.get(), arrived.record, arrived.hardware)) return;
-    if (SupportedDeviceTable::getModelId(arrived.record) != restlessModel) return list(arrived);
+    if (SupportedDeviceTable::getModelId(arrived.record) != reenumeratingModel) return list(arrived);
     const int number = ++mLastHeldBack;
     mHeldBack[number] = reported;
     const auto deliver = [this, number, arrived]() mutable {
@@ -221,7 +221,7 @@ void DeviceManager::arrive(const Reported& reported)
         arrived.reported = held.mapped();
         list(arrived);
     };
-    mThread.post(deliver, restlessTime);
+    mThread.post(deliver, settleTime);
 }
 
 template <class Device>
@@ -233,7 +233,7 @@ void DeviceManager::list(const Listed<Device>& arrived)
         if (findId(list, arrived.record.mId) != list.end()) return;
         list.push_back(arrived);
     }
-    tell({typeOf<Device>, DEVICE_EVENT_ARRIVED, arrived.record.mId.getString()});
+    notify({typeOf<Device>, DEVICE_EVENT_ARRIVED, arrived.record.mId.getString()});
 }
 
 // Match by the provider's object: a removed device can no longer be queried.
@@ -249,7 +249,7 @@ void DeviceManager::remove(const Reported& reported)
         record = found->record;
         list.erase(found);
     }
-    tell({record.mType, DEVICE_EVENT_REMOVED, record.mId.getString()});
+    notify({record.mType, DEVICE_EVENT_REMOVED, record.mId.getString()});
 }
 
 template <class... Devices>
@@ -269,7 +269,7 @@ void DeviceManager::rescan(Provider& provider)
     g_list_free(devices);
     std::vector<Change> changes;
     (replace<Devices>(found, changes), ...);
-    for (const Change& change : changes) tell(change);
+    for (const Change& change : changes) notify(change);
 }
 
 template <class Device>
@@ -314,7 +314,7 @@ void DeviceManager::deregisterHotplugCallback(int registrationId)
     mCallbackEnded.wait(lock, [&] { return !mRunningCallback || mRunningCallback != registrationId; });
 }
 
-void DeviceManager::tell(const Change& change)
+void DeviceManager::notify(const Change& change)
 {
     QVX_LOG(DEBUG, "Device ID [%s] is %s", change.id.c_str(), toString(change.event).c_str());
     std::unique_lock lock(mCallbackLock);

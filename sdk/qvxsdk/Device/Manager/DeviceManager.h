@@ -73,12 +73,12 @@ private:
 
     // Enumerates a provider's devices again and reports the differences.
     void rescanCameras();
-    void rescanSound();
+    void rescanAudio();
     template <class... Devices>
     void rescan(Provider& provider);
     template <class Device>
     void replace(const std::vector<Reported>& found, std::vector<Change>& changes);
-    void tell(const Change& change);
+    void notify(const Change& change);
 
     std::mutex mListLock;
     std::tuple<List<QvxVideoSourceDevice>, List<QvxAudioSourceDevice>, List<QvxAudioSinkDevice>> mLists;
@@ -90,7 +90,7 @@ private:
     int mRunningCallback = 0; // or 0
 
     // Used on mThread alone.
-    Provider mCameras, mSound;
+    Provider mCameras, mAudio;
     std::map<int, Reported> mHeldBack; // keyed by a sequence number
     int mLastHeldBack = 0;
     std::optional<vc::devices::AccessWatch> mAccess;

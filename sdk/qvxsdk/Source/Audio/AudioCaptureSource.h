@@ -84,7 +84,7 @@ protected:
     }
 
     // Ends implementPipeline, after addInternalFormat.
-    int finishSound(Chain& chain)
+    int finishAudio(Chain& chain)
     {
         chain.add("qvxaudiorate");
         mEffects.build(chain, getChannels());

@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Audio/AudioReader.h"
+#include "platform/gst/ptr.h"
 #include "platform/tsan.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -9,8 +10,8 @@
 namespace QVXSDK::Source {
 namespace {
 
-constexpr unsigned waitingSounds = 20; // of about 10 ms, in the branch
-constexpr int untoldSounds = 200;      // queued for the host
+constexpr unsigned queuedBuffers = 20; // of about 10 ms, in the branch
+constexpr int maxPendingBuffers = 200; // queued for the host
 
 } // namespace
 
@@ -21,17 +22,17 @@ struct AudioReader::Listener {
     const int sampleRate, channels;
     const Callback callback;
     void* const user;
-    std::atomic<int> untold = 0;
+    std::atomic<int> pending = 0;
     std::atomic<bool> stopped = false;
 
-    void tell(GstBuffer* buffer)
+    void deliver(GstBuffer* buffer)
     {
         GstMapInfo bytes;
         if (!stopped && gst_buffer_map(buffer, &bytes, GST_MAP_READ)) {
             callback(format, sampleRate, channels, bytes.data, bytes.size, GST_BUFFER_PTS(buffer), user);
             gst_buffer_unmap(buffer, &bytes);
         }
-        --untold;
+        --pending;
     }
 
     static GstFlowReturn take(GstAppSink* sink, gpointer data)
@@ -41,9 +42,9 @@ struct AudioReader::Listener {
             if (pulled) gst_sample_unref(pulled);
         });
         if (!sample) return GST_FLOW_EOS;
-        if (self->stopped || self->untold >= untoldSounds) return GST_FLOW_OK;
-        ++self->untold;
-        self->queue.post(self->owner, [self, sample] { self->tell(gst_sample_get_buffer(sample.get())); });
+        if (self->stopped || self->pending >= maxPendingBuffers) return GST_FLOW_OK;
+        ++self->pending;
+        self->queue.post(self->owner, [self, sample] { self->deliver(gst_sample_get_buffer(sample.get())); });
         return GST_FLOW_OK;
     }
 };
@@ -53,12 +54,11 @@ int AudioReader::start(GstElement* tee, QvxAudioFormat format, int sampleRate, i
 {
     GstCaps* const caps = GstHelper::createCaps(format, sampleRate, unsigned(channels));
     if (!caps) return INVALID_PARAMETER;
-    GstObject* const pipeline = gst_object_get_parent(GST_OBJECT(tee));
+    const GstPtr<GstObject> pipeline(gst_object_get_parent(GST_OBJECT(tee)));
     mBranch = gst_bin_new(nullptr);
-    gst_bin_add(GST_BIN(pipeline), mBranch);
-    gst_object_unref(pipeline);
+    gst_bin_add(GST_BIN(pipeline.get()), mBranch);
     Chain chain(mBranch);
-    GstElement* const queue = chain.addQueue(waitingSounds);
+    GstElement* const queue = chain.addQueue(queuedBuffers);
     chain.add("audioconvert");
     chain.add("audioresample");
     chain.addCaps(caps);

@@ -1,5 +1,6 @@
 // A microphone or the audio of a capture card. A card that passes the HDMI bitstream through delivers AC-3,
 // which is decoded here.
+#include "platform/gst/ptr.h"
 #include "platform/tsan.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
@@ -66,7 +67,7 @@ private:
         }
         watchNoise(addInternalFormat(chain, getChannels(), isCoded ? surroundAtTheSides : ""));
         if (isCoded) callSidesRear(chain);
-        return finishSound(chain);
+        return finishAudio(chain);
     }
 
     int predestroyPipeline() override
@@ -113,9 +114,8 @@ private:
     static void callSidesRear(Chain& chain)
     {
         GstElement* const rename = chain.add("capssetter");
-        GstCaps* const caps = parseCaps("audio/x-raw, channel-mask=(bitmask)0x3F");
-        if (rename) g_object_set(rename, "caps", caps, nullptr);
-        gst_caps_unref(caps);
+        const GstPtr<GstCaps> caps(parseCaps("audio/x-raw, channel-mask=(bitmask)0x3F"));
+        if (rename) g_object_set(rename, "caps", caps.get(), nullptr);
     }
 
     // --- Noise -----------------------------------------------------------------------------------------
@@ -134,13 +134,12 @@ private:
     void watchNoise(GstElement* element)
     {
         if (!element) return;
-        GstPad* const pad = gst_element_get_static_pad(element, "src");
+        const GstPtr<GstPad> pad(gst_element_get_static_pad(element, "src"));
         const auto watch = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
             static_cast<AudioSource*>(vc::takeBack(self))->detectNoise(GST_PAD_PROBE_INFO_BUFFER(info));
             return GST_PAD_PROBE_OK;
         };
-        gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, watch, vc::handOver(this), nullptr);
-        gst_object_unref(pad);
+        gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, watch, vc::handOver(this), nullptr);
     }
 
     void detectNoise(GstBuffer* buffer)

@@ -12,7 +12,7 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "AudioSourceInterface";
-constexpr unsigned waitingSounds = 20; // of about 10 ms
+constexpr unsigned queuedBuffers = 20; // of about 10 ms
 constexpr int levelTopic = 1001;       // of the source's reports in the queue
 
 } // namespace
@@ -87,11 +87,11 @@ void AudioTaps::onLevelMessage(GstMessage* message)
 
     // A slow host gets only the newest level.
     mCallbacks.postLatest(mOwner, levelTopic, [level = mLevel, id = mOwner.id, values = std::move(values)] {
-        const QvxFeature<QvxSoundLevel> told = level->get();
-        if (!told.mEnabled || !told.mValue.mCallback) return;
+        const QvxFeature<QvxSoundLevel> param = level->get();
+        if (!param.mEnabled || !param.mValue.mCallback) return;
         QvxList<double> list;
         for (const double value : values) list.pushBack(value);
-        told.mValue.mCallback(id, 0, list, told.mValue.mUserData);
+        param.mValue.mCallback(id, 0, list, param.mValue.mUserData);
     });
 }
 
@@ -125,7 +125,7 @@ int AudioTaps::startMonitor()
     mMonitorBranch = gst_bin_new(nullptr);
     mSource.addElement(mMonitorBranch);
     Chain chain(mMonitorBranch);
-    GstElement* const queue = chain.addQueue(waitingSounds);
+    GstElement* const queue = chain.addQueue(queuedBuffers);
     GstElement* const sink = chain.add("appsink");
     if (!chain.isComplete() || !addGhostPad(mMonitorBranch, queue, "sink")) {
         stopMonitor();

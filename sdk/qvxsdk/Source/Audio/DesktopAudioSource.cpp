@@ -34,7 +34,7 @@ private:
         }
         if (isKnown) mDeviceWatch.start(chain.elements().front(), known);
         addInternalFormat(chain, getChannels());
-        return finishSound(chain);
+        return finishAudio(chain);
     }
 
     bool wouldFeedBack() const override

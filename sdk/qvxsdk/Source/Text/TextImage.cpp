@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Text/TextImage.h"
+#include "platform/gst/ptr.h"
 #include "platform/texture/texture.h"
 #include "qvxsdk/Source/Text/Fonts.h"
 #include <cstring>
@@ -9,10 +10,7 @@ namespace {
 
 constexpr int outlineWidth = 1;
 
-struct FreeObject {
-    void operator()(gpointer object) const { g_object_unref(object); }
-};
-using Layout = std::unique_ptr<PangoLayout, FreeObject>;
+using Layout = GstPtr<PangoLayout>;
 
 Layout makeLayout(cairo_t* target, const QvxTextParam& text)
 {

@@ -5,6 +5,7 @@
 //     appsrc ! texture ! window        the preview
 //
 // A worker thread renders at most 30 times a second, however often the text is set.
+#include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/AppSrc.h"
@@ -26,10 +27,7 @@ namespace {
 const char logTag[] = "TextSource";
 constexpr auto drawingInterval = 33ms;
 
-struct UnrefSample {
-    void operator()(GstSample* sample) const { gst_sample_unref(sample); }
-};
-using Sample = std::unique_ptr<GstSample, UnrefSample>;
+using Sample = GstPtr<GstSample>;
 
 // PNG stores straight, not premultiplied, alpha.
 void divideByAlpha(std::uint8_t* pixels, std::size_t count)
@@ -43,19 +41,17 @@ Sample draw(const QvxTextParam& text, bool hdr = false, bool premultiplied = tru
 {
     const QvxResolution size = text.mSize;
     const std::size_t count = std::size_t(size.mWidth) * size.mHeight;
-    GstBuffer* const buffer = gst_buffer_new_allocate(nullptr, count * 4, nullptr);
+    const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, count * 4, nullptr));
     GstMapInfo memory;
-    gst_buffer_map(buffer, &memory, GST_MAP_WRITE);
+    gst_buffer_map(buffer.get(), &memory, GST_MAP_WRITE);
     drawText(text, memory.data, hdr);
     if (!premultiplied) divideByAlpha(memory.data, count);
-    gst_buffer_unmap(buffer, &memory);
-    gst_buffer_add_video_meta(buffer, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, guint(size.mWidth),
-                              guint(size.mHeight));
-    GstCaps* const caps = GstHelper::getTextVideoCaps(VIDEO_FORMAT_BGRA, size);
-    gst_caps_set_simple(caps, "framerate", GST_TYPE_FRACTION, 0, 1, nullptr);
-    Sample sample(gst_sample_new(buffer, caps, nullptr, nullptr));
-    gst_caps_unref(caps);
-    gst_buffer_unref(buffer);
+    gst_buffer_unmap(buffer.get(), &memory);
+    gst_buffer_add_video_meta(buffer.get(), GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA,
+                              guint(size.mWidth), guint(size.mHeight));
+    const GstPtr<GstCaps> caps(GstHelper::getTextVideoCaps(VIDEO_FORMAT_BGRA, size));
+    gst_caps_set_simple(caps.get(), "framerate", GST_TYPE_FRACTION, 0, 1, nullptr);
+    Sample sample(gst_sample_new(buffer.get(), caps.get(), nullptr, nullptr));
     return sample;
 }
 

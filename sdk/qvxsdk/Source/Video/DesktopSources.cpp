@@ -37,7 +37,7 @@ protected:
     // Also updates the capture element.
     virtual screen::Target choose(GstElement* capture) = 0;
     // On the watch's thread.
-    virtual void tellChange(Watch::Event, const Watch::State&) {}
+    virtual void postChange(Watch::Event, const Watch::State&) {}
 
     GstElement* mCapture = nullptr; // of the pipeline
 
@@ -80,7 +80,7 @@ private:
 
     void report(Watch::Event event, const Watch::State& state)
     {
-        if (event != Watch::Event::Lost && event != Watch::Event::Back) return tellChange(event, state);
+        if (event != Watch::Event::Lost && event != Watch::Event::Back) return postChange(event, state);
         mPresent = event == Watch::Event::Back;
         postEvent(mPresent ? Event::SOURCE_EVENT_BACK : Event::SOURCE_EVENT_ERROR);
     }
@@ -177,23 +177,23 @@ private:
         for (const screen::Window& window : screen::windows()) {
             if (!isWanted(window)) continue;
             const QvxWindowInfo now = describe(window);
-            if (now.mTitle != wanted.mTitle) tellTitle(now.mTitle);
+            if (now.mTitle != wanted.mTitle) postTitle(now.mTitle);
             wanted = now;
         }
         return {-1, isWanted};
     }
 
-    void tellChange(Watch::Event event, const Watch::State& state) override
+    void postChange(Watch::Event event, const Watch::State& state) override
     {
         if (event == Watch::Event::Resized) {
             const Event::SizeChangedEventMessage message({state.width, state.height});
             postEvent(Event::SOURCE_EVENT_SIZE_CHANGED, &message);
         } else {
-            tellTitle(toString(state.name));
+            postTitle(toString(state.name));
         }
     }
 
-    void tellTitle(const QvxWString& title)
+    void postTitle(const QvxWString& title)
     {
         const Event::WindowNameChangedEventMessage message(title);
         postEvent(Event::SOURCE_EVENT_WINDOW_NAME_CHANGED, &message);

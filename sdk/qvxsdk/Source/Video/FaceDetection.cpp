@@ -93,9 +93,9 @@ void FaceDetection::onFaces(GstElement*, int count, const void* faces, gpointer 
     // A slow host gets only the newest result.
     self->mQueue.postLatest(self->mOwner, facesTopic,
                             [listener = self->mListener, id = self->mOwner.id, list] {
-                                const Param told = listener->get();
-                                if (told.mEnabled && told.mValue.mCallback)
-                                    told.mValue.mCallback(id, 0, list, told.mValue.mUserData);
+                                const Param current = listener->get();
+                                if (current.mEnabled && current.mValue.mCallback)
+                                    current.mValue.mCallback(id, 0, list, current.mValue.mUserData);
                             });
 }
 

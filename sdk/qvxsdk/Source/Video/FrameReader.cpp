@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Video/FrameReader.h"
+#include "platform/gst/ptr.h"
 #include "platform/texture/texture.h"
 #include "platform/tsan.h"
 #include <chrono>
@@ -23,17 +24,12 @@ struct FrameReader::State {
 
     std::mutex lock;
     std::condition_variable changed;
-    GstSample* newest = nullptr;
+    GstPtr<GstSample> newest;
     bool stopped = false;
 
     // The rest is used only by the thread.
     texture::Mixer scaler;
     std::vector<std::uint8_t> bytes;
-
-    ~State()
-    {
-        if (newest) gst_sample_unref(newest);
-    }
 
     void run()
     {
@@ -41,11 +37,11 @@ struct FrameReader::State {
             changed.wait_for(guard, interval, [this] { return stopped; });
             changed.wait(guard, [this] { return stopped || newest; });
             if (stopped) return;
-            GstSample* const sample = std::exchange(newest, nullptr);
+            GstPtr<GstSample> sample = std::move(newest);
             guard.unlock();
             QvxVideoFormat format;
-            const bool readable = read(sample, format);
-            gst_sample_unref(sample);
+            const bool readable = read(sample.get(), format);
+            sample.reset(); // return the buffer to its pool before the host is called
             guard.lock();
             if (stopped) return;
             if (!readable) continue;
@@ -92,15 +88,13 @@ struct FrameReader::State {
 GstPadProbeReturn FrameReader::keepFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
 {
     State& state = **static_cast<std::shared_ptr<State>*>(takeBack(data));
-    GstCaps* const caps = gst_pad_get_current_caps(pad);
-    GstSample* sample = gst_sample_new(GST_PAD_PROBE_INFO_BUFFER(info), caps, nullptr, nullptr);
-    if (caps) gst_caps_unref(caps);
+    const GstPtr<GstCaps> caps(gst_pad_get_current_caps(pad));
+    GstPtr<GstSample> sample(gst_sample_new(GST_PAD_PROBE_INFO_BUFFER(info), caps.get(), nullptr, nullptr));
     {
         std::lock_guard guard(state.lock);
         std::swap(sample, state.newest);
         state.changed.notify_all();
     }
-    if (sample) gst_sample_unref(sample);
     return GST_PAD_PROBE_OK;
 }
 

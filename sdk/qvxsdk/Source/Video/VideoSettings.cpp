@@ -1,5 +1,6 @@
 // The run-time settings of a camera. Each is stored in the property, for a pipeline that is built later, and
 // applied to a running one at once.
+#include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -17,7 +18,7 @@ const char logTag[] = "VideoSource";
 constexpr auto captureLimit = 1s;
 constexpr unsigned previewFrames = 2;
 
-Unlocked answer(int result)
+Unlocked immediately(int result)
 {
     return [result] { return result; };
 }
@@ -158,7 +159,7 @@ void VideoSource::switchToneMapping(bool on)
     }
     GstElement* const converter = GstHelper::createElement(mTenBits.factory);
     GstElement* const mapper = GstHelper::createElement(mHDRToSDR.factory);
-    if (!GstHelper::insertElements(mUploaded, {converter, mapper})) return;
+    if (!converter || !mapper || !GstHelper::insertElements(mUploaded, {converter, mapper})) return;
     mTenBits.element = converter;
     mHDRToSDR.element = mapper;
 }
@@ -213,7 +214,7 @@ Unlocked VideoSource::saveVideoMattingBackground(const wchar_t* path)
 {
     if (getState() == Running) return mEffects.saveMattingBackground(path);
     QVX_LOG(WARNING, "Source is not running");
-    return answer(NOT_RUNNING);
+    return immediately(NOT_RUNNING);
 }
 
 // --- Pictures for the host ---------------------------------------------------------------------------------
@@ -222,21 +223,20 @@ Unlocked VideoSource::captureFrame(QvxVideoFormat format, QvxImageFrame* frame)
 {
     if (!frame) {
         QVX_LOG(WARNING, "frame cannot be null");
-        return answer(INVALID_PARAMETER);
+        return immediately(INVALID_PARAMETER);
     }
     if (getState() != Running) {
         QVX_LOG(WARNING, "Source is not running");
-        return answer(NOT_RUNNING);
+        return immediately(NOT_RUNNING);
     }
     const std::shared_ptr<GstPad> pad(gst_element_get_static_pad(mOutputSink, "sink"), gst_object_unref);
     return [pad, format, frame, api = mApi, name = getName()] {
-        GstSample* const sample = DataFlow::waitForFrame(pad.get(), captureLimit);
+        const GstPtr<GstSample> sample(DataFlow::waitForFrame(pad.get(), captureLimit));
         if (!sample) {
             QVX_LOG_AS("captureFrame", WARNING, "Capture frame timeout");
             return FAILED;
         }
-        GstSample* const picture = GstHelper::downloadSample(sample, format, api, name.c_str());
-        gst_sample_unref(sample);
+        GstSample* const picture = GstHelper::downloadSample(sample.get(), format, api, name.c_str());
         return fillImageFrame(*frame, picture) ? SUCCESS : FAILED;
     };
 }
@@ -258,9 +258,8 @@ int VideoSource::startFrameCallback(const QvxResolution& size, const int& interv
         QVX_LOG(WARNING, "%s", refusal.why);
         return refusal.result;
     }
-    GstPad* const pad = gst_element_get_static_pad(mOutputTee, "sink");
-    mFrameReader.start(pad, size, intervalMs, callback, user);
-    gst_object_unref(pad);
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(mOutputTee, "sink"));
+    mFrameReader.start(pad.get(), size, intervalMs, callback, user);
     return SUCCESS;
 }
 

@@ -1,5 +1,6 @@
 #include "qvxsdk/Source/Video/VideoSource.h"
 #include "platform/devices/capture.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -82,14 +83,13 @@ int VideoSource::addCapture(Chain& chain)
         return DEVICE_NOT_OPENED;
     }
     GstElement* const camera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src");
-    GstCaps* const caps = createCaptureCaps();
+    GstPtr<GstCaps> caps(createCaptureCaps());
     if (!camera || !caps) {
-        if (caps) gst_caps_unref(caps);
         QVX_LOG(WARNING, "Failed to create video source%s", camera ? " caps information." : ".");
         return CREATE_FAILED;
     }
     g_object_set(camera, "device", node.c_str(), nullptr);
-    chain.addCaps(caps);
+    chain.addCaps(caps.release());
     addDecoder(chain);
     mColours = chain.add("capssetter");
     if (!mColours) {
@@ -142,9 +142,8 @@ void VideoSource::applyColours()
         colours[0] = full;
         isKnown = !GstHelper::isRGBVideoFormat(format);
     }
-    GstCaps* const caps = parseCaps(isKnown ? "video/x-raw, colorimetry=" + colours : "video/x-raw");
-    g_object_set(mColours, "caps", caps, nullptr);
-    gst_caps_unref(caps);
+    const GstPtr<GstCaps> caps(parseCaps(isKnown ? "video/x-raw, colorimetry=" + colours : "video/x-raw"));
+    g_object_set(mColours, "caps", caps.get(), nullptr);
 }
 
 GstCaps* VideoSource::getReferenceCaps() const

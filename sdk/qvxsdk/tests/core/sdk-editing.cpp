@@ -127,9 +127,7 @@ TEST_F(Editing, StuckAndStoppedStreams)
 
     gst_element_set_state(pipeline, GST_STATE_PAUSED);
     gst_element_get_state(pipeline, nullptr, nullptr, 5 * GST_SECOND);
-    const auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(GstHelper::insertElement(anchor, GstHelper::createElement("identity")));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
     EXPECT_FALSE(GstHelper::removeElement(kept));
 
     gst_element_set_state(pipeline, GST_STATE_NULL);

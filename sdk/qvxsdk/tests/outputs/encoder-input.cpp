@@ -1,4 +1,4 @@
-// What enters an encoder when its input trembles, loses frames, stands still or is paused.
+// What an encoder receives when its input jitters, loses frames, stalls or is paused.
 #include "qvxsdk/Encoder/InputLines.h"
 #include <gmock/gmock.h>
 #include <gst/app/gstappsrc.h>
@@ -16,58 +16,48 @@ protected:
     void SetUp() override
     {
         gst_segment_init(&segment, GST_FORMAT_TIME);
-        pipeline = gst_parse_launch("appsrc name=src format=time max-bytes=0 ! fakesink name=sink sync=false "
-                                    "async=false signal-handoffs=true",
-                                    nullptr);
-        source = gst_bin_get_by_name(GST_BIN(pipeline), "src");
-        GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+        pipeline.reset(
+            gst_parse_launch("appsrc name=src format=time max-bytes=0 ! fakesink name=sink sync=false "
+                             "async=false signal-handoffs=true",
+                             nullptr));
+        source.reset(gst_bin_get_by_name(GST_BIN(pipeline.get()), "src"));
+        const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
         const auto keep = +[](GstElement*, GstBuffer* buffer, GstPad*, EncoderInput* self) {
             self->times.push_back(GST_BUFFER_PTS(buffer));
             self->bytes += gst_buffer_get_size(buffer);
         };
-        g_signal_connect(sink, "handoff", G_CALLBACK(keep), this);
-        gst_object_unref(sink);
-        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        g_signal_connect(sink.get(), "handoff", G_CALLBACK(keep), this);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
     }
-    void TearDown() override
-    {
-        gst_element_set_state(pipeline, GST_STATE_NULL);
-        gst_object_unref(source);
-        gst_object_unref(pipeline);
-    }
+    void TearDown() override { gst_element_set_state(pipeline.get(), GST_STATE_NULL); }
 
     void waitForRoom()
     {
-        while (gst_app_src_get_current_level_time(GST_APP_SRC(source)) > GST_SECOND / 10) g_usleep(100);
+        while (gst_app_src_get_current_level_time(GST_APP_SRC(source.get())) > GST_SECOND / 10) g_usleep(100);
     }
     void send(InputLine& line, const char* caps, GstClockTime time, gsize size)
     {
         waitForRoom();
-        GstBuffer* const buffer = gst_buffer_new_allocate(nullptr, size, nullptr);
-        GST_BUFFER_PTS(buffer) = time;
-        GstCaps* const parsed = gst_caps_from_string(caps);
-        GstSample* const sample = gst_sample_new(buffer, parsed, &segment, nullptr);
-        line.take(sample);
-        gst_sample_unref(sample);
-        gst_caps_unref(parsed);
-        gst_buffer_unref(buffer);
+        const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, size, nullptr));
+        GST_BUFFER_PTS(buffer.get()) = time;
+        const GstPtr<GstCaps> parsed(gst_caps_from_string(caps));
+        const GstPtr<GstSample> sample(gst_sample_new(buffer.get(), parsed.get(), &segment, nullptr));
+        line.take(sample.get());
     }
     void sendFrame(InputLine& line, GstClockTime time)
     {
         send(line, "video/x-raw, format=GRAY8, width=4, height=4", time, 16);
     }
-    void sendSound(InputLine& line, GstClockTime time) // 10 ms
+    void sendAudio(InputLine& line, GstClockTime time) // 10 ms
     {
         send(line, "audio/x-raw, format=F32LE, layout=interleaved, rate=48000, channels=1", time, 480 * 4);
     }
     void finish(InputLine& line)
     {
         line.end();
-        GstBus* const bus = gst_element_get_bus(pipeline);
-        GstMessage* const end = gst_bus_timed_pop_filtered(bus, 5 * GST_SECOND, GST_MESSAGE_EOS);
+        const GstPtr<GstBus> bus(gst_element_get_bus(pipeline.get()));
+        const GstPtr<GstMessage> end(gst_bus_timed_pop_filtered(bus.get(), 5 * GST_SECOND, GST_MESSAGE_EOS));
         ASSERT_TRUE(end);
-        gst_message_unref(end);
-        gst_object_unref(bus);
     }
     void expectGrid(std::size_t count, GstClockTime start)
     {
@@ -76,9 +66,9 @@ protected:
     }
 
     GstSegment segment;
-    GstElement* pipeline = nullptr;
-    GstElement* source = nullptr;
-    std::vector<GstClockTime> times; // of what arrived
+    GstPtr<GstElement> pipeline;
+    GstPtr<GstElement> source;
+    std::vector<GstClockTime> times; // of the buffers received
     gsize bytes = 0;
     PauseCuts cuts{frame};
     Counters counters;
@@ -88,10 +78,10 @@ protected:
 
 TEST_F(EncoderInput, FramesFallIntoTheirSlots)
 {
-    VideoLine line(cuts, source, frame, {50, 1}, counters);
+    VideoLine line(cuts, source.get(), frame, {50, 1}, counters);
     const GstClockTime start = 1000 * GST_SECOND;
     for (int i = 0; i < 50; ++i) {
-        if (i == 20 || i == 21) continue; // lost before
+        if (i == 20 || i == 21) continue; // lost upstream
         sendFrame(line, start + i * frame + (i && i % 2 ? frame / 4 : 0));
     }
     finish(line);
@@ -100,20 +90,20 @@ TEST_F(EncoderInput, FramesFallIntoTheirSlots)
     EXPECT_EQ(counters.drops, 2);
 }
 
-TEST_F(EncoderInput, EveryRateBecomesTheOneThatWasAskedFor)
+TEST_F(EncoderInput, ConvertsEveryFrameRate)
 {
     for (const unsigned rate : {25, 60, 100}) {
         const GstClockTime duration = GST_SECOND / rate;
-        VideoLine line(cuts, source, duration, {50, 1}, counters);
+        VideoLine line(cuts, source.get(), duration, {50, 1}, counters);
         for (unsigned i = 0; i <= rate; ++i) sendFrame(line, i * duration);
         EXPECT_EQ(line.getLastTime(), GST_SECOND) << rate;
     }
     EXPECT_EQ(counters.drops, 0);
 }
 
-TEST_F(EncoderInput, PausesCutPictureAndSoundAlike)
+TEST_F(EncoderInput, PausesCutWholeFrames)
 {
-    VideoLine line(cuts, source, frame, {50, 1}, counters);
+    VideoLine line(cuts, source.get(), frame, {50, 1}, counters);
     for (int i = 0; i < 500; ++i) {
         const GstClockTime now = i * frame;
         if (i % 100 == 30) cuts.pause(now + 7 * GST_MSECOND);
@@ -130,29 +120,29 @@ TEST_F(EncoderInput, PausesCutPictureAndSoundAlike)
     EXPECT_EQ(after, 340 * frame);
 }
 
-TEST_F(EncoderInput, AStandingPictureGoesOn)
+TEST_F(EncoderInput, RepeatsTheLastFrameDuringAStall)
 {
-    VideoLine line(cuts, source, frame, {50, 1}, counters);
+    VideoLine line(cuts, source.get(), frame, {50, 1}, counters);
     for (int i = 0; i < 10; ++i) sendFrame(line, i * frame);
-    std::vector<GstClockTime> told;
+    std::vector<GstClockTime> stalls;
     for (GstClockTime now = 0; now < 4 * GST_SECOND; now += GST_SECOND / 4) {
-        if (line.fill(now)) told.push_back(now);
+        if (line.fill(now)) stalls.push_back(now);
         waitForRoom();
     }
-    EXPECT_THAT(told, testing::ElementsAre(1500 * GST_MSECOND));
+    EXPECT_THAT(stalls, testing::ElementsAre(1500 * GST_MSECOND));
     sendFrame(line, 200 * frame);
     finish(line);
     expectGrid(201, 0);
 }
 
-TEST_F(EncoderInput, SoundHasNoHoles)
+TEST_F(EncoderInput, AudioHasNoGaps)
 {
-    SoundLine line(cuts, source);
+    AudioLine line(cuts, source.get());
     for (int i = 0; i < 200; ++i) {
         if (i >= 50 && i < 60) continue;                          // lost
-        const GstClockTime late = i == 100 ? 2 * GST_MSECOND : 0; // trembles
-        if (i == 150) sendSound(line, 1495 * GST_MSECOND);        // partly known already
-        sendSound(line, i * 10 * GST_MSECOND + late);
+        const GstClockTime late = i == 100 ? 2 * GST_MSECOND : 0; // jitter
+        if (i == 150) sendAudio(line, 1495 * GST_MSECOND);        // overlaps
+        sendAudio(line, i * 10 * GST_MSECOND + late);
     }
     finish(line);
     EXPECT_EQ(bytes, 2 * 48000 * 4);

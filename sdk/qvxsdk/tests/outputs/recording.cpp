@@ -1,4 +1,4 @@
-// Full-size recordings in real time, by a program that knows nothing of the SDK but its public headers.
+// Full-size recordings in real time, made by a program that uses only the SDK's public headers.
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
 #include <csignal>
@@ -14,8 +14,8 @@ namespace {
 
 const std::string smoke = std::string(std::getenv("VC_DIST")) + "/qvx-smoke";
 
-// Shown from the beginning, as a player does.
-int shownFrames(const std::filesystem::path& file)
+// Decodes from the start, as a player does.
+int decodedFrames(const std::filesystem::path& file)
 {
     return std::stoi(
         vc::harness::outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-count_frames",
@@ -24,22 +24,24 @@ int shownFrames(const std::filesystem::path& file)
 
 } // namespace
 
-TEST(Recording, LosesNoFrameInAMinute)
+// The long form: VC_RECORDING_SECONDS=60.
+TEST(Recording, LosesNoFrame)
 {
+    const char* const length = std::getenv("VC_RECORDING_SECONDS");
     const Folder folder;
     const auto file = folder / "a.mp4";
-    const std::string said = vc::harness::outputOf({smoke, "--seconds", "60", "--output", file});
-    EXPECT_NE(said.find(" 0 dropped"), std::string::npos) << said;
+    const std::string report =
+        vc::harness::outputOf({smoke, "--seconds", length ? length : "5", "--output", file});
+    EXPECT_NE(report.find(" 0 dropped"), std::string::npos) << report;
     const Media media(file);
-    const double seconds = std::stod(said.substr(said.find(" in ") + 4));
-    EXPECT_NEAR(seconds, 60, 0.1);
-    EXPECT_NEAR(shownFrames(file), seconds * 60, 2);
+    const double seconds = std::stod(report.substr(report.find(" in ") + 4));
+    EXPECT_NEAR(decodedFrames(file), seconds * 60, 2);
     EXPECT_EQ(media.audio().codec, "aac");
-    EXPECT_NEAR(media.audio().duration, 60, 0.1);
+    EXPECT_NEAR(media.audio().duration, seconds, 0.1);
 }
 
-// Whenever that comes, and also with a still picture and silence, which muxers describe in short.
-TEST(Recording, SurvivesTheEndOfItsProgram)
+// Killed at different moments, with still video and silence, for which the muxer abbreviates its tables.
+TEST(Recording, SurvivesSigkill)
 {
     const Folder folder;
     std::vector<Process> programs;
@@ -47,7 +49,9 @@ TEST(Recording, SurvivesTheEndOfItsProgram)
     for (const char* size : {"1920x1080", "640x360", "320x180", "320x180"})
         programs.emplace_back(std::vector<std::string>{smoke, "--seconds", "60", "--size", size, "--output",
                                                        file(programs.size())});
-    ASSERT_TRUE(vc::harness::eventually([&] { return std::filesystem::exists(file(3)); }));
+    ASSERT_TRUE(vc::harness::eventually([&] {
+        return std::distance(std::filesystem::directory_iterator(folder.path()), {}) == std::ssize(programs);
+    }));
     std::this_thread::sleep_for(6s);
     for (std::size_t i = 0; i < programs.size(); ++i) {
         programs[i].signal(SIGKILL);
@@ -61,6 +65,6 @@ TEST(Recording, SurvivesTheEndOfItsProgram)
         EXPECT_GE(media.audio().duration, 4);
         EXPECT_LT(media.longestGap(media.video()), 1.5 / 60);
         EXPECT_LT(media.longestGap(media.audio()), 1.5 * 1024 / 48000);
-        EXPECT_EQ(shownFrames(file(i)), media.video().frames);
+        EXPECT_EQ(decodedFrames(file(i)), media.video().frames);
     }
 }

@@ -24,7 +24,7 @@ double timeToTrigger(NoiseDetector& detector, double (*loudness)(double time))
 
 } // namespace
 
-TEST(NoiseDetector, TellsAFanFromSpeech)
+TEST(NoiseDetector, DistinguishesAFanFromSpeech)
 {
     NoiseDetector detector;
     EXPECT_FALSE(detector.process(nullptr, 2, 0, true)); // no sample rate yet

@@ -112,9 +112,9 @@ std::vector<Row> effects()
 
 } // namespace
 
-class SoundEffect : public testing::TestWithParam<Row> {};
+class LiveAudioEffect : public testing::TestWithParam<Row> {};
 
-TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
+TEST_P(LiveAudioEffect, IsAudibleAndSwitchesWithoutClicks)
 {
     const Row& effect = GetParam();
     const Sound sound(Sound::around);
@@ -143,11 +143,11 @@ TEST_P(SoundEffect, IsHeardAndItsSwitchingIsNot)
     EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, SoundEffect, testing::ValuesIn(effects()),
+INSTANTIATE_TEST_SUITE_P(All, LiveAudioEffect, testing::ValuesIn(effects()),
                          [](const auto& row) { return row.param.name; });
 
 // An effect without an element is skipped and its neighbours work. All at once run in the right order.
-TEST(SoundEffects, WorkTogetherAndWithoutOnesThatAreMissing)
+TEST(AudioEffects, WorkTogetherAndWithoutOnesThatAreMissing)
 {
     GstRegistry* const registry = gst_registry_get();
     GstPluginFeature* const missing = gst_registry_lookup_feature(registry, "qvxaudioaec");

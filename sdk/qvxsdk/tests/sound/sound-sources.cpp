@@ -41,7 +41,7 @@ void changeVolume(HearingGraph& hears)
 
 } // namespace
 
-TEST(SoundSources, MicrophoneIsHeardAsItIs)
+TEST(AudioSources, MicrophoneKeepsItsLevel)
 {
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
@@ -49,7 +49,7 @@ TEST(SoundSources, MicrophoneIsHeardAsItIs)
     changeVolume<QvxAudioSourceController>(hears);
 }
 
-TEST(SoundSources, DesktopSoundIsHeardAsItIs)
+TEST(AudioSources, DesktopAudioKeepsItsLevel)
 {
     const Sound sound(Sound::around);
     const auto playing = sound.play("speaker", hz, tone);
@@ -73,7 +73,7 @@ TEST(SoundSources, DesktopSoundIsHeardAsItIs)
     Sound(Sound::around).unplug("headset");
 }
 
-TEST(SoundSources, MicrophonesOfEveryFormatAreHeard)
+TEST(AudioSources, MicrophonesOfEveryFormatAreCaptured)
 {
     const Sound sound(Sound::around);
     // The server plays a mono tone on all loudspeakers but the one for low frequencies.
@@ -100,7 +100,7 @@ TEST(SoundSources, MicrophonesOfEveryFormatAreHeard)
 }
 
 // Also while an effect comes and goes.
-TEST(SoundSources, MicrophoneIsRecorded)
+TEST(AudioSources, MicrophoneIsRecorded)
 {
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
@@ -134,7 +134,7 @@ TEST(SoundSources, MicrophoneIsRecorded)
     EXPECT_NEAR(media.level(hz, 0.5, 2), tone, 0.1);
 }
 
-TEST(SoundSources, MicrophoneIsMeasuredAndPlayed)
+TEST(AudioSources, MicrophoneIsMeteredAndMonitored)
 {
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
@@ -162,7 +162,7 @@ TEST(SoundSources, MicrophoneIsMeasuredAndPlayed)
     EXPECT_TRUE(eventually([&] { return sound.level("speaker.monitor", hz) < -80; }));
 }
 
-TEST(SoundSources, HostGetsTheSoundInItsOwnFormat)
+TEST(AudioSources, HostGetsAudioInItsRequestedFormat)
 {
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, tone);
@@ -209,7 +209,7 @@ TEST(SoundSources, HostGetsTheSoundInItsOwnFormat)
     EXPECT_EQ(count(), last);
 }
 
-TEST(SoundSources, EvenNoiseIsTold)
+TEST(AudioSources, StationaryNoiseIsReported)
 {
     const Sound sound(Sound::around);
     const auto playing = sound.play("microphone-feed", hz, -30);
@@ -226,7 +226,7 @@ TEST(SoundSources, EvenNoiseIsTold)
 }
 
 // The second graph receives it too and keeps running when the microphone is unplugged. The host is notified.
-TEST(SoundSources, GraphsGoOnWithoutAMicrophone)
+TEST(AudioSources, GraphsGoOnWithoutAMicrophone)
 {
     Sound sound(Sound::around);
     sound.plugMicrophone("second", "Second Microphone");
@@ -315,7 +315,7 @@ void card_class_init(CardClass* type)
 
 } // namespace
 
-TEST(SoundSources, Ac3OfACardIsDecoded)
+TEST(AudioSources, Ac3OfACardIsDecoded)
 {
     Sound sound(Sound::around);
     sound.plugMicrophone("card", "Not To Use (Card)");

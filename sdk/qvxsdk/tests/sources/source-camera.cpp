@@ -137,7 +137,7 @@ struct Received {
 
 } // namespace
 
-TEST(Camera, GivesItsPicturesToTheHost)
+TEST(Camera, DeliversFramesToTheHost)
 {
     RunningGraph shown(tinyCamera(), tiny);
     const auto& camera = shown.controller();
@@ -174,7 +174,7 @@ TEST(Camera, GivesItsPicturesToTheHost)
     EXPECT_TRUE(isNear(readPicture(path).at(tiny.mWidth * 3 / 16, tiny.mHeight / 4), yellow));
 }
 
-TEST(Camera, TellsItsFrameRate)
+TEST(Camera, ReportsItsFrameRate)
 {
     RunningGraph shown(tinyCamera(), tiny);
     static std::atomic<double> told;
@@ -203,7 +203,7 @@ TEST(Camera, IsShownInAWindow)
 }
 
 // Two equal cameras without a serial number: the port tells which is which.
-TEST(Camera, ComesBackAfterItWasPulledOut)
+TEST(Camera, ReturnsAfterReplugging)
 {
     vc::harness::Cameras cameras;
     cameras.unplug("2");

@@ -87,7 +87,7 @@ bool shows(RunningGraph& graph, std::uint32_t colour)
 
 } // namespace
 
-TEST(Windows, AreShownAndTheHostIsToldWhatBecomesOfThem)
+TEST(Windows, AreShownAndTheirChangesAreReported)
 {
     Surface surface("Notes", 0xff0000, {20, 20, 300, 200});
     auto property = window(surface.id());
@@ -128,7 +128,7 @@ TEST(Windows, AreShownAndTheHostIsToldWhatBecomesOfThem)
 }
 
 // The X server reuses the id of a closed window.
-TEST(Windows, OfAnotherProgramAreNotShownInTheirStead)
+TEST(Windows, AreNotConfusedWithAReusedId)
 {
     const Surface surface("Secret", 0xff0000, {20, 20, 300, 200});
     auto property = window(surface.id());

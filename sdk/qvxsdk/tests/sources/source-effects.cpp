@@ -23,7 +23,7 @@ int sharpness(const Picture& picture)
 
 } // namespace
 
-TEST(VideoEffects, ChangeThePictureWhileTheyAreOn)
+TEST(VideoEffects, ChangeTheVideoWhileEnabled)
 {
     RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
     ASSERT_TRUE(shown.moves());

@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 
@@ -175,9 +176,8 @@ void setMask(GstElement* key, const QvxResolution& size, const Key& values)
     const gsize wanted = gsize(size.mWidth) * size.mHeight;
     const bool fits = values.useForegroundMask && mask && format == IMAGE_FORMAT_GRAY8 &&
                       values.foregroundMask.getSize() == size && length >= wanted;
-    GBytes* const bytes = fits ? g_bytes_new(mask, wanted) : nullptr;
-    g_object_set(key, "foreground-mask", bytes, nullptr);
-    if (bytes) g_bytes_unref(bytes);
+    const GstPtr<GBytes> bytes(fits ? g_bytes_new(mask, wanted) : nullptr);
+    g_object_set(key, "foreground-mask", bytes.get(), nullptr);
 }
 
 void setPath(GstElement* key, const char* property, const QvxU16String& path)
@@ -192,10 +192,10 @@ void setPath(GstElement* key, const char* property, const QvxU16String& path)
 void applyChromaKey(GstElement* bin, const EffectPlace& place, const QvxVideoProcessor& values)
 {
     const auto& wanted = static_cast<const Key&>(values);
-    GstElement* const key = gst_bin_get_by_name(GST_BIN(bin), "key");
-    setPath(key, "origin-bg1", wanted.originBackground1Path);
-    setPath(key, "origin-bg2", wanted.originBackground2Path);
-    setMask(key, place.size, wanted); // applied with the next "uniforms"
+    const GstPtr<GstElement> key(gst_bin_get_by_name(GST_BIN(bin), "key"));
+    setPath(key.get(), "origin-bg1", wanted.originBackground1Path);
+    setPath(key.get(), "origin-bg2", wanted.originBackground2Path);
+    setMask(key.get(), place.size, wanted); // applied with the next "uniforms"
 
     GstStructure* const uniforms = gst_structure_new_empty("uniforms");
     for (const auto& [name, value] : keyFloats) setFloat(uniforms, name, wanted.*value);
@@ -206,12 +206,10 @@ void applyChromaKey(GstElement* bin, const EffectPlace& place, const QvxVideoPro
         setFloat(uniforms, colour.green, (wanted.*colour.value).mGreen / 255.);
         setFloat(uniforms, colour.blue, (wanted.*colour.value).mBlue / 255.);
     }
-    setStructure(key, uniforms);
-    gst_object_unref(key);
+    setStructure(key.get(), uniforms);
 
-    GstElement* const backdrop = gst_bin_get_by_name(GST_BIN(bin), "backdrop");
-    GstHelper::setMixerBackground(backdrop, wanted.background);
-    gst_object_unref(backdrop);
+    const GstPtr<GstElement> backdrop(gst_bin_get_by_name(GST_BIN(bin), "backdrop"));
+    GstHelper::setMixerBackground(backdrop.get(), wanted.background);
 }
 
 constexpr Effect effects[] = {

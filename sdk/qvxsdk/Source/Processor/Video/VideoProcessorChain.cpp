@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
+#include "platform/gst/ptr.h"
 #include "platform/text/text.h"
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
@@ -70,11 +71,10 @@ int writeBitmap(const std::filesystem::path& path, GstSample* sample)
 
 int saveNextFrame(GstPad* pad, Graph::QvxGraphicsAPI api, const std::filesystem::path& path)
 {
-    GstSample* const frame = DataFlow::waitForFrame(pad, frameLimit);
-    GstSample* const converted = frame ? GstHelper::downloadSample(frame, VIDEO_FORMAT_BGR, api) : nullptr;
-    const int result = converted ? writeBitmap(path, converted) : OPERATION_FAILED;
-    if (converted) gst_sample_unref(converted);
-    if (frame) gst_sample_unref(frame);
+    const GstPtr<GstSample> frame(DataFlow::waitForFrame(pad, frameLimit));
+    const GstPtr<GstSample> converted(frame ? GstHelper::downloadSample(frame.get(), VIDEO_FORMAT_BGR, api)
+                                            : nullptr);
+    const int result = converted ? writeBitmap(path, converted.get()) : OPERATION_FAILED;
     if (result != SUCCESS) QVX_LOG_AS("saveMattingBackground", WARNING, "No picture was written.");
     return result;
 }
@@ -135,10 +135,8 @@ void VideoProcessorChain::build(Chain& chain)
     state.input = chain.last();
     state.slots.assign(state.slots.size(), {});
     const auto add = [&](GstElement* previous, GstElement* element) {
-        GstObject* const bin = gst_object_get_parent(GST_OBJECT(previous));
-        const bool added = gst_bin_add(GST_BIN(bin), element) && chain.link(element);
-        gst_object_unref(bin);
-        return added;
+        const GstPtr<GstObject> bin(gst_object_get_parent(GST_OBJECT(previous)));
+        return gst_bin_add(GST_BIN(bin.get()), element) && chain.link(element);
     };
     for (std::size_t row = 0; row < state.slots.size(); ++row)
         if (state.param.isProcessorEnabled(videoEffects()[row].type)) state.switchOn(row, chain.last(), add);
@@ -195,10 +193,9 @@ void VideoProcessorChain::setFaceLandmarkInfo(int count, const void* faces)
     const std::unique_lock guard(mState->lock, std::try_to_lock);
     GstElement* const sticker = guard ? mState->find(FACE_STICKER) : nullptr;
     if (!sticker) return;
-    GstStructure* const info = gst_structure_new("facelandmark", "number", G_TYPE_INT, count, "info",
-                                                 G_TYPE_POINTER, faces, nullptr);
-    g_object_set(sticker, "face-landmark-info", info, nullptr);
-    gst_structure_free(info);
+    const GstPtr<GstStructure> info(gst_structure_new("facelandmark", "number", G_TYPE_INT, count, "info",
+                                                      G_TYPE_POINTER, faces, nullptr));
+    g_object_set(sticker, "face-landmark-info", info.get(), nullptr);
 }
 
 Unlocked VideoProcessorChain::saveMattingBackground(const wchar_t* path) const

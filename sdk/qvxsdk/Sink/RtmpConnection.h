@@ -1,0 +1,45 @@
+// One connection to an RTMP or RTMPS server. It starts connecting when its pipeline runs, and it is never
+// reused: after a failure StreamSink creates a new one.
+//
+//     appsrc (video, padded) ! flvmux ! rtmp2sink
+//     appsrc (audio)         !
+#pragma once
+#include "qvxsdk/Encoder/EncodedOutput.h"
+#include "qvxsdk/Pipeline/BasePipeline.h"
+#include "qvxsdk/Sink/BitratePadding.h"
+
+namespace QVXSDK::Sink {
+
+class RtmpConnection final : public BasePipeline {
+public:
+    struct Target {
+        std::string server;
+        std::string key; // a secret: never logged
+        int videoKbits;
+    };
+
+    RtmpConnection(const std::string& name, const Target& target, const Encoder::EncodedOutput& output);
+    ~RtmpConnection() override;
+
+    static bool isAvailable(); // whether its elements are installed
+    const Encoder::EncodedOutput::Sources& getSources() const { return mSources; }
+    // Bytes handed to the network; 0 until the server has accepted the stream.
+    std::uint64_t getSentBytes() const;
+    std::string getError() const; // empty unless the connection has failed
+
+private:
+    int implementPipeline() override;
+    void onBusMessage(GstMessage* message) override;
+    void addPadding(GstElement* videoSource);
+
+    const std::string mLocation;
+    const Encoder::EncodedOutput& mOutput;
+    Encoder::EncodedOutput::Sources mSources;
+    GstElement* mRtmpSink = nullptr;
+    BitratePadding mPadding; // used by the video streaming thread
+
+    mutable std::mutex mErrorLock;
+    std::string mError;
+};
+
+} // namespace QVXSDK::Sink

@@ -1,0 +1,149 @@
+// What the tests of recordings and streams share: a small running graph and parameters for its outputs.
+#pragma once
+#include "platform/gst/ptr.h"
+#include "platform/text/text.h"
+#include "platform/tsan.h"
+#include "qvxsdk/Graph/GraphImpl.h"
+#include "qvxsdk/tests/graph/test-source.h"
+#include "tests/harness/media.h"
+#include "tests/harness/rtmp.h"
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace tests {
+
+using namespace std::chrono_literals;
+using vc::harness::eventually;
+using vc::harness::Folder;
+using vc::harness::Media;
+using vc::harness::near;
+
+inline constexpr unsigned fps = 30;
+
+// Runs after the SDK has stopped, and makes the leak tracer list what is still alive.
+inline const int atExit = std::atexit([] { gst_deinit(); });
+
+inline QvxGraphFeature feature()
+{
+    return makeFeature({320, 180}, fps);
+}
+
+inline Encoder::QvxEncoderParam encoderParam(int video = Encoder::VIDEO_ENCODER_H264_SOFTWARE,
+                                             int audio = Encoder::AUDIO_ENCODER_AAC)
+{
+    Encoder::QvxEncoderParam param;
+    param.mVideoProfile.mEncoder = Encoder::QvxVideoEncoder(video);
+    param.mVideoProfile.mResultion = {320, 180};
+    param.mVideoProfile.mBitrate = 500;
+    param.mVideoProfile.mFrameRate = {fps, 1};
+    param.mVideoProfile.mKeyFrameInterval = 10 * fps;
+    param.mAudioProfile = {Encoder::QvxAudioEncoder(audio), 48000, 2, 128000};
+    return param;
+}
+
+inline Sink::QvxRecordParam file(const std::filesystem::path& path, int format = Sink::RECORD_FORMAT_MP4)
+{
+    Sink::QvxRecordParam param;
+    param.mFileFormat = format;
+    param.mOutputPath.setString(vc::text::toWide(path.string()).c_str());
+    return param;
+}
+
+inline Sink::QvxRTMPStreamParam stream(const vc::harness::RtmpServer& server, const char* key)
+{
+    const std::string url = server.url(); // ends in a slash
+    Sink::QvxRTMPStreamParam param;
+    param.mServer.setString(url.substr(0, url.size() - 1).c_str());
+    param.mPath.setString(key);
+    return param;
+}
+
+class Outputs : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+    }
+
+    int encoder(const Encoder::QvxEncoderParam& param = encoderParam())
+    {
+        int id = -1;
+        EXPECT_EQ(graph.createEncoder(param, id), SUCCESS);
+        return id;
+    }
+    int record(const std::filesystem::path& path, int encoderId, int format = Sink::RECORD_FORMAT_MP4)
+    {
+        int id = -1;
+        EXPECT_EQ(graph.addRecord(file(path, format), encoderId, id), SUCCESS);
+        EXPECT_EQ(graph.setRecordCallback(id, onEvent, this), SUCCESS);
+        return id;
+    }
+    void remove(int recordId) { EXPECT_EQ(graph.removeRecord(recordId), SUCCESS); }
+
+    static void onEvent(int, QvxRecordEvent event, void* user)
+    {
+        auto* const self = static_cast<Outputs*>(user);
+        std::lock_guard lock(self->eventsLock);
+        self->events.push_back(event);
+    }
+    bool received(QvxRecordEvent event)
+    {
+        std::lock_guard lock(eventsLock);
+        return std::find(events.begin(), events.end(), event) != events.end();
+    }
+
+    Folder folder;
+    std::mutex eventsLock;
+    std::vector<QvxRecordEvent> events;
+    QvxGraph graph{feature()}; // last: it reports events until it is destroyed
+};
+
+// Changes or drops the buffers that enter one of the graph's tees.
+class Tamper {
+public:
+    using Change = std::function<bool(GstBuffer*&)>; // returns false to drop the buffer
+
+    Tamper(GstElement* tee, Change change)
+        : mChange(std::move(change)), mPad(gst_element_get_static_pad(tee, "sink"))
+    {
+        const auto probe = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+            const vc::TakenOver<Tamper> self(data);
+            auto* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
+            const bool keep = self->mChange(buffer);
+            GST_PAD_PROBE_INFO_DATA(info) = buffer;
+            return keep ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
+        };
+        const auto onRemoved = [](gpointer self) { static_cast<Tamper*>(self)->mRemoved = true; };
+        mProbe =
+            gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, probe, vc::handOver(this), onRemoved);
+    }
+    ~Tamper()
+    {
+        gst_pad_remove_probe(mPad.get(), mProbe);
+        EXPECT_TRUE(eventually([this] { return mRemoved.load(); })); // the probe may still be running
+        vc::takeBack(this);
+    }
+
+private:
+    const Change mChange;
+    const GstPtr<GstPad> mPad;
+    std::atomic<bool> mRemoved = false;
+    gulong mProbe;
+};
+
+inline bool lose(GstBuffer*&)
+{
+    return false;
+}
+
+// Replaces the frame with noise, which no encoder can compress.
+inline bool noise(GstBuffer*& buffer)
+{
+    buffer = gst_buffer_make_writable(buffer);
+    const BufferMap map(buffer, GST_MAP_WRITE);
+    std::generate_n(map.data<guint32>(), map.size() / 4, g_random_int);
+    return true;
+}
+
+} // namespace tests

@@ -1,0 +1,131 @@
+// How the SDK probes and configures hardware encoders. There is no graphics card here, so stand-ins take the
+// names of the NVIDIA elements: they have the properties of GStreamer 1.22, and x264enc inside.
+#include "fixture.h"
+#include <fstream>
+#include <qvxsdk/Encoder/QvxEncoderInfo.h>
+
+using namespace tests;
+using namespace QVXSDK::Encoder;
+
+namespace {
+
+std::atomic<bool> h264Fails = false;
+std::atomic<int> lastPreset = -1;
+
+constexpr GEnumValue presets[] = {{0, "default", "default"},
+                                  {1, "hp", "hp"},
+                                  {2, "hq", "hq"},
+                                  {3, "low-latency", "low-latency"},
+                                  {4, "low-latency-hq", "low-latency-hq"},
+                                  {5, "low-latency-hp", "low-latency-hp"},
+                                  {}};
+constexpr GEnumValue rateControls[] = {{0, "default", "default"}, {2, "cbr", "cbr"}, {}};
+enum Property : guint { Preset = 1, RateControl, Bitrate, GopSize };
+
+void initClass(gpointer type, gpointer)
+{
+    static const GType preset = g_enum_register_static("StandInPreset", presets);
+    static const GType rateControl = g_enum_register_static("StandInRateControl", rateControls);
+    GObjectClass* const object = G_OBJECT_CLASS(type);
+    object->set_property = [](GObject*, guint id, const GValue* value, GParamSpec*) {
+        if (id == Preset) lastPreset = g_value_get_enum(value);
+    };
+    const auto flags = G_PARAM_WRITABLE;
+    g_object_class_install_property(object, Preset, g_param_spec_enum("preset", "", "", preset, 0, flags));
+    g_object_class_install_property(object, RateControl,
+                                    g_param_spec_enum("rc-mode", "", "", rateControl, 0, flags));
+    g_object_class_install_property(object, Bitrate,
+                                    g_param_spec_uint("bitrate", "", "", 0, 2048000, 0, flags));
+    g_object_class_install_property(object, GopSize,
+                                    g_param_spec_int("gop-size", "", "", -1, G_MAXINT, 75, flags));
+    static GstStaticPadTemplate sink = GST_STATIC_PAD_TEMPLATE(
+        "sink", GST_PAD_SINK, GST_PAD_ALWAYS,
+        GST_STATIC_CAPS("video/x-raw, format=NV12, width=[144, 4096], height=[48, 4096]"));
+    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &sink);
+    gst_element_class_set_static_metadata(GST_ELEMENT_CLASS(type), "Stand-in", "Codec/Encoder", "Stand-in",
+                                          "Quorvane");
+}
+
+// A failing one can be created and started, but reports an error at its first frame.
+void initInstance(GTypeInstance* instance, gpointer type)
+{
+    const bool fails = h264Fails || std::string(G_OBJECT_CLASS_NAME(type)) == "nvh265enc";
+    GstElement* const inside = gst_parse_bin_from_description(
+        fails ? "identity error-after=1 ! x264enc" : "x264enc speed-preset=ultrafast tune=zerolatency", TRUE,
+        nullptr);
+    gst_bin_add(GST_BIN(instance), inside);
+    for (const char* name : {"sink", "src"}) {
+        const GstPtr<GstPad> pad(gst_element_get_static_pad(inside, name));
+        gst_element_add_pad(GST_ELEMENT(instance), gst_ghost_pad_new(name, pad.get()));
+    }
+}
+
+class HardwareEncoders : public Outputs {
+protected:
+    static void SetUpTestSuite()
+    {
+        for (const char* name : {"nvh264enc", "nvh265enc"}) {
+            const GType type =
+                g_type_register_static_simple(GST_TYPE_BIN, name, sizeof(GstBinClass), initClass,
+                                              sizeof(GstBin), initInstance, GTypeFlags(0));
+            ASSERT_TRUE(gst_element_register(nullptr, name, GST_RANK_NONE, type));
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(HardwareEncoders, OnlyWorkingOnesAreListedWithTheirLimits)
+{
+    QvxVideoEncoderCapability capability;
+    EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H264_NVIDIA, capability), SUCCESS);
+    EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H265_NVIDIA, capability),
+              NOT_SUPPORTED);
+    auto param = encoderParam(VIDEO_ENCODER_H264_NVIDIA);
+    param.mVideoProfile.mResultion = {7680, 4320};
+    int id = -1;
+    EXPECT_EQ(graph.createEncoder(param, id), INVALID_PARAMETER);
+}
+
+TEST_F(HardwareEncoders, RecordWithTheNearestPresetThatTheElementHas)
+{
+    struct Case {
+        int preset, tune;
+        std::string expected;
+    };
+    for (const auto& [preset, tune, expected] :
+         {Case{2, 0, "hp"}, {0, 0, "default"}, {7, 0, "hq"}, {6, 2, "low-latency-hq"}}) {
+        SCOPED_TRACE(expected);
+        const int encoderId = encoder(encoderParam(VIDEO_ENCODER_H264_NVIDIA));
+        QvxAdvancedNVENCParam advanced(VIDEO_ENCODER_H264_NVIDIA);
+        advanced.mPreset = preset;
+        advanced.mTune = tune;
+        advanced.mMultiPass = 2;
+        ASSERT_EQ(graph.setAdvancedVideoEncoderParam(encoderId, advanced), SUCCESS);
+        const auto path = folder / (expected + ".mp4");
+        const int recordId = record(path, encoderId);
+        EXPECT_TRUE(eventually([&] { return std::filesystem::exists(path); }));
+        remove(recordId);
+        EXPECT_EQ(presets[lastPreset].value_nick, expected);
+        EXPECT_TRUE(near(Media(path).picture(0).colour(160, 90), 0x0000ff, 20));
+    }
+}
+
+// As when another program has taken the card's last encoder session since the probe.
+TEST_F(HardwareEncoders, FailingEncoderLeavesAnExistingFileAlone)
+{
+    const int encoderId = encoder(encoderParam(VIDEO_ENCODER_H264_NVIDIA));
+    std::ofstream(folder / "a.mp4") << "an earlier recording";
+    h264Fails = true;
+    int recordId = -1;
+    {
+        // Holds the first frame back until the callback is set.
+        const Tamper stall(GraphImpl::of(&graph)->getVideoTee(), lose);
+        recordId = record(folder / "a.mp4", encoderId);
+    }
+    h264Fails = false;
+    EXPECT_TRUE(eventually([&] { return received(RECORD_FAILED); }));
+    remove(recordId);
+    EXPECT_FALSE(received(RECORD_FINISHED));
+    EXPECT_EQ(vc::harness::contents(folder / "a.mp4"), "an earlier recording");
+}

@@ -1,0 +1,50 @@
+// Resident memory after many recordings. The long form is VC_RECORDINGS=40.
+#include "fixture.h"
+#include <fstream>
+#include <unistd.h>
+
+using namespace tests;
+
+namespace {
+
+double residentMegabytes()
+{
+    double total = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return resident * double(sysconf(_SC_PAGESIZE)) / 1e6;
+}
+
+} // namespace
+
+TEST(Memory, RecordingsLeaveNothingResident)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers replace the allocator";
+#endif
+    const char* const count = std::getenv("VC_RECORDINGS");
+    const int recordings = count ? std::atoi(count) : 12;
+    const Folder folder;
+    // The graph is small, so that its buffer pool, which grows with the load, does not hide the encoders.
+    QvxGraph graph(feature());
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    auto param = encoderParam();
+    param.mVideoProfile.mResultion = {1920, 1080};
+    double afterFifth = 0;
+    for (int i = 1; i <= recordings; ++i) {
+        int encoderId = -1, recordId = -1;
+        Encoder::QvxEncoderStats stats;
+        ASSERT_EQ(graph.createEncoder(param, encoderId), SUCCESS);
+        ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
+        ASSERT_TRUE(eventually(
+            [&] { return graph.getEncoderStats(encoderId, stats) == SUCCESS && stats.mFrameCount >= 20; }));
+        ASSERT_EQ(graph.removeRecord(recordId), SUCCESS);
+        ASSERT_EQ(graph.destroyEncoder(encoderId), SUCCESS);
+        if (i != 5) continue;
+        std::this_thread::sleep_for(1s); // the encoder is destroyed in the background
+        afterFifth = residentMegabytes();
+    }
+    EXPECT_TRUE(eventually([&] { return residentMegabytes() < 1.1 * afterFifth; }));
+    std::printf("%.0f MB after 5 recordings, %.0f MB after %d\n", afterFifth, residentMegabytes(),
+                recordings);
+}
