@@ -34,7 +34,7 @@ struct GstRelease {
             g_variant_unref(object);
         else if constexpr (std::is_same_v<T, GBytes>)
             g_bytes_unref(object);
-        else if constexpr (std::is_same_v<T, gchar>)
+        else if constexpr (std::is_arithmetic_v<T>) // a string or byte array
             g_free(object);
         else
             g_object_unref(object);

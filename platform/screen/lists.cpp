@@ -163,4 +163,12 @@ try {
     return {};
 }
 
+bool windowExists(std::uint64_t handle)
+try {
+    const Connection x;
+    return handle <= UINT32_MAX && VC_XCB_ASK(get_window_attributes, x, xcb_window_t(handle));
+} catch (const std::runtime_error&) {
+    return false;
+}
+
 } // namespace vc::screen

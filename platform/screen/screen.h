@@ -32,6 +32,8 @@ struct Window {
 // Empty when there is no display. Windows: those that a user can switch to and that are not minimised.
 VC_API std::vector<Monitor> monitors();
 VC_API std::vector<Window> windows();
+// Any window of the display counts, also a hidden one or a child window.
+VC_API bool windowExists(std::uint64_t handle);
 
 // What to watch or capture: a monitor by index, or the first window that matches a predicate.
 struct Target {

@@ -1,20 +1,21 @@
-// qvxaudiorate: live sound that a device counts with its own clock gets times without gaps on the clock of
-// the pipeline, and is stretched or shortened a little to keep them.
+// qvxaudiorate: gives live audio from a device with its own clock continuous timestamps on the pipeline's
+// clock, and resamples it slightly to stay on them.
 //
 //   gst-launch-1.0 audiotestsrc is-live=true num-buffers=100 ! audio/x-raw,format=F32LE ! qvxaudiorate !
 //   fakesink
 #include "dsp/steadyrate/steadyrate.h"
+#include "platform/gst/ptr.h"
 #include "vc-config.h"
 #include <algorithm>
 #include <gst/audio/audio.h>
 #include <gst/base/gstbasetransform.h>
-#include <utility>
+#include <memory>
 
 namespace {
 
 struct AudioRate {
     GstBaseTransform parent;
-    SteadyRate* rate; // once the format is known
+    std::unique_ptr<SteadyRate> rate; // null without caps
 };
 struct AudioRateClass {
     GstBaseTransformClass parent;
@@ -28,35 +29,33 @@ GstStaticPadTemplate sinkTemplate =
 GstStaticPadTemplate srcTemplate =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(caps));
 
-// Not the time that the device gave it: what came later than that (a decoder holds back a frame or two) would
-// be too late for a mixer.
+// The device's timestamps are not used: a decoder holds back a frame or two, and its output would then be too
+// late for a mixer.
 gint64 arrivalTime(GstBaseTransform* transform)
 {
     GstElement* const element = GST_ELEMENT(transform);
-    GstClock* const clock = gst_element_get_clock(element);
+    const GstPtr<GstClock> clock(gst_element_get_clock(element));
     if (!clock) return 0;
-    const gint64 now = gint64(gst_clock_get_time(clock) - gst_element_get_base_time(element));
-    gst_object_unref(clock);
+    const gint64 now = gint64(gst_clock_get_time(clock.get()) - gst_element_get_base_time(element));
     return std::max(now, gint64{0});
 }
 
 GstFlowReturn retime(GstBaseTransform* transform, GstBuffer* in, GstBuffer** out)
 {
     SteadyRate& rate = *reinterpret_cast<AudioRate*>(transform)->rate;
-    GstMapInfo bytes;
-    if (!gst_buffer_map(in, &bytes, GST_MAP_READ)) return GST_FLOW_ERROR;
-    const auto sound = rate.process({reinterpret_cast<const float*>(bytes.data), bytes.size / sizeof(float)},
-                                    arrivalTime(transform));
-    gst_buffer_unmap(in, &bytes);
+    const BufferMap input(in, GST_MAP_READ);
+    if (!input) return GST_FLOW_ERROR;
+    const auto audio =
+        rate.process({input.data<const float>(), input.size() / sizeof(float)}, arrivalTime(transform));
     *out = nullptr;
-    if (sound.samples.empty()) return GST_BASE_TRANSFORM_FLOW_DROPPED;
-    *out = gst_buffer_new_memdup(sound.samples.data(), sound.samples.size_bytes());
-    GST_BUFFER_PTS(*out) = GstClockTime(sound.time);
-    if (sound.jumped) GST_BUFFER_FLAG_SET(*out, GST_BUFFER_FLAG_DISCONT);
+    if (audio.samples.empty()) return GST_BASE_TRANSFORM_FLOW_DROPPED;
+    *out = gst_buffer_new_memdup(audio.samples.data(), audio.samples.size_bytes());
+    GST_BUFFER_PTS(*out) = GstClockTime(audio.time);
+    if (audio.jumped) GST_BUFFER_FLAG_SET(*out, GST_BUFFER_FLAG_DISCONT);
     return GST_FLOW_OK;
 }
 
-GstFlowReturn keepSound(GstBaseTransform*, GstBuffer*)
+GstFlowReturn keepBuffer(GstBaseTransform*, GstBuffer*)
 {
     return GST_FLOW_OK;
 }
@@ -65,19 +64,20 @@ gboolean setCaps(GstBaseTransform* transform, GstCaps* in, GstCaps*)
 {
     GstAudioInfo info;
     if (!gst_audio_info_from_caps(&info, in)) return FALSE;
-    SteadyRate*& rate = reinterpret_cast<AudioRate*>(transform)->rate;
-    delete rate;
-    rate = new SteadyRate(info.rate, info.channels);
+    reinterpret_cast<AudioRate*>(transform)->rate = std::make_unique<SteadyRate>(info.rate, info.channels);
     return TRUE;
 }
 
-gboolean forget(GstBaseTransform* transform)
+gboolean stop(GstBaseTransform* transform)
 {
-    delete std::exchange(reinterpret_cast<AudioRate*>(transform)->rate, nullptr);
+    reinterpret_cast<AudioRate*>(transform)->rate.reset();
     return TRUE;
 }
 
-void vc_audio_rate_init(AudioRate*) {}
+void vc_audio_rate_init(AudioRate* self)
+{
+    std::construct_at(&self->rate);
+}
 
 void vc_audio_rate_class_init(AudioRateClass* type)
 {
@@ -87,9 +87,9 @@ void vc_audio_rate_class_init(AudioRateClass* type)
     gst_element_class_set_static_metadata(element, "Live audio rate", "Filter/Effect/Audio",
                                           "Keeps live sound on the clock of the pipeline", "Quorvane");
     type->parent.prepare_output_buffer = retime;
-    type->parent.transform_ip = keepSound;
+    type->parent.transform_ip = keepBuffer;
     type->parent.set_caps = setCaps;
-    type->parent.stop = forget;
+    type->parent.stop = stop;
 }
 
 gboolean start(GstPlugin* plugin)

@@ -1,5 +1,5 @@
-// qvximagefreeze: holds a live picture still. The first frame that reaches it takes the place of all that
-// follow, at their times, until the element is taken out of the pipeline again.
+// qvximagefreeze: freezes live video. The first frame replaces all following ones, with their timestamps,
+// until the element is removed from the pipeline.
 //
 //   gst-launch-1.0 videotestsrc num-buffers=30 pattern=ball ! qvximagefreeze ! fakesink
 #include "vc-config.h"
@@ -9,7 +9,7 @@ namespace {
 
 struct Freeze {
     GstBaseTransform parent;
-    GstBuffer* picture;
+    GstBuffer* frame;
 };
 struct FreezeClass {
     GstBaseTransformClass parent;
@@ -25,9 +25,9 @@ GstStaticPadTemplate srcTemplate =
 GstFlowReturn replaceFrame(GstBaseTransform* transform, GstBuffer* in, GstBuffer** out)
 {
     auto* const self = reinterpret_cast<Freeze*>(transform);
-    // A real copy: a camera has few buffers and needs each of them back.
-    if (!self->picture) self->picture = gst_buffer_copy_deep(in);
-    *out = gst_buffer_copy(self->picture);
+    // A deep copy, because a camera has few buffers and needs each of them back.
+    if (!self->frame) self->frame = gst_buffer_copy_deep(in);
+    *out = gst_buffer_copy(self->frame);
     gst_buffer_copy_into(*out, in, GstBufferCopyFlags(GST_BUFFER_COPY_FLAGS | GST_BUFFER_COPY_TIMESTAMPS), 0,
                          -1);
     return GST_FLOW_OK;
@@ -38,15 +38,15 @@ GstFlowReturn keepFrame(GstBaseTransform*, GstBuffer*)
     return GST_FLOW_OK;
 }
 
-gboolean forget(GstBaseTransform* transform)
+gboolean releaseFrame(GstBaseTransform* transform)
 {
-    gst_clear_buffer(&reinterpret_cast<Freeze*>(transform)->picture);
+    gst_clear_buffer(&reinterpret_cast<Freeze*>(transform)->frame);
     return TRUE;
 }
 
 gboolean setCaps(GstBaseTransform* transform, GstCaps*, GstCaps*)
 {
-    return forget(transform); // of another size or format
+    return releaseFrame(transform); // the held frame has the old size or format
 }
 
 void vc_image_freeze_init(Freeze*) {}
@@ -56,12 +56,12 @@ void vc_image_freeze_class_init(FreezeClass* type)
     auto* const element = GST_ELEMENT_CLASS(type);
     gst_element_class_add_static_pad_template(element, &sinkTemplate);
     gst_element_class_add_static_pad_template(element, &srcTemplate);
-    gst_element_class_set_static_metadata(element, "Live picture freezer", "Filter/Effect/Video",
-                                          "Holds a live picture still", "Quorvane");
+    gst_element_class_set_static_metadata(element, "Live video freezer", "Filter/Effect/Video",
+                                          "Freezes live video", "Quorvane");
     type->parent.prepare_output_buffer = replaceFrame;
     type->parent.transform_ip = keepFrame;
     type->parent.set_caps = setCaps;
-    type->parent.stop = forget;
+    type->parent.stop = releaseFrame;
 }
 
 gboolean start(GstPlugin* plugin)
@@ -71,5 +71,5 @@ gboolean start(GstPlugin* plugin)
 
 } // namespace
 
-GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, qvximagefreeze, "Holds a live picture still", start,
+GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, qvximagefreeze, "Freezes live video", start,
                   VC_VERSION, VC_GST_LICENSE, "Vireocast", "https://vireocast.invalid/")

@@ -26,7 +26,7 @@ GVariant* variantOf(const std::string& path)
 
 const texture::ToneCurve& hdrColours()
 {
-    constexpr float paperWhite = 203; // as all SDR pictures get it in an HDR mix
+    constexpr float paperWhite = 203; // nits of SDR white in an HDR mix
     static const texture::ToneCurve curve = texture::ToneCurve::toHdr(paperWhite);
     return curve;
 }
@@ -118,45 +118,38 @@ bool BackgroundSetting::get(guint id, GValue* value)
     return true;
 }
 
-// Any format that GStreamer decodes.
+// Reads any format that GStreamer decodes.
 std::shared_ptr<const BackgroundSetting::Image> BackgroundSetting::read(const std::string& path)
 {
-    GstElement* pipeline = gst_parse_launch("filesrc name=file ! decodebin ! videoconvert ! "
-                                            "video/x-raw,format=BGRA ! appsink name=sink sync=false",
-                                            nullptr);
-    std::shared_ptr<Image> image;
-    if (pipeline) {
-        GstElement* file = gst_bin_get_by_name(GST_BIN(pipeline), "file");
-        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
-        g_object_set(file, "location", path.c_str(), nullptr);
-        gst_element_set_state(pipeline, GST_STATE_PAUSED);
-        // An error ends the wait early: the sink is flushed when the pipeline stops.
-        GstBus* bus = gst_element_get_bus(pipeline);
-        GstMessage* message = gst_bus_timed_pop_filtered(
-            bus, 5 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE));
-        GstSample* sample = message && GST_MESSAGE_TYPE(message) == GST_MESSAGE_ASYNC_DONE
-                                ? gst_app_sink_try_pull_preroll(GST_APP_SINK(sink), GST_SECOND)
-                                : nullptr;
-        GstVideoInfo info;
-        GstVideoFrame frame;
-        if (sample && gst_video_info_from_caps(&info, gst_sample_get_caps(sample)) &&
-            gst_video_frame_map(&frame, &info, gst_sample_get_buffer(sample), GST_MAP_READ)) {
-            image = std::make_shared<Image>(Image{info.width, info.height, {}});
-            image->pixels.resize(size_t(info.width) * size_t(info.height));
-            const texture::Picture from = vc::elements::picture(frame);
-            for (int y = 0; y < from.height; ++y)
-                memcpy(image->pixels.data() + size_t(y) * size_t(from.width),
-                       from.data + long(y) * from.stride, size_t(from.width) * 4);
-            gst_video_frame_unmap(&frame);
-        }
-        if (sample) gst_sample_unref(sample);
-        if (message) gst_message_unref(message);
-        gst_object_unref(bus);
-        gst_element_set_state(pipeline, GST_STATE_NULL);
-        gst_object_unref(file);
-        gst_object_unref(sink);
-        gst_object_unref(pipeline);
-    }
+    const GstPtr<GstElement> pipeline(
+        gst_parse_launch("filesrc name=file ! decodebin ! videoconvert ! "
+                         "video/x-raw,format=BGRA ! appsink name=sink sync=false",
+                         nullptr));
+    if (!pipeline) return nullptr;
+    const GstPtr<GstElement> file(gst_bin_get_by_name(GST_BIN(pipeline.get()), "file"));
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
+    g_object_set(file.get(), "location", path.c_str(), nullptr);
+    gst_element_set_state(pipeline.get(), GST_STATE_PAUSED);
+    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline.get()));
+    const GstPtr<GstMessage> message(gst_bus_timed_pop_filtered(
+        bus.get(), 5 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_ASYNC_DONE)));
+    const GstPtr<GstSample> sample(message && GST_MESSAGE_TYPE(message.get()) == GST_MESSAGE_ASYNC_DONE
+                                       ? gst_app_sink_try_pull_preroll(GST_APP_SINK(sink.get()), GST_SECOND)
+                                       : nullptr);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+
+    GstVideoInfo info;
+    GstVideoFrame frame;
+    if (!sample || !gst_video_info_from_caps(&info, gst_sample_get_caps(sample.get())) ||
+        !gst_video_frame_map(&frame, &info, gst_sample_get_buffer(sample.get()), GST_MAP_READ))
+        return nullptr;
+    const auto image = std::make_shared<Image>(Image{info.width, info.height, {}});
+    image->pixels.resize(size_t(info.width) * size_t(info.height));
+    const texture::Picture from = vc::elements::picture(frame);
+    for (int y = 0; y < from.height; ++y)
+        memcpy(image->pixels.data() + size_t(y) * size_t(from.width), from.data + long(y) * from.stride,
+               size_t(from.width) * 4);
+    gst_video_frame_unmap(&frame);
     return image;
 }
 
@@ -169,7 +162,7 @@ texture::Background BackgroundSetting::under(GstElement* owner, const texture::P
     const texture::Background plain{colour_[0], colour_[1], colour_[2], colour_[3], nullptr};
     lock.unlock();
 
-    // Only the first frame waits for its picture.
+    // Only the first frame waits for the image to load.
     const bool wait = std::exchange(first_, false);
     if (kind == transparent) return last_ = {0, 0, 0, 0, nullptr};
     if (kind == colour) return last_ = hdr ? inHdr(plain) : plain;

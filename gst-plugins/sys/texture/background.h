@@ -1,9 +1,9 @@
-// The properties "background", "custom-colors" and "background-image", which the compositor and the
+// The properties "background", "custom-colors" and "background-image", which the compositors and the
 // transformation share:
 //
-//   background        1 black, 3 transparent, 6 the colour, 7 the picture; anything else is black
+//   background        1 black, 3 transparent, 6 the colour, 7 the image; anything else is black
 //   custom-colors     a structure of that name with the floats red, green, blue and alpha, 0 to 1
-//   background-image  the path of a picture file as UTF-16 with its terminating zero; it fills the frame
+//   background-image  the path of an image file as UTF-16 with its terminating zero; it fills the frame
 #pragma once
 #include "texture-element.h"
 #include <future>
@@ -16,14 +16,14 @@ class BackgroundSetting {
 public:
     enum Kind { black = 1, transparent = 3, colour = 6, picture = 7 };
 
-    // Three properties with ids from 100 on. Both functions below answer false for other ids.
+    // Installs three properties with ids from 100 on. set and get return false for other ids.
     static void install(GObjectClass* type);
     bool set(guint id, const GValue* value);
     bool get(guint id, GValue* value);
 
-    // What lies under a frame of this size. Streaming thread only; valid until the next call. A picture
-    // file is read by a thread of its own: while it changes, the old background stays. One that cannot be
-    // read leaves black, and `owner` says so on its bus. `hdr`: in the colours of an HDR frame.
+    // Returns the background for a frame of this size, valid until the next call. Streaming thread only.
+    // An image is loaded on a worker thread, and the old background stays until then. An unreadable image
+    // gives black and a warning on the bus of `owner`. `hdr` selects the colours of an HDR frame.
     texture::Background under(GstElement* owner, const texture::Picture& out, bool hdr = false);
 
 private:

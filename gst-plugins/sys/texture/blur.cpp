@@ -1,5 +1,5 @@
 /*
-qvxd3d11blur: softens textures, from not at all (a "blur-strength" of 0) to where only large shapes are left.
+qvxd3d11blur: blurs textures. A "blur-strength" of 0 is passthrough; 1 leaves only large shapes.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11blur blur-strength=0.5 ! d3d11videosink
 */
@@ -9,18 +9,18 @@ qvxd3d11blur: softens textures, from not at all (a "blur-strength" of 0) to wher
 namespace vc::elements {
 namespace {
 
-constexpr double widest = 1. / 25; // of the height; the spread at full strength
+constexpr double maxSpread = 1. / 25; // as a fraction of the height
 
-struct Soften {
+struct BlurFilter {
     GstVideoFilter parent;
     float strength; // guarded by the object lock
-    texture::Blur* blur;
+    texture::Blur blur;
 };
-struct SoftenClass {
+struct BlurFilterClass {
     GstVideoFilterClass parent;
 };
 
-G_DEFINE_TYPE(Soften, vc_blur, GST_TYPE_VIDEO_FILTER)
+G_DEFINE_TYPE(BlurFilter, vc_blur, GST_TYPE_VIDEO_FILTER)
 
 GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
                                                             GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
@@ -29,14 +29,14 @@ GstStaticPadTemplate srcTemplate =
 
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
-    auto* self = reinterpret_cast<Soften*>(filter);
+    auto* self = reinterpret_cast<BlurFilter*>(filter);
     float strength;
     {
         const Locked lock(self);
         strength = self->strength;
     }
     const texture::Picture from = picture(*in), to = picture(*out);
-    if (!self->blur->apply(from, alphaOf(in->buffer), to, strength * widest * from.height))
+    if (!self->blur.apply(from, alphaOf(in->buffer), to, strength * maxSpread * from.height))
         markPremultiplied(out->buffer);
     return GST_FLOW_OK;
 }
@@ -46,7 +46,7 @@ void setProperty(GObject* object, guint, const GValue* value, GParamSpec*)
     const float strength = g_value_get_float(value);
     {
         const Locked lock(object);
-        reinterpret_cast<Soften*>(object)->strength = strength;
+        reinterpret_cast<BlurFilter*>(object)->strength = strength;
     }
     gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(object), strength == 0);
 }
@@ -54,16 +54,16 @@ void setProperty(GObject* object, guint, const GValue* value, GParamSpec*)
 void getProperty(GObject* object, guint, GValue* value, GParamSpec*)
 {
     const Locked lock(object);
-    g_value_set_float(value, reinterpret_cast<Soften*>(object)->strength);
+    g_value_set_float(value, reinterpret_cast<BlurFilter*>(object)->strength);
 }
 
 void finalize(GObject* object)
 {
-    delete reinterpret_cast<Soften*>(object)->blur;
+    std::destroy_at(&reinterpret_cast<BlurFilter*>(object)->blur);
     G_OBJECT_CLASS(vc_blur_parent_class)->finalize(object);
 }
 
-void vc_blur_class_init(SoftenClass* type)
+void vc_blur_class_init(BlurFilterClass* type)
 {
     auto* object = G_OBJECT_CLASS(type);
     object->set_property = setProperty;
@@ -71,21 +71,21 @@ void vc_blur_class_init(SoftenClass* type)
     object->finalize = finalize;
     g_object_class_install_property(
         object, 1,
-        g_param_spec_float("blur-strength", "Blur strength", "How soft", 0, 1, 0,
+        g_param_spec_float("blur-strength", "Blur strength", "Strength of the blur", 0, 1, 0,
                            GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_add_static_pad_template(element, &sinkTemplate);
     gst_element_class_add_static_pad_template(element, &srcTemplate);
-    gst_element_class_set_static_metadata(element, "Texture blur", "Filter/Effect/Video", "Softens textures",
+    gst_element_class_set_static_metadata(element, "Texture blur", "Filter/Effect/Video", "Blurs textures",
                                           "Quorvane");
     GST_VIDEO_FILTER_CLASS(type)->transform_frame = transformFrame;
 }
 
-void vc_blur_init(Soften* self)
+void vc_blur_init(BlurFilter* self)
 {
     gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(self), TRUE);
     const Locked lock(self);
-    self->blur = new texture::Blur;
+    std::construct_at(&self->blur);
 }
 
 } // namespace

@@ -4,8 +4,8 @@ d3d11colorconvert: changes the pixel format of textures, on all threads.
     gst-launch-1.0 videotestsrc num-buffers=30 ! video/x-raw,format=YUY2 ! d3d11upload ! d3d11colorconvert ! \
         d3d11download ! video/x-raw,format=NV12 ! fakesink
 
-d3d11scale: changes their size. A fixed pixel-aspect-ratio behind it adds black bars where the shape differs;
-without one the ratio is adapted.
+d3d11scale: changes their size. A fixed pixel-aspect-ratio downstream adds black bars if the aspect ratio
+differs; without one the pixel aspect ratio is adapted.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale ! d3d11download ! \
         video/x-raw,width=640,height=640,pixel-aspect-ratio=1/1 ! fakesink
@@ -20,7 +20,7 @@ namespace {
 
 struct Convert {
     GstVideoFilter filter;
-    GstVideoConverter* converter; // none for the conversions that platform/texture does faster
+    GstVideoConverter* converter; // null for the conversions that platform/texture does faster
 };
 
 GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE(
@@ -28,7 +28,7 @@ GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE(
 GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE(
     "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
 
-// What can stay as it is comes first, so that it does.
+// The unchanged caps come first, so that passthrough is preferred.
 template <bool scales>
 GstCaps* transformCaps(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* filter)
 {
@@ -46,10 +46,7 @@ GstCaps* transformCaps(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCap
         }
         result = gst_caps_merge_structure_full(result, open, gst_caps_features_new(TEXTURE_FEATURE, nullptr));
     }
-    if (!filter) return result;
-    GstCaps* filtered = gst_caps_intersect_full(filter, result, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(result);
-    return filtered;
+    return applyFilter(result, filter);
 }
 
 const GstVideoFormatInfo* formatOf(const GstStructure* structure)
@@ -59,7 +56,7 @@ const GstVideoFormatInfo* formatOf(const GstStructure* structure)
     return format == GST_VIDEO_FORMAT_UNKNOWN ? nullptr : gst_video_format_get_info(format);
 }
 
-// The allowed format that keeps the most of the picture.
+// Chooses the allowed format with the smallest loss.
 void chooseFormat(GstStructure* out, const GstVideoFormatInfo* in)
 {
     const GValue* formats = gst_structure_get_value(out, "format");
@@ -91,7 +88,7 @@ GstCaps* fixateFormat(GstBaseTransform*, GstPadDirection direction, GstCaps* cap
     other = gst_caps_fixate(other);
     if (direction != GST_PAD_SINK || !inFormat) return other;
 
-    // What keeps its kind of colours keeps their exact definition.
+    // Colorimetry and chroma site are kept unless the conversion is between RGB and YUV.
     out = gst_caps_get_structure(other, 0);
     const auto* outFormat = formatOf(out);
     if (outFormat && GST_VIDEO_FORMAT_INFO_IS_YUV(outFormat) == GST_VIDEO_FORMAT_INFO_IS_YUV(inFormat))
@@ -102,7 +99,7 @@ GstCaps* fixateFormat(GstBaseTransform*, GstPadDirection direction, GstCaps* cap
     return other;
 }
 
-// Fills in what the other side left open of width, height and pixel ratio, keeping the picture's shape.
+// Fixates the open ones of width, height and pixel aspect ratio, keeping the display aspect ratio.
 GstCaps* fixateSize(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* other)
 {
     const GstStructure* in = gst_caps_get_structure(caps, 0);
@@ -177,7 +174,7 @@ texture::Yuv yuv(const GstVideoFrame& frame)
             format->h_sub[1] == 1};
 }
 
-// False when the colours are none that a matrix describes.
+// Returns false if the colorimetry has no YUV matrix.
 bool coloursOf(const GstVideoInfo& info, texture::YuvColours& colours)
 {
     colours.full = info.colorimetry.range == GST_VIDEO_COLOR_RANGE_0_255;
@@ -190,7 +187,7 @@ bool isMixed(const GstVideoInfo& info)
            GST_VIDEO_INFO_FORMAT(&info) == GST_VIDEO_FORMAT_RGB10A2_LE;
 }
 
-bool isQuick(const GstVideoInfo& in, const GstVideoInfo& out)
+bool hasFastPath(const GstVideoInfo& in, const GstVideoInfo& out)
 {
     if (in.width != out.width || in.height != out.height) return false;
     if (isMixed(in) && isMixed(out)) return true;
@@ -206,7 +203,7 @@ gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, G
 {
     auto* self = reinterpret_cast<Convert*>(filter);
     g_clear_pointer(&self->converter, gst_video_converter_free);
-    if (gst_video_info_is_equal(in, out) || isQuick(*in, *out)) return TRUE;
+    if (gst_video_info_is_equal(in, out) || hasFastPath(*in, *out)) return TRUE;
 
     const auto bars =
         texture::fit(double(GST_VIDEO_INFO_WIDTH(in)) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),

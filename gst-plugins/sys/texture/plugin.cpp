@@ -13,6 +13,38 @@ GstCaps* withFeature(const GstCaps* caps, bool texture)
     return result;
 }
 
+GstCaps* applyFilter(GstCaps* caps, GstCaps* filter)
+{
+    if (!filter) return caps;
+    return gst_caps_intersect_full(filter, GstPtr<GstCaps>(caps).get(), GST_CAPS_INTERSECT_FIRST);
+}
+
+void addGhostPad(GstElement* bin, GstElement* child, GstStaticPadTemplate* padTemplate)
+{
+    const char* const name = padTemplate->name_template;
+    const GstPtr<GstPad> target(gst_element_get_static_pad(child, name));
+    const GstPtr<GstPadTemplate> pads(gst_static_pad_template_get(padTemplate));
+    gst_element_add_pad(bin, gst_ghost_pad_new_from_template(name, target.get(), pads.get()));
+}
+
+bool answerFromTemplate(GstPad* pad, GstQuery* query)
+{
+    if (GST_QUERY_TYPE(query) != GST_QUERY_CAPS && GST_QUERY_TYPE(query) != GST_QUERY_ACCEPT_CAPS)
+        return false;
+    const GstPtr<GstCaps> all(gst_pad_get_pad_template_caps(pad));
+    GstCaps* caps = nullptr;
+    if (GST_QUERY_TYPE(query) == GST_QUERY_CAPS) {
+        gst_query_parse_caps(query, &caps);
+        const GstPtr<GstCaps> result(caps ? gst_caps_intersect_full(caps, all.get(), GST_CAPS_INTERSECT_FIRST)
+                                          : gst_caps_ref(all.get()));
+        gst_query_set_caps_result(query, result.get());
+    } else {
+        gst_query_parse_accept_caps(query, &caps);
+        gst_query_set_accept_caps_result(query, gst_caps_can_intersect(caps, all.get()));
+    }
+    return true;
+}
+
 texture::Picture picture(const GstVideoFrame& frame)
 {
     return {static_cast<uint8_t*>(GST_VIDEO_FRAME_PLANE_DATA(&frame, 0)),
@@ -49,8 +81,9 @@ static gboolean start(GstPlugin* plugin)
     GST_DEBUG_CATEGORY_INIT(texture_debug, "texture", 0, "textures in ordinary memory");
     registerAlphaMeta();
     return registerUploadAndDownload(plugin) && registerTestSource(plugin) &&
-           registerConvertAndScale(plugin) && registerCompositor(plugin) && registerTransformation(plugin) &&
-           registerVideoSink(plugin) && registerToneCurves(plugin) && registerBlur(plugin);
+           registerConvertAndScale(plugin) && registerCompositor(plugin) && registerLiveCompositor(plugin) &&
+           registerTransformation(plugin) && registerVideoSink(plugin) && registerToneCurves(plugin) &&
+           registerBlur(plugin);
 }
 
 GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, texture,

@@ -1,5 +1,5 @@
-// Most layers that are scaled show the same picture for a long time: a photo, a desktop where nothing moves.
-// Such a picture is scaled once and not for every frame.
+// A cache for a scaled layer whose frame does not change, such as a photo or a static desktop. The frame is
+// scaled once instead of for every output frame.
 #pragma once
 #include "texture-element.h"
 #include <vector>
@@ -8,21 +8,16 @@ namespace vc::elements {
 
 class Still { // one for each pad
 public:
-    Still() = default;
-    ~Still() { forget(); }
-    Still(const Still&) = delete;
-    Still& operator=(const Still&) = delete;
-
-    // When the layer's picture, which lies in `buffer`, comes for the third time in the same size, a scaled
-    // copy takes its place in the layer.
+    // From the third time that the frame in `buffer` is shown at the same size, replaces it in the layer with
+    // a scaled copy.
     void replace(texture::Layer& layer, GstBuffer* buffer, texture::Format format);
 
 private:
-    void forget();
+    void reset();
 
-    GstMemory* memory_ = nullptr; // of a picture that came twice
+    GstPtr<GstMemory> memory_; // of a frame that was seen twice
     texture::Layer seen_;
-    texture::Picture copy_; // no data until it is made
+    texture::Picture copy_; // no data until it is scaled
     std::vector<uint32_t> pixels_;
     texture::Mixer mixer_;
 };

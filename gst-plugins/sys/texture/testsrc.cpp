@@ -1,5 +1,5 @@
 /*
-d3d11testsrc: the patterns of videotestsrc as textures. A graph's live background is one of these.
+d3d11testsrc: the patterns of videotestsrc as textures.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 pattern=18 ! d3d11videosink
 */
@@ -17,7 +17,7 @@ struct TestSourceClass {
 };
 G_DEFINE_TYPE(TestSource, vc_texture_test_source, GST_TYPE_BIN)
 
-// All of them are handed on to the source inside, by name.
+// All properties are forwarded to the inner source by name.
 void setProperty(GObject* object, guint, const GValue* value, GParamSpec* spec)
 {
     g_object_set_property(G_OBJECT(reinterpret_cast<TestSource*>(object)->source), spec->name, value);
@@ -60,11 +60,7 @@ void vc_texture_test_source_init(TestSource* self)
     g_return_if_fail(self->source && upload); // both come with every installation
     gst_bin_add_many(&self->bin, self->source, upload, nullptr);
     gst_element_link(self->source, upload);
-    GstPad* target = gst_element_get_static_pad(upload, "src");
-    GstPadTemplate* pads = gst_static_pad_template_get(&srcTemplate);
-    gst_element_add_pad(GST_ELEMENT(self), gst_ghost_pad_new_from_template("src", target, pads));
-    gst_object_unref(pads);
-    gst_object_unref(target);
+    addGhostPad(GST_ELEMENT(self), upload, &srcTemplate);
     GST_OBJECT_FLAG_SET(self, GST_ELEMENT_FLAG_SOURCE);
 }
 

@@ -1,6 +1,7 @@
-// What the elements of this plug-in share. A "texture" is a plain buffer under caps with the feature
-// memory:D3D11Memory, so that a graph can tell what is meant for its elements from what comes and goes.
+// Helpers for the elements of this plug-in. A "texture" is a plain buffer whose caps carry the feature
+// memory:D3D11Memory, which distinguishes frames inside a graph from those that enter or leave it.
 #pragma once
+#include "platform/gst/ptr.h"
 #include "platform/texture/texture.h"
 #include <gst/video/video.h>
 #include <string>
@@ -14,13 +15,22 @@ GST_DEBUG_CATEGORY_EXTERN(texture_debug);
 
 namespace vc::elements {
 
-// The caps with the texture feature, or with none.
+// Returns a copy of the caps with the texture feature, or with no feature.
 GstCaps* withFeature(const GstCaps* caps, bool texture);
+
+// Takes ownership of `caps` and returns their intersection with `filter`, which may be null.
+GstCaps* applyFilter(GstCaps* caps, GstCaps* filter);
+
+// Exposes the child's pad that has the template's name.
+void addGhostPad(GstElement* bin, GstElement* child, GstStaticPadTemplate* padTemplate);
+
+// Answers a caps or accept-caps query with the pad's template caps. Returns false for other queries.
+bool answerFromTemplate(GstPad* pad, GstQuery* query);
 
 // A view of a mapped frame in one of MIXER_FORMATS.
 texture::Picture picture(const GstVideoFrame& frame);
 
-// The object lock, for a scope: it guards the properties of elements and pads.
+// Holds the object lock, which guards the properties of elements and pads.
 class Locked {
 public:
     explicit Locked(gpointer object) : object_(static_cast<GstObject*>(object)) { GST_OBJECT_LOCK(object_); }
@@ -32,7 +42,7 @@ private:
     GstObject* object_;
 };
 
-// The compositor marks its pictures as premultiplied; see texture::Alpha.
+// A compositor marks its frames as premultiplied; see texture::Alpha.
 void registerAlphaMeta();
 void markPremultiplied(GstBuffer* buffer);
 texture::Alpha alphaOf(GstBuffer* buffer);
@@ -41,6 +51,7 @@ bool registerUploadAndDownload(GstPlugin* plugin);
 bool registerTestSource(GstPlugin* plugin);
 bool registerConvertAndScale(GstPlugin* plugin);
 bool registerCompositor(GstPlugin* plugin);
+bool registerLiveCompositor(GstPlugin* plugin);
 bool registerTransformation(GstPlugin* plugin);
 bool registerVideoSink(GstPlugin* plugin);
 bool registerToneCurves(GstPlugin* plugin);

@@ -1,14 +1,14 @@
 /*
-qvxd3d11transformation: turns and scales textures, and puts a background where they are transparent.
+qvxd3d11transformation: rotates, flips and scales textures, and adds a background where they are transparent.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11transformation flip-method=1 width=240 height=320 ! \
         d3d11videosink
 
-Without width and height the frame keeps its size (on its side for a quarter turn), unless the caps behind the
-element say otherwise.
+Without width and height the frame keeps its size (swapped for a quarter turn), unless the downstream caps
+require another.
 */
 #include "background.h"
-#include "compositor.h"
+#include "layer.h"
 #include <gst/video/gstvideofilter.h>
 
 namespace vc::elements {
@@ -16,8 +16,8 @@ namespace {
 
 struct Transformation {
     GstVideoFilter parent;
-    BackgroundSetting* background;
-    texture::Mixer* mixer;
+    BackgroundSetting background;
+    texture::Mixer mixer;
     int width, height, flip; // guarded by the object lock
     gboolean ignoreAlpha;
 };
@@ -54,10 +54,7 @@ GstCaps* transformCaps(GstBaseTransform* transform, GstPadDirection from, GstCap
             else
                 gst_structure_set(each, name, GST_TYPE_INT_RANGE, 1, G_MAXINT, nullptr);
     }
-    if (!filter) return result;
-    GstCaps* filtered = gst_caps_intersect_full(filter, result, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(result);
-    return filtered;
+    return applyFilter(result, filter);
 }
 
 GstCaps* fixateCaps(GstBaseTransform* transform, GstPadDirection, GstCaps* caps, GstCaps* other)
@@ -83,8 +80,8 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
     const texture::Picture from = picture(*in), to = picture(*out);
     texture::Layer layer{from, {0, 0, from.width, from.height}, set.flip, {0, 0, to.width, to.height}};
     layer.alpha = set.ignoreAlpha ? texture::Alpha::ignored : alphaOf(in->buffer);
-    const texture::Background background = self->background->under(GST_ELEMENT(self), to);
-    self->mixer->mix(to, background, {&layer, 1});
+    const texture::Background background = self->background.under(GST_ELEMENT(self), to);
+    self->mixer.mix(to, background, {&layer, 1});
     if (!background.picture && background.alpha < 1) markPremultiplied(out->buffer);
     return GST_FLOW_OK;
 }
@@ -92,7 +89,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
-    if (self->background->set(id, value)) return;
+    if (self->background.set(id, value)) return;
     {
         const Locked lock(self);
         if (id == WIDTH) self->width = g_value_get_int(value);
@@ -106,7 +103,7 @@ void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
-    if (self->background->get(id, value)) return;
+    if (self->background.get(id, value)) return;
     const Locked lock(self);
     if (id == IGNORE_ALPHA)
         g_value_set_boolean(value, self->ignoreAlpha);
@@ -117,8 +114,8 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
 void finalize(GObject* object)
 {
     auto* self = reinterpret_cast<Transformation*>(object);
-    delete self->background;
-    delete self->mixer;
+    std::destroy_at(&self->background);
+    std::destroy_at(&self->mixer);
     G_OBJECT_CLASS(vc_texture_transformation_parent_class)->finalize(object);
 }
 
@@ -163,8 +160,8 @@ void vc_texture_transformation_class_init(TransformationClass* type)
 void vc_texture_transformation_init(Transformation* self)
 {
     const Locked lock(self);
-    self->background = new BackgroundSetting;
-    self->mixer = new texture::Mixer;
+    std::construct_at(&self->background);
+    std::construct_at(&self->mixer);
 }
 
 } // namespace

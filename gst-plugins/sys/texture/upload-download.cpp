@@ -1,6 +1,6 @@
 /*
-d3d11upload and d3d11download: mark frames as textures, and back. Nothing is copied or converted, the same
-buffer goes on under other caps.
+d3d11upload and d3d11download: mark frames as textures, and back. Nothing is copied or converted; only the
+caps change.
 
     gst-launch-1.0 videotestsrc num-buffers=30 ! d3d11upload ! d3d11download ! fakesink
 */
@@ -20,16 +20,13 @@ GstStaticPadTemplate textureSrc = GST_STATIC_PAD_TEMPLATE(
     "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
 
 template <bool up>
-GstCaps* otherSide(GstBaseTransform*, GstPadDirection from, GstCaps* caps, GstCaps* filter)
+GstCaps* transformCaps(GstBaseTransform*, GstPadDirection from, GstCaps* caps, GstCaps* filter)
 {
     GstCaps* result = withFeature(caps, (from == GST_PAD_SINK) == up);
-    if (!filter) return result;
-    GstCaps* filtered = gst_caps_intersect_full(filter, result, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(result);
-    return filtered;
+    return applyFilter(result, filter);
 }
 
-// Whoever allocates for us may use any row length.
+// Upstream may use any stride.
 gboolean proposeAllocation(GstBaseTransform*, GstQuery*, GstQuery* query)
 {
     gst_query_add_allocation_meta(query, GST_VIDEO_META_API_TYPE, nullptr);
@@ -46,7 +43,7 @@ void classInit(gpointer type, gpointer)
                                           up ? "Marks frames as textures" : "Marks textures as plain frames",
                                           "Quorvane");
     auto* transform = GST_BASE_TRANSFORM_CLASS(type);
-    transform->transform_caps = otherSide<up>;
+    transform->transform_caps = transformCaps<up>;
     transform->propose_allocation = proposeAllocation;
     transform->passthrough_on_same_caps = FALSE;
 }

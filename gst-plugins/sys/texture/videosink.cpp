@@ -3,7 +3,7 @@ d3d11videosink: shows textures in an X11 window, its own or one that it is given
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
 
-The picture fills the window as far as its shape allows; where it is transparent it stands on black.
+The video fills the window at its aspect ratio, on a black background.
 "do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so "vsync" has
 no effect, and it has no HDR mode, so "hdr-event" is never sent.
 */
@@ -14,12 +14,13 @@ no effect, and it has no HDR mode, so "hdr-event" is never sent.
 namespace vc::elements {
 namespace {
 
-// ---- inside the sink: the frame as the window needs it
+// ---- the inner element that fits frames to the window
 
 struct Fit {
     GstVideoFilter parent;
-    texture::Mixer* mixer;
-    gint render; // atomic
+    texture::Mixer mixer;
+    gint render;        // atomic
+    gint width, height; // atomic; of the window
 };
 struct FitClass {
     GstVideoFilterClass parent;
@@ -31,7 +32,7 @@ GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK
 GstStaticPadTemplate fitSrcTemplate =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE("BGRx")));
 
-// The window takes any size and names its own first, also after it was resized.
+// The window sink accepts any size and prefers its current one.
 GstCaps* fitCaps(GstBaseTransform* transform, GstPadDirection from, GstCaps* caps, GstCaps* filter)
 {
     GstCaps* all = gst_static_pad_template_get_caps(from == GST_PAD_SINK ? &fitSrcTemplate : &sinkTemplate);
@@ -39,10 +40,7 @@ GstCaps* fitCaps(GstBaseTransform* transform, GstPadDirection from, GstCaps* cap
     if (gst_caps_get_size(caps))
         if (const GValue* rate = gst_structure_get_value(gst_caps_get_structure(caps, 0), "framerate"))
             gst_caps_set_value(result, "framerate", rate);
-    if (!filter) return result;
-    GstCaps* filtered = gst_caps_intersect_full(filter, result, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(result);
-    return filtered;
+    return applyFilter(result, filter);
 }
 
 GstCaps* fixateFit(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* other)
@@ -58,28 +56,29 @@ GstCaps* fixateFit(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* o
 
 GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* buffer)
 {
-    if (g_atomic_int_get(&reinterpret_cast<Fit*>(transform)->render))
-        return GST_BASE_TRANSFORM_CLASS(vc_texture_fit_parent_class)
-            ->submit_input_buffer(transform, discont, buffer);
-    gst_buffer_unref(buffer);
-    return GST_FLOW_OK;
+    GstPtr<GstBuffer> frame(buffer);
+    if (!g_atomic_int_get(&reinterpret_cast<Fit*>(transform)->render)) return GST_FLOW_OK;
+    return GST_BASE_TRANSFORM_CLASS(vc_texture_fit_parent_class)
+        ->submit_input_buffer(transform, discont, frame.release());
 }
 
 GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
     const texture::Picture from = picture(*in), to = picture(*out);
+    g_atomic_int_set(&reinterpret_cast<Fit*>(filter)->width, to.width);
+    g_atomic_int_set(&reinterpret_cast<Fit*>(filter)->height, to.height);
     texture::Layer layer{from,
                          {0, 0, from.width, from.height},
                          texture::Flip::none,
                          texture::fit(from.width, from.height, to.width, to.height)};
     layer.alpha = alphaOf(in->buffer);
-    reinterpret_cast<Fit*>(filter)->mixer->mix(to, {}, {&layer, 1});
+    reinterpret_cast<Fit*>(filter)->mixer.mix(to, {}, {&layer, 1});
     return GST_FLOW_OK;
 }
 
 void finalizeFit(GObject* object)
 {
-    delete reinterpret_cast<Fit*>(object)->mixer;
+    std::destroy_at(&reinterpret_cast<Fit*>(object)->mixer);
     G_OBJECT_CLASS(vc_texture_fit_parent_class)->finalize(object);
 }
 
@@ -99,7 +98,7 @@ void vc_texture_fit_class_init(FitClass* type)
 
 void vc_texture_fit_init(Fit* self)
 {
-    self->mixer = new texture::Mixer;
+    std::construct_at(&self->mixer);
     self->render = TRUE;
 }
 
@@ -114,7 +113,7 @@ struct VideoSink {
 struct VideoSinkClass {
     GstBinClass parent;
 };
-enum { SYNC = 1, VSYNC, DO_RENDER };
+enum { SYNC = 1, VSYNC, DO_RENDER, WINDOW_WIDTH, WINDOW_HEIGHT };
 
 GstVideoOverlay* inside(GstVideoOverlay* self)
 {
@@ -152,6 +151,8 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
     auto* self = reinterpret_cast<VideoSink*>(object);
     if (id == SYNC)
         g_object_get_property(G_OBJECT(self->window), "sync", value);
+    else if (id == WINDOW_WIDTH || id == WINDOW_HEIGHT)
+        g_value_set_int(value, g_atomic_int_get(id == WINDOW_WIDTH ? &self->fit->width : &self->fit->height));
     else
         g_value_set_boolean(value, g_atomic_int_get(id == VSYNC ? &self->vsync : &self->fit->render));
 }
@@ -170,6 +171,11 @@ void vc_texture_video_sink_class_init(VideoSinkClass* type)
     flag(SYNC, "sync", "Show each frame at its time, not at once", TRUE);
     flag(VSYNC, "vsync", "Wait for the display; X11 has no such thing", FALSE);
     flag(DO_RENDER, "do-render", "Show the frames", TRUE);
+    for (const auto& [id, name] : {std::pair{WINDOW_WIDTH, "window-width"}, {WINDOW_HEIGHT, "window-height"}})
+        g_object_class_install_property(
+            object, id,
+            g_param_spec_int(name, name, "Size of the window at the last rendered frame, 0 before the first",
+                             0, G_MAXINT, 0, GParamFlags(G_PARAM_READABLE | G_PARAM_STATIC_STRINGS)));
     g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
                  G_TYPE_NONE, 1, G_TYPE_BOOLEAN);
     auto* element = GST_ELEMENT_CLASS(type);
@@ -187,11 +193,7 @@ void vc_texture_video_sink_init(VideoSink* self)
     g_object_set(self->window, "async", FALSE, nullptr);
     gst_bin_add_many(&self->parent, GST_ELEMENT(self->fit), self->window, nullptr);
     gst_element_link(GST_ELEMENT(self->fit), self->window);
-    GstPad* target = gst_element_get_static_pad(GST_ELEMENT(self->fit), "sink");
-    GstPadTemplate* pads = gst_static_pad_template_get(&sinkTemplate);
-    gst_element_add_pad(GST_ELEMENT(self), gst_ghost_pad_new_from_template("sink", target, pads));
-    gst_object_unref(pads);
-    gst_object_unref(target);
+    addGhostPad(GST_ELEMENT(self), GST_ELEMENT(self->fit), &sinkTemplate);
 }
 
 } // namespace

@@ -1,7 +1,8 @@
-// The rate is measured by the stream itself, over at least a second; a timer on the SDK thread reports it, so
-// that a stream which stands still is reported too.
+// The streaming thread measures the rate over at least a second. A timer on the SDK thread reports it, so
+// that a stalled stream is reported too.
 #include "qvxsdk/DataFlow/FPSMonitor.h"
-#include "platform/tsan.h"
+#include "platform/gst/ptr.h"
+#include "qvxsdk/DataFlow/Probe.h"
 #include "qvxsdk/Pipeline/SdkThread.h"
 #include <atomic>
 #include <chrono>
@@ -16,7 +17,7 @@ using namespace std::chrono_literals;
 constexpr int rateTopic = 1000; // of the owner's reports in the queue
 constexpr guint reportMs = 1000;
 constexpr auto fullSecond = 1s;
-constexpr auto standsStill = 2001ms;
+constexpr auto stallTime = 2001ms;
 
 // Owned by the monitor, its timer, its probe and the reports that wait in the queue.
 struct Counter {
@@ -38,23 +39,18 @@ struct Counter {
         since = now;
     }
 
-    void report() // without the lock in the host's function
+    void report() // calls the host without the lock
     {
         std::unique_lock guard(lock);
         if (!info.mEnabled || !info.mValue.mCallback) return;
-        const Source::QvxSourceFPS told = info.mValue;
+        const Source::QvxSourceFPS callback = info.mValue;
         const int id = sourceId;
-        const double fps = Clock::now() - since < standsStill ? rate : 0;
+        const double fps = Clock::now() - since < stallTime ? rate : 0;
         guard.unlock();
-        told.mCallback(id, 0, fps, told.mUserData);
+        callback.mCallback(id, 0, fps, callback.mUserData);
     }
 };
 using Share = std::shared_ptr<Counter>;
-
-void dropShare(gpointer share)
-{
-    delete static_cast<Share*>(share);
-}
 
 } // namespace
 
@@ -62,9 +58,9 @@ struct FPSMonitor::State {
     CallbackQueue& queue;
     const CallbackQueue::Owner owner;
     Share counter = std::make_shared<Counter>();
-    GstPad* pad = nullptr;
+    GstPtr<GstPad> pad;
     gulong probe = 0;
-    GSource* timer = nullptr;
+    std::unique_ptr<GSource, decltype(&g_source_unref)> timer{nullptr, g_source_unref};
 
     // What the timer needs; `queue` is null once the monitor wants no more reports.
     struct Timer {
@@ -89,10 +85,10 @@ struct FPSMonitor::State {
             self->queue->postLatest(self->owner, rateTopic, [counter = self->counter] { counter->report(); });
             return G_SOURCE_CONTINUE;
         };
-        timer = g_timeout_source_new(reportMs);
-        g_source_set_callback(timer, tick, vc::handOver(new std::shared_ptr<Timer>(running)),
-                              [](gpointer data) { delete static_cast<std::shared_ptr<Timer>*>(data); });
-        g_source_attach(timer, SdkThread::context());
+        timer.reset(g_timeout_source_new(reportMs));
+        g_source_set_callback(timer.get(), tick, vc::handOver(new std::shared_ptr<Timer>(running)),
+                              destroyData<std::shared_ptr<Timer>>);
+        g_source_attach(timer.get(), SdkThread::context());
     }
 
     void stopTimer()
@@ -102,9 +98,8 @@ struct FPSMonitor::State {
             std::lock_guard guard(running->lock);
             running->queue = nullptr;
         }
-        g_source_destroy(timer);
-        g_source_unref(timer);
-        timer = nullptr;
+        g_source_destroy(timer.get());
+        timer.reset();
         running.reset();
     }
 
@@ -121,7 +116,6 @@ FPSMonitor::~FPSMonitor()
 {
     setCallback({}, -1);
     detach();
-    delete mState;
 }
 
 void FPSMonitor::setCallback(const QvxFeature<Source::QvxSourceFPS>& info, int sourceId)
@@ -146,13 +140,12 @@ void FPSMonitor::attach(GstPad* pad)
         mState->counter->count = 0;
         mState->counter->since = Clock::now();
     }
-    mState->pad = GST_PAD(gst_object_ref(pad));
-    const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer share) {
-        (*static_cast<Share*>(vc::takeBack(share)))->countBuffer();
-        return GST_PAD_PROBE_OK;
-    };
-    mState->probe = gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, passed,
-                                      vc::handOver(new Share(mState->counter)), dropShare);
+    mState->pad = vc::addRef(pad);
+    mState->probe =
+        addProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [counter = mState->counter](GstPad*, GstPadProbeInfo*) {
+            counter->countBuffer();
+            return GST_PAD_PROBE_OK;
+        });
     if (mState->isWanted()) mState->startTimer();
 }
 
@@ -160,13 +153,13 @@ void FPSMonitor::detach()
 {
     mState->stopTimer();
     if (!mState->pad) return;
-    gst_pad_remove_probe(mState->pad, mState->probe);
-    gst_clear_object(&mState->pad);
+    gst_pad_remove_probe(mState->pad.get(), mState->probe);
+    mState->pad.reset();
 }
 
 bool FPSMonitor::isAttached() const
 {
-    return mState->pad;
+    return mState->pad != nullptr;
 }
 
 } // namespace QVXSDK::DataFlow

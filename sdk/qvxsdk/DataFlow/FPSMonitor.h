@@ -18,7 +18,7 @@ public:
 
 private:
     struct State;
-    State* mState;
+    const std::unique_ptr<State> mState;
 };
 
 } // namespace QVXSDK::DataFlow

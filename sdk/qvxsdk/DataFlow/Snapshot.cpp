@@ -1,6 +1,8 @@
-// One frame into a file:  appsrc ! [tone curve] ! [download] ! videoconvert ! filter ! encoder ! filesink
+// Writes one frame to a file:  appsrc ! [tone curve] ! [download] ! videoconvert ! filter ! encoder !
+// filesink
 #include "qvxsdk/DataFlow/Snapshot.h"
-#include "platform/tsan.h"
+#include "platform/gst/ptr.h"
+#include "qvxsdk/DataFlow/Probe.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -8,7 +10,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <gst/app/gstappsrc.h>
-#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -30,27 +31,10 @@ bool isFormatValid(const QvxImageFormat& format)
 struct NextFrame {
     std::mutex lock;
     std::condition_variable arrived;
-    GstSample* sample = nullptr;
-
-    ~NextFrame()
-    {
-        if (sample) gst_sample_unref(sample);
-    }
+    GstPtr<GstSample> sample;
 };
 
-GstPadProbeReturn keepFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
-{
-    NextFrame& next = **static_cast<std::shared_ptr<NextFrame>*>(vc::takeBack(data));
-    GstCaps* const caps = gst_pad_get_current_caps(pad);
-    if (!caps) return GST_PAD_PROBE_OK;
-    std::lock_guard guard(next.lock);
-    if (!next.sample) next.sample = gst_sample_new(GST_PAD_PROBE_INFO_BUFFER(info), caps, nullptr, nullptr);
-    gst_caps_unref(caps);
-    next.arrived.notify_all();
-    return GST_PAD_PROBE_REMOVE;
-}
-
-// Adds what brings the picture into ordinary memory. False for a kind that is not known here.
+// Adds the elements that bring the frame into system memory. Returns false for an unknown memory type.
 bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
 {
     if (GstHelper::hasSystemMemory(caps)) return true;
@@ -58,7 +42,7 @@ bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
         QVX_LOG(WARNING, "Unsupported memory \"%s\"", GstHelper::getCapsMemoryType(caps).c_str());
         return false;
     }
-    // Ten-bit textures are HDR pictures.
+    // Ten-bit textures are HDR.
     const char* const format = gst_structure_get_string(gst_caps_get_structure(caps, 0), "format");
     if (format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2) {
         if (GstElement* const curve = chain.add("qvxd3d11hdr2sdr"))
@@ -94,13 +78,10 @@ int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string
     gst_element_set_state(pipeline, GST_STATE_PLAYING);
     gst_app_src_push_buffer(GST_APP_SRC(source), gst_buffer_ref(gst_sample_get_buffer(sample)));
     gst_app_src_end_of_stream(GST_APP_SRC(source));
-    GstBus* const bus = gst_element_get_bus(pipeline);
-    GstMessage* const end =
-        gst_bus_timed_pop_filtered(bus, fileLimit, GstMessageType(GST_MESSAGE_EOS | GST_MESSAGE_ERROR));
-    const bool written = end && GST_MESSAGE_TYPE(end) == GST_MESSAGE_EOS;
-    if (end) gst_message_unref(end);
-    gst_object_unref(bus);
-    return written ? SUCCESS : FAILED;
+    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline));
+    const GstPtr<GstMessage> end(gst_bus_timed_pop_filtered(
+        bus.get(), fileLimit, GstMessageType(GST_MESSAGE_EOS | GST_MESSAGE_ERROR)));
+    return end && GST_MESSAGE_TYPE(end.get()) == GST_MESSAGE_EOS ? SUCCESS : FAILED;
 }
 
 } // namespace
@@ -108,12 +89,17 @@ int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string
 GstSample* waitForFrame(GstPad* pad, std::chrono::milliseconds limit)
 {
     const auto next = std::make_shared<NextFrame>();
-    const gulong probe = gst_pad_add_probe(
-        pad, GST_PAD_PROBE_TYPE_BUFFER, keepFrame, vc::handOver(new std::shared_ptr<NextFrame>(next)),
-        [](gpointer data) { delete static_cast<std::shared_ptr<NextFrame>*>(data); });
+    const gulong probe = addProbe(pad, GST_PAD_PROBE_TYPE_BUFFER, [next](GstPad* pad, GstPadProbeInfo* info) {
+        const GstPtr<GstCaps> caps(gst_pad_get_current_caps(pad));
+        if (!caps) return GST_PAD_PROBE_OK;
+        const std::lock_guard guard(next->lock);
+        next->sample.reset(gst_sample_new(GST_PAD_PROBE_INFO_BUFFER(info), caps.get(), nullptr, nullptr));
+        next->arrived.notify_all();
+        return GST_PAD_PROBE_REMOVE;
+    });
     std::unique_lock guard(next->lock);
-    const bool arrived = next->arrived.wait_for(guard, limit, [&] { return next->sample; });
-    GstSample* const sample = std::exchange(next->sample, nullptr);
+    const bool arrived = next->arrived.wait_for(guard, limit, [&] { return next->sample != nullptr; });
+    GstSample* const sample = next->sample.release();
     guard.unlock();
     if (!arrived) gst_pad_remove_probe(pad, probe);
     return sample;
@@ -123,25 +109,22 @@ int Snapshot::fromPad(const std::string& name, GstPad* pad, const QvxImageFormat
                       int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
-    GstSample* const sample = waitForFrame(pad, frameLimit);
+    const GstPtr<GstSample> sample(waitForFrame(pad, frameLimit));
     if (!sample) {
         QVX_LOG_AS("takeSnapshot", WARNING, "Snapshot failed.");
         return FAILED;
     }
-    const int result = fromSample(name, sample, format, path, maxLuminance, onBlack);
-    gst_sample_unref(sample);
-    return result;
+    return fromSample(name, sample.get(), format, path, maxLuminance, onBlack);
 }
 
 int Snapshot::fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
                          const wchar_t* path, int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
-    GstElement* const pipeline = gst_pipeline_new(name.c_str());
-    const int result =
-        encode(pipeline, sample, format == IMAGE_FORMAT_JPEG, utf8FromWide(path), maxLuminance, onBlack);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(pipeline);
+    const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(name.c_str()))));
+    const int result = encode(pipeline.get(), sample, format == IMAGE_FORMAT_JPEG, utf8FromWide(path),
+                              maxLuminance, onBlack);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     if (result != SUCCESS) QVX_LOG_AS("takeSnapshot", WARNING, "Snapshot failed.");
     return result;
 }

@@ -34,7 +34,7 @@ Registry& registry()
     return registry;
 }
 
-// The readings have no circle, so this ends.
+// The readings contain no cycle, so the recursion ends.
 bool shows(const std::vector<Reading>& readings, const GraphImpl* reader, const GraphImpl* shown)
 {
     return reader == shown || std::any_of(readings.begin(), readings.end(), [&](const Reading& reading) {

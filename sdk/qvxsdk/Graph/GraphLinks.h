@@ -1,5 +1,5 @@
-// What the graphs of a process know of each other. Each of these takes one short lock of its own and calls
-// nothing while it holds it, so they may be used with or without any graph's lock.
+// The process-wide registry of graphs and their relations. Each function takes one short lock and calls
+// nothing while holding it, so it may be used with or without any graph's lock.
 #pragma once
 #include <string>
 
@@ -13,9 +13,8 @@ namespace GraphLinks {
 void addGraph(const QvxGraph* graph, GraphImpl* impl);
 void removeGraph(const QvxGraph* graph);
 
-// A graph that shows another takes that one's lock while it holds its own. So nobody may show, directly or
-// through others, a graph that shows him: two threads would wait for each other. False, and nothing noted,
-// when it would come to that.
+// Records that `reader` shows `shown`. Returns false, and records nothing, if that would form a cycle: media
+// would feed back, and demand, which travels upstream under locks, would deadlock.
 bool addReader(GraphImpl* reader, GraphImpl* shown);
 void removeReader(GraphImpl* reader, GraphImpl* shown);
 
@@ -23,7 +22,7 @@ void removeReader(GraphImpl* reader, GraphImpl* shown);
 void addNotToUseAudioSource(const std::string& deviceId, GraphImpl* graph, int sourceId);
 void removeNotToUseAudioSource(GraphImpl* graph, int sourceId);
 
-void forget(GraphImpl* graph); // all that is known of it
+void forget(GraphImpl* graph); // removes all its entries
 
 } // namespace GraphLinks
 } // namespace QVXSDK::Graph

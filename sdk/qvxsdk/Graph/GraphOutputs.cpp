@@ -45,9 +45,9 @@ int refuse(const char* function, const char* reason, Values... values)
 // a valid request is NOT_SUPPORTED.
 int refuseBypass(const GraphImpl& graph)
 {
-    if (graph.hasVideoMixer())
+    if (hasVideoMixer(graph.getGraphFeature()))
         return refuse(__func__, "Video bypass encoding is not supported with video mixer");
-    const auto* const camera = graph.findFirstSource(Source::SOURCE_TYPE_VIDEO);
+    const auto* const camera = graph.getSources().findFirst(Source::SOURCE_TYPE_VIDEO);
     if (!camera) return refuse(__func__, "Video source is not found for bypass recording");
     if (static_cast<const Source::QvxVideoSourceProperty&>(camera->getProperty()).mFormat !=
         VIDEO_FORMAT_H264)

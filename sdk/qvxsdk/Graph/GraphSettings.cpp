@@ -1,32 +1,26 @@
-// What can change while the graph runs. Every setting is also kept for the next time that the graph is
-// created.
+// Settings that can change while the graph runs. Each is stored in the feature, so it survives destroyGraph.
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Pipeline/GstHelper.h"
+#include <utility>
 
 namespace QVXSDK::Graph {
 namespace {
 
 const char logTag[] = "Graph";
 
-void setLatency(GstElement* mixer, int milliseconds)
-{
-    if (mixer) g_object_set(mixer, "latency", guint64(milliseconds) * GST_MSECOND, nullptr);
-}
-
 } // namespace
 
 int GraphImpl::getVideoMixerInfo(Mixer::QvxVideoMixerParam& param) const
 {
-    if (!hasVideoMixer() && !isPassThroughMixer()) {
+    if (!hasVideoMixer(mFeature) && !isPassThroughMixer(mFeature)) {
         QVX_LOG(WARNING, "Video mixer feature is not enabled");
         return WRONG_STATE;
     }
     const auto& mixer = mFeature.mVideo.mValue.mMixer.mValue;
     param.mBackground = mixer.mBackground;
     param.mLatency = mixer.mLatency;
-    param.mFpsInfo = mMixerFPS;
+    param.mFpsInfo = mVideo.getFPSInfo();
     return SUCCESS;
 }
 
@@ -36,37 +30,21 @@ int GraphImpl::setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param)
         QVX_LOG(WARNING, "Invalid video mixer parameter");
         return INVALID_PARAMETER;
     }
-    if (!hasVideoMixer() && !isPassThroughMixer()) {
+    if (!hasVideoMixer(mFeature) && !isPassThroughMixer(mFeature)) {
         QVX_LOG(WARNING, "Video mixer feature is not enabled");
         return WRONG_STATE;
     }
     auto& mixer = mFeature.mVideo.mValue.mMixer.mValue;
-    if (mVideoMixer && !(param.mBackground == mixer.mBackground))
-        GstHelper::setMixerBackground(mVideoMixer, param.mBackground);
-    if (param.mLatency != mixer.mLatency) setLatency(mVideoMixer, param.mLatency);
-    mixer.mBackground = param.mBackground;
+    if (!(std::exchange(mixer.mBackground, param.mBackground) == param.mBackground)) mVideo.applyBackground();
     mixer.mLatency = param.mLatency;
-    return setVideoMixerFPSInfo(param.mFpsInfo);
-}
-
-int GraphImpl::setVideoMixerFPSInfo(const QvxFeature<Source::QvxSourceFPS>& info)
-{
-    constexpr int noSource = -1;
-    mMixerFPS = info;
-    mFPSMonitor.setCallback(info, noSource);
-    if (!info.mEnabled) {
-        mFPSMonitor.detach();
-    } else if (mVideoMixer && !mFPSMonitor.isAttached()) {
-        GstPad* const pad = gst_element_get_static_pad(mVideoMixer, "src");
-        mFPSMonitor.attach(pad);
-        gst_object_unref(pad);
-    }
+    mVideo.applyLatency();
+    mVideo.setFPSInfo(param.mFpsInfo);
     return SUCCESS;
 }
 
 int GraphImpl::getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const
 {
-    if (!hasAudioMixer()) {
+    if (!hasAudioMixer(mFeature)) {
         QVX_LOG(WARNING, "Audio mixer feature is not enabled");
         return WRONG_STATE;
     }
@@ -77,13 +55,12 @@ int GraphImpl::getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const
 int GraphImpl::setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param)
 {
     if (!isAudioMixerParamValid(param)) return INVALID_PARAMETER;
-    if (!hasAudioMixer()) {
+    if (!hasAudioMixer(mFeature)) {
         QVX_LOG(WARNING, "Audio mixer feature is not enabled");
         return WRONG_STATE;
     }
-    int& latency = mFeature.mAudio.mValue.mMixer.mValue.mLatency;
-    if (param.mLatency != latency) setLatency(mAudioMixer, param.mLatency);
-    latency = param.mLatency;
+    mFeature.mAudio.mValue.mMixer.mValue.mLatency = param.mLatency;
+    mAudio.applyLatency();
     return SUCCESS;
 }
 
@@ -104,41 +81,53 @@ int GraphImpl::setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping)
         QVX_LOG(WARNING, "HDR feature is not enabled");
         return WRONG_STATE;
     }
-    if (mHDRToSDR) g_object_set(mHDRToSDR, "max-luminance", float(toneMapping.mMaxLuminance), nullptr);
-    for (auto& [id, entry] : mSources)
-        if (entry.source->getSourceType() == Source::SOURCE_TYPE_VIDEO)
-            entry.source->setPreviewMaxLuminance(toneMapping.mMaxLuminance);
+    mPreviews.setMaxLuminance(toneMapping.mMaxLuminance);
+    mSources.setMaxLuminance(toneMapping.mMaxLuminance);
     mFeature.mVideo.mValue.mHDR.mValue.mToneMapping = toneMapping;
     return SUCCESS;
 }
 
-// The picture is taken and encoded without the lock: the graph goes on meanwhile, and may even end.
+int GraphImpl::startPreview()
+{
+    if (getState() == NotCreated) {
+        QVX_LOG(WARNING, "Pipeline is not ready yet.");
+        return NOT_READY;
+    }
+    return mPreviews.setRendering(true);
+}
+
+int GraphImpl::addPreview(std::uint64_t windowHandle, int& previewId)
+{
+    if (!isRunning()) {
+        QVX_LOG(WARNING, "Cannot add preview if pipeline is not running");
+        return WRONG_STATE;
+    }
+    return mPreviews.add(windowHandle, previewId);
+}
+
+// The frame is taken and encoded without the lock; the graph may even be destroyed meanwhile.
 int GraphImpl::takeSnapshot(const QvxImageFormat& format, const wchar_t* path)
 {
-    GstPad* pad = nullptr;
-    int luminance = 0;
-    bool onBlack = false;
-    {
-        std::lock_guard lock(mLock);
-        if (!isRunning()) {
-            QVX_LOG(WARNING, "Only a running graph can be snapshotted.");
-            return NOT_READY;
-        }
-        if (!mFeature.mVideo.mEnabled) {
-            QVX_LOG(WARNING, "Only support to snapshot a graph contains video.");
-            return NOT_READY;
-        }
-        if (mVideoTee) pad = gst_element_get_static_pad(mVideoTee, "sink");
-        onBlack = isTransparent();
-        luminance = mFeature.mVideo.mValue.mHDR.mValue.mToneMapping.mMaxLuminance;
+    std::unique_lock lock(mLock);
+    if (!isRunning()) {
+        QVX_LOG(WARNING, "Only a running graph can be snapshotted.");
+        return NOT_READY;
     }
-    if (!pad) {
+    if (!mFeature.mVideo.mEnabled) {
+        QVX_LOG(WARNING, "Only support to snapshot a graph contains video.");
+        return NOT_READY;
+    }
+    if (!hasVideoMixer(mFeature) && !mSources.getSingleVideoFormat()) {
         QVX_LOG(WARNING, "Cannot find the snapshot point.");
         return OPERATION_FAILED;
     }
-    const int result = DataFlow::Snapshot::fromPad(getName(), pad, format, path, luminance, onBlack);
-    gst_object_unref(pad);
-    return result;
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(getVideoTee(), "sink"));
+    const bool onBlack =
+        isTransparent() || !mFeature.mVideo.mValue.mMixer.mEnabled; // it may show such a graph
+    const int luminance = mFeature.mVideo.mValue.mHDR.mValue.mToneMapping.mMaxLuminance;
+    lock.unlock();
+    const DataFlow::Demand::Claim claim(getVideoFeed().demand);
+    return DataFlow::Snapshot::fromPad(getName(), pad.get(), format, path, luminance, onBlack);
 }
 
 } // namespace QVXSDK::Graph

@@ -1,27 +1,23 @@
-// Sources in the graph: made by kind, brought into the mixers, run on the graph's clock, taken out again.
+#include "qvxsdk/Graph/GraphSources.h"
 #include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Graph/GraphFeature.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Graph/GraphLinks.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
-#include "qvxsdk/Pipeline/MixMatrix.h"
 #include "qvxsdk/Source/SourceHelper.h"
 #include <algorithm>
-#include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 namespace QVXSDK::Graph {
 
 using namespace Source;
+using Overlay = Mixer::QvxVideoOverlayInfo;
 
 namespace {
 
 const char logTag[] = "Graph";
-constexpr unsigned waitingFrames = 4;
-constexpr unsigned waitingSounds = 100; // of about 10 ms
 
-// Where a source lies when nobody says so: at 0, 0 in its own size.
-QvxResolution sizeOf(const SourceArguments& arguments, const QvxResolution& mixerSize)
+QvxResolution defaultSizeOf(const SourceArguments& arguments, const QvxResolution& mixerSize)
 {
     switch (arguments.property->mType) {
     case SOURCE_TYPE_VIDEO:
@@ -45,115 +41,7 @@ QvxResolution sizeOf(const SourceArguments& arguments, const QvxResolution& mixe
     }
 }
 
-void releaseMixerPad(GstElement* mixer, GstPad*& pad)
-{
-    if (!pad) return;
-    gst_element_release_request_pad(mixer, pad);
-    gst_clear_object(&pad);
-}
-
-// Links the chain to a pad that is requested for it; the caller owns the reference.
-GstPad* linkToMixer(const Chain& chain, GstElement* mixer, GstPad* pad)
-{
-    GstPad* const last = gst_element_get_static_pad(chain.last(), "src");
-    const bool linked = last && gst_pad_link(last, pad) == GST_PAD_LINK_OK;
-    if (last) gst_object_unref(last);
-    if (!linked) releaseMixerPad(mixer, pad);
-    return pad;
-}
-
-} // namespace
-
-int GraphImpl::addSource(const QvxSourceProperty& property, GraphImpl* other,
-                         const Mixer::QvxVideoOverlayInfo* overlay, int& sourceId)
-{
-    QVX_LOG(DEBUG, "Current pipeline state is %d.", getState());
-    if (getState() == NotCreated) {
-        QVX_LOG(WARNING, "Main pipeline is not ready yet.");
-        return WRONG_STATE;
-    }
-    if (!SourceHelper::isSourcePropertyValid(property)) {
-        QVX_LOG(WARNING, "Invalid property");
-        return INVALID_PARAMETER;
-    }
-    if (overlay && !isVideoOverlayInfoValid(*overlay)) {
-        QVX_LOG(WARNING, "Invalid video overlay parameter");
-        return INVALID_PARAMETER;
-    }
-    sourceId = mNextSourceId++;
-    SourceEntry entry;
-    if (const int result = createSource(sourceId, property, other, entry); result != SUCCESS) return result;
-    if (overlay && entry.overlay) entry.overlay = *overlay;
-    if (isRunning()) {
-        int result = connectSource(sourceId, entry);
-        if (result == SUCCESS) result = runSourceUnlocked(sourceId, entry);
-        if (result != SUCCESS) {
-            disconnectSource(sourceId, entry);
-            if (entry.shownGraph) GraphLinks::removeReader(this, entry.shownGraph);
-            return result;
-        }
-    }
-    mSources.emplace(sourceId, std::move(entry));
-    mControllers[sourceId].reset(createController(property.mType, *this, sourceId));
-    if (property.mType == SOURCE_TYPE_AUDIO) {
-        const auto& device = static_cast<const QvxAudioSourceProperty&>(property).mDevice;
-        if (Device::isNotToUseDevice(device))
-            GraphLinks::addNotToUseAudioSource(device.mId.getString(), this, sourceId);
-    }
-    return SUCCESS;
-}
-
-SourceArguments GraphImpl::getSourceArguments(int sourceId, const QvxSourceProperty& property) const
-{
-    const auto& video = mFeature.mVideo.mValue;
-    const auto& audioMixer = mFeature.mAudio.mValue.mMixer.mValue;
-    SourceArguments arguments;
-    arguments.graph = const_cast<GraphImpl*>(this);
-    arguments.pipelineName = getName();
-    arguments.sourceId = sourceId;
-    arguments.property = &property;
-    arguments.mixerFrameRate = video.mMixer.mValue.mFrameRate;
-    arguments.mixerSampleRate = audioMixer.mSampleRate;
-    arguments.mixerChannels = audioMixer.mChannels;
-    arguments.api = video.mGraphicsAPI;
-    arguments.hdr = video.mHDR.mEnabled;
-    arguments.maxLuminance = video.mHDR.mValue.mToneMapping.mMaxLuminance;
-    return arguments;
-}
-
-// Checks what its kind asks for, and makes the source without its pipeline.
-int GraphImpl::createSource(int sourceId, const QvxSourceProperty& property, GraphImpl* other,
-                            SourceEntry& entry)
-{
-    if (!isSourceValid(property.mType)) {
-        QVX_LOG(WARNING, "Source type [%d] is not valid in graph.", property.mType);
-        return INVALID_PARAMETER;
-    }
-    SourceArguments arguments = getSourceArguments(sourceId, property);
-    int result = SUCCESS;
-    if (property.mType == SOURCE_TYPE_IMAGE) result = addImageInfo(arguments);
-    if (property.mType == SOURCE_TYPE_GRAPH) result = addShownGraph(arguments, other);
-    if (property.mType == SOURCE_TYPE_REFERENCE) result = addReferencedSource(arguments, other);
-    if (result != SUCCESS) return result;
-
-    entry.shownGraph = property.mType == SOURCE_TYPE_GRAPH ? other : nullptr;
-    entry.source.reset(Source::createSource(arguments));
-    if (!entry.source) {
-        if (entry.shownGraph) GraphLinks::removeReader(this, entry.shownGraph);
-        QVX_LOG(WARNING, "Module is unsupported.");
-        return NOT_SUPPORTED;
-    }
-    if (entry.source->hasVideo()) {
-        entry.source->setReferenceClockElement(mBackgroundSource);
-        if (hasVideoMixer() || isPassThroughMixer()) {
-            entry.overlay.emplace();
-            entry.overlay->mSize = sizeOf(arguments, mFeature.mVideo.mValue.mMixer.mValue.mResolution);
-        }
-    }
-    return SUCCESS;
-}
-
-int GraphImpl::addImageInfo(SourceArguments& arguments) const
+int addImageInfo(SourceArguments& arguments)
 {
     enum Container { Jpeg = 7, Png = 8, Bmp = 9 };
     const auto& path = static_cast<const QvxImageSourceProperty*>(arguments.property)->mPath;
@@ -166,8 +54,179 @@ int GraphImpl::addImageInfo(SourceArguments& arguments) const
     return SUCCESS;
 }
 
-// Notes in GraphLinks that this graph shows the other one.
-int GraphImpl::addShownGraph(SourceArguments& arguments, GraphImpl* other)
+int addReferencedSource(SourceArguments& arguments, const QvxGraphFeature& feature, GraphImpl* other)
+{
+    const int id = static_cast<const QvxReferenceSourceProperty*>(arguments.property)->mSourceId;
+    if (!other || !other->isRunning()) {
+        QVX_LOG(WARNING, "Can not add reference source if not running");
+        return WRONG_STATE;
+    }
+    auto referenced = other->getReferences().find(id);
+    if (!referenced) {
+        QVX_LOG(WARNING, "Unknown source ID %d.", id);
+        return UNKNOWN_SOURCE_ID;
+    }
+    arguments.takeVideo = referenced->type == SOURCE_TYPE_VIDEO;
+    arguments.takeAudio = referenced->type == SOURCE_TYPE_AUDIO;
+    const char* refusal = nullptr;
+    if (!arguments.takeVideo && !arguments.takeAudio)
+        refusal = "Reference source is only support video/audio device source.";
+    else if (arguments.takeAudio && !hasAudioMixer(feature))
+        refusal = "The source is not support if audio mixer is disabled";
+    else if (arguments.takeVideo && !hasVideoMixer(feature))
+        refusal = "The source is not support if video mixer is disabled";
+    if (refusal) {
+        QVX_LOG(WARNING, "%s", refusal);
+        return INVALID_PARAMETER;
+    }
+    arguments.otherGraph = other;
+    arguments.referenceCaps = referenced->caps.release();
+    return SUCCESS;
+}
+
+// Writes everything but the z-order.
+void applyOverlay(GstPad* mixerPad, const Overlay& overlay)
+{
+    g_object_set(mixerPad, "xpos", overlay.mX, "ypos", overlay.mY, "width", overlay.mSize.mWidth, "height",
+                 overlay.mSize.mHeight, "crop-left", overlay.mCropLeft, "crop-top", overlay.mCropTop,
+                 "crop-right", overlay.mCropRight, "crop-bottom", overlay.mCropBottom, "alpha",
+                 overlay.mAlpha / 100.0, "flip-method", GstHelper::getFlipMethod(overlay.mFlip), nullptr);
+}
+
+void applyZOrder(GstPad* mixerPad, int zOrder)
+{
+    g_object_set(mixerPad, "zorder", guint(std::max(zOrder, 0)), nullptr);
+}
+
+// Without a z-order from the host, the mixer puts the newest source on top.
+void placeSource(GstPad* mixerPad, BaseSource& source, Overlay& overlay)
+{
+    applyOverlay(mixerPad, overlay);
+    if (overlay.mZOrder)
+        applyZOrder(mixerPad, overlay.mZOrder);
+    else
+        g_object_get(mixerPad, "zorder", &overlay.mZOrder, nullptr);
+    source.setFlipMethod(overlay.mFlip);
+    source.attachToMixer(mixerPad);
+}
+
+} // namespace
+
+GraphSources::GraphSources(GraphImpl& graph, VideoStage& video, AudioStage& audio)
+    : mGraph(graph), mFeature(graph.getGraphFeature()), mLinks(graph, mFeature, video, audio)
+{
+}
+
+// --- Adding ---------------------------------------------------------------------------------------------
+
+int GraphSources::add(const QvxSourceProperty& property, GraphImpl* other, const Overlay* overlay,
+                      int& sourceId)
+{
+    QVX_LOG_AS("addSource", DEBUG, "Current pipeline state is %d.", mGraph.getState());
+    if (mGraph.getState() == BasePipeline::NotCreated) {
+        QVX_LOG_AS("addSource", WARNING, "Main pipeline is not ready yet.");
+        return WRONG_STATE;
+    }
+    if (!SourceHelper::isSourcePropertyValid(property)) {
+        QVX_LOG_AS("addSource", WARNING, "Invalid property");
+        return INVALID_PARAMETER;
+    }
+    if (overlay && !isVideoOverlayInfoValid(*overlay)) {
+        QVX_LOG_AS("addSource", WARNING, "Invalid video overlay parameter");
+        return INVALID_PARAMETER;
+    }
+    const int id = sourceId = mNextSourceId++;
+    Entry entry;
+    if (const int result = createSource(id, property, other, entry); result != SUCCESS) return result;
+    if (overlay && entry.overlay) entry.overlay = *overlay;
+    if (mGraph.isRunning()) {
+        int result = connectSource(id, entry);
+        // A graph source opens no device, and must be registered before another can claim the video tee.
+        if (result == SUCCESS) result = runSource(id, entry, !entry.feeds);
+        if (result != SUCCESS) {
+            releaseSource(id, entry);
+            return result;
+        }
+    }
+    entry.controller.reset(createController(property.mType, mGraph, id));
+    mSources.emplace(id, std::move(entry));
+    if (property.mType == SOURCE_TYPE_AUDIO) {
+        const auto& device = static_cast<const QvxAudioSourceProperty&>(property).mDevice;
+        if (Device::isNotToUseDevice(device))
+            GraphLinks::addNotToUseAudioSource(device.mId.getString(), &mGraph, id);
+    }
+    return SUCCESS;
+}
+
+// Graph and reference sources have conditions of their own, in createSource.
+bool GraphSources::isSourceValid(QvxSourceType type) const
+{
+    const char* refusal = nullptr;
+    const bool isAudio = type == SOURCE_TYPE_AUDIO || type == SOURCE_TYPE_DESKTOP_AUDIO;
+    const bool needsMixer = type == SOURCE_TYPE_IMAGE || type == SOURCE_TYPE_SCREEN ||
+                            type == SOURCE_TYPE_WINDOW || type == SOURCE_TYPE_TEXT;
+    if (type == SOURCE_TYPE_VIDEO && !mFeature.mVideo.mEnabled)
+        refusal = "The graph is not support video.";
+    else if (type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature) && findVideoSource())
+        refusal = "The graph supports only one video.";
+    else if (isAudio && !mFeature.mAudio.mEnabled)
+        refusal = "The graph is not support audio.";
+    else if (type == SOURCE_TYPE_AUDIO && !hasAudioMixer(mFeature) && findFirst(SOURCE_TYPE_AUDIO))
+        refusal = "The graph supports only one audio.";
+    else if (needsMixer && !hasVideoMixer(mFeature))
+        refusal = "The source is not support if video mixer is disabled";
+    else if (mGraph.isRunning() && type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature))
+        refusal = "Add source before graph running if the video mixer is not enabled";
+    else if (mGraph.isRunning() && isAudio && !hasAudioMixer(mFeature))
+        refusal = "Add source before graph running if the audio mixer is not enabled";
+    if (refusal) QVX_LOG(WARNING, "%s", refusal);
+    return !refusal;
+}
+
+// Creates the source object, without its pipeline.
+int GraphSources::createSource(int sourceId, const QvxSourceProperty& property, GraphImpl* other,
+                               Entry& entry)
+{
+    if (!isSourceValid(property.mType)) {
+        QVX_LOG_AS("addSource", WARNING, "Source type [%d] is not valid in graph.", property.mType);
+        return INVALID_PARAMETER;
+    }
+    const auto& video = mFeature.mVideo.mValue;
+    const auto& audioMixer = mFeature.mAudio.mValue.mMixer.mValue;
+    SourceArguments arguments;
+    arguments.graph = &mGraph;
+    arguments.pipelineName = mGraph.getName();
+    arguments.sourceId = sourceId;
+    arguments.property = &property;
+    arguments.mixerFrameRate = video.mMixer.mValue.mFrameRate;
+    arguments.mixerSampleRate = audioMixer.mSampleRate;
+    arguments.mixerChannels = audioMixer.mChannels;
+    arguments.api = video.mGraphicsAPI;
+    arguments.hdr = video.mHDR.mEnabled;
+    arguments.maxLuminance = video.mHDR.mValue.mToneMapping.mMaxLuminance;
+
+    int result = SUCCESS;
+    if (property.mType == SOURCE_TYPE_IMAGE) result = addImageInfo(arguments);
+    if (property.mType == SOURCE_TYPE_GRAPH) result = addShownGraph(arguments, other);
+    if (property.mType == SOURCE_TYPE_REFERENCE) result = addReferencedSource(arguments, mFeature, other);
+    if (result != SUCCESS) return result;
+
+    entry.source.reset(Source::createSource(arguments));
+    if (!entry.source) {
+        QVX_LOG_AS("addSource", WARNING, "Module is unsupported.");
+        return NOT_SUPPORTED;
+    }
+    if (property.mType == SOURCE_TYPE_GRAPH) {
+        entry.shownGraph = other;
+        entry.feeds = {other->getVideoFeed(), other->getAudioFeed()};
+    }
+    if (entry.source->hasVideo() && video.mMixer.mEnabled)
+        entry.overlay.emplace().mSize = defaultSizeOf(arguments, video.mMixer.mValue.mResolution);
+    return SUCCESS;
+}
+
+// On success, GraphLinks records that this graph shows the other one.
+int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
 {
     const auto& property = *static_cast<const QvxGraphSourceProperty*>(arguments.property);
     if (!other || !other->isRunning()) {
@@ -175,266 +234,248 @@ int GraphImpl::addShownGraph(SourceArguments& arguments, GraphImpl* other)
         return WRONG_STATE;
     }
     const QvxGraphFeature& shown = other->getGraphFeature();
-    if (shown.mVideo.mEnabled && !other->hasVideoMixer()) {
+    if (shown.mVideo.mEnabled && !hasVideoMixer(shown)) {
         QVX_LOG(WARNING, "Can not add graph source if video mixer is disabled");
         return WRONG_STATE;
     }
     arguments.otherGraph = other;
     arguments.takeVideo = property.mVideo && mFeature.mVideo.mEnabled && shown.mVideo.mEnabled;
-    arguments.takeAudio = property.mAudio && mFeature.mAudio.mEnabled && other->hasAudioMixer();
+    arguments.takeAudio = property.mAudio && mFeature.mAudio.mEnabled && hasAudioMixer(shown);
     if (!arguments.takeVideo && !arguments.takeAudio) {
         QVX_LOG(WARNING, "No video or audio output for the graph source.");
         return INVALID_PARAMETER;
     }
-    if (!GraphLinks::addReader(this, other)) {
+    if (arguments.takeVideo && !hasVideoMixer(mFeature) && findVideoSource()) {
+        QVX_LOG(WARNING, "The graph supports only one video.");
+        arguments.takeVideo = false;
+        if (!arguments.takeAudio) return FAILED;
+    }
+    if (!GraphLinks::addReader(&mGraph, other)) {
         QVX_LOG(WARNING, "A graph can not show itself.");
         return INVALID_PARAMETER;
     }
     return SUCCESS;
 }
 
-int GraphImpl::addReferencedSource(SourceArguments& arguments, GraphImpl* other)
+// --- Running --------------------------------------------------------------------------------------------
+
+int GraphSources::connectAll()
 {
-    const int id = static_cast<const QvxReferenceSourceProperty*>(arguments.property)->mSourceId;
-    if (!other || !other->isRunning()) {
-        QVX_LOG(WARNING, "Can not add reference source if not running");
-        return WRONG_STATE;
+    for (auto& [id, entry] : mSources) {
+        QVX_LOG(DEBUG, "Going to run source ID %d.", id);
+        if (const int result = connectSource(id, entry); result != SUCCESS) return result;
     }
-    QvxSourceType type;
-    GstCaps* caps = nullptr;
-    if (!other->findReferable(id, type, caps)) {
-        QVX_LOG(WARNING, "Unknown source ID %d.", id);
-        return UNKNOWN_SOURCE_ID;
-    }
-    const char* refusal = nullptr;
-    if (type != SOURCE_TYPE_VIDEO && type != SOURCE_TYPE_AUDIO)
-        refusal = "Reference source is only support video/audio device source.";
-    else if (type == SOURCE_TYPE_AUDIO && !hasAudioMixer())
-        refusal = "The source is not support if audio mixer is disabled";
-    else if (type == SOURCE_TYPE_VIDEO && !hasVideoMixer())
-        refusal = "The source is not support if video mixer is disabled";
-    if (refusal) {
-        QVX_LOG(WARNING, "%s", refusal);
-        if (caps) gst_caps_unref(caps);
-        return INVALID_PARAMETER;
-    }
-    arguments.otherGraph = other;
-    arguments.takeVideo = type == SOURCE_TYPE_VIDEO;
-    arguments.takeAudio = type == SOURCE_TYPE_AUDIO;
-    arguments.referenceCaps = caps;
     return SUCCESS;
 }
 
-int GraphImpl::connectSource(int sourceId, SourceEntry& entry)
+int GraphSources::runAll()
+{
+    for (auto& [id, entry] : mSources) {
+        if (const int result = runSource(id, entry, false); result != SUCCESS) {
+            QVX_LOG(WARNING, "Failed to run source ID %d.", id);
+            return result;
+        }
+        QVX_LOG(DEBUG, "Run source ID %d successfully.", id);
+    }
+    return SUCCESS;
+}
+
+int GraphSources::connectSource(int sourceId, Entry& entry)
 {
     if (const int result = entry.source->createPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create source graph.");
         return result;
     }
-    int result = entry.source->hasVideo() ? connectVideo(entry) : SUCCESS;
-    if (result == SUCCESS && entry.source->hasAudio()) result = connectAudio(entry);
+    const int result =
+        mLinks.link(mGraph.getPipeline(), *entry.source, entry.feeds ? &*entry.feeds : nullptr, entry.link,
+                    [&](GstPad* mixerPad) { placeSource(mixerPad, *entry.source, *entry.overlay); });
     if (result != SUCCESS) QVX_LOG(WARNING, "Failed to connect source ID %d.", sourceId);
     return result;
 }
 
-int GraphImpl::connectVideo(SourceEntry& entry)
+int GraphSources::runSource(int sourceId, Entry& entry, bool releaseLock)
 {
-    Chain chain(getPipeline());
-    GstElement* const first = chain.addProxySrc(waitingFrames);
-    if (first) entry.source->attachProxySrc(first);
-    int result = first ? SUCCESS : CREATE_FAILED;
-    if (first && hasVideoMixer()) {
-        entry.mixerPad = gst_element_request_pad_simple(mVideoMixer, "sink_%u");
-        if (entry.overlay) setOverlayInfo(entry, *entry.overlay, true);
-        entry.source->attachToMixer(entry.mixerPad);
-        entry.mixerPad = linkToMixer(chain, mVideoMixer, entry.mixerPad);
-        if (!entry.mixerPad) result = CREATE_FAILED;
-    } else if (first) {
-        result = createSingleSourceGraph(chain, entry);
-    }
-    entry.videoElements = chain.elements();
-    if (result == SUCCESS) chain.play();
-    return result;
-}
-
-int GraphImpl::connectAudio(SourceEntry& entry)
-{
-    const BaseSource& source = *entry.source;
-    const auto& mixer = mFeature.mAudio.mValue.mMixer.mValue;
-    Chain chain(getPipeline());
-    GstElement* const first = chain.addProxySrc(waitingSounds);
-    if (first && source.getSourceType() == SOURCE_TYPE_GRAPH)
-        entry.source->attachAudioProxySrc(first);
-    else if (first)
-        entry.source->attachProxySrc(first);
-    if (hasAudioMixer()) {
-        // Converters that have nothing to do pass everything on.
-        addMixMatrix(chain, source.getChannels(), mixer.mChannels);
-        chain.add("audioconvert");
-        chain.add("audioresample");
-        chain.addCaps(
-            GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mixer.mSampleRate, mixer.mChannels));
-        if (chain.isComplete())
-            entry.audioMixerPad =
-                linkToMixer(chain, mAudioMixer, gst_element_request_pad_simple(mAudioMixer, "sink_%u"));
-    } else {
-        mAudioTee = chain.add("tee");
-        chain.add("queue");
-        if (GstElement* const sink = chain.add("fakesink"))
-            g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
-    }
-    entry.audioElements = chain.elements();
-    if (!chain.isComplete() || (hasAudioMixer() && !entry.audioMixerPad)) return CREATE_FAILED;
-    chain.play();
-    return SUCCESS;
-}
-
-int GraphImpl::runSource(int sourceId, SourceEntry& entry)
-{
-    entry.source->followClock(*this);
-    const int result = entry.source->runPipeline();
-    if (result != SUCCESS)
-        QVX_LOG(WARNING, "Failed to run source pipeline.");
+    entry.source->followClock(mGraph);
+    const auto run = [&] { return entry.source->runPipeline(); };
+    const int result = releaseLock ? withoutLock(run) : run();
+    if (result == SUCCESS)
+        mGraph.getReferences().publish(sourceId, *entry.source);
     else
-        publishSource(sourceId, *entry.source);
-    return result;
-}
-
-// Others may use the graph while a device is being opened, but not end it, and nobody knows the source yet.
-int GraphImpl::runSourceUnlocked(int sourceId, SourceEntry& entry)
-{
-    ++mBusySources;
-    entry.source->followClock(*this);
-    mLock.unlock();
-    const int result = entry.source->runPipeline();
-    mLock.lock();
-    --mBusySources;
-    mSourceDone.notify_all();
-    if (result != SUCCESS)
         QVX_LOG(WARNING, "Failed to run source pipeline.");
-    else
-        publishSource(sourceId, *entry.source);
     return result;
 }
 
-void GraphImpl::waitForBusySources()
+// Other threads may use the graph meanwhile, but not destroy it.
+int GraphSources::withoutLock(const std::function<int()>& work)
 {
-    std::unique_lock lock(mLock, std::adopt_lock); // the caller's
-    mSourceDone.wait(lock, [this] { return !mBusySources; });
+    ++mUnsettled;
+    mGraph.getGraphLock().unlock();
+    const int result = work();
+    mGraph.getGraphLock().lock();
+    --mUnsettled;
+    mSettled.notify_all();
+    return result;
+}
+
+void GraphSources::waitUntilSettled()
+{
+    std::unique_lock lock(mGraph.getGraphLock(), std::adopt_lock);
+    mSettled.wait(lock, [this] { return !mUnsettled; });
     lock.release();
 }
 
-// A device may take its time to close. The source is gone from the mix at once, and the graph stays usable.
-void GraphImpl::closeSourceUnlocked(SourceEntry& entry)
-{
-    if (entry.mixerPad) g_object_set(entry.mixerPad, "alpha", 0.0, nullptr);
-    if (entry.audioMixerPad) g_object_set(entry.audioMixerPad, "mute", TRUE, nullptr);
-    ++mBusySources;
-    mLock.unlock();
-    entry.source->destroyPipeline();
-    mLock.lock();
-    --mBusySources;
-    mSourceDone.notify_all();
-}
+// --- Removing -------------------------------------------------------------------------------------------
 
-// Back to a source that is only registered. Its pipeline ends first; it never waits for the main one, which
-// takes all that comes.
-void GraphImpl::disconnectSource(int sourceId, SourceEntry& entry)
+int GraphSources::remove(int sourceId)
 {
-    withdrawSource(sourceId);
-    entry.source->destroyPipeline();
-    releaseMixerPad(mVideoMixer, entry.mixerPad);
-    releaseMixerPad(mAudioMixer, entry.audioMixerPad);
-    const auto drop = [](std::vector<GstElement*>& elements) {
-        for (GstElement* element : elements) GstHelper::dropElement(element);
-        elements.clear();
-    };
-    if (!entry.videoElements.empty() && !hasVideoMixer()) {
-        mFPSMonitor.detach();
-        mVideoMixer = mVideoTee = mVideoOutput = nullptr;
-    }
-    if (!entry.audioElements.empty() && !hasAudioMixer()) mAudioTee = nullptr;
-    drop(entry.videoElements);
-    drop(entry.audioElements);
-}
-
-int GraphImpl::removeSource(int sourceId)
-{
-    const auto found = mSources.find(sourceId);
-    if (found == mSources.end()) {
-        QVX_LOG(WARNING, "Unknown source ID %d.", sourceId);
-        return UNKNOWN_SOURCE_ID;
-    }
-    // Without a mixer the source's own chain is what the outputs hang on.
+    const Entry* const found = findEntry("removeSource", sourceId);
+    if (!found) return UNKNOWN_SOURCE_ID;
+    const QvxSourceType type = found->source->getSourceType();
     const char* refusal = nullptr;
-    if (isRunning() && !found->second.audioElements.empty() && !hasAudioMixer())
+    if (type == SOURCE_TYPE_AUDIO && !hasAudioMixer(mFeature))
         refusal = "Can not remove source if audio mixer is not enabled.";
-    if (isRunning() && !found->second.videoElements.empty() && !hasVideoMixer())
+    if (type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature))
         refusal = "Can not remove source if video mixer is not enabled.";
-    if (refusal) {
-        QVX_LOG(WARNING, "%s", refusal);
+    if (refusal && mGraph.isRunning()) {
+        QVX_LOG_AS("removeSource", WARNING, "%s", refusal);
         return WRONG_STATE;
     }
-    auto source = mSources.extract(found);
-    mControllers.erase(sourceId);
-    withdrawSource(sourceId);
-    if (isRunning()) closeSourceUnlocked(source.mapped());
-    releaseSource(sourceId, source.mapped());
+    Entry entry = std::move(mSources.extract(sourceId).mapped());
+    if (mGraph.isRunning()) {
+        mGraph.getReferences().withdraw(sourceId);
+        entry.source->endReferences();
+        mLinks.hide(entry.link);
+        withoutLock([&] { return entry.source->destroyPipeline(); });
+    }
+    releaseSource(sourceId, entry);
     return SUCCESS;
 }
 
-// What the graph, and others, still know of a source that is no longer registered.
-void GraphImpl::releaseSource(int sourceId, SourceEntry& entry)
+// The source's pipeline stops first; it never waits for the main one, which accepts everything.
+void GraphSources::disconnectSource(int sourceId, Entry& entry)
 {
-    disconnectSource(sourceId, entry);
-    if (entry.shownGraph) GraphLinks::removeReader(this, entry.shownGraph);
-    GraphLinks::removeNotToUseAudioSource(this, sourceId);
-    mCallbacks.cancel({CallbackQueue::SourceCall, sourceId});
+    mGraph.getReferences().withdraw(sourceId);
+    entry.source->endReferences();
+    entry.source->destroyPipeline();
+    mLinks.unlink(entry.link);
 }
 
-BaseSource* GraphImpl::findSource(int sourceId)
+void GraphSources::releaseSource(int sourceId, Entry& entry)
+{
+    disconnectSource(sourceId, entry);
+    if (entry.shownGraph) GraphLinks::removeReader(&mGraph, entry.shownGraph);
+    GraphLinks::removeNotToUseAudioSource(&mGraph, sourceId);
+    mGraph.getCallbacks().cancel({CallbackQueue::SourceCall, sourceId});
+}
+
+void GraphSources::disconnectAll()
+{
+    for (auto& [id, entry] : mSources) disconnectSource(id, entry);
+}
+
+void GraphSources::release()
+{
+    for (auto& [id, entry] : std::exchange(mSources, {})) releaseSource(id, entry);
+    mLinks.dropKeptLink();
+}
+
+// --- Settings and queries -------------------------------------------------------------------------------
+
+int GraphSources::getOverlay(int sourceId, Overlay& overlay)
+{
+    const Entry* const entry = findEntry("getVideoOverlayInfo", sourceId);
+    if (!entry) return UNKNOWN_SOURCE_ID;
+    if (!hasVideoMixer(mFeature) && !isPassThroughMixer(mFeature)) {
+        QVX_LOG(WARNING, "Overlay is not supported if video mixer is disabled");
+        return NOT_SUPPORTED;
+    }
+    // A graph source can be placed, but hosts rely on this failure to tell it from their own layers.
+    if (!entry->overlay || entry->shownGraph) {
+        QVX_LOG(WARNING, "Source type [%d] is not supported", entry->source->getSourceType());
+        return NOT_SUPPORTED;
+    }
+    overlay = *entry->overlay;
+    return SUCCESS;
+}
+
+int GraphSources::setOverlay(int sourceId, const Overlay& overlay)
+{
+    Entry* const entry = findEntry("setVideoOverlayInfo", sourceId);
+    if (!entry) return UNKNOWN_SOURCE_ID;
+    if (!isVideoOverlayInfoValid(overlay)) {
+        QVX_LOG(WARNING, "Invalid video overlay info");
+        return INVALID_PARAMETER;
+    }
+    if (!entry->overlay) {
+        if (entry->source->hasVideo())
+            QVX_LOG(WARNING, "video mixer is not enabled");
+        else
+            QVX_LOG(WARNING, "Source type [%d] is not supported", entry->source->getSourceType());
+        return NOT_SUPPORTED;
+    }
+    if (GstPad* const pad = entry->link.video.mixerPad.get()) {
+        applyOverlay(pad, overlay);
+        if (overlay.mZOrder != entry->overlay->mZOrder) applyZOrder(pad, overlay.mZOrder);
+        if (overlay.mFlip != entry->overlay->mFlip) entry->source->setFlipMethod(overlay.mFlip);
+    }
+    entry->overlay = overlay;
+    return SUCCESS;
+}
+
+void GraphSources::setMaxLuminance(int nits)
+{
+    for (auto& [id, entry] : mSources) entry.source->setPreviewMaxLuminance(nits);
+}
+
+int GraphSources::getController(int sourceId, const Controller::QvxSourceController*& controller)
+{
+    const Entry* const entry = findEntry("getSourceController", sourceId);
+    if (!entry) return UNKNOWN_SOURCE_ID;
+    controller = entry->controller.get();
+    return SUCCESS;
+}
+
+// Only sources that play media files have this information, and this SDK has none.
+int GraphSources::getMediaInfo(int sourceId, QvxMediaInfo&)
+{
+    if (!findEntry(__func__, sourceId)) return UNKNOWN_SOURCE_ID;
+    QVX_LOG(WARNING, "Not supported.");
+    return NOT_SUPPORTED;
+}
+
+GraphSources::Entry* GraphSources::findEntry(const char* caller, int sourceId)
+{
+    const auto found = mSources.find(sourceId);
+    if (found != mSources.end()) return &found->second;
+    QVX_LOG_AS(caller, WARNING, "Unknown source ID %d.", sourceId);
+    return nullptr;
+}
+
+BaseSource* GraphSources::find(int sourceId) const
 {
     const auto found = mSources.find(sourceId);
     return found == mSources.end() ? nullptr : found->second.source.get();
 }
 
-BaseSource* GraphImpl::findFirstSource(QvxSourceType type) const
+BaseSource* GraphSources::findFirst(QvxSourceType type) const
 {
     for (const auto& [id, entry] : mSources)
         if (entry.source->getSourceType() == type) return entry.source.get();
     return nullptr;
 }
 
-BaseSource* GraphImpl::findPictureSource() const
+BaseSource* GraphSources::findVideoSource() const
 {
-    for (const auto& [id, entry] : mSources) {
-        const QvxSourceType type = entry.source->getSourceType();
-        if ((type == SOURCE_TYPE_VIDEO || type == SOURCE_TYPE_GRAPH) && entry.source->hasVideo())
-            return entry.source.get();
-    }
+    for (const auto& [id, entry] : mSources)
+        if (entry.source->hasVideo()) return entry.source.get();
     return nullptr;
 }
 
-int GraphImpl::getSourceController(int sourceId, const Controller::QvxSourceController*& controller) const
+std::optional<SourceLinks::VideoFormat> GraphSources::getSingleVideoFormat() const
 {
-    const auto found = mControllers.find(sourceId);
-    if (found == mControllers.end()) {
-        QVX_LOG(WARNING, "Unknown source ID %d.", sourceId);
-        return UNKNOWN_SOURCE_ID;
-    }
-    controller = found->second.get();
-    return SUCCESS;
-}
-
-// Only sources that play files could tell something, and this SDK has none.
-int GraphImpl::getMediaInfo(int sourceId, QvxMediaInfo&) const
-{
-    if (!mSources.contains(sourceId)) {
-        QVX_LOG(WARNING, "Unknown source ID %d.", sourceId);
-        return UNKNOWN_SOURCE_ID;
-    }
-    QVX_LOG(WARNING, "Not supported.");
-    return NOT_SUPPORTED;
+    const BaseSource* const source = findVideoSource();
+    if (mLinks.getSingleFormat() || !source) return mLinks.getSingleFormat();
+    return SourceLinks::VideoFormat{source->getResolution(), source->getFrameRate()};
 }
 
 } // namespace QVXSDK::Graph

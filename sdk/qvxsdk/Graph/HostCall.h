@@ -1,5 +1,4 @@
-// How QvxGraph does every operation: log what comes in, take the graph's lock, let GraphImpl work, log what
-// went wrong.
+// The common steps of QvxGraph's operations: log the call, take the graph's lock, and log a failure.
 #pragma once
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Log/Logger.h"
@@ -24,17 +23,17 @@ public:
         std::unique_lock lock(mGraph.getGraphLock());
         const int result = work(mGraph);
         lock.unlock();
-        return answer(task, result);
+        return report(task, result);
     }
 
-    // For operations that take the lock themselves, as briefly as they can.
-    QvxResult answer(const char* task, int result) const
+    // For operations that take the lock themselves.
+    QvxResult report(const char* task, int result) const
     {
         if (result != SUCCESS) QVX_LOG_AS(mName, ERROR, "Failed to %s. %d", task, result);
         return static_cast<QvxResult>(result);
     }
 
-    // What the host is told nothing of any more, once this returns.
+    // Waits until no callback of this owner is running.
     void finish(CallbackQueue::Kind kind, int id) const { mGraph.getCallbacks().finish({kind, id}); }
 
 private:

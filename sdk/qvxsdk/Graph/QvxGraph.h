@@ -1,7 +1,7 @@
-// One media graph: sources go in, are composed into one picture and one sound, and come out as
-// previews, recordings, streams, virtual devices or another graph's source.
+// A media graph: it mixes sources into one video and one audio stream for previews, recordings, streams,
+// virtual devices and other graphs.
 //
-//     QVXSDK::Graph::QvxGraph graph(feature);          // what it carries, for its whole life
+//     QVXSDK::Graph::QvxGraph graph(feature);          // the feature is fixed for its whole life
 //     graph.createGraph();                             // then sources, encoders, outputs …
 //     graph.runGraph();                                // … before or after this
 //     graph.createEncoder(parameters, encoder);
@@ -10,15 +10,18 @@
 //     graph.removeRecord(record);                      // the file is complete when this returns
 //     graph.destroyGraph();
 //
-// Every operation may be called from any thread; calls on one graph follow each other, calls on
-// different graphs don't wait. Never call an operation from a callback of the SDK that the graph
-// itself makes on a streaming thread. Failures are negative numbers (QvxResult.h); the reason is in
-// the SDK's log.
+// A graph mixes only what is consumed. Without previews, outputs or a graph that shows it, it costs almost no
+// processor time, and its sources stay open. Frame-rate reports of its mixer, references, images and texts
+// count the frames that are actually produced.
 //
-// On a running graph no operation takes longer than 100 ms, but for those marked
-// "Not for a GUI thread", which say how long they may take.
+// Every operation may be called from any thread; calls on one graph are serialised, calls on different graphs
+// are independent. Never call an operation from a callback that runs on a streaming thread. Failures are
+// negative (QvxResult.h); the SDK's log gives the reason.
+//
+// On a running graph no operation takes longer than 100 ms, except those marked "Not for a GUI thread".
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/Graph/HDR/QvxHDRParam.h>
 #include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
@@ -40,11 +43,11 @@ namespace QVXSDK::Graph {
 
 class GraphImpl;
 
-// What became of a recording that was not told to stop.
+// The events of a recording.
 enum QvxRecordEvent : int {
-    RECORD_FINISHING = 0,     // asked to end; the last pictures are being written
+    RECORD_FINISHING = 0,     // asked to end; the last frames are being written
     RECORD_FINISHED = 1,      // the file is complete
-    RECORD_INPUT_STALLED = 2, // no picture or no sound arrives any more; the rest goes on
+    RECORD_INPUT_STALLED = 2, // video or audio has stopped arriving; the other continues
     RECORD_DISK_FULL = 3,     // the file was ended where the disk was full; it plays to there
     RECORD_FAILED = 4,        // the file was ended for another reason (see the log); it plays to there
 };
@@ -61,7 +64,7 @@ public:
     QvxGraph(const QvxGraph&) = delete;
     QvxGraph& operator=(const QvxGraph&) = delete;
 
-    // Life cycle. -29 when the graph is not in the state that the operation starts from.
+    // Life cycle. Each step returns NOT_RUNNING in a state that it does not start from.
     const QvxGraphFeature& getGraphFeature() const;
     QvxResult createGraph();
     QvxResult runGraph();
@@ -77,23 +80,28 @@ public:
 
     // Sources. Without an overlay the source is placed at 0, 0 in its own size.
     // Adding a device is not for a GUI thread (1 s).
+    //
+    // To switch scenes, remove the graph source and add the next one. The last frame is repeated in between,
+    // and the audio continues for up to 250 ms. With a video mixer, the frame disappears after 500 ms.
     QvxResult addSource(const Source::QvxSourceProperty& property, int& sourceId);
     QvxResult addSource(const Source::QvxSourceProperty& property, const Mixer::QvxVideoOverlayInfo& overlay,
                         int& sourceId);
     QvxResult removeSource(int sourceId);
-    // The graph's own; valid until the source is removed. Null for an unknown id.
+    // The graph owns the controller; it is valid until the source is removed. Null for an unknown id.
     const Source::Controller::QvxSourceController* getSourceController(int sourceId);
     QvxResult setVideoOverlayInfo(int sourceId, const Mixer::QvxVideoOverlayInfo& overlay);
     QvxResult getVideoOverlayInfo(int sourceId, Mixer::QvxVideoOverlayInfo& overlay);
     QvxResult getMediaInfo(int sourceId, QvxMediaInfo& info);
 
-    // Previews, drawn into a native window that stays the caller's.
+    // Previews, drawn into a native window that the caller owns and may destroy at any time. addPreview
+    // returns INVALID_PARAMETER for a window that does not exist. The feature's own preview is a thumbnail,
+    // at three frames a second, while its window is at most 400 pixels wide and high.
     QvxResult addPreview(std::uint64_t windowHandle, int& previewId);
     QvxResult removePreview(const int& previewId);
     QvxResult startPreview();
     QvxResult stopPreview();
 
-    // Animations belong to a module that this SDK does not carry: -3.
+    // Animations belong to a module that this SDK does not include; these return MODULE_NOT_LOADED.
     QvxResult enableAnimation(AnimationCallback callback, void* user);
     QvxResult disableAnimation();
     QvxResult addAnimation(const wchar_t* path, int& animationId);
@@ -102,7 +110,7 @@ public:
     // Encoders, each shared by any number of recordings and streams.
     QvxResult createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId);
     QvxResult setAdvancedVideoEncoderParam(int encoderId, const Encoder::QvxAdvancedVideoEncoderParam& param);
-    QvxResult destroyEncoder(int encoderId); // -26 while a recording or stream uses it
+    QvxResult destroyEncoder(int encoderId); // returns ENCODER_BUSY while a recording or stream uses it
     QvxResult getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats);
 
     // Recordings. Pausing one pauses its encoder, and with it every output of that encoder.
@@ -113,8 +121,8 @@ public:
     QvxResult getRecordState(int recordId, bool& paused);
     // Not for a GUI thread: completes the file, 500 ms, at most 6 s when a stream has stalled.
     QvxResult removeRecord(int recordId);
-    // Tells what happens to a recording. Null ends it; after that no call is running or will come,
-    // except for a call that makes the change itself. -34 for an unknown id.
+    // Sets the callback for a recording's events. After setting null, no callback is running or will follow,
+    // except one that makes this call itself. Returns UNKNOWN_RECORD_ID for an unknown id.
     QvxResult setRecordCallback(int recordId, RecordCallback callback, void* user);
 
     // Streams; with a backup, what is sent is also recorded to that file. A stream connects in the
@@ -133,17 +141,17 @@ public:
     QvxResult addVirtualAudioSink(const char* deviceId, int& sinkId);
     QvxResult removeVirtualAudioSink(int sinkId);
 
-    // The mixed picture as a JPEG or PNG file. Not for a GUI thread (1 s).
+    // Saves the mixed video as a JPEG or PNG file. Not for a GUI thread (1 s).
     QvxResult takeSnapshot(const QvxImageFormat& format, const wchar_t* path) const;
 
 private:
     friend class GraphImpl;
-    GraphImpl** mImpl; // one pointer: the class keeps its size whatever the implementation holds
+    std::unique_ptr<GraphImpl> mImpl;
 };
 
 class QVXSDK_API QvxGraphicsAPIInfo {
 public:
-    // On which graphics APIs graphs can be built here. Empty before QvxCore::init.
+    // Returns the graphics APIs that are available. Empty before QvxCore::init.
     static QvxList<QvxGraphicsAPI> getSupportedGraphicsAPI();
 };
 

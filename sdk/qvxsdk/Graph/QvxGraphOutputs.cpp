@@ -9,7 +9,7 @@ namespace QVXSDK::Graph {
 
 QvxResult QvxGraph::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s", toString(param).c_str());
     return call.locked("create encoder",
                        [&](GraphImpl& graph) { return graph.getOutputs().createEncoder(param, encoderId); });
@@ -18,7 +18,7 @@ QvxResult QvxGraph::createEncoder(const Encoder::QvxEncoderParam& param, int& en
 QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
                                                  const Encoder::QvxAdvancedVideoEncoderParam& param)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Encoder ID: %d", encoderId);
     return call.locked("set advanced video encoder parameters", [&](GraphImpl& graph) {
         return graph.getOutputs().setAdvancedVideoEncoderParam(encoderId, param);
@@ -27,7 +27,7 @@ QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
 
 QvxResult QvxGraph::destroyEncoder(int encoderId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
     return call.locked("destroy encoder",
                        [&](GraphImpl& graph) { return graph.getOutputs().destroyEncoder(encoderId); });
@@ -35,7 +35,7 @@ QvxResult QvxGraph::destroyEncoder(int encoderId)
 
 QvxResult QvxGraph::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
     return call.locked("get encoder stats", [&](GraphImpl& graph) {
         return graph.getOutputs().getEncoderStats(encoderId, stats);
@@ -46,7 +46,7 @@ QvxResult QvxGraph::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& sta
 
 QvxResult QvxGraph::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
     return call.locked("add record", [&](GraphImpl& graph) {
         return graph.getOutputs().addRecord(param, encoderId, recordId);
@@ -55,7 +55,7 @@ QvxResult QvxGraph::addRecord(const Sink::QvxRecordParam& param, int encoderId, 
 
 QvxResult QvxGraph::pauseRecord(int recordId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     return call.locked("pause record",
                        [&](GraphImpl& graph) { return graph.getOutputs().pauseRecord(recordId, true); });
@@ -63,7 +63,7 @@ QvxResult QvxGraph::pauseRecord(int recordId)
 
 QvxResult QvxGraph::resumeRecord(int recordId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     return call.locked("resume record",
                        [&](GraphImpl& graph) { return graph.getOutputs().pauseRecord(recordId, false); });
@@ -71,7 +71,7 @@ QvxResult QvxGraph::resumeRecord(int recordId)
 
 QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     return call.locked("get record state",
                        [&](GraphImpl& graph) { return graph.getOutputs().getRecordState(recordId, paused); });
@@ -79,14 +79,14 @@ QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
 
 QvxResult QvxGraph::removeRecord(int recordId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.answer("remove record", (*mImpl)->getOutputs().removeRecord(recordId));
+    return call.report("remove record", mImpl->getOutputs().removeRecord(recordId));
 }
 
 QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, void* user)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     const QvxResult result = call.locked("set record callback", [&](GraphImpl& graph) {
         return graph.getOutputs().setRecordCallback(recordId, callback, user);
@@ -99,7 +99,7 @@ QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, voi
 
 QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, int encoderId, int& streamId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
     return call.locked("add stream", [&](GraphImpl& graph) {
         return graph.getOutputs().addStream(param, nullptr, encoderId, streamId);
@@ -109,7 +109,7 @@ QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, int encoderId, 
 QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam& backup,
                               int encoderId, int& streamId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s Backup Param: %s Encoder ID: %d", toString(param).c_str(),
             toString(backup).c_str(), encoderId);
     return call.locked("add stream", [&](GraphImpl& graph) {
@@ -119,7 +119,7 @@ QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, const Sink::Qvx
 
 QvxResult QvxGraph::getStreamStatus(int streamId, Sink::QvxStreamStatus& status)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", streamId);
     return call.locked("get stream status", [&](GraphImpl& graph) {
         return graph.getOutputs().getStreamStatus(streamId, status);
@@ -128,16 +128,16 @@ QvxResult QvxGraph::getStreamStatus(int streamId, Sink::QvxStreamStatus& status)
 
 QvxResult QvxGraph::removeStream(int streamId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", streamId);
-    return call.answer("remove stream", (*mImpl)->getOutputs().removeStream(streamId));
+    return call.report("remove stream", mImpl->getOutputs().removeStream(streamId));
 }
 
 // --- Virtual devices ------------------------------------------------------------------------------------
 
 QvxResult QvxGraph::addVirtualVideoSink(const char* deviceId, int& sinkId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Virtual video device id: %s", deviceId);
     return call.locked("add virtual video sink",
                        [&](GraphImpl& graph) { return graph.addVirtualVideoSink(deviceId, sinkId); });
@@ -145,7 +145,7 @@ QvxResult QvxGraph::addVirtualVideoSink(const char* deviceId, int& sinkId)
 
 QvxResult QvxGraph::removeVirtualVideoSink(int sinkId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", sinkId);
     return call.locked("remove virtual video sink",
                        [&](GraphImpl& graph) { return graph.removeVirtualVideoSink(sinkId); });
@@ -153,7 +153,7 @@ QvxResult QvxGraph::removeVirtualVideoSink(int sinkId)
 
 QvxResult QvxGraph::addVirtualAudioSink(const char* deviceId, int& sinkId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Virtual audio device id: %s", deviceId);
     return call.locked("add virtual audio sink",
                        [&](GraphImpl& graph) { return graph.addVirtualAudioSink(deviceId, sinkId); });
@@ -161,7 +161,7 @@ QvxResult QvxGraph::addVirtualAudioSink(const char* deviceId, int& sinkId)
 
 QvxResult QvxGraph::removeVirtualAudioSink(int sinkId)
 {
-    const HostCall call(__func__, **mImpl);
+    const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", sinkId);
     return call.locked("remove virtual audio sink",
                        [&](GraphImpl& graph) { return graph.removeVirtualAudioSink(sinkId); });

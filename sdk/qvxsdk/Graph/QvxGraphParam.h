@@ -1,4 +1,4 @@
-// What a graph is built with. It stays as it is for the life of the graph.
+// The feature that a graph is constructed with. It is fixed for the life of the graph.
 #pragma once
 #include <qvxsdk/Graph/HDR/QvxHDRParam.h>
 #include <qvxsdk/Graph/Mixer/QvxMixerParam.h>

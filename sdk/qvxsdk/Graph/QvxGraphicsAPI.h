@@ -1,9 +1,10 @@
-// What a graph renders on, and how a picture is turned.
+// The graphics API that a graph renders with, and the ways to flip or rotate video.
 #pragma once
 
 namespace QVXSDK::Graph {
 
 enum QvxGraphicsAPI : int {
+    GRAPHICS_API_NONE = -1, // the graph chooses one, and its feature reports the choice; not for HDR
     GRAPHICS_API_OPENGL = 0,
     GRAPHICS_API_VULKAN = 1,
     GRAPHICS_API_D3D11 = 2,

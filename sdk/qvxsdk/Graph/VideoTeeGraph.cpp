@@ -7,7 +7,7 @@
 namespace QVXSDK::Graph {
 namespace {
 
-constexpr unsigned waitingFrames = 15;
+constexpr unsigned maxQueuedFrames = 15;
 constexpr int blackBackground = 1;
 
 } // namespace
@@ -20,7 +20,7 @@ VideoTeeGraph::VideoTeeGraph(const std::string& name, const Format& format)
 int VideoTeeGraph::implementPipeline()
 {
     Chain chain(getPipeline());
-    mInput = chain.addProxySrc(waitingFrames);
+    mInput = chain.addProxySrc(maxQueuedFrames);
     GstElement* const backdrop =
         mFormat.onBlack ? chain.add(GstHelper::getTransformationName(mFormat.api)) : nullptr;
     if (backdrop)

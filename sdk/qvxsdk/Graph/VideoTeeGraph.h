@@ -1,8 +1,8 @@
-// The picture of a graph for its encoders, converted once for all of them:
+// The video of a graph for its encoders, converted once for all of them:
 //
 //     proxysrc ! convert ! download ! tee, a proxysink for each encoder
 //
-// The first encoder decides the format; one that wants another converts it itself.
+// The first encoder decides the format; others convert it themselves if they need to.
 #pragma once
 #include "qvxsdk/Pipeline/BasePipeline.h"
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
@@ -26,10 +26,10 @@ public:
     void setProxySink(GstElement* proxysink); // of the main pipeline, once created
     const std::string& getOutputFormat() const { return mFormat.name; }
 
-    // For an encoder to read; nothing comes before it is linked. Null when it could not be made.
+    // Returns a "proxysink" for an encoder, or null on failure. No frames flow until it is linked.
     GstElement* addBranch();
     void linkBranch(GstElement* proxysink);
-    // Whoever read it gets what came so far, and the end of the stream.
+    // The encoder receives the frames in flight, then EOS.
     void removeBranch(GstElement* proxysink);
     int getBranchCount() const { return mBranches; }
 

@@ -1,5 +1,5 @@
-// The program as camera and microphone of other programs: not built yet. No virtual device exists that these
-// could feed, so adding one answers "not supported", and no id is ever known.
+// The virtual camera and microphone sinks are not implemented yet. Adding one returns NOT_SUPPORTED, and no
+// id is ever known.
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Log/Logger.h"
 

@@ -39,8 +39,8 @@ public:
     virtual const QvxSourceProperty& getProperty() const = 0;
     QvxSourceType getSourceType() const { return getProperty().mType; }
 
-    virtual void attachProxySrc(GstElement* proxysrc) = 0; // for a graph source: its video
-    virtual void attachAudioProxySrc(GstElement* proxysrc) {}
+    // A graph source has no "proxysink"; it receives the "appsrc" through which its video enters the graph.
+    virtual void attachProxySrc(GstElement* proxysrc) = 0;
     // Graph and reference sources decide these when they are created.
     virtual bool hasVideo() const = 0;
     virtual bool hasAudio() const = 0;
@@ -51,9 +51,8 @@ public:
     virtual int getChannels() const { return 2; }
 
     virtual VisualSource* getVisualSource() { return nullptr; }
-    virtual void setReferenceClockElement(GstElement* element) {} // the mixer's live background
-    virtual void attachToMixer(GstPad* mixerPad) {}               // a text source draws into the pad itself
-    virtual void setFlipMethod(Graph::QvxFlipMethod flip) {}      // the flip that the mixer applies
+    virtual void attachToMixer(GstPad* mixerPad) {}          // a text source draws into the pad itself
+    virtual void setFlipMethod(Graph::QvxFlipMethod flip) {} // the flip that the mixer applies
     virtual void setPreviewMaxLuminance(int nits) {}
 
     // Branches for reference sources, and for a video source that needs this source's audio.
@@ -61,6 +60,7 @@ public:
     virtual void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) {}
     virtual void addReferenceSampleCallback(const void* reference, SampleCallback callback, void* user) {}
     virtual void removeReference(const void* reference) {}
+    virtual void endReferences() {} // sends EOS to all of them, before the source is destroyed
     virtual void addAppSinkBranch(SampleCallback callback, void* user) {}
     virtual void removeAppSinkBranch() {}
 };

@@ -1,26 +1,25 @@
-// What another graph shows and plays, as one source of this graph:
+// Another graph's video and audio as one source. The media do not pass through this pipeline: the receiving
+// graph reads the other's feeds with inputs that outlive the source (Graph/GraphInputs.h). This class
+// provides the controller's operations, and a branch for the audio monitor:
 //
-//     appsrc ! proxysink                         fed by the other graph, one picture at a time
-//     appsrc ! level ! tee ! proxysink           the same for its sound
-#include "platform/tsan.h"
-#include "qvxsdk/Log/Logger.h"
+//     appsrc ! level ! tee ! fakesink
 #include "qvxsdk/Pipeline/AppSrc.h"
-#include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Audio/AudioTaps.h"
+#include <optional>
 #include <qvxsdk/Graph/QvxGraph.h>
 
 namespace QVXSDK::Source {
 namespace {
 
-const char logTag[] = "GraphSource";
-constexpr unsigned waitingFrames = 3;
-constexpr int dropOldest = 2;
-
 class GraphSource : public SourceOf<QvxGraphSourceProperty, VideoOnlySource>, public AudioTaps {
 public:
     explicit GraphSource(const SourceArguments& arguments)
         : SourceOf(arguments), AudioTaps(*this, callbacks(), mSourceId, {}, mProperty.mMonitor),
-          mOther(*arguments.otherGraph), mTakeVideo(arguments.takeVideo), mTakeAudio(arguments.takeAudio)
+          mTakeVideo(arguments.takeVideo), mTakeAudio(arguments.takeAudio),
+          mSize(arguments.otherGraph->getVideoFeature().mMixer.mValue.mResolution),
+          mFrameRate(arguments.otherGraph->getVideoFeature().mMixer.mValue.mFrameRate),
+          mAudioMixer(mProperty.mGraph->getGraphFeature().mAudio.mValue.mMixer.mValue),
+          mAudioFeed(arguments.otherGraph->getAudioFeed())
     {
     }
     ~GraphSource() override { destroyPipeline(); }
@@ -29,96 +28,65 @@ public:
     bool hasAudio() const override { return mTakeAudio; }
     QvxResolution getResolution() const override { return mSize; }
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
-    int getChannels() const override { return mChannels; }
-    void attachAudioProxySrc(GstElement* proxysrc) override
-    {
-        g_object_set(proxysrc, "proxysink", mAudioSink, nullptr);
-    }
+    int getSampleRate() const override { return mAudioMixer.mSampleRate; }
+    int getChannels() const override { return mAudioMixer.mChannels; }
+    void attachProxySrc(GstElement* appsrc) override { watch(appsrc, "src"); }
+
     int setMonitorState(bool on) override
     {
         mProperty.mMonitor = on;
-        return AudioTaps::setMonitorState(on);
+        const int result = AudioTaps::setMonitorState(on);
+        updateMonitorDemand();
+        return result;
     }
 
 private:
     int implementPipeline() override
     {
-        int result = mTakeVideo ? addVideo() : SUCCESS;
-        if (result == SUCCESS && mTakeAudio) result = addAudio();
-        if (result != SUCCESS) predestroyPipeline();
-        return result;
-    }
-
-    GstElement* addInput(Chain& chain)
-    {
-        GstElement* const input = chain.add("appsrc");
-        if (input)
-            g_object_set(input, "is-live", TRUE, "do-timestamp", TRUE, "format", GST_FORMAT_TIME, nullptr);
-        return input;
-    }
-
-    int addVideo()
-    {
+        if (!mTakeAudio) return SUCCESS;
         Chain chain(getPipeline());
-        mInput = addInput(chain);
-        if (const int result = finishVideo(chain, mHDRGraph); result != SUCCESS) return result;
-        const QvxVideoFormat format = GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, mHDRGraph));
-        const int result = mOther.addGraphVideoSink(format, mSize, mFrameRate, pushPicture,
-                                                    vc::handOver(this), mVideoSinkId);
-        if (result != SUCCESS) {
-            QVX_LOG_AS("implementPipeline", WARNING, "Failed to add graph video sink");
-            return result;
-        }
-        g_object_set(mInput, "leaky-type", dropOldest, "max-bytes", guint64{0}, "max-buffers",
-                     guint64{waitingFrames}, nullptr);
+        mMonitorInput = chain.add("appsrc");
+        addTaps(chain, getChannels());
+        GstElement* const sink = chain.add("fakesink");
+        if (!chain.isComplete()) return CREATE_FAILED;
+        g_object_set(mMonitorInput, "is-live", TRUE, "do-timestamp", TRUE, "format", GST_FORMAT_TIME,
+                     nullptr);
+        g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
         return SUCCESS;
-    }
-
-    static void pushPicture(GstSample* sample, void* user)
-    {
-        pushNow(vc::takeBack(static_cast<GraphSource*>(user))->mInput, sample);
-    }
-
-    int addAudio()
-    {
-        Chain chain(getPipeline());
-        GstElement* const input = addInput(chain);
-        if (!input) return CREATE_FAILED;
-        if (const int result = mOther.addGraphAudioSink(input, mAudioSinkId); result != SUCCESS) {
-            QVX_LOG_AS("implementPipeline", WARNING, "Failed to add graph audio sink");
-            return result;
-        }
-        mChannels = mProperty.mGraph->getGraphFeature().mAudio.mValue.mMixer.mValue.mChannels;
-        addTaps(chain, mChannels);
-        mAudioSink = chain.add("proxysink");
-        return chain.isComplete() ? SUCCESS : CREATE_FAILED;
     }
 
     int postrunPipeline() override
     {
+        if (!mTakeAudio) return SUCCESS;
         startMonitor();
+        updateMonitorDemand();
+        mMonitorReader.emplace(
+            mAudioFeed, mMonitorDemand,
+            [input = mMonitorInput](GstSample* sample, GstClockTime) { pushNow(input, sample); });
         return SUCCESS;
     }
 
     int predestroyPipeline() override
     {
+        mMonitorReader.reset();
         stopMonitor();
-        if (Graph::GraphAccess::isGraphAlive(mProperty.mGraph)) {
-            if (mVideoSinkId >= 0) mOther.removeGraphVideoSink(mVideoSinkId);
-            if (mAudioSinkId >= 0) mOther.removeGraphAudioSink(mAudioSinkId);
-        }
-        mVideoSinkId = mAudioSinkId = -1;
         return SUCCESS;
     }
 
-    Graph::GraphAccess& mOther; // as long as it is alive
+    void updateMonitorDemand()
+    {
+        mMonitorClaim.set(getMonitorState() ? DataFlow::Demand::Full : DataFlow::Demand::Idle);
+    }
+
     const bool mTakeVideo, mTakeAudio;
-    QvxResolution mSize;
-    QvxFrameRate mFrameRate;
-    int mChannels = 2;
-    GstElement* mInput = nullptr; // of the picture
-    GstElement* mAudioSink = nullptr;
-    int mVideoSinkId = -1, mAudioSinkId = -1;
+    const QvxResolution mSize;
+    const QvxFrameRate mFrameRate;
+    const Graph::Mixer::QvxAudioMixerProperty mAudioMixer;
+    const DataFlow::Feed mAudioFeed;
+    GstElement* mMonitorInput = nullptr;
+    const DataFlow::Demand mMonitorDemand;
+    DataFlow::Demand::Claim mMonitorClaim{mMonitorDemand, DataFlow::Demand::Idle};
+    std::optional<DataFlow::FeedReader> mMonitorReader;
 };
 
 } // namespace

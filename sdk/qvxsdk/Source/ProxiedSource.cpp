@@ -61,6 +61,12 @@ void ProxiedSource::removeReference(const void* reference)
     mReferences.erase(found);
 }
 
+void ProxiedSource::endReferences()
+{
+    for (const auto& [reference, branch] : mReferences) Graph::endTeeBranch(branch);
+    mReferences.clear();
+}
+
 void ProxiedSource::postEvent(QvxSourceEvent event, const Event::QvxSourceEventMessage* message)
 {
     const QvxSourceProperty& property = getProperty();
@@ -136,9 +142,15 @@ Unlocked VideoOnlySource::takeSnapshot(const QvxImageFormat& format, const wchar
         QVX_LOG(WARNING, "Source is not running.");
         return [] { return NOT_RUNNING; };
     }
+    if (!mWatched) {
+        QVX_LOG(WARNING, "Snapshot pad or appsink is not set.");
+        return [] { return OPERATION_FAILED; };
+    }
     const std::shared_ptr<GstPad> pad = vc::addRef(mWatched.get());
     const int maxLuminance = mGraph.getVideoFeature().mHDR.mValue.mToneMapping.mMaxLuminance;
-    return [pad, name = getName(), format, maxLuminance, file = std::wstring(path ? path : L"")] {
+    return [pad, name = getName(), format, maxLuminance, file = std::wstring(path ? path : L""),
+            demand = mGraph.getVideoFeed().demand] {
+        const DataFlow::Demand::Claim claim(demand); // the sources of an idle graph hold their frames back
         return DataFlow::Snapshot::fromPad(name, pad.get(), format, file.c_str(), maxLuminance);
     };
 }

@@ -37,6 +37,7 @@ public:
     void attachProxySrc(GstElement* proxysrc) override;
     void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) override;
     void removeReference(const void* reference) override;
+    void endReferences() override;
 
 protected:
     explicit ProxiedSource(const SourceArguments& arguments, bool waitForRunning = true);

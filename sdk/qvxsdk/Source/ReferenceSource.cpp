@@ -1,6 +1,10 @@
-// A camera or microphone of another graph (or of this one) once more, without opening the device again:
+// A camera or microphone of any graph, used a second time without opening the device again:
 //
 //     proxysrc ! [effects] ! proxysink
+//
+// The effects run only on frames that this graph needs.
+#include "platform/gst/ptr.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
@@ -10,8 +14,8 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "ReferenceSource";
-constexpr unsigned waitingFrames = 4;
-constexpr unsigned waitingSounds = 100; // of about 10 ms
+constexpr unsigned maxQueuedFrames = 4;
+constexpr unsigned maxQueuedAudioBuffers = 100; // of about 10 ms
 
 class ReferenceSource : public SourceOf<QvxReferenceSourceProperty, VideoOnlySource>,
                         public VideoEffectOperations {
@@ -19,9 +23,8 @@ public:
     explicit ReferenceSource(const SourceArguments& arguments)
         : SourceOf(arguments), mOther(*arguments.otherGraph), mIsVideo(arguments.takeVideo)
     {
-        if (!arguments.referenceCaps) return;
-        readCaps(gst_caps_get_structure(arguments.referenceCaps, 0));
-        gst_caps_unref(arguments.referenceCaps);
+        if (const GstPtr<GstCaps> caps{arguments.referenceCaps})
+            readCaps(gst_caps_get_structure(caps.get(), 0));
     }
     ~ReferenceSource() override { destroyPipeline(); }
 
@@ -73,39 +76,43 @@ private:
     int implementPipeline() override
     {
         Chain chain(getPipeline());
-        GstElement* const input = chain.addProxySrc(mIsVideo ? waitingFrames : waitingSounds);
+        GstElement* const input = chain.addProxySrc(mIsVideo ? maxQueuedFrames : maxQueuedAudioBuffers);
         if (!input) return CREATE_FAILED;
         if (mIsVideo) {
             mEffects = std::make_unique<Effects>(mProperty.mProcessorParam, mSize, mApi);
             mEffects->build(chain);
         }
         const int result = mIsVideo ? finishVideo(chain, mIsHDR) : finishOutput(chain);
-        if (result == SUCCESS) mOther.addReferenceProxy(mProperty.mSourceId, this, input);
-        return result;
+        if (result != SUCCESS) return result;
+        if (mIsVideo) mGate = DataFlow::gateFrames(input, mGraph.getVideoFeed().demand);
+        mOther.getReferences().addProxy(mProperty.mSourceId, this, input);
+        return SUCCESS;
     }
 
     int predestroyPipeline() override
     {
         if (getState() != NotCreated && Graph::GraphAccess::isGraphAlive(mProperty.mGraph))
-            mOther.releaseReferenceSource(mProperty.mSourceId, this);
+            mOther.getReferences().release(mProperty.mSourceId, this);
         return SUCCESS;
     }
 
     int postdestroyPipeline() override
     {
+        mGate.reset();
         mEffects.reset();
         return VideoOnlySource::postdestroyPipeline();
     }
 
     using Effects = Processor::Video::VideoProcessorChain;
 
-    Graph::GraphAccess& mOther; // as long as it is alive
+    Graph::GraphAccess& mOther; // valid while isGraphAlive
     const bool mIsVideo;
     bool mIsHDR = false;
     QvxResolution mSize;
     QvxFrameRate mFrameRate;
     int mChannels = 2;
     std::unique_ptr<Effects> mEffects;
+    DataFlow::Connection mGate;
 };
 
 } // namespace

@@ -1,8 +1,8 @@
 #include <gst/app/gstappsink.h>
 #include <gtest/gtest.h>
 
-// Sound whose own times are wrong gets those at which it came, one after the other.
-TEST(AudioRate, TimesFollowTheClockWithoutGaps)
+// Audio with wrong timestamps gets continuous ones from its arrival time.
+TEST(AudioRate, TimestampsFollowTheClockWithoutGaps)
 {
     gst_init(nullptr, nullptr);
     GstElement* const pipeline = gst_parse_launch(
@@ -28,7 +28,7 @@ TEST(AudioRate, TimesFollowTheClockWithoutGaps)
         frames += int(count);
         gst_sample_unref(sample);
     }
-    EXPECT_NEAR(frames, 50 * 480, 16); // some wait for their neighbours
+    EXPECT_NEAR(frames, 50 * 480, 16); // the resampler holds a few back
     gst_element_set_state(pipeline, GST_STATE_NULL);
     gst_object_unref(sink);
     gst_object_unref(pipeline);

@@ -29,7 +29,7 @@ static std::set<std::string> picturesOf(const std::string& filter, int& frames, 
     return pictures;
 }
 
-TEST(ImageFreeze, OnePictureAtTheTimesOfAll)
+TEST(ImageFreeze, RepeatsTheFirstFrameWithEveryTimestamp)
 {
     int frames;
     GstClockTime last;

@@ -1,4 +1,4 @@
-// Ends GStreamer after the last test: only then does its leak tracer say what is left (see CMakeLists.txt).
+// Deinitialises GStreamer after the last test, so that its leak tracer reports (see CMakeLists.txt).
 #pragma once
 #include <gst/gst.h>
 #include <gtest/gtest.h>

@@ -45,7 +45,7 @@ std::vector<Frame> run(const std::string& description, int sinks)
     return frames;
 }
 
-// The part of the bytes that differ by more than rounding does.
+// Returns the fraction of bytes that differ by more than rounding.
 double different(const Frame& a, const Frame& b, int tolerance = 4)
 {
     if (a.bytes.size() != b.bytes.size() || a.bytes.empty()) return 1;
@@ -59,9 +59,9 @@ const std::string texture = "video/x-raw(memory:D3D11Memory),format=",
 
 } // namespace
 
-// Only the pixels at the edges of the colour bars may differ: there the ways to treat chroma do. The
-// stock converter goes through 16 bits, since its direct ways are up to three steps too dark.
-TEST(TextureConvert, EveryFormatAsTheStockConverterDoesIt)
+// Only the pixels at the edges of the colour bars may differ: chroma resampling differs there. The
+// stock converter goes through 16 bits, since its direct paths are up to three steps too dark.
+TEST(TextureConvert, EveryFormatMatchesTheStockConverter)
 {
     const struct {
         const char *from, *to;
@@ -112,8 +112,8 @@ TEST(TextureConvert, EveryFormatAsTheStockConverterDoesIt)
 }
 
 // A frame that passes through the mix reaches the encoder as the camera sent it, but for the few colours
-// at edges that RGB does not have.
-TEST(TextureConvert, ThereAndBackChangesNothing)
+// at edges that RGB cannot represent.
+TEST(TextureConvert, ARoundTripChangesNothing)
 {
     for (const char* format : {"NV12", "I420", "YUY2"}) {
         const auto frames =
@@ -128,7 +128,7 @@ TEST(TextureConvert, ThereAndBackChangesNothing)
     }
 }
 
-TEST(TextureConvert, ScalingKeepsTheShapeOfThePicture)
+TEST(TextureConvert, ScalingKeepsTheAspectRatio)
 {
     const std::string scale =
         "videotestsrc num-buffers=1 pattern=white ! video/x-raw,format=BGRA,width=320,height=180 ! "
@@ -153,7 +153,7 @@ TEST(TextureConvert, ScalingKeepsTheShapeOfThePicture)
               160u * 90 * 3 / 2);
 }
 
-// The stock converter makes two bits of full alpha 192, and an HDR source would let the others shine through.
+// The stock converter turns full 2-bit alpha into 192, which would make an HDR source translucent.
 TEST(TextureConvert, OpaqueStaysOpaque)
 {
     const Frame frame =

@@ -1,4 +1,4 @@
-// Runs the command lines that open the files of the elements.
+// Runs the command lines from the comments at the top of the element files.
 #include "deinit.h"
 #include <filesystem>
 #include <fstream>

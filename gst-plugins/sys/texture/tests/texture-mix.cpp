@@ -1,4 +1,4 @@
-// The mixed picture against the same composition made by OpenCV.
+// Compares mixed frames with the same composition in OpenCV.
 #include "deinit.h"
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
@@ -186,7 +186,7 @@ void setPicture(GstElement* element, const std::string& path)
 
 } // namespace
 
-TEST(TextureMix, EveryFlipCropAlphaAndBackgroundAsOpenCvDoesIt)
+TEST(TextureMix, EveryFlipCropAlphaAndBackgroundMatchesOpenCv)
 {
     const std::string file = testing::TempDir() + "texture-background.png";
     const cv::Mat backdrop = testPicture(800, 450, false);
@@ -238,7 +238,7 @@ TEST(TextureMix, EveryFlipCropAlphaAndBackgroundAsOpenCvDoesIt)
 }
 
 // A rendered text: premultiplied, redrawn in place while the mix goes on, and taken away again.
-TEST(TextureMix, AnImageStandsInForThePadsFrames)
+TEST(TextureMix, AnImageReplacesThePadsFrames)
 {
     const cv::Mat text = testPicture(200, 100, true);
     cv::Mat drawn;
@@ -304,8 +304,8 @@ TEST(TextureMix, BackgroundsKeepTheirColoursInHdr)
     }
 }
 
-// From hardly visible to very soft, also where the picture is transparent.
-TEST(TextureMix, BlurSpreadsLightAsOpenCvDoesIt)
+// From hardly visible to very soft, also where the frame is transparent.
+TEST(TextureMix, BlurMatchesOpenCv)
 {
     gst_init(nullptr, nullptr);
     for (const bool transparent : {false, true})
@@ -341,8 +341,8 @@ TEST(TextureMix, BlurSpreadsLightAsOpenCvDoesIt)
         }
 }
 
-// One that does not move is scaled once. Nobody may see when that happens, nor miss a change.
-TEST(TextureMix, AStillPictureStaysAsItIsUntilItsPlaceChanges)
+// A static layer is scaled once. The cache must be invisible and must not hide a change.
+TEST(TextureMix, ACachedStillFollowsItsPlacement)
 {
     gst_init(nullptr, nullptr);
     GstElement* pipeline = gst_parse_launch(
@@ -379,8 +379,8 @@ TEST(TextureMix, AStillPictureStaysAsItIsUntilItsPlaceChanges)
     gst_object_unref(pipeline);
 }
 
-// A background picture that is no picture: black, and a warning that names it.
-TEST(TextureMix, AnUnreadableBackgroundIsSaid)
+// An unreadable background image gives black, and a warning that names the file.
+TEST(TextureMix, AnUnreadableBackgroundIsReported)
 {
     const cv::Mat pixel(1, 1, CV_8UC4, cv::Scalar(0, 0, 255, 255));
     for (const char* path : {"/nowhere/at/all.png", "/etc/passwd", "/"}) {

@@ -95,7 +95,7 @@ TEST(TextureWindow, ShowsTheFrameFollowsTheWindowAndPauses)
     const auto frame = frameOf(pipeline);
     EXPECT_TRUE(soon([&] { return window.pixels() == frame; })) << "the screenshot differs from the frame";
 
-    // A wider window: the same picture in its middle, black beside it.
+    // A wider window: the same frame in its centre, with black bars.
     window.resize(840, 360);
     EXPECT_TRUE(soon([&] {
         const auto shown = window.pixels();

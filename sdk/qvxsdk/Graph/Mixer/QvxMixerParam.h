@@ -1,4 +1,4 @@
-// The two mixers of a graph, and where a source lies in the mixed picture.
+// The two mixers of a graph, and the placement of a source in the mixed video.
 #pragma once
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxBackground.h>
@@ -30,7 +30,7 @@ struct QVXSDK_API QvxAudioMixerProperty {
     static void getLatencyRange(QvxSettingRange<int>& range);
 };
 
-// What can change while the graph runs.
+// The settings that can change while the graph runs.
 struct QVXSDK_API QvxVideoMixerParam {
     QvxBackground mBackground;
     int mLatency = 0; // ms
@@ -48,7 +48,7 @@ struct QVXSDK_API QvxVideoOverlayInfo {
     int mZOrder = 0;
     int mAlpha = 100; // percent
     QvxFlipMethod mFlip = FLIP_METHOD_NONE;
-    int mCropLeft = 0; // pixels of the source's own picture
+    int mCropLeft = 0; // pixels of the source's own frame
     int mCropTop = 0;
     int mCropRight = 0;
     int mCropBottom = 0;

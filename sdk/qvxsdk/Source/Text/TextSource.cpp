@@ -6,6 +6,7 @@
 //
 // A worker thread renders at most 30 times a second, however often the text is set.
 #include "platform/gst/ptr.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/AppSrc.h"
@@ -166,7 +167,7 @@ private:
         Chain chain(getPipeline());
         GstElement* const clock = chain.add(GstHelper::getTestName(mApi));
         if (!clock) return CREATE_FAILED;
-        g_object_set(clock, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(clock, mFrameRate, mGraph.getVideoFeed().demand);
         GstCaps* const caps = GstHelper::getMemoryVideoCaps(
             GstHelper::parseVideoFormat(GstHelper::getFormatName(mApi, false)), mApi, {1, 1}, mFrameRate);
         chain.addCaps(caps);
@@ -175,6 +176,7 @@ private:
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
         if (!mThread.joinable()) return SUCCESS;
         {
             std::lock_guard guard(mLock);
@@ -216,6 +218,7 @@ private:
     }
 
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstPad* mMixerPad = nullptr; // our reference, while the thread runs
     std::optional<Chain> mPreview;
 

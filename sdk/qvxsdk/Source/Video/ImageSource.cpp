@@ -7,6 +7,7 @@
 // JPEG).
 #include "platform/gst/ptr.h"
 #include "platform/text/text.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include "qvxsdk/Util/ToString.h"
@@ -84,7 +85,7 @@ private:
         GstElement* const freeze = chain.add("imagefreeze");
         if (!freeze) return CREATE_FAILED;
         g_object_set(mInput, "format", GST_FORMAT_TIME, "is-live", TRUE, nullptr);
-        g_object_set(freeze, "is-live", TRUE, nullptr);
+        mPacer = DataFlow::paceFrames(freeze, mFrameRate, mGraph.getVideoFeed().demand);
         chain.addCaps(parseCaps("video/x-raw(ANY), framerate=" + toString(mFrameRate)));
         return finishVideo(chain, mHDRGraph);
     }
@@ -98,6 +99,7 @@ private:
 
     int predestroyPipeline() override
     {
+        mPacer.reset();
         g_cancellable_cancel(mCancel.get());
         if (mReader.joinable()) mReader.join();
         return SUCCESS;
@@ -121,6 +123,7 @@ private:
 
     const QvxMediaInfo::QvxVideoTrack mPicture;
     const QvxFrameRate mFrameRate;
+    DataFlow::Connection mPacer;
     GstElement* mInput = nullptr; // of the pipeline
     const GstPtr<GCancellable> mCancel{g_cancellable_new()};
     std::thread mReader;

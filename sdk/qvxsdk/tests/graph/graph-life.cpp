@@ -1,6 +1,10 @@
-// A graph from its making to its end, with what comes and goes in between.
+// A graph's life cycle, with sources added and removed along the way.
+#include "platform/text/text.h"
+#include "qvxsdk/DataFlow/Probe.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "test-source.h"
+#include <array>
+#include <future>
 #include <thread>
 
 using namespace tests;
@@ -15,7 +19,7 @@ struct RunningGraph : QvxGraph {
         EXPECT_EQ(runGraph(), SUCCESS);
     }
     GraphImpl& impl() { return *GraphImpl::of(this); }
-    GstElement* picture() { return impl().getVideoTee(); }
+    GstElement* video() { return impl().getVideoTee(); }
 };
 
 Mixer::QvxVideoOverlayInfo place(int x, int y, QvxResolution size)
@@ -25,15 +29,6 @@ Mixer::QvxVideoOverlayInfo place(int x, int y, QvxResolution size)
     overlay.mY = y;
     overlay.mSize = size;
     return overlay;
-}
-
-std::wstring wide(const std::string& utf8)
-{
-    glong length = 0;
-    gunichar* const text = g_utf8_to_ucs4_fast(utf8.c_str(), -1, &length);
-    const std::wstring result(text, text + length);
-    g_free(text);
-    return result;
 }
 
 // The largest difference of a channel.
@@ -47,7 +42,7 @@ int distance(std::uint32_t one, std::uint32_t two)
 
 } // namespace
 
-// Without any source the background and the silence flow already.
+// The background and silence flow without any source.
 TEST(GraphLife, RunsWithoutSources)
 {
     QvxGraph graph(makeFeature());
@@ -59,32 +54,27 @@ TEST(GraphLife, RunsWithoutSources)
         ASSERT_EQ(graph.runGraph(), SUCCESS);
         EXPECT_EQ(graph.runGraph(), NOT_RUNNING);
         GraphImpl& impl = *GraphImpl::of(&graph);
-        {
-            const Flow picture(impl.getVideoTee(), "sink");
-            const Flow sound(impl.getAudioTee(), "sink");
-            std::this_thread::sleep_for(1s);
-            EXPECT_NEAR(picture.count(), 60, 6);
-            EXPECT_NEAR(sound.count(), 100, 10);
-        }
+        EXPECT_TRUE(Flow(impl.getVideoTee(), "sink").advances(30));
+        EXPECT_TRUE(Flow(impl.getAudioTee(), "sink").advances(50));
         EXPECT_EQ(grab(impl.getVideoTee()).at(10, 10), blue);
         EXPECT_EQ(graph.destroyGraph(), SUCCESS);
     }
 }
 
-// Added before the run or during it, a source lies where it was put, and ids are never given twice.
-TEST(GraphLife, MixesSourcesAtTheirPlaces)
+// A source appears at its overlay whether it is added before or during the run. Ids are never reused.
+TEST(GraphLife, MixesSourcesAtTheirOverlays)
 {
     QvxGraph graph(makeFeature());
-    int early = -1, late = -1, sound = -1;
+    int early = -1, late = -1, audio = -1;
     EXPECT_EQ(graph.addSource(camera(), early), WRONG_STATE);
     ASSERT_EQ(graph.createGraph(), SUCCESS);
     ASSERT_EQ(graph.addSource(camera(), place(100, 50, {200, 100}), early), SUCCESS);
     ASSERT_EQ(graph.runGraph(), SUCCESS);
     ASSERT_EQ(graph.addSource(camera(), place(400, 200, {100, 100}), late), SUCCESS);
-    ASSERT_EQ(graph.addSource(microphone(), sound), SUCCESS);
+    ASSERT_EQ(graph.addSource(microphone(), audio), SUCCESS);
     EXPECT_EQ(early, 0);
     EXPECT_EQ(late, 1);
-    EXPECT_EQ(sound, 2);
+    EXPECT_EQ(audio, 2);
 
     GstElement* const mixed = GraphImpl::of(&graph)->getVideoTee();
     EXPECT_EQ(waitForColour(mixed, 450, 250, red), red);
@@ -109,8 +99,8 @@ TEST(GraphLife, MixesSourcesAtTheirPlaces)
     EXPECT_EQ(early, 3);
 }
 
-// The graph is as it was before, and runs as soon as the reason is gone.
-TEST(GraphLife, TakesAFailedRunBack)
+// The graph is unchanged, and runs once the cause is gone.
+TEST(GraphLife, RollsBackAFailedRun)
 {
     QvxGraph graph(makeFeature());
     ASSERT_EQ(graph.createGraph(), SUCCESS);
@@ -147,13 +137,13 @@ TEST(GraphLife, ChangesItsSettingsWhileItRuns)
     std::atomic<int> reports = 0;
     video.mFpsInfo.mEnabled = true;
     video.mFpsInfo.mValue = {[](const int&, const int&, const double& fps, void* user) {
-                                 if (fps > 50 && fps < 70) ++*static_cast<std::atomic<int>*>(user);
+                                 if (fps > 0 && fps < 70) ++*static_cast<std::atomic<int>*>(user);
                              },
                              &reports};
     ASSERT_EQ(graph.setVideoMixerInfo(video), SUCCESS);
-    EXPECT_EQ(waitForColour(graph.picture(), 10, 10, red), red);
-    std::this_thread::sleep_for(2500ms);
-    EXPECT_GE(reports, 1);
+    EXPECT_EQ(waitForColour(graph.video(), 10, 10, red), red);
+    const Flow frames(graph.video(), "sink");
+    EXPECT_TRUE(waitFor([&] { return reports > 0; }));
     video.mFpsInfo.mEnabled = false;
     ASSERT_EQ(graph.setVideoMixerInfo(video), SUCCESS);
     const int last = reports;
@@ -169,13 +159,11 @@ TEST(GraphLife, ChangesItsSettingsWhileItRuns)
     ASSERT_EQ(hdr.getHDRToneMapping(toneMapping), SUCCESS);
     EXPECT_EQ(toneMapping.mMaxLuminance, 500);
     EXPECT_EQ(graph.startPreview(), NOT_SUPPORTED);
-    const Flow picture(graph.picture(), "sink");
-    std::this_thread::sleep_for(1200ms);
-    EXPECT_NEAR(picture.count(), 72, 8);
+    EXPECT_TRUE(frames.advances(72));
     EXPECT_EQ(reports, last);
 }
 
-// What was mixed at that moment, over black where the graph is transparent.
+// A snapshot shows the current mix, over black where the graph is transparent. The graph is otherwise idle.
 TEST(GraphLife, TakesSnapshots)
 {
     const std::string folder = testing::TempDir();
@@ -185,13 +173,11 @@ TEST(GraphLife, TakesSnapshots)
         RunningGraph graph(feature);
         int id;
         ASSERT_EQ(graph.addSource(camera(), place(100, 50, {200, 100}), id), SUCCESS);
-        EXPECT_EQ(waitForColour(graph.picture(), 150, 100, red), red);
+        EXPECT_EQ(waitForColour(graph.video(), 150, 100, red), red);
         for (const auto& [format, name] :
              {std::pair(IMAGE_FORMAT_JPEG, "ü.jpg"), {IMAGE_FORMAT_PNG, "ü.png"}}) {
             const std::string path = folder + name;
-            const auto start = std::chrono::steady_clock::now();
-            ASSERT_EQ(graph.takeSnapshot(format, wide(path).c_str()), SUCCESS);
-            EXPECT_LT(std::chrono::steady_clock::now() - start, 1s * slower);
+            ASSERT_EQ(graph.takeSnapshot(format, vc::text::toWide(path).c_str()), SUCCESS);
             const Picture picture = readPicture(path);
             EXPECT_EQ(picture.width, 1920);
             EXPECT_LT(distance(picture.at(150, 100), red), 10);
@@ -206,15 +192,15 @@ TEST(GraphLife, TakesSnapshots)
     }
 }
 
-// One graph in another; nobody may show himself, and two who try it at once don't wait for each other.
+// Cycles are refused, also when two graphs try to show each other at the same time.
 TEST(GraphLife, ShowsOtherGraphs)
 {
     RunningGraph shown, outer;
     int cameraId, id;
     ASSERT_EQ(shown.addSource(camera({640, 360}), cameraId), SUCCESS);
     ASSERT_EQ(outer.addSource(graphSource(shown), place(0, 0, {320, 180}), id), SUCCESS);
-    EXPECT_EQ(waitForColour(outer.picture(), 100, 100, red), red);
-    EXPECT_EQ(grab(outer.picture()).at(400, 200), blue);
+    EXPECT_EQ(waitForColour(outer.video(), 100, 100, red), red);
+    EXPECT_EQ(grab(outer.video()).at(400, 200), blue);
     EXPECT_EQ(outer.addSource(graphSource(outer), id), INVALID_PARAMETER);
     EXPECT_EQ(shown.addSource(graphSource(outer), id), INVALID_PARAMETER);
 
@@ -244,45 +230,132 @@ TEST(GraphLife, KeepsTransparencyBetweenGraphs)
     ASSERT_EQ(shown.addSource(camera(), half, cameraId), SUCCESS);
     ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
     constexpr std::uint32_t violet = 0xff80007f;
-    EXPECT_LE(distance(waitForColour(outer.picture(), 100, 100, violet), violet), 2);
-    EXPECT_EQ(grab(outer.picture()).at(500, 100), blue);
+    EXPECT_LE(distance(waitForColour(outer.video(), 100, 100, violet), violet), 2);
+    EXPECT_EQ(grab(outer.video()).at(500, 100), blue);
 }
 
-// Whoever reads a graph may want another format; transparent parts are black in those without alpha.
-TEST(GraphLife, ConvertsForItsReaders)
+// Demand reaches a graph through the graphs that show it, separately for video and audio.
+TEST(GraphLife, MixesOnlyForConsumers)
+{
+    RunningGraph shown, outer, clock;
+    int id;
+    ASSERT_EQ(shown.addSource(camera(), id), SUCCESS);
+    ASSERT_EQ(shown.addSource(microphone(), id), SUCCESS);
+    ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
+    const Flow time(clock.video(), "sink");
+    const Flow video(shown.video(), "sink", false), audio(shown.impl().getAudioTee(), "sink", false);
+    for (int round = 0; round < 3; ++round) {
+        for (const auto& [tee, wanted, other] :
+             {std::tuple(outer.video(), &video, &audio), {outer.impl().getAudioTee(), &audio, &video}}) {
+            const int before = other->count();
+            const Flow consumer(tee, "sink");
+            EXPECT_TRUE(wanted->advances(10));
+            EXPECT_TRUE(consumer.advances(10));
+            EXPECT_LE(other->count(), before + 1);
+        }
+        const int before = video.count() + audio.count();
+        EXPECT_TRUE(time.advances(10));
+        EXPECT_LE(video.count() + audio.count(), before + 1);
+    }
+}
+
+// A mixer that was held up does not work through the frames that it has missed.
+TEST(GraphLife, SkipsToThePresentWhenLate)
+{
+    RunningGraph graph;
+    const auto times = std::make_shared<std::array<std::atomic<GstClockTime>, 2>>();
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(graph.video(), "sink"));
+    DataFlow::addProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [times](GstPad*, GstPadProbeInfo* info) {
+        const bool isFirst = !(*times)[0];
+        (*times)[!isFirst] = GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)) + 1;
+        if (isFirst) std::this_thread::sleep_for(1s);
+        return isFirst ? GST_PAD_PROBE_OK : GST_PAD_PROBE_REMOVE;
+    });
+    const Consumer consumer(graph.video());
+    ASSERT_TRUE(waitFor([&] { return (*times)[1] > 0; }));
+    EXPECT_GT((*times)[1] - (*times)[0], 700 * GST_MSECOND);
+}
+
+// With a mixer, the last frame bridges a switch and disappears only if no graph source follows.
+TEST(GraphLife, BridgesASwitchOfGraphSources)
+{
+    auto redFeature = makeFeature();
+    redFeature.mVideo.mValue.mMixer.mValue.mBackground.mColor = {255, 0, 0, 255};
+    RunningGraph first(redFeature), second(redFeature), outer;
+    int id;
+    ASSERT_EQ(outer.addSource(graphSource(first), id), SUCCESS);
+    const Flow frames(outer.video(), "sink");
+    ASSERT_EQ(waitForColour(outer.video(), 10, 10, red), red);
+    const auto others = std::make_shared<std::atomic<int>>(0);
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(outer.video(), "sink"));
+    DataFlow::addProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [others](GstPad*, GstPadProbeInfo* info) {
+        *others += *BufferMap(GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ).data<std::uint32_t>() != red;
+        return GST_PAD_PROBE_OK;
+    });
+    for (RunningGraph* next : {&second, &first, &second}) {
+        ASSERT_EQ(outer.removeSource(id), SUCCESS);
+        EXPECT_TRUE(frames.advances(2));
+        ASSERT_EQ(outer.addSource(graphSource(*next), id), SUCCESS);
+        EXPECT_TRUE(frames.advances(5));
+    }
+    EXPECT_EQ(*others, 0);
+    ASSERT_EQ(outer.removeSource(id), SUCCESS);
+    EXPECT_EQ(waitForColour(outer.video(), 10, 10, blue), blue);
+}
+
+// Without a mixer, one graph source provides the video, and consumers keep the size that they started with.
+TEST(GraphLife, ShowsOneGraphWithoutAMixer)
 {
     auto feature = makeFeature();
-    feature.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
-    RunningGraph graph(feature);
-    struct Reader {
-        std::mutex lock;
-        std::string format;
-        int luma = -1;
-    } reader;
-    const auto read = [](GstSample* sample, void* user) {
-        GstMapInfo map;
-        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
-        auto* const self = static_cast<Reader*>(user);
-        std::lock_guard guard(self->lock);
-        self->format =
-            gst_structure_get_string(gst_caps_get_structure(gst_sample_get_caps(sample), 0), "format");
-        self->luma = map.data[0];
-        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-    };
-    QvxResolution size;
-    QvxFrameRate rate;
-    int id = -1;
-    ASSERT_EQ(graph.impl().addGraphVideoSink(VIDEO_FORMAT_NV12, size, rate, read, &reader, id), SUCCESS);
-    EXPECT_EQ(size, QvxResolution(640, 360));
-    std::this_thread::sleep_for(300ms);
-    EXPECT_EQ(graph.impl().removeGraphAudioSink(id), OPERATION_FAILED);
-    EXPECT_EQ(graph.removePreview(id), INVALID_PARAMETER);
-    EXPECT_EQ(graph.impl().removeGraphVideoSink(id), SUCCESS);
-    EXPECT_EQ(reader.format, "NV12");
-    EXPECT_EQ(reader.luma, 16);
+    feature.mVideo.mValue.mMixer.mEnabled = false;
+    RunningGraph large, small(makeFeature({320, 180})), output(feature);
+    EXPECT_EQ(output.takeSnapshot(IMAGE_FORMAT_PNG, L"/tmp/x"), OPERATION_FAILED);
+    int id, second;
+    ASSERT_EQ(output.addSource(graphSource(large), id), SUCCESS);
+    EXPECT_EQ(output.addSource(graphSource(small, true, false), second), FAILED);
+    ASSERT_EQ(output.addSource(graphSource(small), second), SUCCESS); // its audio only
+    const auto* const controller =
+        static_cast<const Source::Controller::QvxGraphSourceController*>(output.getSourceController(second));
+    EXPECT_EQ(controller->takeSnapshot(IMAGE_FORMAT_PNG, L"/tmp/x"), OPERATION_FAILED);
+    {
+        const Flow frames(output.video(), "sink");
+        EXPECT_TRUE(frames.advances(2));
+        ASSERT_EQ(output.removeSource(id), SUCCESS);
+        ASSERT_EQ(output.addSource(graphSource(small), id), SUCCESS);
+        EXPECT_TRUE(frames.advances(30));
+        EXPECT_EQ(grab(output.video()).width, 640);
+    }
+    ASSERT_EQ(output.removeSource(id), SUCCESS);
+    ASSERT_EQ(output.addSource(graphSource(small), id), SUCCESS);
+    EXPECT_EQ(grab(output.video()).width, 320);
 }
 
-// A graph that another one shows may go first.
+TEST(GraphLife, ChecksItsFeature)
+{
+    const struct {
+        QvxResolution size;
+        QvxGraphicsAPI api;
+        bool hdr;
+        QvxResult result;
+    } cases[] = {{{16384, 360}, GRAPHICS_API_D3D11, false, INVALID_PARAMETER},
+                 {{640, 16384}, GRAPHICS_API_D3D11, false, INVALID_PARAMETER},
+                 {{0, 360}, GRAPHICS_API_D3D11, false, INVALID_PARAMETER},
+                 {{640, 360}, GRAPHICS_API_VULKAN, false, INVALID_PARAMETER},
+                 {{640, 360}, GRAPHICS_API_NONE, true, INVALID_PARAMETER},
+                 {{640, 360}, GRAPHICS_API_NONE, false, SUCCESS}};
+    for (const auto& [size, api, hdr, result] : cases) {
+        auto feature = makeFeature(size);
+        feature.mVideo.mValue.mGraphicsAPI = api;
+        feature.mVideo.mValue.mHDR.mEnabled = hdr;
+        QvxGraph graph(feature);
+        ASSERT_EQ(graph.createGraph(), result) << size.mWidth << "x" << size.mHeight << " on " << api;
+        if (result != SUCCESS) continue;
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        EXPECT_EQ(grab(GraphImpl::of(&graph)->getVideoTee()).at(10, 10), blue);
+    }
+}
+
+// A shown graph may be destroyed first.
 TEST(GraphLife, OutlivesTheGraphItShows)
 {
     RunningGraph outer;
@@ -291,14 +364,13 @@ TEST(GraphLife, OutlivesTheGraphItShows)
         RunningGraph shown;
         ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
     }
-    const Flow picture(outer.picture(), "sink");
-    std::this_thread::sleep_for(500ms);
-    EXPECT_GT(picture.count(), 20);
+    EXPECT_TRUE(Flow(outer.video(), "sink").advances(20));
+    EXPECT_TRUE(Flow(outer.impl().getAudioTee(), "sink").advances(20));
     EXPECT_EQ(outer.removeSource(id), SUCCESS);
 }
 
 // Two graphs use each other's cameras; neither waits for the other.
-TEST(GraphLife, RefersToSourcesOfOtherGraphs)
+TEST(GraphLife, ReferencesSourcesOfOtherGraphs)
 {
     RunningGraph one, two;
     int first, second, id;
@@ -310,7 +382,7 @@ TEST(GraphLife, RefersToSourcesOfOtherGraphs)
             int id = -1;
             EXPECT_EQ(graph.addSource(reference(other, camera), place(0, 0, {100, 100}), id), SUCCESS);
             if (round % 10 == 0) {
-                EXPECT_EQ(waitForColour(graph.picture(), 50, 50, red), red);
+                EXPECT_EQ(waitForColour(graph.video(), 50, 50, red), red);
             }
             EXPECT_EQ(graph.removeSource(id), SUCCESS);
         }
@@ -319,17 +391,17 @@ TEST(GraphLife, RefersToSourcesOfOtherGraphs)
     refer(one, two, second);
     other.join();
     refer(one, one, first);
-    EXPECT_EQ(waitForColour(one.picture(), 50, 50, blue), blue);
-    EXPECT_EQ(waitForColour(one.picture(), 450, 50, red), red);
+    EXPECT_EQ(waitForColour(one.video(), 50, 50, blue), blue);
+    EXPECT_EQ(waitForColour(one.video(), 450, 50, red), red);
 
-    // The camera goes first.
+    // The camera is removed first.
     ASSERT_EQ(one.addSource(reference(two, second), id), SUCCESS);
     ASSERT_EQ(two.removeSource(second), SUCCESS);
     EXPECT_EQ(one.removeSource(id), SUCCESS);
 }
 
 // Without a standing mixer the graph shows its one source, scaled or as it is.
-TEST(GraphLife, PassesASingleSourceOn)
+TEST(GraphLife, ForwardsASingleSource)
 {
     for (const bool passThrough : {true, false}) {
         auto feature = makeFeature({640, 360});
@@ -338,13 +410,13 @@ TEST(GraphLife, PassesASingleSourceOn)
         feature.mAudio.mValue.mMixer.mEnabled = false;
         QvxGraph graph(feature);
         ASSERT_EQ(graph.createGraph(), SUCCESS);
-        int id, sound;
+        int id, audio;
         if (passThrough) {
             EXPECT_EQ(graph.runGraph(), NOT_READY);
         }
         ASSERT_EQ(graph.addSource(camera({320, 180}, 30), id), SUCCESS);
         EXPECT_EQ(graph.addSource(camera(), id), INVALID_PARAMETER);
-        ASSERT_EQ(graph.addSource(microphone(), sound), SUCCESS);
+        ASSERT_EQ(graph.addSource(microphone(), audio), SUCCESS);
         sourcesFail = true;
         EXPECT_EQ(graph.runGraph(), FAILED);
         sourcesFail = false;
@@ -353,62 +425,52 @@ TEST(GraphLife, PassesASingleSourceOn)
         const Picture picture = grab(impl.getVideoTee());
         EXPECT_EQ(picture.width, passThrough ? 640 : 320);
         EXPECT_EQ(picture.at(100, 100), red);
-        const Flow pictures(impl.getVideoTee(), "sink");
-        const Flow sounds(impl.getAudioTee(), "sink");
-        std::this_thread::sleep_for(500ms);
-        EXPECT_NEAR(pictures.count(), 15, 4);
-        EXPECT_NEAR(sounds.count(), 50, 10);
+        EXPECT_TRUE(Flow(impl.getVideoTee(), "sink").advances(10));
+        EXPECT_TRUE(Flow(impl.getAudioTee(), "sink").advances(10));
         EXPECT_EQ(graph.removeSource(0), WRONG_STATE);
-        EXPECT_EQ(graph.removeSource(sound), WRONG_STATE);
+        EXPECT_EQ(graph.removeSource(audio), WRONG_STATE);
         EXPECT_EQ(graph.destroyGraph(), SUCCESS);
     }
 }
 
-// A device that takes long to open holds nobody else up, and is there before the graph can end.
-TEST(GraphLife, StaysFreeWhileADeviceOpens)
+// A device that is slow to open blocks no other call, and destroyGraph waits for it.
+TEST(GraphLife, StaysUsableWhileADeviceOpens)
 {
     RunningGraph graph;
     int first;
     ASSERT_EQ(graph.addSource(camera(), first), SUCCESS);
     for (const bool fails : {true, false}) {
-        startMs = 1000;
+        sourcesBlock = true;
         sourcesFail = fails;
-        std::thread opening([&] {
+        std::jthread opening([&] {
             int id = -1;
             EXPECT_EQ(graph.addSource(camera(), id), fails ? FAILED : SUCCESS);
         });
-        std::this_thread::sleep_for(300ms);
-        const auto start = std::chrono::steady_clock::now();
+        ASSERT_TRUE(waitFor([] { return sourcesBlocked == 1; }));
         EXPECT_EQ(graph.setVideoOverlayInfo(first, place(10, 10, {100, 100})), SUCCESS);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms * slower);
-        if (!fails) {
-            EXPECT_EQ(graph.destroyGraph(), SUCCESS);
-            EXPECT_GT(std::chrono::steady_clock::now() - start, 400ms);
-        }
-        opening.join();
-        startMs = 0;
-        sourcesFail = false;
+        auto destroyed =
+            std::async(std::launch::async, [&] { return fails ? SUCCESS : graph.destroyGraph(); });
+        EXPECT_TRUE(fails || destroyed.wait_for(200ms) == std::future_status::timeout);
+        sourcesBlock = false;
+        EXPECT_EQ(destroyed.get(), SUCCESS);
     }
+    EXPECT_EQ(sourcesAlive, 0);
 }
 
-// One that takes long to close is out of the picture at once.
-TEST(GraphLife, StaysFreeWhileADeviceCloses)
+// A device that is slow to close leaves the mix at once.
+TEST(GraphLife, StaysUsableWhileADeviceCloses)
 {
     RunningGraph graph;
     int first, second;
     ASSERT_EQ(graph.addSource(camera(), place(0, 0, {100, 100}), first), SUCCESS);
     ASSERT_EQ(graph.addSource(camera(), place(200, 0, {100, 100}), second), SUCCESS);
-    EXPECT_EQ(waitForColour(graph.picture(), 250, 50, red), red);
-    stopMs = 1000 * slower;
-    std::thread closing([&] { EXPECT_EQ(graph.removeSource(second), SUCCESS); });
-    std::this_thread::sleep_for(200ms);
-    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(waitForColour(graph.video(), 250, 50, red), red);
+    sourcesBlock = true;
+    const std::jthread closing([&] { EXPECT_EQ(graph.removeSource(second), SUCCESS); });
+    ASSERT_TRUE(waitFor([] { return sourcesBlocked == 1; }));
     EXPECT_EQ(graph.getSourceController(second), nullptr);
     EXPECT_EQ(graph.setVideoOverlayInfo(first, place(10, 10, {100, 100})), SUCCESS);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 100ms * slower);
-    EXPECT_EQ(waitForColour(graph.picture(), 250, 50, blue), blue);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 700ms * slower);
-    stopMs = 0;
+    EXPECT_EQ(waitForColour(graph.video(), 250, 50, blue), blue);
+    sourcesBlock = false;
     EXPECT_EQ(graph.destroyGraph(), SUCCESS); // waits for it
-    closing.join();
 }

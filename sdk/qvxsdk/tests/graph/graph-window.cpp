@@ -22,11 +22,10 @@ std::vector<std::uint32_t> opaque(Picture picture)
 std::vector<GstElement*> elementsOf(GstElement* pipeline, const char* factory)
 {
     std::vector<GstElement*> elements;
-    GstIterator* const found = gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), factory);
-    for (GValue element = G_VALUE_INIT; gst_iterator_next(found, &element) == GST_ITERATOR_OK;
+    const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), factory));
+    for (GValue element = G_VALUE_INIT; gst_iterator_next(found.get(), &element) == GST_ITERATOR_OK;
          g_value_unset(&element))
         elements.push_back(GST_ELEMENT(g_value_get_object(&element)));
-    gst_iterator_free(found);
     return elements;
 }
 
@@ -34,7 +33,7 @@ class GraphWindow : public testing::TestWithParam<QvxBackgroundType> {};
 
 } // namespace
 
-// The graph's own preview, which shows something only when it is told to, and one that comes later.
+// The graph's own preview, which renders only between startPreview and stopPreview, and an added one.
 TEST_P(GraphWindow, ShowsTheMix)
 {
     const TestWindow own(0), added(size.mWidth);
@@ -67,17 +66,18 @@ TEST_P(GraphWindow, ShowsTheMix)
     EXPECT_TRUE(own.shows(wanted));
 
     ASSERT_EQ(graph.stopPreview(), SUCCESS);
+    const Flow frames(mixed, "sink");
     EXPECT_EQ(graph.removePreview(id + 1), INVALID_PARAMETER);
     ASSERT_EQ(graph.removePreview(id), SUCCESS);
     EXPECT_EQ(graph.removePreview(id), INVALID_PARAMETER);
     ASSERT_EQ(graph.removeSource(source), SUCCESS);
-    g_usleep(200000);
+    EXPECT_TRUE(frames.advances(12));
     EXPECT_EQ(own.pixels(), wanted) << "nothing may be drawn now";
 }
 
 INSTANTIATE_TEST_SUITE_P(Backgrounds, GraphWindow, testing::Values(BACKGROUND_COLOR, BACKGROUND_TRANSPARENT));
 
-// The host closes its windows and forgets the previews in them: nothing else stops.
+// The host may close windows that still have previews, but cannot add a preview to a closed one.
 TEST(GraphWindow, OutlivesItsWindows)
 {
     auto own = std::make_unique<TestWindow>(0), added = std::make_unique<TestWindow>(windowSize.mWidth);
@@ -91,18 +91,20 @@ TEST(GraphWindow, OutlivesItsWindows)
     int id;
     ASSERT_EQ(graph.addPreview(added->handle(), id), SUCCESS);
     g_usleep(200000);
+    const std::uint64_t closed = added->handle();
     own.reset();
     added.reset();
     g_usleep(300000);
-    const Flow picture(GraphImpl::of(&graph)->getVideoTee(), "sink");
-    g_usleep(500000);
-    EXPECT_GT(picture.count(), 20);
+    EXPECT_TRUE(Flow(GraphImpl::of(&graph)->getVideoTee(), "sink").advances(20));
+    int refused = -1;
+    EXPECT_EQ(graph.addPreview(closed, refused), INVALID_PARAMETER);
+    EXPECT_EQ(refused, -1);
     EXPECT_EQ(graph.removePreview(id), SUCCESS);
     EXPECT_EQ(graph.stopPreview(), SUCCESS);
     EXPECT_EQ(graph.destroyGraph(), SUCCESS);
 }
 
-// A preview that fails for whatever reason takes nothing else with it.
+// A failing preview affects nothing else.
 TEST(GraphWindow, FailsAlone)
 {
     auto feature = makeFeature(windowSize);
@@ -112,26 +114,18 @@ TEST(GraphWindow, FailsAlone)
     ASSERT_EQ(graph.runGraph(), SUCCESS);
     int id;
     ASSERT_EQ(graph.addPreview(0, id), SUCCESS);
-    g_usleep(200000);
+    ASSERT_EQ(graph.startPreview(), SUCCESS);
     GraphImpl& impl = *GraphImpl::of(&graph);
-    std::vector<GstElement*> queues; // of the two previews
-    for (GstElement* queue : elementsOf(impl.getPipeline(), "queue")) {
-        GstPad* const pad = gst_element_get_static_pad(queue, "src");
-        GstCaps* const caps = gst_pad_get_current_caps(pad);
-        if (GstHelper::hasD3D11Memory(caps)) queues.push_back(queue);
-        gst_caps_unref(caps);
-        gst_object_unref(pad);
-    }
+    const Flow frames(impl.getVideoTee(), "sink");
+    EXPECT_TRUE(frames.advances(10));
+    const auto queues = elementsOf(impl.getPipeline(), "queue"); // of the two previews
     ASSERT_EQ(queues.size(), 2u);
     for (GstElement* queue : queues) {
         GstElement* const fault = GstHelper::createElement("identity");
         g_object_set(fault, "error-after", 3, nullptr);
         EXPECT_TRUE(GstHelper::insertElement(queue, fault));
     }
-    g_usleep(200000);
-    const Flow picture(impl.getVideoTee(), "sink");
-    g_usleep(500000);
-    EXPECT_GT(picture.count(), 20);
+    EXPECT_TRUE(frames.advances(60));
     EXPECT_EQ(graph.removePreview(id), SUCCESS);
 }
 
@@ -145,15 +139,42 @@ TEST(GraphWindow, FollowsTheDisplayIntoHDR)
     ASSERT_EQ(graph.createGraph(), SUCCESS);
     ASSERT_EQ(graph.runGraph(), SUCCESS);
     GstElement* const pipeline = GraphImpl::of(&graph)->getPipeline();
-    const Flow picture(GraphImpl::of(&graph)->getVideoTee(), "sink");
+    const Flow frames(GraphImpl::of(&graph)->getVideoTee(), "sink");
     for (const bool hdr : {true, true, false, false, true, false}) {
         g_signal_emit_by_name(elementsOf(pipeline, "d3d11videosink").at(0), "hdr-event", hdr);
         const std::size_t converters = hdr ? 0 : 1;
-        for (int i = 0; i < 100 && elementsOf(pipeline, "qvxd3d11hdr2sdr").size() != converters; ++i)
-            g_usleep(20000);
-        EXPECT_EQ(elementsOf(pipeline, "qvxd3d11hdr2sdr").size(), converters);
+        EXPECT_TRUE(waitFor([&] { return elementsOf(pipeline, "qvxd3d11hdr2sdr").size() == converters; }));
     }
-    const int before = picture.count();
-    g_usleep(300000);
-    EXPECT_GT(picture.count(), before + 10);
+    EXPECT_TRUE(frames.advances(10));
+}
+
+// The graph's own preview demands only a few frames while its window is small.
+TEST(GraphWindow, ASmallPreviewIsAThumbnail)
+{
+    using DataFlow::Demand;
+    const TestWindow window(0);
+    window.resize({160, 90});
+    auto feature = makeFeature(windowSize);
+    feature.mVideo.mValue.mPreview.mEnabled = true;
+    feature.mVideo.mValue.mPreview.mValue.mWindowId = unsigned(window.handle());
+    QvxGraph graph(feature);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    GraphImpl& impl = *GraphImpl::of(&graph);
+    const auto reaches = [&](Demand::Level level) {
+        return waitFor([&] { return impl.getVideoFeed().demand.getLevel() == level; });
+    };
+    EXPECT_TRUE(reaches(Demand::Idle));
+    ASSERT_EQ(graph.startPreview(), SUCCESS);
+    ASSERT_TRUE(reaches(Demand::Thumbnail));
+
+    const Flow frames(impl.getVideoTee(), "sink", false);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(frames.advances(5));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 2 * Demand::thumbnailInterval);
+
+    window.resize(windowSize);
+    EXPECT_TRUE(reaches(Demand::Full));
+    ASSERT_EQ(graph.stopPreview(), SUCCESS);
+    EXPECT_TRUE(reaches(Demand::Idle));
 }

@@ -1,4 +1,4 @@
-// What a microphone hears, on the loudspeaker.
+// The audio monitor plays on the default output.
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Sink/AudioMonitorSink.h"
 #include "tests/harness/sound.h"

@@ -10,7 +10,8 @@
 namespace tests {
 
 std::atomic<bool> sourcesFail = false;
-std::atomic<int> startMs = 0, stopMs = 0;
+std::atomic<bool> sourcesBlock = false;
+std::atomic<int> sourcesBlocked = 0;
 std::atomic<int> sourcesAlive = 0;
 std::atomic<int> cameraPattern = redPattern;
 
@@ -24,6 +25,14 @@ std::string textureCaps(QvxResolution size, QvxFrameRate rate)
     return "video/x-raw(memory:D3D11Memory), format=BGRA, width=" + std::to_string(size.mWidth) +
            ", height=" + std::to_string(size.mHeight) + ", framerate=" + std::to_string(rate.mNumerator) +
            "/" + std::to_string(rate.mDenominator);
+}
+
+void block()
+{
+    if (!sourcesBlock) return;
+    ++sourcesBlocked;
+    EXPECT_TRUE(waitFor([] { return !sourcesBlock; }));
+    --sourcesBlocked;
 }
 
 class SmallSource : public BaseSource {
@@ -43,19 +52,19 @@ public:
 protected:
     int prerunPipeline() override
     {
-        g_usleep(gulong(startMs) * 1000);
+        block();
         return sourcesFail ? FAILED : SUCCESS;
     }
     int predestroyPipeline() override
     {
-        if (getState() == Running) g_usleep(gulong(stopMs) * 1000);
+        if (getState() == Running) block();
         return SUCCESS;
     }
     const int mSourceId;
     GstElement* mSink = nullptr;
 };
 
-// A red picture, which other sources may refer to.
+// Red video that other sources may reference.
 class Camera : public SmallSource {
 public:
     explicit Camera(const SourceArguments& arguments)
@@ -104,7 +113,7 @@ private:
     std::map<const void*, GstElement*> mReferences;
 };
 
-// A screen that is red.
+// A red screen.
 class Screen : public SmallSource {
 public:
     explicit Screen(const SourceArguments& arguments)
@@ -152,13 +161,13 @@ private:
         GstElement* const source = chain.addProxySrc(3);
         mSink = chain.add("proxysink");
         if (!chain.isComplete()) return CREATE_FAILED;
-        mOther->addReferenceProxy(mProperty.mSourceId, this, source);
+        mOther->getReferences().addProxy(mProperty.mSourceId, this, source);
         return SUCCESS;
     }
     int predestroyPipeline() override
     {
         if (getState() != NotCreated && GraphAccess::isGraphAlive(mProperty.mGraph))
-            mOther->releaseReferenceSource(mProperty.mSourceId, this);
+            mOther->getReferences().release(mProperty.mSourceId, this);
         return SUCCESS;
     }
     const Source::QvxReferenceSourceProperty mProperty;
@@ -226,7 +235,7 @@ Source::QvxScreenSourceProperty screen(QvxResolution size)
 
 } // namespace tests
 
-// In place of the SDK's own factory: see CMakeLists.txt.
+// Replaces the SDK's factory: see CMakeLists.txt.
 extern "C" QVXSDK::Source::BaseSource* __real__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(
     const QVXSDK::Source::SourceArguments& arguments);
 extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERKNS0_15SourceArgumentsE(
@@ -248,7 +257,7 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
     }
 }
 
-// Their devices are none that the device manager lists.
+// The device manager does not list their devices.
 extern "C" bool __wrap__ZN6QVXSDK6Source12SourceHelper21isSourcePropertyValidERKNS0_17QvxSourcePropertyE(
     const QVXSDK::Source::QvxSourceProperty&)
 {

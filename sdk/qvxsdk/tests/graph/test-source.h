@@ -1,5 +1,4 @@
-// Small sources on the interface that every source has. They stand in for cameras and
-// microphones: the graph gets them wherever it asks for one.
+// Stand-ins for cameras, screens and microphones. The graph gets them whenever it creates such a source.
 #pragma once
 #include "test-tools.h"
 #include <atomic>
@@ -12,9 +11,10 @@ Source::QvxVideoSourceProperty camera(QvxResolution size = {320, 180}, unsigned 
 Source::QvxAudioSourceProperty microphone(int channels = 2);
 Source::QvxScreenSourceProperty screen(QvxResolution size = {320, 180});
 
-// Sources that cannot start, to see what is left behind.
+// Makes sources fail to start.
 extern std::atomic<bool> sourcesFail;
-extern std::atomic<int> startMs, stopMs; // how long they take to open, and to close
+extern std::atomic<bool> sourcesBlock;  // opening and closing wait while this is set
+extern std::atomic<int> sourcesBlocked; // how many are waiting
 extern std::atomic<int> sourcesAlive;
 extern std::atomic<int> cameraPattern; // of "d3d11testsrc", for those that are added next
 constexpr int redPattern = 4, blinkingPattern = 12;

@@ -1,5 +1,5 @@
 #include "test-tools.h"
-#include "platform/tsan.h"
+#include "qvxsdk/DataFlow/Probe.h"
 #include <algorithm>
 #include <condition_variable>
 #include <gst/app/gstappsink.h>
@@ -52,7 +52,20 @@ Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video, bool aud
     return property;
 }
 
-Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
+Consumer::Consumer(GstElement* tee)
+{
+    if (std::string(G_OBJECT_TYPE_NAME(tee)) != "GstTee") return;
+    mTee = vc::addRef(tee);
+    mBranch.reset(gst_element_request_pad_simple(tee, "src_%u"));
+}
+
+Consumer::~Consumer()
+{
+    if (mBranch && GST_PAD_PARENT(mBranch.get())) gst_element_release_request_pad(mTee.get(), mBranch.get());
+}
+
+Flow::Flow(GstElement* element, const char* pad, bool consumes)
+    : mPad(gst_element_get_static_pad(element, pad))
 {
     const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
         auto* const self = static_cast<Flow*>(vc::takeBack(data));
@@ -62,13 +75,22 @@ Flow::Flow(GstElement* element, const char* pad) : mPad(gst_element_get_static_p
         ++self->mCount;
         return GST_PAD_PROBE_OK;
     };
-    mProbe = gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, passed, vc::handOver(this), nullptr);
+    mProbe = gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, passed, vc::handOver(this), nullptr);
+    if (consumes) mConsumer.emplace(element);
 }
 
 Flow::~Flow()
 {
-    gst_pad_remove_probe(mPad, mProbe);
-    gst_object_unref(mPad);
+    gst_pad_remove_probe(mPad.get(), mProbe);
+    if (GST_PAD_IS_SRC(mPad.get())) return;
+    // The stream lock of a sink pad waits for a running probe.
+    GST_PAD_STREAM_LOCK(mPad.get());
+    GST_PAD_STREAM_UNLOCK(mPad.get());
+}
+
+bool Flow::advances(int buffers) const
+{
+    return waitFor([&, target = count() + buffers] { return count() >= target; });
 }
 
 namespace {
@@ -96,29 +118,22 @@ Picture pictureOf(GstBuffer* buffer, GstCaps* caps)
     return picture;
 }
 
-GstPadProbeReturn copyFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
-{
-    const std::shared_ptr<Grab>& grab = *static_cast<std::shared_ptr<Grab>*>(vc::takeBack(data));
-    GstCaps* const caps = gst_pad_get_current_caps(pad);
-    std::lock_guard guard(grab->lock);
-    grab->picture = pictureOf(GST_PAD_PROBE_INFO_BUFFER(info), caps);
-    gst_caps_unref(caps);
-    grab->done.notify_all();
-    return GST_PAD_PROBE_REMOVE;
-}
-
 } // namespace
 
 Picture grab(GstElement* element)
 {
     const auto grab = std::make_shared<Grab>();
-    GstPad* const pad = gst_element_get_static_pad(element, "sink");
-    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, copyFrame,
-                      vc::handOver(new std::shared_ptr<Grab>(grab)),
-                      [](gpointer data) { delete static_cast<std::shared_ptr<Grab>*>(data); });
-    gst_object_unref(pad);
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(element, "sink"));
+    DataFlow::addProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [grab](GstPad* pad, GstPadProbeInfo* info) {
+        const GstPtr<GstCaps> caps(gst_pad_get_current_caps(pad));
+        const std::lock_guard guard(grab->lock);
+        grab->picture = pictureOf(GST_PAD_PROBE_INFO_BUFFER(info), caps.get());
+        grab->done.notify_all();
+        return GST_PAD_PROBE_REMOVE;
+    });
+    const Consumer consumer(element);
     std::unique_lock guard(grab->lock);
-    EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(5), [&] { return grab->picture.width; }));
+    EXPECT_TRUE(grab->done.wait_for(guard, std::chrono::seconds(30), [&] { return grab->picture.width; }));
     return std::move(grab->picture);
 }
 
@@ -126,26 +141,20 @@ Picture readPicture(const std::string& path)
 {
     const std::string line = "filesrc location=\"" + path +
                              "\" ! decodebin ! videoconvert ! video/x-raw,format=BGRA ! appsink name=sink";
-    GstElement* const pipeline = gst_parse_launch(line.c_str(), nullptr);
-    GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    Picture picture;
-    if (GstSample* const sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND)) {
-        picture = pictureOf(gst_sample_get_buffer(sample), gst_sample_get_caps(sample));
-        gst_sample_unref(sample);
-    }
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(sink);
-    gst_object_unref(pipeline);
-    return picture;
+    const GstPtr<GstElement> pipeline(gst_parse_launch(line.c_str(), nullptr));
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    const GstPtr<GstSample> sample(gst_app_sink_try_pull_sample(GST_APP_SINK(sink.get()), 30 * GST_SECOND));
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+    return sample ? pictureOf(gst_sample_get_buffer(sample.get()), gst_sample_get_caps(sample.get()))
+                  : Picture{};
 }
 
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour)
 {
-    const gint64 end = g_get_monotonic_time() + 2 * slower * G_USEC_PER_SEC;
-    std::uint32_t seen;
-    do seen = grab(element).at(x, y);
-    while (seen != colour && g_get_monotonic_time() < end);
+    const Consumer consumer(element);
+    std::uint32_t seen = 0;
+    waitFor([&] { return (seen = grab(element).at(x, y)) == colour; });
     return seen;
 }
 

@@ -1,10 +1,12 @@
-// What tests that run graphs share: the SDK's start, features, and a look at what flows.
+// Helpers for tests that run graphs: SDK start-up, features, and probes on the data flow.
 #pragma once
 #include "qvxsdk/Source/BaseSource.h"
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <map>
+#include <optional>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 #include <string>
@@ -21,11 +23,24 @@ QvxGraphFeature makeFeature(QvxResolution size = {640, 360}, unsigned rate = 60)
 Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId);
 Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video = true, bool audio = true);
 
-// Counts what passes a pad of an element, and notes the longest pause.
+// An unlinked branch of a tee, which keeps an otherwise idle graph mixing. Other elements are ignored.
+class Consumer {
+public:
+    explicit Consumer(GstElement* tee);
+    ~Consumer();
+
+private:
+    GstPtr<GstElement> mTee;
+    GstPtr<GstPad> mBranch;
+};
+
+// Counts the buffers at a pad and records the longest pause. By default it is a Consumer too.
 class Flow {
 public:
-    Flow(GstElement* element, const char* pad);
+    Flow(GstElement* element, const char* pad, bool consumes = true);
     ~Flow();
+    // Waits until this many more buffers have passed; false on a generous time-out.
+    bool advances(int buffers) const;
     int count() const { return mCount; }
     int pauseMs() const { return mPauseMs; }
 
@@ -33,8 +48,9 @@ private:
     std::atomic<int> mCount = 0;
     std::atomic<int> mPauseMs = 0;
     std::atomic<gint64> mLast = 0;
-    GstPad* mPad;
+    const GstPtr<GstPad> mPad;
     gulong mProbe;
+    std::optional<Consumer> mConsumer;
 };
 
 // The next frame that enters an element.
@@ -45,8 +61,17 @@ struct Picture {
 };
 Picture grab(GstElement* element);
 Picture readPicture(const std::string& path); // a JPEG or PNG file
-// Until the picture has this colour there, for at most 2 s; answers the last one that it saw.
+// Waits until the pixel has this colour, and returns the last colour seen.
 std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t colour);
+
+template <class Condition>
+bool waitFor(Condition condition)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    for (; std::chrono::steady_clock::now() < end; g_usleep(5000))
+        if (condition()) return true;
+    return false;
+}
 
 // Everything that GStreamer has not freed, by type. For tests that run with GST_TRACERS=leaks.
 std::map<std::string, int> liveObjects();
@@ -59,7 +84,7 @@ constexpr int slower = 1;
 
 constexpr std::uint32_t red = 0xffff0000, blue = 0xff0000ff;
 
-// What this process has used of the processor so far.
+// The processor time that this process has used.
 inline double cpuSeconds()
 {
     rusage usage{};

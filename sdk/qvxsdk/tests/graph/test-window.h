@@ -1,4 +1,4 @@
-// A window of the host's, and what it shows. Include it last: Xlib's macros break other headers.
+// A host window whose pixels can be read back. Include it last: Xlib's macros break other headers.
 #pragma once
 #include "test-tools.h"
 #include <X11/Xlib.h>
@@ -26,6 +26,11 @@ public:
         XCloseDisplay(mDisplay);
     }
     std::uint64_t handle() const { return mWindow; }
+    void resize(QvxResolution size) const
+    {
+        XResizeWindow(mDisplay, mWindow, size.mWidth, size.mHeight);
+        XSync(mDisplay, 0);
+    }
 
     std::vector<std::uint32_t> pixels() const
     {
@@ -39,12 +44,9 @@ public:
         return result;
     }
 
-    // Within 3 s.
     bool shows(const std::vector<std::uint32_t>& wanted) const
     {
-        for (int i = 0; i < 100; ++i, g_usleep(30000))
-            if (pixels() == wanted) return true;
-        return false;
+        return waitFor([&] { return pixels() == wanted; });
     }
 
 private:

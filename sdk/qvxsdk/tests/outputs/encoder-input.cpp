@@ -133,6 +133,7 @@ TEST_F(EncoderInput, RepeatsTheLastFrameDuringAStall)
     sendFrame(line, 200 * frame);
     finish(line);
     expectGrid(201, 0);
+    EXPECT_EQ(counters.drops, 190);
 }
 
 TEST_F(EncoderInput, AudioHasNoGaps)

@@ -59,6 +59,7 @@ public:
         EXPECT_EQ(graph.createGraph(), SUCCESS);
         EXPECT_EQ(graph.runGraph(), SUCCESS);
         EXPECT_EQ(graph.addSource(property, id), SUCCESS);
+        mConsumer.emplace(GraphImpl::of(&graph)->getAudioTee());
     }
     template <class Controller = QvxAudioSourceController>
     const Controller& controller()
@@ -106,6 +107,8 @@ public:
     int id = -1;
 
 private:
+    std::optional<Consumer> mConsumer;
+
     struct Ear {
         std::mutex lock;
         std::vector<float> samples;

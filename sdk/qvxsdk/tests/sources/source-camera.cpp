@@ -348,3 +348,25 @@ TEST(Camera, LeavesNothingBehind)
         << testing::PrintToString(before) << "\n"
         << testing::PrintToString(liveObjects());
 }
+
+// The camera of an idle graph keeps capturing, and processes frames only for those who ask.
+TEST(Camera, ProcessesNothingInAnIdleGraph)
+{
+    RunningGraph shown(cameraSource(devices().at(0)));
+    ASSERT_TRUE(shown.moves());
+    shown.consumer.reset();
+    GstBin* const pipeline = GST_BIN(GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline());
+    const auto find = [&](const char* factory) {
+        const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(pipeline, factory));
+        GValue item = G_VALUE_INIT;
+        gst_iterator_next(found.get(), &item);
+        GstElement* const element = GST_ELEMENT(g_value_get_object(&item));
+        g_value_unset(&item);
+        return element;
+    };
+    const Flow captured(find("capssetter"), "sink"), processed(find("d3d11upload"), "sink");
+    EXPECT_TRUE(captured.advances(20));
+    EXPECT_LE(processed.count(), 3); // those that were in flight
+    QvxImageFrame frame;
+    EXPECT_EQ(shown.controller().captureFrame(VIDEO_FORMAT_BGRA, &frame), SUCCESS);
+}

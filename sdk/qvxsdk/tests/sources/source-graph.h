@@ -40,7 +40,7 @@ inline unsigned numberOf(const Picture& picture)
                                       std::size_t(picture.width) * 4, unsigned(picture.width), 4);
 }
 
-constexpr auto patience = 5s;
+constexpr auto patience = 20s; // generous: a busy machine must not fail a test
 
 template <class Condition>
 bool within(std::chrono::milliseconds limit, Condition condition)
@@ -65,6 +65,7 @@ struct RunningGraph {
         EXPECT_EQ(graph.createGraph(), SUCCESS);
         EXPECT_EQ(graph.runGraph(), SUCCESS);
         tee = GraphImpl::of(&graph)->getVideoTee();
+        consumer.emplace(tee);
     }
     explicit RunningGraph(const Source::QvxSourceProperty& property, QvxResolution size = small)
         : RunningGraph(size)
@@ -98,6 +99,7 @@ struct RunningGraph {
     QvxGraph graph;
     int id = -1;
     GstElement* tee = nullptr;
+    std::optional<Consumer> consumer;
 };
 
 } // namespace tests

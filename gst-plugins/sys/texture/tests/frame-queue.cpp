@@ -1,0 +1,69 @@
+// The live compositor's choice of input frames, on simulated time.
+#include "../frame-queue.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+
+using vc::elements::FrameQueue;
+
+namespace {
+
+constexpr GstClockTime slot = GST_SECOND / 60, start = GST_SECOND;
+
+FrameQueue::Frame frameAt(GstClockTime time, GstClockTime duration, int number)
+{
+    FrameQueue::Frame frame{nullptr, {}, time, duration};
+    frame.info.width = number;
+    return frame;
+}
+
+} // namespace
+
+// Whatever the phase between source and mixer, jitter may cost one irregular step while the queue settles.
+TEST(FrameQueue, JitterNeitherRepeatsNorDropsFrames)
+{
+    std::mt19937 random(1);
+    for (const int rate : {30, 60, 120}) {
+        const GstClockTime duration = GST_SECOND / rate;
+        for (GstClockTime phase = 0; phase < duration; phase += duration / 16) {
+            FrameQueue queue;
+            std::vector<int> shown;
+            int number = 0;
+            for (GstClockTime now = start; now < start + 600 * slot; now += slot) {
+                for (; start + number * duration < now + 4 * slot; ++number) {
+                    const GstClockTime jitter = random() % (std::min(duration, slot) / 4);
+                    queue.push(frameAt(start + number * duration + phase + jitter, duration, number),
+                               GST_SECOND);
+                }
+                if (const auto* frame = queue.select({now, slot})) shown.push_back(frame->info.width);
+            }
+            // Two slots always advance by the same number of frames. A source at 120 may alternate.
+            int irregular = 0;
+            for (std::size_t i = 4; i < shown.size(); ++i)
+                irregular += rate == 120 ? shown[i] == shown[i - 1] : shown[i] - shown[i - 2] != rate / 30;
+            EXPECT_LE(irregular, 2) << rate << " fps at phase " << phase;
+            EXPECT_NEAR(shown.back(), rate * 10, 5) << rate << " fps at phase " << phase;
+        }
+    }
+}
+
+TEST(FrameQueue, WaitsForAStreamButNotForAStill)
+{
+    for (const GstClockTime duration : {2 * slot, GstClockTime{0}}) {
+        FrameQueue queue;
+        queue.push(frameAt(start, duration, 0), GST_SECOND);
+        ASSERT_TRUE(queue.select({start, slot}));
+        EXPECT_FALSE(queue.expects({start + slot, slot}));
+        EXPECT_EQ(queue.expects({start + 2 * slot, slot}), duration != 0);
+    }
+}
+
+TEST(FrameQueue, ShowsFramesWhoseTimestampsAreFarOff)
+{
+    FrameQueue queue;
+    for (int number = 0; number < 60; ++number)
+        queue.push(frameAt(100 * start + number * slot, slot, number), 10 * slot);
+    EXPECT_GT(queue.select({start, slot})->info.width, 40);
+    queue.push(frameAt(start, slot, 60), 10 * slot);
+    EXPECT_EQ(queue.select({start + slot, slot})->info.width, 60);
+}
