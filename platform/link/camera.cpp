@@ -83,8 +83,9 @@ std::optional<CameraControls::Range> CameraControls::range(Control control) cons
     const auto found = describe(*node_, row.id);
     if (!found) return {};
     const int step = row.unit == Unit::HundredMicroseconds ? 1 : fromDriver(row.unit, found->step);
-    return Range{fromDriver(row.unit, found->minimum), fromDriver(row.unit, found->maximum), std::max(step, 1),
-                 fromDriver(row.unit, found->default_value), describe(*node_, row.automatic).has_value()};
+    return Range{fromDriver(row.unit, found->minimum), fromDriver(row.unit, found->maximum),
+                 std::max(step, 1), fromDriver(row.unit, found->default_value),
+                 describe(*node_, row.automatic).has_value()};
 }
 
 std::optional<int> CameraControls::value(Control control) const
@@ -102,7 +103,8 @@ bool CameraControls::setValue(Control control, int value)
     if (row.automatic && isAutomatic(control) == true && !setAutomatic(control, false)) return false;
     // The ends of a converted range are rounded and can lie just outside the camera's.
     const double wanted = toDriver(row.unit, value);
-    return set(*node_, row.id, int(std::max<double>(limits->minimum, std::min<double>(wanted, limits->maximum))));
+    return set(*node_, row.id,
+               int(std::max<double>(limits->minimum, std::min<double>(wanted, limits->maximum))));
 }
 
 std::optional<bool> CameraControls::isAutomatic(Control control) const
@@ -119,8 +121,9 @@ bool CameraControls::setAutomatic(Control control, bool automatic)
     if (!describe(*node_, id)) return !automatic && value(control);
     if (control != Exposure) return set(*node_, id, automatic);
     // Most cameras have a fixed iris and offer only the first mode of each pair.
-    return automatic ? set(*node_, id, V4L2_EXPOSURE_APERTURE_PRIORITY) || set(*node_, id, V4L2_EXPOSURE_AUTO)
-                     : set(*node_, id, V4L2_EXPOSURE_MANUAL) || set(*node_, id, V4L2_EXPOSURE_SHUTTER_PRIORITY);
+    return automatic
+               ? set(*node_, id, V4L2_EXPOSURE_APERTURE_PRIORITY) || set(*node_, id, V4L2_EXPOSURE_AUTO)
+               : set(*node_, id, V4L2_EXPOSURE_MANUAL) || set(*node_, id, V4L2_EXPOSURE_SHUTTER_PRIORITY);
 }
 
 } // namespace vc::link

@@ -30,7 +30,8 @@ Bytes findUnits(const std::string& node, const std::array<std::uint8_t, 16>& gui
          rest = rest.subspan(rest[0])) {
         const View entry = rest.first(rest[0]);
         if (entry[1] == USB_DT_INTERFACE)
-            videoControl = entry.size() >= 7 && entry[5] == USB_CLASS_VIDEO && entry[6] == UVC_SC_VIDEOCONTROL;
+            videoControl =
+                entry.size() >= 7 && entry[5] == USB_CLASS_VIDEO && entry[6] == UVC_SC_VIDEOCONTROL;
         else if (videoControl && entry[1] == USB_DT_CS_INTERFACE && entry.size() >= 20 &&
                  entry[2] == UVC_VC_EXTENSION_UNIT && std::ranges::equal(entry.subspan(4, 16), guid))
             units.push_back(entry[3]);
@@ -181,16 +182,19 @@ HidInterface openHid(const HidAddress& address)
     static std::mutex mutex;
     const std::lock_guard guard(mutex);
     const std::unique_ptr<hid_device_info, void (*)(hid_device_info*)> list(
-        hid_enumerate(static_cast<unsigned short>(address.vendor), static_cast<unsigned short>(address.product)),
+        hid_enumerate(static_cast<unsigned short>(address.vendor),
+                      static_cast<unsigned short>(address.product)),
         hid_free_enumeration);
 
     std::string path, unique;
     std::ptrdiff_t nearest = -1;
     for (const hid_device_info* entry = list.get(); entry; entry = entry->next) {
-        if (!address.usagePages.empty() && !std::ranges::count(address.usagePages, entry->usage_page)) continue;
+        if (!address.usagePages.empty() && !std::ranges::count(address.usagePages, entry->usage_page))
+            continue;
         const devices::Hardware hardware = hardwareOfHid(entry->path);
         if (address.sameDevice && hardware.folder != address.beside) continue;
-        const auto shared = std::ranges::mismatch(hardware.folder, address.beside).in1 - hardware.folder.begin();
+        const auto shared =
+            std::ranges::mismatch(hardware.folder, address.beside).in1 - hardware.folder.begin();
         if (shared <= nearest) continue;
         nearest = shared;
         path = entry->path;

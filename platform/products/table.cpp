@@ -148,8 +148,8 @@ constexpr Product products[] = {
     usb(TK364G2, {0x4D21, 0x2364, 0x7A18}, nullptr, {5, 2},
         vendor4K144Card + otherVolumes + Capabilities{supportsDolbyDevice}, "TK364G2"),
     usb(TK456, {0x4D24, 0x0456, 0x7A19}, nullptr, {5, 2}, vendor4K144Card, "TK456"),
-    usb(TK226, {0x7A1A}, nullptr, {5, 2}, vendorLightCard + otherVolumes + Capabilities{supportsSuffixName, supportsTK226LED},
-        "TK226"),
+    usb(TK226, {0x7A1A}, nullptr, {5, 2},
+        vendorLightCard + otherVolumes + Capabilities{supportsSuffixName, supportsTK226LED}, "TK226"),
     usb(18, {0x1364, 0x7A1B}, nullptr, {},
         vendorVrrCard + Capabilities{supportsLED, supportsDolbyOutput, supportsDolbyDevice}),
     usb(8, {0x7A1C}, nullptr, {}, vendorHdrCard + Capabilities{supportsLED}),
@@ -171,7 +171,8 @@ constexpr Product products[] = {
     usb(TK690, {0x6D13, 0x7A24}, &unitE, {}, tk690, "TK690", "2_2"),
 };
 
-constexpr std::pair<int, int> hidProducts[] = {{TK226, 0xF226}, {TK364G2, 0xD364}, {TK456, 0xE456}, {TK690, 0xA690}};
+constexpr std::pair<int, int> hidProducts[] = {
+    {TK226, 0xF226}, {TK364G2, 0xD364}, {TK456, 0xE456}, {TK690, 0xA690}};
 
 } // namespace
 

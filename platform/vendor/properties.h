@@ -30,7 +30,9 @@ class PropertySets {
 public:
     enum Support { Readable = 1, Writable = 2 };
 
-    explicit PropertySets(const std::string& node) : link_(link::openChannel(node, link::Channel::Properties)) {}
+    explicit PropertySets(const std::string& node) : link_(link::openChannel(node, link::Channel::Properties))
+    {
+    }
     bool isOpen() const { return link_ != nullptr; }
     bool isUnplugged() const { return link_->isUnplugged(); }
 

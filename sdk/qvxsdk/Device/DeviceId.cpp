@@ -166,14 +166,17 @@ QvxDevice deviceFromPath(const char* path)
     const std::string text = path ? path : "";
     const auto numberAfter = [&text](std::string_view label) -> std::string {
         const size_t at = text.find(label);
-        return at == text.npos ? "" : std::to_string(std::strtoul(text.c_str() + at + label.size(), nullptr, 16));
+        return at == text.npos ? ""
+                               : std::to_string(std::strtoul(text.c_str() + at + label.size(), nullptr, 16));
     };
     const bool usb = text.find("usb#") != text.npos;
-    const std::string vendor = numberAfter(usb ? "vid_" : "ven_"), product = numberAfter(usb ? "pid_" : "dev_");
+    const std::string vendor = numberAfter(usb ? "vid_" : "ven_"),
+                      product = numberAfter(usb ? "pid_" : "dev_");
     if ((!usb && text.find("pci#") == text.npos) || vendor.empty() || product.empty()) return {};
 
     std::string key = vendor + "-" + product;
-    if (const std::string subsystem = numberAfter("subsys_"); !usb && !subsystem.empty()) key += "-" + subsystem;
+    if (const std::string subsystem = numberAfter("subsys_"); !usb && !subsystem.empty())
+        key += "-" + subsystem;
     QvxDevice device;
     device.mType = DEVICE_TYPE_VIDEO_SOURCE;
     device.mTransport = usb ? TRANSPORT_TYPE_USB : TRANSPORT_TYPE_PCI;

@@ -33,7 +33,8 @@ inline Rgb hsvToRgb(const Hsv& color)
         const auto level = static_cast<long long>(component * 255);
         return int(level > 255 ? (level - 1) % 255 + 1 : level < 0 ? (level % 255 + 255) % 255 : level);
     };
-    const int top = scaled(v), p = scaled((1 - s) * v), q = scaled((1 - f * s) * v), t = scaled((1 - (1 - f) * s) * v);
+    const int top = scaled(v), p = scaled((1 - s) * v), q = scaled((1 - f * s) * v),
+              t = scaled((1 - (1 - f) * s) * v);
     const Rgb sectors[] = {{top, t, p}, {q, top, p}, {p, top, t}, {p, q, top}, {t, p, top}, {top, p, q}};
     return sectors[int(h)];
 }

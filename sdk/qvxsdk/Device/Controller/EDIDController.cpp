@@ -63,8 +63,14 @@ public:
         return waitI2CAccess() && writeI2CData(where, value) && waitI2CAccess() && release();
     }
 
-    bool readBlock(std::uint8_t offset, Buffer block) { return ask({transfer, memoryBus, memory + 1, offset, 0, 0x80}, block); }
-    bool writeBlock(std::uint8_t offset, View block) { return writePage256Bytes({transfer, memoryBus, memory, offset, 0, 0x80}, block); }
+    bool readBlock(std::uint8_t offset, Buffer block)
+    {
+        return ask({transfer, memoryBus, memory + 1, offset, 0, 0x80}, block);
+    }
+    bool writeBlock(std::uint8_t offset, View block)
+    {
+        return writePage256Bytes({transfer, memoryBus, memory, offset, 0, 0x80}, block);
+    }
 
     // The firmware uses the bus too and has to grant it.
     bool waitI2CAccess()
@@ -106,7 +112,10 @@ private:
 
 class EDIDController final : public QVXDeviceControllerBase {
 public:
-    EDIDController(LinkPtr hid, bool hasRefreshStep) : mTunnel(std::move(hid)), mHasRefreshStep(hasRefreshStep) {}
+    EDIDController(LinkPtr hid, bool hasRefreshStep)
+        : mTunnel(std::move(hid)), mHasRefreshStep(hasRefreshStep)
+    {
+    }
 
     QvxResult getEDIDSize(unsigned long long& size) override
     {
@@ -145,12 +154,14 @@ public:
         return result;
     }
 
-    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height, QvxEDIDTimingList) override
+    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
+                                     QvxEDIDTimingList) override
     {
         if (mSupportedTimings.empty())
             if (const QvxResult result = getSupportedDTDs()) return result;
         for (const Edid::Timing& timing : timings)
-            if (!Edid::find(mSupportedTimings, timing)) return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
+            if (!Edid::find(mSupportedTimings, timing))
+                return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
         Image edid;
         if (const QvxResult result = getEdidBinary(edid)) return result;
         if (!Edid::replaceTimings(edid, {timings.begin(), timings.end()}, mSupportedTimings))
@@ -180,7 +191,9 @@ private:
 
     QvxResult getSupportedEDIDCount(std::uint8_t& count)
     {
-        return mTunnel.ask({0xC0, 0x20}, {&count, 1}) ? SUCCESS : QVX_FAIL(DEVICE_IO_FAILED, "Failed to get EDID count");
+        return mTunnel.ask({0xC0, 0x20}, {&count, 1})
+                   ? SUCCESS
+                   : QVX_FAIL(DEVICE_IO_FAILED, "Failed to get EDID count");
     }
 
     QvxResult getSupportedDTDs()
@@ -208,20 +221,24 @@ private:
 
     QvxResult getEdidBinary(Buffer edid)
     {
-        const auto failed = [] { return fail(DEVICE_IO_FAILED, logTag, "getEdidBinary", __LINE__, "Failed to get EDID binary"); };
+        const auto failed = [] {
+            return fail(DEVICE_IO_FAILED, logTag, "getEdidBinary", __LINE__, "Failed to get EDID binary");
+        };
         std::uint8_t access = 0;
         if (!mTunnel.readI2CData(Access, access)) return failed();
         wait(10);
         if (!mTunnel.writeI2CData(Access, (access & 0x7C) | 0x01)) return failed();
         wait(10);
-        const bool done = mTunnel.readBlock(0x00, edid.first(Edid::blockSize)) && mTunnel.readBlock(0x80, edid.last(Edid::blockSize));
+        const bool done = mTunnel.readBlock(0x00, edid.first(Edid::blockSize)) &&
+                          mTunnel.readBlock(0x80, edid.last(Edid::blockSize));
         return done ? SUCCESS : failed();
     }
 
     QvxResult setEdidBinary(View edid)
     {
-        const bool done = enableWriting() && writeAndVerify(edid) && mTunnel.writeI2CDataLocked(Hotplug, 0x08) &&
-                          mTunnel.writeI2CDataLocked(Hotplug, 0x20) && mTunnel.writeI2CDataLocked(Commit, 0x04);
+        const bool done =
+            enableWriting() && writeAndVerify(edid) && mTunnel.writeI2CDataLocked(Hotplug, 0x08) &&
+            mTunnel.writeI2CDataLocked(Hotplug, 0x20) && mTunnel.writeI2CDataLocked(Commit, 0x04);
         return done ? SUCCESS : QVX_FAIL(DEVICE_IO_FAILED, "Failed to set EDID binary");
     }
 
@@ -267,7 +284,8 @@ private:
     {
         constexpr int reloadBits = 0x24;
         std::uint8_t value = 0;
-        if (!mTunnel.readI2CData(Reload, value) || !mTunnel.writeI2CDataLocked(Reload, value & ~reloadBits)) return false;
+        if (!mTunnel.readI2CData(Reload, value) || !mTunnel.writeI2CDataLocked(Reload, value & ~reloadBits))
+            return false;
         wait(200);
         if (!mTunnel.writeI2CDataLocked(Reload, value | reloadBits)) return false;
         wait(1000);

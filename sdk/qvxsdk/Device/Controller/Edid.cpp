@@ -8,7 +8,8 @@ namespace {
 
 constexpr std::size_t baseSlots[] = {54, 72};
 constexpr int slotCount = 5;
-constexpr std::size_t displayIdTag = 261, displayIdLength = 263, displayIdTimings = 264, displayIdChecksum = 382;
+constexpr std::size_t displayIdTag = 261, displayIdLength = 263, displayIdTimings = 264,
+                      displayIdChecksum = 382;
 constexpr std::size_t displayIdSize = 20;
 constexpr std::uint8_t preferredFlag = 0x80; // in byte 3 of a DisplayID descriptor
 
@@ -39,7 +40,8 @@ std::vector<std::size_t> displayIdSlots(View edid)
 {
     std::vector<std::size_t> slots;
     for (int index = 0; index < slotCount; ++index)
-        if (const auto at = getDisplayIDTimingOffset(edid, index); at && parseDisplayIDTiming(edid.subspan(*at)))
+        if (const auto at = getDisplayIDTimingOffset(edid, index);
+            at && parseDisplayIDTiming(edid.subspan(*at)))
             slots.push_back(*at);
     return slots;
 }
@@ -134,7 +136,8 @@ bool replaceTimings(Buffer edid, std::span<const Timing> timings, Table table)
     const std::vector<std::size_t> slots = timingSlots(edid);
     if (slots.size() != timings.size()) return false;
     for (std::size_t k = 0; k < slots.size(); ++k)
-        if (const DetailedTimingEntry* row = find(table, timings[k])) std::ranges::copy(row->descriptor, &edid[slots[k]]);
+        if (const DetailedTimingEntry* row = find(table, timings[k]))
+            std::ranges::copy(row->descriptor, &edid[slots[k]]);
     return true;
 }
 
@@ -167,7 +170,8 @@ bool preferDisplayIDTiming(Buffer edid, const DisplayIDTimingEntry* wanted)
     bool found = false;
     for (const std::size_t at : displayIdSlots(edid)) {
         const bool same = wanted && parseDisplayIDTiming(edid.subspan(at)) == wanted->timing;
-        edid[at + 3] = static_cast<std::uint8_t>((edid[at + 3] & ~preferredFlag) | (same ? preferredFlag : 0));
+        edid[at + 3] =
+            static_cast<std::uint8_t>((edid[at + 3] & ~preferredFlag) | (same ? preferredFlag : 0));
         found |= same;
     }
     if (!wanted || found) return true;
@@ -182,7 +186,8 @@ void fixDisplayIDChecksum(Buffer edid)
 {
     if (edid.size() < extendedSize) return;
     constexpr std::size_t section = standardSize + 1;
-    edid[displayIdChecksum] = calcChecksum8(edid.subspan(section, displayIdTimings - section + displayIdPayload(edid)));
+    edid[displayIdChecksum] =
+        calcChecksum8(edid.subspan(section, displayIdTimings - section + displayIdPayload(edid)));
 }
 
 bool hasVRRDataBlock(View edid)
@@ -206,8 +211,10 @@ void parseHDRMetadata(View record, Graph::HDR::QvxHDRMetadata& metadata)
         if (x(primary) > x(red)) red = primary;
     int green = red == 0 ? 1 : 0, blue = red == 2 ? 1 : 2;
     if (y(blue) > y(green)) std::swap(green, blue);
-    metadata = {x(green), y(green), x(blue), y(blue), x(red), y(red), word(record, 18), word(record, 20),
-                word(record, 22) * 10000, word(record, 24), word(record, 26), word(record, 28)};
+    metadata = {x(green),         y(green),         x(blue),
+                y(blue),          x(red),           y(red),
+                word(record, 18), word(record, 20), word(record, 22) * 10000,
+                word(record, 24), word(record, 26), word(record, 28)};
 }
 
 // The tables.
@@ -251,20 +258,13 @@ constexpr DetailedTimingEntry boxRows[] = {
 };
 
 constexpr DetailedTimingEntry chipRows[] = {
-    boxRows[1],
-    row(1920, 1080, 120, "04 74 80 18 71 38 2D 40 58 2C 45 00 20 2F 21 00 00 1E"),
-    boxRows[3],
-    boxRows[4],
-    boxRows[5],
-    boxRows[6],
-    boxRows[7],
-    boxRows[8],
-    boxRows[9],
-    boxRows[10],
-    boxRows[11],
-    boxRows[12],
-    boxRows[13],
-    boxRows[14],
+    boxRows[1],  row(1920, 1080, 120, "04 74 80 18 71 38 2D 40 58 2C 45 00 20 2F 21 00 00 1E"),
+    boxRows[3],  boxRows[4],
+    boxRows[5],  boxRows[6],
+    boxRows[7],  boxRows[8],
+    boxRows[9],  boxRows[10],
+    boxRows[11], boxRows[12],
+    boxRows[13], boxRows[14],
     boxRows[16],
 };
 
@@ -287,8 +287,8 @@ constexpr DisplayIDTimingEntry displayIdRows[] = {
 
 } // namespace
 
-constinit const Table XUDetailedTimings = unitRows, TK690DetailedTimings = boxRows, RTKDetailedTimings = chipRows,
-                      TK439or417DExtraDetailedTimings = cardRows;
+constinit const Table XUDetailedTimings = unitRows, TK690DetailedTimings = boxRows,
+                      RTKDetailedTimings = chipRows, TK439or417DExtraDetailedTimings = cardRows;
 constinit const std::span<const DisplayIDTimingEntry> RTKDisplayIDTimings = displayIdRows;
 
 } // namespace QVXSDK::Device::Controller::Edid

@@ -16,8 +16,8 @@ using Buffer = std::span<std::uint8_t>;
 using Timing = QvxEDIDDetailedTiming;
 
 inline constexpr std::size_t blockSize = 128;
-inline constexpr std::size_t standardSize = 256; // the base block and a CTA-861 block
-inline constexpr std::size_t extendedSize = 384; // and a DisplayID block
+inline constexpr std::size_t standardSize = 256;                  // the base block and a CTA-861 block
+inline constexpr std::size_t extendedSize = 384;                  // and a DisplayID block
 inline constexpr std::size_t screenWidth = 21, screenHeight = 22; // positions; the values are centimetres
 inline constexpr std::size_t descriptorSize = 18;
 
@@ -36,7 +36,8 @@ using DetailedTimingEntry = TimingEntry<descriptorSize>;
 using DisplayIDTimingEntry = TimingEntry<20>;
 using Table = std::span<const DetailedTimingEntry>;
 
-extern const Table XUDetailedTimings, TK690DetailedTimings, RTKDetailedTimings, TK439or417DExtraDetailedTimings;
+extern const Table XUDetailedTimings, TK690DetailedTimings, RTKDetailedTimings,
+    TK439or417DExtraDetailedTimings;
 extern const std::span<const DisplayIDTimingEntry> RTKDisplayIDTimings;
 
 template <class Rows>
@@ -64,8 +65,8 @@ std::optional<Timing> parseDetailedTiming(View bytes);
 std::optional<DetailedTimingEntry> readEntry(View bytes);
 std::optional<Timing> parseDisplayIDTiming(View bytes);
 
-// Puts timing k into the k-th slot that holds a timing, if `table` has it. Returns false, and changes nothing,
-// when the counts differ.
+// Puts timing k into the k-th slot that holds a timing, if `table` has it. Returns false, and changes
+// nothing, when the counts differ.
 [[nodiscard]] bool replaceTimings(Buffer edid, std::span<const Timing> timings, Table table);
 void setScreenSize(Buffer edid, int width, int height); // a negative value keeps the old one
 

@@ -36,7 +36,10 @@ public:
     virtual QvxResult readVersion(Version, Versions&) { return NOT_SUPPORTED; }
 
 #define OPERATION(name, parameters, ...)                                                                     \
-    virtual QvxResult name parameters { return NOT_SUPPORTED; }
+    virtual QvxResult name parameters                                                                        \
+    {                                                                                                        \
+        return NOT_SUPPORTED;                                                                                \
+    }
 #include "qvxsdk/Device/Controller/Operations.def"
 #undef OPERATION
 };
@@ -51,8 +54,8 @@ public:
     };
     using Fallback = std::optional<int>;
 
-    // Without `otherValue`, an unknown code leaves the output unchanged; without `otherCode`, an unknown value
-    // is refused.
+    // Without `otherValue`, an unknown code leaves the output unchanged; without `otherCode`, an unknown
+    // value is refused.
     constexpr Codes(std::initializer_list<Pair> pairs, Fallback otherValue = {}, Fallback otherCode = {})
         : mOtherValue(otherValue), mOtherCode(otherCode)
     {
@@ -72,7 +75,8 @@ public:
     template <class T>
     void decode(int code, T& value) const
     {
-        if (const Fallback found = find(&Pair::code, code, &Pair::value, mOtherValue)) value = static_cast<T>(*found);
+        if (const Fallback found = find(&Pair::code, code, &Pair::value, mOtherValue))
+            value = static_cast<T>(*found);
     }
     Fallback encode(int value) const { return find(&Pair::value, value, &Pair::code, mOtherCode); }
 

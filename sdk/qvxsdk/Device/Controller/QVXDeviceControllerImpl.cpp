@@ -30,9 +30,10 @@ bool isControllable(const QvxDevice& device, const Product& product)
 
 bool offers(const Product& product, Version which)
 {
-    const bool offered[] = {product.can(Capability::hasMainVersion), product.can(Capability::hasSubVersion),
-                            product.thirdVersion.length != 0,        product.fourthVersion.length != 0,
-                            product.can(Capability::hasAPVersion),   product.can(Capability::supportsDriverVersion)};
+    const bool offered[] = {
+        product.can(Capability::hasMainVersion), product.can(Capability::hasSubVersion),
+        product.thirdVersion.length != 0,        product.fourthVersion.length != 0,
+        product.can(Capability::hasAPVersion),   product.can(Capability::supportsDriverVersion)};
     return offered[which];
 }
 
@@ -76,7 +77,9 @@ public:
         if (pci) return openTK439or417DDeviceController(mProduct, *node, mFamily);
         LinkPtr lights;
         if (mProduct.can(Capability::supportsLEDPattern) && mProduct.hidProduct())
-            lights = vc::link::openHid({mProduct.vendor, mProduct.hidProduct(), {0xFF72, 0xFF01}, capture->hardware.folder}).link;
+            lights = vc::link::openHid(
+                         {mProduct.vendor, mProduct.hidProduct(), {0xFF72, 0xFF01}, capture->hardware.folder})
+                         .link;
         mFamily = makeRTKDeviceController(mProduct, device.mPath.getString(), std::move(lights));
         return SUCCESS;
     }
@@ -113,14 +116,16 @@ private:
         if (box) mBox = makeTK690DeviceController(std::move(hid.link));
 
         const std::lock_guard guard(lock());
-        if (const QvxResult result = openExtensionUnitController(mProduct, std::move(unit), lock(), mBox.get(), mUnit))
+        if (const QvxResult result =
+                openExtensionUnitController(mProduct, std::move(unit), lock(), mBox.get(), mUnit))
             return result;
-        if (hid.link) mMemory = makeEDIDController(std::move(hid.link), hasEDIDRefreshStep(mProduct, *mUnit, versions));
+        if (hid.link)
+            mMemory = makeEDIDController(std::move(hid.link), hasEDIDRefreshStep(mProduct, *mUnit, versions));
         return SUCCESS;
     }
 
     const Product& mProduct;
-    std::optional<vc::link::Lock> mLock; // set whenever there is a driver
+    std::optional<vc::link::Lock> mLock;  // set whenever there is a driver
     Driver mBox, mFamily, mMemory, mUnit; // the unit uses the box and the lock, so it is destroyed first
 };
 

@@ -23,7 +23,8 @@ public:
         if (mControls) return SUCCESS;
         if (const QvxResult result = SupportedDeviceTable::find(mDevice, mProduct)) return result;
         std::string node;
-        if (!findCaptureFilter(mDevice.mPath.getString(), node) && mControls.emplace(node).isOpen()) return SUCCESS;
+        if (!findCaptureFilter(mDevice.mPath.getString(), node) && mControls.emplace(node).isOpen())
+            return SUCCESS;
         close();
         return QVX_FAIL(PORT_OPEN_FAILED, "Failed to get video capture filter.");
     }
@@ -77,8 +78,10 @@ public:
     QvxResult setControlMode(QvxDeviceSetting setting, ControlFlag mode)
     {
         if (const QvxResult result = check(setting)) return result;
-        if (!hasMode(setting)) return mode == CONTROL_FLAG_MANUAL ? SUCCESS : QVX_FAIL(FAILED, "Manual only.");
-        return mControls->setAutomatic(controlOf(setting), mode == CONTROL_FLAG_AUTO) ? SUCCESS : notSupported(setting);
+        if (!hasMode(setting))
+            return mode == CONTROL_FLAG_MANUAL ? SUCCESS : QVX_FAIL(FAILED, "Manual only.");
+        return mControls->setAutomatic(controlOf(setting), mode == CONTROL_FLAG_AUTO) ? SUCCESS
+                                                                                      : notSupported(setting);
     }
 
 private:
@@ -103,7 +106,8 @@ private:
     bool isHidden(QvxDeviceSetting setting) const
     {
         const bool ofLens = setting == DEVICE_SETTING_WHITE_BALANCE || setting == DEVICE_SETTING_EXPOSURE ||
-                            setting == DEVICE_SETTING_FOCUS || setting == DEVICE_SETTING_LOW_LIGHT_COMPENSATION;
+                            setting == DEVICE_SETTING_FOCUS ||
+                            setting == DEVICE_SETTING_LOW_LIGHT_COMPENSATION;
         return mProduct->model == 20 || (mProduct->model == 7 && ofLens);
     }
 

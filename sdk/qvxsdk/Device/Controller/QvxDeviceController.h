@@ -3,8 +3,8 @@
 //     QvxDeviceController camera(device);
 //     if (camera.open() == SUCCESS) result = camera.setValue(DEVICE_SETTING_BRIGHTNESS, 140);
 //
-// Exposure is the base-2 logarithm of seconds; pan and tilt are degrees. Every call asks the device and returns
-// NOT_SUPPORTED when it lacks the control or does not answer. Any thread may call it.
+// Exposure is the base-2 logarithm of seconds; pan and tilt are degrees. Every call asks the device and
+// returns NOT_SUPPORTED when it lacks the control or does not answer. Any thread may call it.
 #pragma once
 #include <memory>
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>

@@ -1,5 +1,5 @@
-// The values that QvxQVXDeviceController reads and sets. Where an enumeration has no names, the meaning of its
-// numbers is the device's.
+// The values that QvxQVXDeviceController reads and sets. Where an enumeration has no names, the meaning of
+// its numbers is the device's.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>
@@ -79,7 +79,7 @@ struct QVXSDK_API QvxDeviceStateInfo {
 };
 
 struct QVXSDK_API QvxRTCDateTime {
-    int year = 0; // since 1900
+    int year = 0;  // since 1900
     int month = 0; // 1 to 12
     int day = 0;
     int hour = 0;

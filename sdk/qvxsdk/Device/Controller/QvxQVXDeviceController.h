@@ -48,9 +48,9 @@ public:
 
     // Takes over a second on boxes with the capture chip.
     QvxResult getDeviceState(QvxDeviceStateInfo& state);
-    // For the one thread that acts on the hot button. A device reports each press once, to whoever reads its state
-    // first. This is getDeviceState plus the presses that other readers, in any process, have seen since the
-    // last poll or the last setAPControl.
+    // For the one thread that acts on the hot button. A device reports each press once, to whoever reads its
+    // state first. This is getDeviceState plus the presses that other readers, in any process, have seen
+    // since the last poll or the last setAPControl.
     QvxResult pollHotButton(QvxDeviceStateInfo& state);
     QvxResult getPreviewState(bool& streaming);
     QvxResult getJX318Status(QvxJX318Status& status);
@@ -83,12 +83,15 @@ public:
     QvxResult getEDIDSize(unsigned long long& size);
     QvxResult exportEDID(unsigned char* buffer, unsigned long long size);
     QvxResult importEDID(unsigned char* buffer, unsigned long long size);
-    // The screen size is in centimetres. Most devices want as many timings as the EDID has, and keep a size that
-    // is given as negative.
-    QvxResult getEDIDDetailedTimings(QvxEDIDTimingList& timings, int& width, int& height, bool& vrr, QvxEDIDTimingList& displayIdTimings);
-    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height, QvxEDIDTimingList displayIdTimings);
+    // The screen size is in centimetres. Most devices want as many timings as the EDID has, and keep a size
+    // that is given as negative.
+    QvxResult getEDIDDetailedTimings(QvxEDIDTimingList& timings, int& width, int& height, bool& vrr,
+                                     QvxEDIDTimingList& displayIdTimings);
+    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
+                                     QvxEDIDTimingList displayIdTimings);
     QvxResult restoreEDIDDetailedTimings();
-    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList& displayIdTimings);
+    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings,
+                                              QvxEDIDTimingList& displayIdTimings);
     QvxResult getEDIDDetailedTimingForce(QvxEDIDDetailedTiming& timing);
     QvxResult setEDIDDetailedTimingForce(QvxEDIDDetailedTiming& timing);
     QvxResult getEDIDSplitterMode(QvxEDIDSplitterMode& mode);
@@ -209,7 +212,8 @@ public:
     QvxResult getLEDPattern(QvxLEDPattern& pattern);
     QvxResult setLEDPattern(const QvxLEDPattern& pattern);
     // Which of the four setters below affect the pattern.
-    QvxResult getLEDPatternCapability(const QvxLEDPattern& pattern, bool& color, bool& speed, bool& brightness, bool& direction);
+    QvxResult getLEDPatternCapability(const QvxLEDPattern& pattern, bool& color, bool& speed,
+                                      bool& brightness, bool& direction);
     QvxResult setLEDPatternColor(int& red, int& green, int& blue);
     QvxResult setLEDPatternSpeed(const int& speed);
     QvxResult setLEDPatternBrightness(const int& brightness);

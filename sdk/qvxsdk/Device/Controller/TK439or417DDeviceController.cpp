@@ -37,9 +37,12 @@ constexpr int newerCard = 22;
 constexpr Codes splitterCodes({{0, 0}, {1, 1}, {2, 5}}, -1);
 constexpr Codes depthCodes({{1, 6}, {2, 8}, {3, 10}, {4, 12}, {5, 16}}, 0);
 constexpr Codes sampleRateCodes({{1, 32000}, {2, 44100}, {3, 48000}}, 0);
-constexpr Codes patternCodes({{11, 0xF0}, {14, 0xF1}, {15, 0xF2}, {19, 0xF3}, {24, 0xF6}, {30, 0xF4}, {31, 0xF5}, {32, 0x0C}}, 11, 0xF0);
-constexpr PatternTraits patternTraits[] = {{14, true, false, true}, {15, true, true, true}, {30, true, true, true},
-                                           {19, false, true}, {24, false, true}, {31, false, true}};
+constexpr Codes patternCodes(
+    {{11, 0xF0}, {14, 0xF1}, {15, 0xF2}, {19, 0xF3}, {24, 0xF6}, {30, 0xF4}, {31, 0xF5}, {32, 0x0C}}, 11,
+    0xF0);
+constexpr PatternTraits patternTraits[] = {{14, true, false, true}, {15, true, true, true},
+                                           {30, true, true, true},  {19, false, true},
+                                           {24, false, true},       {31, false, true}};
 
 int number(View payload, std::size_t at = 0, std::size_t count = 4)
 {
@@ -58,7 +61,10 @@ int colorFormatOf(View avi)
 
 class TK439or417DDeviceController final : public QVXDeviceControllerBase {
 public:
-    TK439or417DDeviceController(const Product& product, const std::string& node) : mProduct(product), mCard(node) {}
+    TK439or417DDeviceController(const Product& product, const std::string& node)
+        : mProduct(product), mCard(node)
+    {
+    }
 
     QvxResult open()
     {
@@ -122,17 +128,20 @@ public:
 
     QvxResult getHDCPMode(bool& on) override
     {
-        return get(Properties::hdcp, onWhenOne, on) ? SUCCESS : QVX_FAIL(DEVICE_IO_FAILED, "Failed to get hdcp mode.");
+        return get(Properties::hdcp, onWhenOne, on) ? SUCCESS
+                                                    : QVX_FAIL(DEVICE_IO_FAILED, "Failed to get hdcp mode.");
     }
 
     QvxResult setHDCPMode(const bool& on) override
     {
-        return write(Properties::hdcp, {on}) ? SUCCESS : QVX_FAIL(DEVICE_IO_FAILED, "Failed to set hdcp mode.");
+        return write(Properties::hdcp, {on}) ? SUCCESS
+                                             : QVX_FAIL(DEVICE_IO_FAILED, "Failed to set hdcp mode.");
     }
 
     QvxResult getHDRToSDR(bool& on) override
     {
-        return get(Properties::hdrToSdr, onWhenOne, on) ? SUCCESS : QVX_FAIL(FAILED, "Failed to get hdr to sdr.");
+        return get(Properties::hdrToSdr, onWhenOne, on) ? SUCCESS
+                                                        : QVX_FAIL(FAILED, "Failed to get hdr to sdr.");
     }
 
     QvxResult setHDRToSDR(const bool& on) override
@@ -188,7 +197,8 @@ public:
         return result;
     }
 
-    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height, QvxEDIDTimingList) override
+    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
+                                     QvxEDIDTimingList) override
     {
         std::vector<Edid::DetailedTimingEntry> table;
         Bytes edid;
@@ -211,7 +221,8 @@ public:
     QvxResult getEDIDSplitterMode(QvxEDIDSplitterMode& mode) override
     {
         Bytes payload;
-        if (!mCard.get(Properties::splitter, payload)) return QVX_FAIL(DEVICE_IO_FAILED, "Failed to get edid splitter mode.");
+        if (!mCard.get(Properties::splitter, payload))
+            return QVX_FAIL(DEVICE_IO_FAILED, "Failed to get edid splitter mode.");
         splitterCodes.decode(number(payload), mode);
         return SUCCESS;
     }
@@ -220,7 +231,8 @@ public:
     {
         const auto code = splitterCodes.encode(mode);
         if (!code) return QVX_FAIL(INVALID_PARAMETER, "Unknown splitter mode.");
-        if (!mCard.set(Properties::splitter, {lowByte(*code)})) return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set edid splitter mode.");
+        if (!mCard.set(Properties::splitter, {lowByte(*code)}))
+            return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set edid splitter mode.");
         return setHotplug();
     }
 
@@ -241,18 +253,25 @@ public:
 
     QvxResult setLEDPattern(const QvxLEDPattern& pattern) override
     {
-        if (writeLight(Properties::pattern, toLittleEndian(unsigned(*patternCodes.encode(pattern))))) return SUCCESS;
+        if (writeLight(Properties::pattern, toLittleEndian(unsigned(*patternCodes.encode(pattern)))))
+            return SUCCESS;
         return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set led pattern.");
     }
 
-    QvxResult getLEDPatternCapability(const QvxLEDPattern& pattern, bool& color, bool& speed, bool& brightness,
-                                      bool& direction) override
+    QvxResult getLEDPatternCapability(const QvxLEDPattern& pattern, bool& color, bool& speed,
+                                      bool& brightness, bool& direction) override
     {
         return describePattern(patternTraits, pattern, color, speed, brightness, direction);
     }
 
-    QvxResult getLEDPatternSpeedRange(int& min, int& max, int& step) override { return giveRange(min, max, step, 0, 9); }
-    QvxResult getLEDPatternBrightnessRange(int& min, int& max, int& step) override { return giveRange(min, max, step, 1, 255); }
+    QvxResult getLEDPatternSpeedRange(int& min, int& max, int& step) override
+    {
+        return giveRange(min, max, step, 0, 9);
+    }
+    QvxResult getLEDPatternBrightnessRange(int& min, int& max, int& step) override
+    {
+        return giveRange(min, max, step, 1, 255);
+    }
     QvxResult setLEDPatternDirection(const bool&) override { return SUCCESS; }
 
     QvxResult setLEDPatternColor(int& red, int& green, int& blue) override
@@ -311,7 +330,8 @@ private:
     // They take effect when the pattern is selected again.
     QvxResult setLEDColorSpeed(const Rgb& color, int speed)
     {
-        if (!writeLight(Properties::colorAndSpeed, {lowByte(color.red), lowByte(color.green), lowByte(color.blue), lowByte(speed)}))
+        if (!writeLight(Properties::colorAndSpeed,
+                        {lowByte(color.red), lowByte(color.green), lowByte(color.blue), lowByte(speed)}))
             return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set led color and speed.");
         QvxLEDPattern pattern{};
         const QvxResult result = getLEDPattern(pattern);
@@ -321,14 +341,16 @@ private:
     static QvxResult checkBuffer(const unsigned char* buffer, unsigned long long size)
     {
         if (!buffer) return QVX_FAIL(INVALID_PARAMETER, "Buffer pointer is null.");
-        return size < Edid::standardSize ? QVX_FAIL(INVALID_PARAMETER, "Buffer size is too smalls.") : SUCCESS;
+        return size < Edid::standardSize ? QVX_FAIL(INVALID_PARAMETER, "Buffer size is too smalls.")
+                                         : SUCCESS;
     }
 
     QvxResult getEDID(Bytes& edid)
     {
         for (const std::uint8_t block : {0, 1}) {
             Bytes payload{edidBlockCommand, block};
-            if (!mCard.get(Properties::edid, payload)) return QVX_FAIL(DEVICE_IO_FAILED, "Failed to get edid data.");
+            if (!mCard.get(Properties::edid, payload))
+                return QVX_FAIL(DEVICE_IO_FAILED, "Failed to get edid data.");
             std::copy_n(&payload[2], Edid::blockSize, std::back_inserter(edid));
         }
         return SUCCESS;
@@ -340,14 +362,16 @@ private:
         for (const std::uint8_t block : {0, 1}) {
             Bytes payload{edidBlockCommand, block};
             std::copy_n(&edid[block * Edid::blockSize], Edid::blockSize, std::back_inserter(payload));
-            if (!mCard.set(Properties::edid, payload)) return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set edid data.");
+            if (!mCard.set(Properties::edid, payload))
+                return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set edid data.");
         }
         return SUCCESS;
     }
 
     QvxResult setHotplug()
     {
-        return mCard.set(Properties::hotplug, {}) ? SUCCESS : QVX_FAIL(DEVICE_IO_FAILED, "Failed to hotplug.");
+        return mCard.set(Properties::hotplug, {}) ? SUCCESS
+                                                  : QVX_FAIL(DEVICE_IO_FAILED, "Failed to hotplug.");
     }
 
     QvxResult getSupportedDTDs(std::vector<Edid::DetailedTimingEntry>& table)
@@ -363,7 +387,8 @@ private:
                 table.push_back(*entry);
             }
         }
-        if (mProduct.model == newerCard) std::ranges::copy(Edid::TK439or417DExtraDetailedTimings, std::back_inserter(table));
+        if (mProduct.model == newerCard)
+            std::ranges::copy(Edid::TK439or417DExtraDetailedTimings, std::back_inserter(table));
         return SUCCESS;
     }
 

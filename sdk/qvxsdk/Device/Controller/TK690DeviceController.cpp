@@ -28,11 +28,13 @@ constexpr Codes sourceCodes = Codes::upTo(2, {}, 0), switchCodes = Codes::upTo(1
 constexpr Codes versionCodes({{0, 1}, {1, 0}}, {}, 0), splitterCodes({{0, 2}, {1, 1}, {2, 0}}, -1, 0);
 
 // By HDMI version. The first four are the defaults.
-constexpr Edid::Timing timingsOfVersion0[] = {timing(1920, 1080, 60), timing(2560, 1440, 60), timing(2560, 1080, 60),
-    timing(1280, 800, 60), timing(1920, 1080, 120), timing(3840, 2160, 30)};
-constexpr Edid::Timing timingsOfVersion1[] = {timing(3840, 2160, 60), timing(2560, 1440, 60), timing(1920, 1080, 240),
-    timing(2560, 1440, 120), timing(2560, 1440, 144), timing(2560, 1440, 100), timing(2560, 1080, 144),
-    timing(1920, 1080, 144), timing(1920, 1080, 120), timing(3840, 2160, 30)};
+constexpr Edid::Timing timingsOfVersion0[] = {timing(1920, 1080, 60),  timing(2560, 1440, 60),
+                                              timing(2560, 1080, 60),  timing(1280, 800, 60),
+                                              timing(1920, 1080, 120), timing(3840, 2160, 30)};
+constexpr Edid::Timing timingsOfVersion1[] = {
+    timing(3840, 2160, 60),  timing(2560, 1440, 60),  timing(1920, 1080, 240), timing(2560, 1440, 120),
+    timing(2560, 1440, 144), timing(2560, 1440, 100), timing(2560, 1080, 144), timing(1920, 1080, 144),
+    timing(1920, 1080, 120), timing(3840, 2160, 30)};
 constexpr std::span<const Edid::Timing> supportedTimings[] = {timingsOfVersion0, timingsOfVersion1};
 constexpr std::size_t slotCount = 4;
 
@@ -40,12 +42,30 @@ class TK690DeviceController final : public QVXDeviceControllerBase {
 public:
     explicit TK690DeviceController(LinkPtr hid) : mHid(std::move(hid)) {}
 
-    QvxResult getTK690SourceMode(QvxTK690SourceMode& mode) override { return get(SourceMode, sourceCodes, mode); }
-    QvxResult setTK690SourceMode(const QvxTK690SourceMode& mode) override { return set(SourceMode, sourceCodes, mode); }
-    QvxResult getHDMIVersion(QvxHDMIVersion& version) override { return get(HdmiVersion, versionCodes, version); }
-    QvxResult setHDMIVersion(QvxHDMIVersion version) override { return set(HdmiVersion, versionCodes, version); }
-    QvxResult getEDIDSplitterMode(QvxEDIDSplitterMode& mode) override { return get(SplitterMode, splitterCodes, mode); }
-    QvxResult setEDIDSplitterMode(const QvxEDIDSplitterMode& mode) override { return set(SplitterMode, splitterCodes, mode); }
+    QvxResult getTK690SourceMode(QvxTK690SourceMode& mode) override
+    {
+        return get(SourceMode, sourceCodes, mode);
+    }
+    QvxResult setTK690SourceMode(const QvxTK690SourceMode& mode) override
+    {
+        return set(SourceMode, sourceCodes, mode);
+    }
+    QvxResult getHDMIVersion(QvxHDMIVersion& version) override
+    {
+        return get(HdmiVersion, versionCodes, version);
+    }
+    QvxResult setHDMIVersion(QvxHDMIVersion version) override
+    {
+        return set(HdmiVersion, versionCodes, version);
+    }
+    QvxResult getEDIDSplitterMode(QvxEDIDSplitterMode& mode) override
+    {
+        return get(SplitterMode, splitterCodes, mode);
+    }
+    QvxResult setEDIDSplitterMode(const QvxEDIDSplitterMode& mode) override
+    {
+        return set(SplitterMode, splitterCodes, mode);
+    }
     QvxResult getHDCPMode(bool& on) override { return get(Hdcp, switchCodes, on); }
     QvxResult setHDCPMode(const bool& on) override { return sendHidCommand({0, Hdcp | setFlag, on, on}); }
     QvxResult setDebugState(const bool& on) override { return set(DebugState, switchCodes, on); }
@@ -66,7 +86,8 @@ public:
         return result;
     }
 
-    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList& displayIdTimings) override
+    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings,
+                                              QvxEDIDTimingList& displayIdTimings) override
     {
         QvxHDMIVersion version{};
         if (const QvxResult result = getHDMIVersion(version)) return result;
@@ -95,7 +116,8 @@ public:
         return SUCCESS;
     }
 
-    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height, QvxEDIDTimingList) override
+    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
+                                     QvxEDIDTimingList) override
     {
         if (timings.size() > slotCount) return QVX_FAIL(INVALID_PARAMETER, "EDID count is wrong");
         return writeTimings({timings.begin(), timings.end()}, width, height);
@@ -158,7 +180,8 @@ private:
         for (std::size_t offset = 0; offset < edid.size(); offset += chunk) {
             if (offset) vc::link::wait(1000);
             const View part = edid.subspan(offset, std::min(chunk, edid.size() - offset));
-            Bytes report{0, WriteEdid, lowByte(*versionCodes.encode(version)), lowByte(int(offset)), lowByte(int(part.size()))};
+            Bytes report{0, WriteEdid, lowByte(*versionCodes.encode(version)), lowByte(int(offset)),
+                         lowByte(int(part.size()))};
             std::ranges::copy(part, std::back_inserter(report));
             if (const QvxResult result = sendHidCommand(report)) return result;
         }
@@ -179,7 +202,8 @@ private:
         edid[Edid::screenWidth] = lowByte(width);
         edid[Edid::screenHeight] = lowByte(height);
         for (std::size_t k = 0; k < slotCount; ++k) {
-            const auto* row = k < timings.size() ? Edid::find(Edid::TK690DetailedTimings, timings[k]) : nullptr;
+            const auto* row =
+                k < timings.size() ? Edid::find(Edid::TK690DetailedTimings, timings[k]) : nullptr;
             std::ranges::copy((row ? *row : Edid::DetailedTimingEntry{}).descriptor, &edid[slots[k]]);
         }
         Edid::fixEDIDChecksums(edid);

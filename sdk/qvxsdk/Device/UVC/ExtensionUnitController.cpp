@@ -33,7 +33,8 @@ constexpr std::uint8_t longPress = 1, shortPress = 2;
 
 class ExtensionUnitController final : public QVXDeviceControllerBase {
 public:
-    ExtensionUnitController(const Product& product, LinkPtr unit, vc::link::Lock& lock, QVXDeviceControllerBase* box)
+    ExtensionUnitController(const Product& product, LinkPtr unit, vc::link::Lock& lock,
+                            QVXDeviceControllerBase* box)
         : mProduct(product), mUnit(std::move(unit)), mLock(lock), mBox(box)
     {
     }
@@ -51,10 +52,16 @@ public:
     // Settings that are one field.
 
 #define GETTER(name, Type, field)                                                                            \
-    QvxResult get##name(Type& value) override { return get(Fields::field, value); }
+    QvxResult get##name(Type& value) override                                                                \
+    {                                                                                                        \
+        return get(Fields::field, value);                                                                    \
+    }
 #define SETTING(name, Type, field)                                                                           \
     GETTER(name, Type, field)                                                                                \
-    QvxResult set##name(const Type& value) override { return set(Fields::field, value); }
+    QvxResult set##name(const Type& value) override                                                          \
+    {                                                                                                        \
+        return set(Fields::field, value);                                                                    \
+    }
 
     SETTING(3DNRMode, bool, noiseReduction3D)
     SETTING(ActiveNoiseReductionMode, bool, activeNoiseReduction)
@@ -84,12 +91,19 @@ public:
     GETTER(PreviewState, bool, streaming)
     GETTER(RecordCodec, QvxMediaCodec, recordCodec)
 
-    QvxResult startRecording(const bool& start) override { return set(Fields::recordCommand, start); }
-    QvxResult factoryReset() override { return set(Fields::resetRequest, 1); }
+    QvxResult startRecording(const bool& start) override
+    {
+        return set(Fields::recordCommand, start);
+    }
+    QvxResult factoryReset() override
+    {
+        return set(Fields::resetRequest, 1);
+    }
 
     QvxResult setLED(const QvxLED& led) override
     {
-        return ledCodes.encode(led) ? set(Fields::led, led) : QVX_FAIL(INVALID_PARAMETER, "Unknown LED value.");
+        return ledCodes.encode(led) ? set(Fields::led, led)
+                                    : QVX_FAIL(INVALID_PARAMETER, "Unknown LED value.");
     }
 
     QvxResult setRecordCodec(const QvxMediaCodec& codec) override
@@ -105,21 +119,32 @@ public:
         return refuseAfterReading(Fields::framingSensitivity, __func__, "Sensitivity is not supported");
     }
 
-    QvxResult getDebugState(bool& on) override { return get(mBox ? Fields::boxDebugState : Fields::debugState, on); }
+    QvxResult getDebugState(bool& on) override
+    {
+        return get(mBox ? Fields::boxDebugState : Fields::debugState, on);
+    }
 
     QvxResult setDebugState(const bool& on) override
     {
         if (!mBox) return set(Fields::debugStateSwitch, on);
-        if (const QvxResult result = mBox->setDebugState(on)) return QVX_FAIL(result, "Failed to set mcu debug state.");
+        if (const QvxResult result = mBox->setDebugState(on))
+            return QVX_FAIL(result, "Failed to set mcu debug state.");
         return set(Fields::debugConnect, on);
     }
 
-    QvxResult getEDIDSplitterMode(QvxEDIDSplitterMode& mode) override { return get(splitterField(), mode); }
-    QvxResult setEDIDSplitterMode(const QvxEDIDSplitterMode& mode) override { return set(splitterField(), mode); }
+    QvxResult getEDIDSplitterMode(QvxEDIDSplitterMode& mode) override
+    {
+        return get(splitterField(), mode);
+    }
+    QvxResult setEDIDSplitterMode(const QvxEDIDSplitterMode& mode) override
+    {
+        return set(splitterField(), mode);
+    }
 
     QvxResult getSupportedLEDPattern(QvxList<QvxLEDPattern>& patterns) override
     {
-        for (const Codes::Pair& pair : Fields::patternCodes.pairs()) patterns.pushBack(QvxLEDPattern(pair.value));
+        for (const Codes::Pair& pair : Fields::patternCodes.pairs())
+            patterns.pushBack(QvxLEDPattern(pair.value));
         return SUCCESS;
     }
 
@@ -128,7 +153,8 @@ public:
     QvxResult getDeviceState(QvxDeviceStateInfo& state) override
     {
         Bytes bytes;
-        if (const QvxResult result = mUnit.getExtension(StateControl, deviceStateSize(mProduct), bytes)) return result;
+        if (const QvxResult result = mUnit.getExtension(StateControl, deviceStateSize(mProduct), bytes))
+            return result;
         parseDeviceState(bytes, mProduct, state);
         if (const int presses = state.hotButtonLongPress * longPress | state.hotButtonShortPress * shortPress)
             mLock.setNote(lowByte(mLock.note() | presses));
@@ -151,7 +177,8 @@ public:
         return set(Fields::apControl, on);
     }
 
-    QvxResult getVideoInfo(QvxVideoFormat& format, QvxResolution& resolution, QvxFrameRate& frameRate) override
+    QvxResult getVideoInfo(QvxVideoFormat& format, QvxResolution& resolution,
+                           QvxFrameRate& frameRate) override
     {
         Bytes bytes;
         if (const QvxResult result = mUnit.getExtension(StreamControl, videoInfoSize, bytes)) return result;
@@ -165,13 +192,15 @@ public:
 
     QvxResult getHDRMetadata(Graph::HDR::QvxHDRMetadata& metadata) override
     {
-        return read(EdidControl, Edid::hdrRecordSize, [&](View bytes) { Edid::parseHDRMetadata(bytes, metadata); });
+        return read(EdidControl, Edid::hdrRecordSize,
+                    [&](View bytes) { Edid::parseHDRMetadata(bytes, metadata); });
     }
 
     QvxResult readVersion(Version which, Versions& versions) override
     {
         const auto parse = [&](View bytes) { parseVersions(bytes, mProduct, versions); };
-        if (const QvxResult result = read(versionControl(mProduct), versionSize(mProduct), parse)) return result;
+        if (const QvxResult result = read(versionControl(mProduct), versionSize(mProduct), parse))
+            return result;
         if (!mBox || !mProduct.can(Capability::hasVersionDetail)) return SUCCESS;
         // The other versions are valid even if the HID interface does not answer.
         const QvxResult result = mBox->readVersion(ThirdVersion, versions);
@@ -227,10 +256,19 @@ public:
         });
     }
 
-    QvxResult startColorCheckerAWB() override { return request(colorCheckerStart); }
+    QvxResult startColorCheckerAWB() override
+    {
+        return request(colorCheckerStart);
+    }
 
-    QvxResult getAutoFramingPosition(QvxRect& window) override { return getWindow(currentWindow, window); }
-    QvxResult getAutoFramingLastPausedPosition(QvxRect& window) override { return getWindow(pausedWindow, window); }
+    QvxResult getAutoFramingPosition(QvxRect& window) override
+    {
+        return getWindow(currentWindow, window);
+    }
+    QvxResult getAutoFramingLastPausedPosition(QvxRect& window) override
+    {
+        return getWindow(pausedWindow, window);
+    }
 
     QvxResult setAutoFramingPosition(const QvxRect& window) override
     {
@@ -259,9 +297,18 @@ public:
     // Volumes.
 
 #define VOLUME(name, path, maximum)                                                                          \
-    QvxResult get##name(int& volume) override { return getVolume(VolumeBlock::path, volume); }               \
-    QvxResult set##name(const int& volume) override { return setVolume(VolumeBlock::path, volume); }         \
-    QvxResult get##name##Range(int& min, int& max, int& step) override { return giveRange(min, max, step, 0, maximum); }
+    QvxResult get##name(int& volume) override                                                                \
+    {                                                                                                        \
+        return getVolume(VolumeBlock::path, volume);                                                         \
+    }                                                                                                        \
+    QvxResult set##name(const int& volume) override                                                          \
+    {                                                                                                        \
+        return setVolume(VolumeBlock::path, volume);                                                         \
+    }                                                                                                        \
+    QvxResult get##name##Range(int& min, int& max, int& step) override                                       \
+    {                                                                                                        \
+        return giveRange(min, max, step, 0, maximum);                                                        \
+    }
 
     VOLUME(HDMIVolume, Hdmi, 20)
     VOLUME(LineInVolume, LineIn, 20)
@@ -281,7 +328,8 @@ public:
                                      QvxEDIDTimingList&) override
     {
         Bytes bytes;
-        if (const QvxResult result = mUnit.getExtension(EdidControl, baseBlockAt + Edid::blockSize, bytes)) return result;
+        if (const QvxResult result = mUnit.getExtension(EdidControl, baseBlockAt + Edid::blockSize, bytes))
+            return result;
         bytes[0] |= readRequest;
         bytes[splitterAt] &= 0xF0;
         if (const QvxResult result = mUnit.setXU(EdidControl, bytes)) return result;
@@ -291,7 +339,8 @@ public:
         const View block = View(bytes).subspan(baseBlockAt, Edid::blockSize);
         vrr = Edid::hasVRRDataBlock(block);
         timings.clear();
-        const auto timing = Edid::parseDetailedTiming(block.subspan(*Edid::getDetailedTimingOffset(block, 0)));
+        const auto timing =
+            Edid::parseDetailedTiming(block.subspan(*Edid::getDetailedTimingOffset(block, 0)));
         if (!timing) return QVX_FAIL(INVALID_PARAMETER, "Failed to parse detailed timing");
         timings.pushBack(*timing);
         width = block[Edid::screenWidth];
@@ -299,13 +348,17 @@ public:
         return SUCCESS;
     }
 
-    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height, QvxEDIDTimingList) override
+    QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
+                                     QvxEDIDTimingList) override
     {
         const auto* row = timings.size() ? Edid::find(Edid::XUDetailedTimings, timings.at(0)) : nullptr;
         return writeTiming(width, height, row ? View(row->descriptor) : View());
     }
 
-    QvxResult restoreEDIDDetailedTimings() override { return writeTiming(0xFF, 0xFF, Bytes(Edid::descriptorSize)); }
+    QvxResult restoreEDIDDetailedTimings() override
+    {
+        return writeTiming(0xFF, 0xFF, Bytes(Edid::descriptorSize));
+    }
 
 private:
     template <class Parse>
@@ -336,7 +389,9 @@ private:
         const std::size_t needed = std::max(field.byte, field.request ? field.request->byte : 0) + 1;
         return mUnit.change(field.control, needed, [&](Bytes& bytes) {
             const std::uint8_t old = bytes[field.byte];
-            if (code) bytes[field.byte] = lowByte((old & ~field.mask) | (*code << std::countr_zero(field.mask) & field.mask));
+            if (code)
+                bytes[field.byte] =
+                    lowByte((old & ~field.mask) | (*code << std::countr_zero(field.mask) & field.mask));
             if (const auto& request = field.request)
                 bytes[request->byte] = request->code | (request->combine ? bytes[request->byte] : 0);
             return !field.onlyIfChanged || bytes[field.byte] != old;
@@ -394,14 +449,16 @@ private:
     // Without a volume block a device has only a headphone volume.
     QvxResult getVolume(VolumeBlock::Path path, int& volume)
     {
-        if (!mVolumes) return path == VolumeBlock::Headphone ? get(Fields::headphoneVolume, volume) : NOT_SUPPORTED;
+        if (!mVolumes)
+            return path == VolumeBlock::Headphone ? get(Fields::headphoneVolume, volume) : NOT_SUPPORTED;
         volume = mVolumes->get(path);
         return SUCCESS;
     }
 
     QvxResult setVolume(VolumeBlock::Path path, int volume)
     {
-        if (!mVolumes) return path == VolumeBlock::Headphone ? set(Fields::headphoneVolume, volume) : NOT_SUPPORTED;
+        if (!mVolumes)
+            return path == VolumeBlock::Headphone ? set(Fields::headphoneVolume, volume) : NOT_SUPPORTED;
         mVolumes->set(path, volume);
         return SUCCESS;
     }

@@ -64,17 +64,22 @@ struct StateCode {
 constexpr StateCode stateCodes[] = {
     {&QvxDeviceStateInfo::colorFormat, Capability::supportsColorFormat, 3, 0xFF,
      Codes({{1, 0}, {2, 1}, {5, 2}, {6, 3}, {7, 4}, {8, 5}, {9, 6}, {10, 7}, {11, 8}, {12, 9}, {13, 10}})},
-    {&QvxDeviceStateInfo::colorDepth, Capability::supportsBitDepth, 4, 0xFF, Codes({{2, 8}, {3, 10}, {4, 12}})},
+    {&QvxDeviceStateInfo::colorDepth, Capability::supportsBitDepth, 4, 0xFF,
+     Codes({{2, 8}, {3, 10}, {4, 12}})},
     {&QvxDeviceStateInfo::dynamicRange, Capability::supportsDynamicRange, 5, 0xFF, Codes({{1, 0}, {2, 1}})},
     {&QvxDeviceStateInfo::signalFlag, Capability::supportsSignalFlag, 6, 0xFF, Codes({{1, 0}, {2, 1}})},
-    {&QvxDeviceStateInfo::audioSampleRate, Capability::supportsAudioSampleRate, 7, 0xFF, Codes({{2, 0}, {3, 2}, {1, 3}})},
-    {&QvxDeviceStateInfo::inputMode, Capability::supportsInputMode, 8, 0x3F, Codes({{1, 0}, {2, 1}, {3, 2}, {4, 3}})},
+    {&QvxDeviceStateInfo::audioSampleRate, Capability::supportsAudioSampleRate, 7, 0xFF,
+     Codes({{2, 0}, {3, 2}, {1, 3}})},
+    {&QvxDeviceStateInfo::inputMode, Capability::supportsInputMode, 8, 0x3F,
+     Codes({{1, 0}, {2, 1}, {3, 2}, {4, 3}})},
 };
 
 constexpr QvxVideoFormat streamFormats[] = {VIDEO_FORMAT_YUY2, VIDEO_FORMAT_JPEG, VIDEO_FORMAT_NV12};
-constexpr QvxResolution streamSizes[] = {{0, 0}, {640, 360}, {640, 480}, {800, 600}, {1024, 576}, {1280, 720},
-    {1920, 1080}, {1600, 896}, {2560, 1440}, {3840, 2160}, {480, 270}, {960, 540}};
-constexpr QvxFrameRate streamRates[] = {{0, 1}, {5, 1}, {10, 1}, {15, 1}, {20, 1}, {24, 1}, {30, 1}, {40, 1}, {60, 1}};
+constexpr QvxResolution streamSizes[] = {{0, 0},       {640, 360},   {640, 480},   {800, 600},
+                                         {1024, 576},  {1280, 720},  {1920, 1080}, {1600, 896},
+                                         {2560, 1440}, {3840, 2160}, {480, 270},   {960, 540}};
+constexpr QvxFrameRate streamRates[] = {{0, 1},  {5, 1},  {10, 1}, {15, 1}, {20, 1},
+                                        {24, 1}, {30, 1}, {40, 1}, {60, 1}};
 
 template <class T, std::size_t Count>
 bool lookUp(const T (&table)[Count], int code, T& value, const char* what)
@@ -125,7 +130,8 @@ void parseThreePartVersions(View bytes, const Product& product, Versions& versio
     const auto at = [&](std::size_t first) {
         return joinNumbers(bytes.subspan(first, 2)) + "." + std::to_string(littleEndian(bytes, first + 2, 2));
     };
-    versions[APVersion] = at(product.can(Capability::supportsJX318Status) && littleEndian(bytes, 26, 4) ? 26 : 14);
+    versions[APVersion] =
+        at(product.can(Capability::supportsJX318Status) && littleEndian(bytes, 26, 4) ? 26 : 14);
     versions[MainVersion] = at(18);
     versions[SubVersion] = at(22);
     versions[ThirdVersion] = at(26);
@@ -160,12 +166,14 @@ void parseDeviceState(View bytes, const Product& product, QvxDeviceStateInfo& st
     state.indicator5 = bytes[8] & 0x40;
     state.sdCardPresent = bytes[8] & 0x20;
     state.sdCardReady = bytes[8] & 0x10;
-    for (const std::uint8_t byte : bytes.subspan(9, 4)) state.sdCardFreeSpace = state.sdCardFreeSpace << 8 | byte;
+    for (const std::uint8_t byte : bytes.subspan(9, 4))
+        state.sdCardFreeSpace = state.sdCardFreeSpace << 8 | byte;
     state.recordBitrate = bytes[13];
     state.indicator6 = bytes[14] == 1;
 }
 
-QvxResult parseVideoInfo(View bytes, QvxVideoFormat& format, QvxResolution& resolution, QvxFrameRate& frameRate)
+QvxResult parseVideoInfo(View bytes, QvxVideoFormat& format, QvxResolution& resolution,
+                         QvxFrameRate& frameRate)
 {
     if (!bytes[0]) return NO_INPUT_VIDEO;
     const bool known = lookUp(streamFormats, bytes[1] & 7, format, "format") &&
@@ -176,7 +184,8 @@ QvxResult parseVideoInfo(View bytes, QvxVideoFormat& format, QvxResolution& reso
 
 void parseStatus(View bytes, QvxJX318Status& status)
 {
-    for (std::size_t i = 0; i < std::size(status.pairs); ++i) status.pairs[i] = unpackPair(bytes.subspan(3 * i));
+    for (std::size_t i = 0; i < std::size(status.pairs); ++i)
+        status.pairs[i] = unpackPair(bytes.subspan(3 * i));
     status.statusBit4 = bytes[12] & 0x10;
     status.statusBit5 = bytes[12] >> 5 & 1;
     status.videoInfoPresent = bytes[12] & 0x08;
@@ -205,7 +214,8 @@ void packPair(int first, int second, Buffer bytes)
 
 Selector versionControl(const Product& product)
 {
-    return product.model == vc::products::HV644 || hasThreePartVersions(product) ? CameraVersionControl : VersionControl;
+    return product.model == vc::products::HV644 || hasThreePartVersions(product) ? CameraVersionControl
+                                                                                 : VersionControl;
 }
 
 std::size_t versionSize(const Product& product)
@@ -224,9 +234,11 @@ void parseVersions(View bytes, const Product& product, Versions& versions)
     }
     if (hasThreePartVersions(product)) return parseThreePartVersions(bytes, product, versions);
 
-    const auto take = [&](Version which, bool offered, vc::products::VersionPart part, bool hexadecimal = false) {
+    const auto take = [&](Version which, bool offered, vc::products::VersionPart part,
+                          bool hexadecimal = false) {
         if (offered && part.offset > 0 && part.length > 0)
-            versions[which] = joinNumbers(bytes.subspan(std::size_t(part.offset), std::size_t(part.length)), hexadecimal);
+            versions[which] =
+                joinNumbers(bytes.subspan(std::size_t(part.offset), std::size_t(part.length)), hexadecimal);
     };
     const bool main = product.can(Capability::hasMainVersion), sub = product.can(Capability::hasSubVersion),
                ap = product.can(Capability::hasAPVersion);

@@ -13,7 +13,8 @@ void parseDeviceState(View bytes, const Product& product, Controller::QvxDeviceS
 
 // Stops at the first unknown code and returns OPERATION_FAILED.
 inline constexpr std::size_t videoInfoSize = 3;
-QvxResult parseVideoInfo(View bytes, QvxVideoFormat& format, QvxResolution& resolution, QvxFrameRate& frameRate);
+QvxResult parseVideoInfo(View bytes, QvxVideoFormat& format, QvxResolution& resolution,
+                         QvxFrameRate& frameRate);
 
 inline constexpr std::size_t statusSize = 14;
 void parseStatus(View bytes, Controller::QvxJX318Status& status);

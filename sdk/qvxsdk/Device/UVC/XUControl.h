@@ -41,12 +41,15 @@ public:
 
     QvxResult getXU(Selector selector, Bytes& bytes) const
     {
-        return mLink->read(selector, {}, bytes) < 0 ? QVX_FAIL(DEVICE_IO_FAILED, "Failed to get uvc extension.") : SUCCESS;
+        return mLink->read(selector, {}, bytes) < 0
+                   ? QVX_FAIL(DEVICE_IO_FAILED, "Failed to get uvc extension.")
+                   : SUCCESS;
     }
 
     QvxResult setXU(Selector selector, const Bytes& bytes) const
     {
-        return mLink->write(selector, bytes) < 0 ? QVX_FAIL(DEVICE_IO_FAILED, "Failed to set uvc extension.") : SUCCESS;
+        return mLink->write(selector, bytes) < 0 ? QVX_FAIL(DEVICE_IO_FAILED, "Failed to set uvc extension.")
+                                                 : SUCCESS;
     }
 
     QvxResult getExtension(Selector selector, std::size_t needed, Bytes& bytes) const

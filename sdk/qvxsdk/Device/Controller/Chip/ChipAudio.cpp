@@ -1,5 +1,5 @@
-// The audio paths of a box with the capture chip. Volumes are gains; an input is muted by taking it out of the
-// mixers of the outputs. Both are slow to read and therefore cached while the device is open.
+// The audio paths of a box with the capture chip. Volumes are gains; an input is muted by taking it out of
+// the mixers of the outputs. Both are slow to read and therefore cached while the device is open.
 #include "qvxsdk/Device/Controller/Chip/ChipDrivers.h"
 
 namespace QVXSDK::Device::Controller {
@@ -12,7 +12,10 @@ enum MixerSource { Microphone = 1, LineIn = 2, Hdmi = 4 };
 // One number in the chip.
 class Register {
 public:
-    Register(ChipSession& chip, Function getter, Function setter) : mChip(chip), mGetter(getter), mSetter(setter) {}
+    Register(ChipSession& chip, Function getter, Function setter)
+        : mChip(chip), mGetter(getter), mSetter(setter)
+    {
+    }
 
     QvxResult get(int& value)
     {
@@ -56,18 +59,36 @@ public:
     explicit ChipAudio(ChipSession& chip) : mChip(chip) {}
 
 #define VOLUME(name, from, to)                                                                               \
-    QvxResult get##name(int& volume) override { return m##name.get(volume); }                                \
-    QvxResult set##name(const int& volume) override { return m##name.set(volume); }                          \
-    QvxResult get##name##Range(int& min, int& max, int& step) override { return giveRange(min, max, step, from, to); }
+    QvxResult get##name(int& volume) override                                                                \
+    {                                                                                                        \
+        return m##name.get(volume);                                                                          \
+    }                                                                                                        \
+    QvxResult set##name(const int& volume) override                                                          \
+    {                                                                                                        \
+        return m##name.set(volume);                                                                          \
+    }                                                                                                        \
+    QvxResult get##name##Range(int& min, int& max, int& step) override                                       \
+    {                                                                                                        \
+        return giveRange(min, max, step, from, to);                                                          \
+    }
 
     VOLUME(HDMIVolume, -72, 30)
     VOLUME(LineInVolume, -10000, 10000)
     VOLUME(MicVolume, -18, 52)
     VOLUME(HeadphoneVolume, -50, 12)
 
-    QvxResult getHDMIVolumeMute(bool& mute) override { return getMute(mUsbMixer, Hdmi, mute); }
-    QvxResult getLineInVolumeMute(bool& mute) override { return getMute(mHeadphoneMixer, LineIn, mute); }
-    QvxResult getMicVolumeMute(bool& mute) override { return getMute(mUsbMixer, Microphone, mute); }
+    QvxResult getHDMIVolumeMute(bool& mute) override
+    {
+        return getMute(mUsbMixer, Hdmi, mute);
+    }
+    QvxResult getLineInVolumeMute(bool& mute) override
+    {
+        return getMute(mHeadphoneMixer, LineIn, mute);
+    }
+    QvxResult getMicVolumeMute(bool& mute) override
+    {
+        return getMute(mUsbMixer, Microphone, mute);
+    }
 
     QvxResult setHDMIVolumeMute(const bool& mute) override
     {
@@ -90,10 +111,22 @@ public:
         return result ? result : setMute(mI2sMixer, Microphone, mute);
     }
 
-    QvxResult getHeadphoneVolumeMute(bool& mute) override { return mChip.get(AT_Audio_Get_DACHP_Mute, onWhenOne, mute); }
-    QvxResult setHeadphoneVolumeMute(const bool& mute) override { return mChip.set(AT_Audio_Set_DACHP_Mute, mute); }
-    QvxResult getDolbyOutput(bool& on) override { return mChip.get(AT_Audio_CSR_Get_Send_Non_Pcm_Data_On_off, onUnlessZero, on); }
-    QvxResult setDolbyOutput(const bool& on) override { return mChip.set(AT_Audio_Send_Non_Pcm_Data, on); }
+    QvxResult getHeadphoneVolumeMute(bool& mute) override
+    {
+        return mChip.get(AT_Audio_Get_DACHP_Mute, onWhenOne, mute);
+    }
+    QvxResult setHeadphoneVolumeMute(const bool& mute) override
+    {
+        return mChip.set(AT_Audio_Set_DACHP_Mute, mute);
+    }
+    QvxResult getDolbyOutput(bool& on) override
+    {
+        return mChip.get(AT_Audio_CSR_Get_Send_Non_Pcm_Data_On_off, onUnlessZero, on);
+    }
+    QvxResult setDolbyOutput(const bool& on) override
+    {
+        return mChip.set(AT_Audio_Send_Non_Pcm_Data, on);
+    }
 
 private:
     ChipSession& mChip;

@@ -19,31 +19,39 @@ constexpr int versionWithDisplayId = 3;
 struct Tables {
     Codes withDolby, withoutDolby;
 };
-constexpr Tables fourVersions{Codes({{3, 0}, {2, 1}, {1, 2}, {0, 3}}), Codes({{3, 4}, {2, 5}, {1, 6}, {0, 3}})};
+constexpr Tables fourVersions{Codes({{3, 0}, {2, 1}, {1, 2}, {0, 3}}),
+                              Codes({{3, 4}, {2, 5}, {1, 6}, {0, 3}})};
 constexpr Tables twoVersions{Codes({{1, 0}, {0, 1}}), Codes({{1, 2}, {0, 3}})};
 
 constexpr Codes splitterCodes({{0, 4}, {1, 1}, {2, 0}}, -1);
 
-constexpr Edid::Timing offeredBy0[] = {timing(1920, 1080, 60), timing(1920, 1080, 120), timing(1920, 1080, 144),
-    timing(2560, 1080, 59), timing(2560, 1080, 60), timing(2560, 1440, 60), timing(3440, 1440, 60)};
-constexpr Edid::Timing offeredBy1And2[] = {timing(1920, 1080, 120), timing(1920, 1080, 144), timing(1920, 1080, 240),
-    timing(2560, 1080, 144), timing(2560, 1440, 60), timing(2560, 1440, 100), timing(2560, 1440, 120),
-    timing(2560, 1440, 144), timing(3440, 1440, 60), timing(3440, 1440, 100), timing(3840, 2160, 60)};
-constexpr Edid::Timing offeredBy3[] = {timing(1920, 1080, 120), timing(1920, 1080, 240), timing(2560, 1080, 144),
-    timing(2560, 1440, 60), timing(2560, 1440, 100), timing(3440, 1440, 60), timing(3440, 1440, 100),
-    timing(2560, 1440, 120), timing(3840, 2160, 60)};
+constexpr Edid::Timing offeredBy0[] = {
+    timing(1920, 1080, 60), timing(1920, 1080, 120), timing(1920, 1080, 144), timing(2560, 1080, 59),
+    timing(2560, 1080, 60), timing(2560, 1440, 60),  timing(3440, 1440, 60)};
+constexpr Edid::Timing offeredBy1And2[] = {
+    timing(1920, 1080, 120), timing(1920, 1080, 144), timing(1920, 1080, 240), timing(2560, 1080, 144),
+    timing(2560, 1440, 60),  timing(2560, 1440, 100), timing(2560, 1440, 120), timing(2560, 1440, 144),
+    timing(3440, 1440, 60),  timing(3440, 1440, 100), timing(3840, 2160, 60)};
+constexpr Edid::Timing offeredBy3[] = {
+    timing(1920, 1080, 120), timing(1920, 1080, 240), timing(2560, 1080, 144),
+    timing(2560, 1440, 60),  timing(2560, 1440, 100), timing(3440, 1440, 60),
+    timing(3440, 1440, 100), timing(2560, 1440, 120), timing(3840, 2160, 60)};
 constexpr Timings offeredTimings[] = {offeredBy0, offeredBy1And2, offeredBy1And2, offeredBy3};
-constexpr Edid::Timing offeredDisplayIdTimings[] = {timing(1920, 1080, 144), timing(1920, 1080, 360), timing(2560, 1440, 144),
-    timing(2560, 1440, 240), timing(3440, 1440, 120), timing(3840, 2160, 144)};
+constexpr Edid::Timing offeredDisplayIdTimings[] = {timing(1920, 1080, 144), timing(1920, 1080, 360),
+                                                    timing(2560, 1440, 144), timing(2560, 1440, 240),
+                                                    timing(3440, 1440, 120), timing(3840, 2160, 144)};
 
-constexpr Edid::Timing defaultsOf0[] = {timing(1920, 1080, 60), timing(2560, 1440, 60), timing(2560, 1080, 60), timing(1920, 1080, 144)};
-constexpr Edid::Timing defaultsOfOthers[] = {timing(3840, 2160, 60), timing(2560, 1440, 60), timing(1920, 1080, 240), timing(2560, 1440, 120)};
+constexpr Edid::Timing defaultsOf0[] = {timing(1920, 1080, 60), timing(2560, 1440, 60),
+                                        timing(2560, 1080, 60), timing(1920, 1080, 144)};
+constexpr Edid::Timing defaultsOfOthers[] = {timing(3840, 2160, 60), timing(2560, 1440, 60),
+                                             timing(1920, 1080, 240), timing(2560, 1440, 120)};
 constexpr Edid::Timing defaultDisplayIdTiming[] = {timing(2560, 1440, 144)};
 
 class ChipHdmi final : public QVXDeviceControllerBase {
 public:
     ChipHdmi(const Product& product, ChipSession& chip)
-        : mProduct(product), mChip(chip), mTables(product.can(Capability::extendedEdidTableModes) ? fourVersions : twoVersions)
+        : mProduct(product), mChip(chip),
+          mTables(product.can(Capability::extendedEdidTableModes) ? fourVersions : twoVersions)
     {
     }
 
@@ -61,7 +69,8 @@ public:
         bool cable = false, stable = true;
         if (const QvxResult result = mChip.get(AT_HdmiRX_Get_Cable_Connect, onWhenOne, cable)) return result;
         if (cable)
-            if (const QvxResult result = mChip.get(AT_HdmiRX_Get_VideoStable, onWhenOne, stable)) return result;
+            if (const QvxResult result = mChip.get(AT_HdmiRX_Get_VideoStable, onWhenOne, stable))
+                return result;
         if (stable) return mChip.get(AT_Get_VRR_follow_mode, onWhenOne, on);
         mChip.pace(ChipSession::AfterRead);
         on = false;
@@ -71,7 +80,8 @@ public:
     QvxResult getHDRMetadata(Graph::HDR::QvxHDRMetadata& metadata) override
     {
         Bytes answer(32);
-        if (const QvxResult result = mChip.read(AT_System_Get_HDRmetadata_cmd, {}, answer, FAILED)) return result;
+        if (const QvxResult result = mChip.read(AT_System_Get_HDRmetadata_cmd, {}, answer, FAILED))
+            return result;
         const auto at = [&](std::size_t index) { return int(littleEndian(answer, 5 + 2 * index, 2)); };
         metadata = {at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7), at(8), at(9), at(10), at(11)};
         return SUCCESS;
@@ -92,7 +102,8 @@ public:
 
     QvxResult getSupportedHDMIVersion(QvxList<QvxHDMIVersion>& versions) override
     {
-        for (const Codes::Pair& pair : mTables.withDolby.pairs()) versions.pushBack(QvxHDMIVersion(pair.value));
+        for (const Codes::Pair& pair : mTables.withDolby.pairs())
+            versions.pushBack(QvxHDMIVersion(pair.value));
         return SUCCESS;
     }
 
@@ -120,7 +131,8 @@ public:
     QvxResult getDolbyDevice(bool& on) override
     {
         std::uint8_t off = 0;
-        if (const QvxResult result = mChip.getRaw(getDolbyOffCommand, off)) return QVX_FAIL(result, "Failed to get dolby device.");
+        if (const QvxResult result = mChip.getRaw(getDolbyOffCommand, off))
+            return QVX_FAIL(result, "Failed to get dolby device.");
         on = !off;
         return SUCCESS;
     }
@@ -131,7 +143,8 @@ public:
         QvxHDMIVersion version{};
         if (const QvxResult result = getHDMIVersion(version)) return result;
         mChip.pace(ChipSession::AfterRead);
-        if (const QvxResult result = mChip.setRaw(setDolbyOffCommand, !on)) return QVX_FAIL(result, "Failed to set dolby device.");
+        if (const QvxResult result = mChip.setRaw(setDolbyOffCommand, !on))
+            return QVX_FAIL(result, "Failed to set dolby device.");
         if (const QvxResult result = setHDMIVersion(version)) return result;
         mChip.pace(ChipSession::AfterWrite);
         return SUCCESS;
@@ -162,11 +175,13 @@ public:
         const ChipSession::Guard guard(mChip);
         if (const QvxResult result = checkBuffer(buffer, size)) return result;
         Image edid{0, Bytes(buffer, buffer + size)};
-        if (mChip.get(AT_EDID_Flash_Get_Default_table, edid.table)) return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set EDID");
+        if (mChip.get(AT_EDID_Flash_Get_Default_table, edid.table))
+            return QVX_FAIL(DEVICE_IO_FAILED, "Failed to set EDID");
         return writeEDID(edid);
     }
 
-    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList& displayIdTimings) override
+    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings,
+                                              QvxEDIDTimingList& displayIdTimings) override
     {
         QvxHDMIVersion version{};
         if (getHDMIVersion(version)) return FAILED;
@@ -185,14 +200,16 @@ public:
         Image edid;
         if (const QvxResult result = readEDID(edid)) return result;
         describeEDID(edid.bytes, timings, width, height, vrr);
-        for (const Edid::Timing& one : Edid::preferredDisplayIDTimings(edid.bytes)) displayIdTimings.pushBack(one);
+        for (const Edid::Timing& one : Edid::preferredDisplayIDTimings(edid.bytes))
+            displayIdTimings.pushBack(one);
         return SUCCESS;
     }
 
     QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
                                      QvxEDIDTimingList displayIdTimings) override
     {
-        return writeTimings({timings.begin(), timings.end()}, width, height, {displayIdTimings.begin(), displayIdTimings.end()});
+        return writeTimings({timings.begin(), timings.end()}, width, height,
+                            {displayIdTimings.begin(), displayIdTimings.end()});
     }
 
     QvxResult restoreEDIDDetailedTimings() override
@@ -217,7 +234,8 @@ public:
 
     QvxResult setEDIDDetailedTimingForce(QvxEDIDDetailedTiming& forced) override
     {
-        if (!Edid::find(Edid::RTKDetailedTimings, forced)) return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
+        if (!Edid::find(Edid::RTKDetailedTimings, forced))
+            return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
         const ChipSession::Guard guard(mChip);
         Image edid;
         if (const QvxResult result = readEDID(edid)) return result;
@@ -233,7 +251,10 @@ private:
         int table = 0;
         Bytes bytes;
 
-        Bytes address() const { return {lowByte(table), lowByte(int(bytes.size())), lowByte(int(bytes.size() >> 8))}; }
+        Bytes address() const
+        {
+            return {lowByte(table), lowByte(int(bytes.size())), lowByte(int(bytes.size() >> 8))};
+        }
     };
 
     QvxResult checkBuffer(const unsigned char* buffer, unsigned long long size)
@@ -265,17 +286,23 @@ private:
     {
         Bytes arguments = edid.address();
         std::ranges::copy(edid.bytes, std::back_inserter(arguments));
-        return mChip.write(AT_EDID_Flash_Set_table, arguments, FAILED) ? QVX_FAIL(DEVICE_IO_FAILED, "Failed to set EDID") : SUCCESS;
+        return mChip.write(AT_EDID_Flash_Set_table, arguments, FAILED)
+                   ? QVX_FAIL(DEVICE_IO_FAILED, "Failed to set EDID")
+                   : SUCCESS;
     }
 
-    // Empty `timings` keep those of the EDID; an empty `displayId` marks none of the third block as preferred.
+    // Empty `timings` keep those of the EDID; an empty `displayId` marks none of the third block as
+    // preferred.
     QvxResult writeTimings(Timings timings, int width, int height, Timings displayId)
     {
         if (displayId.size() > 1) return INVALID_PARAMETER;
         for (const Edid::Timing& one : timings)
-            if (!Edid::find(Edid::RTKDetailedTimings, one)) return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
-        const auto* preferred = displayId.empty() ? nullptr : Edid::find(Edid::RTKDisplayIDTimings, displayId[0]);
-        if (!displayId.empty() && !preferred) return QVX_FAIL(INVALID_PARAMETER, "Unspported DID timing detailed");
+            if (!Edid::find(Edid::RTKDetailedTimings, one))
+                return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
+        const auto* preferred =
+            displayId.empty() ? nullptr : Edid::find(Edid::RTKDisplayIDTimings, displayId[0]);
+        if (!displayId.empty() && !preferred)
+            return QVX_FAIL(INVALID_PARAMETER, "Unspported DID timing detailed");
 
         const ChipSession::Guard guard(mChip);
         Image edid;

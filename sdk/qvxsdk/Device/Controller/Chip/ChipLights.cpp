@@ -29,7 +29,10 @@ constexpr PatternTraits patterns[] = {
 
 class ChipLights final : public QVXDeviceControllerBase {
 public:
-    ChipLights(const Product& product, ChipSession& chip, LinkPtr hid) : mProduct(product), mChip(chip), mHid(std::move(hid)) {}
+    ChipLights(const Product& product, ChipSession& chip, LinkPtr hid)
+        : mProduct(product), mChip(chip), mHid(std::move(hid))
+    {
+    }
 
     // The status LED.
 
@@ -39,7 +42,8 @@ public:
     QvxResult setLED(const QvxLED& led) override
     {
         if (!ledCodes.encode(led)) return QVX_FAIL(INVALID_PARAMETER, "Unknown LED value.");
-        const QvxResult result = usesRawChannel() ? mChip.setRaw(rawSetLed, led) : mChip.setController(ledCommand, led, DEVICE_IO_FAILED);
+        const QvxResult result = usesRawChannel() ? mChip.setRaw(rawSetLed, led)
+                                                  : mChip.setController(ledCommand, led, DEVICE_IO_FAILED);
         return result ? QVX_FAIL(result, "Failed to set LED.") : SUCCESS;
     }
 
@@ -53,7 +57,8 @@ public:
 
     QvxResult setLEDControlType(const QvxLEDControlType& type) override
     {
-        return controlTypeCodes.encode(type) ? mChip.setController(controlTypeCommand, type, FAILED) : INVALID_PARAMETER;
+        return controlTypeCodes.encode(type) ? mChip.setController(controlTypeCommand, type, FAILED)
+                                             : INVALID_PARAMETER;
     }
 
     // The strip.
@@ -63,7 +68,8 @@ public:
         const auto [offset, length] = mProduct.thirdVersion;
         Bytes answer;
         const QvxResult result = query(versionQuery, offset + length, answer);
-        if (!result) versions[which] = joinNumbers(View(answer).subspan(std::size_t(offset), std::size_t(length)));
+        if (!result)
+            versions[which] = joinNumbers(View(answer).subspan(std::size_t(offset), std::size_t(length)));
         return result;
     }
 
@@ -81,14 +87,20 @@ public:
         return SUCCESS;
     }
 
-    QvxResult getLEDPatternCapability(const QvxLEDPattern& pattern, bool& color, bool& speed, bool& brightness,
-                                      bool& direction) override
+    QvxResult getLEDPatternCapability(const QvxLEDPattern& pattern, bool& color, bool& speed,
+                                      bool& brightness, bool& direction) override
     {
         return describePattern(patterns, pattern, color, speed, brightness, direction);
     }
 
-    QvxResult getLEDPatternSpeedRange(int& min, int& max, int& step) override { return giveRange(min, max, step, -2, 2); }
-    QvxResult getLEDPatternBrightnessRange(int& min, int& max, int& step) override { return giveRange(min, max, step, 0, 8); }
+    QvxResult getLEDPatternSpeedRange(int& min, int& max, int& step) override
+    {
+        return giveRange(min, max, step, -2, 2);
+    }
+    QvxResult getLEDPatternBrightnessRange(int& min, int& max, int& step) override
+    {
+        return giveRange(min, max, step, 0, 8);
+    }
 
     QvxResult getLEDPattern(QvxLEDPattern& pattern) override
     {
@@ -105,7 +117,10 @@ public:
     }
 
     QvxResult setLEDPatternSpeed(const int& speed) override { return change(mSpeed, speed); }
-    QvxResult setLEDPatternBrightness(const int& brightness) override { return change(mBrightness, brightness); }
+    QvxResult setLEDPatternBrightness(const int& brightness) override
+    {
+        return change(mBrightness, brightness);
+    }
     QvxResult setLEDPatternDirection(const bool& direction) override { return change(mDirection, direction); }
 
     QvxResult setLEDPatternColor(int& red, int& green, int& blue) override
@@ -124,7 +139,8 @@ private:
     QvxResult readLED(const Codes& codes, T& led)
     {
         std::uint8_t code = 0;
-        const QvxResult result = usesRawChannel() ? mChip.getRaw(rawGetLed, code) : mChip.getController(ledCommand, code, DEVICE_IO_FAILED);
+        const QvxResult result = usesRawChannel() ? mChip.getRaw(rawGetLed, code)
+                                                  : mChip.getController(ledCommand, code, DEVICE_IO_FAILED);
         if (result) return QVX_FAIL(result, "Failed to get LED.");
         codes.decode(code, led);
         return SUCCESS;
@@ -142,7 +158,8 @@ private:
 
     QvxResult query(std::uint8_t code, int needed, Bytes& answer)
     {
-        if (const QvxResult result = send(vc::link::FeatureReport, {reportId, queryReport, code})) return result;
+        if (const QvxResult result = send(vc::link::FeatureReport, {reportId, queryReport, code}))
+            return result;
         answer.assign(65, 0);
         answer[0] = reportId;
         if (mHid->read(vc::link::InputReport, {}, answer) >= needed) return SUCCESS;
@@ -157,8 +174,8 @@ private:
 
     QvxResult sendLEDPattern()
     {
-        return send(vc::link::FeatureReport, {reportId, patternReport, 0, mIndex.value_or(0), lowByte(2 - mSpeed),
-                                              !mDirection, lowByte(8 - mBrightness), 1});
+        return send(vc::link::FeatureReport, {reportId, patternReport, 0, mIndex.value_or(0),
+                                              lowByte(2 - mSpeed), !mDirection, lowByte(8 - mBrightness), 1});
     }
 
     const Product& mProduct;

@@ -98,12 +98,14 @@ void ChipSession::reboot()
 
 QvxResult ChipSession::getController(std::uint8_t command, std::uint8_t& value, QvxResult failure)
 {
-    return read(chip::AT_System_Get_ExternalMCU_cmd, Bytes{controllerBus, controllerAddress, 1, command}, {&value, 1}, failure);
+    return read(chip::AT_System_Get_ExternalMCU_cmd, Bytes{controllerBus, controllerAddress, 1, command},
+                {&value, 1}, failure);
 }
 
 QvxResult ChipSession::setController(std::uint8_t command, int value, QvxResult failure)
 {
-    return write(chip::AT_System_Send_ExternalMCU_cmd, Bytes{controllerBus, controllerAddress, 2, command, lowByte(value)}, failure);
+    return write(chip::AT_System_Send_ExternalMCU_cmd,
+                 Bytes{controllerBus, controllerAddress, 2, command, lowByte(value)}, failure);
 }
 
 QvxResult ChipSession::getRaw(std::uint8_t command, std::uint8_t& value)

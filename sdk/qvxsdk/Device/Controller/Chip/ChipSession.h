@@ -31,7 +31,8 @@ public:
 
     QvxResult get(Function function, int& value, QvxResult failure = FAILED);
     QvxResult set(Function function, int value, QvxResult failure = FAILED);
-    QvxResult read(Function function, View arguments, Buffer answer, QvxResult failure, Pause pause = AfterRead);
+    QvxResult read(Function function, View arguments, Buffer answer, QvxResult failure,
+                   Pause pause = AfterRead);
     QvxResult write(Function function, View arguments, QvxResult failure, Pause pause = AfterWrite);
     void reboot();
 

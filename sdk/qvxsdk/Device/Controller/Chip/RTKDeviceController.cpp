@@ -53,7 +53,8 @@ void parseTiming(View record, const Product& product, QvxDeviceStateInfo& state)
     state.frameRate = nominalRate(int(littleEndian(record, 14, 2)));
     state.audioInfo = 0;
 
-    const auto decode = [&](Capability capability, const Codes& codes, std::size_t at, int& member, int otherwise) {
+    const auto decode = [&](Capability capability, const Codes& codes, std::size_t at, int& member,
+                            int otherwise) {
         if (product.can(capability))
             codes.decode(record[at], member);
         else
@@ -119,15 +120,22 @@ public:
     QvxResult setDebugState(const bool& on) override { return mChip.set(AT_USB_CDC_OnOff, on); }
     QvxResult get4K144(bool& on) override { return mChip.get(AT_Get_USB_decription_Index, onWhenOne, on); }
     QvxResult set4K144(const bool& on) override { return mChip.set(AT_Set_USB_decription_Index, on); }
-    QvxResult getForceSpeed(QvxUSBForceSpeed& speed) override { return mChip.get(AT_USB_Get_Force_Speed, speedCodes, speed); }
-    QvxResult setForceSpeed(const QvxUSBForceSpeed& speed) override { return mChip.set(AT_USB_Set_Force_Speed, *speedCodes.encode(speed)); }
+    QvxResult getForceSpeed(QvxUSBForceSpeed& speed) override
+    {
+        return mChip.get(AT_USB_Get_Force_Speed, speedCodes, speed);
+    }
+    QvxResult setForceSpeed(const QvxUSBForceSpeed& speed) override
+    {
+        return mChip.set(AT_USB_Set_Force_Speed, *speedCodes.encode(speed));
+    }
 
     QvxResult burnUsbDescription(const QvxString& text, const QvxUSBDescription& kind, int value) override
     {
         if (text.isEmpty()) return INVALID_PARAMETER;
         Bytes arguments(text.getString(), text.getString() + text.size() + 1);
         for (const int number : {int(kind), value})
-            for (const std::uint8_t byte : vc::link::toLittleEndian(unsigned(number))) arguments.push_back(byte);
+            for (const std::uint8_t byte : vc::link::toLittleEndian(unsigned(number)))
+                arguments.push_back(byte);
         return mChip.write(burnUSBDesription, arguments, FAILED);
     }
 
@@ -155,7 +163,8 @@ public:
         Record record{};
         if (const QvxResult result = readRecord(record)) return result;
         std::u16string text(std::min<std::size_t>(record[suffixLengthAt] / 2, suffixLimit), 0);
-        for (std::size_t i = 0; i < text.size(); ++i) text[i] = char16_t(littleEndian(record, suffixAt + 2 * i, 2));
+        for (std::size_t i = 0; i < text.size(); ++i)
+            text[i] = char16_t(littleEndian(record, suffixAt + 2 * i, 2));
         name.setString(text.c_str());
         return SUCCESS;
     }
@@ -199,7 +208,8 @@ private:
         const ChipSession::Guard guard(mChip);
         Bytes numbers;
         for (const std::uint8_t command : {4, 5, 6, 7})
-            if (const QvxResult result = mChip.getController(command, numbers.emplace_back(), DEVICE_QUERY_FAILED))
+            if (const QvxResult result =
+                    mChip.getController(command, numbers.emplace_back(), DEVICE_QUERY_FAILED))
                 return result;
         text = joinNumbers(numbers);
         return SUCCESS;
@@ -210,13 +220,16 @@ private:
     {
         const auto read = [this](bool present, std::uint8_t pin, bool& active) {
             std::uint8_t level = 0;
-            const QvxResult result = present ? mChip.read(AT_GPIO_Get_Param, Bytes{1, pin}, {&level, 1}, FAILED) : SUCCESS;
+            const QvxResult result =
+                present ? mChip.read(AT_GPIO_Get_Param, Bytes{1, pin}, {&level, 1}, FAILED) : SUCCESS;
             active = level == 1;
             return result;
         };
-        if (const QvxResult result = read(mProduct.can(Capability::supportsLineInVolume), lineInPin, state.indicator3))
+        if (const QvxResult result =
+                read(mProduct.can(Capability::supportsLineInVolume), lineInPin, state.indicator3))
             return result;
-        const bool headset = mProduct.can(Capability::supportsHeadphoneVolume) || mProduct.can(Capability::supportsMicVolume);
+        const bool headset =
+            mProduct.can(Capability::supportsHeadphoneVolume) || mProduct.can(Capability::supportsMicVolume);
         const QvxResult result = read(headset, headsetPin, state.indicator4);
         state.indicator5 = state.indicator4;
         return result;
@@ -228,7 +241,8 @@ private:
         Bytes record(40);
         if (const QvxResult result = mChip.get(AT_HdmiRX_Get_VideoStable, onWhenOne, stable)) return result;
         if (stable)
-            if (const QvxResult result = mChip.read(AT_HdmiRX_GetRawTimingInfo, {}, record, FAILED)) return result;
+            if (const QvxResult result = mChip.read(AT_HdmiRX_GetRawTimingInfo, {}, record, FAILED))
+                return result;
         parseTiming(record, mProduct, state);
         return SUCCESS;
     }
@@ -238,7 +252,8 @@ private:
         state.audioSampleRate = 0;
         state.multichannelAudio = false;
         if (mProduct.can(Capability::supportsAudioSampleRate))
-            if (const QvxResult result = mChip.get(AT_Audio_Get_HdmiRX_AudioSamplingRate, sampleRateCodes, state.audioSampleRate))
+            if (const QvxResult result =
+                    mChip.get(AT_Audio_Get_HdmiRX_AudioSamplingRate, sampleRateCodes, state.audioSampleRate))
                 return result;
         if (!mProduct.can(Capability::supportsAudioFormat)) return SUCCESS;
         return mChip.get(AT_Audio_Get_HdmiRX_AudioFormat, multichannelCodes, state.multichannelAudio);
