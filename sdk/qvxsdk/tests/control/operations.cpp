@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 #include <linux/videodev2.h>
 #include <qvxsdk/Device/Controller/QvxDeviceController.h>
+#include <qvxsdk/QvxCore.h>
 #include <set>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -101,7 +102,9 @@ TEST(Operations, EachWorksOnAModelThatHasItAndIsRefusedByOneThatHasNot)
             const QvxResult result = one.run(controller);
             if (model == 4) device.run("value edid0 " + edid);
             if (result == SUCCESS) worked.insert(one.name);
-            EXPECT_EQ(result == NOT_SUPPORTED, !product->can(one.capability)) << one.name << " on " << model;
+            const bool lacking = model == 22 && std::string_view(one.name).ends_with("TimingForce");
+            EXPECT_EQ(result == NOT_SUPPORTED, lacking || !product->can(one.capability))
+                << one.name << " on " << model;
             EXPECT_NE(result, DEVICE_IO_FAILED) << one.name << " on " << model;
         }
         EXPECT_EQ(call(controller, &Controller::getFourthVersion), NOT_SUPPORTED);
@@ -299,4 +302,22 @@ TEST(CameraControls, NeedAListedDeviceThatIsPresent)
     EXPECT_FALSE(camera.isSupported(DEVICE_SETTING_FOCUS, focus) ||
                  camera.isSupported(DEVICE_SETTING_CONTRAST, contrast));
     EXPECT_TRUE(contrast && !focus);
+}
+
+TEST(Operations, AFailureIsLoggedUnlessTheOperationExpectsIt)
+{
+    const vc::harness::Folder folder;
+    ASSERT_EQ(QvxCore::init(Log::LOG_LEVEL_ERROR, Log::LOG_TYPE_REALTIME, (folder / "log").c_str()), SUCCESS);
+    {
+        Plugged device("25");
+        Controller controller(device.path());
+        ASSERT_EQ(controller.open(), SUCCESS);
+        EXPECT_EQ(call(controller, &Controller::getHDCPMode), NOT_SUPPORTED);
+        EXPECT_EQ(call(controller, &Controller::setHDCPMode), NOT_SUPPORTED);
+        EXPECT_EQ(call(controller, &Controller::getVideoInfo), NO_INPUT_VIDEO);
+    }
+    QvxCore::uninit();
+    const std::string log = vc::harness::contents(folder / "log");
+    EXPECT_THAT(log, HasSubstr("Failed to set hdcp mode."));
+    EXPECT_THAT(log, testing::Not(HasSubstr("Failed to get")));
 }

@@ -327,6 +327,28 @@ TEST_F(Devices, WaitForAModelThatReenumerates)
     EXPECT_THAT(events.all(), ElementsAre("+1 " + base64Encode("15007-31262-v4l2-&&stays")));
 }
 
+TEST_F(Devices, SomeModelsSayThemselvesWhetherTheyAreFree)
+{
+    const struct {
+        const char *model, *busy;
+        bool available;
+    } cases[] = {{"25", "18 010000", false},
+                 {"11", "10 0e4000000000000000000000000000", false},
+                 {"16", "10 104000000000000000", true}}; // not conclusive, so the driver decides
+    int port = 2;
+    for (const auto& [model, busy, expected] : cases) {
+        const std::string at = std::to_string(++port), id = plug("endpoint=0,port=" + at + ",model=" + model);
+        bool available = false;
+        EXPECT_EQ(QvxDeviceManager::isDeviceAvailable(id.c_str(), DEVICE_TYPE_VIDEO_SOURCE, available),
+                  SUCCESS);
+        EXPECT_TRUE(available) << model;
+        cameras.command("control " + at + " " + busy);
+        EXPECT_EQ(QvxDeviceManager::isDeviceAvailable(id.c_str(), DEVICE_TYPE_VIDEO_SOURCE, available),
+                  SUCCESS);
+        EXPECT_EQ(available, expected) << model;
+    }
+}
+
 TEST_F(Devices, BusyCamerasAreReportedWithoutBlockingLists)
 {
     const std::string id = plug("port=2");
