@@ -150,6 +150,7 @@ constexpr CodecRow codecRows[] = {
 
 constexpr double maxHeldSeconds = 0.33;
 constexpr int minVideoBitrate = 100, maxVideoBitrate = 500000, maxKeyFrameInterval = 1000;
+constexpr int minSide = 16; // one macroblock
 // Larger frames need gigabytes of queues, and no codec level allows them.
 constexpr int maxSide = 16382;
 constexpr std::int64_t maxPixels = 8192 * 8192;
@@ -351,7 +352,7 @@ constexpr char badInterval[] = "KeyFrame interval is out of range. [min: %d max:
 bool canEncode(const VideoEncoderRow& row, const QvxResolution& size)
 {
     // 4:2:0 video needs even dimensions.
-    const auto isValidSide = [](int side) { return side > 0 && side <= maxSide && side % 2 == 0; };
+    const auto isValidSide = [](int side) { return side >= minSide && side <= maxSide && side % 2 == 0; };
     return isValidSide(size.mWidth) && isValidSide(size.mHeight) &&
            std::int64_t{size.mWidth} * size.mHeight <= maxPixels &&
            acceptsInput(row,

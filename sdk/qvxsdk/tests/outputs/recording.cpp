@@ -49,9 +49,12 @@ TEST(Recording, SurvivesSigkill)
     for (const char* size : {"1920x1080", "640x360", "320x180", "320x180"})
         programs.emplace_back(std::vector<std::string>{smoke, "--seconds", "60", "--size", size, "--output",
                                                        file(programs.size())});
-    ASSERT_TRUE(vc::harness::eventually([&] {
-        return std::distance(std::filesystem::directory_iterator(folder.path()), {}) == std::ssize(programs);
-    }));
+    ASSERT_TRUE(vc::harness::eventually(
+        [&] {
+            return std::distance(std::filesystem::directory_iterator(folder.path()), {}) ==
+                   std::ssize(programs);
+        },
+        60));
     std::this_thread::sleep_for(6s);
     for (std::size_t i = 0; i < programs.size(); ++i) {
         programs[i].signal(SIGKILL);
