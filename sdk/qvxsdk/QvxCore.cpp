@@ -8,6 +8,7 @@
 #include "qvxsdk/Util/ModuleInfo.h"
 #include <cstdlib>
 #include <filesystem>
+#include <gio/gio.h>
 #include <gst/gst.h>
 #include <qvxsdk/QvxCore.h>
 
@@ -29,6 +30,18 @@ void prepareEnvironment()
         if (gst_is_initialized()) gst_registry_scan_path(gst_registry_get(), plugins.c_str());
     }
     setenv("GST_REGISTRY", (vc::paths::cache() / "registry.bin").c_str(), 0);
+}
+
+// Streams connect directly, unless the user names a GIO proxy resolver. The desktop's resolvers fork a helper
+// on their first lookup, and the copy-on-write faults after a fork stall every graph for up to two seconds.
+// GIO keeps its first choice, so the variable is removed again before child processes can inherit it.
+void chooseProxyResolver()
+{
+    constexpr char variable[] = "GIO_USE_PROXY_RESOLVER";
+    if (std::getenv(variable)) return;
+    setenv(variable, "dummy", 1);
+    g_proxy_resolver_get_default();
+    unsetenv(variable);
 }
 
 void rank(GType kind, const char* name, unsigned rank)
@@ -55,6 +68,7 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
     Log::Logger::writeLine(std::string("QvxCore: v") + version + " Log Level: " + Log::levelName(level) +
                            " Log Type: " + Log::typeName(type));
     prepareEnvironment();
+    chooseProxyResolver();
     gst_init(nullptr, nullptr);
     installFrameAllocator();
     rank(GST_TYPE_DEVICE_PROVIDER_FACTORY, "pipewiredeviceprovider",
