@@ -19,6 +19,7 @@ const std::map<std::string, std::string> defaults = {
     {"speed", "5000"},
     {"unit", "a29e7641-de04-47e3-8b2b-f4341aff003b"},
     {"microphone", "1"},
+    {"film", ""},
     {"formats", "YUY2:1920x1080@60/30+YUY2:1280x720@60/30+YUY2:640x480@60/30+NV12:1920x1080@60/30+"
                 "MJPG:1920x1080@60/30+MJPG:1280x720@60/30"},
 };
@@ -65,7 +66,8 @@ Description parse(const std::string& text)
                        values["speed"],
                        values["unit"],
                        values["microphone"] != "0",
-                       {}};
+                       {},
+                       values["film"]};
     for (const std::string& part : vc::text::split(values["formats"], "+"))
         camera.modes.push_back(mode(part));
     return camera;

@@ -29,6 +29,7 @@ struct Description {
     std::string unit;       // GUID of the extension unit, which has the number 3
     bool microphone = true; // a sound card below the same USB device
     std::vector<Mode> modes;
+    std::string film; // a file of raw YUY2 or NV12 frames to show in a loop, instead of the test pattern
 };
 
 // Throws std::invalid_argument and says what is wrong.
