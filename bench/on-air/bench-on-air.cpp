@@ -13,6 +13,7 @@
 #include "tests/harness/rtmp.h"
 #include "tests/harness/sound.h"
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <ctime>
 #include <thread>
@@ -59,7 +60,7 @@ void measureSwitches(Studio::Options options, Seconds length)
     std::this_thread::sleep_until(start + length);
     const std::uint64_t drops = studio.stopEncoding();
 
-    const Footage footage(file);
+    const Footage footage(file, fps);
     const auto changes = footage.sceneChanges();
     double earliest = 0, latest = 0;
     for (std::size_t i = 0; i < std::min(changes.size(), requested.size()); ++i) {
@@ -68,9 +69,10 @@ void measureSwitches(Studio::Options options, Seconds length)
     }
     std::printf(
         "switch: %zu of %zu in the file, %.1f to %+.1f frames from the request (2), longest call %.0f ms\n"
-        "    %zu frames (%.0f +- 2), %d incomplete (0), %d repeated, drop counter %lu\n",
+        "    %zu frames (%.0f +- 2), %d missing (0), %d incomplete (0), %d repeated, drop counter %lu\n",
         changes.size(), requested.size(), earliest, latest, 1000 * longestCall.count(), footage.frames.size(),
-        length.count() * fps, footage.incompleteFrames(), footage.repeatedFrames(), drops);
+        length.count() * fps, footage.missingFrames, footage.incompleteFrames(), footage.repeatedFrames(),
+        drops);
     printAudio(footage, "0");
 }
 
@@ -109,6 +111,10 @@ void measureLoad(Studio::Options options, Seconds length, int busyProcesses)
     options.scenes = 10;
     options.twins = options.thumbnails = options.microphone = true;
     const vc::harness::RtmpServer server;
+    // Started first: forking a large process would stall all its threads.
+    std::vector<vc::harness::Process> busy;
+    for (int i = 0; i < busyProcesses; ++i)
+        busy.emplace_back(std::vector<std::string>{"sh", "-c", "kill -STOP $$; while :; do :; done"});
     Studio studio(options);
     studio.switchTo(1);
     studio.startOutputs();
@@ -117,24 +123,28 @@ void measureLoad(Studio::Options options, Seconds length, int busyProcesses)
     const auto landscape = studio.startRecording(Studio::Landscape);
     const auto portrait = studio.startRecording(Studio::Portrait);
     studio.startStream(server.url(), "show");
+    std::this_thread::sleep_for(settlingTime);
     const std::clock_t before = std::clock();
-    std::vector<vc::harness::Process> busy;
-    for (int i = 0; i < busyProcesses; ++i)
-        busy.emplace_back(std::vector<std::string>{"sha1sum", "/dev/zero"});
+    for (const auto& process : busy) process.signal(SIGCONT);
     std::this_thread::sleep_for(length);
-    busy.clear();
     const double cores = double(std::clock() - before) / CLOCKS_PER_SEC / length.count();
+    for (const auto& process : busy) process.signal(SIGKILL);
     const std::uint64_t drops = studio.stopEncoding();
 
     std::printf("load beside %d busy processes: %.1f cores, drop counters %lu\n", busyProcesses, cores,
                 drops);
     for (const auto& [name, file] :
          {std::pair{"landscape", landscape}, {"portrait", portrait}, {"stream", server.recording("show")}}) {
-        const Footage footage(file);
-        std::printf("  %s: %zu frames, longest gap %.0f ms, %.2f %% repeated%s, at least %d new a second%s\n",
-                    name, footage.frames.size(), 1000 * footage.longestFrameGap,
+        const Footage footage(file, fps);
+        std::printf("  %s: %zu frames, %d missing, longest gap %.0f ms, %.2f %% repeated%s, at least %d new "
+                    "a second%s\n",
+                    name, footage.frames.size(), footage.missingFrames, 1000 * footage.longestFrameGap,
                     100.0 * footage.repeatedFrames() / double(footage.frames.size()),
                     busyProcesses ? "" : " (1)", footage.fewestNewFrames(fps), busyProcesses ? " (20)" : "");
+        std::printf("    new frames in each second:");
+        for (std::size_t first = 1; first + fps <= footage.frames.size(); first += fps)
+            std::printf(" %d", footage.newFrames(first, fps));
+        std::printf("\n");
         printAudio(footage, busyProcesses ? "100" : "0");
     }
 }

@@ -76,15 +76,16 @@ SoundFormat formatFrom(const Info& info)
     return {static_cast<int>(info.sample_spec.rate), info.sample_spec.channels, maskOf(info.channel_map)};
 }
 
-using FormatPromise = std::promise<std::optional<SoundFormat>>;
+using EndpointPromise = std::promise<std::optional<SoundServer::Output>>;
 
 // The server signals the end of the list, or a failure, with a null info.
 template <class Info>
-void onFormat(pa_context*, const Info* info, int, void* data)
+void onEndpoint(pa_context*, const Info* info, int, void* data)
 {
-    auto& [promise, replied] = *static_cast<std::pair<FormatPromise, bool>*>(data);
+    auto& [promise, replied] = *static_cast<std::pair<EndpointPromise, bool>*>(data);
     if (std::exchange(replied, true)) return;
-    promise.set_value(info ? std::optional(formatFrom(*info)) : std::nullopt);
+    promise.set_value(info ? std::optional(SoundServer::Output{info->name, formatFrom(*info)})
+                           : std::nullopt);
 }
 
 } // namespace
@@ -94,18 +95,30 @@ struct SoundServer::State {
     pa_context* context = nullptr;
     bool connectedBefore = false; // the first connection is not a reconnection
     std::promise<void> first;
+    std::string inputName; // used on the server's thread only
 
     std::mutex mutex;
     std::optional<Output> output;
-    std::function<void()> returned;
+    std::function<void()> returned, defaultChanged;
 
     void connect();
-    void askForOutput();
+    void askForDefaults();
     void setOutput(std::optional<Output> value)
     {
-        std::lock_guard lock(mutex);
+        std::unique_lock lock(mutex);
+        const bool changed = (output ? output->name : "") != (value ? value->name : "");
         output = std::move(value);
+        lock.unlock();
+        if (changed) notifyDefaultChange();
     }
+    void notifyDefaultChange()
+    {
+        std::unique_lock lock(mutex);
+        const std::function<void()> callback = defaultChanged;
+        lock.unlock();
+        if (callback) callback();
+    }
+    std::optional<Output> query(SoundKind kind, const std::string& name);
     void onConnectResult(bool ready);
     static void onState(pa_context* context, void* data);
 };
@@ -116,7 +129,7 @@ void SoundServer::State::connect()
     context = pa_context_new(api, "Vireocast devices");
     pa_context_set_state_callback(context, onState, this);
     pa_context_set_subscribe_callback(
-        context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForOutput(); },
+        context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForDefaults(); },
         this);
     // Do not autospawn a server that the user has stopped.
     pa_context_connect(context, nullptr, connectedBefore ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS,
@@ -142,7 +155,7 @@ void SoundServer::State::onState(pa_context* context, void* data)
         const auto events = pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK);
         if (auto* operation = pa_context_subscribe(context, events, nullptr, nullptr))
             pa_operation_unref(operation);
-        self.askForOutput();
+        self.askForDefaults();
         self.onConnectResult(true);
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
         self.setOutput(std::nullopt);
@@ -164,7 +177,7 @@ void SoundServer::State::onState(pa_context* context, void* data)
     }
 }
 
-void SoundServer::State::askForOutput()
+void SoundServer::State::askForDefaults()
 {
     const auto onSink = [](pa_context*, const pa_sink_info* info, int end, void* data) {
         State& self = *static_cast<State*>(data);
@@ -173,6 +186,13 @@ void SoundServer::State::askForOutput()
     };
     if (auto* operation = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
         pa_operation_unref(operation);
+
+    const auto onServer = [](pa_context*, const pa_server_info* info, void* data) {
+        State& self = *static_cast<State*>(data);
+        const std::string name = info && info->default_source_name ? info->default_source_name : "";
+        if (std::exchange(self.inputName, name) != name) self.notifyDefaultChange();
+    };
+    if (auto* operation = pa_context_get_server_info(context, onServer, this)) pa_operation_unref(operation);
 }
 
 SoundServer& SoundServer::instance()
@@ -191,24 +211,41 @@ SoundServer::SoundServer() : m_state(new State)
     first.wait_for(replyTimeout);
 }
 
-std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)
+std::optional<SoundServer::Output> SoundServer::State::query(SoundKind kind, const std::string& name)
 {
-    std::pair<FormatPromise, bool> reply{FormatPromise(), false};
+    std::pair<EndpointPromise, bool> reply{EndpointPromise(), false};
     auto future = reply.first.get_future();
-    pa_threaded_mainloop_lock(m_state->loop);
-    pa_operation* const operation = kind == SoundKind::Source
-                                        ? pa_context_get_source_info_by_name(m_state->context, name.c_str(),
-                                                                             onFormat<pa_source_info>, &reply)
-                                        : pa_context_get_sink_info_by_name(m_state->context, name.c_str(),
-                                                                           onFormat<pa_sink_info>, &reply);
-    pa_threaded_mainloop_unlock(m_state->loop);
+    pa_threaded_mainloop_lock(loop);
+    pa_operation* const operation =
+        kind == SoundKind::Source
+            ? pa_context_get_source_info_by_name(context, name.c_str(), onEndpoint<pa_source_info>, &reply)
+            : pa_context_get_sink_info_by_name(context, name.c_str(), onEndpoint<pa_sink_info>, &reply);
+    pa_threaded_mainloop_unlock(loop);
     if (!operation) return std::nullopt;
     const bool replied = future.wait_for(replyTimeout) == std::future_status::ready;
-    pa_threaded_mainloop_lock(m_state->loop);
+    pa_threaded_mainloop_lock(loop);
     pa_operation_cancel(operation); // after this no call uses `reply`
     pa_operation_unref(operation);
-    pa_threaded_mainloop_unlock(m_state->loop);
+    pa_threaded_mainloop_unlock(loop);
     return replied ? future.get() : std::nullopt;
+}
+
+std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::string& name)
+{
+    const auto endpoint = m_state->query(kind, name);
+    return endpoint ? std::optional(endpoint->format) : std::nullopt;
+}
+
+std::optional<std::string> SoundServer::defaultInput()
+{
+    const auto endpoint = m_state->query(SoundKind::Source, "@DEFAULT_SOURCE@");
+    return endpoint ? std::optional(endpoint->name) : std::nullopt;
+}
+
+void SoundServer::onDefaultChange(std::function<void()> callback)
+{
+    std::lock_guard lock(m_state->mutex);
+    m_state->defaultChanged = std::move(callback);
 }
 
 std::optional<SoundServer::Output> SoundServer::defaultOutput()

@@ -56,12 +56,6 @@ const char* name(Level level)
     return "?";
 }
 
-Level levelOfTrace(int type)
-{
-    constexpr Level levels[] = {Level::Debug, Level::Info, Level::Warning, Level::Error};
-    return type >= 0 && type < 4 ? levels[type] : Level::Fatal;
-}
-
 struct Now {
     std::tm local{};
     int milliseconds = 0;

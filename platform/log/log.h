@@ -55,6 +55,11 @@ inline bool traced(int type)
 {
     return type >= detail::leastTrace.load(std::memory_order_relaxed);
 }
+inline Level levelOfTrace(int type)
+{
+    constexpr Level levels[] = {Level::Debug, Level::Info, Level::Warning, Level::Error};
+    return type >= 0 && type < 4 ? levels[type] : Level::Fatal;
+}
 inline void setLeastTrace(int type)
 {
     detail::leastTrace.store(type, std::memory_order_relaxed);

@@ -1,5 +1,6 @@
 #include "platform/process/process.h"
 #include <charconv>
+#include <csignal>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
@@ -76,6 +77,11 @@ std::vector<int> running(std::string_view wanted)
         if (name(id) == wanted) found.push_back(id);
     });
     return found;
+}
+
+bool terminate(int id)
+{
+    return id > 0 && kill(id, SIGTERM) == 0;
 }
 
 std::vector<int> holders(const std::filesystem::path& file)

@@ -17,6 +17,9 @@ VC_API std::string package(int id);
 
 VC_API std::vector<int> running(std::string_view name);
 
+// Asks a process to end and does not wait for it. False when it is gone or belongs to another user.
+VC_API bool terminate(int id);
+
 // Device nodes are compared by their device number: a sandbox has nodes of its own for the same camera.
 VC_API std::vector<int> holders(const std::filesystem::path& file);
 

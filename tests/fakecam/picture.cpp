@@ -88,8 +88,14 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
     std::memcpy(target, m_background.data(), m_background.size());
     mark(target, number % 256);
     if (m_format != V4L2_PIX_FMT_P010) return m_background.size();
-    // P010 has the layout of NV12, with each sample in the upper bits of a 16-bit word.
-    for (std::size_t i = m_background.size(); i--;) target[2 * i + 1] = target[i], target[2 * i] = 0;
+    // P010 has the layout of NV12, with each sample in the upper bits of a 16-bit word. The pattern is dimmed
+    // to 80 %, which puts the bars near the HDR reference white, where tone mapping does not clip them.
+    for (std::size_t i = m_background.size(); i--;) {
+        const int zero = i < std::size_t(m_width) * m_height ? 16 : 128;
+        const int sample = (zero * 4 + (target[i] - zero) * 16 / 5) << 6;
+        target[2 * i] = std::uint8_t(sample);
+        target[2 * i + 1] = std::uint8_t(sample >> 8);
+    }
     return 2 * m_background.size();
 }
 

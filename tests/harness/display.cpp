@@ -24,6 +24,7 @@ Display::Display(unsigned width, unsigned height)
     const char* before = std::getenv("DISPLAY");
     m_before = before ? before : "";
     setenv("DISPLAY", m_name.c_str(), 1);
+    setenv("VC_TEST_DISPLAY", m_name.c_str(), 1);
 
     // openbox loses windows that open while it starts, so it signals when it is ready.
     const auto ready = m_folder / "ready";
@@ -40,6 +41,7 @@ Display::~Display()
     m_manager.stop();
     m_server.stop();
     m_before.empty() ? unsetenv("DISPLAY") : setenv("DISPLAY", m_before.c_str(), 1);
+    unsetenv("VC_TEST_DISPLAY");
 }
 
 std::string Display::tool(std::vector<std::string> command) const

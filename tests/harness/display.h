@@ -1,6 +1,6 @@
 // An X display of the test's own: Xvfb with Composite, RANDR and XShm, and openbox as window manager.
 //
-//   Display display;                       // DISPLAY now names it
+//   Display display;                       // DISPLAY and VC_TEST_DISPLAY now name it
 //   … start a program, display.waitForWindow("Vireocast")
 //   display.click(100, 40);  display.key("ctrl+s");  display.screenshot("build/window.png");
 //

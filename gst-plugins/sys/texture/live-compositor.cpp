@@ -1,8 +1,7 @@
 /*
 qvxlivecompositor: mixes live textures at the pace of the clock, with or without inputs.
 
-    gst-launch-1.0 d3d11testsrc is-live=true pattern=18 ! qvxlivecompositor ! identity eos-after=30 !
-d3d11videosink
+    gst-launch-1.0 d3d11testsrc is-live=true ! qvxlivecompositor ! identity eos-after=30 ! d3d11videosink
 
 It has the pad and background properties of d3d11compositor. Unlike an aggregator it never blocks an input,
 skips to the present when it is late, and can mix rarely or not at all ("frame-interval") without waking up.

@@ -318,7 +318,8 @@ void LiveMixer::mix(Lock& lock)
         GST_BUFFER_PTS(buffer.get()) = slot.time;
         GST_BUFFER_DURATION(buffer.get()) = slot.duration;
         // A failing consumer reports its own error; the others keep receiving frames.
-        gst_pad_push(output_, buffer.release());
+        if (gst_pad_push(output_, buffer.release()) == GST_FLOW_EOS)
+            gst_pad_push_event(output_, gst_event_new_eos());
     }
     lock.lock();
 }

@@ -7,7 +7,7 @@ namespace QVXSDK::DataFlow {
 struct Demand::State {
     std::mutex lock;
     int claims[Full + 1] = {}; // by level
-    std::atomic<Level> level = None;
+    std::atomic<Level> level = Idle;
     Signal<Level> changed;
 };
 
@@ -19,10 +19,10 @@ Demand::Claim::Claim(const Demand& demand, Level level) : mState(demand.mState)
 void Demand::Claim::set(Level level)
 {
     const std::lock_guard lock(mState->lock);
-    if (mLevel != None) --mState->claims[mLevel];
+    if (mLevel != Idle) --mState->claims[mLevel];
     mLevel = level;
-    if (mLevel != None) ++mState->claims[mLevel];
-    const Level highest = mState->claims[Full] ? Full : mState->claims[Thumbnail] ? Thumbnail : None;
+    if (mLevel != Idle) ++mState->claims[mLevel];
+    const Level highest = mState->claims[Full] ? Full : mState->claims[Thumbnail] ? Thumbnail : Idle;
     if (mState->level.exchange(highest) != highest) mState->changed.notify(highest);
 }
 

@@ -16,20 +16,20 @@ class Demand {
     struct State;
 
 public:
-    enum Level { None, Thumbnail, Full };
+    enum Level { Idle, Thumbnail, Full };
     static constexpr std::chrono::milliseconds thumbnailInterval{333};
 
     class Claim {
     public:
         explicit Claim(const Demand& demand, Level level = Full);
-        ~Claim() { set(None); }
+        ~Claim() { set(Idle); }
         Claim(const Claim&) = delete;
         Claim& operator=(const Claim&) = delete;
         void set(Level level);
 
     private:
         const std::shared_ptr<State> mState;
-        Level mLevel = None;
+        Level mLevel = Idle;
     };
 
     Demand();

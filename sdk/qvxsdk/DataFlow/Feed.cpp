@@ -18,9 +18,9 @@ void Feed::publishFrom(GstPad* pad, GstClockTime (*getLatency)(GstPad* pad)) con
 
 FeedReader::FeedReader(const Feed& feed, const Demand& downstream, Feed::Samples::Listener listener)
     : mSamples(feed.samples.connect([downstream, listener](GstSample* sample, GstClockTime latency) {
-          if (downstream.getLevel() != Demand::None) listener(sample, latency);
+          if (downstream.getLevel() != Demand::Idle) listener(sample, latency);
       })),
-      mClaim(feed.demand, Demand::None),
+      mClaim(feed.demand, Demand::Idle),
       mObserver(downstream.observe([this](Demand::Level level) { mClaim.set(level); }))
 {
 }

@@ -40,7 +40,7 @@ public:
     // The stream lock keeps the held frame in order with those of the streaming thread.
     void onDemand(GstPad* pad, Demand::Level level)
     {
-        if (level == Demand::None) return void(setOpen(false));
+        if (level == Demand::Idle) return void(setOpen(false));
         GST_PAD_STREAM_LOCK(pad);
         if (GstPtr<GstBuffer> held = setOpen(true)) gst_pad_chain(pad, held.release());
         setOpen(level == Demand::Full);
@@ -81,7 +81,7 @@ public:
     {
         const std::lock_guard lock(mLock);
         mContinuous = level == Demand::Full;
-        mRequested = level != Demand::None;
+        mRequested = level != Demand::Idle;
         mChanged.notify_all();
     }
 

@@ -9,7 +9,7 @@ namespace {
 constexpr GstClockTime stallAfter = 1200 * GST_MSECOND;
 constexpr GstClockTime fillBehind = 600 * GST_MSECOND;
 // The encoder's queue bridges a short overload, but must not exhaust memory.
-constexpr GstClockTime maxWaitingTime = GST_SECOND;
+constexpr double maxBacklog = 1; // seconds
 constexpr guint64 maxWaitingBytes = 400 << 20;
 // Timestamps of capture devices jitter; correct only audible gaps.
 constexpr GstClockTimeDiff audioTolerance = 4 * GST_MSECOND;
@@ -98,12 +98,17 @@ GstClockTime InputLine::getLastTime() const
     return mLastTime;
 }
 
+double InputLine::getBacklog() const
+{
+    return double(gst_app_src_get_current_level_time(GST_APP_SRC(mTarget))) / GST_SECOND;
+}
+
 bool InputLine::push(GstPtr<GstBuffer> buffer, GstClockTime time, GstClockTime duration)
 {
     GST_BUFFER_PTS(buffer.get()) = time;
     GST_BUFFER_DTS(buffer.get()) = GST_CLOCK_TIME_NONE;
     GST_BUFFER_DURATION(buffer.get()) = duration;
-    if (gst_app_src_get_current_level_time(GST_APP_SRC(mTarget)) >= maxWaitingTime ||
+    if (getBacklog() >= maxBacklog ||
         gst_app_src_get_current_level_bytes(GST_APP_SRC(mTarget)) >= maxWaitingBytes)
         return false;
     mLastTime = time;
@@ -141,18 +146,31 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
     mLastFrame = std::max(time, mLastFrame);
     const GstClockTime halfSlot = (timeOf(1) - mBase) / 2;
     if (time + halfSlot <= timeOf(mNextSlot)) return; // its slot is taken
-    while (mFrame && timeOf(mNextSlot) + halfSlot < time) pushFrame();
+    if (mFrame) fillSlots(time - std::min(time, halfSlot));
     mFrame = vc::addRef(gst_sample_get_buffer(sample));
     pushFrame();
 }
 
 void VideoLine::repeat(GstClockTime until)
 {
-    while (timeOf(mNextSlot) < until) {
-        mLastFrame = std::max(timeOf(mNextSlot), mLastFrame);
-        ++mCounters.drops;
-        pushFrame();
-    }
+    const std::uint64_t first = mNextSlot;
+    fillSlots(until);
+    mCounters.drops += mNextSlot - first;
+    mLastFrame = std::max(timeOf(mNextSlot - 1), mLastFrame);
+}
+
+// Counts frames, not the time that they span. A slow encoder then gets one frame for each that it takes,
+// evenly spaced, instead of bursts between long gaps.
+double VideoLine::getBacklog() const
+{
+    return double(gst_app_src_get_current_level_buffers(GST_APP_SRC(mTarget)) * getStep()) / GST_SECOND;
+}
+
+// Repeats the last frame, unless the encoder is falling behind: it then spends its time on new frames only.
+void VideoLine::fillSlots(GstClockTime until)
+{
+    const bool isBehind = timeOf(mNextSlot) < until && getBacklog() >= maxBacklog / 2;
+    while (timeOf(mNextSlot) < until) isBehind ? void(++mNextSlot) : pushFrame();
 }
 
 void VideoLine::pushFrame()

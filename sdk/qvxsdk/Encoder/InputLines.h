@@ -63,6 +63,7 @@ protected:
     InputLine(const PauseCuts& cuts, GstElement* target) : mCuts(cuts), mTarget(target) {}
     virtual void add(GstSample* sample, GstClockTime time) = 0;
     virtual void repeat(GstClockTime until) = 0;
+    virtual double getBacklog() const; // the seconds of media that wait for the encoder
     bool push(GstPtr<GstBuffer> buffer, GstClockTime time, GstClockTime duration); // false: dropped
 
     const PauseCuts& mCuts;
@@ -90,7 +91,9 @@ public:
 private:
     void add(GstSample* sample, GstClockTime time) override;
     void repeat(GstClockTime until) override;
+    double getBacklog() const override;
     void pushFrame(); // mFrame into the next slot
+    void fillSlots(GstClockTime until);
     GstClockTime timeOf(std::uint64_t slot) const;
 
     const QvxFrameRate mRate;

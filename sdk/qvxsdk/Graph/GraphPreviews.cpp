@@ -38,7 +38,7 @@ public:
                                              const Demand* demand = nullptr)
     {
         const auto throttle = std::make_shared<Throttle>();
-        if (demand) throttle->mClaim.emplace(*demand, Demand::None);
+        if (demand) throttle->mClaim.emplace(*demand, Demand::Idle);
         const GstPtr<GstPad> pad(gst_element_get_static_pad(queue, "sink"));
         DataFlow::addProbe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, [throttle, sink](GstPad*, GstPadProbeInfo*) {
             return throttle->admits(sink) ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
@@ -74,7 +74,7 @@ private:
 
     void updateClaim()
     {
-        if (mClaim) mClaim->set(!mEnabled ? Demand::None : mIsThumbnail ? Demand::Thumbnail : Demand::Full);
+        if (mClaim) mClaim->set(!mEnabled ? Demand::Idle : mIsThumbnail ? Demand::Thumbnail : Demand::Full);
     }
 
     std::mutex mLock;

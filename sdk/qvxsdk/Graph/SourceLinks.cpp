@@ -51,7 +51,7 @@ int SourceLinks::linkVideo(GstElement* pipeline, BaseSource& source, bool isGrap
     const DataFlow::Demand& demand = mVideo.getFeed().demand;
     const VideoFormat format{source.getResolution(), source.getFrameRate()};
     // Consumers keep the size that they started with. Without any, the next source sets a new one.
-    if (isGraph && !mixes && demand.getLevel() == DataFlow::Demand::None) drop(mKept.video);
+    if (isGraph && !mixes && demand.getLevel() == DataFlow::Demand::Idle) drop(mKept.video);
 
     Chain chain(pipeline);
     if (isGraph && mKept.video.input) {

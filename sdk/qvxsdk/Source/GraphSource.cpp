@@ -75,7 +75,7 @@ private:
 
     void updateMonitorDemand()
     {
-        mMonitorClaim.set(getMonitorState() ? DataFlow::Demand::Full : DataFlow::Demand::None);
+        mMonitorClaim.set(getMonitorState() ? DataFlow::Demand::Full : DataFlow::Demand::Idle);
     }
 
     const bool mTakeVideo, mTakeAudio;
@@ -85,7 +85,7 @@ private:
     const DataFlow::Feed mAudioFeed;
     GstElement* mMonitorInput = nullptr;
     const DataFlow::Demand mMonitorDemand;
-    DataFlow::Demand::Claim mMonitorClaim{mMonitorDemand, DataFlow::Demand::None};
+    DataFlow::Demand::Claim mMonitorClaim{mMonitorDemand, DataFlow::Demand::Idle};
     std::optional<DataFlow::FeedReader> mMonitorReader;
 };
 

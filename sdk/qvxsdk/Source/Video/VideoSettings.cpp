@@ -212,9 +212,14 @@ int VideoSource::setVideoProcessorParam(const Processor::QvxVideoProcessorParam&
 
 Unlocked VideoSource::saveVideoMattingBackground(const wchar_t* path)
 {
-    if (getState() == Running) return mEffects.saveMattingBackground(path);
-    QVX_LOG(WARNING, "Source is not running");
-    return immediately(NOT_RUNNING);
+    if (getState() != Running) {
+        QVX_LOG(WARNING, "Source is not running");
+        return immediately(NOT_RUNNING);
+    }
+    return [save = mEffects.saveMattingBackground(path), demand = mDemand] {
+        const DataFlow::Demand::Claim claim(demand);
+        return save();
+    };
 }
 
 // --- Pictures for the host ---------------------------------------------------------------------------------
@@ -230,7 +235,8 @@ Unlocked VideoSource::captureFrame(QvxVideoFormat format, QvxImageFrame* frame)
         return immediately(NOT_RUNNING);
     }
     const std::shared_ptr<GstPad> pad(gst_element_get_static_pad(mOutputSink, "sink"), gst_object_unref);
-    return [pad, format, frame, api = mApi, name = getName()] {
+    return [pad, format, frame, api = mApi, name = getName(), demand = mDemand] {
+        const DataFlow::Demand::Claim claim(demand);
         const GstPtr<GstSample> sample(DataFlow::waitForFrame(pad.get(), captureLimit));
         if (!sample) {
             QVX_LOG_AS("captureFrame", WARNING, "Capture frame timeout");
@@ -260,6 +266,7 @@ int VideoSource::startFrameCallback(const QvxResolution& size, const int& interv
     }
     const GstPtr<GstPad> pad(gst_element_get_static_pad(mOutputTee, "sink"));
     mFrameReader.start(pad.get(), size, intervalMs, callback, user);
+    mFrameReaderClaim.set(DataFlow::Demand::Full);
     return SUCCESS;
 }
 
@@ -270,6 +277,7 @@ int VideoSource::stopFrameCallback()
         return WRONG_STATE;
     }
     mFrameReader.stop();
+    mFrameReaderClaim.set(DataFlow::Demand::Idle);
     return SUCCESS;
 }
 

@@ -1,6 +1,7 @@
 #include "qvxsdk/Source/Video/VideoSource.h"
 #include "platform/devices/capture.h"
 #include "platform/gst/ptr.h"
+#include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -44,7 +45,7 @@ int VideoSource::implementPipeline()
     if (mProperty.mFaceDetection.mEnabled) addOption(chain, mFaces);
     if (mFaces.element) mFaceDetection.configure(mFaces.element, mFlip);
 
-    chain.addQueue(waitingFrames);
+    GstElement* const queue = chain.addQueue(waitingFrames);
     // 10 bits are kept up to the tone mapper's position, because it can be switched on at any time.
     addTexture(chain, isHDRSignal() || mProperty.mFormat == VIDEO_FORMAT_P010);
     mUploaded = chain.last();
@@ -59,8 +60,20 @@ int VideoSource::implementPipeline()
     mOutputTee = chain.add("tee");
     offerReferences(mOutputTee);
     const int result = finishVideo(chain, mProperty.mHDRGraph);
-    if (result == SUCCESS) watch(mColours, "src");
-    return result;
+    if (result != SUCCESS) return result;
+    watch(mColours, "src");
+    followDemand(queue);
+    return SUCCESS;
+}
+
+void VideoSource::followDemand(GstElement* queue)
+{
+    mDemand.claimForBranchesOf(mOutputTee);
+    mGate = DataFlow::gateFrames(queue, mDemand);
+    mGraphObserver = mGraph.getVideoFeed().demand.observe([this](DataFlow::Demand::Level level) {
+        mGraphClaim.set(level);
+        if (level == DataFlow::Demand::Thumbnail) mDemand.requestFrame();
+    });
 }
 
 int VideoSource::addCapture(Chain& chain)
@@ -156,6 +169,9 @@ GstCaps* VideoSource::getReferenceCaps() const
 int VideoSource::predestroyPipeline()
 {
     mFrameReader.stop();
+    mFrameReaderClaim.set(DataFlow::Demand::Idle);
+    mGraphObserver.reset();
+    mGate.reset();
     return SUCCESS;
 }
 

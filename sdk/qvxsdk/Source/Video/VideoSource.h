@@ -4,7 +4,7 @@
 //       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! effects ! tee ! proxysink
 //
 // The tee feeds everything that shows the processed source: the preview, the frame callback, and references
-// in other graphs.
+// in other graphs. Everything after the queue runs only while one of these or the graph needs frames.
 //
 // VideoSource.cpp builds it, VideoSettings.cpp changes it while it runs.
 #pragma once
@@ -68,6 +68,7 @@ private:
     void addDecoder(Chain& chain);
     GstCaps* createCaptureCaps() const;
     void applyColours();
+    void followDemand(GstElement* queue);
 
     void addOption(Chain& chain, Option& option);
     bool insertOption(GstElement* anchor, Option& option);
@@ -102,6 +103,11 @@ private:
     Processor::Video::VideoProcessorChain mEffects;
     FaceDetection mFaceDetection;
     FrameReader mFrameReader;
+
+    const DataFlow::Demand mDemand; // for processed frames
+    DataFlow::Demand::Claim mGraphClaim{mDemand, DataFlow::Demand::Idle};
+    DataFlow::Demand::Claim mFrameReaderClaim{mDemand, DataFlow::Demand::Idle};
+    DataFlow::Connection mGate, mGraphObserver;
 };
 
 } // namespace QVXSDK::Source

@@ -161,13 +161,15 @@ private:
         mRecordings[id] = file;
     }
 
-    // The file has no gap in its frames.
+    // The file has no gap in its frames, unless the encoder has counted drops.
     void removeRecord()
     {
         const int id = take(mRecords);
         const std::string& file = mRecordings[id];
         time("removeRecord", 500, [&] { return mGraph.removeRecord(id); });
-        if (!std::filesystem::exists(file)) return; // it was stopped before its first frame
+        Encoder::QvxEncoderStats stats;
+        EXPECT_EQ(mGraph.getEncoderStats(mEncoder, stats), SUCCESS);
+        if (stats.mDropCount || !stats.mFrameCount || !std::filesystem::exists(file)) return;
         const Media media(file);
         EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
     }

@@ -212,7 +212,7 @@ TEST(GraphLife, ShowsOtherGraphs)
         results[0] = one.addSource(graphSource(two), ids[0]);
         other.join();
         EXPECT_EQ((results[0] == SUCCESS) + (results[1] == SUCCESS), 1);
-        if (round % 2) {
+        if (round % 2 && results[0] == SUCCESS) {
             EXPECT_EQ(one.removeSource(ids[0]), QVXSDK::SUCCESS);
         }
     }

@@ -12,6 +12,8 @@ using tests::Studio;
 
 namespace {
 
+constexpr unsigned fps = 30;
+
 class OnAir : public testing::Test {
 protected:
     static void SetUpTestSuite()
@@ -23,7 +25,7 @@ protected:
     static Studio::Options smallStudio()
     {
         const auto [width, height] = vc::harness::pictureSize({640, 360});
-        return {.size = {int(width), int(height)}, .fps = 30};
+        return {.size = {int(width), int(height)}, .fps = fps};
     }
 
     // Sources deliver their first frames some time after addSource.
@@ -41,7 +43,7 @@ protected:
         const auto file = studio.startRecording();
         studio.waitForFrames(3);
         studio.stopEncoding();
-        return Footage(file).frames.back();
+        return Footage(file, fps).frames.back();
     }
 };
 
@@ -73,7 +75,7 @@ TEST_F(OnAir, EverySceneSwitchReachesBothRecordings)
     studio.stopEncoding();
 
     for (const auto& file : files) {
-        const Footage footage(file);
+        const Footage footage(file, fps);
         EXPECT_EQ(scenesOf(footage), order);
         EXPECT_EQ(footage.incompleteFrames(), 0);
         // Less than one scene's time, so every scene was audible.
@@ -94,7 +96,7 @@ TEST_F(OnAir, RepeatsTheLastFrameWhileThereIsNoSource)
     studio.waitForFrames(15);
     EXPECT_GE(studio.stopEncoding(), 25u) << "repeated frames count as drops";
 
-    const Footage footage(file);
+    const Footage footage(file, fps);
     EXPECT_THAT(scenesOf(footage), testing::ElementsAre(0, 1));
     EXPECT_EQ(footage.incompleteFrames(), 0);
     EXPECT_GE(footage.repeatedFrames(), 25);

@@ -164,7 +164,7 @@ TEST(GraphWindow, ASmallPreviewIsAThumbnail)
     const auto reaches = [&](Demand::Level level) {
         return waitFor([&] { return impl.getVideoFeed().demand.getLevel() == level; });
     };
-    EXPECT_TRUE(reaches(Demand::None));
+    EXPECT_TRUE(reaches(Demand::Idle));
     ASSERT_EQ(graph.startPreview(), SUCCESS);
     ASSERT_TRUE(reaches(Demand::Thumbnail));
 
@@ -176,5 +176,5 @@ TEST(GraphWindow, ASmallPreviewIsAThumbnail)
     window.resize(windowSize);
     EXPECT_TRUE(reaches(Demand::Full));
     ASSERT_EQ(graph.stopPreview(), SUCCESS);
-    EXPECT_TRUE(reaches(Demand::None));
+    EXPECT_TRUE(reaches(Demand::Idle));
 }

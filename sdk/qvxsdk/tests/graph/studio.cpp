@@ -311,7 +311,7 @@ std::uint64_t Studio::stopEncoding()
 
 // --- Footage --------------------------------------------------------------------------------------------
 
-Footage::Footage(const std::filesystem::path& file)
+Footage::Footage(const std::filesystem::path& file, unsigned fps)
 {
     // The top of the frame at a fixed width, where both orientations have the same layout.
     constexpr unsigned width = 320, height = 40;
@@ -328,6 +328,15 @@ Footage::Footage(const std::filesystem::path& file)
     const vc::harness::Media media(file);
     samples = media.samples();
     longestFrameGap = media.longestGap(media.video());
+
+    // A player keeps showing a frame during a gap in the timestamps.
+    const std::vector<double>& times = media.video().times;
+    const std::vector<Frame> decoded = std::exchange(frames, {});
+    for (std::size_t i = 0; i < std::min(decoded.size(), times.size()); ++i) {
+        for (; i && double(frames.size()) + 0.5 < (times[i] - times[0]) * fps; ++missingFrames)
+            frames.push_back(decoded[i - 1]);
+        frames.push_back(decoded[i]);
+    }
 }
 
 std::vector<std::size_t> Footage::sceneChanges() const
@@ -352,15 +361,19 @@ int Footage::repeatedFrames() const
     return repeated;
 }
 
+int Footage::newFrames(std::size_t first, std::size_t count) const
+{
+    int changes = 0;
+    for (std::size_t i = first; i < first + count; ++i)
+        changes += frames[i].cameraNumber != frames[i - 1].cameraNumber;
+    return changes;
+}
+
 int Footage::fewestNewFrames(unsigned window) const
 {
     int fewest = int(window);
-    for (std::size_t first = 1; first + window <= frames.size(); ++first) {
-        int count = 0;
-        for (std::size_t i = first; i < first + window; ++i)
-            count += frames[i].cameraNumber != frames[i - 1].cameraNumber;
-        fewest = std::min(fewest, count);
-    }
+    for (std::size_t first = 1; first + window <= frames.size(); ++first)
+        fewest = std::min(fewest, newFrames(first, window));
     return fewest;
 }
 

@@ -92,16 +92,18 @@ struct Footage {
         bool hasCamera;        // false if the camera's area is black
         unsigned cameraNumber; // of the camera's frame, modulo 256
     };
-    explicit Footage(const std::filesystem::path& file);
+    Footage(const std::filesystem::path& file, unsigned fps);
 
     std::vector<std::size_t> sceneChanges() const; // indices of each new scene's first frame
     int incompleteFrames() const;                  // without image or camera
     int repeatedFrames() const;                    // with the same camera frame as their predecessor
-    int fewestNewFrames(unsigned window) const;    // in any run of this many frames
+    int newFrames(std::size_t first, std::size_t count) const;
+    int fewestNewFrames(unsigned window) const; // in any run of this many frames
     // The longest time in seconds during which a tone of -12 dB is missing, ignoring the file's two ends.
     double longestSilence(double hz) const;
 
-    std::vector<Frame> frames;
+    std::vector<Frame> frames; // as a player shows them, one for each slot
+    int missingFrames = 0;     // slots without a frame of their own in the file
     std::vector<float> samples;
     double longestFrameGap = 0; // seconds between two timestamps
 };

@@ -33,7 +33,7 @@ protected:
 
     void waitForRoom()
     {
-        while (gst_app_src_get_current_level_time(GST_APP_SRC(source.get())) > GST_SECOND / 10) g_usleep(100);
+        while (gst_app_src_get_current_level_buffers(GST_APP_SRC(source.get())) > 5) g_usleep(100);
     }
     void send(InputLine& line, const char* caps, GstClockTime time, gsize size)
     {
@@ -95,7 +95,10 @@ TEST_F(EncoderInput, ConvertsEveryFrameRate)
     for (const unsigned rate : {25, 60, 100}) {
         const GstClockTime duration = GST_SECOND / rate;
         VideoLine line(cuts, source.get(), duration, {50, 1}, counters);
-        for (unsigned i = 0; i <= rate; ++i) sendFrame(line, i * duration);
+        for (unsigned i = 0; i <= rate; ++i) {
+            waitForRoom();
+            sendFrame(line, i * duration);
+        }
         EXPECT_EQ(line.getLastTime(), GST_SECOND) << rate;
     }
     EXPECT_EQ(counters.drops, 0);
@@ -133,6 +136,7 @@ TEST_F(EncoderInput, RepeatsTheLastFrameDuringAStall)
     sendFrame(line, 200 * frame);
     finish(line);
     expectGrid(201, 0);
+    EXPECT_EQ(counters.drops, 190);
 }
 
 TEST_F(EncoderInput, AudioHasNoGaps)

@@ -265,22 +265,17 @@ TEST(Camera, IsShownByAGraphInsideAnother)
 
     // Its audio is delivered too.
     GstBin* const source = GST_BIN(GraphImpl::of(&outer.graph)->findSource(outer.id)->getPipeline());
-    GstIterator* const meters = gst_bin_iterate_all_by_element_factory_name(source, "level");
-    GValue meter = G_VALUE_INIT;
-    ASSERT_EQ(gst_iterator_next(meters, &meter), GST_ITERATOR_OK);
-    const Flow sound(GST_ELEMENT(g_value_get_object(&meter)), "src");
-    g_value_unset(&meter);
-    gst_iterator_free(meters);
-    EXPECT_TRUE(within(patience, [&] { return sound.count() > 20; }));
+    const Flow audio(GraphImpl::of(&inner.graph)->getAudioTee(), "sink", false);
+    EXPECT_TRUE(Flow(GraphImpl::of(&outer.graph)->getAudioTee(), "sink").advances(20));
+    EXPECT_GT(audio.count(), 0);
     const auto& controller = *static_cast<const Source::Controller::QvxGraphSourceController*>(
         outer.graph.getSourceController(outer.id));
     const int elements = GST_BIN_NUMCHILDREN(source);
     for (const bool on : {true, false, true, false}) {
         EXPECT_EQ(controller.setMonitorState(on), SUCCESS);
         EXPECT_EQ(GST_BIN_NUMCHILDREN(source), elements + on);
-        std::this_thread::sleep_for(50ms);
+        EXPECT_TRUE(!on || audio.advances(5)) << "the monitor alone keeps the inner graph's audio running";
     }
-    EXPECT_LT(sound.pauseMs(), 100 * slower);
 }
 
 // Graphs that mix in ten bits, that only scale their one source, and that show it as it is.
@@ -347,4 +342,26 @@ TEST(Camera, LeavesNothingBehind)
     EXPECT_TRUE(within(patience, [&] { return liveObjects() == before; }))
         << testing::PrintToString(before) << "\n"
         << testing::PrintToString(liveObjects());
+}
+
+// The camera of an idle graph keeps capturing, and processes frames only for those who ask.
+TEST(Camera, ProcessesNothingInAnIdleGraph)
+{
+    RunningGraph shown(tinyCamera(), tiny);
+    ASSERT_TRUE(shown.moves());
+    shown.consumer.reset();
+    GstBin* const pipeline = GST_BIN(GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline());
+    const auto find = [&](const char* factory) {
+        const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(pipeline, factory));
+        GValue item = G_VALUE_INIT;
+        gst_iterator_next(found.get(), &item);
+        GstElement* const element = GST_ELEMENT(g_value_get_object(&item));
+        g_value_unset(&item);
+        return element;
+    };
+    const Flow captured(find("capssetter"), "sink"), processed(find("d3d11upload"), "sink");
+    EXPECT_TRUE(captured.advances(20));
+    EXPECT_LE(processed.count(), 3); // those that were in flight
+    QvxImageFrame frame;
+    EXPECT_EQ(shown.controller().captureFrame(VIDEO_FORMAT_BGRA, &frame), SUCCESS);
 }

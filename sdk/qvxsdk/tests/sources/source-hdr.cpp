@@ -9,8 +9,9 @@ using namespace tests;
 namespace {
 
 constexpr QvxResolution tiny{320, 240};
-// The camera's first bar is grey at 75 % of the signal range. Read as PQ that is about 1000 nits.
-constexpr std::uint32_t sdrGrey = 0xbfbfbf, white = 0xffffff;
+// The camera's first bar is grey at 60 % of the signal range. Read as PQ that is 244 nits, which a peak of
+// 203 nits clips and a peak of 3000 compresses.
+constexpr std::uint32_t sdrGrey = 0x999999, white = 0xffffff, compressedGrey = 0xf2f2f2;
 
 class HdrCamera : public testing::Test {
 protected:
@@ -38,23 +39,21 @@ protected:
 
 TEST_F(HdrCamera, IsToneMappedInAnSdrGraphAndFollowsTheSignal)
 {
-    property.mHDR2SDR = {true, {1000}};
+    property.mHDR2SDR = {true, {203}};
     RunningGraph shown(property, tiny);
     const auto grey = [&] { return grab(shown.tee).at(20, 60); };
     EXPECT_TRUE(becomes(grey, white));
     EXPECT_EQ(cameras.state("2").format, "P010/320x240@60:1");
 
-    // With a lower peak, the dimmer fifth bar is mapped brighter.
-    const auto magenta = [&] { return grab(shown.tee).at(180, 60) & 255; };
-    const std::uint32_t at1000 = magenta();
+    EXPECT_EQ(shown.controller().setToneMapping({3000}), SUCCESS);
+    EXPECT_TRUE(becomes(grey, compressedGrey));
     EXPECT_EQ(shown.controller().setToneMapping({203}), SUCCESS);
-    EXPECT_TRUE(within(patience, [&] { return magenta() > at1000 + 4; })) << at1000 << " " << magenta();
 
     for (int round = 0; round < 3; ++round) {
-        EXPECT_EQ(shown.controller().setHDR2SDR({false, {1000}}), SUCCESS);
+        EXPECT_EQ(shown.controller().setHDR2SDR({false, {203}}), SUCCESS);
         EXPECT_TRUE(becomes(grey, sdrGrey));
         EXPECT_TRUE(shown.moves());
-        EXPECT_EQ(shown.controller().setHDR2SDR({true, {1000}}), SUCCESS);
+        EXPECT_EQ(shown.controller().setHDR2SDR({true, {203}}), SUCCESS);
         EXPECT_TRUE(becomes(grey, white));
     }
 }
@@ -65,22 +64,18 @@ TEST_F(HdrCamera, OpenPreviewIsToneMappedExactlyOnce)
     RunningGraph shown(property, tiny);
     const TestWindow window(0);
     ASSERT_EQ(shown.controller().showPreview(window.handle(), FLIP_METHOD_NONE), SUCCESS);
-    // The fifth bar, magenta, is dim enough to show a second mapping.
-    const auto seen = [&] {
-        return window.pixels().at(std::size_t(90) * windowSize.mWidth + 80 + 480 * 9 / 16);
-    };
     const auto grey = [&] { return window.pixels().at(std::size_t(90) * windowSize.mWidth + 80 + 30); };
-    ASSERT_TRUE(within(patience, [&] { return (grey() & 255) > 200; }));
-    const std::uint32_t mappedByPreview = seen(), greyAt3000 = grey();
+    EXPECT_TRUE(becomes(grey, compressedGrey)); // by the preview's own mapper
 
-    EXPECT_EQ(shown.controller().setHDR2SDR({true, {300}}), SUCCESS);
+    EXPECT_EQ(shown.controller().setHDR2SDR({true, {203}}), SUCCESS);
     EXPECT_TRUE(becomes(grey, white));
     EXPECT_EQ(shown.controller().setToneMapping({3000}), SUCCESS);
-    EXPECT_TRUE(becomes(grey, greyAt3000));
-    EXPECT_TRUE(becomes(seen, mappedByPreview));
-    EXPECT_EQ(shown.controller().setHDR2SDR({false, {3000}}), SUCCESS);
-    for (int frame = 0; frame < 20; ++frame) grab(shown.tee);
-    EXPECT_TRUE(becomes(seen, mappedByPreview));
+    EXPECT_TRUE(becomes(grey, compressedGrey)); // a second mapping would make it white
+
+    EXPECT_EQ(shown.controller().setToneMapping({203}), SUCCESS);
+    EXPECT_TRUE(becomes(grey, white));
+    EXPECT_EQ(shown.controller().setHDR2SDR({false, {203}}), SUCCESS);
+    EXPECT_TRUE(becomes(grey, compressedGrey));
 }
 
 TEST_F(HdrCamera, UnpluggingIsReported)

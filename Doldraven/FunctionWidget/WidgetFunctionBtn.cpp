@@ -1,0 +1,71 @@
+#include "Doldraven/FunctionWidget/WidgetFunctionBtn.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QPushButton>
+
+namespace {
+
+constexpr QSize buttonSize(44, 44);
+
+const struct {
+    WidgetFunctionBtn::FuncBtnType type;
+    const char* objectName;
+    const char* iconClass;
+    const char* textId;
+} builtInButtons[] = {
+    {WidgetFunctionBtn::Description, "btnDescription", "iconDescription", "LAB_SHOW_BUTTON_NAMES"},
+    {WidgetFunctionBtn::LiveStreaming, "btnSources", "iconStream", "LAB_STREAM"},
+    {WidgetFunctionBtn::Trevikon, "btnTrevikon", "iconTrevikon", "LAB_OPEN_TREVIKON"},
+    {WidgetFunctionBtn::Account, "btnAccount", "iconAccount", "LAB_MY_ACCOUNT"},
+    {WidgetFunctionBtn::Settings, "btnSettings", "iconSetting", "LAB_TAB_SETING"},
+};
+
+} // namespace
+
+WidgetFunctionBtn::WidgetFunctionBtn(FuncBtnType type, QWidget* parent)
+    : QWidget(parent), m_type(type), m_button(new QPushButton(this))
+{
+    setObjectName("WidgetFunctionBtn");
+    setFixedSize(buttonSize);
+    m_button->setFixedSize(buttonSize);
+    m_button->setFocusPolicy(Qt::TabFocus);
+    connect(m_button, &QPushButton::clicked, this, &WidgetFunctionBtn::forceToCheck);
+
+    for (const auto& builtIn : builtInButtons) {
+        if (builtIn.type != type) continue;
+        m_textId = builtIn.textId;
+        m_button->setObjectName(builtIn.objectName);
+        Look::setClass(m_button, builtIn.iconClass);
+        Texts::bindToolTip(m_button, m_textId);
+    }
+}
+
+void WidgetFunctionBtn::setPage(QWidget* page)
+{
+    m_page = page;
+    m_button->setCheckable(page != nullptr);
+}
+
+QString WidgetFunctionBtn::getDesText() const
+{
+    return m_type == Description ? QString() : uiText(m_textId);
+}
+
+void WidgetFunctionBtn::setChecked(bool checked)
+{
+    m_button->setChecked(checked);
+}
+
+void WidgetFunctionBtn::forceToCheck(bool checked)
+{
+    setChecked(checked);
+    emit on_Checked(true);
+    emit on_Clicked();
+}
+
+void WidgetFunctionBtn::onUiStateChanged(bool enable)
+{
+    if (m_type != LiveStreaming && m_type != Plugin && m_type != FunctionModule && m_type != Profile) return;
+    setEnabled(enable);
+    if (m_page) m_page->setEnabled(enable);
+}

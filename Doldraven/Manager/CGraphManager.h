@@ -1,0 +1,199 @@
+// The application's handle on one media graph: a scene, its portrait twin, a program output or the default
+// audio graph. CSceneManager creates and owns all of them; they live on the GUI thread, and no operation
+// waits for a slow SDK call.
+//
+//     graph->createGraph(thumbnail, 1920, 1080, 60, false, 2, -1);
+//     graph->runGraph(true);
+//     graph->addImageToGraph(deviceId, name, path);   // or restoreNextSource(), addTextToGraph(), ...
+//
+// This class only forwards. The state belongs to the classes in Graph/, which are created and destroyed
+// with the SDK graph, so no id outlives the graph that issued it. Without a graph every operation returns
+// false, -1 or an empty value. Source changes are stored in the profile that the graph was created for.
+#pragma once
+#include "Doldraven/Manager/Graph/GraphFormat.h"
+#include "Doldraven/Manager/GraphTypes.h"
+#include "Doldraven/Manager/Output/GraphOutputs.h"
+#include <QList>
+#include <QMap>
+#include <QObject>
+#include <QPointer>
+#include <QWidget>
+#include <memory>
+#include <qvxsdk/Source/QvxCaptureTarget.h>
+
+class AudioSources;
+class DefaultMicrophone;
+class GraphLink;
+class GraphPreviews;
+class SdkGraph;
+class SourceWatchdog;
+class VideoSources;
+struct GraphSettings;
+namespace QVXSDK::Source::Controller {
+class QvxSourceController;
+}
+
+class CGraphManager : public QObject {
+    Q_OBJECT
+
+public:
+    using OverlayInfo = QVXSDK::Graph::Mixer::QvxVideoOverlayInfo;
+    using ScreenInfo = QVXSDK::Source::QvxScreenInfo;
+    using WindowInfo = QVXSDK::Source::QvxWindowInfo;
+
+    CGraphManager(const QString& graphId, const QString& profileId, QObject* parent = nullptr);
+    ~CGraphManager() override;
+
+    // Life cycle
+
+    // Replaces an existing graph. A landscape scene needs `previewWidget` (its thumbnail; null reuses the
+    // last one). `order` is the scene's position in the list, -1 to keep the stored one.
+    bool createGraph(QWidget* previewWidget, int width, int height, float fps, bool hdr, int channels,
+                     int order);
+    // Returns 0, -1 without a graph or when it already runs, else the SDK's error. `startPreview` turns the
+    // thumbnail on.
+    int runGraph(bool startPreview);
+    // Returns at once; the SDK graph is destroyed on a worker. Stored settings stay.
+    bool deleteGraph(bool reAddDevice = false);
+
+    const QString& graphId() const { return m_graphId; }
+    bool hasGraph() const { return m_graph != nullptr; }
+    bool isGraphRunning() const { return m_running; }
+    QSize canvasSize() const { return m_format.size; } // -1 x -1 without a graph
+    float fps() const { return m_format.fps; }         // -1 without a graph
+    const std::shared_ptr<SdkGraph>& sdkGraph() const { return m_graph; }
+    void setAudioMixerLatency(int milliseconds);
+
+    // Recording and streaming
+
+    GraphOutputs& outputs() { return m_outputs; }
+    bool isRecording() const { return m_outputs.isRecording(); }
+    bool isRecordPausing() const { return m_outputs.isRecordPausing(); }
+    bool isMultiStreaming() const { return m_outputs.isMultiStreaming(); }
+    bool isStreaming() const { return isMultiStreaming(); }
+
+    // Previews. They need a running graph with video; `window` is a native window id.
+
+    bool addPreview(WId window);
+    bool removePreview(WId window);
+    // Starts or stops drawing into the widget given to createGraph().
+    void setThumbnailEnabled(bool enabled);
+
+    // Other graphs as sources. The other graph must be running.
+
+    // Takes video and audio of `source` in place of the current graph source.
+    bool addGraphSourceToGraph(CGraphManager* source);
+    bool removeGraphSourceFromGraph();
+    QString currentGraphSourceId() const; // empty for none
+    bool addHorizontalGraphAudioSourceToGraph(CGraphManager* scene);
+    bool removeHorizontalGraphAudioSourceFromGraph();
+    bool addDefaultAudioGraphSourceToGraph(CGraphManager* defaultAudio);
+    bool removeDefaultAudioGraphSourceFromGraph();
+
+    // Video sources. An add or update returns false only when the (new) device id is taken. A source that
+    // cannot be opened is added as a placeholder and returns by itself when its screen, window or file does.
+
+    bool addMonitorToGraph(const QString& deviceId, const QString& name, const ScreenInfo& screen,
+                           bool hideCursor, bool forceSdr);
+    bool addWindowToGraph(const QString& deviceId, const QString& name, const WindowInfo& window);
+    bool addImageToGraph(const QString& deviceId, const QString& name, const QString& path);
+    // Text and style come from the source's stored settings.
+    bool addTextToGraph(const QString& deviceId, const QString& name);
+
+    // These replace a source by a new one with the same center and z-order.
+    bool updateMonitorToGraph(const QString& oldDeviceId, const QString& newDeviceId, const QString& name,
+                              const ScreenInfo& screen, bool hideCursor, bool forceSdr);
+    bool updateWindowToGraph(const QString& oldDeviceId, const QString& newDeviceId, const QString& name,
+                             const WindowInfo& window);
+    bool updateImageToGraph(const QString& oldDeviceId, const QString& newDeviceId, const QString& name,
+                            const QString& path);
+    // Shows the text and style that are now stored for a text source.
+    bool reloadText(const QString& deviceId);
+
+    bool removeDeviceFromGraph(const QString& deviceId, bool deleteSetting, bool notify);
+    // Adds one stored source that the graph lacks, looking up its screen or window; false when none is left.
+    // Opening a source takes tens of milliseconds, so call it once per turn of the event loop.
+    bool restoreNextSource();
+
+    QMap<QString, GraphVideoSourceInfo> videoSources() const; // by device id
+    QString getDeviceIdBySourceId(int sourceId) const;
+    QString getVideoDeviceIdBySourceId(int sourceId) const { return getDeviceIdBySourceId(sourceId); }
+    bool isVideoSourceAvailable(int sourceId) const; // false for a placeholder
+    // Valid until the source is removed or rebuilt; do not keep it.
+    const QVXSDK::Source::Controller::QvxSourceController* getSourceController(int sourceId) const;
+
+    // Layout
+
+    // Back to front.
+    void getOrderedOverlayInfo(QList<OrderedSourceInfo>& list) const;
+    // Clamps `info` in place (minimum size, partly on the canvas) and applies it. `deviceId` may be empty.
+    bool setVideoOverlayInfo(int sourceId, OverlayInfo& info, const QString& deviceId, bool save);
+    // Applies the stored rectangle, order, rotation, crop and visibility again.
+    bool reloadSourceOverlay(const QString& deviceId, int sourceId);
+    // Each move is (current z-order, new z-order); all sources are renumbered from 1.
+    bool moveOverlayOrder(const QList<QPair<int, int>>& moves, bool save);
+    // Puts up to two companions (-1 for none) directly beneath a source.
+    bool arrangeFillModeOrder(int mainSourceId, int firstCompanionId, int secondCompanionId, bool save);
+    bool setSourceHidden(const QString& deviceId, bool hidden); // applies and stores
+
+    // Audio sources. The record exists at once; the device is opened on a worker, and audioSourceAdd()
+    // follows when that has succeeded or failed. An add returns false when the source already works.
+
+    // Builds and runs the audio-only graph with the microphone and the default speaker. Returns 0, -4 when
+    // there is no microphone, else the SDK's error. See also defaultMicFailed().
+    int createDefaultMicGraph(int channels);
+    bool addAudioDeviceToGraph(const QString& deviceId);
+    bool addAudioSinkDeviceToGraph(const QString& deviceId);
+    bool addDefaultAduioSpeakerToGraph();
+
+    QMap<QString, GraphAudioSourceInfo> audioSources() const; // by device id
+    void getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const;
+    void getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const; // microphones first
+    // These apply and store "AudioLevel" (0 to 100) and "AudioMute".
+    bool setAudioLevel(const QString& deviceId, int percent);
+    bool setAudioMute(const QString& deviceId, bool mute);
+
+public slots:
+    // Looks for the screens, windows and files of placeholders. Runs every 3 s by itself.
+    void onTimerCheckSourceStatus();
+
+signals:
+    void graphCreated(const GraphFormat& format);
+    void graphStateChange(GRAPH_STATE state);
+    void videoSourceAdd(CGraphManager* graph, int sourceId, GRAPH_SOURCE_TYPE type);
+    void videoSourceRemove(int sourceId);
+    // A source was replaced by its placeholder or came back, under a new source id.
+    void videoSourceRebuilt(int oldSourceId, int newSourceId);
+    // The graph changed a rectangle by itself, because a captured window was resized.
+    void sourceRectChange();
+    void audioSourceAdd(int sourceId, bool isDefaultMic, GRAPH_SOURCE_TYPE type);
+    void audioSourceRemove(int sourceId, bool isDefaultMic);
+    // RMS in dB for each channel, every 100 ms, on the GUI thread.
+    void audioLevels(const QString& deviceId, const QList<double>& levels);
+    // A microphone arrived and replaced the placeholder of the default audio graph.
+    void defaultMicNeedForceUpdate(const QString& deviceId);
+    // The default audio graph found microphones but could open none.
+    void defaultMicFailed();
+
+private:
+    int buildGraph(const GraphFormat& format);
+    bool link(GraphLink* input, CGraphManager* source);
+    GraphSettings settings() const;
+
+    const QString m_graphId;
+    const QString m_profileId;
+    QPointer<QWidget> m_previewWidget;
+    GraphFormat m_format;
+    bool m_running = false;
+
+    std::shared_ptr<SdkGraph> m_graph;
+    GraphOutputs m_outputs;
+    std::unique_ptr<GraphPreviews> m_previews;
+    std::unique_ptr<GraphLink> m_graphSource;
+    std::unique_ptr<GraphLink> m_horizontalAudio;
+    std::unique_ptr<GraphLink> m_defaultAudio;
+    std::unique_ptr<VideoSources> m_video;
+    std::unique_ptr<SourceWatchdog> m_watchdog;
+    std::unique_ptr<AudioSources> m_audio;
+    std::unique_ptr<DefaultMicrophone> m_defaultMicrophone;
+};

@@ -1,0 +1,416 @@
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/AudioRules.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Scene/ProgramOutput.h"
+#include "Doldraven/Manager/Scene/ScenePreviews.h"
+#include "Doldraven/Manager/Scene/SceneRegistry.h"
+#include "Doldraven/Manager/Scene/SceneSelection.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/AutoLogger.h"
+#include <QScopedValueRollback>
+#include <qvxsdk/QvxCore.h>
+
+using namespace QVXSDK;
+
+static_assert(CSceneManager::MaxScenes == SceneRegistry::SlotCount);
+
+CSceneManager* CSceneManager::singleton()
+{
+    static CSceneManager* const manager = new CSceneManager;
+    return manager;
+}
+
+CSceneManager::CSceneManager()
+    : m_scenes(std::make_unique<SceneRegistry>()), m_selection(std::make_unique<SceneSelection>(*m_scenes)),
+      m_previews(std::make_unique<ScenePreviews>(*m_scenes)),
+      m_program(std::make_unique<ProgramOutput>(*m_scenes))
+{
+    AutoLogger trace("CSceneManager::CSceneManager");
+    if (const QvxResult result = QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr);
+        result != SUCCESS)
+        UI_LOG(Error) << "QvxCore::init fail, result =" << result;
+
+    connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
+    const SceneSelection* const selection = m_selection.get();
+    connect(selection, &SceneSelection::editedGraphChanged, this, &CSceneManager::currentGraphChange);
+    connect(selection, &SceneSelection::verticalChanged, this, &CSceneManager::sourceControlGraphChanged);
+    connect(selection, &SceneSelection::videoSourceChanged, this,
+            &CSceneManager::currentSelectVideoSourceChange);
+    connect(selection, &SceneSelection::audioSourceChanged, this,
+            &CSceneManager::currentSelectAudioSourceChange);
+}
+
+CSceneManager::~CSceneManager() = default;
+
+void CSceneManager::shutdown()
+{
+    AutoLogger trace("CSceneManager::shutdown");
+    stopMainGraph();
+    DeviceManager::singleton()->shutdown();
+    SdkGraph::waitForAll();
+    QvxCore::uninit();
+}
+
+float CSceneManager::volumePercentToDb(int percent)
+{
+    return AudioRules::volumePercentToDb(percent);
+}
+
+void CSceneManager::connectGraph(CGraphManager* graph)
+{
+    const auto replaceVideoSource = [this, graph](int oldSourceId, int newSourceId) {
+        m_selection->replaceVideoSource(*graph, oldSourceId, newSourceId);
+        emitUpdateVideoDeviceList();
+    };
+    connect(graph, &CGraphManager::videoSourceAdd, this, &CSceneManager::emitUpdateVideoDeviceList);
+    connect(graph, &CGraphManager::videoSourceRemove, this,
+            [=](int sourceId) { replaceVideoSource(sourceId, -1); });
+    connect(graph, &CGraphManager::videoSourceRebuilt, this, replaceVideoSource);
+    connect(graph, &CGraphManager::sourceRectChange, this, &CSceneManager::sourcePreviewRectChange);
+
+    connect(graph, &CGraphManager::audioSourceAdd, this,
+            [this, graph](int sourceId, bool isDefault, GRAPH_SOURCE_TYPE type) {
+                if (type == GRAPH_SOURCE_AUDIO_DEVICE)
+                    emit audioSourceAdded(sourceId, graph->graphId(), isDefault);
+                emit updateAudioDeviceList(isDefault);
+            });
+    connect(graph, &CGraphManager::audioSourceRemove, this,
+            [this](int, bool isDefault) { emit updateAudioDeviceList(isDefault); });
+    connect(graph, &CGraphManager::audioLevels, this,
+            [this, graph](const QString& deviceId, const QList<double>& levels) {
+                emit audioLevels(graph->graphId(), deviceId, levels);
+            });
+
+    if (graph->graphId() == GraphId::DefaultAudio) {
+        connect(graph, &CGraphManager::defaultMicNeedForceUpdate, this,
+                &CSceneManager::closeNeedInsertMicMsg);
+        connect(graph, &CGraphManager::defaultMicFailed, this, &CSceneManager::defaultMicFailed);
+    } else {
+        connect(graph, &CGraphManager::graphStateChange, this,
+                [this, graph](GRAPH_STATE state) { onSceneStateChanged(graph, state); });
+    }
+}
+
+// A scene may be chosen before it runs, and may be recreated while it is shown.
+void CSceneManager::onSceneStateChanged(CGraphManager* scene, GRAPH_STATE state)
+{
+    if (GraphId::toHorizontal(scene->graphId()) == m_program->sceneId()) {
+        m_program->relink();
+        m_program->routeDefaultAudio();
+    }
+    m_previews->refresh();
+    emit graphStateChange(state);
+}
+
+// Scenes
+
+bool CSceneManager::addGraph(const QString& graphId)
+{
+    return m_scenes->add(graphId);
+}
+
+bool CSceneManager::removeGraph(const QString& graphId, bool deleteStoredScene)
+{
+    AutoLogger trace("CSceneManager::removeGraph");
+    if (!getGraph(graphId)) return false;
+    const QString id = graphId; // the argument may belong to the graph manager
+    if (id == m_program->sceneId()) m_program->setScene({});
+    if (id == m_selection->sceneId()) m_selection->editScene({});
+    m_scenes->remove(id);
+    if (deleteStoredScene)
+        DeviceSettingController::deleteScene(GlobalSettingController::getInstance()->getCurrentProfile(), id);
+    return true;
+}
+
+bool CSceneManager::removeAllGraph()
+{
+    AutoLogger trace("CSceneManager::removeAllGraph");
+    m_program->setScene({});
+    m_selection->editScene({});
+    m_selection->editVertical(false);
+    for (int role = 0; role < ScenePreviews::RoleCount; ++role)
+        m_previews->show(ScenePreviews::Role(role), {});
+    m_scenes->clear();
+    return stopDefaultAudioGraph();
+}
+
+CGraphManager* CSceneManager::getGraph(const QString& graphId) const
+{
+    return m_scenes->find(graphId);
+}
+
+QList<CGraphManager*> CSceneManager::getAllGraphList() const
+{
+    return m_scenes->all();
+}
+
+QString CSceneManager::getSceneName(const QString& graphId) const
+{
+    return m_scenes->nameOf(graphId);
+}
+
+QString CSceneManager::getGraphIdBySceneName(const QString& sceneName) const
+{
+    return m_scenes->graphIdOf(sceneName);
+}
+
+// Program output
+
+bool CSceneManager::startMainGraph(QWidget* widget, int width, int height, float fps, int audioChannels)
+{
+    AutoLogger trace("CSceneManager::startMainGraph");
+    const QScopedValueRollback locked(m_mainGraphLocked, true);
+    if (!m_program->start({{width, height}, fps, audioChannels})) return false;
+    m_previews->setWidget(ScenePreviews::Main, widget);
+    return true;
+}
+
+bool CSceneManager::stopMainGraph()
+{
+    AutoLogger trace("CSceneManager::stopMainGraph");
+    const QScopedValueRollback locked(m_mainGraphLocked, true);
+    m_program->stop();
+    removeAllGraph();
+    m_previews->setWidget(ScenePreviews::Main, nullptr);
+    m_previews->setWidget(ScenePreviews::MainVertical, nullptr);
+    return true;
+}
+
+QSize CSceneManager::getMainGraphSize() const
+{
+    return m_program->format().size;
+}
+
+float CSceneManager::getMainGraphFps() const
+{
+    return m_program->format().fps;
+}
+
+int CSceneManager::getAudioChannel() const
+{
+    return m_program->format().channels;
+}
+
+bool CSceneManager::setCurrentGraph(const QString& graphId, QWidget* extraPreview, bool loading)
+{
+    AutoLogger trace("CSceneManager::setCurrentGraph");
+    const QString id = GraphId::toHorizontal(graphId);
+    const CGraphManager* const scene = getGraph(id);
+    if (!scene || !scene->hasGraph() || !m_program->isStarted()) return false;
+
+    // The outputs come first: they are what the audience sees.
+    m_program->setScene(id);
+    m_previews->show(ScenePreviews::Main, id);
+    m_previews->show(ScenePreviews::MainVertical, GraphId::toVertical(id));
+    if (extraPreview) setPreviewWindowGraph(extraPreview, id);
+    if (!loading) m_program->routeDefaultAudio();
+
+    auto* const global = GlobalSettingController::getInstance();
+    global->setCurrentScene(global->getCurrentProfile(), id);
+    m_selection->editScene(id);
+    return true;
+}
+
+QString CSceneManager::getCurrenMainGraphId() const
+{
+    return m_program->sceneId();
+}
+
+CGraphManager* CSceneManager::getMainGraph() const
+{
+    return getGraph(m_program->sceneId());
+}
+
+CGraphManager* CSceneManager::getMainGraphVertical() const
+{
+    return m_scenes->twinOf(m_program->sceneId());
+}
+
+CGraphManager* CSceneManager::getOutputGraph() const
+{
+    return m_program->output(false);
+}
+
+CGraphManager* CSceneManager::getOutputGraphVertical() const
+{
+    return m_program->output(true);
+}
+
+CGraphManager* CSceneManager::runOutputGraph(bool vertical)
+{
+    return m_program->runOutput(vertical);
+}
+
+bool CSceneManager::relinkOutputGraphSource()
+{
+    return m_program->relink();
+}
+
+bool CSceneManager::takeGraphSnapShot(const QString& graphId, const QString& path)
+{
+    const CGraphManager* const graph = getGraph(graphId);
+    if (!graph || !graph->hasGraph()) return false;
+    graph->sdkGraph()->post(
+        [file = path.toStdWString()](Graph::QvxGraph& api) {
+            return api.takeSnapshot(IMAGE_FORMAT_PNG, file.c_str());
+        },
+        this,
+        [this, path](QvxResult result) {
+            if (result != SUCCESS) UI_LOG(Error) << "take snap shot fail res =" << result << "path =" << path;
+            emit snapshotFinished(path, result == SUCCESS);
+        });
+    return true;
+}
+
+// Default audio graph
+
+bool CSceneManager::startDefaultAudioGraph(int* result)
+{
+    AutoLogger trace("CSceneManager::startDefaultAudioGraph");
+    if (getDefaultMicGraph()) return true;
+    m_program->setDefaultAudio(std::make_unique<CGraphManager>(GraphId::DefaultAudio, QString()));
+    connectGraph(getDefaultMicGraph());
+    const int code = getDefaultMicGraph()->createDefaultMicGraph(
+        GlobalSettingController::getInstance()->getRecordAudioChannel());
+    if (code != SUCCESS) UI_LOG(Error) << "createDefaultMicGraph fail err =" << code;
+    if (result) *result = code;
+    m_program->routeDefaultAudio();
+    return code == SUCCESS;
+}
+
+bool CSceneManager::stopDefaultAudioGraph()
+{
+    m_program->setDefaultAudio(nullptr);
+    return true;
+}
+
+CGraphManager* CSceneManager::getDefaultMicGraph() const
+{
+    return m_program->defaultAudio();
+}
+
+// Previews
+
+void CSceneManager::setMainGraphWidgetVertical(QWidget* widget)
+{
+    m_previews->setWidget(ScenePreviews::MainVertical, widget);
+}
+
+bool CSceneManager::startPrviousGraph(QWidget* widget)
+{
+    if (!m_program->isStarted()) return false;
+    m_previews->setWidget(ScenePreviews::Edited, widget);
+    return true;
+}
+
+bool CSceneManager::stopPreviousGraph()
+{
+    m_previews->setWidget(ScenePreviews::Edited, nullptr);
+    return true;
+}
+
+bool CSceneManager::setCurrentPreviousGraph(const QString& graphId)
+{
+    const QString id = GraphId::toHorizontal(graphId);
+    const CGraphManager* const scene = getGraph(id);
+    if (!scene || !scene->hasGraph() || !m_previews->widget(ScenePreviews::Edited)) return false;
+    m_previews->show(ScenePreviews::Edited, id);
+    auto* const global = GlobalSettingController::getInstance();
+    global->setCurrentPreviousScene(global->getCurrentProfile(), id);
+    m_selection->editScene(id);
+    return true;
+}
+
+bool CSceneManager::setPreviewWindowGraph(QWidget* widget, const QString& graphId)
+{
+    const CGraphManager* const scene = getGraph(graphId);
+    if (!scene || !scene->hasGraph() || !m_program->isStarted()) return false;
+    m_previews->show(ScenePreviews::Detached, graphId);
+    m_previews->setWidget(ScenePreviews::Detached, widget);
+    return true;
+}
+
+void CSceneManager::removePreviewWindowGraph(bool forget)
+{
+    m_previews->show(ScenePreviews::Detached, {});
+    if (forget) m_previews->setWidget(ScenePreviews::Detached, nullptr);
+}
+
+void CSceneManager::forceAddRemoveMainGraphPreview(bool add)
+{
+    m_previews->setSuspended(!add);
+}
+
+// Edited scene and selection
+
+QString CSceneManager::getCurrentGraph() const
+{
+    return m_selection->editedGraphId();
+}
+
+CGraphManager* CSceneManager::getPreviousGraph() const
+{
+    return getGraph(m_selection->sceneId());
+}
+
+QString CSceneManager::getPreviousGraphHorizontalId() const
+{
+    return m_selection->sceneId();
+}
+
+void CSceneManager::setSourceControlVertical(bool vertical)
+{
+    m_selection->editVertical(vertical);
+}
+
+bool CSceneManager::isSourceControlVertical() const
+{
+    return m_selection->isVertical();
+}
+
+bool CSceneManager::isVideoDeviceInHorizontalOrVerticalGraph(const QString& deviceId) const
+{
+    const auto holds = [&](const CGraphManager* graph) {
+        return graph && graph->videoSources().contains(deviceId);
+    };
+    return holds(getPreviousGraph()) || holds(m_scenes->twinOf(m_selection->sceneId()));
+}
+
+int CSceneManager::setCurrentVideoSourceId(int sourceId)
+{
+    m_selection->selectVideoSource(sourceId);
+    return 1;
+}
+
+bool CSceneManager::setCurrentVideoDeviceId(const QString& deviceId)
+{
+    return m_selection->selectVideoDevice(deviceId);
+}
+
+void CSceneManager::storeCurrentVideoSourceId(int sourceId)
+{
+    m_selection->storeVideoSource(sourceId);
+}
+
+int CSceneManager::getCurrentVideoSourceId() const
+{
+    return m_selection->videoSourceId();
+}
+
+QString CSceneManager::getCurrentVideoDeviceId() const
+{
+    return m_selection->videoDeviceId();
+}
+
+bool CSceneManager::setCurrentAudioSourceId(int sourceId, bool inDefaultMicGraph)
+{
+    m_selection->selectAudioSource(sourceId, inDefaultMicGraph ? getDefaultMicGraph() : getPreviousGraph());
+    return true;
+}
+
+int CSceneManager::getCurrentAudioSourceId() const
+{
+    return m_selection->audioSourceId();
+}

@@ -1,0 +1,152 @@
+// Starts the SDK and owns every graph: the scenes with their portrait twins, the program outputs and the
+// default audio graph. It knows which scene is on air (the main graph), which is being edited and which
+// source is selected, and its signals keep the panels up to date. One per process, on the GUI thread.
+//
+//     scenes->startDefaultAudioGraph(&code);          // after DeviceManager::finishInit
+//     scenes->startMainGraph(preview, 1920, 1080, 60, 2);
+//     scenes->addGraph(id);                           // then create, fill and run getGraph(id)
+//     scenes->setCurrentGraph(id, nullptr, false);    // on air: previews and running outputs follow
+//     ...
+//     scenes->shutdown();
+//
+// This class only forwards to the classes in Scene/. Keep graph ids, not CGraphManager pointers.
+#pragma once
+#include "Doldraven/Manager/CGraphManager.h"
+#include <QObject>
+#include <memory>
+
+class ProgramOutput;
+class ScenePreviews;
+class SceneRegistry;
+class SceneSelection;
+
+class CSceneManager : public QObject {
+    Q_OBJECT
+
+public:
+    static constexpr int MaxScenes = 10;
+
+    static CSceneManager* singleton();
+    // Deletes all graphs, waits until their files are complete and stops the SDK. Blocks; call it last.
+    void shutdown();
+
+    static QString toVerticalGraphId(const QString& id) { return GraphId::toVertical(id); }
+    static QString toHorizontalGraphId(const QString& id) { return GraphId::toHorizontal(id); }
+    // The volume slider's scale: 100 % is 0 dB, 0 % is -96 dB.
+    static float volumePercentToDb(int percent);
+
+    // Scenes. In dual-stream mode a scene's twin is added, created, run and removed with it.
+
+    // Registers a graph manager and gives it a slot. Returns false when the id exists.
+    bool addGraph(const QString& graphId);
+    bool removeGraph(const QString& graphId, bool deleteStoredScene);
+    bool removeAllGraph();                                 // includes the default audio graph
+    CGraphManager* getGraph(const QString& graphId) const; // scenes and twins; null when unknown
+    QList<CGraphManager*> getAllGraphList() const;         // scenes, then twins
+    QString getSceneName(const QString& graphId) const;    // "Scene1" to "Scene10"; empty without a slot
+    QString getGraphIdBySceneName(const QString& sceneName) const;
+    void setIsLoadingScene(bool loading) { m_loadingScene = loading; }
+    bool isLoadingScene() const { return m_loadingScene; }
+
+    // Program output
+
+    // Sets the format of all graphs and the main preview. Returns false when already started.
+    bool startMainGraph(QWidget* widget, int width, int height, float fps, int audioChannels);
+    bool stopMainGraph();                                        // deletes every graph
+    bool isMainGraphLocked() const { return m_mainGraphLocked; } // true inside the two above
+    QSize getMainGraphSize() const;                              // -1 x -1 while stopped
+    float getMainGraphFps() const;
+    int getAudioChannel() const;
+
+    // Puts a running scene on air and makes it the edited scene. `extraPreview` shows it as well. With
+    // `loading`, the default audio graph is not connected to the scene.
+    bool setCurrentGraph(const QString& graphId, QWidget* extraPreview = nullptr, bool loading = false);
+    QString getCurrenMainGraphId() const;
+    CGraphManager* getMainGraph() const;
+    CGraphManager* getMainGraphVertical() const;
+
+    // The managers exist from startMainGraph() on (the portrait one in dual-stream mode only).
+    CGraphManager* getOutputGraph() const;
+    CGraphManager* getOutputGraphVertical() const;
+    // Returns the output graph running, with the scene on air and the default audio graph connected;
+    // creates it when needed. Null on failure. Call its deleteGraph() when its last output has stopped.
+    CGraphManager* runOutputGraph(bool vertical = false);
+    // Feeds the output graphs from the scene on air; does nothing for those that already show it.
+    bool relinkOutputGraphSource();
+    bool getIsRecordVertical() const { return true; }
+
+    // Writes a PNG file on a worker; snapshotFinished() follows when this returns true.
+    bool takeGraphSnapShot(const QString& graphId, const QString& path);
+
+    // Default audio graph
+
+    // `*result` receives the code of CGraphManager::createDefaultMicGraph().
+    bool startDefaultAudioGraph(int* result);
+    bool stopDefaultAudioGraph();
+    CGraphManager* getDefaultMicGraph() const;
+
+    // Previews. The SDK draws into the native window of each widget; the widgets are borrowed.
+
+    void setMainGraphWidgetVertical(QWidget* widget);
+    // Director mode shows the edited ("previous") scene in a preview of its own.
+    bool startPrviousGraph(QWidget* widget);
+    bool stopPreviousGraph();
+    bool setCurrentPreviousGraph(const QString& graphId);
+    // The detached preview window.
+    bool setPreviewWindowGraph(QWidget* widget, const QString& graphId);
+    void removePreviewWindowGraph(bool forget);
+
+    // Edited scene and selection
+
+    QString getCurrentGraph() const; // the edited scene's id, or its twin's while that is being edited
+    CGraphManager* getPreviousGraph() const; // the edited landscape scene
+    QString getPreviousGraphHorizontalId() const;
+    QString getCurrentAudioGraphId() const { return getPreviousGraphHorizontalId(); }
+    void setSourceControlVertical(bool vertical);
+    bool isSourceControlVertical() const;
+    bool isVideoDeviceInHorizontalOrVerticalGraph(const QString& deviceId) const;
+
+    int setCurrentVideoSourceId(int sourceId); // -1 selects nothing; returns 1
+    bool setCurrentVideoDeviceId(const QString& deviceId);
+    void storeCurrentVideoSourceId(int sourceId); // without a signal
+    int getCurrentVideoSourceId() const;
+    QString getCurrentVideoDeviceId() const;
+    bool setCurrentAudioSourceId(int sourceId, bool inDefaultMicGraph);
+    int getCurrentAudioSourceId() const;
+
+public slots:
+    // Suspends (false) or resumes the previews of the main window, for example while it is minimized.
+    // Scene switches in between take effect on resume. Thumbnails: CGraphManager::setThumbnailEnabled().
+    void forceAddRemoveMainGraphPreview(bool add);
+    void emitUpdateVideoDeviceList() { emit updateVideoDeviceList(false); }
+
+signals:
+    void currentGraphChange(); // another scene is being edited
+    void currentSelectVideoSourceChange();
+    void currentSelectAudioSourceChange();
+    void sourceControlGraphChanged(bool vertical);
+    void sourcePreviewRectChange(); // emitted by whoever moves or resizes a source
+    void showEditWindow(const QString& deviceId, bool forceDeNoise = false); // emitted by the add dialog
+    void updateVideoDeviceList(bool needDisableVtuber = false);
+    void updateAudioDeviceList(bool isDefault);
+    void audioSourceAdded(int sourceId, const QString& graphId, bool isDefault); // microphones only
+    // RMS in dB for each channel of an audio source of any graph, every 100 ms.
+    void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
+    void graphStateChange(GRAPH_STATE state); // of any scene
+    void closeNeedInsertMicMsg();             // the missing microphone has arrived
+    void defaultMicFailed();                  // there are microphones, but none could be opened
+    void snapshotFinished(const QString& path, bool success);
+
+private:
+    CSceneManager();
+    ~CSceneManager() override;
+    void connectGraph(CGraphManager* graph);
+    void onSceneStateChanged(CGraphManager* scene, GRAPH_STATE state);
+
+    std::unique_ptr<SceneRegistry> m_scenes;
+    std::unique_ptr<SceneSelection> m_selection;
+    std::unique_ptr<ScenePreviews> m_previews;
+    std::unique_ptr<ProgramOutput> m_program;
+    bool m_loadingScene = false;
+    bool m_mainGraphLocked = false;
+};

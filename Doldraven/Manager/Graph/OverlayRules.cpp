@@ -1,0 +1,114 @@
+#include "Doldraven/Manager/Graph/OverlayRules.h"
+#include <algorithm>
+#include <cmath>
+
+namespace OverlayRules {
+namespace {
+
+constexpr double MinimumSize = 0.2;
+constexpr double MinimumOverlap = 0.05;
+
+int keepOnCanvas(int position, int length, int canvasLength)
+{
+    if (MinimumOverlap * canvasLength > position + length)
+        position = int(MinimumOverlap * canvasLength - length);
+    return std::min(position, int((1 - MinimumOverlap) * canvasLength));
+}
+
+// The margins before and after the zoom window on one axis.
+std::pair<int, int> cropAxis(int length, float croppedShare, double center)
+{
+    const double half = (length - std::floor(float(length) * croppedShare + 0.5f)) / 2.0;
+    center = std::max(half, std::min(center, length - half));
+    return {int(std::floor(center - half + 0.5)), int(std::floor(length - (center + half) + 0.5))};
+}
+
+} // namespace
+
+QRect clamp(QRect rect, QSize canvas)
+{
+    const double minWidth = MinimumSize * canvas.width(), minHeight = MinimumSize * canvas.height();
+    const double aspect = double(rect.width()) / rect.height();
+    const bool widthDominates =
+        qint64(canvas.height()) * rect.width() >= qint64(canvas.width()) * rect.height();
+    if (widthDominates && rect.width() < minWidth)
+        rect.setSize({int(minWidth), int(minWidth / aspect)});
+    else if (!widthDominates && rect.height() < minHeight)
+        rect.setSize({int(aspect * minHeight), int(minHeight)});
+    rect.moveTo(keepOnCanvas(rect.x(), rect.width(), canvas.width()),
+                keepOnCanvas(rect.y(), rect.height(), canvas.height()));
+    return rect;
+}
+
+QSize fit(QSize natural, QSize canvas)
+{
+    if (natural.isEmpty()) return canvas;
+    return natural.scaled(canvas, Qt::KeepAspectRatio).expandedTo({1, 1});
+}
+
+QRect cascade(QSize fitted, QSize canvas, int count)
+{
+    if (count == 0) return {{0, 0}, fitted};
+    const QSize size = QSize(fitted.width() / 2, fitted.height() / 2).expandedTo({1, 1});
+    const int right = canvas.width() - size.width(), bottom = canvas.height() - size.height();
+    const QPoint places[] = {{size.width() / 2, canvas.height() / 2 - size.height() / 2},
+                             {0, 0},
+                             {right, 0},
+                             {0, bottom},
+                             {right, bottom}};
+    return {places[count % std::size(places)], size};
+}
+
+QRect centeredOn(QRect other, QSize size)
+{
+    return {{other.x() + other.width() / 2 - size.width() / 2,
+             other.y() + other.height() / 2 - size.height() / 2},
+            size};
+}
+
+// Rounded, because dragging a window's edge applies this hundreds of times.
+QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn)
+{
+    if (oldSize.isEmpty()) return drawn;
+    QSizeF factor(double(newSize.width()) / oldSize.width(), double(newSize.height()) / oldSize.height());
+    if (quarterTurn) factor.transpose();
+    return QSizeF(drawn.width() * factor.width(), drawn.height() * factor.height())
+        .toSize()
+        .expandedTo({1, 1});
+}
+
+QMargins zoomCrop(QSize source, float zoomPercent, QPointF center)
+{
+    const float factor = float(std::max(int(zoomPercent), 100)) / 100;
+    const float croppedShare = (factor - 1) / factor;
+    if (center.isNull()) center = {source.width() * 0.5, source.height() * 0.5};
+    const auto [left, right] = cropAxis(source.width(), croppedShare, center.x());
+    const auto [top, bottom] = cropAxis(source.height(), croppedShare, center.y());
+    return {left, top, right, bottom};
+}
+
+std::optional<QList<int>> reorder(const QList<int>& zOrders, const Moves& moves)
+{
+    if (zOrders.isEmpty() || std::ranges::adjacent_find(zOrders) != zOrders.end()) return std::nullopt;
+    QList<int> order(zOrders.size(), -1);
+    for (const auto& [from, to] : moves) {
+        const int index = int(zOrders.indexOf(from));
+        if (index < 0 || order.contains(index) || to < 1 || to > order.size() || order[to - 1] != -1)
+            return std::nullopt;
+        order[to - 1] = index;
+    }
+    for (int index = 0; index < zOrders.size(); ++index)
+        if (!order.contains(index)) order[order.indexOf(-1)] = index;
+    return order;
+}
+
+Moves companionMoves(const QList<int>& zOrders, int main, int first, int second)
+{
+    const int top = std::min(int(zOrders.size()), std::max(zOrders[main], 1) + (first >= 0 ? 2 : 1));
+    Moves moves{{zOrders[main], top}};
+    if (first >= 0) moves.append({zOrders[first], std::max(top - 2, 1)});
+    if (second >= 0) moves.append({zOrders[second], std::max(top - 1, 1)});
+    return moves;
+}
+
+} // namespace OverlayRules

@@ -1,0 +1,41 @@
+// Where sources go on the canvas, as plain functions. All rectangles are in canvas pixels.
+#pragma once
+#include <QList>
+#include <QMargins>
+#include <QPointF>
+#include <QRect>
+#include <optional>
+
+namespace OverlayRules {
+
+// (current z-order, new z-order)
+using Moves = QList<QPair<int, int>>;
+
+// Enlarges a non-empty rectangle to a fifth of the canvas in its dominant direction, then moves it so that
+// it covers at least a twentieth of the canvas on each axis.
+QRect clamp(QRect rect, QSize canvas);
+
+// The largest size with the aspect ratio of `natural` that fits the canvas; the canvas for an empty size.
+QSize fit(QSize natural, QSize canvas);
+
+// The place of a new source in a graph that already has `count`: the first keeps its size, the following
+// ones get half of it and go round the corners.
+QRect cascade(QSize fitted, QSize canvas, int count);
+
+QRect centeredOn(QRect other, QSize size);
+
+// Keeps the scale of a source whose own size changed.
+QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn);
+
+// The margins that cut a zoom window out of a source. A null `center` means the middle.
+QMargins zoomCrop(QSize source, float zoomPercent, QPointF center);
+
+// Applies `moves` to ascending z-orders. Returns the indexes of the sources from back to front, or nothing
+// when the z-orders or the moves are inconsistent.
+std::optional<QList<int>> reorder(const QList<int>& zOrders, const Moves& moves);
+
+// The moves that put up to two companions directly beneath a source. The last three arguments are indexes
+// into the ascending `zOrders`; -1 means that there is no such companion.
+Moves companionMoves(const QList<int>& zOrders, int main, int first, int second);
+
+} // namespace OverlayRules

@@ -1,0 +1,23 @@
+// Turns the SDK's source callbacks into signals that carry only values. The signals are emitted on SDK
+// threads; receivers get them queued and look the source up on their own thread.
+#pragma once
+#include <QList>
+#include <QObject>
+#include <QSize>
+#include <qvxsdk/Source/QvxSourceProperty.h>
+
+class SourceCallbacks : public QObject {
+    Q_OBJECT
+
+public:
+    SourceCallbacks();
+
+    void subscribeToEvents(QVXSDK::Source::QvxSourceProperty& property);
+    QVXSDK::QvxFeature<QVXSDK::Source::QvxSoundLevel> levelMeter();
+
+signals:
+    void sourceLost(int sourceId);
+    void windowRenamed(int sourceId, const QString& title);
+    void windowResized(int sourceId, QSize size);
+    void levelsMeasured(int sourceId, const QList<double>& levels);
+};

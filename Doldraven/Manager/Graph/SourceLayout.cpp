@@ -1,0 +1,208 @@
+#include "Doldraven/Manager/Graph/SourceLayout.h"
+#include "ui/AutoLogger.h"
+
+using namespace QVXSDK;
+using namespace QVXSDK::Graph;
+
+namespace {
+
+constexpr int Opaque = 100;
+
+QRect rectOf(const SourceLayout::Overlay& overlay)
+{
+    return {overlay.mX, overlay.mY, overlay.mSize.mWidth, overlay.mSize.mHeight};
+}
+
+void setRect(SourceLayout::Overlay& overlay, QRect rect)
+{
+    overlay.mX = rect.x();
+    overlay.mY = rect.y();
+    overlay.mSize = {rect.width(), rect.height()};
+}
+
+bool isQuarterTurn(QvxFlipMethod flip)
+{
+    return flip == FLIP_METHOD_CLOCKWISE || flip == FLIP_METHOD_COUNTERCLOCKWISE ||
+           flip == FLIP_METHOD_UPPER_LEFT_DIAGONAL || flip == FLIP_METHOD_UPPER_RIGHT_DIAGONAL;
+}
+
+// The fill mode's crop while one is on, else the zoom window.
+void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout::Overlay& overlay)
+{
+    if (settings.getFillMode() != 0) {
+        settings.getCropRange(overlay.mCropTop, overlay.mCropLeft, overlay.mCropRight, overlay.mCropBottom);
+        return;
+    }
+    const QMargins crop = OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos());
+    overlay.mCropLeft = crop.left();
+    overlay.mCropTop = crop.top();
+    overlay.mCropRight = crop.right();
+    overlay.mCropBottom = crop.bottom();
+}
+
+QList<int> zOrdersOf(const QList<OrderedSourceInfo>& sources)
+{
+    QList<int> zOrders;
+    for (const OrderedSourceInfo& source : sources) zOrders.append(source.overlayInfo.mZOrder);
+    return zOrders;
+}
+
+} // namespace
+
+SourceLayout::SourceLayout(QvxGraph& graph, QSize canvas, GraphSettings settings, const Records& records)
+    : m_graph(graph), m_canvas(canvas), m_settings(std::move(settings)), m_records(records)
+{
+}
+
+QString SourceLayout::deviceIdOf(int sourceId) const
+{
+    const auto found = std::ranges::find(m_records, sourceId, &GraphVideoSourceInfo::nSourceId);
+    return sourceId < 0 || found == m_records.end() ? QString() : found->strDeviceId;
+}
+
+QList<OrderedSourceInfo> SourceLayout::ordered() const
+{
+    QList<OrderedSourceInfo> sources;
+    for (const GraphVideoSourceInfo& record : m_records)
+        sources.append({read(record.nSourceId).value_or(Overlay()), record.strDeviceName, record.nSourceId,
+                        record.strDeviceId, record.nSourceType});
+    std::ranges::stable_sort(sources, {}, [](const auto& source) { return source.overlayInfo.mZOrder; });
+    return sources;
+}
+
+SourceLayout::Overlay SourceLayout::initialOverlay(const QString& deviceId, QSize size) const
+{
+    Overlay overlay = storedAppearance(deviceId, size);
+    const QRect firstPlace =
+        OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, int(m_records.size()));
+    setRect(overlay, OverlayRules::clamp(storedRect(deviceId).value_or(firstPlace), m_canvas));
+    return overlay;
+}
+
+SourceLayout::Overlay SourceLayout::replacementOverlay(int oldSourceId, const QString& deviceId,
+                                                       QSize size) const
+{
+    const std::optional<Overlay> old = read(oldSourceId);
+    if (!old) return initialOverlay(deviceId, size);
+    Overlay overlay = storedAppearance(deviceId, size);
+    overlay.mZOrder = old->mZOrder;
+    const QRect centered = OverlayRules::centeredOn(rectOf(*old), size);
+    setRect(overlay, OverlayRules::clamp(storedRect(deviceId).value_or(centered), m_canvas));
+    return overlay;
+}
+
+void SourceLayout::store(const QString& deviceId, const Overlay& overlay) const
+{
+    DeviceSettingController& settings = m_settings.video(deviceId);
+    settings.setOrder(overlay.mZOrder);
+    settings.setRotateFlipMode(overlay.mFlip);
+    // An unchanged rectangle keeps the canvas size it was stored for, so that rounding does not add up.
+    if (storedRect(deviceId) != rectOf(overlay)) settings.setPosition(rectOf(overlay), m_canvas);
+}
+
+bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool save)
+{
+    if (deviceId.isEmpty()) deviceId = deviceIdOf(sourceId);
+    if (deviceId.isEmpty() || rectOf(overlay).isEmpty()) return false;
+    setRect(overlay, OverlayRules::clamp(rectOf(overlay), m_canvas));
+    if (!apply(sourceId, overlay)) return false;
+    if (save) store(deviceId, overlay);
+    return true;
+}
+
+bool SourceLayout::reload(const QString& deviceId, int sourceId)
+{
+    const std::optional<Overlay> current = read(sourceId);
+    if (!current) return false;
+    const GraphVideoSourceInfo record = m_records.value(deviceId);
+    Overlay overlay = storedAppearance(deviceId, {record.nWidth, record.nHeight});
+    setRect(overlay, storedRect(deviceId).value_or(rectOf(*current)));
+    return write(sourceId, overlay, deviceId, true);
+}
+
+bool SourceLayout::setHidden(const QString& deviceId, bool hidden)
+{
+    const int sourceId = m_records.value(deviceId).nSourceId;
+    std::optional<Overlay> overlay = read(sourceId);
+    if (!overlay) return false;
+    overlay->mAlpha = hidden ? 0 : Opaque;
+    if (!apply(sourceId, *overlay)) return false;
+    m_settings.video(deviceId).setSourceHide(hidden);
+    return true;
+}
+
+// Not clamped: a window that shrinks and grows again must end up at its old size.
+void SourceLayout::rescale(const QString& deviceId, QSize oldSize, QSize newSize)
+{
+    const int sourceId = m_records.value(deviceId).nSourceId;
+    std::optional<Overlay> overlay = read(sourceId);
+    if (!overlay) return;
+    const QSize size =
+        OverlayRules::rescale(rectOf(*overlay).size(), oldSize, newSize, isQuarterTurn(overlay->mFlip));
+    overlay->mSize = {size.width(), size.height()};
+    if (apply(sourceId, *overlay)) store(deviceId, *overlay);
+}
+
+bool SourceLayout::reorder(const OverlayRules::Moves& moves, bool save)
+{
+    QList<OrderedSourceInfo> sources = ordered();
+    const std::optional<QList<int>> order = OverlayRules::reorder(zOrdersOf(sources), moves);
+    if (!order) return false;
+    int zOrder = 0;
+    for (const int index : *order) {
+        OrderedSourceInfo& source = sources[index];
+        source.overlayInfo.mZOrder = ++zOrder;
+        if (!apply(source.nSourceId, source.overlayInfo)) return false;
+        if (save) store(source.strDeviceId, source.overlayInfo);
+    }
+    return true;
+}
+
+bool SourceLayout::arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save)
+{
+    const QList<OrderedSourceInfo> sources = ordered();
+    const auto indexOf = [&](int sourceId) {
+        const auto found = std::ranges::find(sources, sourceId, &OrderedSourceInfo::nSourceId);
+        return sourceId < 0 || found == sources.end() ? -1 : int(found - sources.begin());
+    };
+    const int main = indexOf(mainSourceId), first = indexOf(firstId), second = indexOf(secondId);
+    if (main < 0 || (firstId >= 0 && first < 0) || (secondId >= 0 && second < 0)) return false;
+    return reorder(OverlayRules::companionMoves(zOrdersOf(sources), main, first, second), save);
+}
+
+std::optional<SourceLayout::Overlay> SourceLayout::read(int sourceId) const
+{
+    Overlay overlay;
+    if (m_graph.getVideoOverlayInfo(sourceId, overlay) != SUCCESS) return std::nullopt;
+    return overlay;
+}
+
+bool SourceLayout::apply(int sourceId, const Overlay& overlay)
+{
+    const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
+    if (result != SUCCESS) UI_LOG(Error) << "setVideoOverlayInfo fail, result =" << result;
+    return result == SUCCESS;
+}
+
+std::optional<QRect> SourceLayout::storedRect(const QString& deviceId) const
+{
+    const QRectF stored = m_settings.video(deviceId).getPosition(m_canvas);
+    const QRect rect(int(stored.x()), int(stored.y()), int(stored.width()), int(stored.height()));
+    return rect.isEmpty() ? std::nullopt : std::optional(rect);
+}
+
+// Everything but the rectangle. A source without a stored order goes on top.
+SourceLayout::Overlay SourceLayout::storedAppearance(const QString& deviceId, QSize size) const
+{
+    DeviceSettingController& settings = m_settings.video(deviceId);
+    Overlay overlay;
+    overlay.mZOrder = settings.getOrder();
+    if (overlay.mZOrder < 0)
+        overlay.mZOrder = m_records.isEmpty() ? 1 : ordered().last().overlayInfo.mZOrder + 1;
+    overlay.mAlpha = settings.getSourceHide() ? 0 : Opaque;
+    const int flip = settings.getRotateFlipMode();
+    if (flip > FLIP_METHOD_NONE && flip <= FLIP_METHOD_UPPER_RIGHT_DIAGONAL)
+        overlay.mFlip = QvxFlipMethod(flip);
+    fillOverlayCrop(settings, size, overlay);
+    return overlay;
+}

@@ -1,0 +1,47 @@
+// Position, stacking order, crop and visibility of the video sources of one graph. The SDK graph holds the
+// current overlays; this class applies the placement rules to them and keeps the stored layout in step.
+#pragma once
+#include "Doldraven/Manager/Graph/GraphSettings.h"
+#include "Doldraven/Manager/Graph/OverlayRules.h"
+#include "Doldraven/Manager/GraphTypes.h"
+#include <QMap>
+#include <qvxsdk/Graph/QvxGraph.h>
+
+class SourceLayout {
+public:
+    using Overlay = QVXSDK::Graph::Mixer::QvxVideoOverlayInfo;
+    using Records = QMap<QString, GraphVideoSourceInfo>;
+
+    // `graph` and `records` must outlive this object.
+    SourceLayout(QVXSDK::Graph::QvxGraph& graph, QSize canvas, GraphSettings settings,
+                 const Records& records);
+
+    QSize canvas() const { return m_canvas; }
+    QString deviceIdOf(int sourceId) const;
+    QList<OrderedSourceInfo> ordered() const; // back to front
+
+    // The overlay that a source starts with: its stored layout, or the next free place for a new one.
+    Overlay initialOverlay(const QString& deviceId, QSize size) const;
+    // The overlay of a source that takes over the center and z-order of another.
+    Overlay replacementOverlay(int oldSourceId, const QString& deviceId, QSize size) const;
+    void store(const QString& deviceId, const Overlay& overlay) const;
+
+    bool write(int sourceId, Overlay& overlay, QString deviceId, bool save);
+    bool reload(const QString& deviceId, int sourceId);
+    bool setHidden(const QString& deviceId, bool hidden);
+    // Keeps the scale of a source whose own size changed.
+    void rescale(const QString& deviceId, QSize oldSize, QSize newSize);
+    bool reorder(const OverlayRules::Moves& moves, bool save);
+    bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);
+
+private:
+    std::optional<Overlay> read(int sourceId) const;
+    bool apply(int sourceId, const Overlay& overlay);
+    std::optional<QRect> storedRect(const QString& deviceId) const;
+    Overlay storedAppearance(const QString& deviceId, QSize size) const;
+
+    QVXSDK::Graph::QvxGraph& m_graph;
+    const QSize m_canvas;
+    const GraphSettings m_settings;
+    const Records& m_records;
+};

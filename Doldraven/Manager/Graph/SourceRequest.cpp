@@ -1,0 +1,115 @@
+#include "Doldraven/Manager/Graph/SourceRequest.h"
+#include "Doldraven/Manager/Graph/GraphFormat.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include <QColor>
+#include <QImageReader>
+#include <QUuid>
+
+using namespace QVXSDK::Source;
+
+namespace {
+
+constexpr float MaxScreenFps = 144;
+constexpr int AlignCenter = 1;
+
+QString fontStyle(DeviceSettingController& settings)
+{
+    static const QMap<int, QString> numberedStyles{
+        {1, "Regular"}, {2, "Bold"}, {4, "Italic"}, {6, "Bold Italic"}};
+    const QString name = settings.getTextSourceFontStyleString();
+    return name.isEmpty() ? numberedStyles.value(settings.getTextSourceFontStyle()) : name;
+}
+
+} // namespace
+
+SourceRequest SourceRequest::screen(const QString& name, const CaptureTargets::Screen& screen,
+                                    bool hideCursor, bool forceSdr, float fps)
+{
+    const auto property = std::make_shared<QvxScreenSourceProperty>();
+    property->mScreen = screen;
+    property->mFrameRate = toFrameRate(std::min(fps, MaxScreenFps));
+    property->mShowCursor = !hideCursor;
+    const QSize size(screen.mResolution.mWidth, screen.mResolution.mHeight);
+    const auto store = [=](DeviceSettingController& settings) {
+        settings.setHideCursor(hideCursor);
+        settings.setForceSdr(forceSdr);
+        if (screen.mName.isEmpty() && size.isEmpty()) return; // keep what identifies the missing screen
+        settings.setMonitorName(CaptureTargets::descriptor(screen));
+        settings.setDevicePath(CaptureTargets::descriptor(screen));
+    };
+    return {GRAPH_SOURCE_MONITOR, name, size, screen.mIndex >= 0 ? property : nullptr, store};
+}
+
+SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::Window& window, float fps)
+{
+    const auto property = std::make_shared<QvxWindowSourceProperty>();
+    property->mWindow = window;
+    property->mFrameRate = toFrameRate(fps);
+    const auto store = [window](DeviceSettingController& settings) {
+        if (window.mTitle.isEmpty()) return; // keep what identifies the missing window
+        settings.setWindowName(toQString(window.mTitle));
+        settings.setWindowProcess(toQString(window.mProcessName));
+        settings.setDevicePath(QString::number(window.mHandle));
+    };
+    const bool exists = window.mHandle != CaptureTargets::Window().mHandle;
+    return {GRAPH_SOURCE_WINDOW, name, {window.mWidth, window.mHeight}, exists ? property : nullptr, store};
+}
+
+SourceRequest SourceRequest::image(const QString& name, const QString& path)
+{
+    const auto property = std::make_shared<QvxImageSourceProperty>();
+    property->mPath = toQvxWString(path);
+    QImageReader reader(path);
+    reader.setDecideFormatFromContent(true);
+    const QSize size = reader.size(); // reads the header only
+    return {GRAPH_SOURCE_IMAGE, name, size, size.isEmpty() ? nullptr : property,
+            [path](DeviceSettingController& settings) { settings.setDevicePath(path); }};
+}
+
+SourceRequest SourceRequest::text(const QString& name, DeviceSettingController& settings, QSize canvas)
+{
+    const auto property = std::make_shared<QvxTextSourceProperty>();
+    property->mParam = storedTextParam(settings, canvas);
+    return {GRAPH_SOURCE_TEXT, name, canvas, property, [](DeviceSettingController& settings) {
+                if (settings.getDevicePath().isEmpty())
+                    settings.setDevicePath(QUuid::createUuid().toString());
+            }};
+}
+
+std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& settings,
+                                                   const CaptureTargets& targets, QSize canvas, float fps)
+{
+    const QString name = settings.getDeviceName();
+    switch (settings.getSceneChildType()) {
+    case GRAPH_SOURCE_MONITOR:
+        return screen(name, targets.findScreen(settings.getMonitorName()), settings.getHideCursor(),
+                      settings.getForceSdr(), fps);
+    case GRAPH_SOURCE_WINDOW:
+        return window(name,
+                      targets.findWindow(settings.getDevicePath(), settings.getWindowName(),
+                                         settings.getWindowProcess()),
+                      fps);
+    case GRAPH_SOURCE_IMAGE:
+        return image(name, settings.getDevicePath());
+    case GRAPH_SOURCE_TEXT:
+        return text(name, settings, canvas);
+    default:
+        return std::nullopt;
+    }
+}
+
+QvxTextParam storedTextParam(DeviceSettingController& settings, QSize canvas)
+{
+    const QColor color = settings.getTextSourceColor();
+    QvxTextParam param;
+    param.mSize = {canvas.width(), canvas.height()};
+    param.mText = toQvxString(settings.getTextSource());
+    param.mFontFamily = toQvxString(settings.getTextSourceFamily());
+    param.mFontSize = settings.getTextSourceSize();
+    param.mFontStyle = toQvxString(fontStyle(settings));
+    param.mTextColor = {color.red(), color.green(), color.blue(), 255};
+    param.mHorizontalAlignment = settings.getTextSourceHorizontalAlignment();
+    param.mVerticalAlignment = AlignCenter;
+    return param;
+}

@@ -1,0 +1,33 @@
+// What differs between the kinds of video source: the SDK property and the settings to store.
+// VideoSources does the rest in the same way for all of them.
+#pragma once
+#include "Doldraven/Manager/Graph/CaptureTargets.h"
+#include "Doldraven/Manager/GraphTypes.h"
+#include <functional>
+#include <memory>
+#include <optional>
+#include <qvxsdk/Source/QvxSourceProperty.h>
+
+class DeviceSettingController;
+
+struct SourceRequest {
+    GRAPH_SOURCE_TYPE type;
+    QString name;
+    QSize size; // the source's own size; empty when unknown
+    // Null when the screen, window or file is missing.
+    std::shared_ptr<QVXSDK::Source::QvxSourceProperty> property;
+    std::function<void(DeviceSettingController&)> store;
+
+    static SourceRequest screen(const QString& name, const CaptureTargets::Screen& screen, bool hideCursor,
+                                bool forceSdr, float fps);
+    static SourceRequest window(const QString& name, const CaptureTargets::Window& window, float fps);
+    static SourceRequest image(const QString& name, const QString& path);
+    static SourceRequest text(const QString& name, DeviceSettingController& settings, QSize canvas);
+
+    // The request that recreates a stored source; nothing for a type that is not listed above.
+    static std::optional<SourceRequest> stored(DeviceSettingController& settings,
+                                               const CaptureTargets& targets, QSize canvas, float fps);
+};
+
+// The stored text and style of a text source, on an image of the canvas's size.
+QVXSDK::Source::QvxTextParam storedTextParam(DeviceSettingController& settings, QSize canvas);

@@ -1,0 +1,193 @@
+#include "Doldraven/Manager/Graph/VideoSources.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "platform/paths/paths.h"
+#include "ui/AutoLogger.h"
+#include <qvxsdk/Source/Controller/QvxSourceController.h>
+
+using namespace QVXSDK;
+using namespace QVXSDK::Source;
+
+VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float fps, GraphSettings settings)
+    : m_graph(std::move(graph)), m_fps(fps), m_settings(std::move(settings)),
+      m_layout(m_graph->api(), canvas, m_settings, m_records)
+{
+    const SourceCallbacks* const callbacks = &m_graph->callbacks();
+    connect(callbacks, &SourceCallbacks::sourceLost, this, &VideoSources::onSourceLost, Qt::QueuedConnection);
+    connect(callbacks, &SourceCallbacks::windowRenamed, this, &VideoSources::onWindowRenamed,
+            Qt::QueuedConnection);
+    connect(callbacks, &SourceCallbacks::windowResized, this, &VideoSources::onWindowResized,
+            Qt::QueuedConnection);
+}
+
+bool VideoSources::add(const QString& deviceId, const SourceRequest& request)
+{
+    if (deviceId.isEmpty() || m_records.contains(deviceId)) return false;
+    insert(deviceId, request, m_layout.initialOverlay(deviceId, sizeOf(deviceId, request)));
+    return true;
+}
+
+bool VideoSources::replace(const QString& oldDeviceId, const QString& newDeviceId,
+                           const SourceRequest& request)
+{
+    if (newDeviceId.isEmpty() || m_records.contains(newDeviceId)) return false;
+    const auto overlay = m_layout.replacementOverlay(m_records.value(oldDeviceId).nSourceId, newDeviceId,
+                                                     sizeOf(oldDeviceId, request));
+    remove(oldDeviceId, true, true);
+    insert(newDeviceId, request, overlay);
+    return true;
+}
+
+bool VideoSources::remove(const QString& deviceId, bool deleteSetting, bool notify)
+{
+    if (!m_records.contains(deviceId)) return false;
+    const GraphVideoSourceInfo record = m_records.take(deviceId);
+    close(record.nSourceId);
+    if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
+    if (notify) emit removed(record.nSourceId);
+    return true;
+}
+
+bool VideoSources::restoreOneOf(const QStringList& storedIds)
+{
+    for (const QString& deviceId : storedIds) {
+        if (m_records.contains(deviceId)) continue;
+        const int type = m_settings.video(deviceId).getSceneChildType();
+        const bool needsTargets = type == GRAPH_SOURCE_MONITOR || type == GRAPH_SOURCE_WINDOW;
+        const auto request =
+            storedRequest(deviceId, needsTargets ? CaptureTargets::list() : CaptureTargets());
+        if (request && add(deviceId, *request)) return true;
+    }
+    return false;
+}
+
+bool VideoSources::reloadText(const QString& deviceId)
+{
+    const auto* const controller = m_graph->api().getSourceController(m_records.value(deviceId).nSourceId);
+    if (!controller || controller->mType != SOURCE_TYPE_TEXT) return false;
+    const QvxResult result =
+        static_cast<const Controller::QvxTextSourceController*>(controller)
+            ->setTextParam(storedTextParam(m_settings.video(deviceId), m_layout.canvas()));
+    if (result != SUCCESS) UI_LOG(Error) << "setTextParam fail, result =" << result;
+    return result == SUCCESS;
+}
+
+// The placeholder stays until the real source is open, so a failed attempt changes nothing.
+void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets)
+{
+    const GraphVideoSourceInfo old = m_records.value(deviceId);
+    const auto request = old.bBuildFail ? storedRequest(deviceId, targets) : std::nullopt;
+    if (!request) return;
+    const int sourceId =
+        open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
+    if (sourceId < 0) return;
+    close(old.nSourceId);
+    record(deviceId, *request, sourceId, false);
+    emit rebuilt(old.nSourceId, sourceId);
+}
+
+std::optional<SourceRequest> VideoSources::storedRequest(const QString& deviceId,
+                                                         const CaptureTargets& targets) const
+{
+    return SourceRequest::stored(m_settings.video(deviceId), targets, m_layout.canvas(), m_fps);
+}
+
+QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request) const
+{
+    if (!request.size.isEmpty()) return request.size;
+    const QSize last = m_settings.video(deviceId).getLastResolution();
+    return last.isEmpty() ? m_layout.canvas() : last;
+}
+
+// The overlay is passed with the source, so that no frame shows it in the wrong place or while it is hidden.
+int VideoSources::open(QvxSourceProperty* property, const SourceLayout::Overlay& overlay)
+{
+    if (!property) return -1;
+    m_graph->callbacks().subscribeToEvents(*property);
+    int sourceId = -1;
+    const QvxResult result = m_graph->api().addSource(*property, overlay, sourceId);
+    if (result != SUCCESS)
+        UI_LOG(Error) << "addSource fail, result =" << result << "type =" << property->mType;
+    return result == SUCCESS ? sourceId : -1;
+}
+
+int VideoSources::openPlaceholder(const SourceLayout::Overlay& overlay)
+{
+    QvxImageSourceProperty property;
+    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / "build_fail.png"));
+    return open(&property, overlay);
+}
+
+void VideoSources::close(int sourceId)
+{
+    if (sourceId < 0) return;
+    if (const QvxResult result = m_graph->api().removeSource(sourceId); result != SUCCESS)
+        UI_LOG(Error) << "removeSource fail, result =" << result;
+}
+
+void VideoSources::insert(const QString& deviceId, const SourceRequest& request,
+                          const SourceLayout::Overlay& overlay)
+{
+    int sourceId = open(request.property.get(), overlay);
+    const bool failed = sourceId < 0;
+    if (failed) sourceId = openPlaceholder(overlay);
+    m_layout.store(deviceId, overlay);
+    record(deviceId, request, sourceId, failed);
+    emit added(sourceId, request.type);
+}
+
+void VideoSources::record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed)
+{
+    DeviceSettingController& settings = m_settings.video(deviceId);
+    const QSize lastSize = settings.getLastResolution(), size = sizeOf(deviceId, request);
+    settings.setSceneChildType(request.type);
+    settings.setDeviceName(request.name);
+    settings.setLastResolution(size);
+    request.store(settings);
+
+    const bool isWindow = request.type == GRAPH_SOURCE_WINDOW;
+    m_records[deviceId] = {.nSourceId = sourceId,
+                           .strDeviceName = request.name,
+                           .nWidth = size.width(),
+                           .nHeight = size.height(),
+                           .strDeviceId = deviceId,
+                           .bBuildFail = failed,
+                           .nSourceType = request.type,
+                           .strDevicePath = settings.getDevicePath(),
+                           .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName()};
+    // A window that comes back in another size would be stretched into its old rectangle.
+    if (isWindow && size != lastSize) m_layout.rescale(deviceId, lastSize, size);
+}
+
+void VideoSources::onSourceLost(int sourceId)
+{
+    const QString deviceId = m_layout.deviceIdOf(sourceId);
+    if (deviceId.isEmpty() || m_records[deviceId].bBuildFail) return;
+    UI_LOG(Info) << "Source lost:" << deviceId;
+    GraphVideoSourceInfo& record = m_records[deviceId];
+    record.nSourceId = openPlaceholder(m_layout.initialOverlay(deviceId, {record.nWidth, record.nHeight}));
+    record.bBuildFail = true;
+    close(sourceId);
+    emit rebuilt(sourceId, record.nSourceId);
+}
+
+void VideoSources::onWindowRenamed(int sourceId, const QString& title)
+{
+    const QString deviceId = m_layout.deviceIdOf(sourceId);
+    if (deviceId.isEmpty() || title.isEmpty()) return;
+    m_records[deviceId].strCaptureName = title;
+    m_settings.video(deviceId).setWindowName(title);
+}
+
+void VideoSources::onWindowResized(int sourceId, QSize size)
+{
+    const QString deviceId = m_layout.deviceIdOf(sourceId);
+    if (deviceId.isEmpty() || size.width() <= 1 || size.height() <= 1) return;
+    GraphVideoSourceInfo& record = m_records[deviceId];
+    const QSize oldSize(std::exchange(record.nWidth, size.width()),
+                        std::exchange(record.nHeight, size.height()));
+    m_settings.video(deviceId).setLastResolution(size);
+    m_layout.rescale(deviceId, oldSize, size);
+    emit resized();
+}

@@ -1,0 +1,52 @@
+// The video sources of one graph: their records, their SDK sources and their stored settings.
+// A source that cannot be opened is a placeholder image with the same record and layout.
+#pragma once
+#include "Doldraven/Manager/Graph/SourceLayout.h"
+#include "Doldraven/Manager/Graph/SourceRequest.h"
+#include <QObject>
+
+class SdkGraph;
+
+class VideoSources : public QObject {
+    Q_OBJECT
+
+public:
+    VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float fps, GraphSettings settings);
+
+    const SourceLayout::Records& records() const { return m_records; }
+    SourceLayout& layout() { return m_layout; }
+
+    bool add(const QString& deviceId, const SourceRequest& request);
+    bool replace(const QString& oldDeviceId, const QString& newDeviceId, const SourceRequest& request);
+    bool remove(const QString& deviceId, bool deleteSetting, bool notify);
+    bool restoreOneOf(const QStringList& storedIds); // false when there is none left to add
+    bool reloadText(const QString& deviceId);
+
+    // Opens a placeholder's stored source when it is available again.
+    void revive(const QString& deviceId, const CaptureTargets& targets);
+
+signals:
+    void added(int sourceId, GRAPH_SOURCE_TYPE type);
+    void removed(int sourceId);
+    void rebuilt(int oldSourceId, int newSourceId);
+    void resized();
+
+private:
+    std::optional<SourceRequest> storedRequest(const QString& deviceId, const CaptureTargets& targets) const;
+    QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
+    int open(QVXSDK::Source::QvxSourceProperty* property, const SourceLayout::Overlay& overlay);
+    int openPlaceholder(const SourceLayout::Overlay& overlay);
+    void close(int sourceId);
+    void insert(const QString& deviceId, const SourceRequest& request, const SourceLayout::Overlay& overlay);
+    void record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed);
+
+    void onSourceLost(int sourceId);
+    void onWindowRenamed(int sourceId, const QString& title);
+    void onWindowResized(int sourceId, QSize size);
+
+    std::shared_ptr<SdkGraph> m_graph;
+    const float m_fps;
+    const GraphSettings m_settings;
+    SourceLayout::Records m_records;
+    SourceLayout m_layout;
+};

@@ -1,0 +1,99 @@
+// Records, enumerations and graph ids that the managers share with the panels and the main window.
+#pragma once
+#include <QMetaType>
+#include <QSize>
+#include <QString>
+#include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
+
+enum GRAPH_STATE {
+    GRAPH_STATE_STOPPED = 0,
+    GRAPH_STATE_RUNNING = 1,
+};
+
+// The values are stored as "SceneChildType".
+enum GRAPH_SOURCE_TYPE {
+    GRAPH_SOURCE_VIDEO_DEVICE = 1,
+    GRAPH_SOURCE_WINDOW = 2,
+    GRAPH_SOURCE_IMAGE = 3,
+    GRAPH_SOURCE_AUDIO_DEVICE = 6,
+    GRAPH_SOURCE_DESKTOP_AUDIO = 7,
+    GRAPH_SOURCE_TEXT = 8,
+    GRAPH_SOURCE_MONITOR = 9,
+};
+
+// A source has two ids. The device id is its key in the graph and in the settings and survives restarts.
+// The source id is the SDK's; it changes whenever the source is rebuilt.
+struct GraphVideoSourceInfo {
+    int nSourceId = -1;
+    QString strDeviceName; // display name
+    int nWidth = -1;       // the source's own size
+    int nHeight = -1;
+    QString strDeviceId;
+    bool bBuildFail = false; // a placeholder image stands in for the source
+    GRAPH_SOURCE_TYPE nSourceType = GRAPH_SOURCE_VIDEO_DEVICE;
+    QString strDevicePath;  // image file, window handle or screen descriptor
+    QString strCaptureName; // window title or screen descriptor
+};
+
+struct GraphAudioSourceInfo {
+    int nSourceId = -1; // -1 while the device is being opened, and when that failed
+    int nOrder = -1;    // 1 is the first
+    QString strDeviceName;
+    QString strDeviceId;
+    QString strDevicePath;
+    bool bBuildFail = false;     // the device is missing or could not be opened
+    bool bIsAutoSpeaker = false; // follows the system's default output
+    GRAPH_SOURCE_TYPE nSourceType = GRAPH_SOURCE_AUDIO_DEVICE;
+    QString strContainerId;
+    int nChannel = 2;
+    int nSampleRate = 48000;
+};
+
+// One entry of an ordered source list. For audio sources only `overlayInfo.mZOrder` is used, as the order.
+struct OrderedSourceInfo {
+    QVXSDK::Graph::Mixer::QvxVideoOverlayInfo overlayInfo;
+    QString strName;
+    int nSourceId = -1;
+    QString strDeviceId;
+    GRAPH_SOURCE_TYPE type = GRAPH_SOURCE_VIDEO_DEVICE;
+};
+
+// A scene's graph id is a UUID in braces; these are the fixed ones.
+namespace GraphId {
+
+inline const QString Output = QStringLiteral("OutputGraph");
+inline const QString OutputVertical = QStringLiteral("OutputGraphVertical");
+inline const QString DefaultAudio = QStringLiteral("DefaultAudioGraph");
+inline const QString Main = QStringLiteral("MainGraph"); // reserved, never a scene
+inline const QString VerticalSuffix = QStringLiteral("_vertical");
+
+inline bool isOutput(const QString& id)
+{
+    return id == Output || id == OutputVertical;
+}
+
+// True for the portrait twin of a scene.
+inline bool isVertical(const QString& id)
+{
+    return id.endsWith(VerticalSuffix);
+}
+
+inline QString toVertical(const QString& id)
+{
+    return isVertical(id) ? id : id + VerticalSuffix;
+}
+
+inline QString toHorizontal(const QString& id)
+{
+    return isVertical(id) ? id.chopped(VerticalSuffix.size()) : id;
+}
+
+} // namespace GraphId
+
+// The device id that the default audio graph holds while the computer has no microphone.
+inline const QString NoDefaultMicId = QStringLiteral("none_default_mic");
+// The device id of the source that captures whichever output is the system's default.
+inline const QString DefaultSpeakerId = QStringLiteral("default_speaker");
+
+Q_DECLARE_METATYPE(GRAPH_STATE)
+Q_DECLARE_METATYPE(GRAPH_SOURCE_TYPE)

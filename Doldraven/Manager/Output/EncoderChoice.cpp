@@ -1,0 +1,169 @@
+#include "Doldraven/Manager/Output/EncoderChoice.h"
+#include <qvxsdk/Encoder/QvxEncoderInfo.h>
+
+using namespace QVXSDK::Encoder;
+
+namespace {
+
+constexpr int sampleRate = 48000;
+constexpr int surroundChannels = 6;
+constexpr VideoMode softwareLimit{{1920, 1080}, 60};
+
+QList<QvxVideoEncoder> videoPreference(const QString& format, bool hdr)
+{
+    const QList av1{VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_SOFTWARE};
+    const QList hdrHevc{VIDEO_ENCODER_H265_NVIDIA, VIDEO_ENCODER_H265_AMD};
+    const QList otherHevc{VIDEO_ENCODER_H265_HARDWARE, VIDEO_ENCODER_H265_SOFTWARE};
+    const QList h264{VIDEO_ENCODER_H264_NVIDIA, VIDEO_ENCODER_H264_AMD, VIDEO_ENCODER_H264_HARDWARE,
+                     VIDEO_ENCODER_H264_SOFTWARE};
+
+    const bool wantsAv1 = format.contains(QLatin1String("AV1"), Qt::CaseInsensitive);
+    if (hdr) return wantsAv1 ? av1 + hdrHevc : hdrHevc;
+    if (format.contains(QLatin1String("HEVC"), Qt::CaseInsensitive)) return hdrHevc + otherHevc + h264;
+    return wantsAv1 ? av1 + h264 : h264;
+}
+
+template <class Kind>
+bool pickFirst(const QList<Kind>& preference, const QList<Kind>& supported, Kind& chosen)
+{
+    for (const Kind kind : preference) {
+        if (!supported.contains(kind)) continue;
+        chosen = kind;
+        return true;
+    }
+    return false;
+}
+
+OutputResult findAudio(const QList<QvxAudioEncoder>& preference, const SupportedEncoders& supported,
+                       QvxAudioEncoder& encoder)
+{
+    if (pickFirst(preference, supported.audio, encoder)) return {};
+    return {supported.audio.isEmpty() ? OutputResult::NoAudioEncoders : OutputResult::NoSuitableAudioEncoder,
+            OutputResult::audioEncoderError};
+}
+
+OutputResult checkSoftwareLimit(QvxVideoEncoder encoder, const VideoMode& mode)
+{
+    const auto pixels = [](QSize size) { return qint64(size.width()) * size.height(); };
+    const bool software = encoder == VIDEO_ENCODER_H264_SOFTWARE || encoder == VIDEO_ENCODER_H265_SOFTWARE;
+    if (!software || (pixels(mode.size) <= pixels(softwareLimit.size) && mode.fps <= softwareLimit.fps))
+        return {};
+    return {OutputResult::SoftwareLimit,
+            QStringLiteral("SW Encode Not Support Format resolution = %1*%2fps = %3")
+                .arg(mode.size.width())
+                .arg(mode.size.height())
+                .arg(mode.fps)};
+}
+
+QvxH264Profile h264Profile(const QString& name)
+{
+    if (name == QLatin1String("BASELINE")) return H264_PROFILE_BASELINE;
+    return name == QLatin1String("HIGH") ? H264_PROFILE_HIGH : H264_PROFILE_MAIN;
+}
+
+// The stored bitrate may belong to the other channel layout; surround takes six times that of stereo.
+int recordAudioBitrate(int stored, int channels)
+{
+    if (stored == 256) return channels == 2 ? 192 : 1152;
+    if (stored > 192 && channels != surroundChannels) return stored / surroundChannels;
+    if (stored < 576 && channels == surroundChannels) return stored * surroundChannels;
+    return stored;
+}
+
+void fillVideo(QvxVideoEncoderProfile& video, const VideoMode& mode, int bitrate, int gopSeconds,
+               const QString& profile)
+{
+    video.mResultion = {mode.size.width(), mode.size.height()};
+    video.mBitrate = bitrate;
+    video.mFrameRate = {std::uint32_t(qMax(0, mode.fps)), 1};
+    video.mKeyFrameInterval = gopSeconds * mode.fps;
+    video.mKeepSourceAspectRatio = true;
+    video.mH264Profile = h264Profile(profile);
+}
+
+void fillAudio(QvxAudioEncoderProfile& audio, int channels, int kilobits)
+{
+    audio.mSampleRate = sampleRate;
+    audio.mChannel = channels;
+    audio.mBitrate = kilobits * 1000;
+}
+
+} // namespace
+
+VideoMode singleStreamVideoMode(int streamIndex, int recordIndex)
+{
+    // 240 fps, the ultra-wide modes and unknown indices stream at 30 fps.
+    const bool keepsRate = recordIndex >= 0 && recordIndex <= 12 && recordIndex != 8;
+    return {recordVideoMode(streamIndex).size, keepsRate ? recordVideoMode(recordIndex).fps : 30};
+}
+
+SupportedEncoders SupportedEncoders::query()
+{
+    const auto video = QvxEncoderInfo::getSupportedVideoEncoders();
+    const auto audio = QvxEncoderInfo::getSupportedAudioEncoders();
+    return {{video.begin(), video.end()}, {audio.begin(), audio.end()}};
+}
+
+OutputResult findVideoEncoder(const SupportedEncoders& supported, const QString& format, bool hdr,
+                              QvxVideoEncoder& encoder)
+{
+    if (supported.video.isEmpty()) return {OutputResult::NoVideoEncoders, OutputResult::videoEncoderError};
+    if (pickFirst(videoPreference(format, hdr), supported.video, encoder)) return {};
+    return {hdr ? OutputResult::NoHdrEncoder : OutputResult::NoEncoderForFormat,
+            OutputResult::videoEncoderError};
+}
+
+OutputResult findAudioEncoder(const SupportedEncoders& supported, QvxAudioEncoder& encoder)
+{
+    return findAudio({AUDIO_ENCODER_AAC, AUDIO_ENCODER_AAC_LIBAV}, supported, encoder);
+}
+
+OutputResult findMp3AudioEncoder(const SupportedEncoders& supported, QvxAudioEncoder& encoder)
+{
+    return findAudio({AUDIO_ENCODER_MP3}, supported, encoder);
+}
+
+bool isNvidiaEncoder(QvxVideoEncoder encoder)
+{
+    return encoder == VIDEO_ENCODER_H264_NVIDIA || encoder == VIDEO_ENCODER_H265_NVIDIA ||
+           encoder == VIDEO_ENCODER_AV1_NVIDIA;
+}
+
+EncoderPlan planRecordEncoder(const SupportedEncoders& supported, const RecordSettings& settings)
+{
+    EncoderPlan plan;
+    auto& [video, audio] = plan.param;
+    if (settings.audioOnly) {
+        plan.result = findMp3AudioEncoder(supported, audio.mEncoder);
+        fillAudio(audio, 2, recordAudioBitrate(settings.audioBitrate, 2));
+        return plan;
+    }
+    plan.result = findVideoEncoder(supported, settings.videoFormat, settings.hdr, video.mEncoder);
+    if (plan.result.ok()) plan.result = findAudioEncoder(supported, audio.mEncoder);
+    if (plan.result.ok()) plan.result = checkSoftwareLimit(video.mEncoder, settings.mode);
+    fillVideo(video, settings.mode, settings.videoBitrate, settings.gopSeconds, settings.h264Profile);
+    fillAudio(audio, settings.audioChannels,
+              recordAudioBitrate(settings.audioBitrate, settings.audioChannels));
+    plan.nvidiaPreset = settings.nvidiaPreset;
+    return plan;
+}
+
+EncoderPlan planStreamEncoder(const SupportedEncoders& supported, const StreamTargetInfo& target,
+                              const StreamSettings& settings)
+{
+    VideoMode mode{{target.nWidth, target.nHeight}, target.nFps};
+    if (settings.portrait) mode.size.transpose();
+    // HDR streams are always HEVC.
+    const QString format = settings.hdr ? QStringLiteral("HEVC") : target.strEncoder;
+
+    EncoderPlan plan;
+    auto& [video, audio] = plan.param;
+    plan.result = findVideoEncoder(supported, format, settings.hdr, video.mEncoder);
+    if (plan.result.ok()) plan.result = findAudioEncoder(supported, audio.mEncoder);
+    if (plan.result.ok() && settings.limitSoftwareEncoders)
+        plan.result = checkSoftwareLimit(video.mEncoder, mode);
+    fillVideo(video, mode, target.nBitrate, settings.gopSeconds, settings.h264Profile);
+    fillAudio(audio, 2, settings.audioBitrate);
+    plan.nvidiaPreset = settings.nvidiaPreset;
+    return plan;
+}

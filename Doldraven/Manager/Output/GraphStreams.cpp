@@ -1,0 +1,132 @@
+#include "Doldraven/Manager/Output/GraphStreams.h"
+#include "ui/AutoLogger.h"
+#include <QThread>
+
+using namespace QVXSDK;
+
+namespace {
+
+constexpr int toleratedUnhealthyPolls = 3;
+constexpr int busyEncoderAttempts = 3;
+constexpr int busyEncoderDelayMs = 100;
+
+} // namespace
+
+OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTargetInfo>& targets,
+                                 const StreamSettings& settings)
+{
+    if (!graph) return {OutputResult::NoGraph, OutputResult::unknownError};
+    if (!m_streams.empty()) return {OutputResult::AlreadyRunning, OutputResult::unknownError};
+
+    // All encoders first: a target that cannot be encoded must not put the others on air for a moment.
+    const SupportedEncoders supported = SupportedEncoders::query();
+    std::vector<Stream> streams;
+    for (const StreamTargetInfo& target : targets) {
+        if (!target.hasAddress()) continue;
+        streams.push_back({target, std::make_unique<GraphEncoder>(*graph)});
+        const OutputResult result =
+            streams.back().encoder->create(planStreamEncoder(supported, target, settings));
+        if (!result.ok()) return result;
+    }
+    if (streams.empty()) {
+        UI_LOG(Error) << "No stream target has a server URL and a key";
+        return {INVALID_PARAMETER, OutputResult::createStreamError};
+    }
+
+    m_graph = graph;
+    m_streams = std::move(streams);
+    for (Stream& stream : m_streams) {
+        const OutputResult result = connectStream(stream);
+        if (result.ok()) continue;
+        stop();
+        return result;
+    }
+    publishTargets();
+    return {};
+}
+
+OutputResult GraphStreams::connectStream(Stream& stream)
+{
+    Sink::QvxRTMPStreamParam address;
+    address.mServer.setString(stream.target.strServerUrl.toUtf8().constData());
+    address.mPath.setString(stream.target.strKey.toUtf8().constData());
+
+    int id = -1;
+    int result = m_graph->addStream(address, stream.encoder->id(), id);
+    // A hardware encoder session that has just ended takes a moment to become free; nothing signals it.
+    for (int attempt = 1; result == ENCODER_BUSY && attempt < busyEncoderAttempts; ++attempt) {
+        QThread::msleep(busyEncoderDelayMs);
+        result = m_graph->addStream(address, stream.encoder->id(), id);
+    }
+    if (result != SUCCESS) {
+        UI_LOG(Error) << "addStream fail, result =" << result;
+        return {result, OutputResult::createStreamError};
+    }
+    stream.id = id;
+    return {};
+}
+
+bool GraphStreams::stop()
+{
+    bool ok = true;
+    for (const Stream& stream : m_streams) {
+        if (stream.id < 0) continue;
+        if (const int result = m_graph->removeStream(stream.id)) {
+            UI_LOG(Error) << "removeStream fail, result =" << result;
+            ok = false;
+        }
+    }
+    m_streams.clear();
+    m_graph = nullptr;
+    publishTargets();
+    return ok;
+}
+
+void GraphStreams::pollStatus()
+{
+    for (Stream& stream : m_streams) pollStatus(stream);
+    publishTargets();
+}
+
+void GraphStreams::pollStatus(Stream& stream)
+{
+    StreamTargetInfo& target = stream.target;
+    Sink::QvxStreamStatus status;
+    const int result = m_graph->getStreamStatus(stream.id, status);
+    const bool healthy = result == SUCCESS && (status.mState == Sink::STREAM_STATE_PUBLISHING ||
+                                               status.mState == Sink::STREAM_STATE_DROPPING);
+    if (healthy) {
+        if (target.nStatus == StreamTargetInfo::Failed) UI_LOG(Info) << "Stream" << stream.id << "is back";
+        stream.unhealthyPolls = 0;
+        target.nStatus = StreamTargetInfo::Ok;
+        target.dCurrentRate = double(status.mSentBitrate);
+    } else if (++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS) {
+        target.nStatus = StreamTargetInfo::Unstable;
+    } else if (target.nStatus != StreamTargetInfo::Failed) {
+        UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
+                      << "state =" << status.mState;
+        target.nStatus = StreamTargetInfo::Failed;
+        target.dCurrentRate = 0;
+    }
+}
+
+bool GraphStreams::checkLag()
+{
+    bool lags = false;
+    for (const Stream& stream : m_streams) lags |= stream.encoder->checkLag();
+    return lags;
+}
+
+void GraphStreams::publishTargets()
+{
+    QList<StreamTargetInfo> targets;
+    for (const Stream& stream : m_streams) targets.append(stream.target);
+    const std::lock_guard lock(m_mutex);
+    m_published = std::move(targets);
+}
+
+QList<StreamTargetInfo> GraphStreams::targets() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_published;
+}

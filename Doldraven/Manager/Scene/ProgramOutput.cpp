@@ -1,0 +1,86 @@
+#include "Doldraven/Manager/Scene/ProgramOutput.h"
+#include "Doldraven/Manager/Scene/SceneRegistry.h"
+
+bool ProgramOutput::start(const Format& format)
+{
+    if (isStarted()) return false;
+    m_format = format;
+    m_output = makeOutput(GraphId::Output);
+    if (isDualStreamMode()) m_outputVertical = makeOutput(GraphId::OutputVertical);
+    return true;
+}
+
+void ProgramOutput::stop()
+{
+    m_sceneId.clear();
+    m_outputVertical.reset();
+    m_output.reset();
+    m_format = {.channels = m_format.channels};
+}
+
+std::unique_ptr<CGraphManager> ProgramOutput::makeOutput(const QString& graphId)
+{
+    auto output = std::make_unique<CGraphManager>(graphId, QString());
+    // Routing at creation lets the graph start with the microphone connected.
+    connect(output.get(), &CGraphManager::graphCreated, this, &ProgramOutput::routeDefaultAudio);
+    connect(output.get(), &CGraphManager::graphStateChange, this, &ProgramOutput::routeDefaultAudio);
+    return output;
+}
+
+void ProgramOutput::setScene(const QString& sceneId)
+{
+    m_sceneId = sceneId;
+    relink();
+}
+
+CGraphManager* ProgramOutput::runOutput(bool vertical)
+{
+    CGraphManager* const graph = output(vertical);
+    if (!graph || graph->isGraphRunning()) return graph;
+    const QSize size = vertical ? portrait(m_format.size) : m_format.size;
+    if (!graph->createGraph(nullptr, size.width(), size.height(), m_format.fps, false, m_format.channels, -1))
+        return nullptr;
+    if (relink(vertical) && graph->runGraph(false) == 0) return graph;
+    graph->deleteGraph();
+    return nullptr;
+}
+
+bool ProgramOutput::relink()
+{
+    const bool landscape = relink(false);
+    return relink(true) || landscape;
+}
+
+bool ProgramOutput::relink(bool vertical)
+{
+    CGraphManager* const graph = output(vertical);
+    if (!graph) return false;
+    if (graph->addGraphSourceToGraph(sourceOf(vertical))) return true;
+    graph->removeGraphSourceFromGraph();
+    return false;
+}
+
+CGraphManager* ProgramOutput::sourceOf(bool vertical) const
+{
+    return vertical ? m_scenes.twinOf(m_sceneId) : m_scenes.find(m_sceneId);
+}
+
+void ProgramOutput::setDefaultAudio(std::unique_ptr<CGraphManager> graph)
+{
+    m_defaultAudio = std::move(graph);
+    routeDefaultAudio();
+}
+
+// Every path to an output carries the default audio exactly once. A twin never takes it directly, since it
+// already gets the mix of its landscape scene.
+void ProgramOutput::routeDefaultAudio()
+{
+    const auto route = [this](CGraphManager* graph, bool connected) {
+        if (graph && !(connected && graph->addDefaultAudioGraphSourceToGraph(defaultAudio())))
+            graph->removeDefaultAudioGraphSourceFromGraph();
+    };
+    const bool bypassScenes = m_output && m_output->hasGraph();
+    for (CGraphManager* scene : m_scenes.all()) route(scene, !bypassScenes && scene->graphId() == m_sceneId);
+    route(output(false), bypassScenes);
+    route(output(true), bypassScenes);
+}

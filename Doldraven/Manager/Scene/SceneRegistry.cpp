@@ -1,0 +1,120 @@
+#include "Doldraven/Manager/Scene/SceneRegistry.h"
+#include "Doldraven/Manager/Graph/GraphSettings.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+
+namespace {
+
+QString slotName(int slot)
+{
+    return QStringLiteral("Scene%1").arg(slot + 1);
+}
+
+// -1 for any other text.
+int slotOf(const QString& sceneName)
+{
+    for (int slot = 0; slot < SceneRegistry::SlotCount; ++slot)
+        if (slotName(slot) == sceneName) return slot;
+    return -1;
+}
+
+} // namespace
+
+bool isDualStreamMode()
+{
+    auto* const global = GlobalSettingController::getInstance();
+    return global->getIsDualStreamMode(global->getCurrentProfile());
+}
+
+bool SceneRegistry::add(const QString& graphId)
+{
+    if (graphId.isEmpty() || m_graphs.contains(graphId)) return false;
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    CGraphManager* const graph =
+        (m_graphs[graphId] = std::make_unique<CGraphManager>(graphId, profile)).get();
+    if (!GraphId::isVertical(graphId)) {
+        assignSlot(graphId, profile);
+        connect(graph, &CGraphManager::graphCreated, this,
+                [this, graph](const GraphFormat& format) { createTwin(*graph, format); });
+        connect(graph, &CGraphManager::graphStateChange, this,
+                [this, graph](GRAPH_STATE state) { followWithTwin(*graph, state); });
+        if (isDualStreamMode()) add(GraphId::toVertical(graphId));
+    }
+    emit added(graph);
+    return true;
+}
+
+// The entry leaves the map first, so that no slot called during the destruction finds it.
+void SceneRegistry::remove(const QString& graphId)
+{
+    if (!GraphId::isVertical(graphId)) remove(GraphId::toVertical(graphId));
+    const auto entry = m_graphs.extract(graphId);
+    if (entry) std::ranges::replace(m_slots, entry.key(), QString());
+}
+
+void SceneRegistry::clear()
+{
+    while (!m_graphs.empty()) remove(m_graphs.begin()->first);
+}
+
+CGraphManager* SceneRegistry::find(const QString& graphId) const
+{
+    const auto found = m_graphs.find(graphId);
+    return found == m_graphs.end() ? nullptr : found->second.get();
+}
+
+CGraphManager* SceneRegistry::twinOf(const QString& graphId) const
+{
+    return find(GraphId::toVertical(graphId));
+}
+
+QList<CGraphManager*> SceneRegistry::all() const
+{
+    QList<CGraphManager*> scenes, twins;
+    for (const auto& [id, graph] : m_graphs) (GraphId::isVertical(id) ? twins : scenes).append(graph.get());
+    return scenes + twins;
+}
+
+QString SceneRegistry::nameOf(const QString& graphId) const
+{
+    const auto found = std::ranges::find(m_slots, graphId);
+    return graphId.isEmpty() || found == m_slots.end() ? QString() : slotName(int(found - m_slots.begin()));
+}
+
+QString SceneRegistry::graphIdOf(const QString& sceneName) const
+{
+    const int slot = slotOf(sceneName);
+    return slot < 0 ? QString() : m_slots[slot];
+}
+
+// A scene gets its stored name back when that is free, else the first free one.
+void SceneRegistry::assignSlot(const QString& graphId, const QString& profile)
+{
+    DeviceSettingController& settings = GraphSettings{profile, graphId}.graph();
+    int slot = slotOf(settings.getGraphSceneName());
+    if (slot < 0 || !m_slots[slot].isEmpty())
+        slot = int(std::ranges::find(m_slots, QString()) - m_slots.begin());
+    if (slot == SlotCount) return;
+    m_slots[slot] = graphId;
+    settings.setGraphSceneName(slotName(slot));
+}
+
+void SceneRegistry::createTwin(const CGraphManager& scene, const GraphFormat& format)
+{
+    CGraphManager* const twin = twinOf(scene.graphId());
+    if (!twin || twin->hasGraph()) return;
+    const QSize size = portrait(format.size);
+    twin->createGraph(nullptr, size.width(), size.height(), format.fps, format.hdr, format.channels, -1);
+}
+
+// A twin has no audio sources of its own; it takes the mix of its landscape scene.
+void SceneRegistry::followWithTwin(CGraphManager& scene, GRAPH_STATE state)
+{
+    CGraphManager* const twin = twinOf(scene.graphId());
+    if (!twin) return;
+    if (state == GRAPH_STATE_STOPPED) {
+        twin->removeHorizontalGraphAudioSourceFromGraph();
+        return;
+    }
+    if (!twin->isGraphRunning()) twin->runGraph(false);
+    twin->addHorizontalGraphAudioSourceToGraph(&scene);
+}

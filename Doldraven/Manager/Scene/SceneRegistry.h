@@ -1,0 +1,37 @@
+// Owns the graph managers of the scenes and their portrait twins, and assigns the ten scene names.
+// In dual-stream mode it adds, creates and runs each twin together with its landscape scene.
+#pragma once
+#include "Doldraven/Manager/CGraphManager.h"
+#include <array>
+#include <map>
+
+bool isDualStreamMode(); // of the current profile
+
+class SceneRegistry : public QObject {
+    Q_OBJECT
+
+public:
+    static constexpr int SlotCount = 10;
+
+    bool add(const QString& graphId);
+    void remove(const QString& graphId); // a scene takes its twin along
+    void clear();
+
+    CGraphManager* find(const QString& graphId) const;
+    CGraphManager* twinOf(const QString& graphId) const;
+    QList<CGraphManager*> all() const; // scenes, then twins
+
+    QString nameOf(const QString& graphId) const;
+    QString graphIdOf(const QString& sceneName) const;
+
+signals:
+    void added(CGraphManager* graph);
+
+private:
+    void assignSlot(const QString& graphId, const QString& profile);
+    void createTwin(const CGraphManager& scene, const GraphFormat& format);
+    void followWithTwin(CGraphManager& scene, GRAPH_STATE state);
+
+    std::map<QString, std::unique_ptr<CGraphManager>> m_graphs;
+    std::array<QString, SlotCount> m_slots; // graph ids; empty when free
+};

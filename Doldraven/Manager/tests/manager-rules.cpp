@@ -1,0 +1,136 @@
+// The managers' plain functions: placement, stacking order, target matching and the audio rules.
+#include "Doldraven/Manager/Graph/AudioRules.h"
+#include "Doldraven/Manager/Graph/CaptureTargets.h"
+#include "Doldraven/Manager/Graph/OverlayRules.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
+#include <QDebug>
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr QSize Canvas(1920, 1080);
+
+template <class T>
+std::string show(const T& value)
+{
+    return QDebug::toString(value).toStdString();
+}
+
+TEST(OverlayRules, ClampKeepsSourcesLargeEnoughAndOnTheCanvas)
+{
+    const std::pair<QRect, QRect> cases[] = {
+        {{10, 20, 100, 50}, {10, 20, 384, 192}},    // width dominates
+        {{10, 20, 50, 100}, {10, 20, 108, 216}},    // height dominates
+        {{10, 20, 160, 90}, {10, 20, 384, 216}},    // the canvas's own aspect ratio
+        {{0, 0, 4000, 3000}, {0, 0, 4000, 3000}},   // larger than the canvas is allowed
+        {{-500, 0, 400, 225}, {-304, 0, 400, 225}}, // left
+        {{1900, 0, 400, 225}, {1824, 0, 400, 225}}, // right
+        {{0, -900, 400, 225}, {0, -171, 400, 225}}, // top
+        {{0, 5000, 400, 225}, {0, 1026, 400, 225}}, // bottom
+        {{-350, 0, 100, 50}, {-288, 0, 384, 192}},  // moved with the enlarged size
+    };
+    for (const auto& [given, expected] : cases)
+        EXPECT_EQ(show(OverlayRules::clamp(given, Canvas)), show(expected));
+}
+
+TEST(OverlayRules, NewSourcesAreFittedAndGoRoundTheCorners)
+{
+    const std::tuple<QSize, int, QRect> cases[] = {
+        {{4000, 3000}, 0, {0, 0, 1440, 1080}},  {{64, 16}, 0, {0, 0, 1920, 480}},
+        {{0, 0}, 0, {0, 0, 1920, 1080}},        {{9000, 1}, 1, {0, 0, 960, 1}},
+        {{1280, 720}, 1, {0, 0, 960, 540}},     {{1280, 720}, 2, {960, 0, 960, 540}},
+        {{1280, 720}, 3, {0, 540, 960, 540}},   {{1280, 720}, 4, {960, 540, 960, 540}},
+        {{1280, 720}, 5, {480, 270, 960, 540}}, {{1280, 720}, 6, {0, 0, 960, 540}},
+    };
+    for (const auto& [natural, count, expected] : cases)
+        EXPECT_EQ(show(OverlayRules::cascade(OverlayRules::fit(natural, Canvas), Canvas, count)),
+                  show(expected));
+}
+
+TEST(OverlayRules, ReplacedAndResizedSourcesKeepCenterAndScale)
+{
+    EXPECT_EQ(OverlayRules::centeredOn({480, 270, 960, 540}, {1280, 1024}), QRect(320, 28, 1280, 1024));
+    EXPECT_EQ(OverlayRules::rescale({400, 300}, {800, 600}, {1600, 300}, false), QSize(800, 150));
+    EXPECT_EQ(OverlayRules::rescale({300, 400}, {800, 600}, {1600, 300}, true), QSize(150, 800));
+    EXPECT_EQ(OverlayRules::rescale({400, 300}, {-1, -1}, {1600, 300}, false), QSize(400, 300));
+}
+
+TEST(OverlayRules, ZoomWindowStaysInsideTheSource)
+{
+    const std::tuple<float, QPointF, QMargins> cases[] = {
+        {100, {}, {0, 0, 0, 0}},
+        {50, {100, 100}, {0, 0, 0, 0}},
+        {200, {}, {480, 270, 480, 270}},
+        {200, {100, 100}, {0, 0, 960, 540}},
+        {400, {5000, 540}, {1440, 405, 0, 405}},
+    };
+    for (const auto& [zoom, center, expected] : cases)
+        EXPECT_EQ(show(OverlayRules::zoomCrop(Canvas, zoom, center)), show(expected));
+}
+
+TEST(OverlayRules, ReorderAppliesConsistentMovesOnly)
+{
+    using Order = std::optional<QList<int>>;
+    const std::tuple<QList<int>, OverlayRules::Moves, Order> cases[] = {
+        {{1, 2, 3, 4, 5}, {{3, 5}, {5, 3}}, Order({0, 1, 4, 3, 2})},
+        {{2, 7, 9}, {{9, 1}}, Order({2, 0, 1})},
+        {{2, 7, 9}, {}, Order({0, 1, 2})},
+        {{1, 2, 3}, OverlayRules::companionMoves({1, 2, 3}, 0, -1, 2), Order({2, 0, 1})},
+        {{1, 2, 3, 4}, OverlayRules::companionMoves({1, 2, 3, 4}, 0, 2, 3), Order({2, 3, 0, 1})},
+        {{}, {}, std::nullopt},
+        {{0, 0}, {}, std::nullopt},
+        {{1, 2}, {{3, 1}}, std::nullopt},
+        {{1, 2}, {{1, 0}}, std::nullopt},
+        {{1, 2}, {{1, 3}}, std::nullopt},
+        {{1, 2}, {{1, 2}, {2, 2}}, std::nullopt},
+        {{1, 2}, {{1, 2}, {1, 1}}, std::nullopt},
+    };
+    for (const auto& [zOrders, moves, expected] : cases)
+        EXPECT_EQ(OverlayRules::reorder(zOrders, moves), expected) << show(zOrders) << show(moves);
+}
+
+TEST(CaptureTargets, StoredSourcesFindTheirOwnScreenOrWindow)
+{
+    const CaptureTargets targets{
+        {{0, toQvxWString("DP_1"), {2560, 1440}}, {1, toQvxWString("HDMI"), {1920, 1080}}},
+        {{7, toQvxWString("mail"), toQvxWString("Inbox")},
+         {8, toQvxWString("viewer"), toQvxWString("Slides")},
+         {9, toQvxWString("viewer"), toQvxWString("Slides")}}};
+    EXPECT_EQ(CaptureTargets::descriptor({1, {}, {2560, 1440}}), "None_1_2560_1440");
+    const std::pair<QString, int> screens[] = {
+        {"HDMI_1_1920_1080", 1}, {"DP_1_1_800_600", 0}, {"VGA_0_2560_1440", -1}, {"", -1}};
+    for (const auto& [stored, index] : screens)
+        EXPECT_EQ(targets.findScreen(stored).mIndex, index) << show(stored);
+
+    const std::tuple<QString, QString, QString, int> windows[] = {
+        {"9", "Slides", "viewer", 9},    // the handle decides between equal titles
+        {"9", "Old title", "viewer", 9}, // renamed
+        {"3", "Slides", "viewer", 8},    // reopened
+        {"7", "Slides", "viewer", 8},    // the handle now belongs to another program
+        {"7", "Game", "game", -1},       {"", "", "", -1},
+    };
+    for (const auto& [handle, title, process, expected] : windows)
+        EXPECT_EQ(int(targets.findWindow(handle, title, process).mHandle), expected) << show(handle + title);
+}
+
+TEST(AudioRules, VolumeFollowsTheSliderCurve)
+{
+    const std::pair<int, float> cases[] = {{100, 0}, {90, -3.6f}, {75, -9}, {50, -20}, {30, -30}, {15, -40},
+                                           {5, -55}, {2, -78},    {1, -96}, {0, -96},  {-5, -96}, {125, 9}};
+    for (const auto& [percent, db] : cases)
+        EXPECT_NEAR(AudioRules::volumePercentToDb(percent), db, 0.01) << percent;
+}
+
+TEST(AudioRules, MicrophonesAreTriedStoredFirstThenDefault)
+{
+    QList<AudioDeviceInfo> devices{{.strId = "a", .strName = "Headset"},
+                                   {.strId = "b", .strName = "Card (NOT TO USE)"},
+                                   {.strId = "c", .strName = "Desk", .bIsDefault = true},
+                                   {.strId = "d", .strName = "Webcam"}};
+    EXPECT_EQ(AudioRules::microphoneCandidates(devices, "d"), QStringList({"d", "c", "a"}));
+    EXPECT_EQ(AudioRules::microphoneCandidates(devices, "gone"), QStringList({"c", "a", "d"}));
+    devices[2].strName = "Vireocast Virtual Microphone";
+    EXPECT_EQ(AudioRules::microphoneCandidates(devices, ""), QStringList({"a", "d"}));
+}
+
+} // namespace

@@ -1,0 +1,136 @@
+// Video sources of a scene, judged by what the preview shows.
+#include "Doldraven/Manager/Graph/CaptureTargets.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Studio.h"
+#include <QLabel>
+
+namespace {
+
+class Sources : public Studio {
+protected:
+    static QStringList stackOf(const CGraphManager& scene)
+    {
+        QList<OrderedSourceInfo> sources;
+        scene.getOrderedOverlayInfo(sources);
+        QStringList lines;
+        for (const auto& [overlay, name, sourceId, deviceId, type] : sources)
+            lines.append(QString("%1 %2,%3 %4x%5 alpha %6")
+                             .arg(deviceId)
+                             .arg(overlay.mX)
+                             .arg(overlay.mY)
+                             .arg(overlay.mSize.mWidth)
+                             .arg(overlay.mSize.mHeight)
+                             .arg(overlay.mAlpha));
+        return lines;
+    }
+
+    static std::unique_ptr<QWidget> openWindow(QRgb color, QSize size)
+    {
+        auto window = std::make_unique<QLabel>();
+        window->setWindowTitle("Slides");
+        window->setStyleSheet("background: " + QColor(color).name());
+        window->setGeometry({{900, 100}, size});
+        uitest::show(*window);
+        return window;
+    }
+};
+
+TEST_F(Sources, ComeBackFromTheSettingsAsTheyWereLeft)
+{
+    start();
+    CGraphManager* scene = &loadScene("{a}");
+    ASSERT_TRUE(
+        scene->addMonitorToGraph("screen/0", "Screen", CaptureTargets::list().screens.first(), true, true));
+    ASSERT_TRUE(scene->addImageToGraph("red", "Red", image("röt", Red)));
+    ASSERT_TRUE(scene->addImageToGraph("green", "Green", image("green", Green)));
+    ASSERT_TRUE(scene->addTextToGraph("text", "Text"));
+    ASSERT_TRUE(scene->addImageToGraph("removed", "Removed", image("blue", Blue)));
+    EXPECT_FALSE(scene->addTextToGraph("red", "Taken"));
+
+    CGraphManager::OverlayInfo overlay{.mX = 300, .mY = 100, .mSize = {32, 18}, .mZOrder = 2};
+    ASSERT_TRUE(scene->setVideoOverlayInfo(scene->videoSources()["red"].nSourceId, overlay, {}, true));
+    ASSERT_TRUE(scene->removeDeviceFromGraph("removed", true, true));
+    ASSERT_TRUE(scene->moveOverlayOrder({{2, 4}}, true));
+    ASSERT_TRUE(scene->setSourceHidden("screen/0", true));
+    ASSERT_TRUE(scene->updateImageToGraph("green", "small", "Small", image("small", Green, {200, 160})));
+
+    const QStringList expected{"screen/0 0,0 640x360 alpha 0", "small 380,10 200x160 alpha 100",
+                               "text 0,180 320x180 alpha 100", "red 300,100 128x72 alpha 100"};
+    for (const bool restarted : {false, true}) {
+        SCOPED_TRACE(restarted ? "restarted" : "first run");
+        if (restarted) {
+            start();
+            scene = &loadScene("{a}");
+        }
+        ASSERT_TRUE(scenes->setCurrentGraph("{a}"));
+        EXPECT_EQ(stackOf(*scene), expected);
+        for (const GraphVideoSourceInfo& source : scene->videoSources()) EXPECT_FALSE(source.bBuildFail);
+        EXPECT_TRUE(shows(preview, {400, 130}, Red));
+        EXPECT_TRUE(shows(preview, {500, 130}, Green));
+        EXPECT_TRUE(shows(preview, {500, 300}, Black));
+    }
+}
+
+TEST_F(Sources, TextFollowsItsSettings)
+{
+    start();
+    CGraphManager& scene = loadScene("{a}");
+    scenes->setCurrentGraph("{a}");
+    DeviceSettingController* const text =
+        DeviceManager::singleton()->getDeviceSetting("Video", "text", {}, "{a}");
+    text->setTextSource("█");
+    text->setTextSourceSize(100);
+    text->setTextSourceHorizontalAlignment(1);
+    text->setTextSourceColor(Qt::red);
+    ASSERT_TRUE(scene.addTextToGraph("text", "Text"));
+    EXPECT_TRUE(shows(preview, {320, 180}, Red));
+    text->setTextSourceColor(Qt::blue);
+    ASSERT_TRUE(scene.reloadText("text"));
+    EXPECT_TRUE(shows(preview, {320, 180}, Blue));
+}
+
+TEST_F(Sources, DeletedImageIsAPlaceholderUntilTheFileReturns)
+{
+    start();
+    loadScene("{a}", Red);
+    ASSERT_TRUE(QFile::remove(folder.filePath("{a}.png")));
+    start();
+    CGraphManager& scene = loadScene("{a}");
+    scenes->setCurrentGraph("{a}");
+    ASSERT_TRUE(scenes->setCurrentVideoDeviceId("image"));
+    EXPECT_FALSE(scene.isVideoSourceAvailable(scenes->getCurrentVideoSourceId()));
+    EXPECT_TRUE(shows(preview, {50, 50}, Placeholder));
+
+    image("{a}", Green);
+    EXPECT_TRUE(shows(preview, {50, 50}, Green));
+    EXPECT_EQ(scenes->getCurrentVideoDeviceId(), "image");
+    EXPECT_TRUE(scene.isVideoSourceAvailable(scenes->getCurrentVideoSourceId()));
+}
+
+TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
+{
+    start();
+    CGraphManager& scene = loadScene("{a}");
+    scenes->setCurrentGraph("{a}");
+    auto slides = openWindow(Red, {320, 180});
+    CaptureTargets::Window target;
+    ASSERT_TRUE(uitest::waitFor([&] {
+        target = CaptureTargets::list().findWindow({}, "Slides", {});
+        return !target.mTitle.isEmpty();
+    }));
+    ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
+    EXPECT_TRUE(shows(preview, {600, 50}, Red));
+
+    slides->resize(160, 180);
+    EXPECT_TRUE(
+        uitest::waitFor([&] { return stackOf(scene) == QStringList("window 0,0 320x360 alpha 100"); }));
+
+    slides.reset();
+    EXPECT_TRUE(shows(preview, {50, 50}, Placeholder));
+
+    slides = openWindow(Green, {320, 90});
+    EXPECT_TRUE(shows(preview, {50, 50}, Green));
+    EXPECT_EQ(stackOf(scene), QStringList("window 0,0 640x180 alpha 100"));
+}
+
+} // namespace

@@ -1,0 +1,178 @@
+#include "Doldraven/UiController/Preview/PreviewScreen.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Preview/DialogGrid.h"
+#include "Doldraven/UiController/Preview/DialogPreviewRect.h"
+#include "Doldraven/UiController/Sources/Forms/TextStyle.h"
+#include <QKeyEvent>
+#include <QMouseEvent>
+
+using SourceGeometry::Grip;
+
+namespace {
+
+// In view pixels. A click that slips by less than the threshold must not move what is on air.
+constexpr int dragThreshold = 4;
+constexpr int snapDistance = 6;
+
+Qt::CursorShape cursorFor(Grip grip)
+{
+    switch (grip) {
+    case Grip::Body:
+        return Qt::SizeAllCursor;
+    case Grip::TopLeft:
+    case Grip::BottomRight:
+        return Qt::SizeFDiagCursor;
+    case Grip::TopRight:
+    case Grip::BottomLeft:
+        return Qt::SizeBDiagCursor;
+    case Grip::None:
+        break;
+    }
+    return Qt::ArrowCursor;
+}
+
+bool isCorner(Grip grip)
+{
+    return grip != Grip::None && grip != Grip::Body;
+}
+
+// A text is a mostly transparent box. Until its frame is shown, the sources behind it take the clicks there.
+QRect clickableRect(const SceneEditor& scene, const OrderedSourceInfo& source)
+{
+    if (SceneEditor::isHidden(source)) return {};
+    const QRect rect = SceneEditor::rectOf(source);
+    const bool selected = source.nSourceId == CSceneManager::singleton()->getCurrentVideoSourceId();
+    if (source.type != GRAPH_SOURCE_TEXT || selected) return rect;
+    return TextStyle::load(scene.settings(source.strDeviceId)).lettersIn(rect, scene.canvasSize());
+}
+
+} // namespace
+
+PreviewScreen::PreviewScreen(QWidget* parent)
+    : VideoSurface(parent), m_grid(new DialogGrid(this)), m_marker(new DialogPreviewRect(this))
+{
+    setMouseTracking(true);
+    setFocusPolicy(Qt::ClickFocus);
+
+    const auto redraw = &PreviewScreen::forceUpdateCurrentSelectSourceResolution;
+    const CSceneManager* scenes = CSceneManager::singleton();
+    connect(scenes, &CSceneManager::currentGraphChange, this, [this] { m_drag.reset(); });
+    connect(scenes, &CSceneManager::currentGraphChange, this, redraw);
+    connect(scenes, &CSceneManager::currentSelectVideoSourceChange, this, redraw);
+    connect(scenes, &CSceneManager::sourcePreviewRectChange, this, redraw);
+    connect(scenes, &CSceneManager::updateVideoDeviceList, this, redraw);
+    connect(this, &VideoSurface::resized, this, redraw);
+}
+
+void PreviewScreen::setRedRectAllowShow(bool allow)
+{
+    m_editable = allow;
+    if (!allow) {
+        m_drag.reset();
+        unsetCursor();
+    }
+    forceUpdateCurrentSelectSourceResolution();
+}
+
+void PreviewScreen::setGridVisible(bool visible)
+{
+    m_gridVisible = visible;
+    forceUpdateCurrentSelectSourceResolution();
+}
+
+void PreviewScreen::onDragModeToggled(bool panMode)
+{
+    m_panMode = panMode;
+    m_drag.reset();
+}
+
+void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
+{
+    m_grid->setGridRect(m_gridVisible ? rect() : QRect());
+    // Both overlays share one backing store, which keeps the frame's colour where it crossed a line.
+    if (m_gridVisible) m_grid->update();
+
+    const auto source = m_editable ? SceneEditor::current().selectedSource() : std::nullopt;
+    if (!source || SceneEditor::isHidden(*source)) return m_marker->stopDrawRect();
+    const SourceGeometry::ViewMapping view = mapping();
+    m_marker->setPreviewTopLeft(view.picture().topLeft());
+    m_marker->setPreviewSize(view.picture().size());
+    m_marker->drawRect(view.canvas(), SceneEditor::rectOf(*source));
+}
+
+void PreviewScreen::mousePressEvent(QMouseEvent* event)
+{
+    if (!m_editable || event->button() != Qt::LeftButton) return VideoSurface::mousePressEvent(event);
+
+    // The corners of the selected source stay in reach even where another source covers them.
+    const SceneEditor scene = SceneEditor::current();
+    const QPoint pos = event->position().toPoint();
+    const Grip grip = isCorner(selectedGripAt(pos)) ? selectedGripAt(pos) : Grip::Body;
+    const auto source = grip == Grip::Body ? sourceAt(pos) : scene.selectedSource();
+    scene.select(source ? source->strDeviceId : QString());
+    if (!source || m_panMode) return;
+    m_drag = Drag{scene, source->strDeviceId, grip, SceneEditor::rectOf(*source), pos};
+    setCursor(cursorFor(grip));
+}
+
+void PreviewScreen::mouseMoveEvent(QMouseEvent* event)
+{
+    const QPoint pos = event->position().toPoint();
+    // The release goes elsewhere when a dialog opens during a drag.
+    if (!event->buttons().testFlag(Qt::LeftButton)) m_drag.reset();
+    if (!m_drag) {
+        updateCursor(pos);
+        return VideoSurface::mouseMoveEvent(event);
+    }
+
+    m_drag->started |= (pos - m_drag->pressPos).manhattanLength() >= dragThreshold;
+    if (!m_drag->started) return;
+    const SourceGeometry::ViewMapping view = mapping();
+    const QPoint delta = view.toCanvas(pos) - view.toCanvas(m_drag->pressPos);
+    m_drag->scene.place(m_drag->deviceId,
+                        SourceGeometry::dragged(m_drag->startRect, m_drag->grip, delta, view.canvas(),
+                                                view.toCanvas(snapDistance)));
+}
+
+void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton) return VideoSurface::mouseReleaseEvent(event);
+    m_drag.reset();
+    updateCursor(event->position().toPoint());
+}
+
+void PreviewScreen::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() != Qt::Key_Escape || m_marker->drawnRect().isEmpty())
+        return VideoSurface::keyPressEvent(event);
+    if (const auto drag = std::exchange(m_drag, std::nullopt))
+        drag->scene.place(drag->deviceId, drag->startRect);
+    else
+        SceneEditor::current().select({});
+    unsetCursor();
+}
+
+SourceGeometry::ViewMapping PreviewScreen::mapping() const
+{
+    return {SceneEditor::current().canvasSize(), size()};
+}
+
+Grip PreviewScreen::selectedGripAt(QPoint pos) const
+{
+    return m_panMode ? Grip::None : SourceGeometry::gripAt(m_marker->drawnRect(), pos);
+}
+
+std::optional<OrderedSourceInfo> PreviewScreen::sourceAt(QPoint pos) const
+{
+    const SceneEditor scene = SceneEditor::current();
+    const QList<OrderedSourceInfo> sources = scene.sources();
+    QList<QRect> rects;
+    for (const OrderedSourceInfo& source : sources) rects << clickableRect(scene, source);
+    const int index = SourceGeometry::frontMostAt(rects, mapping().toCanvas(pos));
+    return index < 0 ? std::nullopt : std::optional(sources[index]);
+}
+
+void PreviewScreen::updateCursor(QPoint pos)
+{
+    setCursor(cursorFor(selectedGripAt(pos)));
+}

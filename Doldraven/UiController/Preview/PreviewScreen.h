@@ -1,0 +1,57 @@
+// A preview on which the user selects, moves and resizes the sources of the edited scene. The SDK draws the
+// video into it; the frame of the selected source and the grid are its children and follow it by themselves.
+//
+// A click selects the front-most visible source, or nothing. Dragging moves it; dragging a corner of the
+// selected source resizes it. Escape undoes a drag that is under way, and otherwise clears the selection.
+#pragma once
+#include "Doldraven/UiController/Preview/SourceGeometry.h"
+#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "ui/VideoSurface.h"
+#include <optional>
+
+class DialogGrid;
+class DialogPreviewRect;
+
+class PreviewScreen : public VideoSurface {
+    Q_OBJECT
+public:
+    explicit PreviewScreen(QWidget* parent = nullptr);
+
+    // False for a screen that does not show the edited scene: it has no frame and ignores the mouse.
+    void setRedRectAllowShow(bool allow);
+    void setGridVisible(bool visible);
+
+public slots:
+    // While true, sources keep their place and size: a press only selects.
+    void onDragModeToggled(bool panMode);
+    // Reads the selected source's rectangle again. The scene manager's signals do this by themselves.
+    void forceUpdateCurrentSelectSourceResolution();
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    struct Drag {
+        SceneEditor scene;
+        QString deviceId;
+        SourceGeometry::Grip grip;
+        QRect startRect; // canvas
+        QPoint pressPos; // view
+        bool started = false;
+    };
+
+    SourceGeometry::ViewMapping mapping() const;
+    SourceGeometry::Grip selectedGripAt(QPoint pos) const;
+    std::optional<OrderedSourceInfo> sourceAt(QPoint pos) const;
+    void updateCursor(QPoint pos);
+
+    DialogGrid* m_grid;
+    DialogPreviewRect* m_marker;
+    std::optional<Drag> m_drag;
+    bool m_editable = true;
+    bool m_gridVisible = false;
+    bool m_panMode = false;
+};

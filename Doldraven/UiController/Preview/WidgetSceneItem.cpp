@@ -1,0 +1,66 @@
+#include "Doldraven/UiController/Preview/WidgetSceneItem.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include "ui/VideoSurface.h"
+#include <QContextMenuEvent>
+#include <QLabel>
+#include <QMenu>
+
+WidgetSceneItem::WidgetSceneItem(const QString& sceneId, QWidget* parent)
+    : QWidget(parent), m_sceneId(sceneId), m_number(new QLabel(this)), m_tile(new QLabel(this)),
+      m_thumbnail(new VideoSurface(this))
+{
+    setObjectName("WidgetSceneItem");
+    setBaseSize(itemSize);
+    setFixedSize(itemSize);
+
+    m_number->setObjectName("sceneNumber");
+    Look::setClass(m_number, "rowInfo");
+    m_number->setAlignment(Qt::AlignRight | Qt::AlignTop);
+    m_number->setGeometry(0, 1, 15, 20);
+
+    m_tile->setObjectName("sceneTile");
+    m_tile->setAlignment(Qt::AlignCenter);
+    m_tile->setGeometry(thumbnailRect);
+    m_tile->hide();
+    Texts::onLanguageChange(this, [this] { updateTile(); });
+
+    m_thumbnail->setObjectName("sceneThumbnail");
+    m_thumbnail->setGeometry(thumbnailRect);
+}
+
+void WidgetSceneItem::setIndex(int index)
+{
+    m_number->setNum(index);
+    updateTile();
+}
+
+void WidgetSceneItem::updateTile()
+{
+    m_tile->setText(uiText("LAB_SCENE_NUMBER").arg(m_number->text()));
+}
+
+void WidgetSceneItem::setPreviewOnOff(bool on)
+{
+    m_thumbnail->setVisible(on);
+    m_tile->setVisible(!on);
+    m_number->setVisible(on);
+}
+
+// The list would select the row on any button, and opening the menu must not put the scene on air.
+void WidgetSceneItem::mousePressEvent(QMouseEvent* event)
+{
+    event->setAccepted(event->button() != Qt::LeftButton);
+}
+
+void WidgetSceneItem::contextMenuEvent(QContextMenuEvent* event)
+{
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QAction* remove = menu->addAction(uiText("LAB_DELETE"));
+    remove->setObjectName("actionDeleteScene");
+    remove->setEnabled(m_removable);
+    connect(
+        remove, &QAction::triggered, this, [this] { emit removeSceneClick(m_item); }, Qt::QueuedConnection);
+    menu->popup(event->globalPos());
+}

@@ -1,0 +1,48 @@
+// One scene in the scene strip: its number and its live thumbnail, with a context menu that deletes it.
+// The hosting list draws the frame of the selected scene and handles clicks and drags.
+#pragma once
+#include <QWidget>
+
+class QLabel;
+class QListWidgetItem;
+
+class WidgetSceneItem : public QWidget {
+    Q_OBJECT
+public:
+    static constexpr QSize itemSize{172, 88};
+    static constexpr QRect thumbnailRect{22, 3, 144, 81};
+
+    explicit WidgetSceneItem(const QString& sceneId, QWidget* parent = nullptr);
+
+    QString sceneId() const { return m_sceneId; }
+    // The thumbnail. The scene's graph renders into its native window.
+    QWidget* getWidget() const { return m_thumbnail; }
+    // The number that the user sees, counted from 1.
+    void setIndex(int index);
+    // Without its thumbnail the row shows the number on a plain tile.
+    void setPreviewOnOff(bool on);
+    void setListWidgetItem(QListWidgetItem* item) { m_item = item; }
+    QSize sizeHint() const override { return itemSize; }
+
+public slots:
+    // The last scene cannot be deleted.
+    void updateMenuStatus(int nCount) { m_removable = nCount > 1; }
+
+signals:
+    // Emitted after the menu has closed, so the receiver may delete this row.
+    void removeSceneClick(QListWidgetItem* item);
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+
+private:
+    void updateTile();
+
+    QString m_sceneId;
+    QLabel* m_number;
+    QLabel* m_tile;
+    QWidget* m_thumbnail;
+    QListWidgetItem* m_item = nullptr;
+    bool m_removable = false;
+};

@@ -1,0 +1,188 @@
+#include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
+
+#include "Doldraven/UiController/Profile/WidgetProfileItem.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QStackedWidget>
+
+namespace {
+
+struct KindPage {
+    // The style sheet selects the page's illustration by this name.
+    const char* objectName;
+    const char* descriptionId;
+};
+
+// In the order of ProfileUiMode.
+constexpr KindPage KIND_PAGES[] = {
+    {"streamMode", "LAB_COMPUTER LIVE_CONTENT"},
+    {"portraitMode", "LAB_MOBILE_LIVE_CONTENT"},
+    {"dualMode", "LAB_DUAL_MODE_CONTENT"},
+    {"voiceMode", "LAB_VOICE_MODE_CONTENT"},
+};
+
+QLabel* createLabel(const QString& textId, const QString& cssClass)
+{
+    auto* label = new QLabel;
+    label->setWordWrap(true);
+    Look::setClass(label, cssClass);
+    Texts::bind(label, textId);
+    return label;
+}
+
+QWidget* createPage(ProfileUiMode mode)
+{
+    auto* illustration = new QLabel;
+    illustration->setObjectName(KIND_PAGES[mode].objectName);
+    illustration->setFixedSize(140, 140);
+
+    auto* page = new QWidget;
+    auto* column = new QVBoxLayout(page);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(8);
+    column->addWidget(createLabel(BUILT_IN_PROFILES[mode], "pageTitle"));
+    column->addWidget(createLabel(KIND_PAGES[mode].descriptionId, "pageDescription"));
+    column->addStretch();
+    column->addWidget(illustration, 0, Qt::AlignRight);
+    return page;
+}
+
+} // namespace
+
+DialogNewTovikWindow::DialogNewTovikWindow(QWidget* parent) : FramelessDialog(parent)
+{
+    setObjectName("DialogNewTovikWindow");
+    setTitleId("LAB_TOVIK_POPUP_SELECT_USE");
+    setCloseButtonVisible(false);
+    setFixedSize(822, 374);
+
+    m_kinds = new QListWidget;
+    m_kinds->setObjectName("situationListWidget");
+    m_kinds->setFixedWidth(260);
+    Look::setClass(m_kinds, "tovikListItem");
+    auto* pages = new QStackedWidget;
+    pages->setObjectName("functionFeatureStackedWidget");
+    for (const ProfileUiMode mode : {PROFILE_LANDSCAPE, PROFILE_PORTRAIT, PROFILE_DUAL, PROFILE_VOICE}) {
+        auto* item = new QListWidgetItem(m_kinds);
+        item->setSizeHint({0, WidgetProfileItem::Height});
+        m_kinds->setItemWidget(item, new WidgetProfileItem(BUILT_IN_PROFILES[mode], mode));
+        pages->addWidget(createPage(mode));
+    }
+    // The main window has no layout for a voice profile; its mode button is locked too.
+    m_kinds->item(PROFILE_VOICE)->setFlags(Qt::NoItemFlags);
+    m_kinds->itemWidget(m_kinds->item(PROFILE_VOICE))->setEnabled(false);
+    connect(m_kinds, &QListWidget::currentRowChanged, pages, &QStackedWidget::setCurrentIndex);
+    m_kinds->setCurrentRow(PROFILE_LANDSCAPE);
+
+    // The name field shares its cell with the pages, left of their illustration.
+    auto* right = new QGridLayout;
+    right->setContentsMargins(16, 16, 16, 16);
+    right->setSpacing(16);
+    right->addWidget(pages, 0, 0);
+    right->addWidget(createNameArea(), 0, 0, Qt::AlignLeft | Qt::AlignBottom);
+    right->addLayout(createButtons(), 1, 0);
+
+    auto* columns = new QHBoxLayout(body());
+    columns->setContentsMargins(0, 0, 0, 0);
+    columns->setSpacing(0);
+    columns->addWidget(m_kinds);
+    columns->addLayout(right);
+
+    setDualModeAvailable(false);
+    setCompactLayout(true);
+}
+
+QWidget* DialogNewTovikWindow::createNameArea()
+{
+    m_name = new QLineEdit;
+    m_name->setObjectName("msgLineEdit");
+    m_name->setFixedSize(386, 32);
+    connect(m_name, &QLineEdit::textChanged, this, &DialogNewTovikWindow::updateOkButton);
+
+    m_nameError = createLabel("LAB_PROFILE_NAME_TAKEN", "errorLabel");
+    QSizePolicy keepsPlace = m_nameError->sizePolicy();
+    keepsPlace.setRetainSizeWhenHidden(true);
+    m_nameError->setSizePolicy(keepsPlace);
+
+    m_nameArea = new QWidget;
+    auto* column = new QVBoxLayout(m_nameArea);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(6);
+    column->addWidget(createLabel("LAB_POPUP_PROFILE_NAME", "fieldName"));
+    column->addWidget(m_name);
+    column->addWidget(m_nameError);
+    return m_nameArea;
+}
+
+// The list reaches down to the dialog's edge, so the buttons cannot use the base class's full-width row.
+QLayout* DialogNewTovikWindow::createButtons()
+{
+    auto* row = new QHBoxLayout;
+    row->setSpacing(16);
+    row->addStretch();
+    const auto add = [row](const char* objectName, const char* textId, const char* cssClass) {
+        auto* button = new QPushButton;
+        button->setObjectName(objectName);
+        button->setMinimumSize(120, 32);
+        Look::setClass(button, cssClass);
+        Texts::bind(button, textId);
+        row->addWidget(button);
+        return button;
+    };
+    m_ok = add("btnOk", "LAB_OK", "redBtn");
+    m_ok->setDefault(true);
+    m_cancel = add("btnCancel", "LAB_BTN_CANCEL", "normalBtn");
+    connect(m_ok, &QPushButton::clicked, this, &QDialog::accept);
+    connect(m_cancel, &QPushButton::clicked, this, &QDialog::reject);
+    return row;
+}
+
+void DialogNewTovikWindow::setCompactLayout(bool askForName)
+{
+    m_askForName = askForName;
+    m_nameArea->setVisible(askForName);
+    m_cancel->setVisible(askForName);
+    (askForName ? static_cast<QWidget*>(m_name) : m_kinds)->setFocus();
+    updateOkButton();
+}
+
+void DialogNewTovikWindow::setExistText(const QStringList& names)
+{
+    m_listExistText = names;
+    updateOkButton();
+}
+
+void DialogNewTovikWindow::setDualModeAvailable(bool available)
+{
+    if (!available && getLastSelectMode() == PROFILE_DUAL) m_kinds->setCurrentRow(PROFILE_LANDSCAPE);
+    m_kinds->setRowHidden(PROFILE_DUAL, !available);
+}
+
+void DialogNewTovikWindow::resetPage()
+{
+    m_name->clear();
+    m_strProfileName.clear();
+}
+
+ProfileUiMode DialogNewTovikWindow::getLastSelectMode() const
+{
+    return ProfileUiMode(qMax(0, m_kinds->currentRow()));
+}
+
+void DialogNewTovikWindow::updateOkButton()
+{
+    const bool usable = !m_askForName || isFreeProfileName(m_name->text(), m_listExistText);
+    m_ok->setEnabled(usable);
+    m_nameError->setVisible(!usable && !m_name->text().trimmed().isEmpty());
+}
+
+void DialogNewTovikWindow::accept()
+{
+    m_strProfileName = m_askForName ? m_name->text() : BUILT_IN_PROFILES[getLastSelectMode()];
+    FramelessDialog::accept();
+}

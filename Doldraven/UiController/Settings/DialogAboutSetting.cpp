@@ -1,0 +1,182 @@
+#include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+
+#include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <QEvent>
+#include <QLabel>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QStackedWidget>
+
+namespace {
+
+template <class Page>
+QWidget* create()
+{
+    return new Page;
+}
+
+struct TabRow {
+    DialogAboutSetting::Tab id;
+    const char* buttonName;
+    const char* textId;
+    // The text in voice mode; null hides the tab there.
+    const char* voiceTextId;
+    QWidget* (*createPage)();
+};
+
+// Top to bottom.
+constexpr TabRow TABS[] = {
+    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL", nullptr},
+    {DialogAboutSetting::Record, "rbtn_1_Output", "LAB_RECORD_SET", "LAB_VOICE_RECORD_SET", nullptr},
+    {DialogAboutSetting::Streaming, "rbtn_1_MultiCdn", "LAB_STREAM_SET", nullptr, create<widgetMultiCdn>},
+    {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr, nullptr},
+    {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", nullptr},
+    {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
+};
+
+// The style sheet hides the indicator, which would otherwise be the only clickable part beside the text.
+class TabButton : public QRadioButton {
+protected:
+    bool hitButton(const QPoint& position) const override { return rect().contains(position); }
+};
+
+} // namespace
+
+DialogAboutSetting::DialogAboutSetting(QWidget* parent)
+    : FramelessDialog(parent), m_tabs(new QButtonGroup(this)), m_stack(new QStackedWidget)
+{
+    setObjectName("DialogAboutSetting");
+    setTitleId("LAB_CAM_SETTING_TITLE");
+    setMinimumSize(646, 562);
+    resize(minimumSize());
+
+    m_stack->setObjectName("aboutSettingTabWidget");
+    connect(m_tabs, &QButtonGroup::idToggled, this, [this](int id, bool checked) {
+        if (checked) m_stack->setCurrentWidget(m_pages[id]);
+    });
+
+    auto* pageArea = new QVBoxLayout;
+    pageArea->setSpacing(0);
+    pageArea->addWidget(m_stack, 1);
+    pageArea->addLayout(createFooter());
+    auto* columns = new QHBoxLayout(body());
+    columns->setContentsMargins(0, 0, 0, 0);
+    columns->setSpacing(0);
+    columns->addWidget(createTabs());
+    columns->addLayout(pageArea);
+    openSettingTab();
+}
+
+QWidget* DialogAboutSetting::createTabs()
+{
+    auto* tabs = new QWidget;
+    tabs->setFixedWidth(220);
+    Look::setClass(tabs, "Hex1F1F1F");
+    auto* column = new QVBoxLayout(tabs);
+    column->setContentsMargins(4, 8, 4, 8);
+    column->setSpacing(0);
+    for (const TabRow& tab : TABS) {
+        auto* button = new TabButton;
+        button->setObjectName(tab.buttonName);
+        button->setMinimumHeight(44);
+        button->setFocusPolicy(Qt::TabFocus);
+        button->setEnabled(tab.createPage != nullptr);
+        Look::setClass(button, "noIndicatorRadio");
+        m_tabs->addButton(button, tab.id);
+        column->addWidget(button);
+        if (!tab.createPage) continue;
+
+        auto* scroll = new QScrollArea;
+        scroll->setWidgetResizable(true);
+        scroll->setFocusPolicy(Qt::NoFocus);
+        scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        scroll->setWidget(tab.createPage());
+        m_stack->addWidget(scroll);
+        m_pages.insert(tab.id, scroll);
+    }
+    column->addStretch();
+    return tabs;
+}
+
+// The tab column reaches down to the dialog's edge, so the button cannot use the base class's full-width row.
+QLayout* DialogAboutSetting::createFooter()
+{
+    auto* line = new QLabel;
+    line->setFixedHeight(1);
+    Look::setClass(line, "line");
+    auto* close = new QPushButton;
+    close->setObjectName("btnClose");
+    close->setMinimumSize(110, 32);
+    close->setAutoDefault(false);
+    Look::setClass(close, "normalBtn");
+    Texts::bind(close, "LAB_CLOSE");
+    connect(close, &QPushButton::clicked, this, &QDialog::accept);
+
+    auto* footer = new QVBoxLayout;
+    footer->setContentsMargins(16, 0, 16, 16);
+    footer->setSpacing(16);
+    footer->addWidget(line);
+    footer->addWidget(close, 0, Qt::AlignRight);
+    return footer;
+}
+
+void DialogAboutSetting::showPage(int tab, int scrollValue)
+{
+    updateVoiceModeUi();
+    if (!m_pages.contains(tab)) return;
+    if (m_tabs->button(tab)->isHidden()) return openSettingTab();
+    // Callers open the record page to show its encoder section.
+    if (tab == Record) GlobalSettingController::getInstance()->setIsRecordProfileExpand(true);
+    m_tabs->button(tab)->setChecked(true);
+    m_pages[tab]->verticalScrollBar()->setValue(scrollValue);
+}
+
+void DialogAboutSetting::openSettingTab()
+{
+    for (const TabRow& tab : TABS)
+        if (QAbstractButton* button = m_tabs->button(tab.id); m_pages.contains(tab.id) && !button->isHidden())
+            return button->setChecked(true);
+}
+
+void DialogAboutSetting::updateVoiceModeUi()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    const bool voice = settings->getIsVoiceMode(settings->getCurrentProfile());
+    for (const TabRow& tab : TABS) {
+        const char* textId = voice ? tab.voiceTextId : tab.textId;
+        m_tabs->button(tab.id)->setVisible(textId != nullptr);
+        if (textId) m_tabs->button(tab.id)->setText(uiText(textId));
+    }
+    const auto hasCurrentTab = [this] {
+        return m_tabs->checkedButton() && !m_tabs->checkedButton()->isHidden();
+    };
+    if (!hasCurrentTab()) openSettingTab();
+    if (QWidget* page = m_stack->currentWidget()) page->setVisible(hasCurrentTab());
+}
+
+void DialogAboutSetting::retranslate()
+{
+    updateVoiceModeUi();
+}
+
+void DialogAboutSetting::showEvent(QShowEvent* event)
+{
+    updateVoiceModeUi();
+    // Otherwise the first tab would show the keyboard's focus line before any key was pressed.
+    setFocus();
+    FramelessDialog::showEvent(event);
+}
+
+void DialogAboutSetting::changeEvent(QEvent* event)
+{
+    FramelessDialog::changeEvent(event);
+    // A modal dialog that is disabled along with its parent could not be closed any more.
+    if (event->type() == QEvent::EnabledChange && !isEnabled()) reject();
+}

@@ -1,0 +1,20 @@
+// Edits a screen, window, picture or text source in the form of its kind.
+// The source keeps its place, order, name and visibility, and is left alone when nothing was changed.
+#pragma once
+#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "ui/FramelessDialog.h"
+
+class SourceForm;
+
+class DialogEditSource : public FramelessDialog {
+    Q_OBJECT
+public:
+    // The source's kind must have a form.
+    DialogEditSource(const SceneEditor& scene, const OrderedSourceInfo& source, QWidget* parent);
+
+    void accept() override;
+    void reject() override;
+
+private:
+    SourceForm* m_form;
+};

@@ -1,0 +1,149 @@
+#include "Doldraven/UiController/Sources/Forms/ScreenForm.h"
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "platform/screen/screen.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include "ui/widgets/BYCombobox.h"
+#include <QCheckBox>
+#include <QGuiApplication>
+#include <QScreen>
+#include <QVBoxLayout>
+
+using QVXSDK::Source::QvxScreenInfo;
+
+namespace {
+
+// Stored device ids have this spelling.
+const QString idPrefix = QStringLiteral("MonitorCaputre_");
+
+QString modelOf(const QvxScreenInfo& screen)
+{
+    return QString::fromWCharArray(screen.mName.getString());
+}
+
+QString nameOf(const QvxScreenInfo& screen)
+{
+    return uiText("LAB_SCREEN_NUMBER").arg(screen.mIndex + 1);
+}
+
+QSize sizeOf(const QvxScreenInfo& screen)
+{
+    return {screen.mResolution.mWidth, screen.mResolution.mHeight};
+}
+
+QString newDeviceId(const SceneEditor& scene, const QvxScreenInfo& screen)
+{
+    return scene.unusedDeviceId(idPrefix + modelOf(screen) + '_');
+}
+
+// Qt orders its screens differently, and two monitors may be of the same model, so match the connector's
+// name.
+QImage thumbnailOf(const QvxScreenInfo& screen)
+{
+    const QList<QScreen*> candidates = QGuiApplication::screens();
+    for (const vc::screen::Monitor& monitor : vc::screen::monitors()) {
+        if (monitor.index != screen.mIndex) continue;
+        for (QScreen* candidate : candidates)
+            if (candidates.size() == 1 || candidate->name().toStdString() == monitor.device)
+                return candidate->grabWindow().toImage().scaled(960, 540, Qt::KeepAspectRatio,
+                                                                Qt::SmoothTransformation);
+    }
+    return {};
+}
+
+// XWayland shows other X11 programs only; the rest of the desktop stays black.
+bool isWaylandDesktop()
+{
+    return qgetenv("XDG_SESSION_TYPE") == "wayland";
+}
+
+} // namespace
+
+ScreenForm::ScreenForm()
+    : m_screenBox(new BYCombobox), m_hideCursor(new QCheckBox), m_thumbnail(new PictureLabel)
+{
+    m_screenBox->setObjectName("cbbScreen");
+    m_screenBox->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    PanelWidgets::addField(fields(), "LAB_SOURCE_KIND_SCREEN", m_screenBox);
+    fields()->addWidget(m_thumbnail, 1);
+    setFocusProxy(m_screenBox);
+
+    m_hideCursor->setObjectName("cbHideCursor");
+    m_hideCursor->setChecked(true);
+    Texts::bind(m_hideCursor, "LAB_HIDE_MOUSE_POINTER");
+    fields()->addWidget(m_hideCursor);
+
+    if (isWaylandDesktop()) {
+        auto* warning = new QLabel;
+        warning->setWordWrap(true);
+        Look::setClass(warning, "errorLabel");
+        Texts::bind(warning, "LAB_NO_SCREEN_CAPTURE_ON_WAYLAND");
+        fields()->addWidget(warning);
+    }
+
+    // The thumbnails are taken now, before the dialog covers the screen.
+    QVXSDK::QvxList<QvxScreenInfo> screens;
+    if (QvxScreenInfo::getScreens(screens) != QVXSDK::SUCCESS) screens.clear();
+    for (const QvxScreenInfo& screen : screens) {
+        m_screens << screen;
+        m_thumbnails << thumbnailOf(screen);
+        m_screenBox->addItem(
+            QStringLiteral("%1 (%2, %3)")
+                .arg(nameOf(screen), modelOf(screen), PanelWidgets::sizeText(sizeOf(screen))));
+    }
+    showThumbnail();
+    connect(m_screenBox, &QComboBox::currentIndexChanged, this, &ScreenForm::showThumbnail);
+    connect(m_screenBox, &QComboBox::currentIndexChanged, this, &SourceForm::completeChanged);
+}
+
+bool ScreenForm::isComplete() const
+{
+    return m_screenBox->currentIndex() >= 0;
+}
+
+QString ScreenForm::addTo(const SceneEditor& scene)
+{
+    const QvxScreenInfo& screen = chosenScreen();
+    const QString id = newDeviceId(scene, screen);
+    const bool added =
+        scene.graph()->addMonitorToGraph(id, nameOf(screen), screen, m_hideCursor->isChecked(), m_forceSdr);
+    return added ? id : QString();
+}
+
+bool ScreenForm::applyEdit()
+{
+    const bool hideCursor = m_hideCursor->isChecked();
+    if (m_screenBox->currentIndex() == m_loadedIndex && hideCursor == m_loadedHideCursor) return true;
+    const QvxScreenInfo& screen = chosenScreen();
+    const QString id = newDeviceId(editedScene(), screen);
+    return editedScene().replace(editedId(), id, sizeOf(screen), [&](CGraphManager& graph) {
+        return graph.updateMonitorToGraph(editedId(), id, nameOf(screen), screen, hideCursor, m_forceSdr);
+    });
+}
+
+void ScreenForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo& source)
+{
+    // The stored descriptor is "<model>_<index>_<width>_<height>". Equal models differ in their index.
+    const QString model = source.strCaptureName.section('_', 0, -4);
+    const int index = source.strCaptureName.section('_', -3, -3).toInt();
+    for (int i = 0; i < m_screens.size() && !source.bBuildFail; ++i)
+        if (modelOf(m_screens[i]) == model && (m_loadedIndex < 0 || m_screens[i].mIndex == index))
+            m_loadedIndex = i;
+    m_loadedHideCursor = settings.getHideCursor();
+    m_forceSdr = settings.getForceSdr();
+
+    m_screenBox->setCurrentIndex(m_loadedIndex);
+    m_hideCursor->setChecked(m_loadedHideCursor);
+}
+
+const QvxScreenInfo& ScreenForm::chosenScreen() const
+{
+    return m_screens[m_screenBox->currentIndex()];
+}
+
+void ScreenForm::showThumbnail()
+{
+    m_thumbnail->setImage(m_thumbnails.value(m_screenBox->currentIndex()));
+}

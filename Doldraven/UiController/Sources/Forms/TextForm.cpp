@@ -1,0 +1,204 @@
+#include "Doldraven/UiController/Sources/Forms/TextForm.h"
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Tool.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/ColorButton.h"
+#include <QBoxLayout>
+#include <QPainter>
+#include <QPlainTextEdit>
+#include <QScopedValueRollback>
+#include <QSpinBox>
+#include <QUuid>
+#include <qvxsdk/Source/QvxTextParam.h>
+
+namespace {
+
+constexpr int smallestFontSize = 8;
+constexpr int largestFontSize = 999;
+// Below this size, wrapping a long text reads better than shrinking it further.
+constexpr int smallestFittedSize = 48;
+constexpr int previewWidth = 640;
+
+// A new text starts with the size that was accepted last.
+int lastAcceptedSize = TextStyle().size;
+
+QComboBox* comboBox(const char* objectName)
+{
+    auto* box = new BYCombobox;
+    box->setObjectName(objectName);
+    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    return box;
+}
+
+QHBoxLayout* addRow(QBoxLayout* layout)
+{
+    auto* row = new QHBoxLayout;
+    row->setSpacing(16);
+    layout->addLayout(row);
+    return row;
+}
+
+} // namespace
+
+TextForm::TextForm()
+    : m_text(new QPlainTextEdit), m_family(comboBox("cbbFontFamily")), m_face(comboBox("cbbFontStyle")),
+      m_size(new QSpinBox), m_color(new ColorButton), m_alignment(comboBox("cbbAlignment")),
+      m_preview(new PictureLabel)
+{
+    createFields();
+    listFonts();
+    TextStyle style;
+    style.text = uiText("LAB_SOURCE_KIND_TEXT");
+    style.family = Tool::getDefaultFont();
+    style.face = "Regular";
+    style.size = lastAcceptedSize;
+    setTextStyle(style);
+
+    connect(m_family, &QComboBox::currentIndexChanged, this, [this] { listFaces(m_face->currentText()); });
+    for (const QComboBox* box : {m_family, m_face, m_alignment})
+        connect(box, &QComboBox::currentIndexChanged, this, &TextForm::onChanged);
+    connect(m_text, &QPlainTextEdit::textChanged, this, &TextForm::onChanged);
+    connect(m_size, &QSpinBox::valueChanged, this, [this] {
+        m_sizeChosen = true;
+        onChanged();
+    });
+    connect(m_color, &ColorButton::colorChanged, this, &TextForm::onChanged);
+}
+
+void TextForm::createFields()
+{
+    m_text->setObjectName("editText");
+    m_text->setTabChangesFocus(true);
+    m_text->setFixedHeight(60);
+    m_size->setObjectName("spinFontSize");
+    m_size->setRange(smallestFontSize, largestFontSize);
+    m_color->setObjectName("btnTextColor");
+    m_color->setAutoDefault(false);
+    for (const char* id : {"LAB_TEXT_ALIGN_LEFT", "LAB_TEXT_ALIGN_CENTER", "LAB_TEXT_ALIGN_RIGHT"})
+        m_alignment->addItem(uiText(id));
+
+    using PanelWidgets::addField;
+    addField(fields(), "LAB_SOURCE_KIND_TEXT", m_text);
+    QHBoxLayout* font = addRow(fields());
+    addField(font, "LAB_TEXT_FONT", m_family, 1);
+    addField(font, "LAB_TEXT_STYLE", m_face, 1);
+    QHBoxLayout* look = addRow(fields());
+    QHBoxLayout* sizeAndColor = addRow(look);
+    addField(sizeAndColor, "LAB_TEXT_SIZE", m_size, 1);
+    addField(sizeAndColor, "LAB_TEXT_COLOR", m_color, 1);
+    look->setStretchFactor(sizeAndColor, 1);
+    addField(look, "LAB_TEXT_ALIGNMENT", m_alignment, 1);
+    fields()->addWidget(m_preview, 1);
+    setFocusProxy(m_text);
+}
+
+void TextForm::listFonts()
+{
+    for (const auto& font : QVXSDK::Source::QvxTextFontInfo::getFonts()) {
+        const QString family = QString::fromUtf8(font.mFamily.getString());
+        const QString localized = QString::fromWCharArray(font.mLocalizedFamily.getString());
+        m_family->addItem(localized.isEmpty() ? family : localized, family);
+        for (const auto& face : font.mFaces) m_faces[family] << QString::fromUtf8(face.getString());
+    }
+}
+
+void TextForm::listFaces(const QString& wanted)
+{
+    const QSignalBlocker blocker(m_face);
+    m_face->clear();
+    m_face->addItems(m_faces.value(m_family->currentData().toString()));
+    const int index = m_face->findText(wanted);
+    m_face->setCurrentIndex(index >= 0 ? index : std::max(0, m_face->findText("Regular")));
+}
+
+TextStyle TextForm::textStyle() const
+{
+    return {m_text->toPlainText(), m_family->currentData().toString(), m_face->currentText(), m_size->value(),
+            m_color->color(),      m_alignment->currentIndex()};
+}
+
+void TextForm::setTextStyle(const TextStyle& style)
+{
+    const QScopedValueRollback filling(m_filling, true);
+    m_text->setPlainText(style.text);
+    m_text->selectAll();
+    // A font that is no longer installed stays the source's until the user chooses another.
+    if (m_family->findData(style.family) < 0) m_family->addItem(style.family, style.family);
+    m_family->setCurrentIndex(m_family->findData(style.family));
+    listFaces(style.face);
+    m_size->setValue(style.size);
+    m_color->setColor(style.color);
+    m_alignment->setCurrentIndex(std::clamp(style.alignment, 0, m_alignment->count() - 1));
+    updatePreview();
+}
+
+void TextForm::onChanged()
+{
+    if (m_filling) return;
+    if (!m_sizeChosen) fitSize();
+    updatePreview();
+    showInScene(textStyle());
+    emit completeChanged();
+}
+
+void TextForm::fitSize()
+{
+    TextStyle style = textStyle();
+    style.size = lastAcceptedSize;
+    const int fitted = style.unwrappedSize(SceneEditor::current().canvasSize());
+    const QSignalBlocker blocker(m_size);
+    m_size->setValue(std::max(fitted, std::min(style.size, smallestFittedSize)));
+}
+
+// The backdrop marks the box in which the text wraps, in a grey that shows both dark and light text.
+void TextForm::updatePreview()
+{
+    QImage image = textStyle().render(SceneEditor::current().canvasSize(), previewWidth);
+    if (!image.isNull()) {
+        QPainter painter(&image);
+        painter.setCompositionMode(QPainter::CompositionMode_DestinationOver);
+        painter.fillRect(image.rect(), Look::color("control"));
+    }
+    m_preview->setImage(image);
+}
+
+bool TextForm::showInScene(const TextStyle& style) const
+{
+    if (!editedScene().find(editedId())) return false;
+    style.store(editedScene().settings(editedId()));
+    return editedScene().graph()->reloadText(editedId());
+}
+
+bool TextForm::isComplete() const
+{
+    return !m_text->toPlainText().trimmed().isEmpty();
+}
+
+QString TextForm::addTo(const SceneEditor& scene)
+{
+    const QString id = scene.unusedDeviceId("TextSource_" + QUuid::createUuid().toString() + '_');
+    textStyle().store(scene.settings(id));
+    lastAcceptedSize = m_size->value();
+    return scene.graph()->addTextToGraph(id, uiText("LAB_SOURCE_KIND_TEXT")) ? id : QString();
+}
+
+bool TextForm::applyEdit()
+{
+    lastAcceptedSize = m_size->value();
+    return showInScene(textStyle());
+}
+
+void TextForm::cancelEdit()
+{
+    showInScene(m_loaded);
+}
+
+void TextForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo&)
+{
+    m_sizeChosen = true;
+    m_loaded = TextStyle::load(settings);
+    setTextStyle(m_loaded);
+}

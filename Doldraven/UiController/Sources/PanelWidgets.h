@@ -1,0 +1,34 @@
+// Small parts that the rows of the source panel and the source forms share.
+#pragma once
+#include <QLabel>
+
+class QBoxLayout;
+class QPushButton;
+
+// A picture in a form, scaled down to fit.
+class PictureLabel : public QLabel {
+    Q_OBJECT
+public:
+    explicit PictureLabel(QWidget* parent = nullptr);
+    void setImage(const QImage& image);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QImage m_image;
+};
+
+namespace PanelWidgets {
+
+inline constexpr QSize iconSize(20, 20);
+inline constexpr int controlHeight = 32;
+
+// A square button that shows only an icon, which the style sheet chooses.
+QPushButton* iconButton(const QString& objectName, const QString& cssClass, const QString& toolTipId);
+// Adds `field` to `layout`, below a label with its name.
+void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch = 0);
+// "1920 × 1080"
+QString sizeText(QSize size);
+
+} // namespace PanelWidgets

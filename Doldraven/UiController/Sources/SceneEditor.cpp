@@ -1,0 +1,153 @@
+#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+
+namespace {
+
+QRect fittedInto(QSize size, const QRect& area)
+{
+    size.scale(area.size(), Qt::KeepAspectRatio);
+    const QSize spare = area.size() - size;
+    // A difference of a pixel or two comes from rounding, not from another aspect ratio.
+    if (size.isEmpty() || spare.width() + spare.height() <= 2) return area;
+    return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
+}
+
+} // namespace
+
+SceneEditor SceneEditor::current()
+{
+    return SceneEditor(CSceneManager::singleton()->getCurrentGraph());
+}
+
+QRect SceneEditor::rectOf(const OrderedSourceInfo& source)
+{
+    const auto& overlay = source.overlayInfo;
+    return {overlay.mX, overlay.mY, overlay.mSize.mWidth, overlay.mSize.mHeight};
+}
+
+CGraphManager* SceneEditor::graph() const
+{
+    CGraphManager* manager = CSceneManager::singleton()->getGraph(m_graphId);
+    return manager && manager->hasGraph() ? manager : nullptr;
+}
+
+QSize SceneEditor::canvasSize() const
+{
+    return graph() ? graph()->canvasSize() : QSize();
+}
+
+QList<OrderedSourceInfo> SceneEditor::sources() const
+{
+    QList<OrderedSourceInfo> list;
+    if (graph()) graph()->getOrderedOverlayInfo(list);
+    return list;
+}
+
+std::optional<OrderedSourceInfo> SceneEditor::find(const QString& deviceId) const
+{
+    for (const OrderedSourceInfo& source : sources())
+        if (source.strDeviceId == deviceId) return source;
+    return std::nullopt;
+}
+
+std::optional<OrderedSourceInfo> SceneEditor::selectedSource() const
+{
+    const int sourceId = CSceneManager::singleton()->getCurrentVideoSourceId();
+    if (sourceId < 0 || *this != current() || !graph()) return std::nullopt;
+    return find(graph()->getDeviceIdBySourceId(sourceId));
+}
+
+DeviceSettingController& SceneEditor::settings(const QString& deviceId) const
+{
+    return *DeviceManager::singleton()->getDeviceSetting("Video", deviceId, {}, m_graphId);
+}
+
+QString SceneEditor::nameOf(const OrderedSourceInfo& source) const
+{
+    const QString customName = settings(source.strDeviceId).getCustomName();
+    return customName.isEmpty() ? source.strName : customName;
+}
+
+QString SceneEditor::unusedDeviceId(const QString& prefix) const
+{
+    int counter = 0;
+    while (find(prefix + QString::number(counter))) ++counter;
+    return prefix + QString::number(counter);
+}
+
+void SceneEditor::select(const QString& deviceId) const
+{
+    if (*this != current()) return;
+    const auto source = find(deviceId);
+    CSceneManager::singleton()->setCurrentVideoSourceId(source ? source->nSourceId : -1);
+}
+
+bool SceneEditor::place(const QString& deviceId, const QRect& rect) const
+{
+    auto source = find(deviceId);
+    if (!source) return false;
+    if (rectOf(*source) == rect) return true;
+    auto& overlay = source->overlayInfo;
+    overlay.mX = rect.x();
+    overlay.mY = rect.y();
+    overlay.mSize = {rect.width(), rect.height()};
+    if (!graph()->setVideoOverlayInfo(source->nSourceId, overlay, deviceId, true)) return false;
+    emit CSceneManager::singleton()->sourcePreviewRectChange();
+    return true;
+}
+
+bool SceneEditor::reorder(const QStringList& frontToBack) const
+{
+    bool succeeded = true;
+    int zOrder = int(frontToBack.size());
+    for (const QString& deviceId : frontToBack) {
+        auto source = find(deviceId);
+        if (source) source->overlayInfo.mZOrder = zOrder--;
+        succeeded &=
+            source && graph()->setVideoOverlayInfo(source->nSourceId, source->overlayInfo, deviceId, true);
+    }
+    CSceneManager::singleton()->emitUpdateVideoDeviceList();
+    return succeeded;
+}
+
+bool SceneEditor::setHidden(const QString& deviceId, bool hidden) const
+{
+    const bool succeeded = graph() && graph()->setSourceHidden(deviceId, hidden);
+    CSceneManager::singleton()->emitUpdateVideoDeviceList();
+    return succeeded;
+}
+
+bool SceneEditor::rename(const QString& deviceId, const QString& name) const
+{
+    if (!find(deviceId)) return false;
+    settings(deviceId).setCustomName(name.simplified());
+    CSceneManager::singleton()->emitUpdateVideoDeviceList();
+    return true;
+}
+
+bool SceneEditor::remove(const QString& deviceId) const
+{
+    return graph() && graph()->removeDeviceFromGraph(deviceId, true, true);
+}
+
+bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newSize,
+                          const std::function<bool(CGraphManager&)>& update) const
+{
+    const auto old = find(oldId);
+    if (!old || find(newId)) return false;
+    const auto selected = selectedSource();
+
+    // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
+    DeviceSettingController& added = settings(newId);
+    added.setPosition(fittedInto(newSize, rectOf(*old)), canvasSize());
+    added.setSourceHide(isHidden(*old));
+    added.setCustomName(settings(oldId).getCustomName());
+    if (!update(*graph())) {
+        added.removeSetting();
+        return false;
+    }
+    if (selected && selected->strDeviceId == oldId) select(newId);
+    return true;
+}

@@ -1,0 +1,18 @@
+// The kinds of video source, in the order in which the add dialog offers them.
+// A new kind is one SourceForm and one row.
+#pragma once
+#include "Doldraven/Manager/GraphTypes.h"
+#include <span>
+
+class SourceForm;
+
+struct SourceKind {
+    GRAPH_SOURCE_TYPE type;
+    const char* nameId;
+    const char* iconClass;
+    // Null for a kind that cannot be added or edited.
+    SourceForm* (*createForm)();
+};
+
+std::span<const SourceKind> sourceKinds();
+const SourceKind& sourceKind(GRAPH_SOURCE_TYPE type);

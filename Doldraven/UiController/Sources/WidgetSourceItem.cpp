@@ -1,0 +1,122 @@
+#include "Doldraven/UiController/Sources/WidgetSourceItem.h"
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/UiController/Sources/SourceKinds.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include "ui/widgets/ElidedLabel.h"
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPushButton>
+
+using PanelWidgets::controlHeight;
+
+WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& deviceId, QWidget* parent)
+    : QWidget(parent), m_scene(scene), m_deviceId(deviceId), m_icon(new QLabel),
+      m_name(new ElidedLabel("labelName", "rowName")), m_details(new ElidedLabel("labelDetails", "rowInfo")),
+      m_hide(new QCheckBox)
+{
+    setObjectName("WidgetSourceItem");
+    setAttribute(Qt::WA_StyledBackground);
+    setFixedHeight(rowHeight);
+    setChosen(false);
+
+    m_icon->setFixedSize(PanelWidgets::iconSize);
+    m_hide->setObjectName("cbHideSource");
+    m_hide->setFixedSize(controlHeight, controlHeight);
+    m_hide->setFocusPolicy(Qt::TabFocus);
+    Look::setClass(m_hide, "showHideIcon");
+    QPushButton* menu = PanelWidgets::iconButton("btnSourceMenu", "rowMenu", "LAB_SOURCE_MENU");
+
+    auto* lines = new QVBoxLayout;
+    lines->setContentsMargins(0, 0, 0, 2);
+    lines->setSpacing(0);
+    lines->addStretch();
+    lines->addWidget(m_name);
+    lines->addWidget(m_details);
+    lines->addStretch();
+
+    auto* layout = new QHBoxLayout(this);
+    layout->setContentsMargins(12, 0, 2, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_icon);
+    layout->addSpacing(12);
+    layout->addLayout(lines, 1);
+    layout->addWidget(m_hide);
+    layout->addWidget(menu);
+
+    connect(m_hide, &QCheckBox::clicked, this, [this](bool hide) { m_scene.setHidden(m_deviceId, hide); });
+    connect(menu, &QPushButton::clicked, this,
+            [this, menu] { emit menuRequested(menu->mapToGlobal(QPoint(0, menu->height()))); });
+}
+
+void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
+{
+    const GraphVideoSourceInfo record = m_scene.graph()->videoSources().value(m_deviceId);
+    const bool hidden = SceneEditor::isHidden(source);
+    Look::setClass(m_icon, sourceKind(source.type).iconClass);
+    Look::setStyleProperty(m_name, "sourceHidden", hidden);
+    Look::setClass(m_details, record.bBuildFail ? "errorLabel" : "rowInfo");
+    m_name->setFullText(m_scene.nameOf(source));
+    m_details->setFullText(detailsOf(record));
+    m_hide->setChecked(hidden);
+    Texts::bindToolTip(m_hide, hidden ? "LAB_SHOW_SOURCE" : "LAB_HIDE_SOURCE");
+}
+
+QString WidgetSourceItem::detailsOf(const GraphVideoSourceInfo& source) const
+{
+    if (source.bBuildFail) return uiText("LAB_SOURCE_UNAVAILABLE");
+    if (source.nSourceType == GRAPH_SOURCE_TEXT) return m_scene.settings(m_deviceId).getTextSource();
+    const QString size = PanelWidgets::sizeText({source.nWidth, source.nHeight});
+    if (source.nSourceType == GRAPH_SOURCE_IMAGE) return size;
+    return uiText("LAB_SOURCE_SIZE_AND_RATE").arg(size).arg(qRound(m_scene.graph()->fps()));
+}
+
+void WidgetSourceItem::setChosen(bool chosen)
+{
+    Look::setClass(this, chosen ? "rowChosen" : "row");
+}
+
+void WidgetSourceItem::startRename()
+{
+    if (m_nameEditor) return;
+    m_nameEditor = new QLineEdit(m_name->fullText(), this);
+    m_nameEditor->setObjectName("editSourceName");
+    const int left = m_icon->geometry().right() + 5;
+    m_nameEditor->setGeometry(left, (height() - controlHeight) / 2, m_hide->x() - left, controlHeight);
+    m_nameEditor->installEventFilter(this);
+    m_name->hide();
+    m_details->hide();
+    m_nameEditor->selectAll();
+    m_nameEditor->show();
+    m_nameEditor->setFocus();
+}
+
+bool WidgetSourceItem::eventFilter(QObject* watched, QEvent* event)
+{
+    if (watched != m_nameEditor) return false;
+    // The editor's own context menu takes the focus for a moment.
+    if (event->type() == QEvent::FocusOut &&
+        static_cast<QFocusEvent*>(event)->reason() != Qt::PopupFocusReason)
+        finishRename(true);
+    if (event->type() != QEvent::KeyPress) return false;
+
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    if (key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape) return false;
+    finishRename(key != Qt::Key_Escape);
+    return true;
+}
+
+void WidgetSourceItem::finishRename(bool store)
+{
+    QLineEdit* editor = std::exchange(m_nameEditor, nullptr);
+    if (store && editor->text() != m_name->fullText()) m_scene.rename(m_deviceId, editor->text());
+    if (editor->hasFocus()) parentWidget()->setFocus();
+    editor->hide();
+    editor->deleteLater();
+    m_name->show();
+    m_details->show();
+}

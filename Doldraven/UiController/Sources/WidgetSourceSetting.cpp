@@ -1,0 +1,178 @@
+#include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
+#include "Doldraven/UiController/Sources/DialogEditSource.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/UiController/Sources/SourceKinds.h"
+#include "Doldraven/UiController/Sources/SourceList.h"
+#include "Doldraven/UiController/Sources/WidgetAudioItem.h"
+#include "ui/Look.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include <QBoxLayout>
+#include <QPushButton>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+QWidget* createGroupHead(const char* titleId, std::initializer_list<QPushButton*> buttons)
+{
+    auto* title = new QLabel;
+    Look::setClass(title, "groupTitle");
+    Texts::bind(title, titleId);
+
+    auto* head = new QWidget;
+    head->setFixedHeight(44);
+    auto* layout = new QHBoxLayout(head);
+    layout->setContentsMargins(12, 0, 2, 0);
+    layout->setSpacing(0);
+    layout->addWidget(title, 1);
+    for (QPushButton* button : buttons) layout->addWidget(button);
+    return head;
+}
+
+QWidget* createLine()
+{
+    auto* line = new QWidget;
+    line->setFixedHeight(1);
+    Look::setClass(line, "line");
+    return line;
+}
+
+// No nested event loop: the dialog may stay open while scenes are reloaded or the program ends.
+void openAndDelete(QDialog* dialog)
+{
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->open();
+}
+
+} // namespace
+
+WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
+    : QWidget(parent), m_sourceList(new SourceList), m_emptyHint(new QLabel), m_audioLayout(new QVBoxLayout)
+{
+    setObjectName("WidgetSourceSetting");
+    createLayout();
+
+    // Queued: the managers signal in the middle of a change, and a row may be the cause of its own removal.
+    const CSceneManager* scenes = CSceneManager::singleton();
+    connect(scenes, &CSceneManager::updateVideoDeviceList, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::updateAudioDeviceList, this,
+            &WidgetSourceSetting::onUpdateAudioDeviceList, Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::currentGraphChange, this, &WidgetSourceSetting::refresh);
+    connect(scenes, &CSceneManager::currentSelectVideoSourceChange, m_sourceList, &SourceList::showSelection);
+
+    // The rows show the size of a captured window. Wait until a drag, which signals the same, has ended.
+    m_resizeDelay.setSingleShot(true);
+    m_resizeDelay.setInterval(300ms);
+    connect(scenes, &CSceneManager::sourcePreviewRectChange, &m_resizeDelay, qOverload<>(&QTimer::start));
+    connect(&m_resizeDelay, &QTimer::timeout, this, &WidgetSourceSetting::updateVideoList);
+
+    connect(m_sourceList, &SourceList::editRequested, this, &WidgetSourceSetting::editSource);
+    connect(m_sourceList, &SourceList::removeRequested, this, &WidgetSourceSetting::removeSource);
+    Texts::onLanguageChange(this, [this] { refresh(); });
+}
+
+void WidgetSourceSetting::createLayout()
+{
+    using PanelWidgets::iconButton;
+    QPushButton* performance = iconButton("btnPerformance", "groupBtn", "LAB_PERFORMANCE");
+    QPushButton* addVideo = iconButton("btnAddSource", "groupBtn", "LAB_BTN_ADD_SOURCE");
+    QPushButton* addSound = iconButton("btnAddSound", "groupBtn", "LAB_BTN_ADD_SOUND");
+    performance->setEnabled(false);
+    addSound->setEnabled(false);
+    connect(addVideo, &QPushButton::clicked, this, &WidgetSourceSetting::addSource);
+
+    m_emptyHint->setObjectName("labelNoSources");
+    m_emptyHint->setWordWrap(true);
+    m_emptyHint->setContentsMargins(12, 0, 12, 12);
+    Look::setClass(m_emptyHint, "rowInfo");
+    Texts::bind(m_emptyHint, "LAB_NO_SOURCES_HINT");
+    m_audioLayout->setSpacing(4);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(4, 0, 4, 4);
+    layout->setSpacing(0);
+    layout->addWidget(createGroupHead("LAB_SOURCES_GROUP", {performance, addVideo}));
+    layout->addWidget(m_emptyHint);
+    layout->addWidget(m_sourceList);
+    layout->addSpacing(4);
+    layout->addWidget(createLine());
+    layout->addWidget(createGroupHead("LAB_SOUND_GROUP", {addSound}));
+    layout->addLayout(m_audioLayout);
+    layout->addStretch();
+}
+
+void WidgetSourceSetting::setVerticalSourceControl(bool vertical)
+{
+    CSceneManager::singleton()->setSourceControlVertical(vertical);
+}
+
+void WidgetSourceSetting::refresh()
+{
+    updateVideoList();
+    onUpdateAudioDeviceList(true);
+}
+
+void WidgetSourceSetting::updateVideoList()
+{
+    const SceneEditor scene = SceneEditor::current();
+    m_sourceList->showScene(scene);
+    m_emptyHint->setVisible(scene.graph() && m_sourceList->count() == 0);
+}
+
+void WidgetSourceSetting::clearAudioList()
+{
+    qDeleteAll(std::exchange(m_audioRows, {}));
+}
+
+// Rows that stay are kept, so that a slider is not taken from under the pointer.
+void WidgetSourceSetting::onUpdateAudioDeviceList(bool isDefault)
+{
+    if (!isDefault) return;
+    const CGraphManager* graph = CSceneManager::singleton()->getDefaultMicGraph();
+    QList<OrderedSourceInfo> sources;
+    if (graph) graph->getDefaultOrderedAudioInfo(sources);
+
+    QMap<QString, WidgetAudioItem*> oldRows = std::exchange(m_audioRows, {});
+    for (const OrderedSourceInfo& source : std::as_const(sources)) {
+        const QString& id = source.strDeviceId;
+        WidgetAudioItem* row = oldRows.take(id);
+        if (!row) row = new WidgetAudioItem(GraphId::DefaultAudio, id);
+        row->showSource(graph->audioSources().value(id));
+        m_audioLayout->removeWidget(row);
+        m_audioLayout->addWidget(row);
+        m_audioRows.insert(id, row);
+    }
+    qDeleteAll(oldRows);
+}
+
+void WidgetSourceSetting::addSource()
+{
+    const SceneEditor scene = SceneEditor::current();
+    if (scene.graph()) openAndDelete(new DialogAddVideoSourceWindow(scene, window()));
+}
+
+void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& deviceId)
+{
+    const auto source = scene.find(deviceId);
+    if (!source || !sourceKind(source->type).createForm) return;
+    auto* dialog = new DialogEditSource(scene, *source, window());
+    connect(dialog, &QDialog::finished, this, &WidgetSourceSetting::updateVideoList);
+    openAndDelete(dialog);
+}
+
+void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& deviceId)
+{
+    const auto source = scene.find(deviceId);
+    if (!source) return;
+    auto* question = new MessageDialog(window());
+    question->setMode(MessageDialog::Text);
+    question->setTitle(uiText("LAB_DELETE_SOURCE"));
+    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source));
+    question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
+    connect(question, &QDialog::accepted, this, [scene, deviceId] { scene.remove(deviceId); });
+    openAndDelete(question);
+}

@@ -1,0 +1,40 @@
+// The source panel: the video sources of the edited scene, front-most first, and the audio sources below.
+// It follows the scene manager's signals by itself and opens the dialogs that add and edit sources.
+#pragma once
+#include <QMap>
+#include <QTimer>
+#include <QWidget>
+
+class QLabel;
+class QVBoxLayout;
+class SceneEditor;
+class SourceList;
+class WidgetAudioItem;
+
+class WidgetSourceSetting : public QWidget {
+    Q_OBJECT
+public:
+    explicit WidgetSourceSetting(QWidget* parent = nullptr);
+
+    // Edits the portrait twin of the scene, or the landscape scene.
+    void setVerticalSourceControl(bool vertical);
+
+public slots:
+    // Reads all rows again.
+    void refresh();
+    void clearAudioList();
+    void onUpdateAudioDeviceList(bool isDefault);
+
+private:
+    void createLayout();
+    void updateVideoList();
+    void addSource();
+    void editSource(const SceneEditor& scene, const QString& deviceId);
+    void removeSource(const SceneEditor& scene, const QString& deviceId);
+
+    SourceList* m_sourceList;
+    QLabel* m_emptyHint;
+    QVBoxLayout* m_audioLayout;
+    QMap<QString, WidgetAudioItem*> m_audioRows; // by device id
+    QTimer m_resizeDelay;
+};

@@ -1,0 +1,192 @@
+#include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
+
+#include "Doldraven/UiController/Streaming/DialogEditCdnSettingForm.h"
+#include "Doldraven/UiController/Streaming/LimitedTextEdit.h"
+#include "Doldraven/UiController/Streaming/StreamPlatforms.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Tool.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScreen>
+
+namespace {
+
+constexpr QSize DIALOG_SIZE(567, 720);
+constexpr QSize DEFAULT_RESOLUTION(1920, 1080);
+constexpr char DEFAULT_FORMAT[] = "H.264";
+
+void selectData(QComboBox* box, const QVariant& data, int otherwise)
+{
+    const int index = box->findData(data);
+    box->setCurrentIndex(index >= 0 ? index : otherwise);
+}
+
+} // namespace
+
+DialogEditCdnSetting::DialogEditCdnSetting(QWidget* parent)
+    : FramelessDialog(parent), m_form(std::make_unique<Form>(body())),
+      m_ok(addButton("btnOk", "LAB_OK", Primary))
+{
+    setObjectName("DialogEditCdnSetting");
+    setFixedSize(DIALOG_SIZE.boundedTo(screen()->availableSize()));
+    // Aligns the buttons with the form's margin.
+    m_ok->parentWidget()->setContentsMargins(8, 8, 8, 4);
+    connect(m_ok, &QPushButton::clicked, this, &QDialog::accept);
+    connect(addButton("btnClose", "LAB_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
+
+    connect(m_form->platform, &QComboBox::currentIndexChanged, this, &DialogEditCdnSetting::onPlatformChosen);
+    connect(m_form->format, &QComboBox::currentIndexChanged, this, &DialogEditCdnSetting::slotDeviceChanged);
+    for (QLineEdit* edit : {m_form->channel, m_form->url, m_form->key, m_form->bitrate})
+        connect(edit, &QLineEdit::textChanged, this, &DialogEditCdnSetting::checkEnableConfirm);
+    for (LimitedTextEdit* edit : {m_form->title, m_form->description})
+        connect(edit, &LimitedTextEdit::textChanged, this, &DialogEditCdnSetting::checkEnableConfirm);
+}
+
+DialogEditCdnSetting::~DialogEditCdnSetting() = default;
+
+void DialogEditCdnSetting::setCdnInfo(const StreamProfileInfo2& target, bool editMode)
+{
+    m_target = target;
+    m_target.type = streamPlatform(target.type).type;
+    if (target.id.isEmpty()) m_target.id = GlobalSettingController::getInstance()->newStreamProfileId(false);
+    m_editMode = editMode;
+    // A Facebook target also needs the account's list of places to post.
+    m_ready = editMode && m_target.type != CDN_FACEBOOK;
+
+    setTitleId(editMode ? "LAB_STREAMING_PLATFORMS" : "LAB_ADD_STREAM");
+    {
+        const QSignalBlocker blocker(m_form->platform);
+        selectData(m_form->platform, int(m_target.type), 0);
+    }
+    m_form->serviceName->setText(m_target.displayName());
+    m_form->channel->setText(target.channel);
+    m_form->url->setText(target.serverUrl);
+    m_form->key->setText(target.key);
+    m_form->bitrate->setText(QString::number(target.bitRate));
+    selectData(m_form->fps, target.fps, m_form->fps->count() - 1);
+    showPlatform();
+}
+
+void DialogEditCdnSetting::onPlatformChosen()
+{
+    m_target.type = CDN_TYPE(m_form->platform->currentData().toInt());
+    m_ready = false;
+    showPlatform();
+}
+
+// Sets everything that depends on the platform.
+void DialogEditCdnSetting::showPlatform()
+{
+    const StreamPlatform& platform = streamPlatform(m_target.type);
+
+    const bool portrait = isPortraitTarget(m_target);
+    m_form->resolution->clear();
+    for (const QSize size : platform.resolutions)
+        m_form->resolution->addItem(resolutionText(portrait ? size.transposed() : size), size);
+    selectData(m_form->resolution, m_target.size(), int(platform.resolutions.indexOf(DEFAULT_RESOLUTION)));
+
+    m_form->privacy->clear();
+    for (const auto& [textId, value] : platform.privacies)
+        m_form->privacy->addItem(uiText(textId), QString(value));
+    selectData(m_form->privacy, m_target.privacy, m_form->privacy->count() - 1);
+
+    m_form->title->reset(m_editMode ? m_target.title : QString(), platform.titleMax);
+    m_form->description->reset(m_editMode ? m_target.desc : QString(), platform.descriptionMax);
+    Texts::bind(m_form->bitrateHint, platform.bitrateHintId);
+    fillFormats(m_target.encoder);
+    updateRows();
+    checkEnableConfirm();
+}
+
+void DialogEditCdnSetting::setVideoFormats(const QStringList& formats)
+{
+    m_videoFormats = formats;
+    fillFormats(m_form->format->currentText());
+}
+
+void DialogEditCdnSetting::fillFormats(const QString& selected)
+{
+    // The stored format stays in the list even if no encoder for it is known yet. Otherwise saving any other
+    // change would downgrade the target.
+    QStringList formats{DEFAULT_FORMAT};
+    if (streamPlatform(m_target.type).choosesFormat)
+        for (const char* format : {"HEVC", "AV1"})
+            if (m_videoFormats.contains(format) || m_target.encoder.toUpper() == format) formats << format;
+    m_form->format->clear();
+    m_form->format->addItems(formats);
+    m_form->format->setCurrentText(selected.toUpper());
+}
+
+void DialogEditCdnSetting::slotDeviceChanged()
+{
+    const QString format = m_form->format->currentText();
+    m_form->av1Warning->setHidden(format.isEmpty() ||
+                                  Tool::getInstance()->checkAv1EncoderSupported(false, format));
+}
+
+void DialogEditCdnSetting::updateRows()
+{
+    const StreamPlatform& platform = streamPlatform(m_target.type);
+    const bool custom = platform.type == CDN_RTMP;
+    const bool linked = m_editMode || m_ready;
+    m_form->platform->setVisible(!m_editMode);
+    m_form->serviceName->setVisible(m_editMode);
+    m_form->serverRows->setVisible(custom);
+    m_form->connectRow->setVisible(!linked);
+    m_form->titleRow->setVisible(linked && platform.titleMax > 0);
+    m_form->descriptionRow->setVisible(linked && platform.descriptionMax > 0);
+    m_form->privacyRow->setVisible(linked && !platform.privacies.isEmpty());
+    m_form->accountRows->setVisible(!custom);
+    m_form->videoRows->setVisible(custom || linked);
+    m_form->formatRow->setVisible(platform.choosesFormat);
+}
+
+void DialogEditCdnSetting::checkEnableConfirm()
+{
+    const QString url = m_form->url->text().trimmed();
+    m_form->urlWarning->setHidden(url.isEmpty() || isRtmpUrl(url));
+    m_ok->setEnabled(canSaveStreamTarget(enteredTarget(), m_ready));
+}
+
+StreamProfileInfo2 DialogEditCdnSetting::enteredTarget() const
+{
+    StreamProfileInfo2 target = m_target;
+    if (target.type == CDN_RTMP) {
+        target.channel = m_form->channel->text();
+        // Text copied from a web page often ends in a space, which the masked key field does not reveal.
+        target.serverUrl = m_form->url->text().trimmed();
+        target.key = m_form->key->text().trimmed();
+    }
+    target.resolution = resolutionText(m_form->resolution->currentData().toSize());
+    target.fps = m_form->fps->currentData().toInt();
+    target.bitRate = m_form->bitrate->text().toInt();
+    target.encoder = m_form->format->currentText();
+    target.title = m_form->title->text();
+    target.desc = m_form->description->text();
+    target.privacy = m_form->privacy->currentData().toString();
+    return target;
+}
+
+void DialogEditCdnSetting::accept()
+{
+    auto* settings = GlobalSettingController::getInstance();
+    const StreamProfileInfo2 target = enteredTarget();
+    if (!settings->setStreamProfileInfo2(target.id, target.type, target.channel, target.serverUrl, target.key,
+                                         target.bitRate, target.resolution, target.fps, target.encoder)) {
+        MessageDialog::inform(this, PRODUCT_DISPLAY_NAME, uiText("LAB_STREAM_KEY_NOT_SAVED"));
+        return;
+    }
+    settings->setStreamProfileInfo2Title(target.id, target.title, target.desc, target.privacy);
+    emit addNewStream(target.id, target.type, target.channel, target.size(), target.fps);
+    FramelessDialog::accept();
+}
+
+void DialogEditCdnSetting::reject()
+{
+    if (!m_editMode) GlobalSettingController::getInstance()->removeStreamProfileKey(m_target.id);
+    FramelessDialog::reject();
+}

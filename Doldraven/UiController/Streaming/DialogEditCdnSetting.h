@@ -1,0 +1,54 @@
+// The editor of one stream target.
+//
+//   editor.setCdnInfo(settings->getStreamProfileInfo2(id), true);
+//   if (editor.exec() == QDialog::Accepted) …
+//
+// Only OK writes to the store. Leaving a new target in any other way removes whatever is stored under its id.
+// The object may be reused: setCdnInfo() sets the whole form.
+#pragma once
+#include "Doldraven/Util/Settings/StreamTargetStore.h"
+#include "ui/FramelessDialog.h"
+#include <memory>
+
+class DialogEditCdnSetting : public FramelessDialog {
+    Q_OBJECT
+public:
+    explicit DialogEditCdnSetting(QWidget* parent = nullptr);
+    ~DialogEditCdnSetting() override;
+
+    // Prepares one use. When adding, `target` holds the initial values; an empty id gets a new one.
+    void setCdnInfo(const StreamProfileInfo2& target, bool editMode);
+
+public slots:
+    // The formats that this computer can encode. H.264 and the target's stored format are always offered.
+    void setVideoFormats(const QStringList& formats);
+    // Checks again whether an attached device permits AV1.
+    void slotDeviceChanged();
+
+    void accept() override;
+    void reject() override;
+
+signals:
+    // Emitted after OK has stored the target, with its landscape resolution.
+    void addNewStream(const QString& strId, CDN_TYPE eType, const QString& strServiceName, QSize resolution,
+                      int fps);
+
+private:
+    struct Form;
+
+    void showPlatform();
+    void onPlatformChosen();
+    void fillFormats(const QString& selected);
+    void updateRows();
+    void checkEnableConfirm();
+    StreamProfileInfo2 enteredTarget() const;
+
+    std::unique_ptr<Form> m_form;
+    QPushButton* m_ok;
+    // The values that the form started from, with the platform chosen since.
+    StreamProfileInfo2 m_target;
+    QStringList m_videoFormats;
+    bool m_editMode = false;
+    // See canSaveStreamTarget().
+    bool m_ready = false;
+};

@@ -1,0 +1,68 @@
+#include "Doldraven/mainwindow/Frame/MainWindowForm.h"
+#include "Doldraven/FunctionWidget/FunctionController.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Util/Settings/Constants.h"
+#include "Doldraven/mainwindow/Controls.h"
+#include "Doldraven/mainwindow/Frame/ToolRow.h"
+#include "Doldraven/mainwindow/Frame/WindowFrame.h"
+#include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "Doldraven/mainwindow/Scenes/SceneStrip.h"
+#include <QBoxLayout>
+#include <QMainWindow>
+#include <QScreen>
+
+namespace {
+
+constexpr QSize minimumWindowSize(1280, 650);
+constexpr QSize initialWindowSize(1419, 650);
+
+void centerOnScreen(QWidget* window)
+{
+    const QRect available = window->screen()->availableGeometry();
+    window->resize(initialWindowSize.boundedTo(available.size()));
+    // On a screen that is too small, the title bar stays within reach.
+    const QSize slack = (available.size() - window->size()).expandedTo({0, 0});
+    window->move(available.topLeft() + QPoint(slack.width() / 2, slack.height() / 2));
+}
+
+} // namespace
+
+MainWindowForm::MainWindowForm(QMainWindow* window)
+{
+    window->setObjectName("MainWindow");
+    window->setWindowTitle(PRODUCT_SHORT_NAME);
+    window->setMinimumSize(minimumWindowSize);
+    auto* frame = new WindowFrame(window);
+    window->setCentralWidget(frame);
+    centerOnScreen(window);
+
+    // The order of creation is the tab order.
+    toolRow = new ToolRow(frame);
+    featureStrip = new FunctionController(frame);
+    featureStrip->setObjectName("toolWidget");
+    featureStrip->initFunctionKey();
+
+    // Video makes its ancestors native windows. That must end here: if the frame were one, the window would
+    // not see the pointer and would jump when a move or resize begins.
+    auto* stage = Controls::style(new QWidget(frame), "previewWidgetContainer_2");
+    stage->setAttribute(Qt::WA_DontCreateNativeAncestors);
+    previewArea = new PreviewArea(stage);
+    sceneStrip = new SceneStrip(CSceneManager::MaxScenes, stage);
+
+    auto* column = Controls::flushLayout<QVBoxLayout>(stage);
+    column->addWidget(previewArea, 1);
+    column->addWidget(Controls::line("line_2", Qt::Horizontal, stage));
+    column->addWidget(sceneStrip);
+
+    auto* middle = Controls::flushLayout<QHBoxLayout>();
+    middle->addWidget(featureStrip);
+    middle->addWidget(Controls::line("line", Qt::Vertical, frame));
+    middle->addWidget(stage, 1);
+
+    frame->contentLayout()->addWidget(toolRow);
+    frame->contentLayout()->addWidget(Controls::line("topLayerLine2", Qt::Horizontal, frame));
+    frame->contentLayout()->addLayout(middle, 1);
+
+    // Otherwise the first title-bar button would start with the focus line.
+    frame->setFocus();
+}

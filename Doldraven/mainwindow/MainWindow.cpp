@@ -1,0 +1,227 @@
+#include "Doldraven/mainwindow/MainWindow.h"
+#include "Doldraven/FunctionWidget/FunctionController.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Preview/PreviewScreen.h"
+#include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Frame/MainWindowForm.h"
+#include "Doldraven/mainwindow/Frame/ToolRow.h"
+#include "Doldraven/mainwindow/Notices.h"
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "Doldraven/mainwindow/Scenes/SceneList.h"
+#include "Doldraven/mainwindow/Scenes/SceneLoader.h"
+#include "Doldraven/mainwindow/Scenes/SceneStrip.h"
+#include "Doldraven/mainwindow/Shutdown.h"
+#include "platform/session/session.h"
+#include "ui/AutoLogger.h"
+#include "ui/LoadingOverlayWidget.h"
+#include "ui/Texts.h"
+#include <QCheckBox>
+#include <QCloseEvent>
+
+namespace {
+MainWindow* instance = nullptr;
+}
+
+struct MainWindow::Parts {
+    explicit Parts(MainWindow* window) : form(window), onAir(form.toolRow->onAirBar(), window) {}
+
+    MainWindowForm form;
+    OnAir onAir;
+    SceneList scenes{*form.sceneStrip};
+    SceneLoader loader{scenes, *form.previewArea};
+    Notices notices{*form.previewArea};
+    DialogAboutSetting* settingsDialog = nullptr;
+    std::optional<vc::session::PowerGuard> power; // from init() on
+};
+
+MainWindow* MainWindow::getMainWindow()
+{
+    return instance;
+}
+
+MainWindow::MainWindow() : m_parts(std::make_unique<Parts>(this))
+{
+    const AutoLogger trace("MainWindow::MainWindow");
+    instance = this;
+    connectParts();
+    updateEnabledControls();
+}
+
+MainWindow::~MainWindow()
+{
+    instance = nullptr;
+}
+
+void MainWindow::connectParts()
+{
+    const MainWindowForm& form = m_parts->form;
+    OnAir* onAir = &m_parts->onAir;
+
+    connect(&m_parts->loader, &SceneLoader::loadedChanged, this, &MainWindow::updateEnabledControls);
+    connect(&m_parts->loader, &SceneLoader::loadedChanged, form.featureStrip,
+            &FunctionController::onUiStateChanged);
+    connect(&m_parts->loader, &SceneLoader::microphoneFailed, &m_parts->notices,
+            &Notices::showMicrophoneProblem);
+    connect(&m_parts->scenes, &SceneList::countChanged, this, &MainWindow::updateSceneCount);
+    connect(form.toolRow, &ToolRow::profileChosen, this, &MainWindow::switchProfile);
+
+    onAir->setNoticeAnchor(form.previewArea);
+    connect(onAir, &OnAir::activeChanged, this, &MainWindow::updateEnabledControls);
+    connect(onAir, &OnAir::recordStateChanged, form.previewArea, &PreviewArea::setRecording);
+
+    const auto openSettings = [this](auto selectTab) {
+        return [this, selectTab] {
+            (ensureAboutSettingWindow()->*selectTab)();
+            ensureAboutSettingWindow()->open();
+        };
+    };
+    connect(form.featureStrip, &FunctionController::settingsRequested, this,
+            openSettings(&DialogAboutSetting::openSettingTab));
+    connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
+    connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
+
+    auto* settings = GlobalSettingController::getInstance();
+    connect(form.toolRow->gridSwitch(), &QCheckBox::toggled, this, [this, settings](bool on) {
+        settings->setGridLineOnOff(on);
+        m_parts->form.previewArea->programScreen()->setGridVisible(on);
+    });
+    form.toolRow->gridSwitch()->setChecked(settings->getGridLineOnOff());
+}
+
+void MainWindow::init()
+{
+    if (m_parts->power) return;
+    const AutoLogger trace("MainWindow::init");
+    m_parts->power.emplace(PRODUCT_SHORT_NAME.toStdString(), uiText("LAB_KEEP_AWAKE_REASON").toStdString(),
+                           [this](bool suspending) {
+                               QMetaObject::invokeMethod(this,
+                                                         [this, suspending] { onPowerChange(suspending); });
+                           });
+
+    auto* devices = DeviceManager::singleton();
+    if (devices->isInitFinished())
+        loadSceneSetting();
+    else
+        connect(devices, &DeviceManager::finishInit, this, [this] { loadSceneSetting(); });
+}
+
+void MainWindow::raiseToTop()
+{
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
+}
+
+void MainWindow::loadSceneSetting(std::function<void()> onLoaded)
+{
+    unloadScenes([this, onLoaded] {
+        m_parts->form.toolRow->showProfile(GlobalSettingController::getInstance()->getCurrentProfile());
+        m_parts->loader.load(onLoaded);
+    });
+}
+
+void MainWindow::unloadScenes(std::function<void()> onUnloaded)
+{
+    m_parts->onAir.setReady(false);
+    m_parts->onAir.finishAll([this, onUnloaded] {
+        m_parts->form.featureStrip->clearAudioList();
+        m_parts->loader.unload();
+        onUnloaded();
+    });
+}
+
+bool MainWindow::areScenesLoaded() const
+{
+    return m_parts->loader.isLoaded();
+}
+
+void MainWindow::switchProfile(const QString& profile)
+{
+    auto* settings = GlobalSettingController::getInstance();
+    if (profile == settings->getCurrentProfile()) return;
+    LoadingOverlayWidget* overlay = m_parts->form.previewArea->loadingOverlay();
+    overlay->showOverlay();
+    unloadScenes([this, settings, profile, overlay] {
+        settings->setCurrentProfile(profile);
+        loadSceneSetting([overlay] { overlay->hideOverlay(); });
+    });
+}
+
+bool MainWindow::createSceneBySceneName(const QString& sceneId)
+{
+    return areScenesLoaded() && m_parts->scenes.create(sceneId);
+}
+
+bool MainWindow::removeSceneBySceneId(const QString& sceneId)
+{
+    return areScenesLoaded() && m_parts->scenes.remove(sceneId);
+}
+
+bool MainWindow::setCurrentSceneBySceneId(const QString& sceneId)
+{
+    return areScenesLoaded() && m_parts->scenes.select(sceneId);
+}
+
+QList<CGraphManager*> MainWindow::getAllSceneGraph() const
+{
+    return m_parts->scenes.graphs();
+}
+
+OnAir& MainWindow::onAir()
+{
+    return m_parts->onAir;
+}
+
+DialogAboutSetting* MainWindow::ensureAboutSettingWindow()
+{
+    if (!m_parts->settingsDialog) m_parts->settingsDialog = new DialogAboutSetting(this);
+    return m_parts->settingsDialog;
+}
+
+void MainWindow::customToast(int type, bool show, const QString& text)
+{
+    show ? m_parts->notices.showToast(type, text) : m_parts->notices.hideToast(type);
+}
+
+void MainWindow::closeEvent(QCloseEvent* event)
+{
+    event->setAccepted(Shutdown::confirm(m_parts->onAir, this));
+    if (event->isAccepted()) Shutdown::request();
+}
+
+void MainWindow::showEvent(QShowEvent*)
+{
+    setOnScreen(true);
+}
+
+// Minimising sends a hide event too.
+void MainWindow::hideEvent(QHideEvent*)
+{
+    setOnScreen(false);
+}
+
+void MainWindow::setOnScreen(bool onScreen)
+{
+    CSceneManager::singleton()->forceAddRemoveMainGraphPreview(onScreen);
+    m_parts->scenes.setOnScreen(onScreen);
+}
+
+void MainWindow::updateEnabledControls()
+{
+    const bool loaded = areScenesLoaded();
+    m_parts->form.sceneStrip->setEnabled(loaded);
+    m_parts->form.toolRow->setModesEnabled(loaded && !m_parts->onAir.isActive());
+    m_parts->onAir.setReady(loaded);
+}
+
+void MainWindow::onPowerChange(bool suspending)
+{
+    if (suspending)
+        unloadScenes([this] { m_parts->power->allowSuspend(); });
+    else
+        loadSceneSetting();
+}

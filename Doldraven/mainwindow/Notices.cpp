@@ -1,0 +1,54 @@
+#include "Doldraven/mainwindow/Notices.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Util/Settings/Constants.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include "ui/Toasts.h"
+
+namespace {
+constexpr int noMicrophone = -4;
+constexpr int microphoneUnusable = -1;
+} // namespace
+
+Notices::Notices(QWidget& previewArea)
+    : m_previewArea(previewArea), m_toast(new DialogToast(previewArea.window()))
+{
+    auto* scenes = CSceneManager::singleton();
+    connect(scenes, &CSceneManager::defaultMicFailed, this,
+            [this] { showMicrophoneProblem(microphoneUnusable); });
+    connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this] {
+        if (m_microphoneMessage) m_microphoneMessage->reject();
+    });
+}
+
+void Notices::showMicrophoneProblem(int code)
+{
+    if (m_microphoneMessage) m_microphoneMessage->reject();
+    auto* message = new MessageDialog(m_previewArea.window());
+    connect(message, &QDialog::finished, message, &QObject::deleteLater);
+    message->setMode(MessageDialog::Text);
+    message->setTitle(PRODUCT_DISPLAY_NAME);
+    if (code == noMicrophone)
+        message->setText(uiText("LAB_SUGGEST_AUDIO_INPUT"));
+    else
+        message->setText(uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));
+    message->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+    message->open();
+    m_microphoneMessage = message;
+}
+
+void Notices::showToast(int type, const QString& text)
+{
+    constexpr int bottomMargin = 15;
+    m_toast->setDesText(text);
+    if (!m_previewArea.isVisible()) return;
+    m_toast->move(
+        m_previewArea.mapToGlobal(QPoint((m_previewArea.width() - m_toast->width()) / 2,
+                                         m_previewArea.height() - m_toast->height() - bottomMargin)));
+    m_toast->showToast(type);
+}
+
+void Notices::hideToast(int type)
+{
+    m_toast->hideToast(type);
+}

@@ -1,0 +1,26 @@
+// The main window's own messages. None of them blocks its caller.
+#pragma once
+#include <QPointer>
+
+class DialogToast;
+class MessageDialog;
+class QWidget;
+
+class Notices : public QObject {
+    Q_OBJECT
+public:
+    // Toasts appear at the bottom of `previewArea`.
+    explicit Notices(QWidget& previewArea);
+
+    // `code` is the default audio graph's. The message closes by itself when a microphone arrives.
+    void showMicrophoneProblem(int code);
+
+    // The caller chooses `type` to name the subject; a toast is hidden only by its own type.
+    void showToast(int type, const QString& text);
+    void hideToast(int type);
+
+private:
+    QWidget& m_previewArea;
+    QPointer<MessageDialog> m_microphoneMessage;
+    DialogToast* m_toast;
+};

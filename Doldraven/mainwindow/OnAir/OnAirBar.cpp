@@ -1,0 +1,203 @@
+#include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
+#include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
+#include "ui/DialogRemainSpace.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QCheckBox>
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QPushButton>
+
+namespace {
+
+constexpr QSize buttonSize(32, 32);
+constexpr int recordStopWidth = 129;
+constexpr int popupGap = 8;
+
+// Appends a new child to the parent's layout.
+template <class Widget>
+Widget* add(QWidget* parent, const char* name, QSize fixedSize = {})
+{
+    auto* widget = new Widget(parent);
+    widget->setObjectName(QLatin1String(name));
+    if (fixedSize.isValid()) widget->setFixedSize(fixedSize);
+    parent->layout()->addWidget(widget);
+    return widget;
+}
+
+template <class Button>
+Button* addButton(QWidget* parent, const char* name, const char* toolTipId)
+{
+    auto* button = add<Button>(parent, name, buttonSize);
+    button->setFocusPolicy(Qt::TabFocus);
+    Texts::bindToolTip(button, QLatin1String(toolTipId));
+    return button;
+}
+
+QWidget* withRowLayout(QWidget* widget, int spacing, const QMargins& margins = {})
+{
+    auto* layout = new QHBoxLayout(widget);
+    layout->setSpacing(spacing);
+    layout->setContentsMargins(margins);
+    return widget;
+}
+
+bool isRunning(OutputState state)
+{
+    return state == OutputState::Running || state == OutputState::Paused;
+}
+
+} // namespace
+
+OnAirBar::OnAirBar(QWidget* parent) : QWidget(parent), m_remainingTime(new DialogRemainSpace(this))
+{
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
+    withRowLayout(this, 0);
+    addRecordGroup();
+    add<QFrame>(this, "lineRecored", {2, buttonSize.height()});
+    addStreamGroup();
+    updateControls();
+}
+
+OnAirBar::~OnAirBar()
+{
+    // The filter uses a sibling that may be destroyed before the button.
+    m_recordStop->removeEventFilter(this);
+}
+
+void OnAirBar::addRecordGroup()
+{
+    QWidget* group = withRowLayout(add<QWidget>(this, "widgetRecoedContainer"), 8, {0, 0, 16, 0});
+    addButton<QCheckBox>(group, "cbOpenHdr", "LAB_OPEN_HDR")->setEnabled(false);
+    m_snapshot = addButton<QPushButton>(group, "snapShotButton", "LAB_TIP_SNAPSHOT");
+    Look::setClass(m_snapshot, "btnSnapShot");
+
+    m_runningRecord = withRowLayout(add<QWidget>(group, "innerRecordContainer"), 8);
+    addRecordStopButton();
+    m_pause = addButton<QCheckBox>(m_runningRecord, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
+    Look::setClass(m_pause, "btnRecordPlayPause");
+
+    m_record = addButton<QPushButton>(group, "recordFuncBtn", "LAB_RECORD");
+    m_more = addButton<QPushButton>(group, "showMoreButton", "LAB_TIP_RECORD_OPTIONS");
+    auto* menu = new widgetMoreBtnMenu(m_more);
+
+    connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
+    connect(m_record, &QPushButton::clicked, this, &OnAirBar::recordClicked);
+    connect(m_recordStop, &QPushButton::clicked, this, &OnAirBar::recordStopClicked);
+    connect(m_pause, &QCheckBox::toggled, this, &OnAirBar::recordPauseToggled);
+    connect(m_more, &QPushButton::clicked, menu, &widgetMoreBtnMenu::popUpBelowParent);
+}
+
+// The button has no tool tip, because hovering shows the remaining time in that place.
+void OnAirBar::addRecordStopButton()
+{
+    m_recordStop =
+        add<QPushButton>(m_runningRecord, "recordStopFuncBtn", {recordStopWidth, buttonSize.height()});
+    m_recordStop->setFocusPolicy(Qt::TabFocus);
+    m_recordStop->installEventFilter(this);
+    Texts::onLanguageChange(this, [this] { m_recordStop->setAccessibleName(uiText("LAB_AV1_STOP_RECORD")); });
+
+    QWidget* content = withRowLayout(add<QWidget>(withRowLayout(m_recordStop, 0), "hWStop"), 8, {8, 0, 8, 0});
+    content->setAttribute(Qt::WA_TransparentForMouseEvents);
+    add<QLabel>(content, "imgPc", {20, 20});
+    m_recordTime = new TimeDisplay("labelRecord", content);
+    m_recordTime->setObjectName("recordTimerContainer");
+    for (QLabel* label : m_recordTime->findChildren<QLabel*>())
+        label->setProperty("DefaultTextSize", "txt12");
+    content->layout()->addWidget(m_recordTime);
+    add<QWidget>(content, "img", {14, 14});
+}
+
+void OnAirBar::addStreamGroup()
+{
+    QWidget* group = withRowLayout(add<QWidget>(this, "widgetStreamContainer"), 0, {16, 0, 16, 0});
+    m_lightArea = withRowLayout(add<QWidget>(group, "widgetStreamInfo"), 0, {0, 0, 12, 0});
+    m_light = addButton<QPushButton>(m_lightArea, "btnStreamInfo", "LAB_STREAM_INFO");
+    setStreamLight(StreamQuality::Good);
+
+    m_streamTime = new TimeDisplay("labelStream", group);
+    m_streamTime->setObjectName("innerStreamContainer");
+    m_streamTime->layout()->setContentsMargins(0, 0, 12, 0);
+    group->layout()->addWidget(m_streamTime);
+    m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
+    m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
+
+    connect(m_light, &QPushButton::clicked, this, &OnAirBar::streamInfoClicked);
+    connect(m_streamStop, &QPushButton::clicked, this, &OnAirBar::streamStopClicked);
+    connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);
+}
+
+void OnAirBar::setReady(bool ready)
+{
+    m_ready = ready;
+    updateControls();
+}
+
+void OnAirBar::setRecordState(OutputState state)
+{
+    m_recordState = state;
+    const bool paused = state == OutputState::Paused;
+    const QSignalBlocker blocker(m_pause);
+    m_pause->setChecked(paused);
+    Texts::bindToolTip(m_pause, paused ? "LAB_CONTINUE" : "LAB_TIP_PAUSE_PLAYBACK");
+    updateControls();
+}
+
+void OnAirBar::setStreamState(OutputState state)
+{
+    m_streamState = state;
+    updateControls();
+}
+
+void OnAirBar::updateRecordTime(qint64 milliseconds)
+{
+    m_recordTime->setTime(milliseconds);
+}
+
+void OnAirBar::updateStreamTime(qint64 milliseconds)
+{
+    m_streamTime->setTime(milliseconds);
+}
+
+void OnAirBar::setStreamLight(StreamQuality quality)
+{
+    const char* const classes[] = {"GreenLight", "YellowLight", "RedLight"};
+    Look::setClass(m_light, classes[int(quality)]);
+}
+
+void OnAirBar::setRemainingRecordTime(int seconds)
+{
+    m_remainingSeconds = seconds;
+    m_remainingTime->setRemainPcTime(seconds);
+}
+
+// While an output starts or stops, its start button is shown disabled.
+void OnAirBar::updateControls()
+{
+    m_snapshot->setEnabled(m_ready);
+
+    m_runningRecord->setVisible(isRunning(m_recordState));
+    m_record->setHidden(isRunning(m_recordState));
+    m_record->setEnabled(m_ready && m_recordState == OutputState::Idle);
+    m_more->setEnabled(m_ready && m_recordState == OutputState::Idle);
+
+    for (QWidget* widget : std::initializer_list<QWidget*>{m_lightArea, m_streamTime, m_streamStop})
+        widget->setVisible(isRunning(m_streamState));
+    m_stream->setHidden(isRunning(m_streamState));
+    m_stream->setEnabled(m_ready && m_streamState == OutputState::Idle);
+}
+
+bool OnAirBar::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::Enter && m_remainingSeconds > 0) {
+        // Right-aligned, so that it stays on the screen when the window is maximized.
+        m_remainingTime->adjustSize();
+        m_remainingTime->move(m_recordStop->mapToGlobal(
+            QPoint(m_recordStop->width() - m_remainingTime->width(), m_recordStop->height() + popupGap)));
+        m_remainingTime->show();
+    } else if (event->type() == QEvent::Leave || event->type() == QEvent::Hide) {
+        m_remainingTime->hide();
+    }
+    return QWidget::eventFilter(watched, event);
+}

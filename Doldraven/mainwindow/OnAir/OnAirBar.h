@@ -1,0 +1,64 @@
+// The right end of the tool row: HDR switch, snapshot, record group and stream group. It only shows
+// state and reports clicks; OnAir connects it to the controllers.
+#pragma once
+#include "Doldraven/mainwindow/OnAir/OutputState.h"
+#include <QWidget>
+
+class DialogRemainSpace;
+class QCheckBox;
+class QPushButton;
+class TimeDisplay;
+
+class OnAirBar : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit OnAirBar(QWidget* parent = nullptr);
+    ~OnAirBar() override;
+
+    void setReady(bool ready);
+    void setRecordState(OutputState state);
+    void setStreamState(OutputState state);
+    void updateRecordTime(qint64 milliseconds);
+    void updateStreamTime(qint64 milliseconds);
+    void setStreamLight(StreamQuality quality);
+    // Shown while the pointer is over the record time.
+    void setRemainingRecordTime(int seconds);
+
+signals:
+    void snapshotClicked();
+    void recordClicked();
+    void recordStopClicked();
+    void recordPauseToggled(bool paused);
+    void streamClicked();
+    void streamStopClicked();
+    void streamInfoClicked();
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void addRecordGroup();
+    void addRecordStopButton();
+    void addStreamGroup();
+    void updateControls();
+
+    bool m_ready = false;
+    OutputState m_recordState = OutputState::Idle;
+    OutputState m_streamState = OutputState::Idle;
+    int m_remainingSeconds = 0;
+
+    QPushButton* m_snapshot = nullptr;
+    QWidget* m_runningRecord = nullptr;
+    QPushButton* m_recordStop = nullptr;
+    TimeDisplay* m_recordTime = nullptr;
+    QCheckBox* m_pause = nullptr;
+    QPushButton* m_record = nullptr;
+    QPushButton* m_more = nullptr;
+    QWidget* m_lightArea = nullptr;
+    QPushButton* m_light = nullptr;
+    TimeDisplay* m_streamTime = nullptr;
+    QPushButton* m_streamStop = nullptr;
+    QPushButton* m_stream = nullptr;
+    DialogRemainSpace* m_remainingTime = nullptr;
+};

@@ -1,0 +1,239 @@
+#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Tool.h"
+#include "Doldraven/mainwindow/OnAir/OutputRules.h"
+#include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
+#include "ui/AutoLogger.h"
+#include "ui/Desktop.h"
+#include "ui/Endpoints.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include "ui/Toasts.h"
+#include <QCoreApplication>
+#include <QDir>
+#include <QFileDialog>
+#include <QProcess>
+#include <QStandardPaths>
+
+namespace {
+
+constexpr char settingsLink[] = "callback://SETTING";
+constexpr char fixCacheLink[] = "callback://FIX_CACHE";
+constexpr int lowSpaceWarningMs = 300'000;
+constexpr int noticeBottomMargin = 155;
+
+void setCloseButtonOnly(MessageDialog* box, const char* textId = "LAB_CLOSE")
+{
+    box->setButtonInfo(false, {}, true, uiText(textId));
+}
+
+QStringList confirmationRow(const StreamTargetInfo& target)
+{
+    QSize size(target.nWidth, target.nHeight);
+    if (storedStreamSettings(isPortraitTarget(target)).portrait) size.transpose();
+    return {cdnName(target.nType), target.strChannel,
+            QStringLiteral("%1x%2(FPS:%3)").arg(size.width()).arg(size.height()).arg(target.nFps),
+            QStringLiteral("%1kbps").arg(target.nBitrate)};
+}
+
+bool restartWithFreshPluginCache()
+{
+    Tool::deleteRegistryBinFile();
+    QStringList arguments = QCoreApplication::arguments().mid(1);
+    if (!arguments.contains("--restart")) arguments.append("--restart");
+    if (QProcess::startDetached(QCoreApplication::applicationFilePath(), arguments)) return true;
+    UI_LOG(Error) << "Failed to restart application.";
+    return false;
+}
+
+} // namespace
+
+OnAirMessages::OnAirMessages(QWidget* window) : m_window(window), m_notice(new DialogMsgForSnapshot(window))
+{
+}
+
+MessageDialog* OnAirMessages::createBox(const QString& title)
+{
+    auto* box = new MessageDialog(m_window);
+    box->setMode(MessageDialog::Text);
+    box->setTitle(title);
+    track(box);
+    return box;
+}
+
+void OnAirMessages::track(QDialog* dialog)
+{
+    connect(dialog, &QDialog::finished, dialog, &QObject::deleteLater);
+    m_dialogs.removeAll(nullptr);
+    m_dialogs.append(dialog);
+}
+
+void OnAirMessages::dismissAll()
+{
+    for (const QPointer<QDialog>& dialog : std::exchange(m_dialogs, {}))
+        if (dialog && dialog->isVisible()) dialog->reject();
+    m_notice->hide();
+}
+
+void OnAirMessages::showSavedNotice(const QString& folder)
+{
+    if (!m_window->isVisible() || m_window->isMinimized()) return;
+    m_notice->setPath(QDir::toNativeSeparators(folder));
+    const QWidget* anchor = m_noticeAnchor ? m_noticeAnchor.data() : m_window;
+    const int centerX = anchor->mapToGlobal(anchor->rect().center()).x();
+    const int bottom = m_window->mapToGlobal(QPoint(0, m_window->height() - noticeBottomMargin)).y();
+    m_notice->move(centerX - m_notice->width() / 2, bottom - m_notice->height());
+    m_notice->showToast();
+}
+
+void OnAirMessages::showRecordError(const OutputResult& result)
+{
+    if (result.text == OutputResult::videoEncoderError)
+        showWithLinks(uiText("LAB_ERROR_RECORD2"), {});
+    else if (result.text == OutputResult::audioEncoderError)
+        showWithLinks(uiText("LAB_ERROR_RECORD3"), {});
+    else if (result.text == OutputResult::createEncoderError ||
+             result.text == OutputResult::createRecordError)
+        showWithLinks(uiText("LAB_ERROR_RECORD1").arg(result.code), {fixCacheLink});
+    else if (result.code == OutputResult::SoftwareLimit)
+        showWithLinks(uiText("LAB_ERROR_RECORD6"), {});
+    else
+        showWithLinks(uiText("LAB_ERROR_RECORD4").arg(result.code), {});
+}
+
+void OnAirMessages::showRecordPathErrorMsg()
+{
+    showWithLinks(uiText("LAB_ERROR_RECORD5"), {settingsLink});
+}
+
+// The last placeholder of each text is the support page. It stays plain text when there is no such page.
+void OnAirMessages::showWithLinks(const QString& text, QStringList links)
+{
+    if (const QString support = Endpoints::value("Support/Page"); !support.isEmpty()) links.append(support);
+    const QString html = Tool::convertBracesToLinks(text.toHtmlEscaped().replace('\n', "<br>"), links);
+
+    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    box->setTextLinkClickable();
+    box->setText(QString(html).remove('{').remove('}'));
+    setCloseButtonOnly(box);
+    connect(box, &MessageDialog::onSignalLinkClicked, this, [this, box](const QString& link) {
+        if (link.startsWith("callback://")) box->reject();
+        onLinkClicked(link);
+    });
+    box->open();
+}
+
+void OnAirMessages::onLinkClicked(const QString& link)
+{
+    if (link == settingsLink)
+        emit openSettingPage();
+    else if (link != fixCacheLink)
+        Desktop::openAddress(link);
+    else if (restartWithFreshPluginCache())
+        m_window->close();
+}
+
+void OnAirMessages::showRecordAborted()
+{
+    showWithLinks(uiText("LAB_RECORD_ABORTED"), {});
+}
+
+void OnAirMessages::showSnapshotError()
+{
+    showWithLinks(uiText("LAB_SNAPSHOT_FAILED"), {});
+}
+
+void OnAirMessages::showLowSpaceWarning()
+{
+    MessageDialog* box = createBox(uiText("LAB_STORAGE_SPACE_RUNNING_OUT"));
+    box->setText(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN"), uiText("LAB_MSG_CLEANING_UNNEED_FILE"));
+    box->setButtonInfo(true, uiText("LAB_MSG_OPEN_FILE"), true, uiText("LAB_OK"));
+    connect(box, &QDialog::accepted, this, &Tool::openFolder);
+    box->open();
+    box->startCloseTimer(lowSpaceWarningMs);
+    m_lowSpaceWarning = box;
+}
+
+void OnAirMessages::showDiskFull(Callback folderChanged)
+{
+    MessageDialog* box = createBox(uiText("LAB_STORAGE_SPACE_IS_FULL"));
+    box->setText(uiText("LAB_STORAGE_OF_PC_IS_FULL"), uiText("LAB_MSG_CHANGE_PATH_2"));
+    offerFolderChange(box, std::move(folderChanged));
+}
+
+void OnAirMessages::showFolderMissing(Callback folderChanged)
+{
+    MessageDialog* box = createBox(uiText("LAB_MESSAGE_DISKDISAPPEAR_TITLE"));
+    box->setText(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"));
+    offerFolderChange(box, std::move(folderChanged));
+}
+
+void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged)
+{
+    if (m_lowSpaceWarning) m_lowSpaceWarning->reject();
+    box->setButtonInfo(true, uiText("LAB_CHANGE_PATH"), true, uiText("LAB_CLOSE"));
+    connect(box, &QDialog::accepted, this, [this, folderChanged] { changePathDialog(folderChanged); });
+    box->open();
+}
+
+void OnAirMessages::changePathDialog(Callback folderChanged)
+{
+    const QString videos = QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
+    auto* chooser = new QFileDialog(m_window, uiText("LAB_CHANGE_PATH"),
+                                    QDir(videos).exists() ? videos : QDir::homePath());
+    chooser->setFileMode(QFileDialog::Directory);
+    chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    track(chooser);
+    connect(chooser, &QFileDialog::fileSelected, this, [folderChanged](const QString& folder) {
+        if (QFileInfo(folder).isDir()) GlobalSettingController::getInstance()->setSnapshotPath(folder);
+        folderChanged();
+    });
+    chooser->open();
+}
+
+void OnAirMessages::showAv1Refusal(bool record)
+{
+    MessageDialog* box = createBox(uiText("LAB_AV1_DEVICE_ERROR1"));
+    box->setText(uiText("LAB_AV1_DEVICE_ERROR2"), uiText("LAB_AV1_DEVICE_ERROR3"));
+    box->setButtonInfo(true, uiText("LAB_AV1_CHANGE_ENCODER"), true,
+                       uiText(record ? "LAB_AV1_STOP_RECORD" : "LAB_AV1_STOP_STREAM"));
+    connect(box, &QDialog::accepted, this,
+            record ? &OnAirMessages::openSettingPage : &OnAirMessages::openMultiCdnPage);
+    box->open();
+}
+
+void OnAirMessages::showEncoderFpsTooLow()
+{
+    if (m_overloadWarning) return;
+    m_overloadWarning = createBox(PRODUCT_DISPLAY_NAME);
+    m_overloadWarning->setText(uiText("LAB_ENC_OVERLOADED"));
+    setCloseButtonOnly(m_overloadWarning, "LAB_OK");
+    // The user is on air: the warning must not lock the window or take the keyboard.
+    m_overloadWarning->setModal(false);
+    m_overloadWarning->setAttribute(Qt::WA_ShowWithoutActivating);
+    m_overloadWarning->show();
+}
+
+void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed)
+{
+    if (m_confirmation && m_confirmation->isVisible()) return;
+    MessageDialog* box = m_confirmation = createBox(uiText("LAB_START_LIVE"));
+    box->setMode(MessageDialog::Table);
+    box->setText(uiText("LAB_STREAM_SET"));
+    box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
+    box->setTableInfo(int(targets.size()), 4, false);
+    for (int row = 0; row < targets.size(); ++row)
+        box->setTableRowInfo(row, confirmationRow(targets[row]), false);
+    connect(box, &QDialog::accepted, this, std::move(confirmed));
+    box->open();
+}
+
+void OnAirMessages::showStreamError(const OutputResult& result)
+{
+    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    box->setText(uiText("LAB_STREAM_FAIL1"), uiText("LAB_STREAM_FAIL1_Q"),
+                 result.code == OutputResult::SoftwareLimit ? uiText("LAB_STREAM_SOFTWARE_LIMIT")
+                                                            : QString());
+    setCloseButtonOnly(box);
+    box->open();
+}

@@ -1,0 +1,61 @@
+// The messages and questions of recording and streaming. No call blocks: a dialog with its own event loop
+// would keep the controllers from finishing a file while it is open. Callbacks run only on consent.
+#pragma once
+#include "Doldraven/Manager/Output/OutputResult.h"
+#include "Doldraven/Manager/Output/StreamTargetInfo.h"
+#include <QObject>
+#include <QPointer>
+#include <functional>
+
+class DialogMsgForSnapshot;
+class MessageDialog;
+class QDialog;
+
+class OnAirMessages : public QObject {
+    Q_OBJECT
+
+public:
+    using Callback = std::function<void()>;
+
+    explicit OnAirMessages(QWidget* window);
+
+    void setNoticeAnchor(QWidget* anchor) { m_noticeAnchor = anchor; }
+    // Rejects every open dialog.
+    void dismissAll();
+
+    void showSavedNotice(const QString& folder);
+    void showRecordError(const OutputResult& result);
+    void showRecordPathErrorMsg();
+    void showRecordAborted();
+    void showSnapshotError();
+    void showLowSpaceWarning();
+    // Both offer to change the save folder, and call back once another one is stored.
+    void showDiskFull(Callback folderChanged);
+    void showFolderMissing(Callback folderChanged);
+
+    void showAv1Refusal(bool record);
+    void showEncoderFpsTooLow();
+    // Does nothing while the same question is open.
+    void confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed);
+    void showStreamError(const OutputResult& result);
+
+signals:
+    void openSettingPage();
+    void openMultiCdnPage();
+
+private:
+    MessageDialog* createBox(const QString& title);
+    void track(QDialog* dialog);
+    void showWithLinks(const QString& text, QStringList links);
+    void offerFolderChange(MessageDialog* box, Callback folderChanged);
+    void changePathDialog(Callback folderChanged);
+    void onLinkClicked(const QString& link);
+
+    QWidget* const m_window;
+    QPointer<QWidget> m_noticeAnchor;
+    DialogMsgForSnapshot* const m_notice;
+    QList<QPointer<QDialog>> m_dialogs;
+    QPointer<MessageDialog> m_confirmation;
+    QPointer<MessageDialog> m_overloadWarning;
+    QPointer<MessageDialog> m_lowSpaceWarning;
+};

@@ -1,0 +1,28 @@
+#include "Doldraven/mainwindow/OnAir/OutputControl.h"
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
+
+void OutputControl::stop(std::function<void()> stopped)
+{
+    if (m_state == OutputState::Idle) {
+        if (stopped) stopped();
+        return;
+    }
+    m_stopped = std::move(stopped);
+    if (m_state == OutputState::Stopping) return;
+
+    ++m_stops;
+    setState(OutputState::Stopping);
+    const JoinedCallback joined(this, [this](const OutputResult&) {
+        OutputGraphs::releaseIdle();
+        const auto stopped = std::exchange(m_stopped, {});
+        setState(OutputState::Idle);
+        if (stopped) stopped();
+    });
+    for (CGraphManager* graph : OutputGraphs::all()) stopOn(graph->outputs(), joined);
+}
+
+void OutputControl::setState(OutputState state)
+{
+    if (std::exchange(m_state, state) != state) emit stateChanged(state);
+}

@@ -1,0 +1,178 @@
+#include "Doldraven/mainwindow/OnAir/RecordControl.h"
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/Output/GraphOutputs.h"
+#include "Doldraven/Util/Tool.h"
+#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
+#include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
+#include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
+#include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
+#include "ui/AutoLogger.h"
+#include <QFileInfo>
+
+using namespace std::chrono_literals;
+
+RecordControl::RecordControl(OnAirMessages& messages) : m_messages(messages)
+{
+    m_tick.setInterval(500ms);
+    m_tick.setTimerType(Qt::PreciseTimer);
+    connect(&m_tick, &QTimer::timeout, this, &RecordControl::onTimeToCheckRecordTime);
+    connect(this, &OutputControl::stateChanged, this, &RecordControl::onStateChanged);
+}
+
+void RecordControl::start()
+{
+    AutoLogger trace("RecordControl::start");
+    if (state() != OutputState::Idle) return;
+    if (Tool::getInstance()->checkAv1EncoderSupported(true))
+        begin(false);
+    else
+        m_messages.showAv1Refusal(true);
+}
+
+void RecordControl::begin(bool paused)
+{
+    if (state() != OutputState::Idle) return;
+    m_warnedOfLowSpace = false;
+    m_elapsedBeforeResume = 0;
+    setState(OutputState::Starting);
+    m_saveFolder.prepare(unlessStopped([this, paused](const SaveFolder::Report& report) {
+        const StorageState::Level level = judge(report).level;
+        if (level == StorageState::Missing)
+            stop([this] { m_messages.showRecordPathErrorMsg(); });
+        else if (level == StorageState::Full)
+            continueInAnotherFolder(level, paused);
+        else
+            startFiles(report.path, paused);
+    }));
+}
+
+void RecordControl::startFiles(const QString& folder, bool paused)
+{
+    const QList<CGraphManager*> graphs = OutputGraphs::runForRecording();
+    m_fileCount = graphs.size();
+    m_folder = folder;
+    m_path = timestampedPath(folder, QDateTime::currentDateTime(),
+                             storedRecordSettings(false).audioOnly ? "mp3" : "mp4");
+
+    const JoinedCallback started(this, unlessStopped([this, paused](const OutputResult& result) {
+                                     if (result.ok())
+                                         onStarted(paused);
+                                     else
+                                         stop([this, result] { m_messages.showRecordError(result); });
+                                 }));
+    if (graphs.isEmpty()) started(OutputResult{OutputResult::NoGraph, OutputResult::unknownError});
+    for (CGraphManager* graph : graphs) {
+        const bool twin = OutputGraphs::isPortraitTwin(graph);
+        connect(&graph->outputs(), &GraphOutputs::recordAborted, this, &RecordControl::onAborted,
+                Qt::UniqueConnection);
+        graph->outputs().startRecord(twin ? makeVerticalFilePath(m_path) : m_path, storedRecordSettings(twin),
+                                     started);
+    }
+}
+
+void RecordControl::onStarted(bool paused)
+{
+    setState(OutputState::Running);
+    setPaused(paused);
+}
+
+void RecordControl::setPaused(bool paused)
+{
+    AutoLogger trace("RecordControl::setPaused");
+    if (state() != (paused ? OutputState::Running : OutputState::Paused)) return;
+
+    // A recording that ignores the button would capture what the user believes to be off the record.
+    const JoinedCallback applied(this, unlessStopped([this](const OutputResult& result) {
+                                     if (!result.ok()) onAborted(false);
+                                 }));
+    for (CGraphManager* graph : recordingGraphs())
+        paused ? graph->outputs().pauseRecord(applied) : graph->outputs().resumeRecord(applied);
+    setState(paused ? OutputState::Paused : OutputState::Running);
+}
+
+void RecordControl::finish()
+{
+    AutoLogger trace("RecordControl::finish");
+    if (!isRunning()) return;
+    stop([this] {
+        // A recording that is stopped before its first frame leaves no file.
+        if (QFileInfo::exists(m_path)) m_messages.showSavedNotice(m_folder);
+    });
+}
+
+void RecordControl::stopOn(GraphOutputs& outputs, const JoinedCallback& stopped)
+{
+    outputs.stopRecord(stopped);
+}
+
+qint64 RecordControl::elapsedMs() const
+{
+    return m_elapsedBeforeResume + (m_sinceResume.isValid() ? m_sinceResume.elapsed() : 0);
+}
+
+void RecordControl::onStateChanged(OutputState state)
+{
+    m_elapsedBeforeResume = elapsedMs();
+    if (state == OutputState::Running) {
+        m_sinceResume.start();
+        m_tick.start();
+    } else {
+        m_sinceResume.invalidate();
+        m_tick.stop();
+    }
+    emit timeChanged(m_elapsedBeforeResume);
+}
+
+void RecordControl::onAborted(bool diskFull)
+{
+    if (!isRunning() && state() != OutputState::Starting) return;
+    if (diskFull)
+        continueInAnotherFolder(StorageState::Full, state() == OutputState::Paused);
+    else
+        stop([this] { m_messages.showRecordAborted(); });
+}
+
+void RecordControl::onTimeToCheckRecordTime()
+{
+    // A graph that was deleted has finished its file by itself.
+    if (recordingGraphs().size() < m_fileCount || elapsedMs() >= TimeDisplay::limitMs) return finish();
+    emit timeChanged(elapsedMs());
+    m_saveFolder.measure(
+        m_folder, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
+}
+
+void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
+{
+    const StorageState storage = judge(report);
+    emit remainingTimeChanged(storage.remainingSeconds);
+    if (storage.level == StorageState::Full || storage.level == StorageState::Missing)
+        return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
+
+    const bool low = storage.level == StorageState::Low;
+    if (!std::exchange(m_warnedOfLowSpace, low) && low) m_messages.showLowSpaceWarning();
+}
+
+// The files are completed before the user is asked, so they are safe however long the answer takes.
+void RecordControl::continueInAnotherFolder(StorageState::Level problem, bool paused)
+{
+    const bool full = problem == StorageState::Full;
+    UI_LOG(Error) << (full ? "The save folder is full" : "The save folder has disappeared");
+    stop([this, full, paused] {
+        const auto restart = [this, paused] { begin(paused); };
+        full ? m_messages.showDiskFull(restart) : m_messages.showFolderMissing(restart);
+    });
+}
+
+StorageState RecordControl::judge(const SaveFolder::Report& report) const
+{
+    const RecordSettings settings = storedRecordSettings(false);
+    const int bitrate = settings.audioOnly ? settings.audioBitrate : settings.videoBitrate;
+    return judgeStorage(report.freeMb, bitrate * int(m_fileCount));
+}
+
+QList<CGraphManager*> RecordControl::recordingGraphs() const
+{
+    QList<CGraphManager*> graphs = OutputGraphs::all();
+    graphs.removeIf([](CGraphManager* graph) { return !graph->outputs().isRecording(); });
+    return graphs;
+}

@@ -1,0 +1,58 @@
+// Records the program output: one file for each output graph, started, paused and finished together.
+// It watches the save folder, and ends the files in good order before the disk is full.
+#pragma once
+#include "Doldraven/mainwindow/OnAir/OutputControl.h"
+#include "Doldraven/mainwindow/OnAir/OutputRules.h"
+#include "Doldraven/mainwindow/OnAir/SaveFolder.h"
+#include <QElapsedTimer>
+#include <QTimer>
+
+class CGraphManager;
+class OnAirMessages;
+
+class RecordControl : public OutputControl {
+    Q_OBJECT
+
+public:
+    explicit RecordControl(OnAirMessages& messages);
+
+    // Does nothing unless idle. Failures are shown to the user.
+    void start();
+    void setPaused(bool paused);
+    // Stops a running recording and tells the user where it was saved.
+    void finish();
+
+    // Without the pauses.
+    qint64 elapsedMs() const;
+    // The landscape file of the current or last recording.
+    const QString& path() const { return m_path; }
+
+signals:
+    void timeChanged(qint64 milliseconds);
+    void remainingTimeChanged(int seconds);
+
+private:
+    void stopOn(GraphOutputs& outputs, const JoinedCallback& stopped) override;
+
+    void begin(bool paused);
+    void startFiles(const QString& folder, bool paused);
+    void onStarted(bool paused);
+    void onAborted(bool diskFull);
+    void onStateChanged(OutputState state);
+    void onTimeToCheckRecordTime();
+    void onFolderMeasured(const SaveFolder::Report& report);
+    void continueInAnotherFolder(StorageState::Level problem, bool paused);
+    StorageState judge(const SaveFolder::Report& report) const;
+    QList<CGraphManager*> recordingGraphs() const;
+
+    OnAirMessages& m_messages;
+    SaveFolder m_saveFolder;
+    QString m_folder;
+    QString m_path;
+    qsizetype m_fileCount = 1;
+    bool m_warnedOfLowSpace = false;
+
+    QTimer m_tick;
+    QElapsedTimer m_sinceResume; // invalid unless running
+    qint64 m_elapsedBeforeResume = 0;
+};

@@ -1,0 +1,22 @@
+// Looks at the folder for recordings and snapshots on a worker, because a network drive can take seconds.
+#pragma once
+#include "Doldraven/Manager/Output/SerialWorker.h"
+#include <QString>
+#include <functional>
+
+class SaveFolder {
+public:
+    struct Report {
+        QString path;
+        double freeMb = -1; // negative when the folder cannot be used
+    };
+    using Reported = std::function<void(const Report&)>;
+
+    // Creates the folder that the settings name.
+    void prepare(Reported reported);
+    // Measures a folder in use, without creating it again. Does nothing while a request is pending.
+    void measure(const QString& path, Reported reported);
+
+private:
+    SerialWorker m_worker;
+};

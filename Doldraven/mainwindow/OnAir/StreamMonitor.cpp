@@ -1,0 +1,136 @@
+#include "Doldraven/mainwindow/OnAir/StreamMonitor.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Settings/Constants.h"
+#include "Doldraven/Util/Settings/StreamTargetStore.h"
+#include "Doldraven/mainwindow/OnAir/OutputRules.h"
+#include "Doldraven/mainwindow/OnAir/StreamControl.h"
+#include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include <algorithm>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int statusColumn = 2;
+constexpr int rateColumn = 3;
+constexpr auto snoozeTime = 30s;
+
+QString statusText(const StreamTargetInfo& target)
+{
+    if (target.nStatus == StreamTargetInfo::Ok) return uiText("LAB_OK");
+    return uiText(target.nStatus == StreamTargetInfo::Failed ? "LAB_STREAM_FAIL2_Q" : "LAB_STREAM_LOAD");
+}
+
+QString qualityText(const StreamTargetInfo& target)
+{
+    return QString::number(int(streamQuality(target)));
+}
+
+QString rateText(const StreamTargetInfo& target)
+{
+    return QString::number(target.dCurrentRate, 'g', 6) + QLatin1String(" kb");
+}
+
+} // namespace
+
+StreamMonitor::StreamMonitor(StreamControl& control, QWidget* window) : m_control(control), m_window(window)
+{
+    m_tick.setInterval(500ms);
+    m_tick.setTimerType(Qt::PreciseTimer);
+    connect(&m_tick, &QTimer::timeout, this, &StreamMonitor::onTimeToCheckMultiStreamTime);
+    connect(&control, &OutputControl::stateChanged, this, &StreamMonitor::onStateChanged);
+}
+
+void StreamMonitor::onStateChanged(OutputState state)
+{
+    emit timeChanged(0);
+    emit qualityChanged(StreamQuality::Good);
+    if (state == OutputState::Running) {
+        m_clock.start();
+        m_tick.start();
+        m_statusSnooze = {};
+        return;
+    }
+    m_tick.stop();
+    // Deferred, because the stop may come from a button of the dialog.
+    for (MessageDialog* dialog : {std::exchange(m_statusDialog, {}), std::exchange(m_infoDialog, {})}) {
+        if (!dialog) continue;
+        dialog->hide();
+        dialog->deleteLater();
+    }
+}
+
+void StreamMonitor::onTimeToCheckMultiStreamTime()
+{
+    const QList<StreamTargetInfo> targets = m_control.targets();
+    if (targets.isEmpty() || m_clock.elapsed() >= TimeDisplay::limitMs) return m_control.stop();
+    emit timeChanged(m_clock.elapsed());
+    updateStatusDialog(targets);
+    updateStreamQuality(targets);
+}
+
+void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
+{
+    const bool interrupted = std::ranges::any_of(
+        targets, [](const StreamTargetInfo& target) { return target.nStatus == StreamTargetInfo::Failed; });
+    if (!m_statusDialog) {
+        if (!interrupted) return;
+        m_statusDialog = createTable("streamStatusDialog", MessageDialog::Table, targets);
+        m_statusDialog->setTitle(PRODUCT_DISPLAY_NAME);
+        m_statusDialog->setButtonInfo(true, uiText("LAB_STOP_LIVE"), true, uiText("LAB_OK"));
+        // It opens by itself: an Enter key that was meant for something else must not end the streams.
+        m_statusDialog->setAttribute(Qt::WA_ShowWithoutActivating);
+        connect(m_statusDialog, &QDialog::accepted, this, [this] { m_control.stop(); });
+        connect(m_statusDialog, &QDialog::rejected, this,
+                [this] { m_statusSnooze.setRemainingTime(snoozeTime); });
+    }
+    for (int row = 0; row < targets.size(); ++row)
+        m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
+    if (interrupted && m_statusSnooze.hasExpired()) m_statusDialog->show();
+}
+
+void StreamMonitor::updateStreamQuality(const QList<StreamTargetInfo>& targets)
+{
+    StreamQuality worst = StreamQuality::Good;
+    for (int row = 0; row < targets.size(); ++row) {
+        const StreamTargetInfo& target = targets[row];
+        worst = std::max(worst, streamQuality(target));
+        if (m_infoDialog)
+            m_infoDialog->setTableItemStatus(
+                row, {{statusColumn, qualityText(target)}, {rateColumn, rateText(target)}});
+    }
+    emit qualityChanged(worst);
+}
+
+void StreamMonitor::showStreamInfo()
+{
+    Ga4Library::getInstance()->sendClickEvent("StreamDetail");
+    if (!m_control.isRunning()) return;
+    if (!m_infoDialog) {
+        m_infoDialog = createTable("streamInfoDialog", MessageDialog::CompactTable, m_control.targets());
+        m_infoDialog->setTitle(uiText("LAB_STREAM_INFO_TITLE"));
+        m_infoDialog->setButtonInfo(false, {}, true, uiText("LAB_OK"));
+    }
+    m_infoDialog->show();
+}
+
+MessageDialog* StreamMonitor::createTable(const char* name, int mode, const QList<StreamTargetInfo>& targets)
+{
+    const bool compact = mode == MessageDialog::CompactTable;
+    auto* dialog = new MessageDialog(m_window);
+    dialog->setObjectName(name);
+    dialog->setModal(false);
+    dialog->setMode(mode);
+    dialog->setText({});
+    dialog->setTableInfo(int(targets.size()), compact ? 4 : 3, compact);
+    for (int row = 0; row < targets.size(); ++row) {
+        const StreamTargetInfo& target = targets[row];
+        QStringList cells{cdnName(target.nType), target.strChannel};
+        cells +=
+            compact ? QStringList{qualityText(target), rateText(target)} : QStringList{statusText(target)};
+        dialog->setTableRowInfo(row, cells, compact);
+    }
+    return dialog;
+}

@@ -1,0 +1,95 @@
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/tone.h"
+#include <QApplication>
+#include <QDialog>
+#include <QListWidget>
+
+namespace journey {
+
+void chooseFormat()
+{
+    constexpr int mode1080p60 = 10, mode720p30 = 13;
+    GlobalSettingController::getInstance()->setRecordResolutionFpsIndex(longForm ? mode1080p60 : mode720p30);
+}
+
+void letRun(std::chrono::milliseconds time)
+{
+    QEventLoop loop;
+    QTimer::singleShot(std::max(time, 0ms), Qt::PreciseTimer, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
+void require(const std::function<bool()>& condition, const char* what)
+{
+    if (!uitest::waitFor(condition, 40s)) throw std::runtime_error(std::string("Waited in vain for ") + what);
+}
+
+void waitUntilUsable(const RunningApp& app, const char* controlName)
+{
+    const QWidget& control = app.find(controlName);
+    require([&] { return control.isVisible() && control.isEnabled(); }, controlName);
+}
+
+QWidget& waitForDialog(const QString& textOrName)
+{
+    QWidget* found = nullptr;
+    require(
+        [&] {
+            for (QWidget* window : QApplication::topLevelWidgets())
+                if (qobject_cast<QDialog*>(window) && window->isVisible() &&
+                    (window->objectName() == textOrName || uitest::visibleText(*window).contains(textOrName)))
+                    found = window;
+            return found != nullptr;
+        },
+        qPrintable(textOrName));
+    // Only the screenshots need this, and a notice may be gone before a busy display has shown it.
+    std::ignore = QTest::qWaitForWindowExposed(found, 2000);
+    return *found;
+}
+
+void clickRow(const QWidget& root, const char* listName, int row)
+{
+    auto& list = uitest::find<QListWidget>(root, listName);
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row)).center());
+}
+
+void startRecording(const RunningApp& app)
+{
+    uitest::click(app.window(), "recordFuncBtn");
+    waitUntilUsable(app, "recordStopFuncBtn");
+}
+
+void stopRecording(const RunningApp& app)
+{
+    uitest::click(app.window(), "recordStopFuncBtn");
+    waitUntilUsable(app, "recordFuncBtn");
+}
+
+std::vector<std::uint32_t> frameColours(const QString& file)
+{
+    const std::string pixels = vc::harness::outputOf(
+        {"ffmpeg", "-v", "error", "-i", file.toStdString(), "-an", "-fps_mode", "passthrough", "-vf",
+         "crop=32:32,format=rgb24,scale=1:1:flags=area", "-f", "rawvideo", "-"});
+    std::vector<std::uint32_t> colours;
+    for (std::size_t i = 0; i + 2 < pixels.size(); i += 3)
+        colours.push_back(uchar(pixels[i]) << 16 | uchar(pixels[i + 1]) << 8 | uchar(pixels[i + 2]));
+    return colours;
+}
+
+double longestToneGapMs(const vc::harness::Media& media)
+{
+    const std::vector<float> samples = media.samples();
+    const std::size_t perMs = media.audio().rate / 1000;
+    int gap = 0, longest = 0;
+    for (std::size_t at = 0; at + perMs <= samples.size(); at += perMs) {
+        const double level =
+            vc::harness::toneLevel(std::span(samples).subspan(at, perMs), 0, media.audio().rate);
+        const bool silent = level < toneDb - 6;
+        if (!silent && gap > 2) std::printf("the tone is missing for %d ms until %zu ms\n", gap, at / perMs);
+        gap = silent ? gap + 1 : 0;
+        longest = std::max(longest, gap);
+    }
+    return longest;
+}
+
+} // namespace journey

@@ -1,0 +1,49 @@
+// What the journeys through the real window share. By default they are short, small and assert only what
+// holds on a busy machine. With VC_LONG=1 they run at full length and 1080p60 and also assert timing; that
+// needs a quiet machine:
+//
+//   VC_LONG=1 ctest --test-dir build -R '^(first-recording|recording|streaming)$'
+#pragma once
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/tests/RunningApp.h"
+#include "tests/harness/media.h"
+#include "tests/harness/process.h"
+
+namespace journey {
+
+using namespace std::chrono_literals;
+
+inline const bool longForm = qEnvironmentVariableIsSet("VC_LONG");
+inline const int fps = longForm ? 60 : 30;
+constexpr double toneHz = 1000;
+constexpr double toneDb = -12;
+
+// Pass this to RunningApp.
+void chooseFormat();
+
+// A steady tone on the default microphone, for as long as the object exists. It comes from another process,
+// so that a stall of the application cannot interrupt it at the source.
+struct MicrophoneTone {
+    vc::harness::Process player{{"sound", "play", "microphone-feed", std::to_string(int(toneHz)),
+                                 std::to_string(int(toneDb)), "600"}};
+};
+
+// Runs the event loop for this long.
+void letRun(std::chrono::milliseconds time);
+// These throw when the wait times out.
+void require(const std::function<bool()>& condition, const char* what);
+void waitUntilUsable(const RunningApp& app, const char* controlName);
+// Waits for a visible dialog that shows this text, or has this object name.
+QWidget& waitForDialog(const QString& textOrName);
+
+void clickRow(const QWidget& root, const char* listName, int row);
+void startRecording(const RunningApp& app);
+// Returns when the file is complete.
+void stopRecording(const RunningApp& app);
+
+// The colour (0xRRGGBB) at the centre of every frame.
+std::vector<std::uint32_t> frameColours(const QString& file);
+// The longest stretch, in ms, in which the tone is more than 6 dB below its level.
+double longestToneGapMs(const vc::harness::Media& media);
+
+} // namespace journey

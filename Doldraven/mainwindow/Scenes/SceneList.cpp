@@ -1,0 +1,115 @@
+#include "Doldraven/mainwindow/Scenes/SceneList.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Scenes/SceneStrip.h"
+#include "ui/AutoLogger.h"
+#include <QUuid>
+
+SceneList::SceneList(SceneStrip& strip) : m_strip(strip)
+{
+    connect(&strip, &SceneStrip::sceneChosen, this, &SceneList::select);
+    connect(&strip, &SceneStrip::addRequested, this, [this] { create(newSceneId()); });
+    connect(&strip, &SceneStrip::removeRequested, this, &SceneList::remove);
+    connect(&strip, &SceneStrip::reordered, this, &SceneList::storeOrder);
+    connect(&strip, &SceneStrip::showsThumbnailsChanged, this, &SceneList::updateThumbnails);
+}
+
+QString SceneList::newSceneId()
+{
+    return QUuid::createUuid().toString();
+}
+
+void SceneList::load(const QString& sceneId)
+{
+    const AutoLogger trace("SceneList::load");
+    auto* scenes = CSceneManager::singleton();
+    QWidget* thumbnail = m_strip.append(sceneId);
+    const int order = sceneIds().size();
+    scenes->addGraph(sceneId);
+
+    CGraphManager* graph = scenes->getGraph(sceneId);
+    const QSize canvas = scenes->getMainGraphSize();
+    if (graph && graph->createGraph(thumbnail, canvas.width(), canvas.height(), scenes->getMainGraphFps(),
+                                    false, scenes->getAudioChannel(), order)) {
+        graph->runGraph(drawsThumbnails());
+    }
+    if (!graph || !graph->isGraphRunning()) UI_LOG(Error) << "Cannot start the scene" << sceneId;
+    emit countChanged(order);
+}
+
+void SceneList::clear()
+{
+    m_strip.clear();
+}
+
+bool SceneList::create(const QString& sceneId)
+{
+    auto* scenes = CSceneManager::singleton();
+    if (sceneId.isEmpty() || scenes->getGraph(sceneId) || sceneIds().size() >= CSceneManager::MaxScenes)
+        return false;
+    load(sceneId);
+    select(sceneId);
+    return true;
+}
+
+bool SceneList::remove(const QString& sceneId)
+{
+    const QStringList ids = sceneIds();
+    const qsizetype position = ids.indexOf(sceneId);
+    if (position < 0 || ids.size() == 1) return false;
+
+    // A neighbour goes on air first, so that a recording or stream never lacks a scene.
+    if (sceneId == m_strip.currentSceneId())
+        select(ids[position + 1 < ids.size() ? position + 1 : position - 1]);
+    CSceneManager::singleton()->removeGraph(sceneId, true);
+    m_strip.remove(sceneId);
+    storeOrder();
+    emit countChanged(ids.size() - 1);
+    return true;
+}
+
+bool SceneList::select(const QString& sceneId)
+{
+    if (!sceneIds().contains(sceneId)) return false;
+    m_strip.showCurrent(sceneId);
+    return CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false);
+}
+
+QStringList SceneList::sceneIds() const
+{
+    return m_strip.sceneIds();
+}
+
+QList<CGraphManager*> SceneList::graphs() const
+{
+    QList<CGraphManager*> graphs;
+    for (const QString& id : sceneIds())
+        if (CGraphManager* graph = CSceneManager::singleton()->getGraph(id)) graphs << graph;
+    return graphs;
+}
+
+void SceneList::setOnScreen(bool onScreen)
+{
+    m_onScreen = onScreen;
+    updateThumbnails();
+}
+
+bool SceneList::drawsThumbnails() const
+{
+    return m_onScreen && m_strip.showsThumbnails();
+}
+
+void SceneList::updateThumbnails()
+{
+    for (CGraphManager* graph : graphs()) graph->setThumbnailEnabled(drawsThumbnails());
+}
+
+void SceneList::storeOrder()
+{
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    int order = 0;
+    for (const QString& id : sceneIds())
+        DeviceManager::singleton()->getDeviceSetting({}, {}, profile, id)->setGraphOrder(++order);
+}

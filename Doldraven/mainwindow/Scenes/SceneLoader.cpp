@@ -1,0 +1,116 @@
+#include "Doldraven/mainwindow/Scenes/SceneLoader.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Preview/PreviewScreen.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Settings/VideoModes.h"
+#include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "Doldraven/mainwindow/Scenes/SceneList.h"
+#include "ui/AutoLogger.h"
+
+namespace {
+
+// In strip order; a profile without scenes gets a new one.
+QStringList sceneIdsOf(const QString& profile)
+{
+    QList<SceneSettingInfo> stored = DeviceSettingController::getProfileInfo(profile).listSceneInfo;
+    std::ranges::stable_sort(stored, {}, &SceneSettingInfo::nOrder);
+    QStringList ids;
+    for (const SceneSettingInfo& scene : stored) ids << scene.strSceneId;
+    return ids.isEmpty() ? QStringList{SceneList::newSceneId()} : ids;
+}
+
+} // namespace
+
+SceneLoader::SceneLoader(SceneList& scenes, PreviewArea& preview) : m_scenes(scenes), m_preview(preview)
+{
+    m_stepTimer.setSingleShot(true);
+    m_stepTimer.callOnTimeout(this, &SceneLoader::runNextStep);
+}
+
+void SceneLoader::load(std::function<void()> onLoaded)
+{
+    const AutoLogger trace("SceneLoader::load");
+    unload();
+    if (onLoaded) m_waiting.push_back(std::move(onLoaded));
+
+    m_steps.push_back([this] { startProgram(); });
+    for (const QString& id : sceneIdsOf(GlobalSettingController::getInstance()->getCurrentProfile())) {
+        m_steps.push_back([this, id] { m_scenes.load(id); });
+        m_steps.push_back([this, id] { restoreSources(id); });
+        m_steps.push_back([this, id] { restoreSources(GraphId::toVertical(id)); });
+    }
+    m_steps.push_back([this] { finish(); });
+    m_stepTimer.start(0);
+}
+
+void SceneLoader::unload()
+{
+    m_stepTimer.stop();
+    m_steps.clear();
+    setLoaded(false);
+
+    auto* manager = CSceneManager::singleton();
+    manager->setIsLoadingScene(true);
+    manager->stopMainGraph();
+    m_scenes.clear();
+    m_preview.setCanvasSize({});
+}
+
+void SceneLoader::runNextStep()
+{
+    const std::function<void()> step = std::move(m_steps.front());
+    m_steps.pop_front();
+    step();
+    if (!m_steps.empty()) m_stepTimer.start(0);
+}
+
+void SceneLoader::startProgram()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    auto* manager = CSceneManager::singleton();
+
+    int code = -1;
+    manager->startDefaultAudioGraph(&code);
+    if (code != 0) emit microphoneFailed(code);
+
+    const VideoMode mode = recordVideoMode(settings->getRecordResolutionFpsIndex(),
+                                           settings->getIsPortraitMode(settings->getCurrentProfile()));
+    m_preview.setCanvasSize(mode.size);
+    manager->startMainGraph(m_preview.programScreen(), mode.size.width(), mode.size.height(), mode.fps,
+                            settings->getRecordAudioChannel());
+}
+
+// Each source is a step of its own, so that a scene with many of them does not block the window.
+void SceneLoader::restoreSources(const QString& graphId)
+{
+    CGraphManager* graph = CSceneManager::singleton()->getGraph(graphId);
+    if (graph && graph->restoreNextSource()) m_steps.push_front([this, graphId] { restoreSources(graphId); });
+}
+
+void SceneLoader::finish()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    const QString profile = settings->getCurrentProfile();
+    const QString selectedDevice = settings->getCurrentSelectedDeviceId(profile);
+
+    CSceneManager::singleton()->setIsLoadingScene(false);
+    if (!m_scenes.select(settings->getCurrentScene(profile))) m_scenes.select(m_scenes.sceneIds().first());
+    restoreSourceSelection(selectedDevice);
+    setLoaded(true);
+    for (const auto& onLoaded : std::exchange(m_waiting, {})) onLoaded();
+}
+
+void SceneLoader::restoreSourceSelection(const QString& deviceId)
+{
+    auto* manager = CSceneManager::singleton();
+    const CGraphManager* scene = manager->getMainGraph();
+    if (!scene || manager->setCurrentVideoDeviceId(deviceId)) return;
+    const auto sources = scene->videoSources();
+    manager->setCurrentVideoSourceId(sources.isEmpty() ? -1 : sources.first().nSourceId);
+}
+
+void SceneLoader::setLoaded(bool loaded)
+{
+    if (std::exchange(m_loaded, loaded) != loaded) emit loadedChanged(loaded);
+}

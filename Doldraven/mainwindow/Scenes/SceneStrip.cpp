@@ -1,0 +1,188 @@
+#include "Doldraven/mainwindow/Scenes/SceneStrip.h"
+#include "Doldraven/FunctionWidget/FixStyledItemDelegate.h"
+#include "Doldraven/UiController/Preview/WidgetSceneAddBtn.h"
+#include "Doldraven/UiController/Preview/WidgetSceneItem.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Controls.h"
+#include "ui/widgets/QListWidgetCustom.h"
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QScrollArea>
+#include <QScrollBar>
+
+namespace {
+
+constexpr int expandedHeight = 124;
+constexpr int collapsedHeight = 37;
+constexpr QSize rowSize = WidgetSceneItem::itemSize;
+
+} // namespace
+
+SceneStrip::SceneStrip(int maxScenes, QWidget* parent)
+    : QWidget(parent), m_maxScenes(maxScenes), m_scrollArea(new QScrollArea(this))
+{
+    Controls::style(this, "sceneWidget");
+    auto* contents = Controls::style(new QWidget, "scrollAreaWidgetContents");
+    m_scrollArea->setObjectName("scrollArea");
+    m_scrollArea->setWidget(contents);
+    m_scrollArea->setWidgetResizable(true);
+    m_scrollArea->setFocusPolicy(Qt::NoFocus);
+    m_scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    // Thumbnails are native windows, which only another native window clips.
+    m_scrollArea->viewport()->setAttribute(Qt::WA_NativeWindow);
+    connect(m_scrollArea->horizontalScrollBar(), &QScrollBar::rangeChanged, this,
+            &SceneStrip::scrollToCurrent);
+
+    m_list = Controls::style(new QListWidgetCustom(contents), "listWidget", "SceneItem");
+    setUpList();
+    auto* addTile = new WidgetSceneAddBtn(contents);
+    addTile->setFixedSize(rowSize);
+    connect(addTile, &WidgetSceneAddBtn::addBtnClick, this, &SceneStrip::addRequested);
+    m_addTile = addTile;
+
+    auto* tiles = Controls::flushLayout<QHBoxLayout>(contents);
+    tiles->setContentsMargins(0, (expandedHeight - rowSize.height()) / 2, 0, 0);
+    tiles->addWidget(m_list, 0, Qt::AlignTop);
+    tiles->addWidget(m_addTile, 0, Qt::AlignTop);
+    tiles->addStretch();
+
+    auto* row = Controls::flushLayout<QHBoxLayout>(this);
+    row->addLayout(createSwitches());
+    row->addWidget(m_scrollArea, 1);
+    row->addStretch();
+    updateRows();
+}
+
+QLayout* SceneStrip::createSwitches()
+{
+    auto* settings = GlobalSettingController::getInstance();
+    constexpr QSize size(20, 20);
+    m_expand = Controls::iconButton<QCheckBox>({"cbSceneExpand", nullptr, "LAB_TIP_SCENE_STRIP"}, size, this);
+    m_expand->setChecked(settings->getSceneExpand());
+    m_hideThumbnails = Controls::iconButton<QCheckBox>(
+        {"btnShowHidePreview", "showHideIcon", "LAB_TIP_SCENE_THUMBNAILS"}, size, this);
+    m_hideThumbnails->setChecked(settings->getHideScene());
+
+    auto* column = new QVBoxLayout;
+    column->setContentsMargins(10, 10, 8, 2);
+    column->setSpacing(8);
+    for (QCheckBox* box : {m_expand, m_hideThumbnails}) {
+        column->addWidget(box);
+        connect(box, &QCheckBox::toggled, this, [this, settings] {
+            settings->setSceneExpand(m_expand->isChecked());
+            settings->setHideScene(m_hideThumbnails->isChecked());
+            updateRows();
+            emit showsThumbnailsChanged();
+        });
+    }
+    column->addStretch();
+    return column;
+}
+
+void SceneStrip::setUpList()
+{
+    m_list->setItemDelegate(new FixStyledItemDelegate(m_list));
+    m_list->setFlow(QListView::LeftToRight);
+    m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_list->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_list->setAutoScroll(false);
+    m_list->setDragDropMode(QAbstractItemView::InternalMove);
+
+    connect(m_list, &QListWidget::currentItemChanged, this, [this](QListWidgetItem* item) {
+        if (const WidgetSceneItem* row = rowOf(item)) emit sceneChosen(row->sceneId());
+    });
+    // Ctrl+click would remove the frame from the scene that is on air.
+    connect(m_list, &QListWidget::itemSelectionChanged, this, [this] {
+        if (m_list->selectedItems().isEmpty() && m_list->currentItem())
+            m_list->currentItem()->setSelected(true);
+    });
+    connect(m_list->model(), &QAbstractItemModel::rowsMoved, this, [this] {
+        updateRows();
+        emit reordered();
+    });
+}
+
+QWidget* SceneStrip::append(const QString& sceneId)
+{
+    auto* item = new QListWidgetItem(m_list);
+    item->setSizeHint(rowSize);
+    auto* row = new WidgetSceneItem(sceneId, m_list->viewport());
+    row->setListWidgetItem(item);
+    m_list->setItemWidget(item, row);
+    connect(row, &WidgetSceneItem::removeSceneClick, this,
+            [this, sceneId] { emit removeRequested(sceneId); });
+    updateRows();
+    return row->getWidget();
+}
+
+void SceneStrip::remove(const QString& sceneId)
+{
+    const QSignalBlocker blocker(m_list);
+    const std::unique_ptr<QListWidgetItem> removed(m_list->takeItem(sceneIds().indexOf(sceneId)));
+    updateRows();
+}
+
+void SceneStrip::clear()
+{
+    const QSignalBlocker blocker(m_list);
+    m_list->clear();
+    updateRows();
+}
+
+QStringList SceneStrip::sceneIds() const
+{
+    QStringList ids;
+    for (int i = 0; i < m_list->count(); ++i) ids << rowOf(m_list->item(i))->sceneId();
+    return ids;
+}
+
+QString SceneStrip::currentSceneId() const
+{
+    const WidgetSceneItem* row = rowOf(m_list->currentItem());
+    return row ? row->sceneId() : QString();
+}
+
+void SceneStrip::showCurrent(const QString& sceneId)
+{
+    if (sceneId == currentSceneId()) return;
+    const QSignalBlocker blocker(m_list);
+    m_list->setCurrentRow(sceneIds().indexOf(sceneId));
+    scrollToCurrent();
+}
+
+// Includes the neighbours, so that the add tile stays in view after the last scene.
+void SceneStrip::scrollToCurrent()
+{
+    const int centre = m_list->currentRow() * rowSize.width() + rowSize.width() / 2;
+    m_scrollArea->ensureVisible(centre, 0, rowSize.width() * 3 / 2, 0);
+}
+
+bool SceneStrip::showsThumbnails() const
+{
+    return m_expand->isChecked() && !m_hideThumbnails->isChecked();
+}
+
+void SceneStrip::updateRows()
+{
+    const int count = m_list->count();
+    for (int i = 0; i < count; ++i) {
+        WidgetSceneItem* row = rowOf(m_list->item(i));
+        row->setIndex(i + 1);
+        row->setPreviewOnOff(showsThumbnails());
+        row->updateMenuStatus(count);
+    }
+    m_list->setFixedSize(count * rowSize.width(), rowSize.height());
+    m_addTile->setVisible(count < m_maxScenes);
+
+    const bool expanded = m_expand->isChecked();
+    setFixedHeight(expanded ? expandedHeight : collapsedHeight);
+    // Otherwise the focus, and its line, would move on to a switch.
+    if (!expanded) m_list->clearFocus();
+    m_scrollArea->setVisible(expanded);
+    m_hideThumbnails->setVisible(expanded);
+}
+
+WidgetSceneItem* SceneStrip::rowOf(QListWidgetItem* item) const
+{
+    return item ? static_cast<WidgetSceneItem*>(m_list->itemWidget(item)) : nullptr;
+}

@@ -1,0 +1,48 @@
+// The strip of scene thumbnails below the preview, with its add tile and the switches that collapse it and
+// hide the thumbnails. It knows scenes by id only; SceneList connects it to the graphs.
+#pragma once
+#include <QWidget>
+
+class QCheckBox;
+class QListWidget;
+class QListWidgetItem;
+class QScrollArea;
+class WidgetSceneItem;
+
+class SceneStrip : public QWidget {
+    Q_OBJECT
+public:
+    explicit SceneStrip(int maxScenes, QWidget* parent = nullptr);
+
+    // Returns the widget that the scene's thumbnail is drawn into.
+    QWidget* append(const QString& sceneId);
+    void remove(const QString& sceneId);
+    void clear();
+
+    QStringList sceneIds() const; // from left to right
+    QString currentSceneId() const;
+    // Marks a scene and scrolls to it. Emits nothing.
+    void showCurrent(const QString& sceneId);
+    bool showsThumbnails() const;
+
+signals:
+    void sceneChosen(const QString& sceneId);
+    void addRequested();
+    void removeRequested(const QString& sceneId);
+    void reordered();
+    void showsThumbnailsChanged();
+
+private:
+    QLayout* createSwitches();
+    void setUpList();
+    void updateRows();
+    void scrollToCurrent();
+    WidgetSceneItem* rowOf(QListWidgetItem* item) const;
+
+    const int m_maxScenes;
+    QScrollArea* m_scrollArea;
+    QCheckBox* m_expand;
+    QCheckBox* m_hideThumbnails;
+    QListWidget* m_list;
+    QWidget* m_addTile;
+};

@@ -1,0 +1,22 @@
+// The one way in which Vireocast ends. The close button, the window manager, QCoreApplication::quit() and
+// SIGTERM all lead to request(); run() follows when the event loop has returned, so no slot or open dialog
+// ever sees the SDK half stopped.
+#pragma once
+#include <memory>
+
+class MainWindow;
+class OnAir;
+class QWidget;
+
+namespace Shutdown {
+
+// Asks the user if a recording or stream would be ended. Returns true when the program may close.
+[[nodiscard]] bool confirm(const OnAir& onAir, QWidget* parent);
+
+// Leaves the event loop and every open dialog, without a question.
+void request();
+
+// Finishes the files, stops the threads, saves the settings and stops the SDK.
+void run(std::unique_ptr<MainWindow> window);
+
+} // namespace Shutdown

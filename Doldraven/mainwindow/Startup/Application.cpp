@@ -1,0 +1,95 @@
+#include "Doldraven/mainwindow/Startup/Application.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Tool.h"
+#include "Doldraven/mainwindow/MainWindow.h"
+#include "Doldraven/mainwindow/Shutdown.h"
+#include "Doldraven/mainwindow/Startup/NameSocketServer.h"
+#include "Doldraven/mainwindow/Startup/SingleInstance.h"
+#include "Doldraven/mainwindow/Startup/TrayIconController.h"
+#include "platform/session/session.h"
+#include "ui/AutoLogger.h"
+#include "ui/Look.h"
+#include <QApplication>
+#include <QDateTime>
+#include <QSettings>
+#include <QThread>
+
+namespace {
+
+QString readVersion()
+{
+    const QSettings info(QCoreApplication::applicationDirPath() + "/ApInfo.ini", QSettings::IniFormat);
+    const QString version = info.value("Ver/version").toString();
+    return version.isEmpty() ? QStringLiteral("v1.0.1.1") : version;
+}
+
+void recordStart()
+{
+    auto* settings = GlobalSettingController::getInstance();
+    settings->m_bCultureVersion = settings->getCultureVersion() == 1;
+    settings->removeOpenApTime();
+    settings->setOpenApStartTime(QDateTime::currentSecsSinceEpoch());
+    settings->setPreApVer(QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive));
+}
+
+} // namespace
+
+int Application::run(int argc, char** argv)
+{
+    // Previews are X11 windows, so on a Wayland desktop the program runs under XWayland.
+    qputenv("QT_QPA_PLATFORM", "xcb");
+    const QApplication qt(argc, argv);
+
+    if (QCoreApplication::arguments().contains("--restart")) {
+        qDebug("Restart detected, waiting 3 seconds before continuing...");
+        QThread::sleep(3);
+    }
+
+    SingleInstance instance;
+    switch (instance.claim()) {
+    case SingleInstance::Role::Instance:
+        break;
+    case SingleInstance::Role::HandedOver:
+        return 0;
+    case SingleInstance::Role::Unreachable:
+        qCritical("Vireocast is already running but does not respond.");
+        return 1;
+    }
+
+    const Application application;
+    return QApplication::exec();
+}
+
+Application::Application()
+    : m_terminationRequests(vc::session::terminationDescriptor(), QSocketNotifier::Read)
+{
+    const AutoLogger trace("Application::Application");
+    QCoreApplication::setApplicationName("QuorvaneVireocast.1.0");
+    QCoreApplication::setApplicationVersion(readVersion());
+    UI_LOG(Info) << "Vireocast" << QCoreApplication::applicationVersion();
+    QApplication::setQuitOnLastWindowClosed(false);
+    m_server = std::make_unique<NameSocketServer>(SingleInstance::socketPath());
+
+    recordStart();
+    Look::apply();
+    Tool::getInstance()->initLanguage();
+    Ga4Library::initUserInfoTask();
+    CSceneManager::singleton();
+    m_tray = std::make_unique<TrayIconController>();
+
+    QObject::connect(m_server.get(), &NameSocketServer::CommandToOpenAp, m_tray.get(),
+                     &TrayIconController::showMainWindow);
+    QObject::connect(&m_terminationRequests, &QSocketNotifier::activated, [this] {
+        m_terminationRequests.setEnabled(false);
+        Shutdown::request();
+    });
+}
+
+Application::~Application()
+{
+    // From here on a new start waits for this process to end instead of handing over to it.
+    m_server.reset();
+    Shutdown::run(m_tray->takeMainWindow());
+}

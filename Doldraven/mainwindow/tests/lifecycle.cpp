@@ -1,0 +1,228 @@
+// Starts and ends the real program from outside, by clicks, keys and signals.
+#include "Doldraven/Manager/GraphTypes.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "platform/settings/settings.h"
+#include "tests/harness/display.h"
+#include "tests/harness/media.h"
+#include <QImage>
+#include <QUuid>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <thread>
+
+using namespace vc::harness;
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr double patience = 60;
+constexpr std::uint32_t red = 0xff0000, green = 0x00ff00, black = 0;
+
+// Places on the screen, for the window of 1419 x 650 in the middle of 1920 x 1080.
+constexpr QPoint origin(250, 215);
+constexpr QPoint closeButton = origin + QPoint(1390, 19);
+constexpr QPoint minimizeButton = origin + QPoint(1310, 19);
+constexpr QPoint recordButton = origin + QPoint(1276, 56);
+constexpr QPoint preview = origin + QPoint(872, 300);
+constexpr QPoint sceneTile(int index)
+{
+    return origin + QPoint(462 + 172 * index, 582);
+}
+
+class Lifecycle : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(qEnvironmentVariable("XDG_CONFIG_HOME").contains("/vireocast-"))
+            << "needs build/env --fresh";
+        auto& store = vc::settings::store();
+        store.flush();
+        for (const std::string& group : store.groups("")) store.remove(group);
+        store.flush();
+    }
+
+    void storeScenes(std::initializer_list<std::uint32_t> colours)
+    {
+        auto* settings = GlobalSettingController::getInstance();
+        settings->setCurrentProfile(profile);
+        settings->setRecordResolutionFpsIndex(13); // 1280 x 720 at 30
+        settings->setSnapshotPath(folder.path().c_str());
+        int order = 0;
+        for (const std::uint32_t colour : colours) {
+            const QString path = (folder / (std::to_string(colour) + ".png")).c_str();
+            QImage image(1280, 720, QImage::Format_RGB32);
+            image.fill(QColor(colour));
+            ASSERT_TRUE(image.save(path));
+            DeviceSettingController source("Video", profile, QUuid::createUuid().toString(),
+                                           "ImageCapture_0");
+            source.setSceneChildType(GRAPH_SOURCE_IMAGE);
+            source.setDevicePath(path);
+            source.setGraphOrder(++order);
+        }
+        ASSERT_TRUE(vc::settings::flushAll());
+    }
+
+    static Process start() { return Process({"Vireocast"}); }
+    static int exitStatus(Process& program)
+    {
+        return eventually([&] { return !program.running(); }, patience) ? program.wait() : -1;
+    }
+
+    void click(QPoint place) const { display.click(place.x(), place.y()); }
+    bool shows(QPoint place, std::uint32_t colour) const
+    {
+        return eventually([&] { return near(display.colour(place.x(), place.y()), colour); }, patience);
+    }
+
+    // The ids of the windows that the window manager knows.
+    static std::vector<std::string> windows()
+    {
+        std::istringstream words(outputOf({"xprop", "-root", "_NET_CLIENT_LIST"}));
+        std::vector<std::string> ids;
+        for (std::string word; words >> word;)
+            if (word.starts_with("0x")) ids.push_back(word.substr(0, word.find(',')));
+        return ids;
+    }
+    static bool isActive(const std::string& window)
+    {
+        return outputOf({"xprop", "-root", "_NET_ACTIVE_WINDOW"}).find(window) != std::string::npos;
+    }
+    static bool dialogIsActive(std::size_t windowCount)
+    {
+        const auto ids = windows();
+        return ids.size() == windowCount && isActive(ids.back());
+    }
+
+    fs::path recording() const
+    {
+        std::error_code missing;
+        for (const auto& entry : fs::directory_iterator(folder / "Vireocast", missing))
+            if (entry.path().extension() == ".mp4") return entry;
+        return {};
+    }
+
+    const QString profile = BUILT_IN_PROFILES[PROFILE_LANDSCAPE];
+    vc::harness::Display display;
+    Folder folder;
+};
+
+enum Ending { CloseButton, Terminate, Kill };
+class EndedWhileRecording : public Lifecycle, public testing::WithParamInterface<Ending> {};
+
+TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
+{
+    storeScenes({red, green});
+    Process program = start();
+    ASSERT_TRUE(shows(preview, red));
+    click(sceneTile(2)); // adds a scene
+    ASSERT_TRUE(shows(preview, black));
+    click(sceneTile(1));
+    ASSERT_TRUE(shows(preview, green));
+
+    click(recordButton);
+    ASSERT_TRUE(eventually([&] { return !recording().empty(); }, patience));
+    const auto began = std::chrono::steady_clock::now();
+    std::this_thread::sleep_for(4s);
+    if (GetParam() == CloseButton) {
+        click(closeButton);
+        ASSERT_TRUE(eventually([] { return dialogIsActive(2); }, patience));
+    }
+    const std::chrono::duration<double> recorded = std::chrono::steady_clock::now() - began;
+    if (GetParam() == CloseButton)
+        display.key("Return");
+    else
+        program.signal(GetParam() == Kill ? SIGKILL : SIGTERM);
+    EXPECT_EQ(exitStatus(program), GetParam() == Kill ? 128 + SIGKILL : 0);
+
+    const Media file(recording());
+    std::printf("recorded %.2f s, the file holds %.2f s\n", recorded.count(), file.video().duration);
+    EXPECT_GT(file.video().duration, recorded.count() - 2);
+    EXPECT_GT(file.audio().duration, recorded.count() - 2);
+    EXPECT_TRUE(near(file.picture(file.video().duration - 0.2).colour(640, 360), green, 40));
+
+    ASSERT_TRUE(eventually([] { return windows().empty(); }, patience));
+    program = start();
+    EXPECT_TRUE(shows(preview, green));
+    EXPECT_TRUE(shows(sceneTile(0), red));
+    EXPECT_TRUE(shows(sceneTile(2), black));
+    click(closeButton); // nothing runs, so nothing is asked
+    EXPECT_EQ(exitStatus(program), 0);
+}
+
+std::string endingName(const testing::TestParamInfo<Ending>& info)
+{
+    return std::array{"CloseButton", "Terminate", "Kill"}[info.param];
+}
+INSTANTIATE_TEST_SUITE_P(, EndedWhileRecording, testing::Values(CloseButton, Terminate, Kill), endingName);
+
+TEST_F(Lifecycle, EightStartsGiveOneWindowAndAnotherBringsItToTheFront)
+{
+    storeScenes({red});
+    std::vector<Process> programs;
+    for (int i = 0; i < 8; ++i) programs.push_back(start());
+    ASSERT_TRUE(
+        eventually([&] { return std::ranges::count_if(programs, &Process::running) == 1; }, patience));
+    for (Process& program : programs) EXPECT_TRUE(program.running() || program.wait() == 0);
+    ASSERT_TRUE(shows(preview, red));
+    ASSERT_EQ(windows().size(), 1u);
+    const std::string window = windows().front();
+
+    const auto startAgain = [&] {
+        Process again = start();
+        EXPECT_EQ(exitStatus(again), 0);
+        EXPECT_TRUE(shows(preview, red));
+        EXPECT_TRUE(eventually([&] { return isActive(window); }, patience));
+    };
+    const Process cover({"xlogo", "-geometry", "1600x900+100+100", "-bg", "#00ff00", "-fg", "#00ff00"});
+    ASSERT_TRUE(shows(preview, green));
+    startAgain();
+
+    click(minimizeButton);
+    ASSERT_TRUE(shows(preview, green));
+    startAgain();
+}
+
+TEST_F(Lifecycle, TheTitleBarMovesTheWindowAndAnEdgeResizesIt)
+{
+    storeScenes({red});
+    const Process program = start();
+    ASSERT_TRUE(shows(preview, red));
+    const std::string window = windows().front();
+
+    // Wiggles the pointer near its goal until the window manager has taken over and the window follows.
+    const auto dragUntil = [&](QPoint from, QPoint by, const char* key, int low, int high) {
+        display.move(from.x(), from.y());
+        outputOf({"xdotool", "mousedown", "1", "mousemove_relative", "1", "0"});
+        int wiggle = 0;
+        const bool arrived = eventually(
+            [&] {
+                display.move(from.x() + by.x() + (wiggle ^= 1), from.y() + by.y());
+                const std::string info = outputOf({"xwininfo", "-id", window});
+                const int value = std::stoi(info.substr(info.find(key) + std::strlen(key)));
+                return value >= low && value <= high;
+            },
+            patience);
+        outputOf({"xdotool", "mouseup", "1"});
+        return arrived;
+    };
+    EXPECT_TRUE(dragUntil(origin + QPoint(1417, 300), {-100, 0}, "Width:", 1316, 1322));
+    EXPECT_TRUE(dragUntil(origin + QPoint(600, 19), {-100, 50}, "Absolute upper-left X:", 147, 153));
+}
+
+TEST_F(Lifecycle, LeavingTheFirstWizardEndsTheProgramWithoutAProfile)
+{
+    for (const bool bySignal : {false, true}) {
+        Process program = start();
+        ASSERT_TRUE(eventually([] { return dialogIsActive(1); }, patience));
+        bySignal ? program.signal(SIGTERM) : display.key("Escape");
+        EXPECT_EQ(exitStatus(program), 0);
+        ASSERT_TRUE(eventually([] { return windows().empty(); }, patience));
+    }
+    vc::settings::flushAll();
+    EXPECT_TRUE(GlobalSettingController::getInstance()->getCurrentProfile().isEmpty());
+}
+
+} // namespace

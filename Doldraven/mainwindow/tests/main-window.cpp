@@ -1,0 +1,213 @@
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/Preview/PreviewLayout.h"
+#include "Doldraven/mainwindow/Scenes/SceneList.h"
+#include "Doldraven/mainwindow/tests/RunningApp.h"
+#include "tests/harness/media.h"
+#include "tests/harness/process.h"
+#include "ui/MessageDialog.h"
+#include <QAbstractButton>
+#include <QLabel>
+#include <QListWidget>
+#include <QPushButton>
+
+using uitest::click;
+using uitest::waitFor;
+
+namespace {
+
+bool shows(QWidget& screen, const QColor& colour)
+{
+    return waitFor([&] {
+        const QImage image = uitest::grab(screen);
+        return vc::harness::near(image.pixel(image.rect().center()) & 0xffffff, colour.rgb() & 0xffffff);
+    });
+}
+
+// Makes one scene for each colour; the last is on air.
+void addScenes(const RunningApp& app, const QList<QColor>& colours)
+{
+    for (const QColor& colour : colours) {
+        if (!app.scene().videoSources().isEmpty())
+            app.window().createSceneBySceneName(SceneList::newSceneId());
+        ASSERT_TRUE(app.scene().addImageToGraph("ImageCapture_0", colour.name(), app.picture(colour)));
+    }
+}
+
+void clickScene(const RunningApp& app, int row)
+{
+    auto& list = app.find<QListWidget>("listWidget");
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row)).center());
+}
+
+TEST(PreviewLayout, FitsEachCanvasIntoItsColumn)
+{
+    const QSize wide(1920, 1080), tall(1080, 1920);
+    const struct {
+        QSize area;
+        QList<QSize> canvases;
+        QList<QRect> screens;
+    } cases[] = {
+        {{1600, 744}, {wide}, {{160, 12, 1280, 720}}},
+        {{984, 900}, {wide}, {{12, 180, 960, 540}}},
+        {{1000, 664}, {tall}, {{320, 12, 360, 640}}},
+        {{1328, 600}, {wide, wide}, {{12, 120, 640, 360}, {676, 120, 640, 360}}},
+        {{1500, 504}, {wide, tall}, {{53, 12, 853, 480}, {1095, 12, 270, 480}}},
+        {{20, 600}, {wide}, {}},
+        {{800, 600}, {QSize()}, {}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(arrangeScreens(c.area, c.canvases), c.screens) << c.area.width();
+}
+
+TEST(MainWindow, ShowsTheClickedSceneAndReturnsToItAfterAReload)
+{
+    const RunningApp app;
+    addScenes(app, {Qt::red, Qt::green, Qt::blue});
+    const QStringList ids = app.sceneIds();
+    QWidget& screen = app.find("screenWidget");
+    EXPECT_TRUE(shows(screen, Qt::blue));
+
+    clickScene(app, 1);
+    EXPECT_TRUE(shows(screen, Qt::green));
+    auto& list = app.find<QListWidget>("listWidget");
+    EXPECT_TRUE(shows(*list.itemWidget(list.item(0)), Qt::red)) << "thumbnail";
+
+    // Nothing but the stored scene may go on air, and the event loop must turn between the scenes.
+    QStringList onAir;
+    QList<qsizetype> counts;
+    QObject context;
+    auto* scenes = CSceneManager::singleton();
+    QObject::connect(scenes, &CSceneManager::currentGraphChange, &context, [&] {
+        if (!scenes->getCurrentGraph().isEmpty()) onAir << scenes->getCurrentGraph();
+    });
+    QObject::connect(
+        &app.window(), &MainWindow::updateSceneCount, &context, [&] { counts << app.sceneIds().size(); },
+        Qt::QueuedConnection);
+    app.reload();
+    EXPECT_EQ(onAir, QStringList{ids[1]});
+    EXPECT_EQ(counts, (QList<qsizetype>{1, 2, 3}));
+    EXPECT_EQ(app.sceneIds(), ids);
+    EXPECT_TRUE(shows(screen, Qt::green));
+}
+
+TEST(MainWindow, KeepsStripGraphsAndStoredOrderInStep)
+{
+    const RunningApp app;
+    MainWindow& window = app.window();
+    EXPECT_FALSE(window.removeSceneBySceneId(app.sceneIds().first())) << "the only scene";
+    EXPECT_FALSE(window.createSceneBySceneName(app.sceneIds().first()));
+    EXPECT_FALSE(window.setCurrentSceneBySceneId("{unknown}"));
+
+    QWidget& add = app.find("btnAddScene");
+    for (int i = 1; i < CSceneManager::MaxScenes; ++i) click(add);
+    QStringList ids = app.sceneIds();
+    ASSERT_EQ(ids.size(), 10);
+    EXPECT_FALSE(add.isVisible());
+    EXPECT_FALSE(window.createSceneBySceneName(SceneList::newSceneId()));
+
+    ASSERT_TRUE(app.find<QListWidget>("listWidget").model()->moveRow({}, 0, {}, 4));
+    ids.move(0, 3);
+    EXPECT_TRUE(window.removeSceneBySceneId(ids.takeLast())) << "the scene on air";
+    EXPECT_EQ(app.scene().graphId(), ids.last());
+    EXPECT_TRUE(window.removeSceneBySceneId(ids.takeAt(1)));
+    EXPECT_EQ(app.scene().graphId(), ids.last());
+    EXPECT_TRUE(add.isVisible());
+    EXPECT_EQ(app.sceneIds(), ids);
+
+    // A second load overtakes the first.
+    bool firstCallerWentOn = false;
+    window.loadSceneSetting([&] { firstCallerWentOn = true; });
+    ASSERT_TRUE(waitFor([&] { return app.sceneIds().size() < ids.size(); }));
+    app.reload();
+    EXPECT_TRUE(firstCallerWentOn);
+    EXPECT_EQ(app.sceneIds(), ids);
+}
+
+TEST(MainWindow, EachOutputModeHasItsOwnScenesAndCanvas)
+{
+    const RunningApp app;
+    addScenes(app, {Qt::red});
+    QWidget& screen = app.find("screenWidget");
+    const auto canvasBecomes = [&](QSize size) {
+        return waitFor([&] { return app.window().areScenesLoaded() && app.scene().canvasSize() == size; });
+    };
+
+    click(app.window(), "rbVertical");
+    ASSERT_TRUE(canvasBecomes({720, 1280}));
+    EXPECT_TRUE(app.scene().videoSources().isEmpty());
+    EXPECT_NEAR(screen.width(), screen.height() * 9 / 16, 1);
+
+    click(app.window(), "rbHorizontal");
+    ASSERT_TRUE(canvasBecomes({1280, 720}));
+    EXPECT_TRUE(shows(screen, Qt::red));
+}
+
+TEST(MainWindow, FollowsASwitchMadeWhileMinimised)
+{
+    const RunningApp app;
+    addScenes(app, {Qt::red, Qt::green});
+    click(app.window(), "btnMinWIndow");
+    ASSERT_TRUE(waitFor([&] { return !app.window().windowHandle()->isExposed(); }));
+    app.window().setCurrentSceneBySceneId(app.sceneIds().first());
+
+    app.window().raiseToTop();
+    EXPECT_TRUE(shows(app.find("screenWidget"), Qt::red));
+    auto& list = app.find<QListWidget>("listWidget");
+    EXPECT_TRUE(shows(*list.itemWidget(list.item(1)), Qt::green));
+}
+
+TEST(MainWindow, AsksBeforeClosingARecordingAndLocksTheModes)
+{
+    const RunningApp app;
+    click(app.window(), "recordFuncBtn");
+    ASSERT_TRUE(waitFor([&] { return app.window().onAir().isRecording(); }));
+    EXPECT_FALSE(app.find("rbVertical").isEnabled());
+
+    uitest::ModalAnswer decline("btnCancel");
+    click(app.window(), "btnCloseWindow");
+    ASSERT_TRUE(decline.wait());
+    EXPECT_TRUE(decline.text().contains("Record")) << decline.text().toStdString();
+    EXPECT_TRUE(app.window().isVisible());
+    EXPECT_TRUE(app.window().onAir().isRecording());
+
+    click(app.window(), "recordStopFuncBtn");
+    EXPECT_TRUE(waitFor([&] { return app.find("rbVertical").isEnabled(); }));
+}
+
+// Nothing is cut off, no text id shows and no icon is blank, from the smallest size to the whole screen.
+TEST(MainWindow, IsCompleteAtEverySize)
+{
+    const RunningApp app;
+    addScenes(app, {QColor(40, 90, 140)});
+    MainWindow& window = app.window();
+
+    for (const QSize size : {QSize(1280, 650), QSize(1920, 1080), QSize(1419, 650)}) {
+        SCOPED_TRACE(size.width());
+        if (size.width() == 1920) {
+            click(window, "btnMaxWindow");
+        } else {
+            if (window.isMaximized()) click(window, "btnNormalWindow");
+            ASSERT_TRUE(waitFor([&] { return window.width() < 1920; }));
+            window.resize(size);
+        }
+        ASSERT_TRUE(waitFor([&] { return window.size() == size; }));
+        EXPECT_TRUE(shows(app.find("screenWidget"), QColor(40, 90, 140)));
+        uitest::screenshot(window, QString("main-window-%1").arg(size.width()));
+
+        EXPECT_FALSE(uitest::visibleText(window).contains("LAB_"));
+        for (QAbstractButton* button : window.findChildren<QAbstractButton*>()) {
+            if (!button->isVisible()) continue;
+            SCOPED_TRACE(button->objectName().toStdString());
+            EXPECT_TRUE(window.rect().contains(QRect(button->mapTo(&window, QPoint()), button->size())));
+            EXPECT_TRUE(button->parentWidget()->rect().contains(button->geometry()));
+            EXPECT_FALSE(button->toolTip().startsWith("LAB_"));
+
+            const QImage face = button->grab(button->rect().adjusted(3, 3, -3, -3)).toImage();
+            QImage blank = face;
+            blank.fill(face.pixel(face.rect().center()));
+            EXPECT_NE(face, blank);
+        }
+    }
+}
+
+} // namespace

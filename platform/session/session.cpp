@@ -1,0 +1,159 @@
+#include "platform/session/session.h"
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <filesystem>
+#include <gio/gio.h>
+#include <gio/gunixfdlist.h>
+#include <sys/eventfd.h>
+#include <thread>
+#include <unistd.h>
+
+namespace vc::session {
+namespace {
+
+template <auto release>
+struct Releaser {
+    void operator()(auto* pointer) const { release(pointer); }
+};
+template <class T>
+using Object = std::unique_ptr<T, Releaser<g_object_unref>>;
+using Variant = std::unique_ptr<GVariant, Releaser<g_variant_unref>>;
+
+constexpr char logind[] = "org.freedesktop.login1";
+constexpr char logindPath[] = "/org/freedesktop/login1";
+constexpr char logindManager[] = "org.freedesktop.login1.Manager";
+constexpr int callTimeoutMs = 3000;
+
+// Without this check GIO would launch a session bus of its own.
+bool hasSessionBus()
+{
+    std::error_code unreadable;
+    return g_getenv("DBUS_SESSION_BUS_ADDRESS") ||
+           std::filesystem::exists(std::filesystem::path(g_get_user_runtime_dir()) / "bus", unreadable);
+}
+
+// A private connection: closing it withdraws everything that was requested through it.
+Object<GDBusConnection> connect(GBusType type, GCancellable* cancellable)
+{
+    const std::unique_ptr<char, Releaser<g_free>> address(
+        g_dbus_address_get_for_bus_sync(type, cancellable, nullptr));
+    if (!address) return {};
+    const auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                            G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    return Object<GDBusConnection>(
+        g_dbus_connection_new_for_address_sync(address.get(), flags, nullptr, cancellable, nullptr));
+}
+
+// A logind inhibitor lock, which holds while its descriptor is open.
+class Inhibitor {
+public:
+    ~Inhibitor() { reset(); }
+    void reset(int descriptor = -1)
+    {
+        if (const int previous = descriptor_.exchange(descriptor); previous >= 0) close(previous);
+    }
+
+private:
+    std::atomic<int> descriptor_{-1};
+};
+
+int terminationEvent = -1;
+
+void onTerminationSignal(int)
+{
+    const int savedErrno = errno;
+    eventfd_write(terminationEvent, 1);
+    errno = savedErrno;
+}
+
+} // namespace
+
+struct PowerGuard::Data {
+    std::string application, reason;
+    Listener listener;
+    Object<GCancellable> cancellable{g_cancellable_new()};
+    std::unique_ptr<GMainContext, Releaser<g_main_context_unref>> context{g_main_context_new()};
+    Object<GDBusConnection> systemBus, sessionBus;
+    Inhibitor idleLock, suspendDelay;
+    std::thread thread;
+
+    int inhibit(const char* what, const char* mode) const
+    {
+        GUnixFDList* returned = nullptr;
+        const Variant reply(g_dbus_connection_call_with_unix_fd_list_sync(
+            systemBus.get(), logind, logindPath, logindManager, "Inhibit",
+            g_variant_new("(ssss)", what, application.c_str(), reason.c_str(), mode), G_VARIANT_TYPE("(h)"),
+            G_DBUS_CALL_FLAGS_NONE, callTimeoutMs, nullptr, &returned, cancellable.get(), nullptr));
+        const Object<GUnixFDList> descriptors(returned);
+        return descriptors ? g_unix_fd_list_get(descriptors.get(), 0, nullptr) : -1;
+    }
+
+    static void onPrepareForSleep(GDBusConnection*, const char*, const char*, const char*, const char*,
+                                  GVariant* arguments, void* self)
+    {
+        if (!g_variant_is_of_type(arguments, G_VARIANT_TYPE("(b)"))) return;
+        auto& data = *static_cast<Data*>(self);
+        gboolean suspending = false;
+        g_variant_get(arguments, "(b)", &suspending);
+        if (!suspending) data.suspendDelay.reset(data.inhibit("sleep", "delay"));
+        data.listener(suspending);
+    }
+
+    void run()
+    {
+        g_main_context_push_thread_default(context.get());
+        if ((systemBus = connect(G_BUS_TYPE_SYSTEM, cancellable.get()))) {
+            g_dbus_connection_signal_subscribe(systemBus.get(), logind, logindManager, "PrepareForSleep",
+                                               logindPath, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+                                               onPrepareForSleep, this, nullptr);
+            suspendDelay.reset(inhibit("sleep", "delay"));
+            idleLock.reset(inhibit("idle", "block"));
+        }
+        if (hasSessionBus() && (sessionBus = connect(G_BUS_TYPE_SESSION, cancellable.get()))) {
+            const Variant cookie(g_dbus_connection_call_sync(
+                sessionBus.get(), "org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver",
+                "org.freedesktop.ScreenSaver", "Inhibit",
+                g_variant_new("(ss)", application.c_str(), reason.c_str()), nullptr, G_DBUS_CALL_FLAGS_NONE,
+                callTimeoutMs, cancellable.get(), nullptr));
+        }
+        while (!g_cancellable_is_cancelled(cancellable.get())) g_main_context_iteration(context.get(), true);
+
+        for (GDBusConnection* bus : {systemBus.get(), sessionBus.get()})
+            if (bus) g_dbus_connection_close_sync(bus, nullptr, nullptr);
+        g_main_context_pop_thread_default(context.get());
+    }
+};
+
+PowerGuard::PowerGuard(std::string application, std::string reason, Listener listener)
+    : data_(new Data{std::move(application), std::move(reason), std::move(listener)})
+{
+    data_->thread = std::thread([data = data_.get()] { data->run(); });
+}
+
+PowerGuard::~PowerGuard()
+{
+    g_cancellable_cancel(data_->cancellable.get());
+    g_main_context_wakeup(data_->context.get());
+    data_->thread.join();
+}
+
+void PowerGuard::allowSuspend()
+{
+    data_->suspendDelay.reset();
+}
+
+int terminationDescriptor()
+{
+    static const int descriptor = [] {
+        terminationEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+        struct sigaction action {};
+        action.sa_handler = onTerminationSignal;
+        action.sa_flags = SA_RESTART;
+        for (const int number : {SIGTERM, SIGINT, SIGHUP}) sigaction(number, &action, nullptr);
+        return terminationEvent;
+    }();
+    return descriptor;
+}
+
+} // namespace vc::session

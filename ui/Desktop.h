@@ -1,0 +1,13 @@
+// Hands addresses and folders to the user's desktop. Both calls return at once.
+#pragma once
+#include "platform/api.h"
+#include <QString>
+
+namespace Desktop {
+
+// Opens a web address in the browser. Returns false, and opens nothing, unless it is http or https.
+VC_API bool openAddress(const QString& address);
+// Shows a folder in the file manager. Returns false if the path is not an existing folder.
+VC_API bool openFolder(const QString& path);
+
+} // namespace Desktop

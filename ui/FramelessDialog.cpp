@@ -1,0 +1,131 @@
+#include "ui/FramelessDialog.h"
+#include "ui/Build.h"
+#include "ui/Texts.h"
+#include <QLabel>
+#include <QMouseEvent>
+#include <QPushButton>
+#include <QScreen>
+#include <QWindow>
+
+namespace {
+
+class DragFilter : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() != QEvent::MouseButtonPress) return false;
+        if (static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton) return false;
+        if (QWindow* window = static_cast<QWidget*>(watched)->window()->windowHandle())
+            window->startSystemMove();
+        return true;
+    }
+};
+
+} // namespace
+
+FramelessDialog::FramelessDialog(QWidget* parent) : QDialog(parent)
+{
+    setWindowFlag(Qt::FramelessWindowHint);
+    auto* frame =
+        Build::column(Build::add<QWidget>(Build::column(this), "content", "Hex868686"), {1, 1, 1, 1});
+
+    m_titleBar = Build::add<QWidget>(frame, "topWidget", "Hex1F1F1F");
+    m_titleBar->setFixedHeight(34);
+    makeDragHandle(m_titleBar);
+    auto* titleRow = Build::row(m_titleBar, {16, 0, 8, 0}, 8);
+    m_title = Build::add<QLabel>(titleRow, "title");
+    m_title->setTextFormat(Qt::PlainText);
+    titleRow->addStretch();
+    m_closeButton = Build::add<QPushButton>(titleRow, "btnQuit", "Xbtn00");
+    m_closeButton->setFixedSize(24, 24);
+    m_closeButton->setFocusPolicy(Qt::NoFocus);
+    m_closeButton->setAutoDefault(false);
+    Texts::bindToolTip(m_closeButton, "LAB_CLOSE");
+    connect(m_closeButton, &QPushButton::clicked, this, &QDialog::reject);
+
+    m_body = Build::add<QWidget>(frame, "body", "Hex272727");
+    frame->setStretchFactor(m_body, 1);
+    m_buttonRow = Build::add<QWidget>(frame, "buttonRow", "Hex272727");
+    Build::row(m_buttonRow, {16, 0, 16, 16}, 16)->addStretch();
+    m_buttonRow->hide();
+}
+
+void FramelessDialog::setTitle(const QString& title)
+{
+    m_titleId.clear();
+    m_title->setText(title);
+    setWindowTitle(title);
+}
+
+void FramelessDialog::setTitleId(const QString& id)
+{
+    setTitle(uiText(id));
+    m_titleId = id;
+}
+
+void FramelessDialog::setCloseButtonVisible(bool visible)
+{
+    m_closeButton->setVisible(visible);
+}
+
+QPushButton* FramelessDialog::addButton(const QString& objectName, const QString& textId, ButtonRole role)
+{
+    auto* row = static_cast<QBoxLayout*>(m_buttonRow->layout());
+    auto* button = Build::add<QPushButton>(row, objectName, role == Primary ? "redBtn" : "normalBtn");
+    button->setMinimumSize(110, 32);
+    button->setDefault(role == Primary);
+    if (!textId.isEmpty()) Texts::bind(button, textId);
+    m_buttonRow->show();
+    return button;
+}
+
+void FramelessDialog::makeDragHandle(QWidget* handle)
+{
+    handle->installEventFilter(new DragFilter(handle));
+}
+
+void FramelessDialog::centerOver(QWidget* window, const QWidget* over)
+{
+    const QWidget* anchor = over ? over->window() : nullptr;
+    const bool shown = anchor && anchor->isVisible() && !anchor->isMinimized();
+    const QRect screen = (shown ? anchor : window)->screen()->availableGeometry();
+    QRect place = window->rect();
+    place.moveCenter(shown ? anchor->geometry().center() : screen.center());
+    // Top and left win, so that the title bar stays within reach.
+    const int x = std::max(screen.left(), std::min(place.left(), screen.right() + 1 - place.width()));
+    const int y = std::max(screen.top(), std::min(place.top(), screen.bottom() + 1 - place.height()));
+    if (window->pos() != QPoint(x, y) || !window->testAttribute(Qt::WA_Moved)) window->move(x, y);
+}
+
+void FramelessDialog::changeEvent(QEvent* event)
+{
+    QDialog::changeEvent(event);
+    if (event->type() != QEvent::LanguageChange) return;
+    if (!m_titleId.isEmpty()) setTitleId(QString(m_titleId));
+    retranslate();
+}
+
+// Places the dialog before its native window exists. If that window is moved while the window manager adopts
+// it, Qt can be left with a wrong position, and popups then open in the wrong place.
+void FramelessDialog::setVisible(bool visible)
+{
+    if (visible && !isVisible() && m_centerOnShow) {
+        ensurePolished();
+        layout()->activate();
+        if (!testAttribute(Qt::WA_Resized)) {
+            adjustSize();
+            setAttribute(Qt::WA_Resized, false);
+        }
+        centerOver(this, parentWidget());
+    }
+    QDialog::setVisible(visible);
+}
+
+void FramelessDialog::showEvent(QShowEvent* event)
+{
+    // A subclass may have changed the size in its own showEvent().
+    if (m_centerOnShow && !event->spontaneous()) centerOver(this, parentWidget());
+    QDialog::showEvent(event);
+}

@@ -1,0 +1,171 @@
+#include "ui/Look.h"
+#include "platform/paths/paths.h"
+#include "ui/AutoLogger.h"
+#include "ui/PopupFixers.h"
+#include <QApplication>
+#include <QFile>
+#include <QFontDatabase>
+#include <QRegularExpression>
+#include <QStyle>
+#include <QWidget>
+
+namespace {
+
+const char defaultSizeRule[] = "QWidget{ font-size:16px; }";
+
+QString textSizeRules()
+{
+    QString rules;
+    for (const int size : {10, 12, 14, 16, 18, 20, 22, 24, 32})
+        rules += QString("QWidget[DefaultTextSize=\"txt%1\"] { font-size:%1px; }").arg(size);
+    return rules;
+}
+
+QString readText(const QString& path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly | QIODevice::Text) ? QString::fromUtf8(file.readAll()) : QString();
+}
+
+QHash<QByteArray, QColor> readPalette()
+{
+    QHash<QByteArray, QColor> colors;
+    const QString sheet = readText(":/Resource/Skin00/allStyle.qss");
+    const QRegularExpression row("^ +([a-z-]+) +(#[0-9A-F]{6}) ", QRegularExpression::MultilineOption);
+    for (const QRegularExpressionMatch& match : row.globalMatch(sheet))
+        colors.insert(match.captured(1).toUtf8(), QColor(match.captured(2)));
+    return colors;
+}
+
+// For what the sheet does not reach: links, placeholders and Qt's own dialogs.
+QPalette darkPalette()
+{
+    constexpr std::pair<QPalette::ColorRole, const char*> roles[] = {
+        {QPalette::WindowText, "text"},      {QPalette::Text, "text"},
+        {QPalette::ButtonText, "text"},      {QPalette::Base, "ground"},
+        {QPalette::AlternateBase, "row"},    {QPalette::Highlight, "control-down"},
+        {QPalette::HighlightedText, "text"}, {QPalette::Link, "chosen"},
+        {QPalette::LinkVisited, "chosen"},   {QPalette::ToolTipBase, "row"},
+        {QPalette::ToolTipText, "text"},     {QPalette::PlaceholderText, "text-off"},
+    };
+    QPalette palette(Look::color("control"), Look::color("panel"));
+    for (const auto& [role, name] : roles) palette.setColor(role, Look::color(name));
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, Look::color("text-off"));
+    return palette;
+}
+
+struct Family {
+    const char* name;
+    const char* bundledFile = nullptr;
+};
+
+std::vector<Family> familiesFor(const QString& language)
+{
+    const Family traditional{"Noto Sans TC", "NotoSansTC-Regular.ttf"};
+    if (language.contains("jp", Qt::CaseInsensitive)) return {{"Noto Sans JP", "NotoSansJPRegular.ttf"}};
+    if (language.contains("cn", Qt::CaseInsensitive))
+        return {traditional, {"Noto Sans SC", "NotoSansSC-Regular.ttf"}};
+    if (language.contains("tw", Qt::CaseInsensitive)) return {traditional, {"Arial"}};
+    return {{"Microsoft JhengHei"}, {"微軟正黑體"}, {"Noto Sans", "NotoSansRegular.ttf"}, {"Arial"}};
+}
+
+bool ensureInstalled(const Family& family)
+{
+    const auto installed = [&] { return QFontDatabase::families().contains(QString::fromUtf8(family.name)); };
+    if (installed()) return true;
+    if (!family.bundledFile) return false;
+    QFontDatabase::addApplicationFont(
+        QString::fromStdString(vc::paths::program() / "fonts" / family.bundledFile));
+    if (installed()) return true;
+    UI_LOG(Warning) << "Cannot register the font" << family.bundledFile;
+    return false;
+}
+
+} // namespace
+
+void Look::apply()
+{
+    QApplication::setStyle(new clickPositionSliderStyle("Fusion"));
+    QApplication::setPalette(darkPalette());
+    setFontsFor("en_US");
+    qApp->setStyleSheet(styleSheet());
+}
+
+QString Look::styleSheet(const QString& skin)
+{
+    const QStringList sources{"allStyle.qss", "release/allStyle.qss", ":/Resource/" + skin + "/allStyle.qss"};
+    const auto source =
+        std::ranges::find_if(sources, [](const QString& path) { return QFile::exists(path); });
+    // Qt adds a rule's position to its weight. At the end of a long sheet, the size for all widgets would
+    // outweigh more specific rules, so it comes first.
+    return defaultSizeRule + (source == sources.end() ? QString() : readText(*source)) + textSizeRules();
+}
+
+QString Look::fontSizeStyleSheet()
+{
+    return defaultSizeRule + textSizeRules();
+}
+
+void Look::setStyleProperty(QWidget* widget, const char* name, const QVariant& value)
+{
+    const QVariant current = widget->property(name);
+    if (!current.isNull() && current == value) return;
+    widget->setProperty(name, value);
+    // A widget that was never shown is polished later anyway.
+    if (!widget->testAttribute(Qt::WA_WState_Polished)) return;
+    widget->style()->unpolish(widget);
+    widget->style()->polish(widget);
+    widget->update();
+}
+
+void Look::setClass(QWidget* widget, const QString& cssClass)
+{
+    setStyleProperty(widget, "cssClass", cssClass);
+}
+
+QColor Look::color(const char* name)
+{
+    static const QHash<QByteArray, QColor> palette = readPalette();
+    const QColor color = palette.value(name);
+    if (!color.isValid()) qWarning("The palette has no colour \"%s\"", name);
+    return color;
+}
+
+QIcon Look::icon(const QString& name)
+{
+    static constexpr struct {
+        const char* suffix;
+        QIcon::Mode mode;
+        QIcon::State state;
+    } variants[] = {
+        {"", QIcon::Normal, QIcon::Off},           {"_n", QIcon::Normal, QIcon::Off},
+        {"_h", QIcon::Active, QIcon::Off},         {"_d", QIcon::Disabled, QIcon::Off},
+        {"_select_n", QIcon::Normal, QIcon::On},   {"_select_h", QIcon::Active, QIcon::On},
+        {"_select_d", QIcon::Disabled, QIcon::On},
+    };
+    QIcon icon;
+    for (const auto& variant : variants)
+        if (const QString path = iconPath(name + variant.suffix); QFile::exists(path))
+            icon.addFile(path, {}, variant.mode, variant.state);
+    if (icon.isNull()) qWarning("There is no icon \"%s\"", qPrintable(name));
+    return icon;
+}
+
+QString Look::iconPath(const QString& file)
+{
+    return ":/Resource/Skin00/UIKit/" + file + ".svg";
+}
+
+void Look::setFontsFor(const QString& language)
+{
+    QStringList families;
+    for (const Family& family : familiesFor(language))
+        if (ensureInstalled(family)) families << QString::fromUtf8(family.name);
+    QFont font = QApplication::font();
+    font.setStyleStrategy(QFont::PreferAntialias);
+    font.setPointSize(12);
+    if (!families.isEmpty()) font.setFamilies(families);
+    QApplication::setFont(font);
+    UI_LOG(Info) << "Font families:" << families.join(", ");
+}

@@ -1,0 +1,131 @@
+#include "ui/Texts.h"
+#include <QCoreApplication>
+#include <QFile>
+#include <QHash>
+#include <QReadWriteLock>
+#include <QTranslator>
+#include <QWidget>
+
+namespace {
+
+const char english[] = "en_US";
+
+using Table = QHash<QByteArray, QString>;
+
+void readTable(const QString& language, Table& table)
+{
+    QFile file(":/Ts/" + language + ".tsv");
+    if (!file.open(QIODevice::ReadOnly)) return;
+    for (const QByteArray& row : file.readAll().split('\n')) {
+        const QList<QByteArray> cells = row.split('\t');
+        if (cells.size() >= 2 && !row.startsWith('#') && !cells[1].isEmpty())
+            table.insert(cells[0], QString::fromUtf8(cells[1]).replace("\\n", "\n"));
+    }
+}
+
+// Serves the text tables to tr() and to forms, whatever their context.
+class Catalog : public QTranslator {
+    Q_OBJECT
+public:
+    // Never destroyed: threads may look texts up until the process ends.
+    static Catalog& instance()
+    {
+        static auto* catalog = new Catalog;
+        return *catalog;
+    }
+
+    void select(const QString& language)
+    {
+        Table table;
+        readTable(english, table);
+        if (language != english) readTable(language, table);
+        const QWriteLocker lock(&m_lock);
+        m_table.swap(table);
+        m_language = language;
+    }
+
+    QString language() const
+    {
+        const QReadLocker lock(&m_lock);
+        return m_language;
+    }
+
+    QString translate(const char*, const char* id, const char* = nullptr, int = -1) const override
+    {
+        const QReadLocker lock(&m_lock);
+        return m_table.value(QByteArray::fromRawData(id, qstrlen(id)));
+    }
+
+    bool isEmpty() const override { return false; }
+
+signals:
+    void languageChanged();
+
+private:
+    Catalog() { select(english); }
+
+    mutable QReadWriteLock m_lock;
+    Table m_table;
+    QString m_language;
+};
+
+// The id is stored on the target, so binding again needs no second connection.
+void bindProperty(QObject* target, const char* property, const QString& id)
+{
+    const QByteArray idProperty = QByteArray(property) + "Id";
+    const bool bound = target->property(idProperty).isValid();
+    target->setProperty(idProperty, id);
+    const auto apply = [=] {
+        target->setProperty(property, uiText(target->property(idProperty).toString()));
+    };
+    if (bound)
+        apply();
+    else
+        Texts::onLanguageChange(target, apply);
+}
+
+} // namespace
+
+QString uiText(const char* id)
+{
+    const QString text = Catalog::instance().translate(nullptr, id);
+    return text.isNull() ? QString::fromUtf8(id) : text;
+}
+
+QString uiText(const QString& id)
+{
+    return uiText(id.toUtf8().constData());
+}
+
+void Texts::setLanguage(const QString& language)
+{
+    Catalog& catalog = Catalog::instance();
+    QCoreApplication::removeTranslator(&catalog);
+    catalog.select(language);
+    QCoreApplication::installTranslator(&catalog);
+    emit catalog.languageChanged();
+}
+
+QString Texts::language()
+{
+    return Catalog::instance().language();
+}
+
+void Texts::bind(QObject* target, const QString& id)
+{
+    bindProperty(target, "text", id);
+}
+
+void Texts::bindToolTip(QObject* target, const QString& id)
+{
+    bindProperty(target, "toolTip", id);
+    if (target->isWidgetType()) bindProperty(target, "accessibleName", id);
+}
+
+void Texts::onLanguageChange(QObject* owner, std::function<void()> retranslate)
+{
+    retranslate();
+    QObject::connect(&Catalog::instance(), &Catalog::languageChanged, owner, std::move(retranslate));
+}
+
+#include "Texts.moc"

@@ -1,0 +1,146 @@
+// Checks the texts, icons and colours of the whole source tree against what the build collected.
+#include "tests/ui/UiTest.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QApplication>
+#include <QDirIterator>
+#include <QImageReader>
+#include <QLabel>
+#include <QLineEdit>
+#include <QRegularExpression>
+
+namespace {
+
+const QString sourceRoot = qEnvironmentVariable("VC_SOURCE");
+
+QString readFile(const QString& path)
+{
+    QFile file(path);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << path.toStdString();
+    return QString::fromUtf8(file.readAll());
+}
+
+// Maps each first capture of `pattern` in the Qt programs' code, without comments and tests, to its file.
+std::map<QString, std::string> findInSources(const QString& pattern)
+{
+    const QRegularExpression expression(pattern);
+    const QRegularExpression comment(R"((^|\s)//.*$)", QRegularExpression::MultilineOption);
+    std::map<QString, std::string> found;
+    for (const char* layer : {"ui", "Doldraven", "plugins", "service", "updater", "tools"}) {
+        QDirIterator files(sourceRoot + '/' + layer, {"*.cpp", "*.h", "*.def", "*.ui", "*.qss"}, QDir::Files,
+                           QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            const QString name = files.next().mid(sourceRoot.size() + 1);
+            if (name.contains("/tests/")) continue;
+            const QString code = readFile(files.filePath()).remove(comment);
+            for (const QRegularExpressionMatch& match : expression.globalMatch(code))
+                found.emplace(match.captured(1), name.toStdString());
+        }
+    }
+    EXPECT_FALSE(found.empty());
+    return found;
+}
+
+QStringList rowsOf(const QString& path)
+{
+    return readFile(path).split('\n').filter(QRegularExpression("^[^#]"));
+}
+
+std::map<QString, QString> textsOf(const QString& path)
+{
+    std::map<QString, QString> texts;
+    for (const QString& row : rowsOf(path)) {
+        const QStringList cells = row.split('\t');
+        EXPECT_TRUE(cells.size() == 2 && cells[0].startsWith("LAB_") && !cells[1].trimmed().isEmpty())
+            << "Malformed row: " << row.toStdString();
+        const auto entry = texts.emplace(cells[0], cells.value(1)).first;
+        EXPECT_EQ(entry->second, cells.value(1)) << cells[0].toStdString() << " has two different texts";
+    }
+    return texts;
+}
+
+} // namespace
+
+TEST(Texts, EveryIdInTheCodeHasAnEnglishText)
+{
+    const auto texts = textsOf(":/Ts/en_US.tsv");
+    for (const auto& [id, file] : findInSources(R"([">](LAB_\w+)(?:"(?!\s*\+)|<))"))
+        EXPECT_TRUE(texts.contains(id)) << id.toStdString() << " in " << file;
+}
+
+TEST(Texts, NoneIsJustTheWordsOfItsId)
+{
+    const QStringList allowed = rowsOf(sourceRoot + "/ui/tests/literal-texts.txt");
+    const auto texts = textsOf(":/Ts/en_US.tsv");
+    for (const QString& id : allowed) EXPECT_TRUE(texts.contains(id)) << id.toStdString() << " is not in use";
+    for (const auto& [id, text] : texts) {
+        const bool literal = text.contains("LAB_") || id == "LAB_" + text.toUpper().replace(' ', '_');
+        EXPECT_TRUE(!literal || allowed.contains(id))
+            << id.toStdString() << ": write a text, or add the id to ui/tests/literal-texts.txt";
+    }
+}
+
+TEST(Texts, ReachTrInAnyContextAndFallBackToEnglish)
+{
+    QLabel label;
+    Texts::bind(&label, "LAB_OK");
+    Texts::bind(&label, "LAB_BTN_CANCEL");
+    label.clear();
+    Texts::setLanguage("xx_XX");
+    EXPECT_EQ(label.text(), "Cancel");
+    EXPECT_EQ(QCoreApplication::translate("AnyClass", "LAB_BTN_CANCEL"), "Cancel");
+    EXPECT_EQ(QObject::tr("not an id"), "not an id");
+    EXPECT_EQ(uiText("not an id"), "not an id");
+    Texts::setLanguage("en_US");
+}
+
+TEST(Look, EveryResourceAndIconThatIsNamedExists)
+{
+    for (const auto& [path, file] : findInSources(R"((:/Resource/[\w/]+\.\w+))"))
+        EXPECT_TRUE(QFile::exists(path)) << path.toStdString() << " in " << file;
+    for (const auto& [name, file] :
+         findInSources(R"re((?:Look::icon(?:Path)?\("|"(?=ic_))(\w+)"(?!\s*\+))re"))
+        EXPECT_FALSE(Look::icon(name).isNull()) << name.toStdString() << " in " << file;
+}
+
+TEST(Look, NoIconIsBlank)
+{
+    QDirIterator icons(":/Resource", {"*.svg"}, QDir::Files, QDirIterator::Subdirectories);
+    ASSERT_TRUE(icons.hasNext());
+    while (icons.hasNext()) {
+        const QImage image = QImageReader(icons.next()).read();
+        QImage blank = image;
+        blank.fill(Qt::transparent);
+        EXPECT_NE(image, blank) << icons.filePath().toStdString();
+    }
+}
+
+TEST(Look, EveryColourNameIsInThePalette)
+{
+    for (const auto& [name, file] : findInSources(R"re(Look::color\("([\w-]+)"\))re"))
+        EXPECT_TRUE(Look::color(qPrintable(name)).isValid()) << name.toStdString() << " in " << file;
+}
+
+// Qt ignores everything after a syntax error, and the text-size rules come last.
+TEST(Look, TheWholeSheetParsesAndRestylesOnAPropertyChange)
+{
+    QLabel label("text");
+    label.ensurePolished();
+    EXPECT_EQ(label.font().pixelSize(), 16);
+    Look::setStyleProperty(&label, "DefaultTextSize", "txt32");
+    EXPECT_EQ(label.font().pixelSize(), 32);
+    const auto* field = new QLineEdit(&label);
+    field->ensurePolished();
+    EXPECT_EQ(field->font().pixelSize(), 14);
+}
+
+TEST(Look, BundledFontsAreRegisteredForTheirLanguages)
+{
+    const std::pair<const char*, QStringList> cases[] = {
+        {"ja_JP", {"Noto Sans JP"}}, {"zh_CN", {"Noto Sans TC", "Noto Sans SC"}}, {"en_US", {"Noto Sans"}}};
+    for (const auto& [language, families] : cases) {
+        Look::setFontsFor(language);
+        for (const QString& family : families)
+            EXPECT_TRUE(QApplication::font().families().contains(family)) << language;
+    }
+}

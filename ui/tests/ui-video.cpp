@@ -1,0 +1,149 @@
+// Video, overlays and dragging on a real X display without a compositor, judged by the screen's pixels.
+#include "tests/ui/UiTest.h"
+#include "ui/Build.h"
+#include "ui/LoadingOverlayWidget.h"
+#include "ui/MessageDialog.h"
+#include "ui/PreviewOverlay.h"
+#include "ui/VideoSurface.h"
+#include <QProcess>
+#include <gst/video/videooverlay.h>
+
+using namespace uitest;
+
+namespace {
+
+void xdotool(const QString& arguments)
+{
+    ASSERT_EQ(QProcess::execute("xdotool", arguments.split(' ')), 0);
+}
+
+void movePointer(const QPoint& point)
+{
+    xdotool(QString("mousemove %1 %2").arg(point.x()).arg(point.y()));
+}
+
+class CountingSurface : public VideoSurface {
+public:
+    using VideoSurface::VideoSurface;
+    int presses = 0;
+
+protected:
+    void mousePressEvent(QMouseEvent*) override { ++presses; }
+};
+
+class Video : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        auto* panel = Build::add<QWidget>(Build::column(&window, {20, 20, 20, 20}), "panel");
+        surface = Build::add<CountingSurface>(Build::column(panel), "surface");
+        window.setGeometry(100, 100, 360, 220);
+        show(window);
+        gst_init(nullptr, nullptr);
+        pipeline =
+            gst_parse_launch("videotestsrc is-live=true pattern=blue ! video/x-raw,format=BGRA,width=320,"
+                             "height=180 ! d3d11upload ! d3d11videosink name=sink",
+                             nullptr);
+        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+        gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(sink), surface->handle());
+        gst_object_unref(sink);
+        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        ASSERT_TRUE(shows({160, 90}, Qt::blue));
+    }
+
+    void TearDown() override
+    {
+        gst_element_set_state(pipeline, GST_STATE_NULL);
+        gst_object_unref(pipeline);
+    }
+
+    bool shows(const QPoint& point, const QColor& color)
+    {
+        return waitFor([&] { return grab(*surface).pixelColor(point) == color; }, 10s);
+    }
+
+    QWidget window{nullptr, Qt::FramelessWindowHint};
+    CountingSurface* surface = nullptr;
+    GstElement* pipeline = nullptr;
+};
+
+} // namespace
+
+TEST_F(Video, FollowsTheSizeAndTurnsBlackWhenCleared)
+{
+    window.resize(680, 400);
+    ASSERT_TRUE(waitFor([&] { return surface->width() == 640; }));
+    EXPECT_TRUE(shows({635, 355}, Qt::blue));
+    gst_element_set_state(pipeline, GST_STATE_NULL);
+    surface->clear();
+    EXPECT_TRUE(shows({160, 90}, Qt::black));
+}
+
+TEST_F(Video, AnOverlayShowsOnlyItsShapeAndLetsClicksThrough)
+{
+    for (QWidget* parent : {static_cast<QWidget*>(surface), surface->parentWidget()}) {
+        PreviewOverlay overlay(parent);
+        overlay.setColor(Qt::red);
+        overlay.setShape(PreviewOverlay::frame({40, 40, 100, 100}, 4));
+        overlay.show();
+        window.move(window.pos() + QPoint(50, 50));
+        EXPECT_TRUE(shows({41, 80}, Qt::red));
+        EXPECT_TRUE(shows({80, 80}, Qt::blue));
+
+        surface->presses = 0;
+        movePointer(surface->mapToGlobal(QPoint(41, 80)));
+        xdotool("click 1");
+        EXPECT_TRUE(waitFor([&] { return surface->presses > 0; }));
+
+        overlay.setShape(PreviewOverlay::frame({200, 40, 100, 100}, 4));
+        EXPECT_TRUE(shows({201, 80}, Qt::red));
+        EXPECT_TRUE(shows({41, 80}, Qt::blue));
+        overlay.setShape({});
+        EXPECT_TRUE(shows({201, 80}, Qt::blue));
+    }
+}
+
+TEST_F(Video, TheLoadingOverlayDimsItAndRunsItsWorkOnce)
+{
+    LoadingOverlayWidget overlay(&window);
+    int runs = 0;
+    overlay.setTargetWidget(surface);
+    overlay.setOnShown([&] { ++runs; });
+    overlay.showOverlay();
+    overlay.showOverlay();
+    EXPECT_EQ(runs, 0);
+    EXPECT_TRUE(shows({10, 10}, QColor(0, 0, 155)));
+    screenshot(window, "loading-overlay");
+    overlay.hideOverlay();
+    EXPECT_TRUE(shows({10, 10}, Qt::blue));
+    EXPECT_EQ(runs, 1);
+
+    window.hide();
+    overlay.setOnShown([&] { ++runs; });
+    overlay.showOverlay();
+    EXPECT_TRUE(waitFor([&] { return runs == 2; }));
+}
+
+TEST(FramelessDialog, IsDraggedByItsTitleBar)
+{
+    MessageDialog box;
+    show(box);
+    const QPoint start = box.pos();
+    QPoint pointer = box.titleBar()->mapToGlobal(QPoint(100, 15));
+    movePointer(pointer);
+    xdotool("mousedown 1");
+    // The window manager takes over at some point, and Qt learns the new position only after the release.
+    const auto geometryOnServer = [&] {
+        QProcess query;
+        query.start("xdotool", {"getwindowgeometry", QString::number(box.winId())});
+        query.waitForFinished();
+        return query.readAll();
+    };
+    const QByteArray before = geometryOnServer();
+    EXPECT_TRUE(waitFor([&] {
+        movePointer(pointer += QPoint(2, 0));
+        return geometryOnServer() != before;
+    }));
+    xdotool("mouseup 1");
+    EXPECT_TRUE(waitFor([&] { return box.x() > start.x(); }));
+}
