@@ -310,6 +310,7 @@ int Camera::buffers(int client, void* argument)
         return 0;
     }
     m_scene.setup(m_mode.format, m_mode.width, m_mode.height);
+    m_scene.loadFilm(m_description.film);
     m_stride = (m_scene.limit() + 4095) & ~std::size_t(4095);
     const unsigned count = std::min(std::max(wanted.count, 2u), 32u);
     const int file = ::open(m_file.c_str(), O_RDWR | O_CLOEXEC);

@@ -19,6 +19,7 @@ const std::map<std::string, std::string> defaults = {
     {"speed", "5000"},
     {"unit", "a29e7641-de04-47e3-8b2b-f4341aff003b"},
     {"microphone", "1"},
+    {"film", ""},
     {"model", ""},
     {"endpoint", "1"},
     {"away", "2000"},
@@ -92,7 +93,8 @@ Description parse(const std::string& text)
                        values["speed"],
                        values["unit"],
                        values["microphone"] != "0",
-                       {}};
+                       {},
+                       values["film"]};
     for (const std::string& part : vc::text::split(values["formats"], "+"))
         camera.modes.push_back(mode(part));
     camera.endpoint = values["endpoint"] != "0";

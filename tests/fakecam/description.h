@@ -32,6 +32,7 @@ struct Description {
     std::string unit;       // GUID of the extension unit, which has the number 3
     bool microphone = true; // a sound card below the same USB device
     std::vector<Mode> modes;
+    std::string film; // a file of raw YUY2 or NV12 frames to show in a loop, instead of the test pattern
     const vc::products::Product* model = nullptr; // null for other makers' cameras
     bool endpoint = true; // the maker's devices also appear in the sound server of with-sound, as "port2"
     int away = 0;         // milliseconds off the bus when it restarts

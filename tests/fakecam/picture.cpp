@@ -30,6 +30,12 @@ void Scene::setup(std::uint32_t format, unsigned width, unsigned height)
     if (isCompressed(format) && format != V4L2_PIX_FMT_MJPEG) compressVideo();
 }
 
+void Scene::loadFilm(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    m_film.assign(std::istreambuf_iterator<char>(file), {});
+}
+
 std::size_t Scene::limit() const
 {
     return std::size_t(m_width) * m_height * (m_format == V4L2_PIX_FMT_P010 ? 3 : 2);
@@ -74,6 +80,10 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
         const auto& picture = compressed(number % 256);
         std::memcpy(target, picture.data(), picture.size());
         return picture.size();
+    }
+    if (const std::size_t size = m_background.size(), frames = m_film.size() / size; frames > 0) {
+        std::memcpy(target, &m_film[number % frames * size], size);
+        return size;
     }
     std::memcpy(target, m_background.data(), m_background.size());
     mark(target, number % 256);

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <string>
 #include <vector>
 
 namespace fakecam {
@@ -14,6 +15,8 @@ bool isCompressed(std::uint32_t format);
 class Scene {
 public:
     void setup(std::uint32_t format, unsigned width, unsigned height);
+    // Raw frames of this format and size that replace the pattern. An empty path selects the pattern.
+    void loadFilm(const std::string& path);
     // Writes frame `number` (it repeats every 256) and returns its size in bytes.
     std::size_t write(unsigned number, std::uint8_t* target);
     std::size_t limit() const; // the maximum size of a frame
@@ -30,7 +33,7 @@ private:
 
     std::uint32_t m_format = 0;
     unsigned m_width = 0, m_height = 0;
-    std::vector<std::uint8_t> m_background;
+    std::vector<std::uint8_t> m_background, m_film;
     std::map<unsigned, std::vector<std::uint8_t>> m_compressed; // encoding takes longer than a frame lasts
 };
 

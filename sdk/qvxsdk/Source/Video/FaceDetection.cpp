@@ -1,27 +1,19 @@
 #include "qvxsdk/Source/Video/FaceDetection.h"
 #include "platform/tsan.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
-#include <cstddef>
+#include "video/facerecord.h"
 
 namespace QVXSDK::Source {
 namespace {
 
 constexpr int facesTopic = 1002; // of the source's reports in the queue
 
-// As the element reports a face.
-struct FaceRecord {
-    std::int32_t points[68][2];
-    std::byte refined[3824];
-    float roll;
-    float reserved[3];
-    std::int32_t box[4];
-};
-static_assert(sizeof(FaceRecord) == 4400);
+using vc::video::FaceRecord;
 
 QvxFaceLandmarkInfo read(const FaceRecord& face)
 {
     QvxFaceLandmarkInfo info;
-    for (int i = 0; i < 68; ++i) info.mPoints[i] = {face.points[i][0], face.points[i][1]};
+    for (int i = 0; i < 68; ++i) info.mPoints[i] = {face.landmarks[i].x, face.landmarks[i].y};
     for (int i = 0; i < 4; ++i) info.mBox[i] = face.box[i];
     return info;
 }

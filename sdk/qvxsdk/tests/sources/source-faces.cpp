@@ -1,155 +1,170 @@
-// Face results on their way from the detection element to the host. The element is a stand-in that reports
-// the same two faces for every frame.
+// Face detection and the installed stickers, on a camera that films a photograph. With FACE_PICTURES set to a
+// folder, the frames that were judged are saved there.
+#include "platform/paths/paths.h"
 #include "source-graph.h"
-#include <gst/base/gstbasetransform.h>
-#include <mutex>
+#include "tests/harness/portrait.h"
+#include <cmath>
+#include <fstream>
 
 using namespace tests;
+namespace portrait = vc::harness::portrait;
 
 namespace {
 
-// Since the element was made.
-struct Seen {
-    std::mutex lock;
-    std::u16string folder;
-    int folders = 0, interval = -1, flip = -9;
-    bool enabled = false;
-} seen;
+constexpr QvxResolution size{640, 360};
+constexpr double scale = 640 / portrait::width;
+constexpr int noseX = int(portrait::noseTip.x * scale), noseY = int(portrait::noseTip.y * scale);
+constexpr int shift = 120,
+              drop = 30; // of the portrait in the frame: it moves sideways, and leaves room for ears
+const std::filesystem::path resources = vc::paths::program() / "EffectResource";
 
-struct Finder {
-    GstBaseTransform parent;
-};
-struct FinderClass {
-    GstBaseTransformClass parent;
-};
-G_DEFINE_TYPE(Finder, test_finder, GST_TYPE_BASE_TRANSFORM)
-
-enum { Folder = 1, Enable, Interval, Flip };
-guint found = 0;
-
-void setProperty(GObject*, guint id, const GValue* value, GParamSpec*)
-{
-    std::lock_guard guard(seen.lock);
-    if (id == Enable) seen.enabled = g_value_get_boolean(value);
-    if (id == Interval) seen.interval = g_value_get_int(value);
-    if (id == Flip) seen.flip = g_value_get_int(value);
-    if (id != Folder) return;
-    gsize length = 0;
-    const auto* const text =
-        static_cast<const char16_t*>(g_variant_get_fixed_array(g_value_get_variant(value), &length, 1));
-    seen.folder.assign(text, length / 2 - 1); // without its zero
-    ++seen.folders;
-}
-
-GstFlowReturn report(GstBaseTransform* element, GstBuffer*)
-{
-    // 4400 bytes a face: 68 points, 3856 bytes that the host does not get, the box.
-    std::vector<std::int32_t> faces(2 * 1100);
-    for (int face : {0, 1}) {
-        std::int32_t* const record = &faces[std::size_t(face) * 1100];
-        record[0] = 10 + face;
-        record[135] = 20 + face;
-        record[1099] = 30 + face;
+// A camera that shows each of these variants of the portrait for a second.
+class FilmCamera {
+public:
+    explicit FilmCamera(std::initializer_list<std::string> filters)
+    {
+        std::ofstream film(folder_ / "film");
+        for (const std::string& filter : filters) {
+            const std::string frame = portrait::render("scale=640:360," + filter, "yuyv422");
+            for (int i = 0; i < 30; ++i) film << frame;
+        }
+        film.close();
+        cameras_.plug("port=7,name=Film,serial=FILM,formats=YUY2:640x360@30,film=" +
+                      (folder_ / "film").string());
     }
-    g_signal_emit(element, found, 0, 2, faces.data());
-    return GST_FLOW_OK;
-}
+    ~FilmCamera() { cameras_.unplug("7"); }
 
-void test_finder_init(Finder* self)
-{
-    gst_base_transform_set_passthrough(GST_BASE_TRANSFORM(self), TRUE);
-}
+    Source::QvxVideoSourceProperty source() const
+    {
+        Source::QvxVideoSourceProperty property;
+        EXPECT_TRUE(within(patience, [&] {
+            const auto all = devices();
+            if (all.size() == 2) property = cameraSource(all.at(1), VIDEO_FORMAT_YUY2, size);
+            return all.size() == 2;
+        }));
+        property.mFrameRate = {30, 1};
+        return property;
+    }
 
-void test_finder_class_init(FinderClass* type)
+private:
+    vc::harness::Folder folder_;
+    vc::harness::Cameras cameras_;
+};
+
+std::string moved(int x)
 {
-    static GstStaticPadTemplate sink =
-        GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS_ANY);
-    static GstStaticPadTemplate source =
-        GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS_ANY);
-    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &sink);
-    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &source);
-    gst_element_class_set_static_metadata(GST_ELEMENT_CLASS(type), "Faces", "Test", "Finds two faces",
-                                          "Tests");
-    type->parent.transform_ip = report;
-    type->parent.transform_ip_on_passthrough = TRUE;
-    auto* const object = G_OBJECT_CLASS(type);
-    object->set_property = setProperty;
-    const auto write = G_PARAM_WRITABLE;
-    g_object_class_install_property(
-        object, Folder, g_param_spec_variant("res-folder", "", "", G_VARIANT_TYPE("ay"), nullptr, write));
-    g_object_class_install_property(
-        object, Enable, g_param_spec_boolean("enable-face-landmark-detection", "", "", FALSE, write));
-    g_object_class_install_property(object, Interval,
-                                    g_param_spec_int("face-detect-interval", "", "", 0, G_MAXINT, 0, write));
-    g_object_class_install_property(object, Flip, g_param_spec_int("flip-mode", "", "", -2, 5, 0, write));
-    found = g_signal_new("face-landmark-info", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr,
-                         nullptr, nullptr, G_TYPE_NONE, 2, G_TYPE_INT, G_TYPE_POINTER);
+    return "pad=800:400:" + std::to_string(x) + ':' + std::to_string(drop) + ":gray,crop=640:360:0:0";
 }
 
 struct Host {
-    std::atomic<int> calls = 0;
-    std::atomic<int> id = -1;
+    std::atomic<int> calls = 0, id = -1, noseX = 0, noseY = 0;
 
-    static void tell(const int& sourceId, const int&, const QvxList<Source::QvxFaceLandmarkInfo>& faces,
-                     void* user)
+    QvxFeature<Source::QvxFaceDetectionFeature> feature()
+    {
+        QvxFeature<Source::QvxFaceDetectionFeature> faces{true, {{}, 0, receive, this}};
+        faces.mValue.mResourceFolder.setString((resources / "params").wstring().c_str());
+        return faces;
+    }
+    bool seesNoseAt(int x, int y) const
+    {
+        return within(patience, [&] { return std::hypot(noseX - x, noseY - y) < 5; });
+    }
+    static void receive(const int& sourceId, const int&, const QvxList<Source::QvxFaceLandmarkInfo>& faces,
+                        void* user)
     {
         auto& self = *static_cast<Host*>(user);
         self.id = sourceId;
-        EXPECT_EQ(faces.size(), 2u);
-        EXPECT_EQ(faces.at(1).mPoints[0].mX, 11);
-        EXPECT_EQ(faces.at(1).mPoints[67].mY, 21);
-        EXPECT_EQ(faces.at(1).mBox[3], 31);
         ++self.calls;
+        if (faces.size() != 1) return;
+        self.noseX = faces.at(0).mPoints[30].mX;
+        self.noseY = faces.at(0).mPoints[30].mY;
     }
 };
 
+Source::Processor::QvxVideoProcessorParam sticker(const std::string& name)
+{
+    Source::Processor::Video::QvxVideoFaceStickerProcessor processor;
+    processor.stickerFile.setString((resources / "OFFICIAL" / name / (name + ".effect")).u16string().c_str());
+    Source::Processor::QvxVideoProcessorParam effects;
+    EXPECT_EQ(effects.enableProcessor(processor), SUCCESS);
+    return effects;
+}
+
+template <class Condition>
+bool shows(RunningGraph& shown, const std::string& name, Condition condition)
+{
+    Picture picture;
+    const bool met = within(patience, [&] { return condition(picture = grab(shown.tee)); });
+    if (const char* folder = std::getenv("FACE_PICTURES"))
+        std::ofstream(folder + ('/' + name) + ".bgra")
+            .write(reinterpret_cast<const char*>(picture.pixels.data()),
+                   std::streamsize(4 * picture.pixels.size()));
+    return met;
+}
+
+constexpr std::uint32_t catNose = 0xff8fae, ruby = 0xe5354f;
+
+int countOf(const Picture& picture, std::uint32_t colour)
+{
+    return int(
+        std::ranges::count_if(picture.pixels, [&](std::uint32_t pixel) { return isNear(pixel, colour); }));
+}
+
 } // namespace
 
-TEST(Faces, ReachTheHostWhileItWantsThem)
+TEST(Faces, StickersFollowTheFaceAndReplaceEachOther)
 {
-    ASSERT_TRUE(gst_element_register(nullptr, "qvxfacelandmark", GST_RANK_NONE, test_finder_get_type()));
-    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, {640, 480}), {640, 480});
-    const auto& camera = shown.controller();
+    const FilmCamera film({moved(0), moved(shift)});
     Host host;
-    QvxFeature<Source::QvxFaceDetectionFeature> faces{true, {{}, 100, Host::tell, &host}};
-    faces.mValue.mResourceFolder.setString(L"/models/ü");
-    ASSERT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
-    EXPECT_TRUE(within(patience, [&] { return host.calls > 5; }));
+    RunningGraph shown(film.source(), size);
+    const auto& camera = shown.controller();
+    ASSERT_EQ(camera.setFaceDetectionParam(host.feature()), SUCCESS);
+    EXPECT_TRUE(host.seesNoseAt(noseX, noseY + drop));
     EXPECT_EQ(host.id, shown.id);
-    {
-        std::lock_guard guard(seen.lock);
-        EXPECT_EQ(seen.folder, u"/models/ü");
-        EXPECT_TRUE(seen.enabled);
-        EXPECT_EQ(seen.interval, 100);
-        EXPECT_EQ(seen.flip, 0);
-    }
 
-    // The folder makes the element load its models, so only what changed is set.
-    faces.mValue.mIntervalMS = 50;
-    EXPECT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
-    Graph::Mixer::QvxVideoOverlayInfo overlay;
-    EXPECT_EQ(shown.graph.getVideoOverlayInfo(shown.id, overlay), SUCCESS);
-    overlay.mFlip = FLIP_METHOD_CLOCKWISE;
-    EXPECT_EQ(shown.graph.setVideoOverlayInfo(shown.id, overlay), SUCCESS);
-    {
-        std::lock_guard guard(seen.lock);
-        EXPECT_EQ(seen.folders, 1);
-        EXPECT_EQ(seen.interval, 50);
-        EXPECT_EQ(seen.flip, 3);
-    }
+    ASSERT_EQ(camera.setVideoProcessorParam(sticker("cat")), SUCCESS);
+    for (const int x : {0, shift})
+        EXPECT_TRUE(shows(shown, "cat" + std::to_string(x), [&](const Picture& picture) {
+            const bool portraitMoved = isNear(picture.at(shift / 2, 200), 0x808080);
+            return portraitMoved == (x > 0) && isNear(picture.at(noseX + x + 2, noseY + drop + 1), catNose);
+        }));
 
-    overlay.mFlip = FLIP_METHOD_NONE;
-    EXPECT_EQ(shown.graph.setVideoOverlayInfo(shown.id, overlay), SUCCESS);
+    ASSERT_EQ(camera.setVideoProcessorParam(sticker("crown")), SUCCESS);
+    EXPECT_TRUE(shows(shown, "crown",
+                      [](const Picture& p) { return countOf(p, ruby) > 20 && !countOf(p, catNose); }));
+    ASSERT_EQ(camera.setVideoProcessorParam(sticker("shy")), SUCCESS);
+    EXPECT_TRUE(shows(shown, "shy", [](const Picture& p) {
+        const std::uint32_t cheek = p.at(noseX - 33, noseY + drop - 3);
+        return !isNear(p.at(shift / 2, 200), 0x808080) && (cheek >> 16 & 255) > (cheek >> 8 & 255) + 70 &&
+               countOf(p, ruby) < 20;
+    }));
+    ASSERT_EQ(camera.setVideoProcessorParam(sticker("cat")), SUCCESS);
+    EXPECT_TRUE(shows(shown, "again", [](const Picture& p) { return countOf(p, catNose) > 20; }));
+    ASSERT_EQ(camera.setVideoProcessorParam(sticker("missing")), SUCCESS);
+    EXPECT_TRUE(shows(shown, "none", [](const Picture& p) { return !countOf(p, catNose); }));
 
-    // A face sticker needs them.
-    Source::Processor::QvxVideoProcessorParam effects;
-    EXPECT_EQ(effects.enableProcessor(Source::Processor::Video::QvxVideoFaceStickerProcessor()),
-              QVXSDK::SUCCESS);
-    EXPECT_EQ(camera.setVideoProcessorParam(effects), SUCCESS);
+    // A sticker needs face detection.
     EXPECT_EQ(camera.setFaceDetectionParam({}), INVALID_PARAMETER);
     EXPECT_EQ(camera.setVideoProcessorParam({}), SUCCESS);
     EXPECT_EQ(camera.setFaceDetectionParam({}), SUCCESS);
     const int calls = host.calls;
-    EXPECT_TRUE(shown.moves());
+    for (int i = 0; i < 10; ++i) grab(shown.tee);
     EXPECT_EQ(host.calls, calls);
+}
+
+TEST(Faces, AreFoundByACameraThatIsMountedSideways)
+{
+    // The nose lies at (180, 170) of the upright 360 x 640 picture.
+    const FilmCamera film({"crop=360:360:100:0,pad=360:640:0:12:gray,transpose=cclock"});
+    Host host;
+    Source::QvxVideoSourceProperty property = film.source();
+    property.mFaceDetection = host.feature();
+    property.mProcessorParam = sticker("cat");
+    RunningGraph shown(property, size);
+    Graph::Mixer::QvxVideoOverlayInfo overlay;
+    EXPECT_EQ(shown.graph.getVideoOverlayInfo(shown.id, overlay), SUCCESS);
+    overlay.mFlip = FLIP_METHOD_CLOCKWISE;
+    EXPECT_EQ(shown.graph.setVideoOverlayInfo(shown.id, overlay), SUCCESS);
+    EXPECT_TRUE(host.seesNoseAt(noseY + 12, 360 - (noseX - 100)));
+    EXPECT_TRUE(shows(shown, "sideways", [](const Picture& p) { return countOf(p, catNose) > 5; }));
 }

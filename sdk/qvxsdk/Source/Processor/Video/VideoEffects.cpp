@@ -1,7 +1,9 @@
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
 #include "platform/gst/ptr.h"
+#include "platform/text/text.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/Processor/Video/StickerEffectCfgParser.h"
 
 namespace QVXSDK::Source::Processor::Video {
 namespace {
@@ -70,6 +72,23 @@ GstElement* createFaceSticker(const EffectPlace& place, const QvxVideoProcessor&
     GstElement* const element = make(GstHelper::getBeautyFaceName(place.api));
     if (element) setStickerFlip(element, place.flip);
     return element;
+}
+
+// The element remembers the path that it shows, so a change to another effect does not restart the sticker.
+void setSticker(GstElement* element, const EffectPlace&, const QvxVideoProcessor& values)
+{
+    constexpr const char* shownKey = "sticker-file";
+    constexpr int id = 0;
+    const std::string path =
+        vc::text::toUtf8(static_cast<const QvxVideoFaceStickerProcessor&>(values).stickerFile.getString());
+    const auto* const shown = static_cast<const char*>(g_object_get_data(G_OBJECT(element), shownKey));
+    if (shown && path == shown) return;
+    g_object_set_data_full(G_OBJECT(element), shownKey, g_strdup(path.c_str()), g_free);
+
+    g_object_set(element, "remove-effect", id, nullptr);
+    StickerEffectCfgParser::Effects parts;
+    if (StickerEffectCfgParser::getParsedStructure(id, vc::text::toWide(path), parts) != SUCCESS) return;
+    for (const auto& part : parts) g_object_set(element, "effect-cfg", part.get(), nullptr);
 }
 
 // --- Perspective -------------------------------------------------------------------------------------------
@@ -216,7 +235,7 @@ constexpr Effect effects[] = {
     {ATANR, createNamed<GstHelper::getATANRName>, nullptr},
     {NL2DNR, createNamed<GstHelper::getNL2DNRName>, applyNL2DNR},
     {CHROMA_KEY_BGRM, createChromaKey, applyChromaKey},
-    {FACE_STICKER, createFaceSticker, nullptr},
+    {FACE_STICKER, createFaceSticker, setSticker},
     {BLUR, createNamed<GstHelper::getBlurName>, applyBlur},
     {SUPER_RESOLUTION, createSuperResolution, applySuperResolution},
     {PERSPECTIVE_TRANSFORM, createNamed<GstHelper::getPerspectiveTransformName>, applyPerspective},

@@ -19,7 +19,7 @@ struct Effect {
     QvxVideoProcessorType type;
     // A floating reference, or null with a log line when there is no such element.
     GstElement* (*create)(const EffectPlace& place, const QvxVideoProcessor& values);
-    // Null for one without values. Only for values that are valid.
+    // Null for one without values. Only for valid values, except for the face sticker.
     void (*apply)(GstElement* element, const EffectPlace& place, const QvxVideoProcessor& values);
 };
 

@@ -116,7 +116,9 @@ struct VideoProcessorChain::State {
     void apply(const Effect& effect, GstElement* element) const
     {
         const QvxVideoProcessor& values = *param.getProcessor(effect.type);
-        if (effect.apply && values.isValid()) effect.apply(element, place, values);
+        // An invalid sticker is applied too: it takes the previous one away.
+        if (effect.apply && (values.isValid() || effect.type == FACE_STICKER))
+            effect.apply(element, place, values);
     }
 };
 
