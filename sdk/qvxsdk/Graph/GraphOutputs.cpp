@@ -315,6 +315,9 @@ void GraphOutputs::finishRecord(EndingRecord ending)
     if (!complete) {
         sink.getOutput()->close();
         complete = sink.waitForEnd(closeTimeout);
+        if (complete)
+            QVX_LOG(WARNING, "Record ID %d lacks its last frames: the encoder is too slow.",
+                    ending.listener->getRecordId());
     }
     if (!complete)
         QVX_LOG(WARNING, "Record ID %d has ended before its file was complete.",
