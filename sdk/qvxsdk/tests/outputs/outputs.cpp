@@ -26,15 +26,15 @@ TEST_F(Outputs, WritesEveryFormat)
         const auto path = folder / one.file;
         const int encoderId = encoder(encoderParam(one.video, one.audio));
         const int recordId = record(path, encoderId, one.format);
-        std::this_thread::sleep_for(1500ms);
+        const double seconds = sleepFor(1500ms);
         remove(recordId);
         EXPECT_TRUE(received(RECORD_FINISHED));
         const Media media(path);
         EXPECT_EQ(media.audio().codec, one.audioCodec);
-        EXPECT_NEAR(media.audio().duration, 1.5, 0.3);
+        EXPECT_NEAR(media.audio().duration, seconds, 0.3);
         if (!*one.videoCodec) continue;
         EXPECT_EQ(media.video().codec, one.videoCodec);
-        EXPECT_NEAR(media.video().frames, 1.5 * fps, 9);
+        EXPECT_NEAR(media.video().duration, seconds, 0.3);
         EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0x0000ff, 20));
     }
 }
@@ -48,10 +48,10 @@ TEST_F(Outputs, ScalesToTheEncodersFrameSize)
         param.mVideoProfile.mFrameRate = {15, 1};
         param.mVideoProfile.mKeepSourceAspectRatio = keepsAspect;
         const int recordId = record(folder / "a.mp4", encoder(param));
-        std::this_thread::sleep_for(1500ms);
+        const double seconds = sleepFor(1500ms);
         remove(recordId);
         const Media media(folder / "a.mp4");
-        EXPECT_NEAR(media.video().frames, 1.5 * 15, 5);
+        EXPECT_NEAR(media.video().frames, seconds * 15, 5);
         EXPECT_EQ(media.video().width, 240);
         const auto picture = media.picture(0.5);
         EXPECT_TRUE(near(picture.colour(120, 120), 0x0000ff, 20));
