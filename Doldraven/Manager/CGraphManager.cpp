@@ -269,13 +269,12 @@ bool CGraphManager::removeDeviceFromGraph(const QString& deviceId, bool deleteSe
     return m_video && m_video->remove(deviceId, deleteSetting, notify);
 }
 
-void CGraphManager::restoreSources()
+bool CGraphManager::restoreNextSource()
 {
-    AutoLogger trace("CGraphManager::restoreSources");
     const SceneSettingInfo stored = DeviceSettingController::getSceneInfo(m_profileId, m_graphId);
-    if (m_video) m_video->restore(stored.listVideoId);
+    if (m_video && m_video->restoreOneOf(stored.listVideoId)) return true;
     // A twin takes its audio from its landscape scene.
-    if (m_audio && !GraphId::isVertical(m_graphId)) m_audio->restore(stored.listAudioId);
+    return m_audio && !GraphId::isVertical(m_graphId) && m_audio->restoreOneOf(stored.listAudioId);
 }
 
 QMap<QString, GraphVideoSourceInfo> CGraphManager::videoSources() const

@@ -3,8 +3,8 @@
 // waits for a slow SDK call.
 //
 //     graph->createGraph(thumbnail, 1920, 1080, 60, false, 2, -1);
-//     graph->restoreSources();                        // or addImageToGraph(), addTextToGraph(), ...
 //     graph->runGraph(true);
+//     graph->addImageToGraph(deviceId, name, path);   // or restoreNextSource(), addTextToGraph(), ...
 //
 // This class only forwards. The state belongs to the classes in Graph/, which are created and destroyed
 // with the SDK graph, so no id outlives the graph that issued it. Without a graph every operation returns
@@ -111,8 +111,9 @@ public:
     bool reloadText(const QString& deviceId);
 
     bool removeDeviceFromGraph(const QString& deviceId, bool deleteSetting, bool notify);
-    // Adds every source that is stored for this graph, looking up its screen or window.
-    void restoreSources();
+    // Adds one stored source that the graph lacks, looking up its screen or window; false when none is left.
+    // Opening a source takes tens of milliseconds, so call it once per turn of the event loop.
+    bool restoreNextSource();
 
     QMap<QString, GraphVideoSourceInfo> videoSources() const; // by device id
     QString getDeviceIdBySourceId(int sourceId) const;

@@ -78,14 +78,14 @@ void loadScenes(QWidget& preview, const QList<QWidget*>& thumbnails)
     timed("start the default audio graph", [&] { scenes.startDefaultAudioGraph(nullptr); });
     scenes.startMainGraph(&preview, Canvas.width(), Canvas.height(), Fps, 2);
     for (int i = 0; i < SceneCount; ++i) {
-        timed("load a scene", [&] {
+        timed("create and run a scene", [&] {
             scenes.addGraph(sceneId(i));
             CGraphManager& scene = *scenes.getGraph(sceneId(i));
             scene.createGraph(thumbnails[i], Canvas.width(), Canvas.height(), Fps, false, 2, -1);
-            scene.restoreSources();
             scene.runGraph(true);
         });
-        runEventLoop(0);
+        for (bool more = true; more; runEventLoop(0))
+            timed("restore a source", [&] { more = scenes.getGraph(sceneId(i))->restoreNextSource(); });
     }
     scenes.setCurrentGraph(sceneId(0));
     runEventLoop(1000);

@@ -114,12 +114,14 @@ TEST(Window, DragWithALargeStore)
     app.scene().addImageToGraph("ImageCapture_0", "Picture", app.picture(Qt::red, canvas));
     QWidget& screen = app.find("screenWidget");
     const QPoint from = screen.rect().center(), to = from + QPoint(150, 100);
-    constexpr int steps = 5000; // long enough for the store to save meanwhile
+    constexpr int steps = 100, trips = 50; // long enough for the store to save meanwhile
     const auto timeDrag = [&] {
         vc::settings::flushAll();
         const double start = milliseconds(CLOCK_MONOTONIC);
-        uitest::drag(screen, from, to, steps);
-        uitest::drag(screen, to, from, steps);
+        for (int trip = 0; trip < trips; ++trip) {
+            uitest::drag(screen, from, to, steps);
+            uitest::drag(screen, to, from, steps);
+        }
         return milliseconds(CLOCK_MONOTONIC) - start;
     };
 
@@ -137,8 +139,8 @@ TEST(Window, DragWithALargeStore)
         full.push_back(timeDrag());
         vc::settings::store().remove("Ballast");
     }
-    std::printf("drag with 20,000 keys / with none: %.2f (limit 1.1); %.2f ms a step\n",
-                median(full) / median(empty), median(empty) / (2 * steps));
+    std::printf("drag with 20,000 keys / with none: %.2f (limit 1.1); %.3f ms a step\n",
+                median(full) / median(empty), median(empty) / (2 * steps * trips));
 }
 
 TEST(Window, SceneSwitch)

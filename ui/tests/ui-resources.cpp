@@ -71,7 +71,9 @@ TEST(Texts, EveryIdInTheCodeHasAnEnglishText)
 TEST(Texts, NoneIsJustTheWordsOfItsId)
 {
     const QStringList allowed = rowsOf(sourceRoot + "/ui/tests/literal-texts.txt");
-    for (const auto& [id, text] : textsOf(":/Ts/en_US.tsv")) {
+    const auto texts = textsOf(":/Ts/en_US.tsv");
+    for (const QString& id : allowed) EXPECT_TRUE(texts.contains(id)) << id.toStdString() << " is not in use";
+    for (const auto& [id, text] : texts) {
         const bool literal = text.contains("LAB_") || id == "LAB_" + text.toUpper().replace(' ', '_');
         EXPECT_TRUE(!literal || allowed.contains(id))
             << id.toStdString() << ": write a text, or add the id to ui/tests/literal-texts.txt";

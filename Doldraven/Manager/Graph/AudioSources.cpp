@@ -138,13 +138,14 @@ bool AudioSources::remove(const QString& deviceId, bool deleteSetting)
     return true;
 }
 
-void AudioSources::restore(const QStringList& deviceIds)
+bool AudioSources::restoreOneOf(const QStringList& storedIds)
 {
-    for (const QString& deviceId : deviceIds) {
+    for (const QString& deviceId : storedIds) {
         const int type = m_settings.audio(deviceId).getSceneChildType();
-        if (type == GRAPH_SOURCE_AUDIO_DEVICE || type == GRAPH_SOURCE_DESKTOP_AUDIO)
-            add(deviceId, GRAPH_SOURCE_TYPE(type));
+        const bool isAudio = type == GRAPH_SOURCE_AUDIO_DEVICE || type == GRAPH_SOURCE_DESKTOP_AUDIO;
+        if (isAudio && !m_records.contains(deviceId) && add(deviceId, GRAPH_SOURCE_TYPE(type))) return true;
     }
+    return false;
 }
 
 bool AudioSources::setLevel(const QString& deviceId, int percent)

@@ -24,7 +24,7 @@ public:
     // Returns false when the source works or is being opened; a failed one is tried again.
     bool add(const QString& deviceId, GRAPH_SOURCE_TYPE type);
     bool remove(const QString& deviceId, bool deleteSetting);
-    void restore(const QStringList& deviceIds);
+    bool restoreOneOf(const QStringList& storedIds); // false when there is none left to add
 
     bool setLevel(const QString& deviceId, int percent);
     bool setMute(const QString& deviceId, bool mute);

@@ -49,15 +49,17 @@ bool VideoSources::remove(const QString& deviceId, bool deleteSetting, bool noti
     return true;
 }
 
-void VideoSources::restore(const QStringList& deviceIds)
+bool VideoSources::restoreOneOf(const QStringList& storedIds)
 {
-    const bool needsTargets = std::ranges::any_of(deviceIds, [this](const QString& deviceId) {
+    for (const QString& deviceId : storedIds) {
+        if (m_records.contains(deviceId)) continue;
         const int type = m_settings.video(deviceId).getSceneChildType();
-        return type == GRAPH_SOURCE_MONITOR || type == GRAPH_SOURCE_WINDOW;
-    });
-    const CaptureTargets targets = needsTargets ? CaptureTargets::list() : CaptureTargets();
-    for (const QString& deviceId : deviceIds)
-        if (const auto request = storedRequest(deviceId, targets)) add(deviceId, *request);
+        const bool needsTargets = type == GRAPH_SOURCE_MONITOR || type == GRAPH_SOURCE_WINDOW;
+        const auto request =
+            storedRequest(deviceId, needsTargets ? CaptureTargets::list() : CaptureTargets());
+        if (request && add(deviceId, *request)) return true;
+    }
+    return false;
 }
 
 bool VideoSources::reloadText(const QString& deviceId)

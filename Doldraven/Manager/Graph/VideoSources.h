@@ -19,7 +19,7 @@ public:
     bool add(const QString& deviceId, const SourceRequest& request);
     bool replace(const QString& oldDeviceId, const QString& newDeviceId, const SourceRequest& request);
     bool remove(const QString& deviceId, bool deleteSetting, bool notify);
-    void restore(const QStringList& deviceIds);
+    bool restoreOneOf(const QStringList& storedIds); // false when there is none left to add
     bool reloadText(const QString& deviceId);
 
     // Opens a placeholder's stored source when it is available again.

@@ -57,8 +57,8 @@ protected:
         EXPECT_TRUE(scenes->addGraph(id));
         CGraphManager& scene = *scenes->getGraph(id);
         EXPECT_TRUE(scene.createGraph(thumbnail.get(), Canvas.width(), Canvas.height(), Fps, false, 2, -1));
-        scene.restoreSources();
         EXPECT_EQ(scene.runGraph(true), 0);
+        while (scene.restoreNextSource()) QCoreApplication::processEvents();
         return scene;
     }
 

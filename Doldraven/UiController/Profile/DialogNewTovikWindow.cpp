@@ -73,6 +73,9 @@ DialogNewTovikWindow::DialogNewTovikWindow(QWidget* parent) : FramelessDialog(pa
         m_kinds->setItemWidget(item, new WidgetProfileItem(BUILT_IN_PROFILES[mode], mode));
         pages->addWidget(createPage(mode));
     }
+    // The main window has no layout for a voice profile; its mode button is locked too.
+    m_kinds->item(PROFILE_VOICE)->setFlags(Qt::NoItemFlags);
+    m_kinds->itemWidget(m_kinds->item(PROFILE_VOICE))->setEnabled(false);
     connect(m_kinds, &QListWidget::currentRowChanged, pages, &QStackedWidget::setCurrentIndex);
     m_kinds->setCurrentRow(PROFILE_LANDSCAPE);
 

@@ -2,6 +2,7 @@
 //
 // The panel does not switch profiles itself, because running outputs must finish first. It emits
 // profileChangeRequested(); its owner stops the outputs, stores the current profile and reloads the scenes.
+// The feature strip has no button for this page: users switch profiles with the mode buttons.
 #pragma once
 #include <QWidget>
 

@@ -5,21 +5,6 @@
 class QBoxLayout;
 class QPushButton;
 
-// One line of plain text that ends in an ellipsis where it does not fit; the tool tip then has all of it.
-class ElidedLabel : public QLabel {
-    Q_OBJECT
-public:
-    ElidedLabel(const QString& objectName, const QString& cssClass, QWidget* parent = nullptr);
-    void setFullText(const QString& text);
-    QString fullText() const { return m_fullText; }
-
-protected:
-    void resizeEvent(QResizeEvent* event) override;
-
-private:
-    QString m_fullText;
-};
-
 // A picture in a form, scaled down to fit.
 class PictureLabel : public QLabel {
     Q_OBJECT

@@ -6,6 +6,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/DbWidget.h"
+#include "ui/widgets/ElidedLabel.h"
 #include "ui/widgets/WidgetColorVolUnitItem.h"
 #include <QCheckBox>
 #include <QPushButton>

@@ -5,6 +5,7 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
+#include "ui/widgets/ElidedLabel.h"
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QKeyEvent>

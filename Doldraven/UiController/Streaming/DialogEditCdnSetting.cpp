@@ -147,7 +147,7 @@ void DialogEditCdnSetting::updateRows()
 
 void DialogEditCdnSetting::checkEnableConfirm()
 {
-    const QString url = m_form->url->text();
+    const QString url = m_form->url->text().trimmed();
     m_form->urlWarning->setHidden(url.isEmpty() || isRtmpUrl(url));
     m_ok->setEnabled(canSaveStreamTarget(enteredTarget(), m_ready));
 }
@@ -157,8 +157,9 @@ StreamProfileInfo2 DialogEditCdnSetting::enteredTarget() const
     StreamProfileInfo2 target = m_target;
     if (target.type == CDN_RTMP) {
         target.channel = m_form->channel->text();
-        target.serverUrl = m_form->url->text();
-        target.key = m_form->key->text();
+        // Text copied from a web page often ends in a space, which the masked key field does not reveal.
+        target.serverUrl = m_form->url->text().trimmed();
+        target.key = m_form->key->text().trimmed();
     }
     target.resolution = resolutionText(m_form->resolution->currentData().toSize());
     target.fps = m_form->fps->currentData().toInt();

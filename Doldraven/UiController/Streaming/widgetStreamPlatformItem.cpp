@@ -4,36 +4,12 @@
 #include "Doldraven/Util/Tool.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
+#include "ui/widgets/ElidedLabel.h"
 #include <QCheckBox>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMenu>
 #include <QPushButton>
-#include <QTextDocument>
-
-namespace {
-
-// Shortens its text to the width that the layout leaves.
-class ElidedLabel : public QLabel {
-public:
-    explicit ElidedLabel(const QString& text) : m_text(text)
-    {
-        setTextFormat(Qt::PlainText);
-        setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-        setToolTip(Qt::convertFromPlainText(text));
-    }
-
-protected:
-    void resizeEvent(QResizeEvent*) override
-    {
-        setText(fontMetrics().elidedText(m_text, Qt::ElideRight, width()));
-    }
-
-private:
-    const QString m_text;
-};
-
-} // namespace
 
 widgetStreamPlatformItem::widgetStreamPlatformItem(const StreamProfileInfo2& target, QWidget* parent)
     : QWidget(parent), m_strId(target.id)
@@ -42,9 +18,8 @@ widgetStreamPlatformItem::widgetStreamPlatformItem(const StreamProfileInfo2& tar
     setFixedHeight(48);
     Look::setClass(this, "row");
 
-    auto* name = new ElidedLabel(target.displayName());
-    name->setObjectName("lbName");
-    Look::setClass(name, "rowName");
+    auto* name = new ElidedLabel("lbName", "rowName");
+    name->setFullText(target.displayName());
 
     const QSize size = isPortraitTarget(target) ? target.size().transposed() : target.size();
     auto* mode = new QLabel(QStringLiteral("%1(fps%2)")

@@ -41,18 +41,23 @@ MainWindowForm::MainWindowForm(QMainWindow* window)
     featureStrip = new FunctionController(frame);
     featureStrip->setObjectName("toolWidget");
     featureStrip->initFunctionKey();
-    previewArea = new PreviewArea(frame);
-    sceneStrip = new SceneStrip(CSceneManager::MaxScenes, frame);
 
-    auto* stage = Controls::flushLayout<QVBoxLayout>();
-    stage->addWidget(previewArea, 1);
-    stage->addWidget(Controls::line("line_2", Qt::Horizontal, frame));
-    stage->addWidget(sceneStrip);
+    // Video makes its ancestors native windows. That must end here: if the frame were one, the window would
+    // not see the pointer and would jump when a move or resize begins.
+    auto* stage = Controls::style(new QWidget(frame), "previewWidgetContainer_2");
+    stage->setAttribute(Qt::WA_DontCreateNativeAncestors);
+    previewArea = new PreviewArea(stage);
+    sceneStrip = new SceneStrip(CSceneManager::MaxScenes, stage);
+
+    auto* column = Controls::flushLayout<QVBoxLayout>(stage);
+    column->addWidget(previewArea, 1);
+    column->addWidget(Controls::line("line_2", Qt::Horizontal, stage));
+    column->addWidget(sceneStrip);
 
     auto* middle = Controls::flushLayout<QHBoxLayout>();
     middle->addWidget(featureStrip);
     middle->addWidget(Controls::line("line", Qt::Vertical, frame));
-    middle->addLayout(stage, 1);
+    middle->addWidget(stage, 1);
 
     frame->contentLayout()->addWidget(toolRow);
     frame->contentLayout()->addWidget(Controls::line("topLayerLine2", Qt::Horizontal, frame));

@@ -33,8 +33,6 @@ void SceneList::load(const QString& sceneId)
     const QSize canvas = scenes->getMainGraphSize();
     if (graph && graph->createGraph(thumbnail, canvas.width(), canvas.height(), scenes->getMainGraphFps(),
                                     false, scenes->getAudioChannel(), order)) {
-        graph->restoreSources();
-        if (CGraphManager* twin = scenes->getGraph(GraphId::toVertical(sceneId))) twin->restoreSources();
         graph->runGraph(drawsThumbnails());
     }
     if (!graph || !graph->isGraphRunning()) UI_LOG(Error) << "Cannot start the scene" << sceneId;

@@ -13,7 +13,7 @@ public:
 
     static QString newSceneId();
 
-    // Builds a scene with the sources stored for it, if any, and appends it without putting it on air.
+    // Builds a scene without its sources and appends it without putting it on air.
     void load(const QString& sceneId);
     // Empties the strip once the graphs are gone. Nothing stored changes.
     void clear();

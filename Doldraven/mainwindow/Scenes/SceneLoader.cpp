@@ -35,8 +35,11 @@ void SceneLoader::load(std::function<void()> onLoaded)
     if (onLoaded) m_waiting.push_back(std::move(onLoaded));
 
     m_steps.push_back([this] { startProgram(); });
-    for (const QString& id : sceneIdsOf(GlobalSettingController::getInstance()->getCurrentProfile()))
+    for (const QString& id : sceneIdsOf(GlobalSettingController::getInstance()->getCurrentProfile())) {
         m_steps.push_back([this, id] { m_scenes.load(id); });
+        m_steps.push_back([this, id] { restoreSources(id); });
+        m_steps.push_back([this, id] { restoreSources(GraphId::toVertical(id)); });
+    }
     m_steps.push_back([this] { finish(); });
     m_stepTimer.start(0);
 }
@@ -76,6 +79,13 @@ void SceneLoader::startProgram()
     m_preview.setCanvasSize(mode.size);
     manager->startMainGraph(m_preview.programScreen(), mode.size.width(), mode.size.height(), mode.fps,
                             settings->getRecordAudioChannel());
+}
+
+// Each source is a step of its own, so that a scene with many of them does not block the window.
+void SceneLoader::restoreSources(const QString& graphId)
+{
+    CGraphManager* graph = CSceneManager::singleton()->getGraph(graphId);
+    if (graph && graph->restoreNextSource()) m_steps.push_front([this, graphId] { restoreSources(graphId); });
 }
 
 void SceneLoader::finish()

@@ -30,6 +30,7 @@ signals:
 private:
     void runNextStep();
     void startProgram();
+    void restoreSources(const QString& graphId);
     void finish();
     void restoreSourceSelection(const QString& deviceId);
     void setLoaded(bool loaded);

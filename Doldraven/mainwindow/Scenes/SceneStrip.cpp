@@ -9,7 +9,6 @@
 #include <QCheckBox>
 #include <QScrollArea>
 #include <QScrollBar>
-#include <QTimer>
 
 namespace {
 
@@ -31,6 +30,8 @@ SceneStrip::SceneStrip(int maxScenes, QWidget* parent)
     m_scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // Thumbnails are native windows, which only another native window clips.
     m_scrollArea->viewport()->setAttribute(Qt::WA_NativeWindow);
+    connect(m_scrollArea->horizontalScrollBar(), &QScrollBar::rangeChanged, this,
+            &SceneStrip::scrollToCurrent);
 
     m_list = Controls::style(new QListWidgetCustom(contents), "listWidget", "SceneItem");
     setUpList();
@@ -146,11 +147,14 @@ void SceneStrip::showCurrent(const QString& sceneId)
     if (sceneId == currentSceneId()) return;
     const QSignalBlocker blocker(m_list);
     m_list->setCurrentRow(sceneIds().indexOf(sceneId));
-    // A new row is within the scroll range only after the layout has run.
-    QTimer::singleShot(0, this, [this] {
-        const int centre = m_list->currentRow() * rowSize.width() + rowSize.width() / 2;
-        m_scrollArea->ensureVisible(centre, 0, rowSize.width() * 3 / 2, 0);
-    });
+    scrollToCurrent();
+}
+
+// Includes the neighbours, so that the add tile stays in view after the last scene.
+void SceneStrip::scrollToCurrent()
+{
+    const int centre = m_list->currentRow() * rowSize.width() + rowSize.width() / 2;
+    m_scrollArea->ensureVisible(centre, 0, rowSize.width() * 3 / 2, 0);
 }
 
 bool SceneStrip::showsThumbnails() const
@@ -172,6 +176,8 @@ void SceneStrip::updateRows()
 
     const bool expanded = m_expand->isChecked();
     setFixedHeight(expanded ? expandedHeight : collapsedHeight);
+    // Otherwise the focus, and its line, would move on to a switch.
+    if (!expanded) m_list->clearFocus();
     m_scrollArea->setVisible(expanded);
     m_hideThumbnails->setVisible(expanded);
 }

@@ -36,6 +36,7 @@ private:
     QLayout* createSwitches();
     void setUpList();
     void updateRows();
+    void scrollToCurrent();
     WidgetSceneItem* rowOf(QListWidgetItem* item) const;
 
     const int m_maxScenes;

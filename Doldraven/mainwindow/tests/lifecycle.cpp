@@ -185,6 +185,33 @@ TEST_F(Lifecycle, EightStartsGiveOneWindowAndAnotherBringsItToTheFront)
     startAgain();
 }
 
+TEST_F(Lifecycle, TheTitleBarMovesTheWindowAndAnEdgeResizesIt)
+{
+    storeScenes({red});
+    const Process program = start();
+    ASSERT_TRUE(shows(preview, red));
+    const std::string window = windows().front();
+
+    // Wiggles the pointer near its goal until the window manager has taken over and the window follows.
+    const auto dragUntil = [&](QPoint from, QPoint by, const char* key, int low, int high) {
+        display.move(from.x(), from.y());
+        outputOf({"xdotool", "mousedown", "1", "mousemove_relative", "1", "0"});
+        int wiggle = 0;
+        const bool arrived = eventually(
+            [&] {
+                display.move(from.x() + by.x() + (wiggle ^= 1), from.y() + by.y());
+                const std::string info = outputOf({"xwininfo", "-id", window});
+                const int value = std::stoi(info.substr(info.find(key) + std::strlen(key)));
+                return value >= low && value <= high;
+            },
+            patience);
+        outputOf({"xdotool", "mouseup", "1"});
+        return arrived;
+    };
+    EXPECT_TRUE(dragUntil(origin + QPoint(1417, 300), {-100, 0}, "Width:", 1316, 1322));
+    EXPECT_TRUE(dragUntil(origin + QPoint(600, 19), {-100, 50}, "Absolute upper-left X:", 147, 153));
+}
+
 TEST_F(Lifecycle, LeavingTheFirstWizardEndsTheProgramWithoutAProfile)
 {
     for (const bool bySignal : {false, true}) {

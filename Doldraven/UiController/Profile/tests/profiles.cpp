@@ -34,11 +34,13 @@ TEST(Wizard, AtTheFirstStartOnlyOkChoosesAProfile)
     ModalAnswer choose([](QWidget& dialog) {
         screenshot(dialog, "wizard-first-start");
         EXPECT_FALSE(visibleText(dialog).contains("Dual"));
-        clickRow(dialog, "situationListWidget", PROFILE_VOICE);
+        clickRow(dialog, "situationListWidget", PROFILE_PORTRAIT);
+        clickRow(dialog, "situationListWidget", PROFILE_VOICE); // locked
+        QTest::keyClick(&find(dialog, "situationListWidget"), Qt::Key_Down);
         click(dialog, "btnOk");
     });
     EXPECT_EQ(wizard.exec(), QDialog::Accepted);
-    EXPECT_EQ(wizard.m_strProfileName, "LAB_VOICE_MODE");
+    EXPECT_EQ(wizard.m_strProfileName, "LAB_MOBILE_LIVE");
 }
 
 class ProfilePanel : public testing::Test {

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CGraphManager.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "platform/screen/screen.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -37,16 +38,19 @@ QString newDeviceId(const SceneEditor& scene, const QvxScreenInfo& screen)
     return scene.unusedDeviceId(idPrefix + modelOf(screen) + '_');
 }
 
-// Null unless exactly one of Qt's screens is the given one: Qt orders and names them differently.
+// Qt orders its screens differently, and two monitors may be of the same model, so match the connector's
+// name.
 QImage thumbnailOf(const QvxScreenInfo& screen)
 {
-    QList<QScreen*> matches = QGuiApplication::screens();
-    if (matches.size() > 1)
-        matches.removeIf([model = modelOf(screen)](const QScreen* each) {
-            return each->name() != model && each->model() != model;
-        });
-    if (matches.size() != 1) return {};
-    return matches.first()->grabWindow().toImage().scaled(960, 540, Qt::KeepAspectRatio);
+    const QList<QScreen*> candidates = QGuiApplication::screens();
+    for (const vc::screen::Monitor& monitor : vc::screen::monitors()) {
+        if (monitor.index != screen.mIndex) continue;
+        for (QScreen* candidate : candidates)
+            if (candidates.size() == 1 || candidate->name().toStdString() == monitor.device)
+                return candidate->grabWindow().toImage().scaled(960, 540, Qt::KeepAspectRatio,
+                                                                Qt::SmoothTransformation);
+    }
+    return {};
 }
 
 // XWayland shows other X11 programs only; the rest of the desktop stays black.
@@ -64,6 +68,7 @@ ScreenForm::ScreenForm()
     m_screenBox->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     PanelWidgets::addField(fields(), "LAB_SOURCE_KIND_SCREEN", m_screenBox);
     fields()->addWidget(m_thumbnail, 1);
+    setFocusProxy(m_screenBox);
 
     m_hideCursor->setObjectName("cbHideCursor");
     m_hideCursor->setChecked(true);

@@ -18,6 +18,8 @@ namespace {
 
 constexpr int smallestFontSize = 8;
 constexpr int largestFontSize = 999;
+// Below this size, wrapping a long text reads better than shrinking it further.
+constexpr int smallestFittedSize = 48;
 constexpr int previewWidth = 640;
 
 // A new text starts with the size that was accepted last.
@@ -59,7 +61,10 @@ TextForm::TextForm()
     for (const QComboBox* box : {m_family, m_face, m_alignment})
         connect(box, &QComboBox::currentIndexChanged, this, &TextForm::onChanged);
     connect(m_text, &QPlainTextEdit::textChanged, this, &TextForm::onChanged);
-    connect(m_size, &QSpinBox::valueChanged, this, &TextForm::onChanged);
+    connect(m_size, &QSpinBox::valueChanged, this, [this] {
+        m_sizeChosen = true;
+        onChanged();
+    });
     connect(m_color, &ColorButton::colorChanged, this, &TextForm::onChanged);
 }
 
@@ -133,9 +138,19 @@ void TextForm::setTextStyle(const TextStyle& style)
 void TextForm::onChanged()
 {
     if (m_filling) return;
+    if (!m_sizeChosen) fitSize();
     updatePreview();
     showInScene(textStyle());
     emit completeChanged();
+}
+
+void TextForm::fitSize()
+{
+    TextStyle style = textStyle();
+    style.size = lastAcceptedSize;
+    const int fitted = style.unwrappedSize(SceneEditor::current().canvasSize());
+    const QSignalBlocker blocker(m_size);
+    m_size->setValue(std::max(fitted, std::min(style.size, smallestFittedSize)));
 }
 
 // The backdrop marks the box in which the text wraps, in a grey that shows both dark and light text.
@@ -183,6 +198,7 @@ void TextForm::cancelEdit()
 
 void TextForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo&)
 {
+    m_sizeChosen = true;
     m_loaded = TextStyle::load(settings);
     setTextStyle(m_loaded);
 }

@@ -1,4 +1,5 @@
 // The text, font and colour of a text source, with a preview.
+// A new text shrinks as it grows longer, so that it is not cut off, until the user chooses a size.
 // While a source is edited, the scene shows every change at once; cancelling restores the old text.
 #pragma once
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
@@ -29,6 +30,7 @@ private:
     TextStyle textStyle() const;
     void setTextStyle(const TextStyle& style);
     void onChanged();
+    void fitSize();
     void updatePreview();
     bool showInScene(const TextStyle& style) const;
 
@@ -42,4 +44,5 @@ private:
     QMap<QString, QStringList> m_faces; // by family
     TextStyle m_loaded;
     bool m_filling = false;
+    bool m_sizeChosen = false;
 };

@@ -2,6 +2,24 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include <qvxsdk/Source/QvxTextParam.h>
 
+namespace {
+
+QVXSDK::Source::QvxTextParam toParam(const TextStyle& style, int fontSize, QSize area)
+{
+    QVXSDK::Source::QvxTextParam param;
+    param.mSize = {area.width(), area.height()};
+    param.mText.setString(qUtf8Printable(style.text));
+    param.mFontFamily.setString(qUtf8Printable(style.family));
+    param.mFontStyle.setString(qUtf8Printable(style.face));
+    param.mFontSize = fontSize;
+    param.mTextColor = {style.color.red(), style.color.green(), style.color.blue(), 255};
+    param.mHorizontalAlignment = style.alignment;
+    param.mVerticalAlignment = 1;
+    return param;
+}
+
+} // namespace
+
 TextStyle TextStyle::load(const DeviceSettingController& settings)
 {
     return {settings.getTextSource(),
@@ -29,15 +47,7 @@ QImage TextStyle::render(QSize canvas, int width) const
     const int fontSize = std::max(1, size * width / canvas.width());
     const QSize area = canvas * (double(fontSize) / size);
 
-    QVXSDK::Source::QvxTextParam param;
-    param.mSize = {area.width(), area.height()};
-    param.mText.setString(qUtf8Printable(text));
-    param.mFontFamily.setString(qUtf8Printable(family));
-    param.mFontStyle.setString(qUtf8Printable(face));
-    param.mFontSize = fontSize;
-    param.mTextColor = {color.red(), color.green(), color.blue(), 255};
-    param.mHorizontalAlignment = alignment;
-    param.mVerticalAlignment = 1;
+    const auto param = toParam(*this, fontSize, area);
 
     QVXSDK::QvxImage image;
     if (param.getTextImage(image) != QVXSDK::SUCCESS) return {};
@@ -45,6 +55,17 @@ QImage TextStyle::render(QSize canvas, int width) const
     std::uint64_t length = 0;
     const auto* pixels = reinterpret_cast<const uchar*>(image.getData(format, length));
     return QImage(pixels, area.width(), area.height(), QImage::Format_ARGB32_Premultiplied).copy();
+}
+
+int TextStyle::unwrappedSize(QSize canvas) const
+{
+    // Glyph advances are rounded, so the width is not exactly proportional to the size.
+    constexpr double usableShare = 0.96;
+    int width = 0, height = 0;
+    toParam(*this, size, canvas).getTextSize(width, height);
+    if (canvas.isEmpty() || width <= 0 || height <= 0) return size;
+    const double room = std::min(double(canvas.width()) / width, double(canvas.height()) / height);
+    return std::min(size, int(size * room * usableShare));
 }
 
 QRect TextStyle::lettersIn(const QRect& box, QSize canvas) const

@@ -18,6 +18,8 @@ struct TextStyle {
     void store(DeviceSettingController& settings) const;
     // The text as the scene shows it on `canvas`, reduced to about `width` pixels. Transparent elsewhere.
     QImage render(QSize canvas, int width) const;
+    // The largest size, up to the current one, at which the text fits `canvas` without wrapping.
+    int unwrappedSize(QSize canvas) const;
     // The part that the letters cover when the text fills `box`, with a small margin.
     QRect lettersIn(const QRect& box, QSize canvas) const;
 };

@@ -54,6 +54,7 @@ WindowForm::WindowForm() : m_list(new QListWidget)
     Look::setClass(hint, "rowInfo");
     Texts::bind(hint, "LAB_WINDOW_LIST_HINT");
     fields()->addWidget(hint);
+    setFocusProxy(m_list);
 
     updateList();
     connect(m_list, &QListWidget::itemSelectionChanged, this, &SourceForm::completeChanged);

@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
+#include "Doldraven/UiController/Sources/Forms/TextStyle.h"
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "tests/harness/sound.h"
@@ -13,7 +14,9 @@
 #include <QBoxLayout>
 #include <QListWidget>
 #include <QMenu>
+#include <QProcess>
 #include <QSlider>
+#include <QSpinBox>
 #include <QTemporaryDir>
 #include <QUuid>
 
@@ -261,6 +264,56 @@ TEST_F(Panels, ATextChangesWhileItIsTypedAndCancelRestoresIt)
     });
     EXPECT_TRUE(shows({40, 160}, black));
     EXPECT_EQ(scene().settings(row(0).deviceId()).getTextSource(), ".");
+}
+
+TEST_F(Panels, ANewTextShrinksToFitUntilASizeIsChosen)
+{
+    addSource(TextRow, [](QWidget& dialog) {
+        const auto& size = find<QSpinBox>(dialog, "spinFontSize");
+        type(dialog, "editText", "Back in a moment");
+        const int fitted = size.value();
+        type(dialog, "editText", "Hi");
+        EXPECT_GT(size.value(), fitted);
+        type(dialog, "editText", "Back in a moment");
+    });
+    const QRect letters =
+        TextStyle::load(scene().settings(row(0).deviceId())).lettersIn({QPoint(), canvas}, canvas);
+    EXPECT_GT(letters.width(), canvas.width() * 0.8);
+    EXPECT_LT(letters.height(), canvas.height() / 4) << "the text must stay on one line";
+
+    addSource(TextRow, [](QWidget& dialog) {
+        type(dialog, "spinFontSize", "200");
+        type(dialog, "editText", "Back in a moment");
+    });
+    QApplication::processEvents();
+    EXPECT_EQ(scene().settings(row(0).deviceId()).getTextSourceSize(), 200);
+}
+
+TEST_F(Panels, AWindowSourceIsPointedAtAnotherWindowByKeyboard)
+{
+    QProcess first, second;
+    first.start("xlogo",
+                {"-title", "First", "-geometry", "160x90-0-0", "-bg", green.name(), "-fg", green.name()});
+    second.start("xlogo",
+                 {"-title", "Second a/b", "-geometry", "90x90+0-0", "-bg", blue.name(), "-fg", blue.name()});
+    const auto choose = [](QWidget& dialog, const char* title) {
+        const auto& windows = find<QListWidget>(dialog, "listWindows");
+        ASSERT_TRUE(waitFor([&] { return windows.count() == 2; }));
+        ASSERT_EQ(dialog.focusWidget(), &windows);
+        QTest::keyClicks(dialog.focusWidget(), title);
+    };
+    addSource(WindowRow, [&](QWidget& dialog) { choose(dialog, "First"); });
+    EXPECT_TRUE(shows({320, 180}, green));
+
+    chooseFromMenu(0, "actionEdit");
+    inDialog([&](QWidget& dialog) {
+        choose(dialog, "Second");
+        click(dialog, "btnOk");
+    });
+    EXPECT_EQ(rowNames(), QStringList{"Second a/b"});
+    EXPECT_EQ(storedRect(0), QRect(140, 0, 360, 360));
+    EXPECT_TRUE(shows({320, 180}, blue));
+    EXPECT_TRUE(shows({60, 180}, black));
 }
 
 TEST_F(Panels, OnlyTheLettersOfAnUnselectedTextTakeClicks)

@@ -60,10 +60,10 @@ TEST_F(StreamSettings, AddsSwitchesAndDeletesACustomServer)
         choose(form, "cbPlatform", "RTMP");
         type(form, "lineEditChannel", "Rehearsal room");
         type(form, "lineEditUrl", "rtmp://localhost");
-        type(form, "lineEditKey", "secret");
+        type(form, "lineEditKey", "secret ");
         EXPECT_TRUE(find(form, "labelFormatWarning").isVisible());
         EXPECT_FALSE(find(form, "btnOk").isEnabled());
-        type(form, "lineEditUrl", "rtmp://127.0.0.1/live");
+        type(form, "lineEditUrl", "rtmp://127.0.0.1/live ");
         type(form, "lineEditBitrate", "fast");
         EXPECT_FALSE(find(form, "btnOk").isEnabled());
         type(form, "lineEditBitrate", "2500");

@@ -84,7 +84,7 @@ double longestToneGapMs(const vc::harness::Media& media)
         const double level =
             vc::harness::toneLevel(std::span(samples).subspan(at, perMs), 0, media.audio().rate);
         const bool silent = level < toneDb - 6;
-        if (!silent && gap > 20) std::printf("the tone is missing for %d ms until %zu ms\n", gap, at / perMs);
+        if (!silent && gap > 2) std::printf("the tone is missing for %d ms until %zu ms\n", gap, at / perMs);
         gap = silent ? gap + 1 : 0;
         longest = std::max(longest, gap);
     }

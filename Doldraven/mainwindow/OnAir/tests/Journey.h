@@ -7,7 +7,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/tests/RunningApp.h"
 #include "tests/harness/media.h"
-#include "tests/harness/sound.h"
+#include "tests/harness/process.h"
 
 namespace journey {
 
@@ -21,10 +21,11 @@ constexpr double toneDb = -12;
 // Pass this to RunningApp.
 void chooseFormat();
 
-// A steady tone on the default microphone, for as long as the object exists.
+// A steady tone on the default microphone, for as long as the object exists. It comes from another process,
+// so that a stall of the application cannot interrupt it at the source.
 struct MicrophoneTone {
-    vc::harness::Sound sound{vc::harness::Sound::around};
-    std::unique_ptr<vc::harness::Sound::Tone> tone = sound.play("microphone-feed", toneHz, toneDb);
+    vc::harness::Process player{{"sound", "play", "microphone-feed", std::to_string(int(toneHz)),
+                                 std::to_string(int(toneDb)), "600"}};
 };
 
 // Runs the event loop for this long.

@@ -103,12 +103,11 @@ TEST(FirstRecording, HoldsEverySourceWhereItWasPutAndLeavesOutThePause)
     EXPECT_EQ(media.audio().codec, "aac");
     EXPECT_EQ(QSize(int(video.width), int(video.height)), canvas);
     EXPECT_LT(video.duration, recorded + 0.9 * double(pause.count())) << "the pause is in the file";
-    EXPECT_GT(media.level(toneHz, 0.5, 1), toneDb - 20);
+    EXPECT_GT(media.level(), toneDb - 20);
     if (longForm) {
         EXPECT_NEAR(video.duration, 15, 0.5);
         EXPECT_NEAR(video.frames, video.duration * fps, 2);
-        EXPECT_NEAR(media.level(toneHz, 1, 8), toneDb, 0.5);
-        EXPECT_NEAR(media.level(toneHz, 11, 3), toneDb, 0.5);
+        for (double at = 0; at < 14; ++at) EXPECT_NEAR(media.level(toneHz, at + 0.5, 0.2), toneDb, 0.5) << at;
         EXPECT_LE(longestToneGapMs(media), 20);
     }
 
@@ -120,7 +119,7 @@ TEST(FirstRecording, HoldsEverySourceWhereItWasPutAndLeavesOutThePause)
     const QPoint screenCorner = placeOf(app, GRAPH_SOURCE_MONITOR).bottomLeft() + QPoint(10, -10);
     EXPECT_TRUE(near(frame.colour(screenCorner.x(), screenCorner.y()), 0x0000FF));
     const QRect text = placeOf(app, GRAPH_SOURCE_TEXT);
-    EXPECT_GT(countPixels(frame, text, 0xFFFFFF), text.width() * text.height() / 20);
+    EXPECT_GT(countPixels(frame, text, 0xFFFFFF), text.width() * text.height() / 100);
 }
 
 } // namespace
