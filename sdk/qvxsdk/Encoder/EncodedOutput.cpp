@@ -190,6 +190,12 @@ bool EncodedOutput::hasStarted() const
     return mStarted;
 }
 
+GstClockTimeDiff EncodedOutput::getVideoProgress() const
+{
+    std::lock_guard lock(mLock);
+    return mTracks[Video].last;
+}
+
 bool EncodedOutput::isDropping() const
 {
     const gint64 lastDrop = mLastDrop;
