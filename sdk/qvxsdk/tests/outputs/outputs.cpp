@@ -184,6 +184,8 @@ TEST_F(Outputs, LeavesASharedEncoderWithAllItsFrames)
                                       {Encoder::VIDEO_ENCODER_AV1_SOFTWARE, fps}}) {
         auto param = encoderParam(video);
         param.mVideoProfile.mFrameRate = {rate, 1};
+        // av1enc ignores requests for a key frame, so a recording joins it at the next regular one.
+        if (video == Encoder::VIDEO_ENCODER_AV1_SOFTWARE) param.mVideoProfile.mKeyFrameInterval = 2;
         const int encoderId = encoder(param);
         std::filesystem::remove(folder / "other.mp4");
         const int other = record(folder / "other.mp4", encoderId);
