@@ -127,7 +127,10 @@ class ChannelLink : public Link {
 public:
     ChannelLink(const std::string& node, Channel channel) : node_(node), channel_(channel) {}
 
-    bool open() { return node_.isOpen() && exchange(ChannelRequest::Open, 0, {}, {}) >= 0; }
+    bool open()
+    {
+        return node_.isOpen() && exchange(ChannelRequest::Open, 0, {}, {}) == int{channelSignature};
+    }
     bool isUnplugged() const override { return node_.isUnplugged(); }
     int size(unsigned code) override { return exchange(ChannelRequest::Size, code, {}, {}); }
     int read(unsigned code, View question, Buffer answer) override

@@ -14,7 +14,7 @@ const std::map<std::string, std::string> defaults = {
     {"vendor", "3a9f"},
     {"product", "0001"},
     {"serial", "SER123"},
-    {"name", "Test Cam"},
+    {"name", ""}, // see defaultName
     {"release", "0105"},
     {"speed", "5000"},
     {"unit", "a29e7641-de04-47e3-8b2b-f4341aff003b"},
@@ -57,6 +57,13 @@ const vc::products::Product* findProduct(const std::string& model, const Descrip
     throw std::invalid_argument("not a model: " + model);
 }
 
+// The companion service recognises the first device of a TK690 by the "C1-1" in its name.
+std::string defaultName(const vc::products::Product* product)
+{
+    if (!product || product->part.empty()) return "Test Cam";
+    return std::string(product->name) + " C" + product->part.front() + "-" + product->part.back();
+}
+
 } // namespace
 
 std::string hexadecimal(unsigned number)
@@ -95,6 +102,7 @@ Description parse(const std::string& text)
         camera.vendor = hexadecimal(camera.model->vendor);
         camera.product = hexadecimal(camera.model->ids[0]);
     }
+    if (camera.name.empty()) camera.name = defaultName(camera.model);
     return camera;
 }
 

@@ -80,6 +80,7 @@ Device::Device(Description description, std::shared_ptr<Box> box)
     if (product && product->can(vc::products::Capability::usesVendorSDK))
         m_channel = makeChip(*product, m_memory, m_world);
     if (m_description.isCard()) m_channel = makeCard(m_memory, m_world);
+    if (m_channel) m_memory["signature"] = vc::link::toLittleEndian(vc::link::channelSignature);
 }
 
 std::optional<int> Device::answer(Message& message)
@@ -159,7 +160,12 @@ int Device::channel(void* argument)
     if (request.channel != (m_description.isCard() ? vc::link::Channel::Properties : vc::link::Channel::Chip))
         return ENOTTY;
     if (std::max(request.sent, request.expected) > sizeof request.data) return EINVAL;
-    if (request.verb == ChannelRequest::Open) return m_box->transcript.exchange("OPEN");
+    if (request.verb == ChannelRequest::Open) {
+        Bytes signature = m_memory["signature"];
+        signature.resize(4);
+        request.expected = littleEndian(signature, 0, 4);
+        return m_box->transcript.exchange("OPEN");
+    }
     if (request.verb == ChannelRequest::Size)
         return request.expected = unsigned(m_channel->support(request.code)), 0;
 

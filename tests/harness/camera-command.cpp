@@ -8,8 +8,8 @@
 //   camera card 3 none|ready|unformatted [SPACE]      the SD card
 //   camera restart 3                                  leaves the bus for two seconds and keeps its state
 //   camera transcript 3                               prints and clears the exchanges so far
-//   camera value 3 NAME [HEX]                         what it stores; see tests/fakecam/firmware/ for the
-//   names camera fail 3 AFTER [COUNT]                       after so many exchanges, the next COUNT fail
+//   camera value 3 NAME [HEX]                         what it stores; names in tests/fakecam/firmware/
+//   camera fail 3 AFTER [COUNT]                       after so many exchanges, the next COUNT fail
 //   camera drop 3 AFTER                               after so many exchanges, it is unplugged
 #include "camera.h"
 #include <exception>

@@ -48,12 +48,13 @@ Bytes text(std::string_view characters)
 }
 
 // Memory: the registers above, "edid0" to "edid6", "mcu26" and so on, "raw4" (the LED), "raw8" (Dolby off),
-// "pin0", "pin2", "description".
+// "pin0", "pin2", "description", "version" (the AP version, a text).
 class Chip : public Channel {
 public:
     Chip(const Product& product, Memory& memory, const Surroundings& world) : m_memory(memory), m_world(world)
     {
         for (const Register& row : registers) m_memory[row.name] = {row.initial};
+        m_memory["version"] = text("1.2.0.7"); // new enough for the application to offer the 4K144 mode
         const bool extended = product.can(vc::products::Capability::extendedEdidTableModes);
         for (unsigned table = 0; table < 7; ++table)
             entry("edid", table) = factoryEdid(extended && table % 4 == 0 ? 3 : 2);
@@ -76,7 +77,7 @@ public:
             answer = text("3.1.4");
             break;
         case AT_Get_Customer_Ver:
-            answer = text("1.0.2.7");
+            answer = m_memory["version"];
             break;
         case AT_System_Get_ExternalMCU_cmd:
             answer = entry("mcu", last);

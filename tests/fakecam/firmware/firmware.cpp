@@ -50,7 +50,7 @@ void Transcript::fail(int after, int count, int error)
 
 Bytes factoryEdid(int blocks)
 {
-    Bytes edid = fromHex("00ffffffffffff0046d2010001000000011e010380a05a780aee91a3544c99260f5054200000");
+    Bytes edid = fromHex("00ffffffffffff0046d2010001000000011e010380a05a780eee91a3544c99260f5054200000");
     edid.resize(54, 1); // no standard timings
     put(edid, 54, fromHex(descriptor1080p60));
     put(edid, 72, fromHex("011d007251d01e206e28550040846300001e"));
@@ -59,7 +59,7 @@ Bytes factoryEdid(int blocks)
     edid.resize(128 * std::size_t(blocks));
     edid[126] = std::uint8_t(blocks - 1);
     if (blocks > 1) {
-        put(edid, 128, fromHex("02030b0043100401e200ca"));
+        put(edid, 128, fromHex("02030b8043100401e200ca"));
         put(edid, 139, fromHex("011d00bc52d01e20b828554040846300001e"));
         put(edid, 157, fromHex("011d00e457d01e20e028554040846300001e"));
     }

@@ -57,7 +57,9 @@ ExtensionUnit::ExtensionUnit(const Product& product, Memory& memory, Surrounding
     for (const char* item : {"item3", "item4", "item5"}) m_memory[item].resize(17);
     m_memory["item5"][2] = 5;
     m_memory["recording"] = {0};
-    if (m_recorder) m_memory["edid"] = factoryEdid(1);
+    if (!m_recorder) return;
+    m_memory["edid"] = factoryEdid(1);
+    put(control(19), 1, View(m_memory["edid"]).subspan(21, 2)); // the screen size
 }
 
 std::size_t ExtensionUnit::size(unsigned selector) const

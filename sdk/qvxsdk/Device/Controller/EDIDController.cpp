@@ -60,7 +60,7 @@ public:
 
     bool writeI2CDataLocked(Register where, int value)
     {
-        return waitI2CAccess() && writeI2CData(where, value) && waitI2CAccess() && release();
+        return waitI2CAccess() && (writeI2CData(where, value) || abandon()) && waitI2CAccess() && release();
     }
 
     bool readBlock(std::uint8_t offset, Buffer block)
@@ -79,18 +79,24 @@ public:
         const auto deadline = vc::link::clock().now() + std::chrono::seconds(2);
         do {
             std::uint8_t state = 0;
-            if (!writeI2CData(Arbitration, 1)) return false;
+            if (!writeI2CData(Arbitration, 1)) return abandon();
             wait(3);
-            if (!readI2CData(Arbitration, state)) return false;
+            if (!readI2CData(Arbitration, state)) return abandon();
             wait(3);
             if (state & granted) return true;
         } while (vc::link::clock().now() < deadline);
         QVX_LOG(WARNING, "The device does not grant its I2C bus");
-        release(); // withdraws the request
-        return false;
+        return abandon();
     }
 
-    bool release() { return writeI2CData(Arbitration, 0); }
+    bool release() { return writeI2CData(Arbitration, 0) || abandon(); }
+
+    // Returns the bus after a failure, or the firmware could no longer reach its receiver. Always false.
+    bool abandon()
+    {
+        if (!isUnplugged()) writeI2CData(Arbitration, 0);
+        return false;
+    }
 
 private:
     static constexpr std::uint8_t transfer = 0xAA, fetchReply = 0xA6;
@@ -253,10 +259,10 @@ private:
     bool writeAndVerify(View edid)
     {
         for (int attempt = 0; attempt < 5; ++attempt) {
-            bool matches = true;
-            if (!mTunnel.writeBlock(0x00, edid.first(Edid::blockSize)) ||
-                !mTunnel.writeBlock(0x80, edid.last(Edid::blockSize)) || !verifyEdidBinary(edid, matches))
-                return false;
+            // A lost block is repeated with the next attempt; giving up would leave half of the old EDID.
+            bool matches = mTunnel.writeBlock(0x00, edid.first(Edid::blockSize)) &&
+                           mTunnel.writeBlock(0x80, edid.last(Edid::blockSize));
+            if (mTunnel.isUnplugged() || !verifyEdidBinary(edid, matches)) return false;
             if (matches) return true;
         }
         QVX_LOG(WARNING, "Failed to write EDID");
@@ -266,7 +272,8 @@ private:
     // Reads back the first two bytes and the checksum of each block.
     bool verifyEdidBinary(View edid, bool& matches)
     {
-        if (!mTunnel.waitI2CAccess() || !mTunnel.writeI2CData(Access, 0x01)) return false;
+        if (!mTunnel.waitI2CAccess()) return false;
+        if (!mTunnel.writeI2CData(Access, 0x01)) return mTunnel.abandon();
         wait(1);
         for (const std::uint8_t offset : {0, 1, 127, 128, 129, 255}) {
             std::uint8_t value = 0;

@@ -70,7 +70,23 @@ std::string decode(const std::string& hex)
 {
     const vc::harness::Folder folder;
     std::ofstream(folder / "edid") << hex;
-    return vc::harness::outputOf({"edid-decode", "--skip-hex-dump", folder / "edid"});
+    // It exits with an error for any complaint; violationsIn() judges them.
+    return vc::harness::outputOf(
+        {"sh", "-c", "edid-decode --skip-hex-dump --check $0 || true", folder / "edid"});
+}
+
+// The decoder's complaints, without those that no driver can avoid: descriptors are copied from tables
+// with their own image size, and the chip's DisplayID block holds nothing but timings.
+std::string violationsIn(const std::string& report)
+{
+    const std::size_t start = report.find("Failures:");
+    std::string lines;
+    for (const std::string& line : vc::text::split(report.substr(std::min(start, report.size())), "\n")) {
+        const auto has = [&](const char* text) { return line.find(text) != line.npos; };
+        if (line.starts_with("  ") && !has("image size") && !has("DisplayID: Missing") && !has("Block Map"))
+            lines += line + "\n";
+    }
+    return lines;
 }
 
 int readControl(const char* node, std::uint32_t id)
@@ -193,7 +209,8 @@ TEST(Operations, WrittenTimingsPassAnIndependentDecoder)
         ASSERT_EQ(controller.setEDIDDetailedTimings(timings, 70, 40, displayId), SUCCESS);
 
         const std::string text = decode(device.run(std::string("value ") + stored));
-        EXPECT_THAT(text, testing::Not(HasSubstr("should be")));
+        EXPECT_THAT(text, HasSubstr("EDID conformity:"));
+        EXPECT_EQ(violationsIn(text), "");
         EXPECT_THAT(text, HasSubstr("70 cm x 40 cm"));
         EXPECT_THAT(text, HasSubstr("'Simulated'"));
         int number = 0;
@@ -231,6 +248,25 @@ TEST(Operations, AnUnpluggedDeviceFailsAtItsNextExchange)
             if (!dropped) break;
             EXPECT_NE(call(controller, &Controller::getHDCPMode), SUCCESS);
         }
+    }
+}
+
+TEST(Operations, ALostReportLeavesTheEdidMemoryWholeAndItsBusFree)
+{
+    const VirtualClock clock(false);
+    Plugged device("16");
+    Controller controller(device.path());
+    ASSERT_EQ(controller.open(), SUCCESS);
+    const std::string before = device.run("value edid");
+    for (int after = 0;; ++after) {
+        SCOPED_TRACE(after);
+        device.run("value edid " + before + "; fail " + std::to_string(after));
+        std::vector<unsigned char> edid(256, 0x11);
+        const QvxResult result = controller.importEDID(edid.data(), edid.size());
+        const std::string stored = device.run("value edid");
+        EXPECT_TRUE(stored == std::string(512, '1') || (result != SUCCESS && stored == before));
+        EXPECT_EQ(device.run("value registers").substr(2 * 0x17, 2), "00") << "the bus is still requested";
+        if (device.transcript().find("FAILED") == std::string::npos) break;
     }
 }
 

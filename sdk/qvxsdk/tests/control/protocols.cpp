@@ -146,6 +146,11 @@ TEST(Protocols, CameraExtensionUnit)
         {"25", "control 21 5000000082", DO(c.setHorizontalMirrorMode(true)), "0", "XU R 21 | XU W 21: 50 00 00 00 92"},
         {"25", "control 21 5400000000", DO(c.setAutoFramingOSDMode(false)), "0", "XU R 21 | XU W 21: 50"},
         {"25", "control 21 0000000002", DO(c.setBeamformingMode(true)), "0", "XU R 21 | XU W 21: 00 00 00 00 82"},
+        {"25", "", DO(c.setFaceAutoFocusMode(true) || c.setHDRMode(true) || c.setAutoFramingMode(true)), "0",
+         "XU R 21 | XU W 21: 08 | XU R 21 | XU W 21: 28 | XU R 21 | XU W 21: 68"},
+        {"25", "", DO(c.setVerticalMirrorMode(true) || c.setActiveNoiseReductionMode(true)), "0",
+         "XU R 21 | XU W 21: 00 00 00 00 20 | XU R 21 | XU W 21: 00 00 00 00 22"},
+        {"25", "control 21 5000000082", DO(c.factoryReset()), "0", "XU R 21 | XU W 21: 01 00 00 00 82"},
         {"25", "control 21 4000", DO(c.setVerticalMirrorMode(true)), "-13", ""},
         {"25", "fail 0", DO(c.setHDRMode(true)), "-13", "XU R 21 FAILED"},
         {"25", "", DO(c.setAutoFramingPosition({640, 360, 1920, 1080})), "0",
@@ -188,6 +193,10 @@ TEST(Protocols, RecorderExtensionUnit)
         {"11", "", DO(c.setAPControl(true)), "0", "XU R 11 | XU W 11: 00 00 00 00 00" Z5 Z5 " 04 00 01" Z5 " 10"},
         {"11", "", DO(c.setDebugLevel(QvxDebugLevel(1))), "0", "XU R 11 | XU W 11: 00 00 00 00 00" Z5 Z5 Z5 " 04 00 00 20"},
         {"9", "control 11 000000000000000001", DO(c.setH264EncodingQuality(QvxEncodeQuality(1))), "0", "XU R 11 | XU W 11: 04 00 00" Z5 " 21"},
+        {"11", "", DO(c.setH265EncodingQuality(QvxEncodeQuality(2))), "0", "XU R 11 | XU W 11: 04" Z5 Z5 Z5 " 10 00" Z5 " 10"},
+        {"16", "", DO(c.setHDRToSDR(true)), "0", "XU R 11 | XU W 11: 00 00 00 00 00" Z5 Z5 " 02 00 01" Z5 " 10"},
+        {"15", "", DO(c.setLinkMode(QvxLinkMode(7))), "0", "XU R 11 | XU W 11:" Z5 Z5 Z5 Z5 " 01 01 00 10"},
+        {"16", "", DO(c.setColorRange(QvxColorRange(5))), "0", "XU R 16 | XU W 16: 02"},
         {"11", "", DO(c.setRecordCodec(MEDIA_CODEC_H265)), "0", "XU R 17 | XU W 17: 00 00 00" Z5 " 01"},
         {"11", "", DO(c.setRecordCodec(MEDIA_CODEC_NONE)), "-10", "XU R 17"},
         {"11", "control 17 00000000000000000080", DO(c.setHeadphoneVolume(200)), "0", "XU R 17 | XU W 17: 00 00 00 00" Z5 " c8"},
@@ -197,9 +206,9 @@ TEST(Protocols, RecorderExtensionUnit)
         {"16", "control 11 001e", GET(LED), "0 -1", nullptr},
         {"16", "", DO(c.setHDCPMode(true)), "0", "XU R 11 | XU W 11: 10 00 00 00" Z5 " 01…"},
         {"15", "", DO(c.setEDIDSplitterMode(QvxEDIDSplitterMode(1))), "0", "… 04 00 02 10"},
-        {"11", "", DO(c.setEDIDSplitterMode(QvxEDIDSplitterMode(1))), "0", "XU R 19 | XU W 19: 04" Z5 Z5 Z5 Z5 " 20"},
+        {"11", "", DO(c.setEDIDSplitterMode(QvxEDIDSplitterMode(1))), "0", "XU R 19 | XU W 19: 04 a0 5a 00 00 00" Z5 Z5 Z5 " 20"},
         {"11", "", DO(c.restoreEDIDDetailedTimings()), "0", "XU R 19 | XU W 19: 03 ff ff"},
-        {"11", "", GET(EDIDDetailedTimings), "0 [1920x1080@60] 160 90 0 []", "XU R 19 | XU W 19: 04 | WAIT 5000 | XU R 19"},
+        {"11", "", GET(EDIDDetailedTimings), "0 [1920x1080@60] 160 90 0 []", "XU R 19 | XU W 19: 04 a0 5a | WAIT 5000 | XU R 19"},
         // The close that follows at once must not lose the write.
         {"9", "", DO(c.setHDMIVolume(300)), "0", "XU W 13: 00 2c 0a 02 00 0a"},
     });
@@ -219,6 +228,7 @@ TEST(Protocols, TK690)
         {"24", "", GET(ThirdVersion), "0 2.0.4.1", "XU R 12 | HID FEATURE: 00 02 | WAIT 250 | HID GET FEATURE"},
         {"24", "", GET(EDIDDetailedTimings), "0 [1920x1080@60 1280x720@60 1280x720@50 1280x720@30] 160 90 0 []",
          "…HID FEATURE: 00 12 00 b4 3c | WAIT 250 | HID GET FEATURE | HID FEATURE: 00 12 00 f0 3c | WAIT 250 | HID GET FEATURE"},
+        {"24", "", DO(c.restoreEDIDDetailedTimings()), "0", "… | WAIT 1000 | HID FEATURE: 00 a0 00 ec 14" Z5 Z5 Z5 " 00 00 00 00 e0"},
         {"24", "value edid 00", DO(c.restoreEDIDDetailedTimings()), "-41", "…HID GET FEATURE"},
     });
 }
@@ -275,7 +285,9 @@ TEST(Protocols, PciCard)
 TEST(Protocols, CaptureChip)
 {
     check({{"17", "", GET(4K144), "0 0", "WAIT 100 | WAIT 100 | OPEN | WAIT 100 | AT_Get_USB_decription_Index | WAIT 100"},
-           {"17", "fail 0", GET(DolbyDevice), "-11 0", "WAIT 100 | WAIT 100 | OPEN FAILED | WAIT 100"}});
+           {"17", "fail 0", GET(DolbyDevice), "-11 0", "WAIT 100 | WAIT 100 | OPEN FAILED | WAIT 100"},
+           // A driver that accepts the request without knowing it receives no command.
+           {"17", "value signature 00", DO(c.set4K144(true)), "-11", "WAIT 100 | WAIT 100 | OPEN | WAIT 100"}});
     check({
         {"17", "signal 1920x1080i59.94 hdr dolby", GET(DeviceState), "0 1920x1080i5994 busy0 color1 depth3 range2 audio3 dolby",
          "AT_GPIO_Get_Param: 01 02 | WAIT 100 | AT_GPIO_Get_Param: 01 | WAIT 100 | WAIT 100 | WAIT 100 | WAIT 100 | WAIT 100"
