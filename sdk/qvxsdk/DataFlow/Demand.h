@@ -41,7 +41,8 @@ public:
     // Asks producers that hold their frames back for the current one.
     void requestFrame() const;
 
-    // Every branch that is requested from the tee from now on holds a full claim until it is released.
+    // Every branch that is requested from the tee from now on holds a full claim from its link to its
+    // release.
     void claimForBranchesOf(GstElement* tee) const;
 
 private:
