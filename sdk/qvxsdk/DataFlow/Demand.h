@@ -17,7 +17,7 @@ class Demand {
 
 public:
     enum Level { Idle, Thumbnail, Full };
-    static constexpr std::chrono::milliseconds thumbnailInterval{333};
+    static constexpr std::chrono::milliseconds thumbnailInterval{500};
 
     class Claim {
     public:

@@ -95,7 +95,7 @@ public:
 
     // Previews, drawn into a native window that the caller owns and may destroy at any time. addPreview
     // returns INVALID_PARAMETER for a window that does not exist. The feature's own preview is a thumbnail,
-    // at three frames a second, while its window is at most 400 pixels wide and high.
+    // at two frames a second, while its window is at most 400 pixels wide and high.
     QvxResult addPreview(std::uint64_t windowHandle, int& previewId);
     QvxResult removePreview(const int& previewId);
     QvxResult startPreview();
