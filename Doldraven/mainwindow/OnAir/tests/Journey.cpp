@@ -42,7 +42,8 @@ QWidget& waitForDialog(const QString& textOrName)
             return found != nullptr;
         },
         qPrintable(textOrName));
-    uitest::show(*found);
+    // Only the screenshots need this, and a notice may be gone before a busy display has shown it.
+    std::ignore = QTest::qWaitForWindowExposed(found, 2000);
     return *found;
 }
 

@@ -169,6 +169,7 @@ TEST(Recording, SaysWhyItCannotStartOrGoOn)
     settings().setRecordAudioChannel(2);
 
     startRecording(app);
+    require([&] { return !app.recordings().isEmpty(); }, "the file");
     ASSERT_TRUE(QDir(app.folder()).rename("Vireocast", "moved"));
     expectRefusal(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"));
 
