@@ -133,7 +133,9 @@ TEST_P(FullDisk, FinishesTheFileAndGoesOnInTheNewFolder)
 
     startRecording(app);
     const QString firstFile = onAir.record().path();
-    click(waitForDialog(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN")), "btnCancel");
+    QWidget& warning = waitForDialog(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN"));
+    EXPECT_FALSE(warning.isModal()) << "the scenes must stay within reach";
+    click(warning, "btnCancel");
     waitUntilOnDisk(firstFile);
     disk.leaveFree(GetParam());
 
