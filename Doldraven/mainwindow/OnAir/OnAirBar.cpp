@@ -1,4 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "ui/DialogRemainSpace.h"
@@ -29,9 +30,8 @@ Widget* add(QWidget* parent, const char* name, QSize fixedSize = {})
 template <class Button>
 Button* addButton(QWidget* parent, const char* name, const char* toolTipId)
 {
-    auto* button = add<Button>(parent, name, buttonSize);
-    button->setFocusPolicy(Qt::TabFocus);
-    Texts::bindToolTip(button, QLatin1String(toolTipId));
+    auto* button = Controls::iconButton<Button>({name, nullptr, toolTipId}, buttonSize, parent);
+    parent->layout()->addWidget(button);
     return button;
 }
 
