@@ -209,7 +209,10 @@ function(vc_layer name)
         list(FILTER files EXCLUDE REGEX "/tests/")
         list(APPEND VC_SOURCES ${files})
     endforeach()
-    add_library(${name} STATIC ${VC_SOURCES} ${CMAKE_BINARY_DIR}/generated/vc_pch_qt.cpp)
+    # CMake 3.25 does not rerun moc when a header joins the list. This source changes whenever the list does.
+    string(MD5 fingerprint "${VC_SOURCES}")
+    file(CONFIGURE OUTPUT ${name}-files.cpp CONTENT "// ${fingerprint}\n")
+    add_library(${name} STATIC ${VC_SOURCES} ${CMAKE_CURRENT_BINARY_DIR}/${name}-files.cpp)
     _vc_finish(${name} PUBLIC)
 endfunction()
 

@@ -42,6 +42,7 @@ enum class Capability : std::uint8_t {
     supportsLEDControlType,
     supportsDynamicLighting,
     supportsLEDPattern,
+    supportsTK226LED,
     supportsH264EncodingQuality,
     supportsH265EncodingQuality,
     supportsMJPEGEncodingQuality,
@@ -62,7 +63,7 @@ enum class Capability : std::uint8_t {
     supportsEDIDImport,
     extendedEdidTableModes,
     // Sound.
-    hasVolumeData, // the volumes are in the extension unit and are polled
+    hasVolumeData, // the volumes are a block in the extension unit
     supportsHDMIVolume,
     supportsLineInVolume,
     supportsMicVolume,
@@ -74,6 +75,7 @@ enum class Capability : std::uint8_t {
     supportsDolbyOutput,
     supportsDolbyDevice,
     supportsBeamformingMode,
+    supportsHV644NoiseReduction,
     // Cameras.
     supportsJX318Status,
     supportsPreviewState,
@@ -147,10 +149,13 @@ struct Product {
     const Guid* extensionUnit = nullptr;
     VersionPart thirdVersion;
     Capabilities capabilities;
+    VersionPart fourthVersion; // no product has one yet
 
     constexpr bool can(Capability one) const { return capabilities.has(one); }
     // The text by which device paths name it, such as "vid_3a9f&pid_….".
     VC_API std::string key() const;
+    // The USB product id of its HID control interface, where that is a device of its own; else 0.
+    VC_API int hidProduct() const;
 };
 
 VC_API std::span<const Product> all();

@@ -126,8 +126,8 @@ constexpr Product products[] = {
     usb(31, {0x7A0B}),
     usb(29, {0x7A0C}),
     usb(30, {0x7A0D}),
-    usb(HV644, {0x6C2A}, &unitC, {}, {hasAPVersion}, "HV644"),
-    usb(HV644, {0x6C2B}, &unitC, {}, {hasAPVersion}, "HV644"),
+    usb(HV644, {0x6C2A}, &unitC, {}, {hasAPVersion, supportsHV644NoiseReduction}, "HV644"),
+    usb(HV644, {0x6C2B}, &unitC, {}, {hasAPVersion, supportsHV644NoiseReduction}, "HV644"),
     usb(1, {0x7A10}, &unitD, {},
         {supportsDeviceState, supportsBusyState, supportsHDCPMode, hasMainVersion, hasSubVersion,
          hasAPVersion}),
@@ -143,13 +143,13 @@ constexpr Product products[] = {
         hdrState + Capabilities{supportsSignalFlag, supportsLED, supportsHDCPMode, supportsHDRToSDR,
                                 hasSubVersion, hasAPVersion, supportsLinkMode, supportsInputMode,
                                 supportsEDIDSplitterMode}),
-    usb(25, {0x7A16}, &unitF, {26, 4}, framingCamera + Capabilities{supportsBeamformingMode}),
+    usb(25, {0x6E21, 0xD47A, 0x7A16}, &unitF, {26, 4}, framingCamera + Capabilities{supportsBeamformingMode}),
     usb(26, {0x7A17}, &unitF, {26, 4}, framingCamera),
     usb(TK364G2, {0x4D21, 0x2364, 0x7A18}, nullptr, {5, 2},
         vendor4K144Card + otherVolumes + Capabilities{supportsDolbyDevice}, "TK364G2"),
     usb(TK456, {0x4D24, 0x0456, 0x7A19}, nullptr, {5, 2}, vendor4K144Card, "TK456"),
-    usb(TK226, {0x7A1A}, nullptr, {5, 2}, vendorLightCard + otherVolumes + Capabilities{supportsSuffixName},
-        "TK226"),
+    usb(TK226, {0x7A1A}, nullptr, {5, 2},
+        vendorLightCard + otherVolumes + Capabilities{supportsSuffixName, supportsTK226LED}, "TK226"),
     usb(18, {0x1364, 0x7A1B}, nullptr, {},
         vendorVrrCard + Capabilities{supportsLED, supportsDolbyOutput, supportsDolbyDevice}),
     usb(8, {0x7A1C}, nullptr, {}, vendorHdrCard + Capabilities{supportsLED}),
@@ -171,7 +171,17 @@ constexpr Product products[] = {
     usb(TK690, {0x6D13, 0x7A24}, &unitE, {}, tk690, "TK690", "2_2"),
 };
 
+constexpr std::pair<int, int> hidProducts[] = {
+    {TK226, 0xF226}, {TK364G2, 0xD364}, {TK456, 0xE456}, {TK690, 0xA690}};
+
 } // namespace
+
+int Product::hidProduct() const
+{
+    for (const auto& [owner, id] : hidProducts)
+        if (owner == model) return id;
+    return 0;
+}
 
 std::span<const Product> table()
 {

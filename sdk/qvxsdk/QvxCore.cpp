@@ -2,6 +2,7 @@
 #include "platform/paths/paths.h"
 #include "platform/screen/screen.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "qvxsdk/Pipeline/SdkThread.h"
 #include "qvxsdk/Source/Text/FontCache.h"
 #include "qvxsdk/Util/ModuleInfo.h"
@@ -55,6 +56,7 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
                            " Log Type: " + Log::typeName(type));
     prepareEnvironment();
     gst_init(nullptr, nullptr);
+    installFrameAllocator();
     rank(GST_TYPE_DEVICE_PROVIDER_FACTORY, "pipewiredeviceprovider",
          GST_RANK_NONE); // lists each camera again
     // avdec_bmp decodes no BMP; other pictures keep their own decoders, which are ranked higher.

@@ -1,7 +1,10 @@
 // Everything that the SDK offers.
 #pragma once
 #include <qvxsdk/AI/QvxInference.h>
+#include <qvxsdk/Device/Controller/QvxDeviceController.h>
 #include <qvxsdk/Device/Controller/QvxDeviceSetting.h>
+#include <qvxsdk/Device/Controller/QvxDeviceValues.h>
+#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/Device/QvxDevice.h>
 #include <qvxsdk/Device/QvxDeviceInfo.h>

@@ -1,4 +1,5 @@
 #include "bus.h"
+#include "firmware/firmware.h"
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -47,6 +48,7 @@ std::string descriptors(const Description& camera)
     static constexpr int order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
     std::string bytes;
     for (const int at : order) bytes += guid.substr(at * 2, 2);
+    if (camera.model && camera.model->extensionUnit) bytes = toHex(*camera.model->extensionUnit);
     const auto swapped = [](const std::string& word) { return word.substr(2, 2) + word.substr(0, 2); };
     return "12010003ef020109" + swapped(camera.vendor) + swapped(camera.product) + swapped(camera.release) +
            "01020301"           // the device
@@ -61,13 +63,32 @@ std::string usbPath(const Description& camera)
     return controller + "/usb1/1-" + camera.port;
 }
 
+// A card's port is its slot.
+std::string slotOf(const Description& card)
+{
+    return "0000:" + hexadecimal(unsigned(std::atoi(card.port.c_str()))).substr(2) + ":00.0";
+}
+
+// The card, or one interface of the USB device.
+std::string functionPath(const Description& camera, const std::string& interface)
+{
+    if (camera.isCard()) return "/devices/pci0000:00/" + slotOf(camera);
+    return usbPath(camera) + "/1-" + camera.port + ":" + interface;
+}
+
 std::string videoPath(const Description& camera, int number)
 {
-    return usbPath(camera) + "/1-" + camera.port + ":1.0/video4linux/video" + std::to_string(number);
+    return functionPath(camera, "1.0") + "/video4linux/video" + std::to_string(number);
+}
+
+std::string soundPath(const Description& camera, int number)
+{
+    return functionPath(camera, "1.2") + "/sound/card" + std::to_string(number + 1);
 }
 
 std::vector<Property> identity(const Description& camera, const std::string& interface)
 {
+    if (camera.isCard()) return {{"ID_BUS", "pci"}, {"ID_PATH", "pci-" + slotOf(camera)}};
     std::vector<Property> properties = {
         {"ID_BUS", "usb"},
         {"ID_VENDOR_ID", camera.vendor},
@@ -130,8 +151,9 @@ std::string videoDevice(const Description& camera, int number)
                                                           {"ID_V4L_CAPABILITIES", ":capture:"},
                                                           {"ID_USB_DRIVER", "uvcvideo"}})
         properties.push_back(property);
+    const std::string parent = camera.isCard() ? slotOf(camera) : "1-" + camera.port + ":1.0";
     return record(videoPath(camera, number), node, properties, {{"index", "0"}, {"name", camera.name}},
-                  "L: device=../../../1-" + camera.port + ":1.0\n");
+                  "L: device=../../../" + parent + "\n");
 }
 
 std::string soundCard(const Description& camera, int number)
@@ -140,8 +162,59 @@ std::string soundCard(const Description& camera, int number)
     properties.push_back({"SUBSYSTEM", "sound"});
     properties.push_back({"SOUND_INITIALIZED", "1"});
     const std::string card = std::to_string(number + 1);
-    return record(usbPath(camera) + "/1-" + camera.port + ":1.2/sound/card" + card, "", properties,
-                  {{"id", "Cam" + card}, {"number", card}});
+    return record(soundPath(camera, number), "", properties, {{"id", "Cam" + card}, {"number", card}});
+}
+
+std::string pciCard(const Description& card)
+{
+    return record(functionPath(card, ""), "", {{"SUBSYSTEM", "pci"}},
+                  {{"vendor", "0x" + card.vendor},
+                   {"device", "0x" + card.product},
+                   {"subsystem_vendor", "0x" + hexadecimal(card.model->pciSubsystem & 0xFFFF)},
+                   {"subsystem_device", "0x" + hexadecimal(card.model->pciSubsystem >> 16)},
+                   {"class", "0x048000"},
+                   {"current_link_speed", "5.0 GT/s PCIe"},
+                   {"current_link_width", "4"},
+                   {"max_link_speed", "5.0 GT/s PCIe"},
+                   {"max_link_width", "4"}});
+}
+
+// The USB device that carries a box's HID interface: the camera, or another one on the box's hub.
+Description hidOwner(Description camera)
+{
+    if (!camera.model->hidProduct()) return camera;
+    camera.port = (camera.model->part.empty() ? camera.port : camera.hub()) + ".9";
+    camera.product = hexadecimal(unsigned(camera.model->hidProduct()));
+    camera.serial.clear();
+    return camera;
+}
+
+// From the node up.
+std::vector<std::string> hidPaths(const Description& camera, int hid)
+{
+    const Description owner = hidOwner(camera);
+    const std::string interface = functionPath(owner, "1.4");
+    const std::string device =
+        interface + "/0003:" + owner.vendor + ":" + owner.product + "." + hexadecimal(unsigned(hid));
+    std::vector<std::string> paths = {device + "/hidraw/hidraw" + std::to_string(hid), device, interface};
+    if (owner.port != camera.port) paths.push_back(usbPath(owner));
+    return paths;
+}
+
+std::string hidDevice(const Description& camera, int hid)
+{
+    const Description owner = hidOwner(camera);
+    const std::vector<std::string> paths = hidPaths(camera, hid);
+    const std::string node = "hidraw" + std::to_string(hid);
+    return (owner.port != camera.port ? usbDevice(owner) : "") + usbInterface(owner, "1.4", "usbhid", "03") +
+           record(paths[1], "",
+                  {{"SUBSYSTEM", "hid"},
+                   {"HID_ID", "0003:0000" + owner.vendor + ":0000" + owner.product},
+                   {"HID_NAME", owner.name},
+                   {"HID_UNIQ", owner.serial.empty() ? "-" : owner.serial}},
+                  {}, "H: report_descriptor=0672ff0901a101c0\n") + // one collection on usage page FF72
+           record(paths[0], node, {{"SUBSYSTEM", "hidraw"}, {"DEVNAME", "/dev/" + node}}, {},
+                  "L: device=../../../" + paths[1].substr(paths[1].rfind('/') + 1) + "\n");
 }
 
 } // namespace
@@ -189,8 +262,8 @@ std::string Bus::microphone(const Description& camera, int number) const
 {
     const std::string card = std::to_string(number + 1);
     return "device.api=alsa device.bus=usb device.bus_path=pci-0000:00:14.0-usb-0:" + camera.port +
-           ":1.2 sysfs.path=" + usbPath(camera) + "/1-" + camera.port + ":1.2/sound/card" + card +
-           " device.vendor.id=" + camera.vendor + " device.product.id=" + camera.product +
+           ":1.2 sysfs.path=" + soundPath(camera, number) + " device.vendor.id=" + camera.vendor +
+           " device.product.id=" + camera.product +
            " device.serial=" + underscores("Quorvane_" + camera.name) +
            (camera.serial.empty() ? "" : "_" + camera.serial) + " alsa.card=" + card;
 }
@@ -200,11 +273,15 @@ std::string Bus::file(int number) const
     return folder() + "/dev/video" + std::to_string(number);
 }
 
-void Bus::plug(const Description& camera, int number)
+void Bus::plug(const Description& camera, int number, int hid)
 {
-    std::string records = usbDevice(camera) + usbInterface(camera, "1.0", "uvcvideo", "0e");
+    const bool usb = !camera.isCard();
+    std::string records =
+        usb ? usbDevice(camera) + usbInterface(camera, "1.0", "uvcvideo", "0e") : pciCard(camera);
     if (camera.microphone)
-        records += usbInterface(camera, "1.2", "snd-usb-audio", "01") + soundCard(camera, number);
+        records +=
+            (usb ? usbInterface(camera, "1.2", "snd-usb-audio", "01") : "") + soundCard(camera, number);
+    if (hid >= 0) records += hidDevice(camera, hid);
     records += videoDevice(camera, number);
     GError* error = nullptr;
     if (umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error)) return;
@@ -214,13 +291,15 @@ void Bus::plug(const Description& camera, int number)
 }
 
 // Innermost first, like the kernel; the device stays readable while the events are sent.
-void Bus::unplug(const Description& camera, int number)
+void Bus::unplug(const Description& camera, int number, int hid)
 {
-    const std::string usb = "/sys" + usbPath(camera), interface = usb + "/1-" + camera.port;
-    std::vector<std::string> paths = {"/sys" + videoPath(camera, number), interface + ":1.0", usb};
-    if (camera.microphone)
-        paths.insert(paths.begin(),
-                     {interface + ":1.2/sound/card" + std::to_string(number + 1), interface + ":1.2"});
+    const bool usb = !camera.isCard();
+    std::vector<std::string> paths = hid >= 0 ? hidPaths(camera, hid) : std::vector<std::string>();
+    if (camera.microphone) paths.push_back(soundPath(camera, number));
+    if (camera.microphone && usb) paths.push_back(functionPath(camera, "1.2"));
+    paths.insert(paths.end(), {videoPath(camera, number), functionPath(camera, "1.0")});
+    if (usb) paths.push_back(usbPath(camera));
+    for (std::string& path : paths) path.insert(0, "/sys");
     for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");
     for (const std::string& path : paths) {
         // umockdev looks for this file, leaks a descriptor when it is not there, and gives up after 50.

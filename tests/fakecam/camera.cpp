@@ -102,6 +102,15 @@ std::string Camera::state()
     return text;
 }
 
+void Camera::describeStream(Surroundings& world)
+{
+    const std::lock_guard guard(m_lock);
+    world.streaming = m_streaming;
+    world.streamFormat = m_mode.format;
+    world.streamWidth = int(m_mode.width);
+    world.streamRate = int(m_rate.numerator / m_rate.denominator);
+}
+
 int Camera::answer(int client, Message& message)
 {
     int result;
@@ -169,9 +178,6 @@ int Camera::perform(int client, Message& message)
         return 0;
     case UVCIOC_CTRL_QUERY:
         return extension(message);
-    case VIDIOC_QUERYCTRL:
-    case VIDIOC_QUERY_EXT_CTRL:
-        return EINVAL; // no picture controls
     default:
         return ENOTTY;
     }

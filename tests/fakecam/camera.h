@@ -2,6 +2,7 @@
 // camera's rate, on its own thread. Open files are identified by a number.
 #pragma once
 #include "description.h"
+#include "firmware/firmware.h"
 #include "picture.h"
 #include "protocol.h"
 #include <chrono>
@@ -29,7 +30,9 @@ public:
 
     void freeze(bool frozen); // no frames, but ioctls still work
     std::string state();      // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
-    // The value of an extension-unit control, which a program sets and reads with UVCIOC_CTRL_QUERY.
+    void describeStream(Surroundings& world);
+    // On other makers' cameras: the value of an extension-unit control, which a program sets and reads with
+    // UVCIOC_CTRL_QUERY.
     std::vector<unsigned char>& control(unsigned unit, unsigned selector)
     {
         return m_controls[{unit, selector}];

@@ -14,11 +14,14 @@ const std::map<std::string, std::string> defaults = {
     {"vendor", "3a9f"},
     {"product", "0001"},
     {"serial", "SER123"},
-    {"name", "Test Cam"},
+    {"name", ""}, // see defaultName
     {"release", "0105"},
     {"speed", "5000"},
     {"unit", "a29e7641-de04-47e3-8b2b-f4341aff003b"},
     {"microphone", "1"},
+    {"model", ""},
+    {"endpoint", "1"},
+    {"away", "2000"},
     {"formats", "YUY2:1920x1080@60/30+YUY2:1280x720@60/30+YUY2:640x480@60/30+NV12:1920x1080@60/30+"
                 "MJPG:1920x1080@60/30+MJPG:1280x720@60/30"},
 };
@@ -44,7 +47,31 @@ Mode mode(const std::string& text)
     return mode;
 }
 
+const vc::products::Product* findProduct(const std::string& model, const Description& camera)
+{
+    if (model.empty())
+        return vc::products::findUsb(std::stoi(camera.vendor, nullptr, 16),
+                                     std::stoi(camera.product, nullptr, 16));
+    for (const auto& product : vc::products::all())
+        if (std::to_string(product.model) == model) return &product;
+    throw std::invalid_argument("not a model: " + model);
+}
+
+// The companion service recognises the first device of a TK690 by the "C1-1" in its name.
+std::string defaultName(const vc::products::Product* product)
+{
+    if (!product || product->part.empty()) return "Test Cam";
+    return std::string(product->name) + " C" + product->part.front() + "-" + product->part.back();
+}
+
 } // namespace
+
+std::string hexadecimal(unsigned number)
+{
+    char text[12];
+    std::snprintf(text, sizeof text, "%04x", number);
+    return text;
+}
 
 Description parse(const std::string& text)
 {
@@ -68,6 +95,14 @@ Description parse(const std::string& text)
                        {}};
     for (const std::string& part : vc::text::split(values["formats"], "+"))
         camera.modes.push_back(mode(part));
+    camera.endpoint = values["endpoint"] != "0";
+    camera.away = std::stoi(values["away"]);
+    camera.model = findProduct(values["model"], camera);
+    if (!values["model"].empty()) {
+        camera.vendor = hexadecimal(camera.model->vendor);
+        camera.product = hexadecimal(camera.model->ids[0]);
+    }
+    if (camera.name.empty()) camera.name = defaultName(camera.model);
     return camera;
 }
 

@@ -1,6 +1,9 @@
 // A fake USB camera in words: "port=2,vendor=3a9f,product=4d24,name=Test Cam,formats=YUY2:1920x1080@60".
-// Every key may be left out; `defaults` in description.cpp shows them all.
+// Every key may be left out; `defaults` in description.cpp shows them all. The ids of one of the maker's
+// products make it that product, with its firmware; "model=11" stands for the model's ids. TK690 devices on
+// the ports of one hub ("3.1", "3.2") form one box.
 #pragma once
+#include "platform/products/products.h"
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -29,7 +32,20 @@ struct Description {
     std::string unit;       // GUID of the extension unit, which has the number 3
     bool microphone = true; // a sound card below the same USB device
     std::vector<Mode> modes;
+    const vc::products::Product* model = nullptr; // null for other makers' cameras
+    bool endpoint = true; // the maker's devices also appear in the sound server of with-sound, as "port2"
+    int away = 0;         // milliseconds off the bus when it restarts
+
+    bool isCard() const { return model && model->transport == vc::products::Transport::Pci; }
+    std::string hub() const { return port.substr(0, port.rfind('.')); }
+    bool isSameBox(const Description& other) const
+    {
+        const auto isPart = [](const Description& one) { return one.model && !one.model->part.empty(); };
+        return isPart(*this) && isPart(other) && hub() == other.hub();
+    }
 };
+
+std::string hexadecimal(unsigned number); // four digits
 
 // Throws std::invalid_argument and says what is wrong.
 Description parse(const std::string& text);

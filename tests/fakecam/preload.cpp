@@ -1,4 +1,4 @@
-// Makes /dev/video* of a fake camera behave like a V4L2 node for unmodified programs.
+// Makes /dev/video* and /dev/hidraw* of a fake camera behave like the kernel's nodes for unmodified programs.
 //
 // umockdev already fakes /sys, udev and the node itself, which is an ordinary file, so that a
 // program's mmap of the picture buffers is real. Here the rest is added: every open file of a node has
@@ -13,6 +13,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <linux/hidraw.h>
 #include <linux/usb/video.h>
 #include <linux/uvcvideo.h>
 #include <linux/videodev2.h>
@@ -38,6 +39,7 @@ void* next(const char* name)
 struct OpenFile {
     int control = -1;
     int ready = -1; // holds one byte per ready frame; EOF means the camera is gone
+    bool hid = false;
     std::atomic<int> descriptors{1};
     std::atomic<bool> streaming{false};
     std::mutex lock;
@@ -78,7 +80,9 @@ int receiveDescriptor(int socket)
 int attach(const char* path, int fd)
 {
     const char* folder = std::getenv(fakecam::folderVariable);
-    if (fd < 0 || fd >= tableSize || !folder || !path || std::strncmp(path, "/dev/video", 10) != 0) return fd;
+    if (fd < 0 || fd >= tableSize || !folder || !path) return fd;
+    const bool hid = std::strncmp(path, "/dev/hidraw", 11) == 0;
+    if (!hid && std::strncmp(path, "/dev/video", 10) != 0) return fd;
     const int control = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
@@ -96,6 +100,7 @@ int attach(const char* path, int fd)
     auto* file = new OpenFile;
     file->control = control;
     file->ready = ready;
+    file->hid = hid;
     table[fd] = file;
     return fd;
 }
@@ -120,11 +125,17 @@ int share(int from, int to)
     return to;
 }
 
-int ask(OpenFile& file, unsigned long request, void* argument)
+// It is declared as read and write, but the caller's report may be constant.
+bool isFeatureWrite(unsigned long request)
+{
+    return request == HIDIOCSFEATURE(_IOC_SIZE(request));
+}
+
+int ask(OpenFile& file, unsigned long request, void* argument, std::size_t size)
 {
     fakecam::Message message;
     message.request = request;
-    message.size = _IOC_SIZE(request);
+    message.size = size;
     message.extra = 0;
     auto* unit = request == UVCIOC_CTRL_QUERY ? static_cast<uvc_xu_control_query*>(argument) : nullptr;
     if (unit) message.extra = unit->size;
@@ -138,7 +149,8 @@ int ask(OpenFile& file, unsigned long request, void* argument)
             static_cast<ssize_t>(offsetof(fakecam::Message, argument)))
         return errno = ENODEV, -1;
     if (unit && message.extra) std::memcpy(unit->data, message.argument + message.size, message.extra);
-    if (!unit) std::memcpy(argument, message.argument, message.size);
+    if (!unit && _IOC_DIR(request) & _IOC_READ && !isFeatureWrite(request))
+        std::memcpy(argument, message.argument, message.size);
     if (message.request) return errno = static_cast<int>(message.request), -1;
     return 0;
 }
@@ -156,13 +168,14 @@ int dequeue(int fd, OpenFile& file, void* argument)
         realPoll(&entry, 1, 50);
     }
     if (got == 0) return errno = ENODEV, -1;
-    return ask(file, VIDIOC_DQBUF, argument);
+    return ask(file, VIDIOC_DQBUF, argument, _IOC_SIZE(VIDIOC_DQBUF));
 }
 
 int control(int fd, OpenFile& file, unsigned long request, void* argument)
 {
     if (request == VIDIOC_DQBUF) return dequeue(fd, file, argument);
-    const int result = ask(file, request, argument);
+    const int result = ask(file, request, argument, _IOC_SIZE(request));
+    if (result == 0 && file.hid && request != HIDIOCGRDESCSIZE) return _IOC_SIZE(request);
     if (result == 0 && request == VIDIOC_STREAMON) file.streaming = true;
     if (result == 0 && request == VIDIOC_STREAMOFF) {
         file.streaming = false;
@@ -267,6 +280,15 @@ int ioctl(int fd, unsigned long request, ...)
     if (OpenFile* file = fileOf(fd)) return control(fd, *file, request, argument);
     static const auto call = reinterpret_cast<int (*)(int, unsigned long, ...)>(next("ioctl"));
     return call(fd, request, argument);
+}
+
+ssize_t write(int fd, const void* data, std::size_t size)
+{
+    OpenFile* file = fileOf(fd);
+    if (file && file->hid)
+        return ask(*file, fakecam::writeRequest, const_cast<void*>(data), size) ? -1 : ssize_t(size);
+    static const auto call = NEXT(write);
+    return call(fd, data, size);
 }
 
 int poll(pollfd* entries, nfds_t count, int timeout)

@@ -11,6 +11,8 @@ inline constexpr const char* folderVariable = "VC_CAMERAS";
 
 inline constexpr std::size_t argumentLimit = 8192; // larger than any V4L2 structure with its payload
 
+inline constexpr std::uint64_t writeRequest = 1; // not an ioctl: write() to a HID node
+
 struct Message {
     std::uint64_t request; // ioctl number; in the reply, 0 or errno
     std::uint32_t size;    // of the argument

@@ -20,14 +20,14 @@ std::string Cameras::command(const std::string& text)
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
     std::snprintf(address.sun_path, sizeof address.sun_path, "%s/control", std::getenv("VC_CAMERAS"));
-    char answer[20000];
+    std::vector<char> answer(120000); // holds a full transcript
     ssize_t size = -1;
     if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
         send(fd, text.data(), text.size(), MSG_NOSIGNAL) > 0)
-        size = recv(fd, answer, sizeof answer, 0);
+        size = recv(fd, answer.data(), answer.size(), 0);
     close(fd);
     if (size <= 0) throw std::runtime_error("the camera server does not answer");
-    const std::string result(answer, size);
+    const std::string result(answer.data(), size);
     if (result.rfind("error ", 0) == 0) throw std::runtime_error(text + ": " + result.substr(6));
     return result.substr(3); // "ok "
 }
@@ -51,6 +51,11 @@ void Cameras::thaw(const std::string& port)
 std::string Cameras::microphone(const std::string& port)
 {
     return command("microphone " + port);
+}
+
+std::string Cameras::transcript(const std::string& port)
+{
+    return command("transcript " + port);
 }
 
 Cameras::State Cameras::state(const std::string& port)

@@ -38,6 +38,11 @@ public:
     // What PulseAudio says of the microphone in the same device: "device.bus=usb sysfs.path=…".
     std::string microphone(const std::string& port);
 
+    // The exchanges with the device since the last call, one a line: "XU W 21: 51". Trailing zeros are left
+    // out.
+    std::string transcript(const std::string& port);
+
+    // Any command of camera-command.cpp, such as "press 2 short" or "signal 2 3840x2160p60 hdr".
     std::string command(const std::string& text); // throws when the reply is an error
 };
 

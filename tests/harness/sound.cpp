@@ -93,6 +93,7 @@ Sound::Sound(Where where)
                  .output = log,
                  .folder = {}});
     setenv("PULSE_SERVER", m_server.c_str(), 1);
+    setenv("VC_SOUND", "1", 1); // tells with-camera that this server is the harness' own
     setenv("PULSE_COOKIE", (*m_folder / "cookie").c_str(), 1);
     if (!eventually([&] { return std::filesystem::exists(socket) || !m_process.running(); }) ||
         !m_process.running())

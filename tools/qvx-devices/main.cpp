@@ -1,10 +1,11 @@
 // Lists the cameras, microphones and speakers that the SDK sees; with --watch it keeps reporting arrivals and
-// removals.
+// removals. For the maker's devices it also prints their versions and state.
 //
 //   + camera      MTUwMDctMS12NGwyLSYmU0VSMTIz  Test Cam
 //         container MTUwMDctMS1TRVIxMjM=, USB 3a9f:0001 SER123, release 0.1.0.5, speed 4, PCI Express 3 x4,
 //         free YUY2 1920x1080 at 60, 30
 //   - camera      MTUwMDctMS12NGwyLSYmU0VSMTIz
+#include "Control.h"
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -81,6 +82,7 @@ void print(const Device& device)
     std::printf("      container %s", device.mContainerId.getString());
     printConnection(device);
     std::printf("\n");
+    printControl(device);
     printCapabilities(device.mCapabilities);
 }
 

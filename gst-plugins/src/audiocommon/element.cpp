@@ -1,5 +1,6 @@
 #include "gst-plugins/src/audiocommon/element.h"
 #include "gst-plugins/src/audiocommon/reblocker.h"
+#include "platform/gst/path.h"
 #include "platform/gst/ptr.h"
 #include "platform/log/log.h"
 #include <algorithm>
@@ -312,34 +313,6 @@ static gboolean srcQuery(GstPad* pad, GstObject* parent, GstQuery* query)
     return TRUE;
 }
 
-static std::string utf8FromPath(const GValue* value)
-{
-    GVariant* variant = g_value_get_variant(value);
-    if (!variant || !g_variant_is_of_type(variant, G_VARIANT_TYPE_BYTESTRING)) return {};
-    gsize size;
-    const auto* bytes = static_cast<const char*>(g_variant_get_fixed_array(variant, &size, 1));
-    std::vector<gunichar2> units(size / 2); // a copy: the bytes need not be aligned
-    if (!units.empty()) memcpy(units.data(), bytes, units.size() * 2);
-    const auto length = std::find(units.begin(), units.end(), 0) - units.begin();
-    const GstPtr<char> converted(g_utf16_to_utf8(units.data(), length, nullptr, nullptr, nullptr));
-    const std::string path = converted ? converted.get() : "";
-    return path;
-}
-
-/// Lets a command line say dar-file=/some/where.
-static gboolean variantFromText(GValue* value, const char* path)
-{
-    glong length;
-    gunichar2* units = g_utf8_to_utf16(path, -1, nullptr, &length, nullptr);
-    if (!units) return FALSE;
-    g_value_set_variant(value,
-                        g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, units, size_t(length + 1) * 2, 1));
-    g_free(units);
-    return TRUE;
-}
-static const GstValueTable variantTable = {
-    .type = G_TYPE_VARIANT, .compare = nullptr, .serialize = nullptr, .deserialize = variantFromText};
-
 // The base class's properties; those of the element's table follow.
 enum : guint { channelsId = 1, bypassId, firstId };
 
@@ -370,7 +343,7 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
         next.text = g_value_get_string(value) ? g_value_get_string(value) : "";
         break;
     case Property::path:
-        next.text = utf8FromPath(value);
+        next.text = pathFromVariant(g_value_get_variant(value));
         break;
     }
     element.set(id - firstId, std::move(next));
@@ -481,11 +454,7 @@ static void initInstance(GTypeInstance* instance, void* type)
 
 bool registerElement(GstPlugin* plugin, const Description& description)
 {
-    GValue variant = G_VALUE_INIT;
-    g_value_init(&variant, G_TYPE_VARIANT);
-    // Another audio plug-in may have registered it already.
-    if (!gst_value_deserialize(&variant, "")) gst_value_register(&variantTable);
-    g_value_unset(&variant);
+    registerPathDeserializer();
     GTypeInfo info = {};
     info.class_size = sizeof(Class);
     info.class_init = initClass;

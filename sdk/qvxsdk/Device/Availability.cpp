@@ -1,12 +1,46 @@
 #include "qvxsdk/Device/Availability.h"
 #include "platform/devices/capture.h"
+#include "platform/products/products.h"
+#include "qvxsdk/Device/Controller/QVXDeviceControllerImpl.h"
+#include "qvxsdk/Device/DeviceId.h"
+#include "qvxsdk/Log/Logger.h"
 
 namespace QVXSDK::Device {
+namespace {
 
-// Takes the control of the maker's devices, which does not exist yet.
-QvxResult askDevice(const QvxDevice&, bool&)
+constexpr char logTag[] = "DeviceManager";
+
+QvxResult failed(QvxResult result, const char* text)
 {
-    return NOT_SUPPORTED;
+    QVX_LOG_AS("isVideoDeviceAvailable", WARNING, "%s", text);
+    return result;
+}
+
+} // namespace
+
+QvxResult askDevice(const QvxDevice& device, bool& available)
+{
+    const int model = SupportedDeviceTable::getModelId(device);
+    const bool camera = model == 25 || model == 26 || model == 33;
+    const bool card = model == 12 || model == 16;
+    if (!camera && !card && model != vc::products::TK208) return NOT_SUPPORTED;
+
+    Controller::QVXDeviceControllerImpl controller(device);
+    if (const QvxResult result = controller.openDevice()) return failed(result, "Failed to open device");
+    if (camera) {
+        bool previewing = false;
+        if (const QvxResult result = controller.getPreviewState(previewing))
+            return failed(result, "Failed to get preview state");
+        available = !previewing;
+        return SUCCESS;
+    }
+    Controller::QvxDeviceStateInfo state;
+    if (const QvxResult result = controller.getDeviceState(state))
+        return failed(result, "Failed to get device state");
+    const bool free = state.busyState == Controller::BUSY_STATE_AVAILABLE;
+    if (card && !free) return NOT_SUPPORTED; // for these, only "available" is conclusive
+    available = free;
+    return SUCCESS;
 }
 
 QvxResult probeDevice(const QvxDevice& device, bool& available)

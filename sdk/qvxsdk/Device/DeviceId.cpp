@@ -139,16 +139,50 @@ int SupportedDeviceTable::getModelIdByIds(QvxTransportType transport, int vendor
     return product ? product->model : 0;
 }
 
-int SupportedDeviceTable::getModelId(const QvxDevice& device)
+QvxResult SupportedDeviceTable::find(const QvxDevice& device, const vc::products::Product*& product)
 {
     const std::string id = device.mId.getString();
-    int vendor = 0, product = 0, subsystem = 0;
-    if (device.mTransport != TRANSPORT_TYPE_PCI)
-        return stoiDeviceFields(id, vendor, product) ? 0
-                                                     : getModelIdByIds(device.mTransport, vendor, product);
-    if (stoiPCIDeviceFields(id, vendor, product, subsystem)) return 0;
-    const auto* found = vc::products::findPci(vendor, product, static_cast<std::uint32_t>(subsystem));
-    return found ? found->model : 0;
+    int vendor = 0, number = 0, subsystem = 0;
+    if (device.mTransport == TRANSPORT_TYPE_PCI) {
+        if (stoiPCIDeviceFields(id, vendor, number, subsystem)) return INVALID_DEVICE_KEY;
+        product = vc::products::findPci(vendor, number, static_cast<std::uint32_t>(subsystem));
+    } else if (device.mTransport == TRANSPORT_TYPE_USB || device.mTransport == TRANSPORT_TYPE_THUNDERBOLT) {
+        if (stoiDeviceFields(id, vendor, number)) return INVALID_DEVICE_KEY;
+        product = vc::products::findUsb(vendor, number);
+    } else {
+        return NOT_SUPPORTED;
+    }
+    return product ? SUCCESS : NOT_SUPPORTED;
+}
+
+int SupportedDeviceTable::getModelId(const QvxDevice& device)
+{
+    const vc::products::Product* product = nullptr;
+    return find(device, product) ? 0 : product->model;
+}
+
+QvxDevice deviceFromPath(const char* path)
+{
+    const std::string text = path ? path : "";
+    const auto numberAfter = [&text](std::string_view label) -> std::string {
+        const size_t at = text.find(label);
+        return at == text.npos ? ""
+                               : std::to_string(std::strtoul(text.c_str() + at + label.size(), nullptr, 16));
+    };
+    const bool usb = text.find("usb#") != text.npos;
+    const std::string vendor = numberAfter(usb ? "vid_" : "ven_"),
+                      product = numberAfter(usb ? "pid_" : "dev_");
+    if ((!usb && text.find("pci#") == text.npos) || vendor.empty() || product.empty()) return {};
+
+    std::string key = vendor + "-" + product;
+    if (const std::string subsystem = numberAfter("subsys_"); !usb && !subsystem.empty())
+        key += "-" + subsystem;
+    QvxDevice device;
+    device.mType = DEVICE_TYPE_VIDEO_SOURCE;
+    device.mTransport = usb ? TRANSPORT_TYPE_USB : TRANSPORT_TYPE_PCI;
+    device.mId.setString(base64Encode(key).c_str());
+    device.mPath.setString(path);
+    return device;
 }
 
 bool isFullRangeJpegModel(int modelId)

@@ -4,7 +4,12 @@
 // few fields, and the outputs are left unchanged.
 #pragma once
 #include <qvxsdk/Device/QvxDevice.h>
+#include <qvxsdk/QvxResult.h>
 #include <string>
+
+namespace vc::products {
+struct Product;
+}
 
 namespace QVXSDK {
 
@@ -32,11 +37,16 @@ int findCaptureFilter(const std::string& devicePath, std::string& node);
 // manager first, because a stored path may be stale. Fails when the camera is absent or the path is invalid.
 int findElementDevice(const QvxDevice& device, std::string& name);
 
+// The record of a video device with the ids that its path holds in lower case; empty when it holds none.
+QvxDevice deviceFromPath(const char* path);
+
 // An endpoint that its driver marks as not for direct use; its audio is captured another way.
 bool isNotToUseDevice(const QvxDevice& device);
 // The number of the maker's model, 0 for any other device.
 namespace SupportedDeviceTable {
 int getModelId(const QvxDevice& device);
+// The device's row of the product table. Returns NOT_SUPPORTED when it has none, or INVALID_DEVICE_KEY.
+QvxResult find(const QvxDevice& device, const vc::products::Product*& product);
 int getModelIdByIds(QvxTransportType transport, int vendorId, int productId);
 } // namespace SupportedDeviceTable
 // Whether this model's JPEG frames are full-range.

@@ -8,6 +8,8 @@ namespace {
 
 const char logTag[] = "AudioSource";
 constexpr int byArrival = 1; // "slave-method": buffers are stamped on arrival
+// Bridges a stall of the capture thread. It adds no delay: each 10 ms are passed on as they arrive.
+constexpr gint64 captureBufferUs = 1'000'000;
 
 } // namespace
 
@@ -18,17 +20,16 @@ int getSourceChannels(int deviceChannels)
 
 int addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate, int channels)
 {
-    GstCaps* const caps = GstHelper::createCaps(format, sampleRate, unsigned(getSourceChannels(channels)));
+    GstPtr<GstCaps> caps(GstHelper::createCaps(format, sampleRate, unsigned(getSourceChannels(channels))));
     if (!caps || sampleRate <= 0) {
-        if (caps) gst_caps_unref(caps);
         QVX_LOG(WARNING, "Invalid audio format %d at %d Hz.", format, sampleRate);
         return INVALID_PARAMETER;
     }
     GstElement* const capture = chain.add("pulsesrc");
-    chain.addCaps(caps);
+    chain.addCaps(caps.release());
     if (!chain.isComplete()) return CREATE_FAILED;
     g_object_set(capture, "device", endpoint.c_str(), "provide-clock", FALSE, "slave-method", byArrival,
-                 nullptr);
+                 "buffer-time", captureBufferUs, nullptr);
     return SUCCESS;
 }
 

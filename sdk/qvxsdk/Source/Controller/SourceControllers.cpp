@@ -2,6 +2,7 @@
 // below is one row.
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/Controller/SourceControllerPrivateData.h"
+#include "qvxsdk/Source/Processor/Video/ChromaKeyBackground.h"
 #include "qvxsdk/Source/SourceOperations.h"
 #include "qvxsdk/Util/ImageFrame.h"
 #include <type_traits>
@@ -124,6 +125,26 @@ PASS(QvxVideoSourceController, getYUVFullToLimitedState, VideoOperations, bool&)
 PASS(QvxVideoSourceController, setYUVFullToLimitedState, VideoOperations, const bool&)
 PASS(QvxVideoSourceController, saveVideoMattingBackground, VideoOperations, const wchar_t*)
 
+QvxResult QvxVideoSourceController::updateChromaKeyBackground(
+    const wchar_t* background, const wchar_t* plate1, const wchar_t* plate2, float& minHue, float& maxHue,
+    float& minSaturation, float& maxSaturation, float& minValue, float& maxValue, bool& plate2Corrected) const
+{
+    vc::video::KeyPlates plates;
+    const QvxResult result = call<VideoOperations>(*mData, [&](auto&) -> Unlocked {
+        return
+            [&] { return Processor::Video::estimateChromaKeyBackground(background, plate1, plate2, plates); };
+    });
+    if (result != SUCCESS) return result;
+    minHue = plates.range.minHue;
+    maxHue = plates.range.maxHue;
+    minSaturation = plates.range.minSaturation;
+    maxSaturation = plates.range.maxSaturation;
+    minValue = plates.range.minValue;
+    maxValue = plates.range.maxValue;
+    plate2Corrected = plates.corrected;
+    return result;
+}
+
 QvxResult QvxVideoSourceController::captureFrame(QvxVideoFormat format, QvxImageFrame* frame) const
 {
     return call<VideoOperations>(*mData, [&](auto& source) { return source.captureFrame(format, frame); });
@@ -240,8 +261,6 @@ UNSUPPORTED(startSourceRecord, const Encoder::QvxEncoderParam&, const Sink::QvxR
 UNSUPPORTED(stopSourceRecord)
 UNSUPPORTED(getSourceRecordState, bool&)
 UNSUPPORTED(getSourceRecordEncoderStats, Encoder::QvxEncoderStats&)
-UNSUPPORTED(updateChromaKeyBackground, const wchar_t*, const wchar_t*, const wchar_t*, float&, float&, float&,
-            float&, float&, float&, bool&)
 void QvxVideoSourceController::destroyInference(AI::QvxInference*) const {}
 
 } // namespace QVXSDK::Source::Controller

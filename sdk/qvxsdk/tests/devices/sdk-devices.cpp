@@ -173,8 +173,8 @@ TEST(Capabilities, AreWhatCanBeChosen)
 
 TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
 {
-    const std::string id =
-        plug("port=3,product=4d24,serial=A-1,formats=YUY2:1920x1080@60/30+MJPG:1280x720@60000:1001");
+    const std::string id = plug(
+        "port=3,product=4d24,endpoint=0,serial=A-1,formats=YUY2:1920x1080@60/30+MJPG:1280x720@60000:1001");
     sound.plugMicrophone("cam", "Cam Mic", cameras.microphone("3"));
     ASSERT_TRUE(eventually([] { return microphone("Cam Mic").mType != DEVICE_TYPE_UNKNOWN; }));
 
@@ -224,7 +224,7 @@ TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
 TEST_F(Devices, KeepTheirIdsInAnyOrder)
 {
     const auto equal = [](int port, const char* serial) {
-        return "port=" + std::to_string(port) + ",product=4d24,serial=" + serial;
+        return "port=" + std::to_string(port) + ",product=4d24,endpoint=0,serial=" + serial;
     };
     const std::string first = plug(equal(2, "")), second = plug(equal(3, "")), third = plug(equal(4, "0001")),
                       fourth = plug(equal(5, "0001"));
@@ -316,15 +316,37 @@ TEST_F(Devices, NoCallbackAfterItsEnd)
 TEST_F(Devices, WaitForAModelThatReenumerates)
 {
     Events events;
-    cameras.plug("port=2,product=7a1e,serial=gone");
+    cameras.plug("port=2,product=7a1e,endpoint=0,serial=gone");
     std::this_thread::sleep_for(200ms);
     cameras.unplug("2");
     const auto start = Clock::now();
-    cameras.plug("port=2,product=7a1e,serial=stays");
+    cameras.plug("port=2,product=7a1e,endpoint=0,serial=stays");
     ASSERT_TRUE(events.reach(1));
     EXPECT_GE(Clock::now() - start, 800ms);
     std::this_thread::sleep_for(100ms);
     EXPECT_THAT(events.all(), ElementsAre("+1 " + base64Encode("15007-31262-v4l2-&&stays")));
+}
+
+TEST_F(Devices, SomeModelsSayThemselvesWhetherTheyAreFree)
+{
+    const struct {
+        const char *model, *busy;
+        bool available;
+    } cases[] = {{"25", "18 010000", false},
+                 {"11", "10 0e4000000000000000000000000000", false},
+                 {"16", "10 104000000000000000", true}}; // not conclusive, so the driver decides
+    int port = 2;
+    for (const auto& [model, busy, expected] : cases) {
+        const std::string at = std::to_string(++port), id = plug("endpoint=0,port=" + at + ",model=" + model);
+        bool available = false;
+        EXPECT_EQ(QvxDeviceManager::isDeviceAvailable(id.c_str(), DEVICE_TYPE_VIDEO_SOURCE, available),
+                  SUCCESS);
+        EXPECT_TRUE(available) << model;
+        cameras.command("control " + at + " " + busy);
+        EXPECT_EQ(QvxDeviceManager::isDeviceAvailable(id.c_str(), DEVICE_TYPE_VIDEO_SOURCE, available),
+                  SUCCESS);
+        EXPECT_EQ(available, expected) << model;
+    }
 }
 
 TEST_F(Devices, BusyCamerasAreReportedWithoutBlockingLists)

@@ -1,6 +1,9 @@
 // Video effects on a camera: those that are there from the start, and those that are switched while it runs.
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
 #include "source-graph.h"
+#include "tests/harness/media.h"
+#include "tests/harness/process.h"
+#include <fstream>
 #include <qvxsdk/Source/Processor/Video/QvxVideoProcessorParam.h>
 
 using namespace tests;
@@ -32,7 +35,7 @@ TEST(VideoEffects, ChangeTheVideoWhileEnabled)
     QvxVideoBlurProcessor blur;
     blur.strength = 1;
     EXPECT_EQ(on.enableProcessor(blur), QVXSDK::SUCCESS);
-    // One without an element is left out, and the others work.
+    // One whose values are incomplete keeps its defaults, and the others work.
     EXPECT_EQ(on.enableProcessor(QvxSuperResolutionVideoProcessor()), QVXSDK::SUCCESS);
     const int sharp = sharpness(grab(shown.tee));
     for (int i = 0; i < 5; ++i) {
@@ -70,6 +73,104 @@ TEST(VideoEffects, AreThereFromTheStart)
     EXPECT_EQ(saved.height, size.mHeight);
     EXPECT_GT(sharpness(saved), 80);
     EXPECT_EQ(shown.controller().saveVideoMattingBackground(L"/nowhere/background.bmp"), INVALID_FILE);
+}
+
+// The camera's green bar serves as the screen, and the other bars as the subject.
+TEST(VideoEffects, KeyFromACapturedPlateIntoARecording)
+{
+    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
+    ASSERT_TRUE(shown.moves());
+    const auto& camera = shown.controller();
+    const vc::harness::Folder folder;
+    const std::filesystem::path shot = folder / "shot.bmp", plate1 = folder / "plate1.bmp",
+                                plate2 = folder / "plate2.bmp";
+    QvxVideoChromaKeyBGRMProcessor key;
+    const auto estimate = [&](const std::filesystem::path& second) {
+        return camera.updateChromaKeyBackground(shot.wstring().c_str(), plate1.wstring().c_str(),
+                                                second.wstring().c_str(), key.minHue, key.maxHue,
+                                                key.minSaturation, key.maxSaturation, key.minValue,
+                                                key.maxValue, key.enableHueAdjustment);
+    };
+    EXPECT_EQ(estimate(plate2), INVALID_FILE);
+    std::ofstream(shot) << "no picture";
+    EXPECT_EQ(estimate(plate2), OPERATION_FAILED);
+    ASSERT_EQ(camera.saveVideoMattingBackground(shot.wstring().c_str()), SUCCESS);
+    EXPECT_EQ(estimate("/nowhere/plate2.bmp"), INVALID_FILE);
+    EXPECT_FALSE(exists(plate1));
+    ASSERT_EQ(estimate(plate2), SUCCESS);
+
+    key.originBackground1Path.setString(plate1.u16string().c_str());
+    key.originBackground2Path.setString(plate2.u16string().c_str());
+    key.background.mColor = {255, 128, 0, 255};
+    key.brillianceIntensity = 0;
+    QvxVideoProcessorParam param;
+    ASSERT_EQ(param.enableProcessor(key), QVXSDK::SUCCESS);
+    ASSERT_EQ(camera.setVideoProcessorParam(param), SUCCESS);
+    constexpr int screenX = 640 * 7 / 16, subjectX = 640 * 11 / 16, y = 120;
+    ASSERT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(screenX, y), 0xff8000); }));
+
+    Encoder::QvxEncoderParam encoding;
+    encoding.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H264_SOFTWARE;
+    encoding.mVideoProfile.mResultion = size;
+    encoding.mVideoProfile.mBitrate = 3000;
+    encoding.mVideoProfile.mFrameRate = {30, 1};
+    encoding.mAudioProfile = {Encoder::AUDIO_ENCODER_AAC, 48000, 2, 160000};
+    Sink::QvxRecordParam record;
+    record.mFileFormat = Sink::RECORD_FORMAT_MP4;
+    record.mOutputPath.setString((folder / "keyed.mp4").wstring().c_str());
+    int encoder = -1, recording = -1;
+    ASSERT_EQ(shown.graph.createEncoder(encoding, encoder), SUCCESS);
+    ASSERT_EQ(shown.graph.addRecord(record, encoder, recording), SUCCESS);
+    EXPECT_TRUE(Flow(shown.tee, "sink").advances(60));
+    ASSERT_EQ(shown.graph.removeRecord(recording), SUCCESS);
+    const vc::harness::Picture recorded = vc::harness::Media(folder / "keyed.mp4").picture(0);
+    EXPECT_PRED3(vc::harness::near, recorded.colour(screenX, y), 0xff8000, 12);
+    EXPECT_PRED3(vc::harness::near, recorded.colour(subjectX, y),
+                 readPicture(shot).at(subjectX, y) & 0xffffff, 12);
+}
+
+TEST(VideoEffects, SwitchOnAndOffOneByOneWhileTheCameraRuns)
+{
+    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
+    ASSERT_TRUE(shown.moves());
+    const auto& camera = shown.controller();
+    const std::uint32_t yellow = shown.yellow();
+    QvxSuperResolutionVideoProcessor larger;
+    larger.outputWidth = 960;
+    larger.outputHeight = 720;
+    QvxVideoPerspectiveTransformProcessor mirror;
+    mirror.sourceRect = {0, 0, 640, 480};
+    mirror.topLeft = {640, 0};
+    mirror.topRight = {0, 0};
+    mirror.bottomLeft = {640, 480};
+    mirror.bottomRight = {0, 480};
+
+    QvxVideoProcessorParam param;
+    const auto apply = [&](QvxResult edited) {
+        EXPECT_EQ(edited, SUCCESS);
+        EXPECT_EQ(camera.setVideoProcessorParam(param), SUCCESS);
+        EXPECT_TRUE(param.isProcessorEnabled(PERSPECTIVE_TRANSFORM) || shown.moves()); // it hides the number
+    };
+    apply(param.enableProcessor(QvxVideoATANRProcessor()));
+    apply(param.enableProcessor(QvxVideoNL2DNRProcessor()));
+    apply(param.enableProcessor(larger));
+    EXPECT_TRUE(shown.shows(yellow));
+    apply(param.enableProcessor(mirror));
+    EXPECT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(640 * 13 / 16, 120), yellow); }));
+    for (const auto type : {SUPER_RESOLUTION, PERSPECTIVE_TRANSFORM, ATANR, NL2DNR})
+        apply(param.disableProcessor(type));
+    EXPECT_TRUE(shown.shows(yellow));
+
+    for (const int milliseconds : {200, 1000, 50, 0, 100}) {
+        EXPECT_EQ(camera.setBufferingTimeMS(milliseconds), SUCCESS);
+        EXPECT_TRUE(shown.moves()) << milliseconds;
+        // The camera delivers 60 frames per second.
+        const auto lag = [&] {
+            const unsigned number = numberOf(grab(shown.tee));
+            return int((vc::harness::Cameras().state("2").captured - number) % 256) * 1000 / 60;
+        };
+        EXPECT_TRUE(within(patience, [&] { return lag() >= milliseconds * 3 / 4; })) << milliseconds;
+    }
 }
 
 TEST(VideoEffects, PerspectiveMapsTheCorners)

@@ -1,0 +1,194 @@
+/*
+qvxd3d11chromakey makes a green or blue screen transparent by comparing each frame with "origin-bg1", a
+picture of the empty screen. Without that picture, and until the first frame is keyed, frames pass unchanged.
+Keying runs beside the stream, so each buffer carries the latest finished frame, usually the previous one.
+
+    gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11chromakey origin-bg1=plate.png ! d3d11videosink
+*/
+#include "gst-plugins/src/videocommon/element.h"
+#include "platform/log/log.h"
+#include "video/chromakey/chromakey.h"
+#include <filesystem>
+#include <stb_image.h>
+#include <utility>
+using namespace vc::video;
+
+namespace {
+
+const Property properties[] = {
+    {"origin-bg1", "Origin background 1", "Origin background 1", Property::path},
+    {"origin-bg2", "Origin background 2", "Origin background 2", Property::path},
+    {"uniforms", "ChromaKey uniform", "ChromaKey Uniform", Property::structure},
+    // One weight per pixel of the frame. It takes effect with the next "uniforms".
+    {"foreground-mask", "Foreground mask", "Foreground mask", Property::bytes},
+};
+
+using Config = ChromaKeyProcessorConfig;
+
+constexpr std::pair<const char*, float Config::*> floatFields[] = {
+    {"shadow-strength", &Config::shadowStrength},
+    {"min-h", &Config::minH},
+    {"min-s", &Config::minS},
+    {"min-v", &Config::minV},
+    {"max-h", &Config::maxH},
+    {"max-s", &Config::maxS},
+    {"max-v", &Config::maxV},
+    {"color-press-red", &Config::colorPressRed},
+    {"bg-remove-level", &Config::backgroundRemoveLevel},
+    {"color-press-blue-green", &Config::colorPressBlueGreen},
+    {"shadow-smooth", &Config::shadowSmooth},
+    {"shadow-color-blend", &Config::shadowColorBlend},
+    {"shadow-color-blend-red", &Config::shadowColorBlendRed},
+    {"shadow-color-blend-green", &Config::shadowColorBlendGreen},
+    {"shadow-color-blend-blue", &Config::shadowColorBlendBlue},
+    {"edge-lightness", &Config::edgeLightness},
+    {"edge-erosion", &Config::edgeErosion},
+    {"color-saturation", &Config::colorSaturation},
+    {"smoke-smooth", &Config::smokeSmooth},
+    {"shadow-layer-line-position", &Config::shadowLayerLinePosition},
+    {"shadow-strength2", &Config::shadowStrength2},
+    {"shadow-smooth2", &Config::shadowSmooth2},
+    {"shadow-color-blend2", &Config::shadowColorBlend2},
+    {"shadow-color-blend-red2", &Config::shadowColorBlendRed2},
+    {"shadow-color-blend-green2", &Config::shadowColorBlendGreen2},
+    {"shadow-color-blend-blue2", &Config::shadowColorBlendBlue2},
+    {"brilliance-intensity", &Config::brillianceIntensity},
+    {"shadow-lower-bound", &Config::shadowLowerBound},
+    {"shadow-upper-bound", &Config::shadowUpperBound},
+    {"edge-protection-strength", &Config::edgeProtectionStrength},
+    {"edge-protection-color-red", &Config::edgeProtectionColorRed},
+    {"edge-protection-color-green", &Config::edgeProtectionColorGreen},
+    {"edge-protection-color-blue", &Config::edgeProtectionColorBlue},
+};
+constexpr std::pair<const char*, int Config::*> intFields[] = {
+    {"edge-smooth-level", &Config::edgeSmoothLevel},         {"blue-screen", &Config::isBlueScreen},
+    {"high-performance", &Config::highPerformanceMode},      {"shadow-layer-type", &Config::shadowLayerType},
+    {"enable-hue-adjustment", &Config::enableHueAdjustment},
+};
+
+Config configOf(const Settings& settings)
+{
+    Config config;
+    for (const auto& [name, field] : floatFields) config.*field = float(settings.field("uniforms", name));
+    for (const auto& [name, field] : intFields) config.*field = int(settings.field("uniforms", name));
+    return config;
+}
+
+// Identifies a plate. A new capture may be saved under the old name, hence the time.
+struct PlateFile {
+    std::string path;
+    std::filesystem::file_time_type written;
+    bool operator==(const PlateFile&) const = default;
+
+    static PlateFile at(const std::string& path)
+    {
+        std::error_code missing;
+        return {path, std::filesystem::last_write_time(path, missing)};
+    }
+
+    // Calls use(frame) if the file can be decoded.
+    void decode(const auto& use) const
+    {
+        if (path.empty()) return;
+        int width, height, channels;
+        const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
+            stbi_load(path.c_str(), &width, &height, &channels, 4), stbi_image_free);
+        if (pixels)
+            use(Frame{pixels.get(), width * 4L, width, height, Format::rgba});
+        else
+            VC_LOG(Warning, "Cannot read the chroma key's background picture %s", path.c_str());
+    }
+};
+
+class ChromaKey : public Effect {
+public:
+    void assigned(std::string_view name, const Settings& settings) override
+    {
+        if (name != "uniforms") return;
+        const std::lock_guard lock(mutex_);
+        committed_ = std::make_shared<const Settings>(settings);
+    }
+
+    void stop() override
+    {
+        processor_.reset();
+        size_ = {};
+    }
+
+    void update(const Settings& settings) override
+    {
+        const std::array plates{PlateFile::at(settings.text("origin-bg1")),
+                                PlateFile::at(settings.text("origin-bg2"))};
+        if (std::exchange(plates_, plates) != plates) size_ = {};
+    }
+
+    void process(const Frame& frame, const Frame&, GstBuffer*) override
+    {
+        if (frame.width != size_.width || frame.height != size_.height) rebuild({frame.width, frame.height});
+        if (!processor_) return;
+        configure();
+        qvxChromaKeyVideoProcessorProcess(processor_.get(), &frame);
+    }
+
+private:
+    void rebuild(Size size)
+    {
+        size_ = size;
+        applied_.reset();
+        processor_.reset();
+        plates_[0].decode([&](const Frame& plate) {
+            processor_.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0));
+        });
+        if (!processor_) return;
+        plates_[1].decode([&](const Frame& plate) {
+            qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(processor_.get(), &plate);
+        });
+    }
+
+    void configure()
+    {
+        std::unique_lock lock(mutex_);
+        const auto wanted = committed_;
+        lock.unlock();
+        if (wanted == applied_) return;
+        const auto mask = wanted->bytes("foreground-mask");
+        if (!applied_ || !std::ranges::equal(mask, applied_->bytes("foreground-mask")))
+            masked_ = setMask(mask);
+        Config config = configOf(*wanted);
+        config.enableStaticProtection = masked_;
+        qvxChromaKeyVideoProcessorSetConfig(processor_.get(), &config);
+        applied_ = wanted;
+    }
+
+    bool setMask(std::span<const uint8_t> weights)
+    {
+        if (weights.size() != size_t(size_.width) * size_.height) return false;
+        std::vector<uint32_t> grey(weights.size());
+        std::ranges::transform(weights, grey.begin(), [](uint8_t weight) { return weight * 0x01010101u; });
+        const Frame mask{reinterpret_cast<uint8_t*>(grey.data()), size_.width * 4L, size_.width,
+                         size_.height};
+        return qvxChromaKeyVideoProcessorSetStaticProtectionRegion(processor_.get(), &mask);
+    }
+
+    std::mutex mutex_;
+    std::shared_ptr<const Settings> committed_; // as of the last "uniforms"; guarded by the mutex
+
+    std::unique_ptr<CQorvChromaKeyVideoProcessor, void (*)(CQorvChromaKeyVideoProcessor*)> processor_{
+        nullptr, qvxDeleteChromaKeyVideoProcessor};
+    std::array<PlateFile, 2> plates_;
+    Size size_; // that the processor was built for; empty when it must be rebuilt
+    std::shared_ptr<const Settings> applied_;
+    bool masked_ = false;
+};
+
+const Description element = {"qvxd3d11chromakey",
+                             "GstQvxD3D11ChromaKey",
+                             "QvxD3D11ChromaKey",
+                             "Chroma Key",
+                             properties,
+                             make<ChromaKey>,
+                             true};
+
+} // namespace
+
+VC_VIDEO_PLUGIN(qvxd3d11chromakey, "Quorvane D3D11 Chroma Key", element)

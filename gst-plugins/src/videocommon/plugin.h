@@ -1,0 +1,12 @@
+// The registration data that the video plug-ins share, also those that do not use element.h.
+#pragma once
+#define PACKAGE "qvx-plugin"
+#include "vc-config.h"
+#include <gst/gst.h>
+
+#ifndef VC_MAKER_URL // a build setting: the plug-ins' origin URL
+#define VC_MAKER_URL "https://vireocast.invalid/"
+#endif
+
+#define VC_PLUGIN_DEFINE(factory, about, init)                                                               \
+    GST_PLUGIN_DEFINE(1, 18, factory, about, init, "1.14.1", VC_GST_LICENSE, "QVX Stream SDK", VC_MAKER_URL)
