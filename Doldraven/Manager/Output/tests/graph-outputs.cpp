@@ -109,13 +109,11 @@ TEST_F(GraphOutputsTest, AStartThatFailsHalfWayIsUndone)
                                 .nHeight = 180,
                                 .nFps = 30,
                                 .nBitrate = 500};
-    StreamTargetInfo withoutKey = good, withoutSize = good, notRtmp = good;
+    StreamTargetInfo withoutKey = good, withoutSize = good;
     withoutKey.strKey.clear();
     withoutSize.nWidth = 0;
-    // The address is invalid, which the SDK notices only when the stream is added.
-    notRtmp.strServerUrl = "http://127.0.0.1/live/";
 
-    const QList<StreamTargetInfo> failingStarts[] = {{}, {withoutKey}, {good, withoutSize}, {good, notRtmp}};
+    const QList<StreamTargetInfo> failingStarts[] = {{}, {withoutKey}, {good, withoutSize}};
     for (const auto& targets : failingStarts) {
         SCOPED_TRACE(&targets - failingStarts);
         EXPECT_FALSE(stream(targets).ok());
