@@ -124,7 +124,7 @@ int CGraphManager::runGraph(bool startPreview)
     return SUCCESS;
 }
 
-bool CGraphManager::deleteGraph(bool)
+bool CGraphManager::deleteGraph()
 {
     AutoLogger trace("CGraphManager::deleteGraph");
     m_running = false;

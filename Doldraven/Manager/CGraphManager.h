@@ -54,7 +54,7 @@ public:
     // thumbnail on.
     int runGraph(bool startPreview);
     // Returns at once; the SDK graph is destroyed on a worker. Stored settings stay.
-    bool deleteGraph(bool reAddDevice = false);
+    bool deleteGraph();
 
     const QString& graphId() const { return m_graphId; }
     bool hasGraph() const { return m_graph != nullptr; }

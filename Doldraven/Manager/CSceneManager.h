@@ -73,6 +73,8 @@ public:
     CGraphManager* runOutputGraph(bool vertical = false);
     // Feeds the output graphs from the scene on air; does nothing for those that already show it.
     bool relinkOutputGraphSource();
+    // Whether recordings and snapshots include the portrait twin in dual-stream mode. No setting turns it
+    // off.
     bool getIsRecordVertical() const { return true; }
 
     // Writes a PNG file on a worker; snapshotFinished() follows when this returns true.

@@ -60,7 +60,6 @@ DeviceManager* DeviceManager::singleton()
 DeviceManager::DeviceManager()
 {
     qRegisterMetaType<QvxDeviceType>("QVXSDK::Device::QvxDeviceType");
-    m_worker.setMaxThreadCount(1); // keeps the events in order
 }
 
 DeviceManager::~DeviceManager() = default;
@@ -69,7 +68,7 @@ DeviceManager::~DeviceManager() = default;
 void DeviceManager::init()
 {
     if (std::exchange(m_initStarted, true)) return;
-    m_worker.start([this] {
+    m_worker.post([this] {
         const auto onEvent = [](QvxDeviceType type, QvxDeviceEvent event, const char* id, void* user) {
             auto* const self = static_cast<DeviceManager*>(user);
             QMetaObject::invokeMethod(
@@ -93,26 +92,23 @@ void DeviceManager::init()
 void DeviceManager::shutdown()
 {
     if (std::exchange(m_stopped, true) || !m_initStarted) return;
-    m_worker.start([this] {
+    m_worker.post([this] {
         SoundServer::instance().onDefaultChange(nullptr);
         QvxDeviceManager::deregisterHotplugCallback(m_hotplugId);
     });
-    m_worker.waitForDone();
+    m_worker.wait();
 }
 
-// Lists on the worker, then takes the result over and calls `then` on the GUI thread.
+// Lists on the worker, then stores the result and calls `then` on the GUI thread.
 void DeviceManager::refreshLists(std::function<void()> then)
 {
     if (m_stopped) return;
-    m_worker.start([this, then = std::move(then)] {
-        const auto takeOver = [this, then, sources = listAudioSources(), sinks = listAudioSinks()] {
-            if (m_stopped) return;
-            m_audioSources = sources;
-            m_audioSinks = sinks;
-            then();
-        };
-        QMetaObject::invokeMethod(this, takeOver, Qt::QueuedConnection);
-    });
+    m_worker.post([] { return std::pair(listAudioSources(), listAudioSinks()); },
+                  [this, then = std::move(then)](const auto& lists) {
+                      if (m_stopped) return;
+                      std::tie(m_audioSources, m_audioSinks) = lists;
+                      then();
+                  });
 }
 
 void DeviceManager::onHotplug(bool insert, QvxDeviceType type, const QString& id)

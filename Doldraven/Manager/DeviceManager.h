@@ -5,9 +5,9 @@
 //     connect(DeviceManager::singleton(), &DeviceManager::finishInit, ...);
 //     DeviceManager::singleton()->init();
 #pragma once
+#include "Doldraven/Manager/SerialWorker.h"
 #include <QList>
 #include <QObject>
-#include <QThreadPool>
 #include <array>
 #include <functional>
 #include <map>
@@ -76,7 +76,7 @@ private:
     QList<AudioDeviceInfo> m_audioSinks;
     std::map<SettingKey, std::unique_ptr<DeviceSettingController>> m_settings;
     std::vector<std::unique_ptr<DeviceSettingController>> m_retiredSettings;
-    QThreadPool m_worker;
+    SerialWorker m_worker;
     int m_hotplugId = -1; // used on the worker only
     bool m_initStarted = false;
     bool m_stopped = false;

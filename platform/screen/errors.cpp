@@ -2,6 +2,7 @@
 #include "platform/screen/screen.h"
 #include <X11/Xlib.h>
 #include <X11/extensions/XShm.h>
+#include <mutex>
 
 namespace vc::screen {
 namespace {
@@ -15,11 +16,22 @@ Display* pinExtensionTable()
     return display;
 }
 
+// Xlib loads its error messages on first use and grows a global table without a lock while it does. Previews
+// whose windows close together get their first errors on several threads at once, which corrupts the heap.
+void loadErrorMessages(Display* display)
+{
+    char text[128];
+    XGetErrorText(display, BadWindow, text, sizeof text);
+}
+
 } // namespace
 
 void surviveXErrors()
 {
-    [[maybe_unused]] static Display* const pinned = pinExtensionTable();
+    static std::once_flag once;
+    std::call_once(once, [] {
+        if (Display* const pinned = pinExtensionTable()) loadErrorMessages(pinned);
+    });
     XSetErrorHandler([](Display* display, XErrorEvent* error) {
         char text[128] = "";
         XGetErrorText(display, error->error_code, text, sizeof text);

@@ -104,6 +104,14 @@ SupportedEncoders SupportedEncoders::query()
     return {{video.begin(), video.end()}, {audio.begin(), audio.end()}};
 }
 
+SupportedEncoders SupportedEncoders::forStreaming() const
+{
+    const QList<QvxVideoEncoder> h264 = videoPreference(QStringLiteral("H.264"), false);
+    SupportedEncoders streamable = *this;
+    streamable.video.removeIf([&](QvxVideoEncoder encoder) { return !h264.contains(encoder); });
+    return streamable;
+}
+
 OutputResult findVideoEncoder(const SupportedEncoders& supported, const QString& format, bool hdr,
                               QvxVideoEncoder& encoder)
 {
@@ -158,7 +166,7 @@ EncoderPlan planStreamEncoder(const SupportedEncoders& supported, const StreamTa
 
     EncoderPlan plan;
     auto& [video, audio] = plan.param;
-    plan.result = findVideoEncoder(supported, format, settings.hdr, video.mEncoder);
+    plan.result = findVideoEncoder(supported.forStreaming(), format, settings.hdr, video.mEncoder);
     if (plan.result.ok()) plan.result = findAudioEncoder(supported, audio.mEncoder);
     if (plan.result.ok() && settings.limitSoftwareEncoders)
         plan.result = checkSoftwareLimit(video.mEncoder, mode);

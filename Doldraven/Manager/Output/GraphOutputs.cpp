@@ -1,7 +1,7 @@
 #include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/Manager/Output/GraphRecording.h"
 #include "Doldraven/Manager/Output/GraphStreams.h"
-#include "Doldraven/Manager/Output/SerialWorker.h"
+#include "Doldraven/Manager/SerialWorker.h"
 #include "ui/AutoLogger.h"
 #include <QDeadlineTimer>
 #include <QTimer>

@@ -19,7 +19,7 @@ protected:
     static constexpr QSize Canvas{640, 360};
     static constexpr int Fps = 30;
     static constexpr QRgb Red = 0xff0000, Green = 0x00ff00, Blue = 0x0000ff, Black = 0;
-    static constexpr QRgb Placeholder = 0x1f1f1f;
+    static constexpr QRgb Placeholder = 0x2d2d2d;
 
     void SetUp() override
     {

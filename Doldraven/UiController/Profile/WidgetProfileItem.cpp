@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Profile/WidgetProfileItem.h"
 
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QHBoxLayout>
@@ -30,12 +31,7 @@ WidgetProfileItem::WidgetProfileItem(const QString& profile, ProfileUiMode mode,
 
 QMenu* WidgetProfileItem::addMenu()
 {
-    auto* button = new QPushButton;
-    button->setObjectName("btnProfileMenu");
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
-    Look::setClass(button, "rowMenu");
-    Texts::bindToolTip(button, "LAB_PROFILE_MENU");
+    QPushButton* button = PanelWidgets::iconButton("btnProfileMenu", "rowMenu", "LAB_PROFILE_MENU");
     layout()->addWidget(button);
 
     auto* menu = new QMenu(button);

@@ -2,6 +2,7 @@
 
 #include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
 #include "Doldraven/UiController/Profile/WidgetProfileItem.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Look.h"
@@ -35,12 +36,7 @@ WidgetProfileSetting::WidgetProfileSetting(QWidget* parent) : QWidget(parent), m
     auto* title = new QLabel;
     Look::setClass(title, "groupTitle");
     Texts::bind(title, "LAB_PROFILES");
-    auto* add = new QPushButton;
-    add->setObjectName("btnAddProfile");
-    add->setFixedSize(32, 32);
-    add->setFocusPolicy(Qt::TabFocus);
-    Look::setClass(add, "groupBtn");
-    Texts::bindToolTip(add, "LAB_ADD_PROFILE");
+    QPushButton* add = PanelWidgets::iconButton("btnAddProfile", "groupBtn", "LAB_ADD_PROFILE");
     connect(add, &QPushButton::clicked, this, &WidgetProfileSetting::addProfile);
     auto* head = new QHBoxLayout;
     head->setContentsMargins(16, 6, 8, 0);

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/StreamPlatforms.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/Look.h"
@@ -51,12 +52,7 @@ widgetStreamPlatformItem::widgetStreamPlatformItem(const StreamProfileInfo2& tar
 
 QWidget* widgetStreamPlatformItem::createMenuButton()
 {
-    auto* button = new QPushButton;
-    button->setObjectName("btnTargetMenu");
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
-    Look::setClass(button, "rowMenu");
-    Texts::bindToolTip(button, "LAB_STREAM_TARGET_MENU");
+    QPushButton* button = PanelWidgets::iconButton("btnTargetMenu", "rowMenu", "LAB_STREAM_TARGET_MENU");
 
     auto* menu = new QMenu(button);
     menu->installEventFilter(Tool::getInstance()->menuFixer);

@@ -1,9 +1,11 @@
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "ui/DialogRemainSpace.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
+#include <QApplication>
 #include <QCheckBox>
 #include <QEvent>
 #include <QHBoxLayout>
@@ -29,9 +31,8 @@ Widget* add(QWidget* parent, const char* name, QSize fixedSize = {})
 template <class Button>
 Button* addButton(QWidget* parent, const char* name, const char* toolTipId)
 {
-    auto* button = add<Button>(parent, name, buttonSize);
-    button->setFocusPolicy(Qt::TabFocus);
-    Texts::bindToolTip(button, QLatin1String(toolTipId));
+    auto* button = Controls::iconButton<Button>({name, nullptr, toolTipId}, buttonSize, parent);
+    parent->layout()->addWidget(button);
     return button;
 }
 
@@ -83,7 +84,11 @@ void OnAirBar::addRecordGroup()
     auto* menu = new widgetMoreBtnMenu(m_more);
 
     connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
-    connect(m_record, &QPushButton::clicked, this, &OnAirBar::recordClicked);
+    connect(m_record, &QPushButton::clicked, this, [this] {
+        m_secondClick.setRemainingTime(QApplication::doubleClickInterval());
+        emit recordClicked();
+    });
+    m_pause->installEventFilter(this);
     connect(m_recordStop, &QPushButton::clicked, this, &OnAirBar::recordStopClicked);
     connect(m_pause, &QCheckBox::toggled, this, &OnAirBar::recordPauseToggled);
     connect(m_more, &QPushButton::clicked, menu, &widgetMoreBtnMenu::popUpBelowParent);
@@ -190,6 +195,13 @@ void OnAirBar::updateControls()
 
 bool OnAirBar::eventFilter(QObject* watched, QEvent* event)
 {
+    // The pause button takes the record button's place, so a double click would pause the new recording.
+    if (watched == m_pause) {
+        const bool press =
+            event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+        return press && !m_secondClick.hasExpired();
+    }
+
     if (event->type() == QEvent::Enter && m_remainingSeconds > 0) {
         // Right-aligned, so that it stays on the screen when the window is maximized.
         m_remainingTime->adjustSize();

@@ -2,6 +2,7 @@
 // state and reports clicks; OnAir connects it to the controllers.
 #pragma once
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
+#include <QDeadlineTimer>
 #include <QWidget>
 
 class DialogRemainSpace;
@@ -47,6 +48,7 @@ private:
     OutputState m_recordState = OutputState::Idle;
     OutputState m_streamState = OutputState::Idle;
     int m_remainingSeconds = 0;
+    QDeadlineTimer m_secondClick; // runs while a click would complete a double click on the record button
 
     QPushButton* m_snapshot = nullptr;
     QWidget* m_runningRecord = nullptr;

@@ -27,6 +27,14 @@ void setCloseButtonOnly(MessageDialog* box, const char* textId = "LAB_CLOSE")
     box->setButtonInfo(false, {}, true, uiText(textId));
 }
 
+// The user is on air: a warning must not lock the window or take the keyboard.
+void showWithoutInterrupting(MessageDialog* box)
+{
+    box->setModal(false);
+    box->setAttribute(Qt::WA_ShowWithoutActivating);
+    box->show();
+}
+
 QStringList confirmationRow(const StreamTargetInfo& target)
 {
     QSize size(target.nWidth, target.nHeight);
@@ -149,7 +157,7 @@ void OnAirMessages::showLowSpaceWarning()
     box->setText(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN"), uiText("LAB_MSG_CLEANING_UNNEED_FILE"));
     box->setButtonInfo(true, uiText("LAB_MSG_OPEN_FILE"), true, uiText("LAB_OK"));
     connect(box, &QDialog::accepted, this, &Tool::openFolder);
-    box->open();
+    showWithoutInterrupting(box);
     box->startCloseTimer(lowSpaceWarningMs);
     m_lowSpaceWarning = box;
 }
@@ -208,10 +216,7 @@ void OnAirMessages::showEncoderFpsTooLow()
     m_overloadWarning = createBox(PRODUCT_DISPLAY_NAME);
     m_overloadWarning->setText(uiText("LAB_ENC_OVERLOADED"));
     setCloseButtonOnly(m_overloadWarning, "LAB_OK");
-    // The user is on air: the warning must not lock the window or take the keyboard.
-    m_overloadWarning->setModal(false);
-    m_overloadWarning->setAttribute(Qt::WA_ShowWithoutActivating);
-    m_overloadWarning->show();
+    showWithoutInterrupting(m_overloadWarning);
 }
 
 void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed)

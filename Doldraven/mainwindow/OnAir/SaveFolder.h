@@ -1,6 +1,6 @@
 // Looks at the folder for recordings and snapshots on a worker, because a network drive can take seconds.
 #pragma once
-#include "Doldraven/Manager/Output/SerialWorker.h"
+#include "Doldraven/Manager/SerialWorker.h"
 #include <QString>
 #include <functional>
 

@@ -20,6 +20,17 @@ QStringList sceneIdsOf(const QString& profile)
     return ids.isEmpty() ? QStringList{SceneList::newSceneId()} : ids;
 }
 
+// No graph can be built with a damaged channel count, which would leave the program without any scene.
+void repairAudioChannels()
+{
+    constexpr int stereo = 2, surround = 6;
+    auto* settings = GlobalSettingController::getInstance();
+    const int channels = settings->getRecordAudioChannel();
+    if (channels == stereo || channels == surround) return;
+    UI_LOG(Warning) << "The stored audio channel count" << channels << "is invalid; using stereo";
+    settings->setRecordAudioChannel(stereo);
+}
+
 } // namespace
 
 SceneLoader::SceneLoader(SceneList& scenes, PreviewArea& preview) : m_scenes(scenes), m_preview(preview)
@@ -70,6 +81,7 @@ void SceneLoader::startProgram()
     const auto* settings = GlobalSettingController::getInstance();
     auto* manager = CSceneManager::singleton();
 
+    repairAudioChannels();
     int code = -1;
     manager->startDefaultAudioGraph(&code);
     if (code != 0) emit microphoneFailed(code);

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Tool.h"
 #include "Doldraven/mainwindow/MainWindow.h"
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/mainwindow/Startup/ConflictingPrograms.h"
@@ -19,6 +20,7 @@ TrayIconController* TrayIconController::getInstance()
 TrayIconController::TrayIconController() : m_mainWindow(std::make_unique<MainWindow>())
 {
     instance = this;
+    workaroundFix();
     DeviceManager::singleton()->init();
     QMetaObject::invokeMethod(this, &TrayIconController::start, Qt::QueuedConnection);
 }
@@ -26,6 +28,15 @@ TrayIconController::TrayIconController() : m_mainWindow(std::make_unique<MainWin
 TrayIconController::~TrayIconController()
 {
     instance = nullptr;
+}
+
+// Opens tool tips below their control instead of at the pointer. Combo boxes place their own popups.
+void TrayIconController::workaroundFix()
+{
+    QObjectList controls;
+    Tool::getAllChildWidgets(m_mainWindow.get(), controls);
+    for (QObject* control : std::as_const(controls))
+        control->installEventFilter(Tool::getInstance()->toolTipFixer);
 }
 
 void TrayIconController::start()

@@ -21,6 +21,7 @@ public:
     std::unique_ptr<MainWindow> takeMainWindow();
 
 private:
+    void workaroundFix();
     void start();
     bool chooseFirstProfile();
 

@@ -142,6 +142,12 @@ TEST(MainWindow, EachOutputModeHasItsOwnScenesAndCanvas)
     EXPECT_TRUE(shows(screen, Qt::red));
 }
 
+TEST(MainWindow, LoadsWithADamagedChannelCount)
+{
+    const RunningApp app([] { GlobalSettingController::getInstance()->setRecordAudioChannel(99); });
+    EXPECT_TRUE(app.window().getAllSceneGraph().first()->isGraphRunning());
+}
+
 TEST(MainWindow, FollowsASwitchMadeWhileMinimised)
 {
     const RunningApp app;

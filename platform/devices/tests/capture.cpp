@@ -1,6 +1,7 @@
 #include "platform/devices/capture.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/process.h"
+#include <clocale>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -21,6 +22,22 @@ std::string pathOf(const std::string& node)
         if (found.node == node) return found.path;
     return {};
 }
+
+// Qt programs adopt the user's locale, in which the decimal separator may be a comma.
+class GermanNumbers {
+public:
+    GermanNumbers()
+    {
+        vc::harness::outputOf({"localedef", "-i", "de_DE", "-f", "ISO-8859-1", folder_ / "de_DE"});
+        setenv("LOCPATH", folder_.path().c_str(), 1);
+        EXPECT_TRUE(std::setlocale(LC_NUMERIC, "de_DE"));
+        unsetenv("LOCPATH");
+    }
+    ~GermanNumbers() { std::setlocale(LC_NUMERIC, "C"); }
+
+private:
+    const vc::harness::Folder folder_;
+};
 
 } // namespace
 
@@ -57,6 +74,7 @@ TEST(CaptureNodes, PathsSurviveReplugging)
 
 TEST(CaptureNodes, ACardIsKnownByItsSlot)
 {
+    const GermanNumbers locale;
     const vc::harness::Folder root;
     const std::filesystem::path card = root / "pci0000:00/0000:03:00.0",
                                 video = root / "class/video4linux/video7";
@@ -67,7 +85,7 @@ TEST(CaptureNodes, ACardIsKnownByItsSlot)
                                                          {"device", "0x0054"},
                                                          {"subsystem_vendor", "0x1c7f"},
                                                          {"subsystem_device", "0x5700"},
-                                                         {"current_link_speed", "5.0 GT/s PCIe"},
+                                                         {"current_link_speed", "2.5 GT/s PCIe"},
                                                          {"current_link_width", "4"}};
     for (const auto& [name, text] : files) std::ofstream(card / name) << text << "\n";
 
@@ -75,6 +93,6 @@ TEST(CaptureNodes, ACardIsKnownByItsSlot)
     ASSERT_EQ(nodes.size(), 1u);
     EXPECT_EQ(nodes[0].path, "\\\\?\\pci#ven_1c7f&dev_0054&subsys_57001c7f#0000:03:00.0#/dev/video7");
     const PciLink link = pciLink(nodes[0].hardware);
-    EXPECT_EQ(std::pair(link.speed, link.width), std::pair(2, 4));
+    EXPECT_EQ(std::pair(link.speed, link.width), std::pair(1, 4));
     EXPECT_EQ(link.maxSpeed, 0);
 }

@@ -6,6 +6,7 @@
 #include <set>
 // Included last: it defines ordinary words as macros.
 #include <X11/Xlib.h>
+#include <X11/Xresource.h>
 
 namespace vc::screen {
 namespace {
@@ -305,8 +306,12 @@ TEST_F(Screen, XlibErrorsDoNotEndTheProgram)
     surviveXErrors();
     ::Display* x = XOpenDisplay(nullptr);
     ASSERT_NE(x, nullptr);
+    const XrmQuark before = XrmStringToQuark("beforeTheFirstError");
     XWindowAttributes attributes;
     EXPECT_EQ(XGetWindowAttributes(x, 0x7fffff, &attributes), 0);
+    // Loading the error messages is not thread-safe, so an error must not trigger it. It shows as hundreds
+    // of new quarks, which are numbered consecutively.
+    EXPECT_LT(XrmStringToQuark("afterTheFirstError") - before, 10);
     XCloseDisplay(x);
 }
 

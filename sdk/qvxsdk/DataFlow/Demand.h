@@ -17,7 +17,7 @@ class Demand {
 
 public:
     enum Level { Idle, Thumbnail, Full };
-    static constexpr std::chrono::milliseconds thumbnailInterval{333};
+    static constexpr std::chrono::milliseconds thumbnailInterval{500};
 
     class Claim {
     public:
@@ -41,7 +41,8 @@ public:
     // Asks producers that hold their frames back for the current one.
     void requestFrame() const;
 
-    // Every branch that is requested from the tee from now on holds a full claim until it is released.
+    // Every branch that is requested from the tee from now on holds a full claim from its link to its
+    // release.
     void claimForBranchesOf(GstElement* tee) const;
 
 private:

@@ -132,7 +132,7 @@ void EncodedOutput::end(Stream stream)
     if (!mStarted && stream == Video && !mEarlyAudio.empty()) start(mEarlyAudio.front().time);
     if (mStarted) return finish(track);
     if (stream == Audio && !mEarlyAudio.empty()) {
-        track.endAfter = track.last; // start() sends it and ends it
+        track.endAfter = std::min(track.endAfter, track.last); // start() sends it and ends it
         return;
     }
     if (other.exists && !other.ended) {
@@ -188,6 +188,12 @@ bool EncodedOutput::hasStarted() const
 {
     std::lock_guard lock(mLock);
     return mStarted;
+}
+
+GstClockTimeDiff EncodedOutput::getVideoProgress() const
+{
+    std::lock_guard lock(mLock);
+    return mTracks[Video].last;
 }
 
 bool EncodedOutput::isDropping() const

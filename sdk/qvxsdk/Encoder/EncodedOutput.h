@@ -40,6 +40,8 @@ public:
     // The listener runs on any thread and must not block. After it is replaced, it is no longer running.
     void setListener(std::function<void(Event)> listener);
     bool hasStarted() const; // since attach()
+    // The time of the newest video packet. It stops advancing when the video track has ended.
+    GstClockTimeDiff getVideoProgress() const;
     bool isDropping() const; // whether data was dropped within the last two seconds
     void close();            // ends both streams now; queued data is still delivered
 

@@ -20,6 +20,7 @@ namespace {
 
 const char logTag[] = "Graph";
 constexpr auto drainTimeout = 4s; // for the frames that the encoder still holds
+constexpr int maxDrainRounds = 8; // of drainTimeout each, while a slow encoder still delivers
 constexpr auto closeTimeout = 1s; // for the file, when those frames did not come
 constexpr auto callbackTimeout = 500ms;
 constexpr char noHDR[] = "Encoder is not support HDR";
@@ -32,6 +33,17 @@ bool isWritable(const std::string& path)
     const bool writable = std::ofstream(path, std::ios::binary | std::ios::app).is_open();
     if (!existed && writable) std::filesystem::remove(path, error);
     return writable;
+}
+
+// Returns whether the file is complete.
+bool drain(Sink::RecordSink& sink)
+{
+    for (int round = 0; round < maxDrainRounds; ++round) {
+        const GstClockTimeDiff progress = sink.getOutput()->getVideoProgress();
+        if (sink.waitForEnd(drainTimeout)) return true;
+        if (sink.getOutput()->getVideoProgress() == progress) break;
+    }
+    return false;
 }
 
 template <class... Values>
@@ -311,10 +323,13 @@ void GraphOutputs::finishRecord(EndingRecord ending)
     if (!ending.sink) return;
     auto& sink = static_cast<Sink::RecordSink&>(*ending.sink);
     ending.listener->post(RECORD_FINISHING);
-    bool complete = sink.waitForEnd(drainTimeout);
+    bool complete = drain(sink);
     if (!complete) {
         sink.getOutput()->close();
         complete = sink.waitForEnd(closeTimeout);
+        if (complete)
+            QVX_LOG(WARNING, "Record ID %d lacks its last frames: the encoder is too slow.",
+                    ending.listener->getRecordId());
     }
     if (!complete)
         QVX_LOG(WARNING, "Record ID %d has ended before its file was complete.",

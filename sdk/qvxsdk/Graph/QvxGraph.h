@@ -95,7 +95,7 @@ public:
 
     // Previews, drawn into a native window that the caller owns and may destroy at any time. addPreview
     // returns INVALID_PARAMETER for a window that does not exist. The feature's own preview is a thumbnail,
-    // at three frames a second, while its window is at most 400 pixels wide and high.
+    // at two frames a second, while its window is at most 400 pixels wide and high.
     QvxResult addPreview(std::uint64_t windowHandle, int& previewId);
     QvxResult removePreview(const int& previewId);
     QvxResult startPreview();
@@ -119,7 +119,8 @@ public:
     QvxResult pauseRecord(int recordId);
     QvxResult resumeRecord(int recordId);
     QvxResult getRecordState(int recordId, bool& paused);
-    // Not for a GUI thread: completes the file, 500 ms, at most 6 s when a stream has stalled.
+    // Not for a GUI thread: completes the file. That takes 500 ms, up to 10 s when a stream has stalled, and
+    // up to 35 s while an overloaded encoder works off its last frames.
     QvxResult removeRecord(int recordId);
     // Sets the callback for a recording's events. After setting null, no callback is running or will follow,
     // except one that makes this call itself. Returns UNKNOWN_RECORD_ID for an unknown id.

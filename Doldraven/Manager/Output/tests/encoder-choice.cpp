@@ -46,6 +46,15 @@ TEST(EncoderChoice, PrefersHardwareAndFallsBackToH264)
     }
 }
 
+TEST(EncoderChoice, StreamsH264WhateverFormatIsStored)
+{
+    for (const char* format : {"HEVC", "AV1"}) {
+        const StreamTargetInfo target{.nWidth = 1280, .nHeight = 720, .nFps = 30, .strEncoder = format};
+        const EncoderPlan plan = planStreamEncoder(computerWith({6, 9, 11, 12}), target, {});
+        EXPECT_EQ(plan.param.mVideoProfile.mEncoder, VIDEO_ENCODER_H264_SOFTWARE) << format;
+    }
+}
+
 TEST(EncoderChoice, ChoosesAacForVideoAndMp3ForAudioOnly)
 {
     const struct {

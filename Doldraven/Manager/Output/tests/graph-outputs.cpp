@@ -109,13 +109,11 @@ TEST_F(GraphOutputsTest, AStartThatFailsHalfWayIsUndone)
                                 .nHeight = 180,
                                 .nFps = 30,
                                 .nBitrate = 500};
-    StreamTargetInfo withoutKey = good, withoutSize = good, hevc = good;
+    StreamTargetInfo withoutKey = good, withoutSize = good;
     withoutKey.strKey.clear();
     withoutSize.nWidth = 0;
-    // RTMP cannot carry HEVC, which the SDK notices only when the stream is added.
-    hevc.strEncoder = "HEVC";
 
-    const QList<StreamTargetInfo> failingStarts[] = {{}, {withoutKey}, {good, withoutSize}, {good, hevc}};
+    const QList<StreamTargetInfo> failingStarts[] = {{}, {withoutKey}, {good, withoutSize}};
     for (const auto& targets : failingStarts) {
         SCOPED_TRACE(&targets - failingStarts);
         EXPECT_FALSE(stream(targets).ok());

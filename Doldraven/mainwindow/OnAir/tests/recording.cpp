@@ -133,7 +133,9 @@ TEST_P(FullDisk, FinishesTheFileAndGoesOnInTheNewFolder)
 
     startRecording(app);
     const QString firstFile = onAir.record().path();
-    click(waitForDialog(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN")), "btnCancel");
+    QWidget& warning = waitForDialog(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN"));
+    EXPECT_FALSE(warning.isModal()) << "the scenes must stay within reach";
+    click(warning, "btnCancel");
     waitUntilOnDisk(firstFile);
     disk.leaveFree(GetParam());
 
@@ -196,6 +198,19 @@ TEST(Recording, FinishAllOvertakesAStartAtAnyPoint)
         EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
     }
     for (const QString& file : app.recordings()) EXPECT_NO_THROW(Media(file.toStdString()).video());
+}
+
+TEST(Recording, IsNotPausedByADoubleClickOnTheRecordButton)
+{
+    const RunningApp app;
+    // Long enough for the start on a busy machine.
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(600'000);
+    startRecording(app);
+    QApplication::setDoubleClickInterval(interval);
+
+    click(app.window(), "recordPlayPauseCb");
+    EXPECT_EQ(app.window().onAir().record().state(), OutputState::Running);
 }
 
 TEST(Snapshot, SavesTheSceneOnAir)

@@ -179,7 +179,9 @@ TEST(Streaming, StartsNoTargetWhenOneHasNoEncoder)
     EXPECT_TRUE(server.recordings("fine").empty());
 
     // A stream to a bare address counts as streaming like any other, and outlives the monitor's ticks.
+    // It takes the recording's format, which RTMP cannot carry.
     GlobalSettingController::getInstance()->setStreamResolutionFpsIndex(12);
+    GlobalSettingController::getInstance()->setRecordVideoFormat("HEVC");
     ASSERT_TRUE(onAir.stream().startStream(urlOf(server), "single"));
     require([&] { return server.recorded("single") > 0; }, "the single stream");
     letRun(1100ms);

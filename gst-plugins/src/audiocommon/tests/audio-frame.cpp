@@ -1,6 +1,9 @@
 // The base class's guarantees, tested with two elements defined here.
 #include "gst-plugins/src/audiocommon/element.h"
 #include "gst-plugins/src/audiocommon/tests/run.h"
+#include "platform/log/log.h"
+#include "tests/harness/process.h"
+#include <gmock/gmock.h>
 #include <thread>
 
 using namespace vc::audio;
@@ -195,6 +198,25 @@ TEST(AudioElementBase, TakesPathsFromTheSdkAndFromACommandLine)
     EXPECT_EQ(runner.out.back(), 13) << "bytes in UTF-8";
 }
 
+static const Description broken = {
+    "testbroken", "TestBroken", "Broken", "Broken", {}, [](const Settings&) -> std::unique_ptr<Engine> {
+        throw std::runtime_error("the model is missing");
+    }};
+
+TEST(AudioElementBase, AFailedEngineIsLoggedAndPassesAudioThrough)
+{
+    const vc::harness::Folder logs;
+    ASSERT_TRUE(vc::log::start({.root = logs.path()}));
+    const Sound tone = measure::tone(200, -12, 0.05);
+    Runner runner("testbroken", 1);
+    runner.push(tone);
+    runner.end();
+    EXPECT_EQ(runner.out, tone);
+    const std::filesystem::path file = *std::filesystem::directory_iterator(vc::log::folder());
+    vc::log::stop();
+    EXPECT_THAT(vc::harness::contents(file), testing::ContainsRegex("testbroken.*the model is missing"));
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
@@ -203,5 +225,6 @@ int main(int argc, char** argv)
     registerElement(nullptr, slow);
     registerElement(nullptr, inverter);
     registerElement(nullptr, path);
+    registerElement(nullptr, broken);
     return RUN_ALL_TESTS();
 }

@@ -1,5 +1,6 @@
 // d3d11colorconvert and d3d11scale against the stock elements, in the formats of cameras and encoders.
 #include "deinit.h"
+#include "platform/gst/ptr.h"
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
 #include <gtest/gtest.h>
@@ -17,31 +18,27 @@ std::vector<Frame> run(const std::string& description, int sinks)
 {
     gst_init(nullptr, nullptr);
     GError* error = nullptr;
-    GstElement* pipeline = gst_parse_launch(description.c_str(), &error);
+    const GstPtr<GstElement> pipeline(gst_parse_launch(description.c_str(), &error));
     if (error) {
         ADD_FAILURE() << description << "\n" << error->message;
         return std::vector<Frame>(size_t(sinks));
     }
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
     std::vector<Frame> frames;
     for (int i = 0; i < sinks; ++i) {
-        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), ("sink" + std::to_string(i)).c_str());
-        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 10 * GST_SECOND);
-        gst_object_unref(sink);
+        const GstPtr<GstElement> sink(
+            gst_bin_get_by_name(GST_BIN(pipeline.get()), ("sink" + std::to_string(i)).c_str()));
+        const GstPtr<GstSample> sample(
+            gst_app_sink_try_pull_sample(GST_APP_SINK(sink.get()), 10 * GST_SECOND));
         frames.emplace_back();
         EXPECT_TRUE(sample) << description;
         if (!sample) continue;
-        GstMapInfo map;
-        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
-        frames.back().bytes.assign(map.data, map.data + map.size);
-        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-        char* caps = gst_caps_to_string(gst_sample_get_caps(sample));
-        frames.back().caps = caps;
-        g_free(caps);
-        gst_sample_unref(sample);
+        const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
+        frames.back().bytes.assign(map.data(), map.data() + map.size());
+        const GstPtr<char> caps(gst_caps_to_string(gst_sample_get_caps(sample.get())));
+        frames.back().caps = caps.get();
     }
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(pipeline);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     return frames;
 }
 

@@ -1,5 +1,6 @@
 // Runs the command lines from the comments at the top of the element files.
 #include "deinit.h"
+#include "platform/gst/ptr.h"
 #include <filesystem>
 #include <fstream>
 #include <gst/gst.h>
@@ -22,18 +23,15 @@ TEST(TextureLines, EveryCommandLineRunsToItsEnd)
             GError* error = nullptr;
             char** words = nullptr;
             ASSERT_TRUE(g_shell_parse_argv(line.c_str() + start.size(), nullptr, &words, nullptr));
-            GstElement* pipeline = gst_parse_launchv(const_cast<const gchar**>(words), &error);
+            const GstPtr<GstElement> pipeline(gst_parse_launchv(const_cast<const gchar**>(words), &error));
             g_strfreev(words);
             ASSERT_TRUE(pipeline && !error) << line << "\n" << error->message;
-            gst_element_set_state(pipeline, GST_STATE_PLAYING);
-            GstBus* bus = gst_element_get_bus(pipeline);
-            GstMessage* message = gst_bus_timed_pop_filtered(
-                bus, 20 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_EOS));
-            EXPECT_TRUE(message && GST_MESSAGE_TYPE(message) == GST_MESSAGE_EOS) << line;
-            if (message) gst_message_unref(message);
-            gst_element_set_state(pipeline, GST_STATE_NULL);
-            gst_object_unref(bus);
-            gst_object_unref(pipeline);
+            gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+            const GstPtr<GstBus> bus(gst_element_get_bus(pipeline.get()));
+            const GstPtr<GstMessage> message(gst_bus_timed_pop_filtered(
+                bus.get(), 20 * GST_SECOND, GstMessageType(GST_MESSAGE_ERROR | GST_MESSAGE_EOS)));
+            EXPECT_TRUE(message && GST_MESSAGE_TYPE(message.get()) == GST_MESSAGE_EOS) << line;
+            gst_element_set_state(pipeline.get(), GST_STATE_NULL);
         }
     }
     EXPECT_GE(lines, 9);

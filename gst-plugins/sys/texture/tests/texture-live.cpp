@@ -1,6 +1,7 @@
 // d3d11compositor in a live pipeline: a background sets the pace while sources are added, stall, change
 // and are removed.
 #include "deinit.h"
+#include "platform/gst/ptr.h"
 #include <atomic>
 #include <condition_variable>
 #include <gst/app/gstappsink.h>
@@ -27,50 +28,39 @@ protected:
     void SetUp() override
     {
         gst_init(nullptr, nullptr);
-        pipeline = gst_parse_launch(
+        pipeline.reset(gst_parse_launch(
             "d3d11testsrc is-live=true pattern=2 ! "
             "video/x-raw(memory:D3D11Memory),format=BGRA,width=1,height=1,"
             "framerate=60/1 ! d3d11compositor name=mix keep-buffer=false sink_0::ignore=true ! "
             "video/x-raw(memory:D3D11Memory),format=BGRA,width=320,height=180,framerate=60/"
             "1,interlace-mode=progressive "
             "! tee name=tee ! queue ! appsink name=sink sync=false",
-            nullptr);
+            nullptr));
         ASSERT_TRUE(pipeline);
-        mix = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
-        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
+        mix.reset(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+        const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
         GstAppSinkCallbacks callbacks{};
         callbacks.new_sample = [](GstAppSink* sink, gpointer self) {
-            static_cast<LiveMix*>(self)->take(gst_app_sink_pull_sample(sink));
+            static_cast<LiveMix*>(self)->take(GstPtr<GstSample>(gst_app_sink_pull_sample(sink)).get());
             return GST_FLOW_OK;
         };
-        gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks, this, nullptr);
-        gst_object_unref(sink);
-        gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        gst_app_sink_set_callbacks(GST_APP_SINK(sink.get()), &callbacks, this, nullptr);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
         run(200);
     }
 
-    void TearDown() override
-    {
-        gst_element_set_state(pipeline, GST_STATE_NULL);
-        gst_object_unref(mix);
-        gst_object_unref(pipeline);
-    }
+    void TearDown() override { gst_element_set_state(pipeline.get(), GST_STATE_NULL); }
 
     void take(GstSample* sample)
     {
         GstBuffer* buffer = gst_sample_get_buffer(sample);
-        GstMapInfo map;
-        gst_buffer_map(buffer, &map, GST_MAP_READ);
-        const auto pixel = [&](int y) {
-            return reinterpret_cast<uint32_t*>(map.data)[y * width + width / 2] & 0xffffff;
-        };
+        const BufferMap map(buffer, GST_MAP_READ);
+        const auto pixel = [&](int y) { return map.data<uint32_t>()[y * width + width / 2] & 0xffffff; };
         Seen frame{GST_BUFFER_PTS(buffer), pixel(height / 2), true};
         for (int y = 31; y < 149; ++y) frame.even &= pixel(y) == frame.middle;
-        gst_buffer_unmap(buffer, &map);
         std::lock_guard lock(mutex);
         seen.push_back(frame);
         arrived.notify_all();
-        gst_sample_unref(sample);
     }
 
     GstElement* addSource(const char* description)
@@ -78,28 +68,24 @@ protected:
         GError* error = nullptr;
         GstElement* bin = gst_parse_bin_from_description(description, TRUE, &error);
         EXPECT_TRUE(bin) << error->message;
-        gst_bin_add(GST_BIN(pipeline), bin);
-        GstPad* pad = gst_element_request_pad_simple(mix, "sink_%u");
-        g_object_set(pad, "xpos", 60, "ypos", 30, "width", 200, "height", 120, nullptr);
-        GstPad* src = gst_element_get_static_pad(bin, "src");
-        EXPECT_EQ(gst_pad_link(src, pad), GST_PAD_LINK_OK);
-        gst_object_unref(src);
-        gst_object_unref(pad);
+        gst_bin_add(GST_BIN(pipeline.get()), bin);
+        const GstPtr<GstPad> pad(gst_element_request_pad_simple(mix.get(), "sink_%u"));
+        g_object_set(pad.get(), "xpos", 60, "ypos", 30, "width", 200, "height", 120, nullptr);
+        const GstPtr<GstPad> src(gst_element_get_static_pad(bin, "src"));
+        EXPECT_EQ(gst_pad_link(src.get(), pad.get()), GST_PAD_LINK_OK);
         gst_element_sync_state_with_parent(bin);
         return bin;
     }
 
     void removeSource(GstElement* bin)
     {
-        GstPad* src = gst_element_get_static_pad(bin, "src");
-        GstPad* pad = gst_pad_get_peer(src);
+        const GstPtr<GstPad> src(gst_element_get_static_pad(bin, "src"));
+        const GstPtr<GstPad> pad(gst_pad_get_peer(src.get()));
         gst_element_set_locked_state(bin, TRUE);
         gst_element_set_state(bin, GST_STATE_NULL);
-        gst_pad_unlink(src, pad);
-        gst_element_release_request_pad(mix, pad);
-        gst_object_unref(pad);
-        gst_object_unref(src);
-        gst_bin_remove(GST_BIN(pipeline), bin);
+        gst_pad_unlink(src.get(), pad.get());
+        gst_element_release_request_pad(mix.get(), pad.get());
+        gst_bin_remove(GST_BIN(pipeline.get()), bin);
     }
 
     // Returns the frames of the next span of stream time.
@@ -118,7 +104,7 @@ protected:
             EXPECT_NEAR(double(frames[i].time - frames[i - 1].time), 1e9 / 60, 10) << when << " " << i;
     }
 
-    GstElement *pipeline = nullptr, *mix = nullptr;
+    GstPtr<GstElement> pipeline, mix;
     std::mutex mutex;
     std::condition_variable arrived;
     std::vector<Seen> seen;
@@ -142,23 +128,22 @@ TEST_F(LiveMix, SourcesAreAddedStallChangeAndAreRemoved)
     EXPECT_EQ(frames.front().middle, red);
     EXPECT_EQ(frames.back().middle, red);
 
-    GstElement* valve = gst_bin_get_by_name(GST_BIN(source), "valve");
-    g_object_set(valve, "drop", TRUE, nullptr);
+    const GstPtr<GstElement> valve(gst_bin_get_by_name(GST_BIN(source), "valve"));
+    g_object_set(valve.get(), "drop", TRUE, nullptr);
     frames = run(500);
     expectNoGap(frames, "stalled");
     EXPECT_EQ(frames.back().middle, red);
 
-    GstElement* size = gst_bin_get_by_name(GST_BIN(source), "size");
-    gst_util_set_object_arg(G_OBJECT(size), "caps",
+    const GstPtr<GstElement> size(gst_bin_get_by_name(GST_BIN(source), "size"));
+    gst_util_set_object_arg(G_OBJECT(size.get()), "caps",
                             "video/x-raw,format=BGRA,width=300,height=500,framerate=25/1");
-    GstElement* pattern = gst_bin_get_by_name(GST_BIN(source), "source");
-    g_object_set(pattern, "pattern", 5, nullptr);
-    g_object_set(valve, "drop", FALSE, nullptr);
+    const GstPtr<GstElement> pattern(gst_bin_get_by_name(GST_BIN(source), "source"));
+    g_object_set(pattern.get(), "pattern", 5, nullptr);
+    g_object_set(valve.get(), "drop", FALSE, nullptr);
     run(200);
     frames = run(500);
     expectNoGap(frames, "another size");
     EXPECT_EQ(frames.back().middle, green);
-    for (GstElement* element : {valve, size, pattern}) gst_object_unref(element);
 
     removeSource(source);
     run(100);
@@ -174,9 +159,8 @@ TEST_F(LiveMix, ALateSourceIsShownAndDelaysNobody)
         addSource("videotestsrc is-live=true pattern=4 name=source ! identity ts-offset=-300000000 ! "
                   "video/x-raw,format=BGRA,width=64,height=64,framerate=30/1 ! d3d11upload");
     run(600);
-    GstElement* pattern = gst_bin_get_by_name(GST_BIN(source), "source");
-    g_object_set(pattern, "pattern", 5, nullptr);
-    gst_object_unref(pattern);
+    const GstPtr<GstElement> pattern(gst_bin_get_by_name(GST_BIN(source), "source"));
+    g_object_set(pattern.get(), "pattern", 5, nullptr);
     const auto frames = run(500);
     expectNoGap(frames, "late source");
     EXPECT_EQ(frames.front().middle, 0xff0000u);
@@ -189,21 +173,20 @@ TEST_F(LiveMix, AnImageIsRedrawnWhileItIsShown)
     GstElement* source =
         addSource("videotestsrc is-live=true ! video/x-raw,format=BGRA,width=1,height=1,framerate=60/1 ! "
                   "d3d11upload");
-    GstPad* src = gst_element_get_static_pad(source, "src");
-    GstPad* pad = gst_pad_get_peer(src);
+    const GstPtr<GstPad> src(gst_element_get_static_pad(source, "src"));
+    const GstPtr<GstPad> pad(gst_pad_get_peer(src.get()));
     std::vector<uint32_t> text(200 * 120, 0xff000000);
-    GstBuffer* image = gst_buffer_new_wrapped_full(GST_MEMORY_FLAG_READONLY, text.data(), text.size() * 4, 0,
-                                                   text.size() * 4, nullptr, nullptr);
-    gst_buffer_add_video_meta(image, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 200, 120);
-    g_object_set(pad, "image-buffer", image, nullptr);
-    gst_buffer_unref(image);
+    const GstPtr<GstBuffer> image(gst_buffer_new_wrapped_full(
+        GST_MEMORY_FLAG_READONLY, text.data(), text.size() * 4, 0, text.size() * 4, nullptr, nullptr));
+    gst_buffer_add_video_meta(image.get(), GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 200, 120);
+    g_object_set(pad.get(), "image-buffer", image.get(), nullptr);
 
     std::atomic<bool> drawing{true};
     std::thread drawer([&] {
         for (uint32_t colour = 1; drawing; ++colour) {
-            g_object_set(pad, "image-lock", TRUE, nullptr);
+            g_object_set(pad.get(), "image-lock", TRUE, nullptr);
             std::fill(text.begin(), text.end(), 0xff000000 | colour * 0x010307);
-            g_object_set(pad, "image-unlock", TRUE, nullptr);
+            g_object_set(pad.get(), "image-unlock", TRUE, nullptr);
         }
     });
     run(200);
@@ -218,9 +201,7 @@ TEST_F(LiveMix, AnImageIsRedrawnWhileItIsShown)
     }
     EXPECT_GT(changes, frames.size() / 2);
 
-    g_object_set(pad, "image-buffer", nullptr, nullptr); // from here on the text is its owner's alone
-    gst_object_unref(pad);
-    gst_object_unref(src);
+    g_object_set(pad.get(), "image-buffer", nullptr, nullptr); // from here on the text is its owner's alone
 }
 
 // Adding and removing sources of all sizes and rates leaves no gap in the output.

@@ -1,5 +1,6 @@
 // Compares mixed frames with the same composition in OpenCV.
 #include "deinit.h"
+#include "platform/gst/ptr.h"
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
 #include <gst/gst.h>
@@ -112,59 +113,48 @@ public:
     explicit Mix(const std::vector<cv::Mat>& sources)
     {
         gst_init(nullptr, nullptr);
-        pipeline = gst_parse_launch(
+        pipeline.reset(gst_parse_launch(
             "d3d11compositor name=mix ! video/x-raw(memory:D3D11Memory),format=BGRA,width=640,height=360,"
             "framerate=25/1 ! d3d11download ! appsink name=sink sync=false",
-            nullptr);
-        mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
+            nullptr));
+        mixer.reset(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
         for (const cv::Mat& source : sources) {
             GstElement* src = gst_element_factory_make("appsrc", nullptr);
             GstElement* upload = gst_element_factory_make("d3d11upload", nullptr);
-            gst_bin_add_many(GST_BIN(pipeline), src, upload, nullptr);
-            GstCaps* caps = gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING, "BGRA", "width",
-                                                G_TYPE_INT, source.cols, "height", G_TYPE_INT, source.rows,
-                                                "framerate", GST_TYPE_FRACTION, 25, 1, nullptr);
-            g_object_set(src, "caps", caps, "format", GST_FORMAT_TIME, nullptr);
-            gst_caps_unref(caps);
-            GstPad* pad = gst_element_request_pad_simple(mixer, "sink_%u");
-            GstPad* out = gst_element_get_static_pad(upload, "src");
+            gst_bin_add_many(GST_BIN(pipeline.get()), src, upload, nullptr);
+            const GstPtr<GstCaps> caps(gst_caps_new_simple(
+                "video/x-raw", "format", G_TYPE_STRING, "BGRA", "width", G_TYPE_INT, source.cols, "height",
+                G_TYPE_INT, source.rows, "framerate", GST_TYPE_FRACTION, 25, 1, nullptr));
+            g_object_set(src, "caps", caps.get(), "format", GST_FORMAT_TIME, nullptr);
+            GstPad* pad = gst_element_request_pad_simple(mixer.get(), "sink_%u");
+            const GstPtr<GstPad> out(gst_element_get_static_pad(upload, "src"));
             gst_element_link(src, upload);
-            EXPECT_EQ(gst_pad_link(out, pad), GST_PAD_LINK_OK);
-            gst_object_unref(out);
+            EXPECT_EQ(gst_pad_link(out.get(), pad), GST_PAD_LINK_OK);
             gst_app_src_push_buffer(GST_APP_SRC(src), bufferOf(source));
             gst_app_src_end_of_stream(GST_APP_SRC(src));
-            pads.push_back(pad);
+            pads.emplace_back(pad);
         }
     }
-    ~Mix()
-    {
-        gst_element_set_state(pipeline, GST_STATE_NULL);
-        for (GstPad* pad : pads) gst_object_unref(pad);
-        gst_object_unref(mixer);
-        gst_object_unref(pipeline);
-    }
+    ~Mix() { gst_element_set_state(pipeline.get(), GST_STATE_NULL); }
 
     cv::Mat frame()
     {
-        gst_element_set_state(pipeline, GST_STATE_PLAYING);
-        GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
-        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 10 * GST_SECOND);
-        gst_object_unref(sink);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+        const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
+        const GstPtr<GstSample> sample(
+            gst_app_sink_try_pull_sample(GST_APP_SINK(sink.get()), 10 * GST_SECOND));
         cv::Mat result;
         if (!sample) {
             ADD_FAILURE() << "no frame came out";
             return cv::Mat::zeros(outHeight, outWidth, CV_8UC4);
         }
-        GstMapInfo map;
-        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
-        cv::Mat(outHeight, outWidth, CV_8UC4, map.data).copyTo(result);
-        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-        gst_sample_unref(sample);
+        const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
+        cv::Mat(outHeight, outWidth, CV_8UC4, map.data()).copyTo(result);
         return result;
     }
 
-    GstElement *pipeline, *mixer;
-    std::vector<GstPad*> pads;
+    GstPtr<GstElement> pipeline, mixer;
+    std::vector<GstPtr<GstPad>> pads;
 };
 
 void setColour(GstElement* element, float red, float green, float blue, float alpha)
@@ -209,16 +199,16 @@ TEST(TextureMix, EveryFlipCropAlphaAndBackgroundMatchesOpenCv)
                     Mix mix({camera, logo});
                     cv::Mat expected(outHeight, outWidth, CV_32FC4, cv::Scalar(0, 0, 0, background != 3));
                     if (background == 6) {
-                        setColour(mix.mixer, .2f, .5f, .8f, 1);
+                        setColour(mix.mixer.get(), .2f, .5f, .8f, 1);
                         expected = cv::Scalar(.8, .5, .2, 1);
                     } else if (background == 7) {
-                        setPicture(mix.mixer, file);
+                        setPicture(mix.mixer.get(), file);
                         expected = premultiplied(scaled(backdrop, {outWidth, outHeight}));
                     } else {
-                        g_object_set(mix.mixer, "background", background, nullptr);
+                        g_object_set(mix.mixer.get(), "background", background, nullptr);
                     }
                     for (int pad : {0, 1}) // the first lies above the second
-                        g_object_set(mix.pads[size_t(pad)], "flip-method", flip, "crop-left", p.left,
+                        g_object_set(mix.pads[size_t(pad)].get(), "flip-method", flip, "crop-left", p.left,
                                      "crop-top", p.top, "crop-right", p.right, "crop-bottom", p.bottom,
                                      "alpha", alpha, "xpos", p.place.x + 50 - pad * 10, "ypos", p.place.y,
                                      "width", p.place.width, "height", p.place.height, "zorder", 2 - pad,
@@ -248,25 +238,24 @@ TEST(TextureMix, AnImageReplacesThePadsFrames)
     cv::Mat expected = premultiplied(camera);
     lay(expected, premultiplied(text), {100, 50}, 1);
 
-    GstBuffer* image = gst_buffer_new_wrapped_full(GST_MEMORY_FLAG_READONLY, drawn.data, drawn.total() * 4, 0,
-                                                   drawn.total() * 4, nullptr, nullptr);
-    gst_buffer_add_video_meta(image, GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 200, 100);
+    const GstPtr<GstBuffer> image(gst_buffer_new_wrapped_full(
+        GST_MEMORY_FLAG_READONLY, drawn.data, drawn.total() * 4, 0, drawn.total() * 4, nullptr, nullptr));
+    gst_buffer_add_video_meta(image.get(), GST_VIDEO_FRAME_FLAG_NONE, GST_VIDEO_FORMAT_BGRA, 200, 100);
     const auto mixed = [&](bool redrawing) {
         Mix mix({camera, pixel});
-        g_object_set(mix.pads[1], "xpos", 100, "ypos", 50, "width", 200, "height", 100, "image-buffer", image,
-                     nullptr);
+        g_object_set(mix.pads[1].get(), "xpos", 100, "ypos", 50, "width", 200, "height", 100, "image-buffer",
+                     image.get(), nullptr);
         if (redrawing) {
-            g_object_set(mix.pads[1], "image-lock", TRUE, nullptr);
+            g_object_set(mix.pads[1].get(), "image-lock", TRUE, nullptr);
             drawn = cv::Scalar(1, 2, 3, 4);
         }
         return mix.frame();
     };
     EXPECT_GT(psnr(mixed(false), expected), 50);
     EXPECT_GT(psnr(mixed(true), expected), 50) << "a half drawn text was shown";
-    gst_buffer_unref(image);
 
     Mix ignored({camera, pixel});
-    g_object_set(ignored.pads[1], "width", 200, "height", 100, "ignore", TRUE, nullptr);
+    g_object_set(ignored.pads[1].get(), "width", 200, "height", 100, "ignore", TRUE, nullptr);
     EXPECT_GT(psnr(ignored.frame(), premultiplied(camera)), 60);
 }
 
@@ -277,30 +266,27 @@ TEST(TextureMix, BackgroundsKeepTheirColoursInHdr)
     cv::imwrite(file, cv::Mat(90, 160, CV_8UC3, cv::Scalar(110, 60, 40)));
     for (const int background : {6, 7}) {
         gst_init(nullptr, nullptr);
-        GstElement* pipeline = gst_parse_launch(
+        const GstPtr<GstElement> pipeline(gst_parse_launch(
             "d3d11testsrc num-buffers=1 ! video/x-raw(memory:D3D11Memory),format=RGB10A2_LE,width=1,height=1 "
             "! "
             "d3d11compositor name=mix sink_0::ignore=true ! "
             "video/x-raw(memory:D3D11Memory),format=RGB10A2_LE,width=64,height=36 ! qvxd3d11hdr2sdr ! "
             "video/x-raw(memory:D3D11Memory),format=BGRA ! d3d11download ! appsink name=out sync=false",
-            nullptr);
-        GstElement* mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
-        GstElement* out = gst_bin_get_by_name(GST_BIN(pipeline), "out");
+            nullptr));
+        const GstPtr<GstElement> mixer(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+        const GstPtr<GstElement> out(gst_bin_get_by_name(GST_BIN(pipeline.get()), "out"));
         if (background == 6)
-            setColour(mixer, 40 / 255.f, 60 / 255.f, 110 / 255.f, 1);
+            setColour(mixer.get(), 40 / 255.f, 60 / 255.f, 110 / 255.f, 1);
         else
-            setPicture(mixer, file);
-        gst_element_set_state(pipeline, GST_STATE_PLAYING);
-        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(out), 10 * GST_SECOND);
+            setPicture(mixer.get(), file);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+        const GstPtr<GstSample> sample(
+            gst_app_sink_try_pull_sample(GST_APP_SINK(out.get()), 10 * GST_SECOND));
         ASSERT_TRUE(sample);
-        GstMapInfo map;
-        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+        const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
         const uint8_t expected[] = {110, 60, 40, 255};
-        for (int i = 0; i < 4; ++i) EXPECT_NEAR(map.data[i], expected[i], 2) << background;
-        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-        gst_sample_unref(sample);
-        gst_element_set_state(pipeline, GST_STATE_NULL);
-        for (GstElement* each : {mixer, out, pipeline}) gst_object_unref(each);
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(map.data()[i], expected[i], 2) << background;
+        gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     }
 }
 
@@ -311,33 +297,30 @@ TEST(TextureMix, BlurMatchesOpenCv)
     for (const bool transparent : {false, true})
         for (const double strength : {.02, .05, .1, .3, 1.}) {
             const cv::Mat source = testPicture(outWidth, outHeight, transparent);
-            GstElement* pipeline = gst_parse_launch(
+            const GstPtr<GstElement> pipeline(gst_parse_launch(
                 "appsrc name=in format=time caps=video/x-raw,format=BGRA,width=640,height=360,framerate=25/1 "
                 "! "
                 "d3d11upload ! qvxd3d11blur name=blur ! d3d11compositor background=3 ! d3d11download ! "
                 "appsink name=out sync=false",
-                nullptr);
+                nullptr));
             const auto element = [&](const char* name) {
-                return gst_bin_get_by_name(GST_BIN(pipeline), name);
+                return gst_bin_get_by_name(GST_BIN(pipeline.get()), name);
             };
-            GstElement *in = element("in"), *blur = element("blur"), *out = element("out");
-            g_object_set(blur, "blur-strength", strength, nullptr);
-            gst_element_set_state(pipeline, GST_STATE_PLAYING);
-            gst_app_src_push_buffer(GST_APP_SRC(in), bufferOf(source));
-            gst_app_src_end_of_stream(GST_APP_SRC(in));
-            GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(out), 10 * GST_SECOND);
+            const GstPtr<GstElement> in(element("in")), blur(element("blur")), out(element("out"));
+            g_object_set(blur.get(), "blur-strength", strength, nullptr);
+            gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+            gst_app_src_push_buffer(GST_APP_SRC(in.get()), bufferOf(source));
+            gst_app_src_end_of_stream(GST_APP_SRC(in.get()));
+            const GstPtr<GstSample> sample(
+                gst_app_sink_try_pull_sample(GST_APP_SINK(out.get()), 10 * GST_SECOND));
             ASSERT_TRUE(sample);
-            GstMapInfo map;
-            gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
+            const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
             cv::Mat expected;
             cv::GaussianBlur(premultiplied(source), expected, {}, strength * outHeight / 25, 0,
                              cv::BORDER_REPLICATE);
-            const double quality = psnr(cv::Mat(outHeight, outWidth, CV_8UC4, map.data), expected);
+            const double quality = psnr(cv::Mat(outHeight, outWidth, CV_8UC4, map.data()), expected);
             EXPECT_GT(quality, 40) << strength << (transparent ? ", transparent" : "");
-            gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-            gst_sample_unref(sample);
-            gst_element_set_state(pipeline, GST_STATE_NULL);
-            for (GstElement* each : {in, blur, out, pipeline}) gst_object_unref(each);
+            gst_element_set_state(pipeline.get(), GST_STATE_NULL);
         }
 }
 
@@ -345,38 +328,33 @@ TEST(TextureMix, BlurMatchesOpenCv)
 TEST(TextureMix, ACachedStillFollowsItsPlacement)
 {
     gst_init(nullptr, nullptr);
-    GstElement* pipeline = gst_parse_launch(
+    const GstPtr<GstElement> pipeline(gst_parse_launch(
         "videotestsrc num-buffers=1 ! video/x-raw,format=BGRA,width=1500,height=900 ! imagefreeze "
         "num-buffers=40 ! "
         "video/x-raw,framerate=25/1 ! d3d11upload ! d3d11compositor name=mix sink_0::width=600 "
         "sink_0::height=300 sink_0::xpos=-20 sink_0::alpha=0.7 ! "
         "video/x-raw(memory:D3D11Memory),format=BGRA,width=640,height=360 ! d3d11download ! "
         "appsink name=sink sync=false max-buffers=1",
-        nullptr);
-    GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
-    GstElement* mixer = gst_bin_get_by_name(GST_BIN(pipeline), "mix");
-    GstPad* pad = gst_element_get_static_pad(mixer, "sink_0");
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+        nullptr));
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
+    const GstPtr<GstElement> mixer(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(mixer.get(), "sink_0"));
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
     cv::Mat before, seen, expected;
     for (int i = 0; i < 40; ++i) {
-        GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 10 * GST_SECOND);
+        const GstPtr<GstSample> sample(
+            gst_app_sink_try_pull_sample(GST_APP_SINK(sink.get()), 10 * GST_SECOND));
         ASSERT_TRUE(sample);
-        GstMapInfo map;
-        gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
-        cv::Mat(outHeight, outWidth, CV_8UC4, map.data).copyTo(seen);
-        gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-        gst_sample_unref(sample);
+        const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
+        cv::Mat(outHeight, outWidth, CV_8UC4, map.data()).copyTo(seen);
         if (i == 0) seen.copyTo(before);
-        if (i == 10) g_object_set(pad, "flip-method", 4, "xpos", 60, nullptr); // mirrors the whole output
+        if (i == 10)
+            g_object_set(pad.get(), "flip-method", 4, "xpos", 60, nullptr); // mirrors the whole output
         EXPECT_TRUE(i > 10 || cv::norm(seen, before, cv::NORM_INF) <= 1) << i;
     }
     cv::flip(before, expected, 1);
     EXPECT_LE(cv::norm(seen, expected, cv::NORM_INF), 2);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(pad);
-    gst_object_unref(mixer);
-    gst_object_unref(sink);
-    gst_object_unref(pipeline);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
 }
 
 // An unreadable background image gives black, and a warning that names the file.
@@ -385,17 +363,16 @@ TEST(TextureMix, AnUnreadableBackgroundIsReported)
     const cv::Mat pixel(1, 1, CV_8UC4, cv::Scalar(0, 0, 255, 255));
     for (const char* path : {"/nowhere/at/all.png", "/etc/passwd", "/"}) {
         Mix mix(std::vector<cv::Mat>{pixel});
-        setPicture(mix.mixer, path);
+        setPicture(mix.mixer.get(), path);
         const cv::Mat frame = mix.frame();
         EXPECT_EQ(frame.at<cv::Vec4b>(100, 100), cv::Vec4b(0, 0, 0, 255));
-        GstBus* bus = gst_element_get_bus(mix.pipeline);
-        GstMessage* message = gst_bus_timed_pop_filtered(bus, GST_SECOND, GST_MESSAGE_WARNING);
-        gst_object_unref(bus);
+        const GstPtr<GstBus> bus(gst_element_get_bus(mix.pipeline.get()));
+        const GstPtr<GstMessage> message(
+            gst_bus_timed_pop_filtered(bus.get(), GST_SECOND, GST_MESSAGE_WARNING));
         ASSERT_TRUE(message) << path;
-        GError* error = nullptr;
-        gst_message_parse_warning(message, &error, nullptr);
+        GError* parsed = nullptr;
+        gst_message_parse_warning(message.get(), &parsed, nullptr);
+        const GstPtr<GError> error(parsed);
         EXPECT_NE(std::string(error->message).find(path), std::string::npos) << error->message;
-        g_error_free(error);
-        gst_message_unref(message);
     }
 }

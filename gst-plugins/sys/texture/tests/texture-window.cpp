@@ -1,5 +1,6 @@
 // What d3d11videosink puts on the screen, read back from the X server.
 #include "deinit.h"
+#include "platform/gst/ptr.h"
 #include <functional>
 #include <gst/app/gstappsink.h>
 #include <gst/gst.h>
@@ -61,16 +62,11 @@ bool soon(const std::function<bool()>& happened)
 
 std::vector<uint32_t> frameOf(GstElement* pipeline)
 {
-    GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "copy");
-    GstSample* sample = gst_app_sink_try_pull_sample(GST_APP_SINK(sink), 5 * GST_SECOND);
-    GstMapInfo map;
-    gst_buffer_map(gst_sample_get_buffer(sample), &map, GST_MAP_READ);
-    std::vector<uint32_t> result(map.size / 4);
-    for (size_t i = 0; i < result.size(); ++i)
-        result[i] = reinterpret_cast<uint32_t*>(map.data)[i] & 0xffffff;
-    gst_buffer_unmap(gst_sample_get_buffer(sample), &map);
-    gst_sample_unref(sample);
-    gst_object_unref(sink);
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline), "copy"));
+    const GstPtr<GstSample> sample(gst_app_sink_try_pull_sample(GST_APP_SINK(sink.get()), 5 * GST_SECOND));
+    const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
+    std::vector<uint32_t> result(map.size() / 4);
+    for (size_t i = 0; i < result.size(); ++i) result[i] = map.data<uint32_t>()[i] & 0xffffff;
     return result;
 }
 
@@ -80,19 +76,19 @@ TEST(TextureWindow, ShowsTheFrameFollowsTheWindowAndPauses)
 {
     gst_init(nullptr, nullptr);
     TestWindow window(640, 360);
-    GstElement* pipeline = gst_parse_launch(
+    const GstPtr<GstElement> pipeline(gst_parse_launch(
         "videotestsrc name=source is-live=true pattern=zone-plate kx2=20 ky2=20 ! "
         "video/x-raw,format=BGRA,width=640,height=360 ! "
         "d3d11upload ! tee name=t ! queue ! d3d11videosink name=window sync=false vsync=true  "
         "t. ! queue leaky=2 max-size-buffers=1 ! d3d11download ! appsink name=copy sync=false max-buffers=1 "
         "drop=true",
-        nullptr);
+        nullptr));
     ASSERT_TRUE(pipeline);
-    GstElement* sink = gst_bin_get_by_name(GST_BIN(pipeline), "window");
-    gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(sink), window.handle);
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "window"));
+    gst_video_overlay_set_window_handle(GST_VIDEO_OVERLAY(sink.get()), window.handle);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
 
-    const auto frame = frameOf(pipeline);
+    const auto frame = frameOf(pipeline.get());
     EXPECT_TRUE(soon([&] { return window.pixels() == frame; })) << "the screenshot differs from the frame";
 
     // A wider window: the same frame in its centre, with black bars.
@@ -107,18 +103,15 @@ TEST(TextureWindow, ShowsTheFrameFollowsTheWindowAndPauses)
         return true;
     }));
 
-    g_object_set(sink, "do-render", FALSE, nullptr);
+    g_object_set(sink.get(), "do-render", FALSE, nullptr);
     g_usleep(100000);
-    GstElement* source = gst_bin_get_by_name(GST_BIN(pipeline), "source");
+    const GstPtr<GstElement> source(gst_bin_get_by_name(GST_BIN(pipeline.get()), "source"));
     const auto before = window.pixels();
-    gst_util_set_object_arg(G_OBJECT(source), "pattern", "red");
+    gst_util_set_object_arg(G_OBJECT(source.get()), "pattern", "red");
     g_usleep(300000);
     EXPECT_EQ(window.pixels(), before) << "nothing may be drawn now";
-    g_object_set(sink, "do-render", TRUE, nullptr);
+    g_object_set(sink.get(), "do-render", TRUE, nullptr);
     EXPECT_TRUE(soon([&] { return window.pixels()[180 * 840 + 420] == 0xff0000; }));
 
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(source);
-    gst_object_unref(sink);
-    gst_object_unref(pipeline);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
 }

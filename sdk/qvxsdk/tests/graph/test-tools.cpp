@@ -57,6 +57,7 @@ Consumer::Consumer(GstElement* tee)
     if (std::string(G_OBJECT_TYPE_NAME(tee)) != "GstTee") return;
     mTee = vc::addRef(tee);
     mBranch.reset(gst_element_request_pad_simple(tee, "src_%u"));
+    g_signal_emit_by_name(mBranch.get(), "linked", mBranch.get()); // the demand begins with the link
 }
 
 Consumer::~Consumer()

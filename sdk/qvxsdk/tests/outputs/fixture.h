@@ -23,6 +23,14 @@ inline constexpr unsigned fps = 30;
 // Runs after the SDK has stopped, and makes the leak tracer list what is still alive.
 inline const int atExit = std::atexit([] { gst_deinit(); });
 
+// Returns the seconds that have really passed, which are more on a busy machine.
+inline double sleepFor(std::chrono::milliseconds time)
+{
+    const auto start = std::chrono::steady_clock::now();
+    std::this_thread::sleep_for(time);
+    return (std::chrono::steady_clock::now() - start) / 1.s;
+}
+
 inline QvxGraphFeature feature()
 {
     return makeFeature({320, 180}, fps);

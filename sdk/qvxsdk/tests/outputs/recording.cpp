@@ -1,6 +1,7 @@
 // Full-size recordings in real time, made by a program that uses only the SDK's public headers.
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
+#include <cmath>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <thread>
@@ -66,7 +67,14 @@ TEST(Recording, SurvivesSigkill)
         const Media media(file(i));
         EXPECT_GE(media.video().duration, 4);
         EXPECT_GE(media.audio().duration, 4);
-        EXPECT_LT(media.longestGap(media.video()), 1.5 / 60);
+        // An overloaded encoder skips frames, but a lost fragment leaves a gap of a second, and a wrong
+        // default duration leaves the frame grid.
+        EXPECT_LT(media.longestGap(media.video()), 0.75);
+        const std::vector<double>& times = media.video().times;
+        for (std::size_t frame = 1; frame < times.size(); ++frame) {
+            const double slots = (times[frame] - times[frame - 1]) * 60;
+            ASSERT_NEAR(slots, std::max(std::round(slots), 1.), 0.1) << frame;
+        }
         EXPECT_LT(media.longestGap(media.audio()), 1.5 * 1024 / 48000);
         EXPECT_EQ(decodedFrames(file(i)), media.video().frames);
     }

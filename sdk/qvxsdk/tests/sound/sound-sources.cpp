@@ -131,7 +131,15 @@ TEST(AudioSources, MicrophoneIsRecorded)
     const vc::harness::Media media(path);
     EXPECT_GT(media.audio().duration, 2);
     EXPECT_LT(media.longestGap(media.audio()), 0.033);
-    EXPECT_NEAR(media.level(hz, 0.5, 2), tone, 0.1);
+    // The median of short windows: a busy machine loses a few samples, and the phase jump lowers the level of
+    // every window that contains it.
+    const std::vector<float> samples = media.samples();
+    constexpr std::size_t window = rate / 10;
+    std::vector<double> levels;
+    for (std::size_t at = 0; at + window <= samples.size(); at += window)
+        levels.push_back(vc::harness::toneLevel(std::span(samples).subspan(at, window), hz, rate));
+    std::ranges::sort(levels);
+    EXPECT_NEAR(levels.at(levels.size() / 2), tone, 0.1);
 }
 
 TEST(AudioSources, MicrophoneIsMeteredAndMonitored)

@@ -51,6 +51,20 @@ TEST(Camera, IsShownInEveryFormatThatItHas)
     }
 }
 
+// The harness's JPEG frames are full-range. Read as limited range, their colours are more saturated.
+TEST(Camera, JpegRangeDependsOnTheModel)
+{
+    vc::harness::Cameras cameras;
+    for (const auto& [product, colour] : {std::pair("6d10", yellow), {"4d24", yellow}, {"7a06", 0xcbcc00}}) {
+        SCOPED_TRACE(product);
+        cameras.plug("port=3,serial=JPEG,product=" + std::string(product) + "," + modes);
+        ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
+        EXPECT_TRUE(RunningGraph(cameraSource(devices().at(1), VIDEO_FORMAT_JPEG, tiny), tiny).shows(colour));
+        cameras.unplug("3");
+        ASSERT_TRUE(within(patience, [] { return devices().size() == 1; }));
+    }
+}
+
 TEST(Camera, IsRefusedInAModeThatItDoesNotHave)
 {
     RunningGraph target(tiny);

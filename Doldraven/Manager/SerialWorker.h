@@ -3,13 +3,17 @@
 //     worker.post([] { return slowCall(); }, [](int result) { … });
 //
 // The thread exists only while there is work. Destruction waits for the jobs and drops their callbacks.
+// Where the owner must be able to go away without waiting, use the queue of an SdkGraph instead.
 #pragma once
 #include <QObject>
 #include <QThreadPool>
+#include <functional>
 
 class SerialWorker {
 public:
     SerialWorker() { m_pool.setMaxThreadCount(1); }
+
+    void post(std::function<void()> job) { m_pool.start(std::move(job)); }
 
     template <class Job, class Callback>
     void post(Job job, Callback callback)
@@ -26,7 +30,7 @@ public:
         });
     }
 
-    // Every job has run and every callback has been called.
+    // Every callback has been called.
     bool isIdle() const { return m_pending == 0; }
     // Blocks until every job has run. The callbacks still come from the event loop.
     void wait() { m_pool.waitForDone(); }
