@@ -193,6 +193,15 @@ GstFlowReturn chain(GstPad*, GstObject* parent, GstBuffer* buffer)
     return enqueue(parent, buffer) ? GST_FLOW_OK : GST_FLOW_FLUSHING;
 }
 
+// A flush drops queued events too, and upstream does not repeat its caps or tags.
+void restoreStickyEvents(GstVideoStabilizer& self)
+{
+    const auto store = [](GstPad*, GstEvent** event, void* srcpad) -> gboolean {
+        return gst_pad_store_sticky_event(GST_PAD(srcpad), *event) == GST_FLOW_OK;
+    };
+    gst_pad_sticky_events_foreach(self.sinkpad, store, self.srcpad);
+}
+
 gboolean sinkEvent(GstPad* pad, GstObject* parent, GstEvent* event)
 {
     GstVideoStabilizer& self = selfOf(parent);
@@ -206,6 +215,7 @@ gboolean sinkEvent(GstPad* pad, GstObject* parent, GstEvent* event)
     gst_pad_pause_task(self.srcpad);
     if (type == GST_EVENT_FLUSH_START) return TRUE;
     gst_pad_push_event(self.srcpad, event);
+    restoreStickyEvents(self);
     return gst_pad_is_active(self.srcpad) && startForwarding(self);
 }
 

@@ -38,6 +38,31 @@ TestFrame keyed(const TestFrame& frame, const KeySetup& setup, int frames)
     return result;
 }
 
+// Mean errors: of the plate alone, within the body's bounding box, and on hair.
+struct AlphaErrors {
+    double plate, body, hair;
+};
+
+AlphaErrors measureAlpha(const Config& config)
+{
+    const Scene scene{640, 360};
+    const KeySetup setup = setupFor(scene, config);
+    const TestFrame empty = keyed(scene.plate(), setup, 2), result = keyed(scene.frame(), setup, 15);
+    double plate = 0, errors[2] = {}, counts[2] = {};
+    for (int y = 0; y < scene.height; ++y)
+        for (int x = 0; x < scene.width; ++x) {
+            plate += empty.at(x, y)[3];
+            const bool hair = scene.inHair(x, y);
+            if (!hair && (std::abs(x - 320) > 135 || y < 120)) continue;
+            errors[hair] += std::abs(result.at(x, y)[3] - scene.subject(x, y)[3]);
+            ++counts[hair];
+        }
+    const AlphaErrors mean{plate / (scene.width * scene.height), errors[0] / counts[0],
+                           errors[1] / counts[1]};
+    std::printf("mean alpha error: %.4f on the body, %.4f on hair\n", mean.body, mean.hair);
+    return mean;
+}
+
 // A configuration in which every feature is in use.
 Config everything()
 {
@@ -128,28 +153,47 @@ TEST(Keyer, EveryPassMatchesTheReference)
         }
 }
 
+// The passes see only 8-bit BGRA planes, so these two conversions are all that differs between the formats.
+TEST(Keyer, ConvertsEveryFormatToAndFromItsPlanes)
+{
+    forEachVariant([](Format format, KernelSet set) {
+        for (const int width : {1, 61}) {
+            const TestFrame in = patchwork(width, 20, format, 0.5), out(width, 20, format);
+            const Image image(width, 20);
+            VC_PICK_KERNEL(set, importRows)(in, image.view(), 0, 20);
+            const TestFrame expected(width, 20, Format::bgra, [&](int x, int y) { return in.at(x, y); });
+            constexpr int border = Texels::border;
+            for (int y = -border; y < 20 + border; ++y)
+                for (int x = -border; x < width + border; ++x)
+                    ASSERT_EQ(*image.view().at(x, y),
+                              Frame(expected).row(std::clamp(y, 0, 19))[std::clamp(x, 0, width - 1)]);
+            VC_PICK_KERNEL(set, exportRows)(image.view(), out, 0, 20);
+            EXPECT_LE(out.stepsFrom([&](int x, int y) { return in.at(x, y); }),
+                      format == Format::rgb10a2 ? 2 : 0);
+        }
+    });
+}
+
 TEST(Keyer, RecoversTheAlphaOfASubject)
 {
-    const Scene scene{640, 360};
-    // The default smoothing thins strands this fine, and the high-performance mode makes them too opaque.
-    const std::pair<Config, double> cases[] = {
-        {{.edgeSmoothLevel = 0}, 0.06}, {{}, 0.09}, {{.highPerformanceMode = 1}, 0.09}};
-    for (const auto& [config, hairLimit] : cases) {
-        const KeySetup setup = setupFor(scene, config);
-        const TestFrame empty = keyed(scene.plate(), setup, 2), result = keyed(scene.frame(), setup, 15);
-        EXPECT_EQ(std::ranges::count_if(empty.pixels, [](uint32_t pixel) { return pixel >> 24; }), 0);
-        double errors[2] = {}, counts[2] = {};
-        for (int y = 0; y < scene.height; ++y)
-            for (int x = 0; x < scene.width; ++x) {
-                const bool hair = scene.inHair(x, y); // otherwise the body's bounding box
-                if (!hair && (std::abs(x - 320) > 135 || y < 120)) continue;
-                errors[hair] += std::abs(result.at(x, y)[3] - scene.subject(x, y)[3]);
-                ++counts[hair];
-            }
-        std::printf("mean alpha error: %.4f on the body, %.4f on hair\n", errors[0] / counts[0],
-                    errors[1] / counts[1]);
-        EXPECT_LT(errors[0] / counts[0], 0.02);
-        EXPECT_LT(errors[1] / counts[1], hairLimit);
+    for (const Config& config : {Config{.edgeSmoothLevel = 0}, Config{.edgeErosion = 0.7f}}) {
+        const AlphaErrors errors = measureAlpha(config);
+        EXPECT_EQ(errors.plate, 0);
+        EXPECT_LT(errors.body, 0.02);
+        EXPECT_LT(errors.hair, 0.06);
+    }
+}
+
+// A known limit: these two modes miss 0.06 on strands five pixels wide. The figures are pinned so that a
+// change in either direction shows. By default, erosion and then smoothing lower the matte, and a still frame
+// feeds that back into the next. The high-performance mode has no erosion, so 25 % cover comes out as 70 %.
+TEST(Keyer, MisjudgesFineHairByDefaultAndInHighPerformanceMode)
+{
+    for (const auto& [config, hair] : {std::pair{Config{}, 0.082}, {{.highPerformanceMode = 1}, 0.084}}) {
+        const AlphaErrors errors = measureAlpha(config);
+        EXPECT_EQ(errors.plate, 0);
+        EXPECT_LT(errors.body, 0.02);
+        EXPECT_NEAR(errors.hair, hair, 0.003);
     }
 }
 

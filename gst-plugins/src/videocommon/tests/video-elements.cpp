@@ -225,3 +225,24 @@ TEST_F(VideoElements, StabilizerReleasesOnTimeAndInOrder)
     element.push(red, 0); // late
     EXPECT_EQ(element.pullTime(), 100 * GST_MSECOND);
 }
+
+// Upstream does not repeat its caps after a flush.
+TEST_F(VideoElements, StabilizerKeepsQueuedCapsOverAFlush)
+{
+    Element element("qvxvideostabilizer");
+    GstHarness* const harness = element.harness;
+    element.push(red, GST_SECOND);
+    ASSERT_TRUE(gst_harness_wait_for_clock_id_waits(harness, 1, 30));
+    element.resize(8, 8);
+    gst_harness_push_event(harness, gst_event_new_flush_start());
+    gst_harness_push_event(harness, gst_event_new_flush_stop(FALSE));
+    GstSegment segment;
+    gst_segment_init(&segment, GST_FORMAT_TIME);
+    gst_harness_push_event(harness, gst_event_new_segment(&segment));
+    element.push(red, 0);
+    EXPECT_EQ(element.pullTime(), 0u);
+    const GstPtr<GstCaps> caps(gst_pad_get_current_caps(harness->sinkpad));
+    int width = 0;
+    gst_structure_get_int(gst_caps_get_structure(caps.get(), 0), "width", &width);
+    EXPECT_EQ(width, 8);
+}
