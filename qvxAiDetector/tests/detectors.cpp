@@ -76,6 +76,29 @@ TEST_F(Faces, LandmarksLieOnNoseAndEyesInEveryOrientation)
     }
 }
 
+// Between side bars, the whole photograph leaves a face of only 23 pixels.
+TEST_F(Faces, ASmallFaceIsFoundInTheWholePhotograph)
+{
+    constexpr double shrink = 135 / portrait::width, bar = 52;
+    for (const int code : {0, 2}) {
+        const std::string frame = vc::harness::outputOf(
+            {"ffmpeg", "-v", "error", "-i", portrait::file, "-vf",
+             std::string("scale=135:135,format=bgr24,pad=240:135:52:0") + (code ? ",hflip,vflip" : ""),
+             "-pix_fmt", "bgr24", "-f", "rawvideo", "-"});
+        ASSERT_EQ(qvxFaceDetect(detector, pixelsOf(frame), 240, 135, 0, true, code), 1);
+        const FaceLandmarks68 points = landmarks();
+        for (const auto& [index, spot] : {std::pair{30, portrait::noseTip},
+                                          {36, portrait::leftEyeCorner},
+                                          {45, portrait::rightEyeCorner}}) {
+            const double x = code ? 240 - points.x[index] : points.x[index];
+            const double y = code ? 135 - points.y[index] : points.y[index];
+            EXPECT_LT(std::hypot(x - bar - spot.x * shrink, y - spot.y * shrink),
+                      0.03 * portrait::faceWidth * shrink)
+                << index << ", code " << code;
+        }
+    }
+}
+
 TEST_F(Faces, EachFaceGetsItsOwnMeshOnce)
 {
     ASSERT_EQ(detect("crop=80:135:65:0,split=3,hstack=3"), 3);

@@ -6,6 +6,8 @@
 
 namespace vc::harness::portrait {
 
+constexpr const char* file = "/usr/lib/python3/dist-packages/skimage/data/astronaut.png";
+
 // Read off the enlarged photograph by eye, in pixels of its upper 512 x 288.
 struct Spot {
     double x, y;
@@ -16,9 +18,8 @@ constexpr double width = 512, faceWidth = 89;
 // That part of the photograph after some ffmpeg filters, as raw pixels of an ffmpeg format.
 inline std::string render(const std::string& filters, const std::string& format)
 {
-    return outputOf({"ffmpeg", "-v", "error", "-i",
-                     "/usr/lib/python3/dist-packages/skimage/data/astronaut.png", "-vf",
-                     "crop=512:288:0:0," + filters, "-pix_fmt", format, "-f", "rawvideo", "-"});
+    return outputOf({"ffmpeg", "-v", "error", "-i", file, "-vf", "crop=512:288:0:0," + filters, "-pix_fmt",
+                     format, "-f", "rawvideo", "-"});
 }
 
 } // namespace vc::harness::portrait

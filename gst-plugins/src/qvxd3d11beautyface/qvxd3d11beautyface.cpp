@@ -1,8 +1,9 @@
 // Smooths and brightens skin, and draws stickers: on the faces that qvxfacelandmark reports, or at fixed
 // places. "complete-effect" is emitted on the streaming thread, with no lock held, when a sticker has ended.
-//
-//   gst-launch-1.0 videotestsrc num-buffers=30 ! d3d11upload ! qvxd3d11beautyface enable-beauty-face=true
-//       soften-skin=80 ! fakesink
+/*
+    gst-launch-1.0 filesrc location=face.png ! pngdec ! videoconvert ! d3d11upload ! qvxd3d11beautyface \
+        enable-beauty-face=true soften-skin=80 ! fakesink
+*/
 #include "gst-plugins/src/videocommon/element.h"
 #include "platform/rows/rows.h"
 #include "stickerlist.h"

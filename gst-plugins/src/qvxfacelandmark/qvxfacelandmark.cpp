@@ -1,9 +1,10 @@
 // Passes video through unchanged and reports the faces in it: the signal "face-landmark-info" carries a count
 // and that many vc::video::FaceRecord, valid during the emission. It is emitted on a thread of the element,
 // with no lock held, and never after the element has reached READY.
-//
-//   gst-launch-1.0 v4l2src ! qvxfacelandmark enable-face-landmark-detection=true
-//       res-folder=build/dist/EffectResource/params ! fakesink
+/*
+    gst-launch-1.0 filesrc location=face.png ! pngdec ! qvxfacelandmark \
+        enable-face-landmark-detection=true res-folder=build/dist/EffectResource/params ! fakesink
+*/
 #include "gst-plugins/src/videocommon/plugin.h"
 #include "platform/gst/path.h"
 #include "platform/text/text.h"

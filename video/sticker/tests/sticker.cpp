@@ -5,6 +5,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 #include <zlib.h>
 
 using namespace vc::video;
@@ -208,6 +209,32 @@ TEST(Sticker, IsPlacedByItsDescription)
     Sticker({.onFaces = true, .origin = Origin::parse("flm30"), .x = {-10, 20}, .y = {-50, 10}}, plain)
         .draw(canvas.frame, {.faces = {&face, 1}});
     EXPECT_EQ(canvas.takeBounds(), (std::array{150, 80, 10, 20}));
+}
+
+TEST(Sticker, StartsAnywhereInItsScaledRange)
+{
+    Canvas canvas;
+    std::set<int> lefts, tops;
+    for (int i = 0; i < 200; ++i) {
+        // Made for frames twice this size. The vertical range runs backwards.
+        Sticker({.x = {40, 20, 640, 48}, .y = {100, 20, 360, 94}}, plain).draw(canvas.frame, {});
+        const auto bounds = canvas.takeBounds();
+        lefts.insert(bounds[0]);
+        tops.insert(bounds[1]);
+    }
+    EXPECT_EQ(lefts, (std::set{20, 21, 22, 23}));
+    EXPECT_EQ(tops, (std::set{48, 49, 50}));
+}
+
+TEST(Sticker, SidewaysSwapsTheScalesOfScreenStickersOnly)
+{
+    const FaceRecord face{};
+    Canvas canvas;
+    for (const bool onFaces : {false, true}) {
+        Sticker({.onFaces = onFaces, .x = {18, 36}, .y = {32, 64}}, plain)
+            .draw(canvas.frame, {.sideways = true, .faces = {&face, 1}});
+        EXPECT_EQ(canvas.takeBounds(), (onFaces ? std::array{18, 32, 36, 64} : std::array{32, 18, 64, 36}));
+    }
 }
 
 TEST(Sticker, EndsOnceByAnimationTimeOrMovement)

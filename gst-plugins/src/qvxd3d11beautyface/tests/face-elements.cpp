@@ -1,4 +1,5 @@
 // qvxfacelandmark and qvxd3d11beautyface, driven frame by frame.
+#include "gst-plugins/src/audiocommon/tests/example.h"
 #include "platform/gst/ptr.h"
 #include "platform/paths/paths.h"
 #include "tests/harness/portrait.h"
@@ -7,6 +8,8 @@
 #include <gst/check/gstharness.h>
 #include <gtest/gtest.h>
 #include <random>
+#include <regex>
+#include <thread>
 
 namespace portrait = vc::harness::portrait;
 using vc::harness::eventually;
@@ -55,12 +58,16 @@ struct Reports {
     void listenTo(Rig& rig)
     {
         rig.set("res-folder", models);
+        listenTo(rig.element());
+    }
+    void listenTo(GObject* element)
+    {
         const auto receive = +[](GstElement*, int count, const FaceRecord* faces, Reports* self) {
             const std::lock_guard lock(self->mutex);
             self->latest.assign(faces, faces + count);
             ++self->count;
         };
-        g_signal_connect(rig.element(), "face-landmark-info", G_CALLBACK(receive), this);
+        g_signal_connect(element, "face-landmark-info", G_CALLBACK(receive), this);
     }
     // Passes the frame until a report says that it has this many faces.
     std::vector<FaceRecord> await(Rig& rig, const std::string& frame, size_t faces)
@@ -110,7 +117,64 @@ uint32_t colourAt(const std::string& frame, int x, int y)
     return pixel & 0xffffff;
 }
 
+// The command line at the top of an element's source file, with the photograph as its face.png.
+class Example {
+public:
+    explicit Example(const std::string& factory)
+    {
+        gst_init(nullptr, nullptr);
+        std::string line = exampleOf(factory);
+        for (const auto& [from, to] : {std::pair<const char*, std::string>{R"(gst-launch-1.0|\\\n)", ""},
+                                       {"face.png", portrait::file},
+                                       {"build/dist", vc::paths::program()},
+                                       {"fakesink", "fakesink name=sink"},
+                                       {factory.c_str(), factory + " name=subject"}})
+            line = std::regex_replace(line, std::regex(from), to);
+        pipeline_.reset(gst_parse_launch_full(line.c_str(), nullptr, GST_PARSE_FLAG_FATAL_ERRORS, nullptr));
+        if (!pipeline_) throw std::runtime_error("cannot parse " + line);
+        gst_object_ref_sink(pipeline_.get());
+    }
+    ~Example() { gst_element_set_state(pipeline_.get(), GST_STATE_NULL); }
+
+    GstPtr<GstElement> find(const char* name) const
+    {
+        return GstPtr<GstElement>(gst_bin_get_by_name(GST_BIN(pipeline_.get()), name));
+    }
+    // Plays to the end and returns the last frame.
+    std::string run()
+    {
+        gst_element_set_state(pipeline_.get(), GST_STATE_PLAYING);
+        const GstPtr<GstMessage> end(
+            gst_bus_timed_pop_filtered(GST_ELEMENT_BUS(pipeline_.get()), GstClockTime(patience) * GST_SECOND,
+                                       GstMessageType(GST_MESSAGE_EOS | GST_MESSAGE_ERROR)));
+        if (!end || end->type != GST_MESSAGE_EOS) throw std::runtime_error("the example failed");
+        GstSample* last;
+        g_object_get(find("sink").get(), "last-sample", &last, nullptr);
+        const GstPtr<GstSample> sample(last);
+        const BufferMap map(gst_sample_get_buffer(last), GST_MAP_READ);
+        return {map.data<char>(), map.size()};
+    }
+
+private:
+    GstPtr<GstElement> pipeline_;
+};
+
 } // namespace
+
+TEST(FaceElements, ExamplesInTheirHeadersWork)
+{
+    Reports reports;
+    Example finder("qvxfacelandmark");
+    reports.listenTo(G_OBJECT(finder.find("subject").get()));
+    finder.run();
+    ASSERT_TRUE(eventually([&] { return reports.count > 0; }, patience));
+    ASSERT_EQ(reports.latest.size(), 1u);
+    EXPECT_NEAR(reports.latest[0].landmarks[30].x, portrait::noseTip.x, 4);
+
+    Example beauty("qvxd3d11beautyface"), plain("qvxd3d11beautyface");
+    g_object_set(plain.find("subject").get(), "enable-beauty-face", FALSE, nullptr);
+    EXPECT_FALSE(beauty.run() == plain.run());
+}
 
 TEST(FaceLandmark, FindsTheFaceInEveryCameraFormat)
 {

@@ -1,5 +1,6 @@
 // Face detection and the installed stickers, on a camera that films a photograph. With FACE_PICTURES set to a
 // folder, the frames that were judged are saved there.
+#include "platform/gst/path.h"
 #include "platform/paths/paths.h"
 #include "source-graph.h"
 #include "tests/harness/portrait.h"
@@ -76,6 +77,8 @@ struct Host {
         self.id = sourceId;
         ++self.calls;
         if (faces.size() != 1) return;
+        const auto& box = faces.at(0).mBox;
+        EXPECT_TRUE(box[2] > 40 && box[3] > 40) << "the box's size must reach the host";
         self.noseX = faces.at(0).mPoints[30].mX;
         self.noseY = faces.at(0).mPoints[30].mY;
     }
@@ -110,7 +113,95 @@ int countOf(const Picture& picture, std::uint32_t colour)
         std::ranges::count_if(picture.pixels, [&](std::uint32_t pixel) { return isNear(pixel, colour); }));
 }
 
+GstPtr<GstElement> detectorOf(RunningGraph& shown)
+{
+    GstBin* const pipeline = GST_BIN(GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline());
+    const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(pipeline, "qvxfacelandmark"));
+    GValue value = G_VALUE_INIT;
+    if (gst_iterator_next(found.get(), &value) != GST_ITERATOR_OK) return nullptr;
+    GstPtr<GstElement> element(GST_ELEMENT(g_value_dup_object(&value)));
+    g_value_unset(&value);
+    return element;
+}
+
 } // namespace
+
+TEST(Faces, OnlyChangedSettingsReachTheDetector)
+{
+    Host host;
+    int foldersSet = 0;
+    RunningGraph shown(cameraSource(devices().at(0)));
+    auto faces = host.feature();
+    faces.mValue.mIntervalMS = 100;
+    ASSERT_EQ(shown.controller().setFaceDetectionParam(faces), SUCCESS);
+    const GstPtr<GstElement> detector = detectorOf(shown);
+    ASSERT_TRUE(detector);
+    const auto interval = [&] {
+        int value = -1;
+        g_object_get(detector.get(), "face-detect-interval", &value, nullptr);
+        return value;
+    };
+    EXPECT_EQ(interval(), 100);
+    g_signal_connect_swapped(detector.get(), "notify::res-folder", G_CALLBACK(+[](int* count) { ++*count; }),
+                             &foldersSet);
+
+    faces.mValue.mIntervalMS = 50;
+    EXPECT_EQ(shown.controller().setFaceDetectionParam(faces), SUCCESS);
+    EXPECT_EQ(interval(), 50);
+    EXPECT_EQ(foldersSet, 0);
+
+    faces.mValue.mResourceFolder.setString(L"/models/ü");
+    EXPECT_EQ(shown.controller().setFaceDetectionParam(faces), SUCCESS);
+    EXPECT_EQ(foldersSet, 1);
+    GVariant* folder;
+    g_object_get(detector.get(), "res-folder", &folder, nullptr);
+    EXPECT_EQ(vc::pathFromVariant(GstPtr<GVariant>(folder).get()), "/models/ü");
+    EXPECT_TRUE(shown.moves());
+}
+
+// The calls of an effect panel: read, change and write back, without a callback. "None" switches both off.
+TEST(Faces, StickersCanBeChosenAndSwitchedOffRepeatedly)
+{
+    using Source::Processor::FACE_STICKER;
+    const FilmCamera film({moved(0)});
+    RunningGraph shown(film.source(), size);
+    const auto choose = [&](const std::string& name) {
+        const auto& camera = shown.controller();
+        Source::Processor::QvxVideoProcessorParam effects;
+        EXPECT_EQ(camera.getVideoProcessorParam(effects), SUCCESS);
+        QvxFeature<Source::QvxFaceDetectionFeature> faces{};
+        EXPECT_EQ(camera.getFaceDetectionParam(faces), SUCCESS);
+        if (name.empty()) {
+            EXPECT_EQ(effects.disableProcessor(FACE_STICKER), SUCCESS);
+            EXPECT_EQ(camera.setVideoProcessorParam(effects), SUCCESS);
+            faces.mEnabled = false;
+            EXPECT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
+            return;
+        }
+        if (!std::exchange(faces.mEnabled, true)) {
+            faces.mValue.mResourceFolder.setString((resources / "params").wstring().c_str());
+            EXPECT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
+        }
+        Source::Processor::Video::QvxVideoFaceStickerProcessor processor;
+        processor.stickerFile.setString(
+            (resources / "OFFICIAL" / name / (name + ".effect")).u16string().c_str());
+        EXPECT_EQ(effects.isProcessorEnabled(FACE_STICKER) ? effects.updateProcessor(processor)
+                                                           : effects.enableProcessor(processor),
+                  SUCCESS);
+        EXPECT_EQ(camera.setVideoProcessorParam(effects), SUCCESS);
+    };
+    const auto hasCat = [](const Picture& p) { return countOf(p, catNose) > 20; };
+
+    // Faster than the models and images load.
+    for (int i = 0; i < 5; ++i)
+        for (const char* name : {"cat", "crown", "", "shy", ""}) choose(name);
+    choose("cat");
+    EXPECT_TRUE(shows(shown, "chosen", hasCat));
+    choose("");
+    EXPECT_TRUE(shows(shown, "off", std::not_fn(hasCat)));
+    choose("cat");
+    EXPECT_TRUE(shows(shown, "chosen-again", hasCat));
+}
 
 TEST(Faces, StickersFollowTheFaceAndReplaceEachOther)
 {
