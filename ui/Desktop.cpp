@@ -1,8 +1,15 @@
 #include "ui/Desktop.h"
+#include "platform/process/process.h"
 #include "ui/AutoLogger.h"
-#include <QDesktopServices>
 #include <QFileInfo>
 #include <QUrl>
+
+static bool openUrl(const QUrl& url)
+{
+    if (vc::process::startDetached({"xdg-open", url.toEncoded().toStdString()})) return true;
+    UI_LOG(Warning) << "Cannot start xdg-open";
+    return false;
+}
 
 bool Desktop::openAddress(const QString& address)
 {
@@ -11,7 +18,7 @@ bool Desktop::openAddress(const QString& address)
         UI_LOG(Warning) << "Refusing to open an address that is not http or https; scheme:" << url.scheme();
         return false;
     }
-    return QDesktopServices::openUrl(url);
+    return openUrl(url);
 }
 
 bool Desktop::openFolder(const QString& path)
@@ -21,5 +28,5 @@ bool Desktop::openFolder(const QString& path)
         UI_LOG(Warning) << "Cannot open the folder" << path;
         return false;
     }
-    return QDesktopServices::openUrl(QUrl::fromLocalFile(folder.absoluteFilePath()));
+    return openUrl(QUrl::fromLocalFile(folder.absoluteFilePath()));
 }

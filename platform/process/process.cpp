@@ -6,7 +6,10 @@
 #include <fcntl.h>
 #include <fstream>
 #include <memory>
+#include <spawn.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace vc::process {
@@ -98,6 +101,32 @@ std::vector<int> holders(const std::filesystem::path& file)
         if (holds) found.push_back(id);
     });
     return found;
+}
+
+bool startDetached(std::vector<std::string> command)
+{
+    if (command.empty()) return false;
+    std::vector<char*> arguments;
+    for (std::string& word : command) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    // The child inherits neither our blocked signals nor our devices, sockets and locks.
+    sigset_t none;
+    sigemptyset(&none);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    pid_t child = 0;
+    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    if (error) return false;
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
+    return true;
 }
 
 } // namespace vc::process

@@ -17,6 +17,10 @@ VC_API std::string package(int id);
 
 VC_API std::vector<int> running(std::string_view name);
 
+// Starts a program from PATH in a session of its own and does not wait for it. Unlike QProcess it does not
+// fork: the copy-on-write faults after a fork would stall running recordings. Returns false when it fails.
+VC_API bool startDetached(std::vector<std::string> command);
+
 // Asks a process to end and does not wait for it. False when it is gone or belongs to another user.
 VC_API bool terminate(int id);
 

@@ -3,11 +3,12 @@
 #include "ui/DialogRemainSpace.h"
 #include "ui/MessageDialog.h"
 #include "ui/Toasts.h"
-#include <QDesktopServices>
+#include <QFile>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTableWidget>
+#include <QTemporaryDir>
 
 using namespace uitest;
 
@@ -161,19 +162,17 @@ TEST(MessageDialog, ProgressStopsAtItsCeiling)
     EXPECT_EQ(find<QLabel>(box, "labelProgressPageValue").text(), "100");
 }
 
-class Browser : public QObject {
-    Q_OBJECT
-public:
-    QStringList opened;
-public slots:
-    void open(const QUrl& url) { opened << url.toString(); }
-};
-
 TEST(MessageDialog, OnlyWebLinksAreOpened)
 {
-    Browser browser;
-    for (const char* scheme : {"https", "file", "ssh"})
-        QDesktopServices::setUrlHandler(scheme, &browser, "open");
+    // A script stands in for the desktop's opener and logs its argument.
+    const QTemporaryDir folder;
+    QFile opener(folder.filePath("xdg-open")), log(folder.filePath("xdg-open.log"));
+    ASSERT_TRUE(opener.open(QIODevice::WriteOnly));
+    opener.write("#!/bin/sh\necho \"$1\" >> \"$0.log\"\n");
+    opener.close();
+    opener.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", folder.path().toUtf8() + ":" + path);
     MessageDialog box;
     box.setMode(MessageDialog::TextWithLink);
     show(box);
@@ -182,8 +181,9 @@ TEST(MessageDialog, OnlyWebLinksAreOpened)
         box.setLinkInfo(true, "Help", address);
         click(box, "btnLink_3");
     }
-    EXPECT_EQ(browser.opened, QStringList{"https://example.org/help"});
-    for (const char* scheme : {"https", "file", "ssh"}) QDesktopServices::unsetUrlHandler(scheme);
+    qputenv("PATH", path);
+    ASSERT_TRUE(waitFor([&] { return log.size() > 0; }) && log.open(QIODevice::ReadOnly));
+    EXPECT_EQ(log.readAll().toStdString(), "https://example.org/help\n");
 }
 
 // The screenshots are for judging the look by eye.
@@ -263,5 +263,3 @@ TEST(DialogInstructions, AnimatesUntilItIsClosed)
     click(dialog, "btnDone");
     EXPECT_EQ(dialog.result(), QDialog::Accepted);
 }
-
-#include "ui-dialogs.moc"
