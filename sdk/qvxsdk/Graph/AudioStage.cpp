@@ -16,7 +16,7 @@ constexpr int silence = 4;              // "wave" of audiotestsrc
 constexpr int startWithFirstBuffer = 1; // "start-time-selection": the running time is far from 0 by then
 // The mixer discards audio that arrives after its deadline, and threads run this late while encoders start.
 // The reserve delays nothing while all inputs deliver.
-constexpr GstClockTime arrivalReserve = 300 * GST_MSECOND;
+constexpr GstClockTime arrivalReserve = 120 * GST_MSECOND;
 // When a device has lost samples, the mixer places its audio too early, and discards it as late, until it has
 // seen the offset for this long. The default is a second. A burst after a stall is over sooner than this.
 constexpr GstClockTime resyncTime = 150 * GST_MSECOND;
