@@ -244,8 +244,13 @@ std::optional<std::string> SoundServer::defaultInput()
 
 void SoundServer::onDefaultChange(std::function<void()> callback)
 {
-    std::lock_guard lock(m_state->mutex);
-    m_state->defaultChanged = std::move(callback);
+    // The callback runs under the loop's lock, so taking that lock waits for a call in progress.
+    pa_threaded_mainloop_lock(m_state->loop);
+    {
+        std::lock_guard lock(m_state->mutex);
+        m_state->defaultChanged = std::move(callback);
+    }
+    pa_threaded_mainloop_unlock(m_state->loop);
 }
 
 std::optional<SoundServer::Output> SoundServer::defaultOutput()

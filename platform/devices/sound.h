@@ -33,7 +33,8 @@ public:
     std::optional<Output> defaultOutput(); // cached, so it never blocks
     // The name of the default source. Asks the server and waits up to a second.
     std::optional<std::string> defaultInput();
-    // Called on the server's thread when the default input or output changes. Replaces the last callback.
+    // Called on the server's thread when the default input or output changes. Replaces the last callback,
+    // which no longer runs when this returns. Must not be called from a callback.
     void onDefaultChange(std::function<void()> callback);
 
     // Called on the connection's thread after each reconnection or late first connection.

@@ -22,6 +22,13 @@ inline std::string pathFromVariant(GVariant* variant)
     return converted ? converted.get() : "";
 }
 
+// Returns a floating reference.
+inline GVariant* variantFromPath(const std::u16string& path)
+{
+    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, path.c_str(), (path.size() + 1) * sizeof(char16_t),
+                                     1);
+}
+
 // Lets a command line give such a property as plain text: dar-file=/some/where.
 inline void registerPathDeserializer()
 {

@@ -22,6 +22,7 @@ struct QvxDepthMap {
     int width, height;
 };
 // Runs on the report thread. The map is valid until the next report, or until reports are stopped.
+// It must not start or stop reports or unload the model: those end the thread that it runs on.
 using QvxDepthInfoCallback = void (*)(const QvxDepthMap* depth, int distance, float foregroundRatio,
                                       long long userData);
 

@@ -71,8 +71,7 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
         const int number = options.*numbers[id - firstNumberId].value;
         G_VALUE_HOLDS_INT(value) ? g_value_set_int(value, number) : g_value_set_boolean(value, number);
     } else if (const std::u16string folder = vc::text::toUtf16(options.folder); !folder.empty()) {
-        g_value_set_variant(value, g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, folder.c_str(),
-                                                             2 * (folder.size() + 1), 1));
+        g_value_set_variant(value, vc::variantFromPath(folder));
     }
 }
 

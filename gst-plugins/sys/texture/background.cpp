@@ -1,4 +1,5 @@
 #include "background.h"
+#include "platform/gst/path.h"
 #include "platform/text/text.h"
 #include <gst/app/gstappsink.h>
 #include <utility>
@@ -16,12 +17,6 @@ std::string pathOf(GVariant* value)
     std::u16string text(bytes / 2, 0);
     if (bytes / 2) memcpy(text.data(), data, bytes / 2 * 2);
     return text::toUtf8(std::u16string_view(text.c_str())); // up to the zero
-}
-
-GVariant* variantOf(const std::string& path)
-{
-    const std::u16string text = text::toUtf16(path);
-    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * 2, 1);
 }
 
 const texture::ToneCurve& hdrColours()
@@ -112,7 +107,7 @@ bool BackgroundSetting::get(guint id, GValue* value)
                                                     G_TYPE_FLOAT, colour_[1], "blue", G_TYPE_FLOAT,
                                                     colour_[2], "alpha", G_TYPE_FLOAT, colour_[3], nullptr));
     else if (id == firstId + 2)
-        g_value_take_variant(value, g_variant_ref_sink(variantOf(path_)));
+        g_value_take_variant(value, g_variant_ref_sink(variantFromPath(text::toUtf16(path_))));
     else
         return false;
     return true;

@@ -252,10 +252,12 @@ void EncoderGraph::addOutput(const std::shared_ptr<EncodedOutput>& output)
     const bool isFirst = outputs().empty();
     if (isFirst) mCuts->start(now);
     const bool joins = !isFirst && mCuts->map(now); // resuming requests a key frame anyway
-    std::lock_guard lock(mLock);
+    std::unique_lock lock(mLock);
     if (joins) output->startAfter(requestKeyFrame(now));
     mOutputs.push_back(output);
-    if (mFailed) output->fail();
+    const bool failed = mFailed;
+    lock.unlock(); // fail() calls the sink's listener
+    if (failed) output->fail();
 }
 
 void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)

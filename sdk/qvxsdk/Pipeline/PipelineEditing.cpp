@@ -1,4 +1,5 @@
 // The second half of GstHelper: editing running pipelines, and temporary pipelines for a single call.
+#include "platform/gst/path.h"
 #include "platform/gst/ptr.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
@@ -238,9 +239,7 @@ GstSample* convert(GstElement* pipeline, GstElement* source, GstElement* sink, G
 
 GVariant* pathBytes(const QvxWString& path)
 {
-    const std::u16string text = vc::text::toUtf16(std::wstring_view(path.getString()));
-    return g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, text.c_str(), (text.size() + 1) * sizeof(char16_t),
-                                     1);
+    return vc::variantFromPath(vc::text::toUtf16(std::wstring_view(path.getString())));
 }
 
 bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements)

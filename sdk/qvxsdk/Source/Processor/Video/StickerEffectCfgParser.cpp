@@ -1,5 +1,6 @@
 #include "qvxsdk/Source/Processor/Video/StickerEffectCfgParser.h"
 #include "helpers/datafile/datafile.h"
+#include "platform/gst/path.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
 #include <algorithm>
@@ -83,9 +84,7 @@ GstPtr<GstStructure> readEffect(JsonNode* effect, int id, const std::filesystem:
     if (!staysInFolder(file) || key.empty()) return nullptr;
     for (char& byte : key) byte = char(static_cast<signed char>(byte) >> 1);
 
-    const std::u16string path = vc::text::toUtf16((folder / file).string());
-    GVariant* const pathBytes =
-        g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, path.c_str(), 2 * (path.size() + 1), 1);
+    GVariant* const pathBytes = vc::variantFromPath(vc::text::toUtf16((folder / file).string()));
     GstPtr<GstStructure> structure(gst_structure_new("effect", "id", G_TYPE_INT, id, "file", G_TYPE_VARIANT,
                                                      pathBytes, "decrypt-key", G_TYPE_VARIANT,
                                                      g_variant_new_bytestring(key.c_str()), nullptr));

@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Processor/Video/VideoEffects.h"
+#include "platform/gst/path.h"
 #include "platform/gst/ptr.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Pipeline/Chain.h"
@@ -202,10 +203,7 @@ void setMask(GstElement* key, const QvxResolution& size, const Key& values)
 void setPath(GstElement* key, const char* property, const QvxU16String& path)
 {
     if (path.isEmpty()) return; // the previous one stays in effect
-    g_object_set(key, property,
-                 g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, path.getString(),
-                                           (path.size() + 1) * sizeof(char16_t), 1),
-                 nullptr);
+    g_object_set(key, property, vc::variantFromPath(path.getString()), nullptr);
 }
 
 void applyChromaKey(GstElement* bin, const EffectPlace& place, const QvxVideoProcessor& values)
