@@ -134,6 +134,9 @@ TEST(GraphLive, KeepsAudioContinuous)
         const double seconds = double(g_get_monotonic_time() - start) / G_USEC_PER_SEC;
         std::printf("%s: %.2f s of audio (%.2f), %d clicks (0)\n", nested ? "nested" : "own",
                     clicks.samples / 48000.0, seconds, clicks.jumps);
+        if (g_getenv("VC_LONG")) { // clicks also come from a busy machine
+            EXPECT_EQ(clicks.jumps, 0) << (nested ? "nested" : "own");
+        }
         EXPECT_NEAR(clicks.loudest, 0.8, 0.01) << (nested ? "nested" : "own");
     }
 }

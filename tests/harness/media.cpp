@@ -84,6 +84,13 @@ double Media::longestGap(const Stream& stream) const
     return gap;
 }
 
+double Media::longestAudioHole(unsigned audio) const
+{
+    constexpr double packetSamples = 1024; // AAC
+    const Stream& stream = find("audio", audio);
+    return std::max(0.0, longestGap(stream) - packetSamples / stream.rate);
+}
+
 Picture Media::picture(double seconds, unsigned video) const
 {
     const Stream& stream = find("video", video);

@@ -44,6 +44,8 @@ public:
     const Stream& video(unsigned number = 0) const { return find("video", number); } // throws without one
     const Stream& audio(unsigned number = 0) const { return find("audio", number); }
     double longestGap(const Stream& stream) const; // seconds between two neighbours of `times`
+    // The longest stretch in seconds for which the audio track has no packet. samples() closes such holes.
+    double longestAudioHole(unsigned audio = 0) const;
 
     Picture picture(double seconds, unsigned video = 0) const;
     std::vector<float> samples(unsigned audio = 0, int channel = -1) const; // -1: the channels' mean

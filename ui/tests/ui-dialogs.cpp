@@ -157,6 +157,9 @@ TEST(MessageDialog, ProgressStopsAtItsCeiling)
     box.startProgressAnimation(200, 1, 40);
     ASSERT_TRUE(waitFor([&] { return bar.value() >= 5; }));
     EXPECT_LE(bar.value(), 40);
+    box.setProgressValue(39);
+    passTimers(1000);
+    EXPECT_LE(bar.value(), 40);
     box.stopProgressAnimation(true, 100);
     passTimers(200);
     EXPECT_EQ(find<QLabel>(box, "labelProgressPageValue").text(), "100");

@@ -89,7 +89,7 @@ double longestToneGapMs(const vc::harness::Media& media)
         gap = silent ? gap + 1 : 0;
         longest = std::max(longest, gap);
     }
-    return longest;
+    return std::max<double>(longest, 1000 * media.longestAudioHole());
 }
 
 } // namespace journey

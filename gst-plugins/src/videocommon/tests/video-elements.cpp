@@ -1,5 +1,6 @@
 // The video effect elements as a pipeline uses them. Their formulas are tested in video/.
 #include "platform/gst/ptr.h"
+#include "tests/harness/process.h"
 #include <filesystem>
 #include <fstream>
 #include <gst/app/gstappsink.h>
@@ -75,9 +76,13 @@ protected:
     VideoElements()
     {
         gst_init(nullptr, nullptr);
-        std::filesystem::current_path(testing::TempDir());
+        std::filesystem::current_path(folder.path());
         writePlate("plate.png", green);
     }
+    ~VideoElements() override { std::filesystem::current_path(previous); }
+
+    const std::filesystem::path previous = std::filesystem::current_path();
+    const vc::harness::Folder folder;
 };
 
 // Runs the command line at the top of an element's source file on noise, and returns the distinct frames.

@@ -81,7 +81,7 @@ public:
     {
         for (const auto& [name, time] : mTimes)
             std::printf("%-24s %6.1f ms (%d)\n", name.c_str(), time.first, time.second);
-        std::printf("%d recordings\n", mFiles);
+        std::printf("%d recordings, %d checked for gaps\n", mFiles, mCheckedFiles);
     }
 
 private:
@@ -171,6 +171,7 @@ private:
         EXPECT_EQ(mGraph.getEncoderStats(mEncoder, stats), SUCCESS);
         if (stats.mDropCount || !stats.mFrameCount || !std::filesystem::exists(file)) return;
         const Media media(file);
+        ++mCheckedFiles;
         EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
     }
 
@@ -216,7 +217,7 @@ private:
     std::mt19937 mRandom{7};
     std::vector<int> mSources, mLayers, mPreviews, mRecords;
     int mCamera = -1; // there is only one
-    int mFiles = 0;
+    int mFiles = 0, mCheckedFiles = 0;
     std::map<int, std::string> mRecordings;
     std::map<std::string, std::pair<double, int>>
         mTimes; // the longest call of each kind and its target, in ms

@@ -1,4 +1,5 @@
 #include "studio.h"
+#include "platform/text/text.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/media.h"
 #include "tests/harness/tone.h"
@@ -17,16 +18,12 @@ namespace {
 
 constexpr int firstGrey = 40, greyStep = 20; // of the scenes' images
 constexpr int sampleRate = 48000;
+constexpr double ignoredEnd = 0.25; // seconds at either end of a file in which silence does not count
 
 void check(QvxResult result, std::source_location where = std::source_location::current())
 {
     if (result != SUCCESS)
         throw std::runtime_error("line " + std::to_string(where.line()) + ": " + std::to_string(result));
-}
-
-std::wstring wide(const std::string& ascii)
-{
-    return {ascii.begin(), ascii.end()};
 }
 
 Graph::Mixer::QvxVideoOverlayInfo place(int x, int y, QvxResolution size)
@@ -154,7 +151,7 @@ void Studio::addScene(int index, Orientation orientation)
     if (orientation == Landscape)
         vc::harness::outputOf({"convert", "-size", "400x200", grey, "PNG24:" + file});
     Source::QvxImageSourceProperty image;
-    image.mPath.setString(wide(file).c_str());
+    image.mPath.setString(vc::text::toWide(file).c_str());
     int id = -1;
     check(graph.addSource(image, place(12 * unit, 0, {4 * unit, 2 * unit}), id));
 
@@ -265,7 +262,7 @@ std::filesystem::path Studio::startRecording(Orientation orientation)
     const std::filesystem::path file = mFolder / (std::to_string(mRecordings++) + ".mp4");
     Sink::QvxRecordParam param;
     param.mFileFormat = Sink::RECORD_FORMAT_MP4;
-    param.mOutputPath.setString(wide(file).c_str());
+    param.mOutputPath.setString(vc::text::toWide(file.string()).c_str());
     Encoding encoding{mOutputs[orientation].graph.get(), createEncoder(orientation), -1, false};
     check(encoding.graph->addRecord(param, encoding.encoderId, encoding.sinkId));
     mEncodings.push_back(encoding);
@@ -327,6 +324,8 @@ Footage::Footage(const std::filesystem::path& file, unsigned fps)
     }
     const vc::harness::Media media(file);
     samples = media.samples();
+    absentAudio =
+        std::max(media.longestAudioHole(), media.video().duration - media.audio().duration - ignoredEnd);
     longestFrameGap = media.longestGap(media.video());
 
     // A player keeps showing a frame during a gap in the timestamps.
@@ -379,14 +378,14 @@ int Footage::fewestNewFrames(unsigned window) const
 
 double Footage::longestSilence(double hz) const
 {
-    constexpr std::size_t window = sampleRate / 200, margin = sampleRate / 4;
+    constexpr std::size_t window = sampleRate / 200, margin = std::size_t(sampleRate * ignoredEnd);
     std::size_t longest = 0, run = 0;
     for (std::size_t at = margin; at + margin < samples.size(); at += window) {
         const bool silent = vc::harness::toneLevel({&samples[at], window}, hz, sampleRate) < -36;
         run = silent ? run + window : 0;
         longest = std::max(longest, run);
     }
-    return double(longest) / sampleRate;
+    return std::max(double(longest) / sampleRate, absentAudio);
 }
 
 } // namespace tests

@@ -106,6 +106,7 @@ struct Footage {
     int missingFrames = 0;     // slots without a frame of their own in the file
     std::vector<float> samples;
     double longestFrameGap = 0; // seconds between two timestamps
+    double absentAudio = 0;     // seconds: the longest hole in the track, or its shortfall against the video
 };
 
 } // namespace tests
