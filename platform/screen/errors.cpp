@@ -1,18 +1,23 @@
 #include "platform/log/log.h"
 #include "platform/screen/screen.h"
 #include <X11/Xlib.h>
+#include <X11/extensions/XInput2.h>
 #include <X11/extensions/XShm.h>
 #include <mutex>
 
 namespace vc::screen {
 namespace {
 
-// libXext frees a global table, without a lock, when the last display that uses it closes, and crashes if
-// another thread opens one just then. Every preview opens a display of its own, so one stays open for good.
-Display* pinExtensionTable()
+// libXext and libXi each free a global table, without a lock, when the last display that uses it closes, and
+// crash if another thread opens one just then. Every preview opens a display of its own and uses both, so one
+// display stays open for good.
+Display* pinExtensionTables()
 {
     Display* const display = XOpenDisplay(nullptr);
-    if (display) XShmQueryExtension(display);
+    if (!display) return nullptr;
+    XShmQueryExtension(display);
+    int major = 2, minor = 0;
+    XIQueryVersion(display, &major, &minor);
     return display;
 }
 
@@ -30,7 +35,7 @@ void surviveXErrors()
 {
     static std::once_flag once;
     std::call_once(once, [] {
-        if (Display* const pinned = pinExtensionTable()) loadErrorMessages(pinned);
+        if (Display* const pinned = pinExtensionTables()) loadErrorMessages(pinned);
     });
     XSetErrorHandler([](Display* display, XErrorEvent* error) {
         char text[128] = "";

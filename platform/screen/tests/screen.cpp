@@ -7,6 +7,17 @@
 // Included last: it defines ordinary words as macros.
 #include <X11/Xlib.h>
 #include <X11/Xresource.h>
+#include <X11/extensions/XInput2.h>
+#include <X11/extensions/XShm.h>
+
+static int freedExtensionTables = 0;
+
+// Takes the place of libXext's function, to count its calls.
+extern "C" __attribute__((visibility("default"))) void XextDestroyExtension(void* table)
+{
+    ++freedExtensionTables;
+    XFree(table);
+}
 
 namespace vc::screen {
 namespace {
@@ -313,6 +324,20 @@ TEST_F(Screen, XlibErrorsDoNotEndTheProgram)
     // of new quarks, which are numbered consecutively.
     EXPECT_LT(XrmStringToQuark("afterTheFirstError") - before, 10);
     XCloseDisplay(x);
+}
+
+// A table that is freed while another thread opens a preview crashes that thread.
+TEST_F(Screen, ClosingAPreviewsDisplayFreesNoSharedTable)
+{
+    surviveXErrors();
+    ::Display* x = XOpenDisplay(nullptr);
+    ASSERT_NE(x, nullptr);
+    int major = 2, minor = 2;
+    XShmQueryExtension(x);
+    XIQueryVersion(x, &major, &minor);
+    const int before = freedExtensionTables;
+    XCloseDisplay(x);
+    EXPECT_EQ(freedExtensionTables, before);
 }
 
 TEST(ScreenWithoutDisplay, ListsNothingAndSaysWhyItCannotCapture)
