@@ -157,7 +157,9 @@ TEST(MessageDialog, ProgressStopsAtItsCeiling)
     box.startProgressAnimation(200, 1, 40);
     ASSERT_TRUE(waitFor([&] { return bar.value() >= 5; }));
     EXPECT_LE(bar.value(), 40);
-    box.setProgressValue(39);
+    // A running animation would overwrite the value.
+    box.stopProgressAnimation(true, 39);
+    box.startProgressAnimation(200, 1, 40);
     passTimers(1000);
     EXPECT_LE(bar.value(), 40);
     box.stopProgressAnimation(true, 100);
