@@ -69,7 +69,7 @@ void RingReader::stop()
 bool RingReader::read(Block& block, std::chrono::milliseconds limit)
 {
     Ring& ring = *ringIn(channel_);
-    const std::uint32_t signals = channel_.signals();
+    const std::uint32_t signals = channel_.signalCount();
     if (ring.header.writeCounter == next_) channel_.wait(signals, limit);
 
     const std::uint32_t available = ring.header.writeCounter - next_;
