@@ -6,6 +6,7 @@
 #include "Doldraven/Manager/Scene/ScenePreviews.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/Manager/Scene/SceneSelection.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
@@ -31,6 +32,7 @@ CSceneManager::CSceneManager()
     if (const QvxResult result = QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr);
         result != SUCCESS)
         UI_LOG(Error) << "QvxCore::init fail, result =" << result;
+    m_virtualDevices = std::make_unique<VirtualDevices>(*m_program);
 
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
     const SceneSelection* const selection = m_selection.get();
@@ -47,6 +49,8 @@ CSceneManager::~CSceneManager() = default;
 void CSceneManager::shutdown()
 {
     AutoLogger trace("CSceneManager::shutdown");
+    m_virtualDevices->deleteVirtualVideoDevice();
+    m_virtualDevices->deleteVirtualAudioDevice();
     stopMainGraph();
     DeviceManager::singleton()->shutdown();
     SdkGraph::waitForAll();

@@ -19,6 +19,7 @@ class ProgramOutput;
 class ScenePreviews;
 class SceneRegistry;
 class SceneSelection;
+class VirtualDevices;
 
 class CSceneManager : public QObject {
     Q_OBJECT
@@ -79,6 +80,9 @@ public:
 
     // Writes a PNG file on a worker; snapshotFinished() follows when this returns true.
     bool takeGraphSnapShot(const QString& graphId, const QString& path);
+
+    // The camera and microphone that other programs see. Once created they follow the program.
+    VirtualDevices& virtualDevices() { return *m_virtualDevices; }
 
     // Default audio graph
 
@@ -149,6 +153,7 @@ private:
     std::unique_ptr<SceneSelection> m_selection;
     std::unique_ptr<ScenePreviews> m_previews;
     std::unique_ptr<ProgramOutput> m_program;
+    std::unique_ptr<VirtualDevices> m_virtualDevices;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;
 };

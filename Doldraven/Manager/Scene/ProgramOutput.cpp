@@ -31,6 +31,7 @@ void ProgramOutput::setScene(const QString& sceneId)
 {
     m_sceneId = sceneId;
     relink();
+    emit routingChanged();
 }
 
 CGraphManager* ProgramOutput::runOutput(bool vertical)
@@ -83,4 +84,5 @@ void ProgramOutput::routeDefaultAudio()
     for (CGraphManager* scene : m_scenes.all()) route(scene, !bypassScenes && scene->graphId() == m_sceneId);
     route(output(false), bypassScenes);
     route(output(true), bypassScenes);
+    emit routingChanged();
 }
