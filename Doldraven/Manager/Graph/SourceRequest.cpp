@@ -37,6 +37,9 @@ SourceRequest SourceRequest::screen(const QString& name, const CaptureTargets::S
         if (screen.mName.isEmpty() && size.isEmpty()) return; // keep what identifies the missing screen
         settings.setMonitorName(CaptureTargets::descriptor(screen));
         settings.setDevicePath(CaptureTargets::descriptor(screen));
+        // A stored connector stays while the other monitor of that model is unplugged.
+        const QString connector = CaptureTargets::listScreens().distinguishingConnector(screen);
+        if (!connector.isEmpty()) settings.setMonitorConnector(connector);
     };
     return {GRAPH_SOURCE_MONITOR, name, size, screen.mIndex >= 0 ? property : nullptr, store};
 }
@@ -83,8 +86,8 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
     const QString name = settings.getDeviceName();
     switch (settings.getSceneChildType()) {
     case GRAPH_SOURCE_MONITOR:
-        return screen(name, targets.findScreen(settings.getMonitorName()), settings.getHideCursor(),
-                      settings.getForceSdr(), fps);
+        return screen(name, targets.findScreen(settings.getMonitorName(), settings.getMonitorConnector()),
+                      settings.getHideCursor(), settings.getForceSdr(), fps);
     case GRAPH_SOURCE_WINDOW:
         return window(name,
                       targets.findWindow(settings.getDevicePath(), settings.getWindowName(),

@@ -146,6 +146,11 @@ void OnAirMessages::showRecordAborted()
     showWithLinks(uiText("LAB_RECORD_ABORTED"), {});
 }
 
+void OnAirMessages::showRecordIncomplete()
+{
+    showWithLinks(uiText("LAB_RECORD_INCOMPLETE"), {});
+}
+
 void OnAirMessages::showSnapshotError()
 {
     showWithLinks(uiText("LAB_SNAPSHOT_FAILED"), {});
