@@ -63,6 +63,7 @@ bool SceneList::remove(const QString& sceneId)
     // A neighbour goes on air first, so that a recording or stream never lacks a scene.
     if (sceneId == m_strip.currentSceneId())
         select(ids[position + 1 < ids.size() ? position + 1 : position - 1]);
+    if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId()) setProgram(m_strip.currentSceneId());
     CSceneManager::singleton()->removeGraph(sceneId, true);
     m_strip.remove(sceneId);
     storeOrder();
@@ -74,7 +75,58 @@ bool SceneList::select(const QString& sceneId)
 {
     if (!sceneIds().contains(sceneId)) return false;
     m_strip.showCurrent(sceneId);
-    return CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false);
+    return m_editScreen ? CSceneManager::singleton()->setCurrentPreviousGraph(sceneId) : setProgram(sceneId);
+}
+
+bool SceneList::putOnAir(const QString& sceneId)
+{
+    const QString former = CSceneManager::singleton()->getCurrenMainGraphId();
+    if (!m_editScreen || sceneId == former) return select(sceneId);
+    if (!sceneIds().contains(sceneId) || !setProgram(sceneId)) return false;
+    select(former);
+    return true;
+}
+
+void SceneList::transition()
+{
+    putOnAir(m_strip.currentSceneId());
+}
+
+void SceneList::restoreSelection()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    const QString stored = settings->getCurrentScene(settings->getCurrentProfile());
+    const QString program = sceneIds().contains(stored) && setProgram(stored) ? stored : sceneIds().first();
+    if (program != stored) setProgram(program);
+    m_strip.showCurrent(program);
+    if (m_editScreen) startEditing();
+}
+
+void SceneList::setEditScreen(QWidget* screen)
+{
+    if (std::exchange(m_editScreen, screen) == screen) return;
+    auto* scenes = CSceneManager::singleton();
+    scenes->stopPreviousGraph();
+    if (screen)
+        startEditing();
+    else
+        select(scenes->getCurrenMainGraphId());
+}
+
+bool SceneList::setProgram(const QString& sceneId)
+{
+    if (!CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false)) return false;
+    emit programChanged();
+    return true;
+}
+
+void SceneList::startEditing()
+{
+    auto* scenes = CSceneManager::singleton();
+    const auto* settings = GlobalSettingController::getInstance();
+    if (!scenes->startPrviousGraph(m_editScreen)) return;
+    if (!select(settings->getCurrentPreviousScene(settings->getCurrentProfile())))
+        select(scenes->getCurrenMainGraphId());
 }
 
 QStringList SceneList::sceneIds() const
