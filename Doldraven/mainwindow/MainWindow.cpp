@@ -72,6 +72,8 @@ void MainWindow::connectParts()
     connect(&m_parts->loader, &SceneLoader::microphoneFailed, &m_parts->notices,
             &Notices::showMicrophoneProblem);
     connect(&m_parts->scenes, &SceneList::countChanged, this, &MainWindow::updateSceneCount);
+    connect(&m_parts->scenes, &SceneList::sceneUnavailable, &m_parts->notices,
+            &Notices::showSceneUnavailable);
 
     onAir->setNoticeAnchor(form.previewArea);
     connect(onAir, &OnAir::activeChanged, this, &MainWindow::updateEnabledControls);

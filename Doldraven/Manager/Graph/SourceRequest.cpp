@@ -1,8 +1,8 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/Manager/Graph/GraphFormat.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
-#include <QColor>
 #include <QImageReader>
 #include <QUuid>
 
@@ -11,15 +11,6 @@ using namespace QVXSDK::Source;
 namespace {
 
 constexpr float MaxScreenFps = 144;
-constexpr int AlignCenter = 1;
-
-QString fontStyle(DeviceSettingController& settings)
-{
-    static const QMap<int, QString> numberedStyles{
-        {1, "Regular"}, {2, "Bold"}, {4, "Italic"}, {6, "Bold Italic"}};
-    const QString name = settings.getTextSourceFontStyleString();
-    return name.isEmpty() ? numberedStyles.value(settings.getTextSourceFontStyle()) : name;
-}
 
 } // namespace
 
@@ -73,7 +64,7 @@ SourceRequest SourceRequest::image(const QString& name, const QString& path)
 SourceRequest SourceRequest::text(const QString& name, DeviceSettingController& settings, QSize canvas)
 {
     const auto property = std::make_shared<QvxTextSourceProperty>();
-    property->mParam = storedTextParam(settings, canvas);
+    property->mParam = TextStyle::load(settings).toParam(canvas);
     return {GRAPH_SOURCE_TEXT, name, canvas, property, [](DeviceSettingController& settings) {
                 if (settings.getDevicePath().isEmpty())
                     settings.setDevicePath(QUuid::createUuid().toString());
@@ -100,19 +91,4 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
     default:
         return std::nullopt;
     }
-}
-
-QvxTextParam storedTextParam(DeviceSettingController& settings, QSize canvas)
-{
-    const QColor color = settings.getTextSourceColor();
-    QvxTextParam param;
-    param.mSize = {canvas.width(), canvas.height()};
-    param.mText = toQvxString(settings.getTextSource());
-    param.mFontFamily = toQvxString(settings.getTextSourceFamily());
-    param.mFontSize = settings.getTextSourceSize();
-    param.mFontStyle = toQvxString(fontStyle(settings));
-    param.mTextColor = {color.red(), color.green(), color.blue(), 255};
-    param.mHorizontalAlignment = settings.getTextSourceHorizontalAlignment();
-    param.mVerticalAlignment = AlignCenter;
-    return param;
 }

@@ -21,11 +21,13 @@ public:
     // Empties the strip once the graphs are gone. Nothing stored changes.
     void clear();
 
-    // Appends an empty scene and selects it. Refuses an empty or existing id and an eleventh scene.
+    // Appends an empty scene and selects it. Refuses an empty, reserved or existing id and an eleventh
+    // scene, and leaves nothing behind when the scene cannot be built.
     bool create(const QString& sceneId);
     // Deletes a scene with its settings. Refuses an unknown id and the only scene.
     bool remove(const QString& sceneId);
-    // These two return false for an unknown id. In director mode, the scene that leaves the air is selected.
+    // These two return false for an unknown id and for a scene that could not be built. In director mode,
+    // the scene that leaves the air is selected.
     bool select(const QString& sceneId);
     bool putOnAir(const QString& sceneId);
     // Director mode: the edited scene and the one on air change places.
@@ -45,8 +47,11 @@ public:
 signals:
     void countChanged(int count);
     void programChanged();
+    // A click in the strip had no effect because the scene could not be built.
+    void sceneUnavailable();
 
 private:
+    void discard(const QString& sceneId);
     bool setProgram(const QString& sceneId);
     void startEditing();
     bool drawsThumbnails() const;
