@@ -123,10 +123,11 @@ TEST(AudioRules, VolumeFollowsTheSliderCurve)
 
 TEST(AudioRules, MicrophonesAreTriedStoredFirstThenDefault)
 {
-    QList<AudioDeviceInfo> devices{{.strId = "a", .strName = "Headset"},
-                                   {.strId = "b", .strName = "Card (NOT TO USE)"},
-                                   {.strId = "c", .strName = "Desk", .bIsDefault = true},
-                                   {.strId = "d", .strName = "Webcam"}};
+    QList<AudioDeviceInfo> devices{{{.strId = "a", .strName = "Headset"}},
+                                   {{.strId = "b", .strName = "Card (NOT TO USE)"}},
+                                   {{.strId = "c", .strName = "Desk"}},
+                                   {{.strId = "d", .strName = "Webcam"}}};
+    devices[2].bIsDefault = true;
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, "d"), QStringList({"d", "c", "a"}));
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, "gone"), QStringList({"c", "a", "d"}));
     devices[2].strName = "Vireocast Virtual Microphone";
