@@ -2,11 +2,13 @@
 qvxd3d11chromakey makes a green or blue screen transparent by comparing each frame with "origin-bg1", a
 picture of the empty screen. Without that picture, and until the first frame is keyed, frames pass unchanged.
 Keying runs beside the stream, so each buffer carries the latest finished frame, usually the previous one.
+A new picture is loaded beside the stream too; the old one keys until then, and stays if the new one is bad.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11chromakey origin-bg1=plate.png ! d3d11videosink
 */
 #include "gst-plugins/src/videocommon/element.h"
 #include "platform/log/log.h"
+#include "platform/tasks/queue.h"
 #include "video/chromakey/chromakey.h"
 #include <filesystem>
 #include <stb_image.h>
@@ -119,7 +121,19 @@ public:
     {
         const std::array plates{PlateFile::at(settings.text("origin-bg1")),
                                 PlateFile::at(settings.text("origin-bg2"))};
-        if (std::exchange(plates_, plates) != plates) size_ = {};
+        if (std::exchange(plates_, plates) == plates) return;
+        if (!processor_ || plates[0].path.empty()) {
+            size_ = {};
+            return;
+        }
+        // A rebuild would hold up the stream and show the real background for a frame.
+        loader_.cancel();
+        loader_.post([processor = processor_, plates] {
+            plates[0].decode([&](const Frame& plate) {
+                qvxChromaKeyVideoProcessorSetBackground(processor.get(), &plate);
+            });
+            setAdjustmentPlate(processor.get(), plates[1]);
+        });
     }
 
     void process(const Frame& frame, const Frame&, GstBuffer*) override
@@ -131,18 +145,23 @@ public:
     }
 
 private:
+    static void setAdjustmentPlate(CQorvChromaKeyVideoProcessor* processor, const PlateFile& file)
+    {
+        file.decode([&](const Frame& plate) {
+            qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(processor, &plate);
+        });
+    }
+
     void rebuild(Size size)
     {
         size_ = size;
         applied_.reset();
         processor_.reset();
         plates_[0].decode([&](const Frame& plate) {
-            processor_.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0));
+            processor_.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0),
+                             qvxDeleteChromaKeyVideoProcessor);
         });
-        if (!processor_) return;
-        plates_[1].decode([&](const Frame& plate) {
-            qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(processor_.get(), &plate);
-        });
+        if (processor_) setAdjustmentPlate(processor_.get(), plates_[1]);
     }
 
     void configure()
@@ -173,12 +192,12 @@ private:
     std::mutex mutex_;
     std::shared_ptr<const Settings> committed_; // as of the last "uniforms"; guarded by the mutex
 
-    std::unique_ptr<CQorvChromaKeyVideoProcessor, void (*)(CQorvChromaKeyVideoProcessor*)> processor_{
-        nullptr, qvxDeleteChromaKeyVideoProcessor};
+    std::shared_ptr<CQorvChromaKeyVideoProcessor> processor_; // shared with a load that is under way
     std::array<PlateFile, 2> plates_;
     Size size_; // that the processor was built for; empty when it must be rebuilt
     std::shared_ptr<const Settings> applied_;
     bool masked_ = false;
+    vc::tasks::Queue loader_;
 };
 
 const Description element = {"qvxd3d11chromakey",
