@@ -1,11 +1,12 @@
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/Audio/SceneAudio.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Camera/CardRecordings.h"
 #include "Doldraven/Manager/Camera/DeviceLights.h"
 #include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Graph/AudioRules.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Output/EncoderProbe.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
@@ -49,6 +50,10 @@ CSceneManager::CSceneManager()
             &CSceneManager::currentSelectVideoSourceChange);
     connect(selection, &SceneSelection::audioSourceChanged, this,
             &CSceneManager::currentSelectAudioSourceChange);
+
+    m_audio = std::make_unique<SceneAudio>(*this);
+    connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
+    connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 }
 
 CSceneManager::~CSceneManager() = default;
@@ -57,6 +62,7 @@ void CSceneManager::shutdown()
 {
     AutoLogger trace("CSceneManager::shutdown");
     stopMainGraph();
+    m_audio->shutdown();
     DeviceManager::singleton()->shutdown();
     SdkGraph::waitForAll();
     m_encoders->stop();
@@ -92,6 +98,13 @@ void CSceneManager::connectGraph(CGraphManager* graph)
             [this, graph](const QString& deviceId, const QList<double>& levels) {
                 emit audioLevels(graph->graphId(), deviceId, levels);
             });
+    connect(graph, &CGraphManager::audioSettingsChanged, this, [this, graph](const QString& deviceId) {
+        emit audioSettingsChanged(graph->graphId(), deviceId);
+    });
+    connect(graph, &CGraphManager::noiseDetected, this, [this, graph](const QString& deviceId) {
+        emit showNoiseDetectMsgEvent(deviceId, graph->graphId());
+    });
+    m_audio->watch(graph);
 
     if (graph->graphId() == GraphId::DefaultAudio) {
         connect(graph, &CGraphManager::defaultMicNeedForceUpdate, this,
@@ -338,6 +351,7 @@ SourceFpsInfo CSceneManager::getSourceFpsInfo(const QString& deviceId) const
 void CSceneManager::onPluginNeedRebuild(const QString& deviceId)
 {
     CameraHub::instance().camera(deviceId).reopen();
+    rebuildPairAudioDevice(deviceId);
 }
 
 void CSceneManager::checkDeviceIsOccupied()
@@ -456,6 +470,99 @@ bool CSceneManager::stopDefaultAudioGraph()
 CGraphManager* CSceneManager::getDefaultMicGraph() const
 {
     return m_program->defaultAudio();
+}
+
+// Audio across graphs
+
+CGraphManager* CSceneManager::getAudioGraph(const QString& graphId) const
+{
+    return m_audio->graph(graphId);
+}
+
+bool CSceneManager::findPairAudioDevice(const QString& videoDeviceId, QString& containerId,
+                                        QString& pairAudioId) const
+{
+    return m_audio->findPair(videoDeviceId, containerId, pairAudioId);
+}
+
+bool CSceneManager::addPairedAudio(const QString& graphId, const QString& videoDeviceId)
+{
+    return m_audio->addPair(graphId, videoDeviceId);
+}
+
+void CSceneManager::forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId)
+{
+    m_audio->announcePair(graphId, pairAudioId);
+}
+
+void CSceneManager::rebuildPairAudioDevice(const QString& videoDeviceId)
+{
+    m_audio->rebuildPair(videoDeviceId);
+}
+
+bool CSceneManager::hasUnusedAudioSinkDevice() const
+{
+    return m_audio->isDefaultSpeakerUnused();
+}
+
+bool CSceneManager::updateAllGraphAudioStatus()
+{
+    m_audio->updateMonitoring();
+    return true;
+}
+
+bool CSceneManager::stopMonitorAllGraph()
+{
+    m_audio->stopMonitoring();
+    return true;
+}
+
+void CSceneManager::rebuildAudioDeviceForNoiseNotify()
+{
+    for (CGraphManager* const graph : m_audio->graphs()) graph->rebuildAudioDeviceForNoiseNotify();
+}
+
+void CSceneManager::setAudioDeviceNoiseRemoval(bool inDefaultMicGraph, const QString& graphId,
+                                               const QString& deviceId, bool enable)
+{
+    if (CGraphManager* const graph = getAudioGraph(inDefaultMicGraph ? GraphId::DefaultAudio : graphId))
+        graph->setAudioDeviceNoiseRemoval(deviceId, enable);
+}
+
+QList<AudioInputInfo> CSceneManager::getSceneList() const
+{
+    return m_audio->inputs();
+}
+
+QStringList CSceneManager::getAudioDeviceListForWebSocket(const QString& deviceId) const
+{
+    QStringList graphIds;
+    for (const AudioInputInfo& input : getSceneList())
+        if (input.strDeviceId == deviceId) graphIds.append(input.strGraphId);
+    return graphIds;
+}
+
+bool CSceneManager::findAudioDeviceByNameForWebSocket(const QString& name, QString& deviceId,
+                                                      QString& graphId) const
+{
+    const AudioInputInfo input = m_audio->findByName(name).value_or(AudioInputInfo());
+    deviceId = input.strDeviceId;
+    graphId = input.strGraphId;
+    return !deviceId.isEmpty();
+}
+
+bool CSceneManager::getAudioLevelAndMuteForWebSocket(const QString& deviceId, const QString& graphId,
+                                                     int& level, bool& mute) const
+{
+    const DeviceSettingController* const stored = m_audio->settings(deviceId, graphId);
+    level = stored ? stored->getAudioLevel() : 0;
+    mute = stored && stored->getAudioMute();
+    return stored != nullptr;
+}
+
+QString CSceneManager::getAudioSourceDisplayName(const QString& deviceId, const QString& graphId) const
+{
+    return m_audio->displayName(deviceId, graphId);
 }
 
 // Previews

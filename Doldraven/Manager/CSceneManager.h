@@ -20,6 +20,7 @@ class CardRecordings;
 class DeviceLights;
 class EncoderProbe;
 class ProgramOutput;
+class SceneAudio;
 class ScenePreviews;
 class SceneRegistry;
 class SceneSelection;
@@ -140,6 +141,35 @@ public:
     bool stopDefaultAudioGraph();
     CGraphManager* getDefaultMicGraph() const;
 
+    // Audio across graphs
+
+    // The graph that holds the audio sources of `graphId`: the default audio graph or a landscape scene.
+    CGraphManager* getAudioGraph(const QString& graphId) const;
+    // Finds the audio input of a camera. Returns true when there is one that neither the default audio graph
+    // nor the edited scene uses; the two ids are filled in either way.
+    bool findPairAudioDevice(const QString& videoDeviceId, QString& containerId, QString& pairAudioId) const;
+    // Adds that input to the scene and notes it in the camera's settings. Returns false when there is none or
+    // when the scene or the default audio graph has it.
+    bool addPairedAudio(const QString& graphId, const QString& videoDeviceId);
+    // Emits emitUpdateDevPairAudioInfo() again when the graph holds that input.
+    void forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId);
+    void rebuildPairAudioDevice(const QString& videoDeviceId); // in every graph
+    bool hasUnusedAudioSinkDevice() const;                     // whether the default speaker can be added
+    // Only the edited scene and the default audio graph are monitored. Scene switches call this themselves.
+    bool updateAllGraphAudioStatus();
+    bool stopMonitorAllGraph();
+    void rebuildAudioDeviceForNoiseNotify();
+    void setAudioDeviceNoiseRemoval(bool inDefaultMicGraph, const QString& graphId, const QString& deviceId,
+                                    bool enable);
+
+    QList<AudioInputInfo> getSceneList() const; // the audio sources of all graphs
+    QStringList getAudioDeviceListForWebSocket(const QString& deviceId) const; // the graphs that hold it
+    // Prefers the edited scene, then the default audio graph.
+    bool findAudioDeviceByNameForWebSocket(const QString& name, QString& deviceId, QString& graphId) const;
+    bool getAudioLevelAndMuteForWebSocket(const QString& deviceId, const QString& graphId, int& level,
+                                          bool& mute) const;
+    QString getAudioSourceDisplayName(const QString& deviceId, const QString& graphId) const;
+
     // Previews. The SDK draws into the native window of each widget; the widgets are borrowed.
 
     void setMainGraphWidgetVertical(QWidget* widget);
@@ -187,9 +217,17 @@ signals:
     void audioSourceAdded(int sourceId, const QString& graphId, bool isDefault); // microphones only
     // RMS in dB for each channel of an audio source of any graph, every 100 ms.
     void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
-    void graphStateChange(GRAPH_STATE state); // of any scene
-    void closeNeedInsertMicMsg();             // the missing microphone has arrived
-    void defaultMicFailed();                  // there are microphones, but none could be opened
+    void audioSettingsChanged(const QString& graphId, const QString& deviceId); // level, mute or monitor
+    // A microphone of the default audio graph or the edited scene was opened or removed, or its card changed
+    // to or from Dolby. Cameras find theirs by the container id. `channels` is -1 when it does not work.
+    void emitUpdateDevPairAudioInfo(const QString& containerId, const QString& audioDeviceId, bool insert,
+                                    int channels, int sampleRate);
+    // One of the maker's microphones hears steady noise, and the user allows the notice.
+    void showNoiseDetectMsgEvent(const QString& deviceId, const QString& graphId);
+    void askApShowErrorMessage(int errorCode); // -44: Dolby audio arrives but cannot be decoded
+    void graphStateChange(GRAPH_STATE state);  // of any scene
+    void closeNeedInsertMicMsg();              // the missing microphone has arrived
+    void defaultMicFailed();                   // there are microphones, but none could be opened
     void snapshotFinished(const QString& path, bool success);
 
     // Cameras and capture cards
@@ -221,6 +259,7 @@ private:
     std::unique_ptr<CardRecordings> m_cardRecordings;
     std::unique_ptr<SourceRecordings> m_sourceRecordings;
     std::unique_ptr<EncoderProbe> m_encoders;
+    std::unique_ptr<SceneAudio> m_audio;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;
 };

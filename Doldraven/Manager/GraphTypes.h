@@ -111,6 +111,18 @@ struct GraphAudioSourceInfo {
     QString strContainerId;
     int nChannel = 2;
     int nSampleRate = 48000;
+    bool bIsCopySource = false; // reads the source of the graph that opened this Dolby card
+    bool bDolbyActive = false;  // the card's bitstream endpoint is in the graph too
+    // Set on the record of a bitstream endpoint: the card's regular endpoint, whose settings and row it
+    // shares.
+    QString strMainDeviceId;
+};
+
+// An audio source as remote-control clients name it.
+struct AudioInputInfo {
+    QString strName;
+    QString strDeviceId;
+    QString strGraphId;
 };
 
 // One entry of an ordered source list. For audio sources only `overlayInfo.mZOrder` is used, as the order.

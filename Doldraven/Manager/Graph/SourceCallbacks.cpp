@@ -18,6 +18,8 @@ void onSourceEvent(int sourceId, QvxSourceEvent event, const QvxSourceEventMessa
         emit self->windowRenamed(sourceId, toQString(title));
     else if (QvxSourceEventMessage::parseSizeChanged(message, size) == SUCCESS)
         emit self->windowResized(sourceId, {size.mWidth, size.mHeight});
+    else if (event == SOURCE_EVENT_NOISE_DETECTED)
+        emit self->noiseDetected(sourceId);
 }
 
 void onLevels(const int& sourceId, const int&, const QvxList<double>& levels, void* user)

@@ -22,4 +22,5 @@ signals:
     void windowRenamed(int sourceId, const QString& title);
     void windowResized(int sourceId, QSize size);
     void levelsMeasured(int sourceId, const QList<double>& levels);
+    void noiseDetected(int sourceId);
 };
