@@ -56,6 +56,7 @@ signals:
 private:
     void onRecordStateChanged(OutputState state);
     void onStreamStateChanged(OutputState state);
+    void updateLights();
     void updateActive();
     void armOverloadWarning();
     void showEncoderFpsTooLow();
