@@ -1,5 +1,5 @@
 // The managers' plain functions: placement, stacking order, target matching and the audio rules.
-#include "Doldraven/Manager/Graph/AudioRules.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
