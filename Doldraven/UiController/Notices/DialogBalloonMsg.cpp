@@ -42,7 +42,8 @@ DialogBalloonMsg::DialogBalloonMsg(Kind kind, const MESSAGE_INFO_ID& message, QW
     auto* right = Build::column(Build::add<QWidget>(card, "balloonBody"));
     card->setStretch(1, 1);
     const bool isAlert = kind == NoiseAlert;
-    auto* corner = Build::add<QPushButton>(right, isAlert ? "btnSetting" : "btnQuit", isAlert ? nullptr : "Xbtn00");
+    auto* corner =
+        Build::add<QPushButton>(right, isAlert ? "btnSetting" : "btnQuit", isAlert ? nullptr : "Xbtn00");
     corner->setFixedSize(24, 24);
     right->setAlignment(corner, Qt::AlignRight);
     Texts::bindToolTip(corner, isAlert ? "LAB_BALLOON_SETTINGS" : "LAB_CLOSE");
@@ -100,7 +101,8 @@ void DialogBalloonMsg::createReminder()
 
     connect(addButton("btnPreset", "LAB_INSTALL", "redBtn"), &QPushButton::clicked, this, [this, notToday] {
         if (notToday->isChecked())
-            settings().setResourceMsgAllowTime(QDate::currentDate().addDays(1).startOfDay().toMSecsSinceEpoch());
+            settings().setResourceMsgAllowTime(
+                QDate::currentDate().addDays(1).startOfDay().toMSecsSinceEpoch());
         emit implementNotification(m_message);
     });
     addButton("btnCancel", "LAB_IGNORE");
@@ -133,5 +135,6 @@ void DialogBalloonMsg::createNoiseAlert()
     });
     addButton("btnCurrentNoNotify", "LAB_BTN_CANCEL");
     // Whatever the answer, or without one, the user is not asked again in this run.
-    connect(this, &DialogBalloonMsg::closeNotificationEvent, this, [] { settings().setCurrentNoiseNotify(false); });
+    connect(this, &DialogBalloonMsg::closeNotificationEvent, this,
+            [] { settings().setCurrentNoiseNotify(false); });
 }

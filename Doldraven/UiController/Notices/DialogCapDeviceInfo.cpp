@@ -12,9 +12,11 @@ QList<GraphVideoSourceInfo> captureCards()
 {
     const CSceneManager* scenes = CSceneManager::singleton();
     const CGraphManager* scene = scenes->getGraph(scenes->getCurrentGraph());
-    QList<GraphVideoSourceInfo> sources = scene ? scene->videoSources().values() : QList<GraphVideoSourceInfo>();
+    QList<GraphVideoSourceInfo> sources =
+        scene ? scene->videoSources().values() : QList<GraphVideoSourceInfo>();
     sources.removeIf([](const GraphVideoSourceInfo& source) {
-        const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(source.strDeviceId, true);
+        const DeviceInfoPtr info =
+            DeviceManager::singleton()->getDeviceInfoController(source.strDeviceId, true);
         return !info || !info->bIsCaptureCard || FillId::isCopy(source.strDeviceId);
     });
     return sources;
@@ -23,7 +25,8 @@ QList<GraphVideoSourceInfo> captureCards()
 } // namespace
 
 DialogCapDeviceInfo::DialogCapDeviceInfo(QWidget* parent)
-    : FramelessDialog(parent), m_scrollArea(Build::add<QScrollArea>(Build::column(body(), {16, 16, 16, 16}), "scrollArea"))
+    : FramelessDialog(parent),
+      m_scrollArea(Build::add<QScrollArea>(Build::column(body(), {16, 16, 16, 16}), "scrollArea"))
 {
     setObjectName("DialogCapDeviceInfo");
     setTitleId("LAB_PERFORMANCE");

@@ -13,7 +13,8 @@ constexpr QSize rowSize(450, 202);
 bool isReminderWanted(const MESSAGE_INFO& info)
 {
     const auto* settings = GlobalSettingController::getInstance();
-    const bool installsItself = info.messageType == MessageManager::SoftwareVersion && settings->getAutoUpdate();
+    const bool installsItself =
+        info.messageType == MessageManager::SoftwareVersion && settings->getAutoUpdate();
     return settings->getMessageByPopup() && info.showPopupsToday && !installsItself;
 }
 
@@ -22,7 +23,8 @@ bool isReminderWanted(const MESSAGE_INFO& info)
 DialogMessageControl::DialogMessageControl(const QWidget& mainWindow)
     : QDialog(nullptr,
               Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus),
-      m_mainWindow(mainWindow), m_list(Build::add<QListWidget>(Build::column(this), "listWidget", "balloonMsg"))
+      m_mainWindow(mainWindow),
+      m_list(Build::add<QListWidget>(Build::column(this), "listWidget", "balloonMsg"))
 {
     setObjectName("DialogMessageControl");
     setAttribute(Qt::WA_ShowWithoutActivating);
@@ -62,13 +64,15 @@ void DialogMessageControl::receiveAutoFramingMessageAdd(bool isRunning)
 
 void DialogMessageControl::add(DialogBalloonMsg::Kind kind, const MESSAGE_INFO_ID& message)
 {
-    if (QDateTime::currentMSecsSinceEpoch() < GlobalSettingController::getInstance()->getResourceMsgAllowTime())
+    if (QDateTime::currentMSecsSinceEpoch() <
+        GlobalSettingController::getInstance()->getResourceMsgAllowTime())
         return;
     auto* balloon = new DialogBalloonMsg(kind, message);
     connect(
         balloon, &DialogBalloonMsg::closeNotificationEvent, this,
         [this, balloon = QPointer(balloon)] { remove(balloon); }, Qt::QueuedConnection);
-    connect(balloon, &DialogBalloonMsg::implementNotification, this, &DialogMessageControl::implementNotification);
+    connect(balloon, &DialogBalloonMsg::implementNotification, this,
+            &DialogMessageControl::implementNotification);
     connect(balloon, &DialogBalloonMsg::autoEnableAiNs, this, &DialogMessageControl::autoEnableAiNs);
     connect(balloon, &DialogBalloonMsg::settingsRequested, this, &DialogMessageControl::settingsRequested);
 

@@ -11,7 +11,11 @@ namespace {
 // "1920×1080p 59.94"
 QString modeText(int width, int height, double rate, bool progressive = true)
 {
-    return QString("%1×%2%3 %4").arg(width).arg(height).arg(progressive ? 'p' : 'i').arg(qRound(rate * 100) / 100.0);
+    return QString("%1×%2%3 %4")
+        .arg(width)
+        .arg(height)
+        .arg(progressive ? 'p' : 'i')
+        .arg(qRound(rate * 100) / 100.0);
 }
 
 QString inputText(const QString& deviceId)
@@ -21,7 +25,8 @@ QString inputText(const QString& deviceId)
     if (!device || !device->getDeviceSourceStateInfo(state)) return "–";
     if (!state.signalPresent) return uiText("LAB_PERFORMANCE_NO_SIGNAL");
     const bool hdr = state.dynamicRange == QVXSDK::Device::Controller::DYNAMIC_RANGE_HDR;
-    return modeText(state.width, state.height, state.frameRate / 100.0, state.progressive) + (hdr ? " HDR" : "");
+    return modeText(state.width, state.height, state.frameRate / 100.0, state.progressive) +
+           (hdr ? " HDR" : "");
 }
 
 } // namespace

@@ -28,7 +28,8 @@ double expectedRate(const QString& deviceId)
     DeviceController::StateInfo input;
     if (opened.isEmpty() || !device || !device->getDeviceSourceStateInfo(input) || !input.signalPresent)
         return 0;
-    return std::min(double(opened.width()) / opened.height(), input.frameRate / (input.progressive ? 100.0 : 200.0));
+    return std::min(double(opened.width()) / opened.height(),
+                    input.frameRate / (input.progressive ? 100.0 : 200.0));
 }
 
 } // namespace
@@ -42,7 +43,8 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::showNoiseDetectMsgEvent, this, &DeviceNotices::showNoiseDetectMessage);
     connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
-        if (auto* box = createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
+        if (auto* box =
+                createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
             box->show();
     });
 }
@@ -65,9 +67,11 @@ void DeviceNotices::showDeviceOccupied()
 
 void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
 {
-    if (!m_window.isVisible() || !m_frameRates.isTooLow(deviceId, fps.toDouble(), expectedRate(deviceId))) return;
+    if (!m_window.isVisible() || !m_frameRates.isTooLow(deviceId, fps.toDouble(), expectedRate(deviceId)))
+        return;
     UI_LOG(Warning) << deviceId << "delivers only" << fps << "frames per second";
-    if (auto* box = createBox(PRODUCT_DISPLAY_NAME, "LAB_LOW_PERF", "LAB_OK", MessageDialog::Text)) box->show();
+    if (auto* box = createBox(PRODUCT_DISPLAY_NAME, "LAB_LOW_PERF", "LAB_OK", MessageDialog::Text))
+        box->show();
 }
 
 void DeviceNotices::showNoiseDetectMessage(const QString& deviceId, const QString& graphId)
@@ -81,15 +85,17 @@ void DeviceNotices::showErrorMessage(int code)
 {
     UI_LOG(Error) << "The media engine reports error" << code;
     const bool ac3 = code == ac3DecoderMissing;
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME, ac3 ? "LAB_AC3_DECODE_NOT_SUPPORT" : "LAB_UNEXPECTED_ERROR",
-                                   "LAB_CLOSE", ac3 ? MessageDialog::TextWithLink : MessageDialog::Text);
+    MessageDialog* box =
+        createBox(PRODUCT_DISPLAY_NAME, ac3 ? "LAB_AC3_DECODE_NOT_SUPPORT" : "LAB_UNEXPECTED_ERROR",
+                  "LAB_CLOSE", ac3 ? MessageDialog::TextWithLink : MessageDialog::Text);
     if (!box) return;
     const QString help = Endpoints::value("Support/Ac3Decoder");
     if (ac3) box->setLinkInfo(!help.isEmpty(), uiText("LAB_LEARN_MORE"), help);
     box->show();
 }
 
-MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId, const char* buttonId, int mode)
+MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId, const char* buttonId,
+                                        int mode)
 {
     QPointer<MessageDialog>& box = m_boxes[textId];
     if (box) return nullptr;

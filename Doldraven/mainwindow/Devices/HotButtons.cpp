@@ -28,7 +28,8 @@ void HotButtons::toggleRecording()
     auto* scenes = CSceneManager::singleton();
     DeviceRecordStatus status;
     QMap<QString, int> remainTimes;
-    if (scenes->checkOutputGraphDeviceStatus(status, remainTimes) && status.bHasDevice && status.bIsSdRecording)
+    if (scenes->checkOutputGraphDeviceStatus(status, remainTimes) && status.bHasDevice &&
+        status.bIsSdRecording)
         scenes->startOutputGraphDeviceRecord(false);
     else
         m_onAir.record().start();
