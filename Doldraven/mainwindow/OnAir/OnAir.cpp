@@ -27,6 +27,7 @@ struct OnAir::Parts {
     bool recording = false;
     bool streaming = false;
 
+    bool ready = false;
     bool mayWarnOfOverload = false; // once per start
     QList<std::function<void()>> waitingForIdle;
 };
@@ -72,7 +73,13 @@ OnAir::~OnAir() = default;
 
 void OnAir::setReady(bool ready)
 {
+    m_parts->ready = ready;
     m_parts->bar->setReady(ready);
+}
+
+bool OnAir::isReady() const
+{
+    return m_parts->ready;
 }
 
 void OnAir::setNoticeAnchor(QWidget* previewArea)
