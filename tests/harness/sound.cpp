@@ -151,6 +151,24 @@ std::unique_ptr<Sound::Tone> Sound::play(const std::string& sink, double hz, dou
     return std::make_unique<Tone>(m_server, sink, hz, level);
 }
 
+void Sound::encodeAc3(const std::filesystem::path& file, double hz, double seconds)
+{
+    const std::string tone = "aevalsrc='0.2512*sin(" + std::to_string(hz) +
+                             "*2*PI*t)|0|0|0|0|0':c=5.1:s=48000:d=" + std::to_string(seconds);
+    outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", tone, "-b:a", "448k", "-dialnorm", "-31", file},
+             {.environment = {{"LD_PRELOAD", ""}}});
+}
+
+Process Sound::playAc3(const std::string& sink, const std::filesystem::path& file) const
+{
+    const Options options{.environment = {{"LD_PRELOAD", ""}}};
+    const std::string bursts = file.string() + ".spdif";
+    outputOf({"ffmpeg", "-v", "error", "-y", "-i", file, "-c", "copy", "-f", "spdif", bursts}, options);
+    return Process({"pacat", "-s", m_server, "-d", sink, "--raw", "--format=s16le", "--rate=48000",
+                    "--channels=2", bursts},
+                   options);
+}
+
 double Sound::level(const std::string& source, double hz, double seconds) const
 {
     const Stream stream(m_server, source, true);

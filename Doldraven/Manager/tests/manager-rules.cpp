@@ -1,5 +1,5 @@
 // The managers' plain functions: placement, stacking order, target matching and the audio rules.
-#include "Doldraven/Manager/Graph/AudioRules.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
@@ -139,10 +139,11 @@ TEST(AudioRules, VolumeFollowsTheSliderCurve)
 
 TEST(AudioRules, MicrophonesAreTriedStoredFirstThenDefault)
 {
-    QList<AudioDeviceInfo> devices{{.strId = "a", .strName = "Headset"},
-                                   {.strId = "b", .strName = "Card (NOT TO USE)"},
-                                   {.strId = "c", .strName = "Desk", .bIsDefault = true},
-                                   {.strId = "d", .strName = "Webcam"}};
+    QList<AudioDeviceInfo> devices{{{.strId = "a", .strName = "Headset"}},
+                                   {{.strId = "b", .strName = "Card (NOT TO USE)"}},
+                                   {{.strId = "c", .strName = "Desk"}},
+                                   {{.strId = "d", .strName = "Webcam"}}};
+    devices[2].bIsDefault = true;
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, "d"), QStringList({"d", "c", "a"}));
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, "gone"), QStringList({"c", "a", "d"}));
     devices[2].strName = "Vireocast Virtual Microphone";

@@ -1,6 +1,6 @@
-#include "Doldraven/Manager/Graph/DefaultMicrophone.h"
-#include "Doldraven/Manager/Graph/AudioRules.h"
-#include "Doldraven/Manager/Graph/AudioSources.h"
+#include "Doldraven/Manager/Audio/DefaultMicrophone.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 DefaultMicrophone::DefaultMicrophone(AudioSources& sources, GraphSettings settings)
