@@ -157,7 +157,10 @@ TEST(Clients, FindTheNodeAndUseItThroughLibv4l2)
     EXPECT_THAT(outputOf({"with-virtual-camera", "v4l2-ctl", "-d", "42", "--list-devices"}),
                 testing::AllOf(HasSubstr(cameraId), HasSubstr("/dev/video42")));
     const Feeder feeder;
-    EXPECT_TRUE(Client(ffmpeg("-use_libv4l2 1 -video_size 640x360"), {{640, 360}}).showsVideo());
+    // libv4l2 itself makes I420 of what the camera offers.
+    outputOf({"with-virtual-camera", "gst-launch-1.0", "v4l2src", "device=/dev/video42", "num-buffers=3", "!",
+              "video/x-raw,format=I420,width=640,height=360", "!", "fakesink"},
+             {.environment = {{"GST_V4L2_USE_LIBV4L2", "1"}}});
 }
 
 TEST(Clients, SurviveTheDeathOfTheFeederAndOfEachOther)
