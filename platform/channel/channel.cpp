@@ -311,7 +311,7 @@ void Channel::signal() const
     syscall(SYS_futex, &control_->signals, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
 }
 
-uint32_t Channel::signals() const
+uint32_t Channel::signalCount() const
 {
     return control_ ? control_->signals.load(std::memory_order_acquire) : 0;
 }
@@ -319,7 +319,7 @@ uint32_t Channel::signals() const
 bool Channel::wait(uint32_t seen, std::chrono::milliseconds limit) const
 {
     const auto deadline = Clock::now() + limit;
-    while (signals() == seen) {
+    while (signalCount() == seen) {
         const auto left = std::min<Clock::duration>(deadline - Clock::now(), ownerCheck);
         if (left <= Clock::duration::zero() || !hasOwner()) return false;
         const timespec slice{0, std::chrono::duration_cast<std::chrono::nanoseconds>(left).count()};
