@@ -101,7 +101,7 @@ bool HostRegistration::requestReload()
     Requests& requests = requestsIn(channel);
     const uint32_t request = ++requests.made;
     for (;;) {
-        const uint32_t signals = channel.signals();
+        const uint32_t signals = channel.signalCount();
         if (int32_t(requests.served - request) >= 0) return true;
         if (!channel.wait(signals, 5s)) return !channel.hasOwner();
     }
