@@ -231,6 +231,18 @@ TEST(Host, IsAClientOnlyWhileAConsumerIsLinkedAndTakesANewName)
     EXPECT_EQ(host.wait(), 0);
 }
 
+TEST(Host, RecoversTheBuffersOfAConsumerThatHangs)
+{
+    const Feeder feeder;
+    const Process host({"VireocastCameraHost"});
+    ASSERT_TRUE(nodesInclude(pipeWireNodeName));
+    const std::string command = gstreamer(pipewiresrc, "format=YUY2,width=640,height=360");
+    Client unread(command, {{640, 360}});
+    ASSERT_TRUE(unread.showsVideo());
+    Client client(command, {{640, 360}});
+    for (int i = 0; i < 30; ++i) ASSERT_TRUE(client.showsVideo());
+}
+
 TEST(Host, WritesToItsOwnLoopbackDeviceWhileItIsRead)
 {
     const Folder root;
