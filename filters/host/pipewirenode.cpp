@@ -93,6 +93,9 @@ bool PipeWireNode::connect()
             [](void* node, uint32_t id, const spa_pod* parameter) {
                 if (id == SPA_PARAM_Format) nodeOf(node).setFormat(parameter);
             },
+        .add_buffer = [](void* node,
+                         pw_buffer* buffer) { nodeOf(node).buffers_[buffer] = nodeOf(node).sequence_; },
+        .remove_buffer = [](void* node, pw_buffer* buffer) { nodeOf(node).buffers_.erase(buffer); },
         .process = [](void* node) { nodeOf(node).process(); }};
     const auto onFrame = [](void* node, uint64_t) {
         if (nodeOf(node).capture_) pw_stream_trigger_process(nodeOf(node).stream_);
@@ -172,12 +175,33 @@ void PipeWireNode::receive(const texture::Picture& frame, const Format& format)
     pw_loop_signal_event(loop_, frameEvent_);
 }
 
+// Consumers count themselves into a buffer while they hold it. One that dies or hangs never counts itself
+// out, and would sooner or later leave no buffer for the others.
+pw_buffer* PipeWireNode::takeBuffer()
+{
+    constexpr uint64_t longestHold = 60; // frames
+    for (const auto& [buffer, lastUse] : buffers_) {
+        auto* busy = static_cast<spa_meta_busy*>(
+            spa_buffer_find_meta_data(buffer->buffer, SPA_META_Busy, sizeof(spa_meta_busy)));
+        if (!busy) continue;
+        const std::atomic_ref holders(busy->count);
+        if (sequence_ - lastUse > longestHold || int32_t(holders.load()) < 0) holders = 0;
+    }
+    // The call fails for a buffer that is held, and moves it to the end of the queue.
+    for (size_t i = 0; i < buffers_.size(); ++i)
+        if (pw_buffer* const buffer = pw_stream_dequeue_buffer(stream_)) {
+            buffers_[buffer] = sequence_;
+            return buffer;
+        }
+    return nullptr;
+}
+
 void PipeWireNode::process()
 {
     const std::lock_guard lock(mutex_);
     if (!capture_ || !std::exchange(isReady_, false)) return;
     const uint64_t sequence = sequence_++;
-    pw_buffer* const buffer = pw_stream_dequeue_buffer(stream_);
+    pw_buffer* const buffer = takeBuffer();
     if (!buffer) return; // the consumers hold all buffers
 
     const spa_data& data = buffer->buffer->datas[0];

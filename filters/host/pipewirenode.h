@@ -22,6 +22,7 @@ private:
     void setFormat(const spa_pod* format);
     void updateCapture();
     void receive(const texture::Picture& frame, const Format& format);
+    pw_buffer* takeBuffer();
     void process();
 
     struct Frame {
@@ -36,6 +37,7 @@ private:
     std::optional<Format> format_;
     bool streaming_ = false;
     uint64_t sequence_ = 0;
+    std::map<pw_buffer*, uint64_t> buffers_; // with the sequence number of their last use
 
     Frame converting_; // the capture's thread only
     std::mutex mutex_;

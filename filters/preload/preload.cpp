@@ -99,6 +99,18 @@ int patchStat(int result, const char* path, Stat* info)
     return 0;
 }
 
+// The V4L2 tools read the kind of a node from this file.
+constexpr char ueventPath[] = "/sys/dev/char/81:42/uevent";
+
+FILE* openUevent()
+{
+    const int file = memfd_create("uevent", MFD_CLOEXEC);
+    if (file < 0) return nullptr;
+    dprintf(file, "MAJOR=%u\nMINOR=%u\nDEVNAME=%s\n", nodeMajor, nodeMinor, nodeName);
+    lseek(file, 0, SEEK_SET);
+    return fdopen(file, "r");
+}
+
 bool isV4l2Request(unsigned long request)
 {
     return _IOC_TYPE(request) == 'V';
@@ -146,6 +158,10 @@ Entry* appendNode(DIR* folder, Entry* entry)
     int __open##bits##_2(const char* path, int flags)                                                        \
     {                                                                                                        \
         return isNode(path) ? openCamera(flags) : NEXT(__open##bits##_2)(path, flags);                       \
+    }                                                                                                        \
+    FILE* fopen##bits(const char* path, const char* mode)                                                    \
+    {                                                                                                        \
+        return equals(path, ueventPath) ? openUevent() : NEXT(fopen##bits)(path, mode);                      \
     }                                                                                                        \
     int stat##bits(const char* path, struct stat##bits* info)                                                \
     {                                                                                                        \

@@ -157,7 +157,10 @@ TEST(Clients, FindTheNodeAndUseItThroughLibv4l2)
     EXPECT_THAT(outputOf({"with-virtual-camera", "v4l2-ctl", "-d", "42", "--list-devices"}),
                 testing::AllOf(HasSubstr(cameraId), HasSubstr("/dev/video42")));
     const Feeder feeder;
-    EXPECT_TRUE(Client(ffmpeg("-use_libv4l2 1 -video_size 640x360"), {{640, 360}}).showsVideo());
+    // libv4l2 itself makes I420 of what the camera offers.
+    outputOf({"with-virtual-camera", "gst-launch-1.0", "v4l2src", "device=/dev/video42", "num-buffers=3", "!",
+              "video/x-raw,format=I420,width=640,height=360", "!", "fakesink"},
+             {.environment = {{"GST_V4L2_USE_LIBV4L2", "1"}}});
 }
 
 TEST(Clients, SurviveTheDeathOfTheFeederAndOfEachOther)
@@ -226,6 +229,18 @@ TEST(Host, IsAClientOnlyWhileAConsumerIsLinkedAndTakesANewName)
     }
     host.signal(SIGTERM);
     EXPECT_EQ(host.wait(), 0);
+}
+
+TEST(Host, RecoversTheBuffersOfAConsumerThatHangs)
+{
+    const Feeder feeder;
+    const Process host({"VireocastCameraHost"});
+    ASSERT_TRUE(nodesInclude(pipeWireNodeName));
+    const std::string command = gstreamer(pipewiresrc, "format=YUY2,width=640,height=360");
+    Client unread(command, {{640, 360}});
+    ASSERT_TRUE(unread.showsVideo());
+    Client client(command, {{640, 360}});
+    for (int i = 0; i < 30; ++i) ASSERT_TRUE(client.showsVideo());
 }
 
 TEST(Host, WritesToItsOwnLoopbackDeviceWhileItIsRead)

@@ -215,6 +215,34 @@ TEST(Capture, IsReportedUntilTheLastClientStops)
     EXPECT_FALSE(sink.seesClient() || isInUse());
 }
 
+// Including the control block that every channel keeps in front of its bytes.
+TEST(Capture, SurvivesGarbageInTheSharedState)
+{
+    const Sink sink;
+    SharedMemoryWriter writer;
+    open(writer, {16, 9}, interval30, frameChannel);
+    const Capture capture({{640, 360}}, ignore);
+    ASSERT_TRUE(eventually([&] { return sink.seesClient(); }));
+    std::vector<Channel> channels;
+    for (const char* suffix : {"VISTRELLE_SINK_STATE_SHARED", "VISTRELLE_SOURCE_STATE_SHARED"})
+        channels.push_back(Channel::join(cameraId + std::string(suffix)));
+    channels.push_back(Channel::join(frameChannel));
+
+    constexpr int controlSize = 64, magicSize = 8; // with a wrong magic number nobody would join
+    std::mt19937 random;
+    for (int round = 0; round < 300; ++round) {
+        for (const Channel& channel : channels) {
+            auto* const words = reinterpret_cast<uint32_t*>(channel.bytes().data() - controlSize);
+            for (int i = magicSize / 4; i <= controlSize / 4; ++i)
+                words[i] = random() % 2 ? 0 : random() >> random() % 32;
+        }
+        publish(writer, plain({16, 9}, red));
+        sink.seesClient();
+        showApplication();
+    }
+    EXPECT_TRUE(eventually([&] { return sink.seesClient(); }));
+}
+
 TEST(Rename, WritesTheNameFileOrLeavesItAlone)
 {
     const Folder folder;

@@ -9,8 +9,7 @@ TEST(SharedSink, EveryFormatArrivesInItsColour)
 {
     std::vector<std::string> ends;
     for (const std::string format : {"BGRA", "RGBA", "ARGB", "YUY2", "NV12"})
-        for (const char* size :
-             {"width=1280,height=720", "width=321,height=181"}) // the second has padded rows
+        for (const char* size : {"width=1280,height=720", "width=322,height=181"}) // NV12 pads the second
             ends.push_back("! video/x-raw,format=" + format + "," + size + " ! qvxsharedsink");
     ends.push_back("! video/x-raw,format=BGRA,width=640,height=360 ! d3d11upload ! d3d11sharedsink");
 

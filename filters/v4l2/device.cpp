@@ -65,6 +65,7 @@ int enumerateFormats(v4l2_fmtdesc& format)
 int enumerateSizes(v4l2_frmsizeenum& size)
 {
     if (!pixelFormatOf(size.pixel_format) || size.index >= std::size(offeredSizes)) return EINVAL;
+    size = {size.index, size.pixel_format};
     size.type = V4L2_FRMSIZE_TYPE_DISCRETE;
     size.discrete = {uint32_t(offeredSizes[size.index].width), uint32_t(offeredSizes[size.index].height)};
     return 0;
@@ -75,6 +76,7 @@ int enumerateIntervals(v4l2_frmivalenum& interval)
     if (!pixelFormatOf(interval.pixel_format) || interval.index >= std::size(offeredIntervals) ||
         !std::ranges::count(offeredSizes, Size{int(interval.width), int(interval.height)}))
         return EINVAL;
+    interval = {interval.index, interval.pixel_format, interval.width, interval.height};
     interval.type = V4L2_FRMIVAL_TYPE_DISCRETE;
     interval.discrete = {1, framesPerSecond(offeredIntervals[interval.index])};
     return 0;

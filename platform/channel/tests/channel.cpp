@@ -110,7 +110,7 @@ TEST_F(ChannelTest, ALockIsFreedWhenItsHolderDies)
 {
     const Channel channel = Channel::share("words", 16);
     Peer peer([&](auto ready) {
-        channel.locked([&] {
+        Channel::join("words").locked([&] {
             ready(1);
             stay();
         });
