@@ -1,5 +1,7 @@
 #include "Doldraven/Manager/CGraphManager.h"
 #include "Doldraven/Manager/Audio/GraphAudio.h"
+#include "Doldraven/Manager/Camera/FillModes.h"
+#include "Doldraven/Manager/Camera/SourceZoom.h"
 #include "Doldraven/Manager/Graph/GraphLink.h"
 #include "Doldraven/Manager/Graph/GraphPreviews.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
@@ -87,6 +89,7 @@ int CGraphManager::buildGraph(const GraphFormat& format)
 
     if (format.video && format.videoMixer) {
         m_video = std::make_unique<VideoSources>(m_graph, format.size, format.fps, settings());
+        m_cameras = std::make_unique<CameraSources>(*m_video);
         m_watchdog = std::make_unique<SourceWatchdog>(m_graph, *m_video);
         connect(m_video.get(), &VideoSources::added, this,
                 [this](int sourceId, GRAPH_SOURCE_TYPE type) { emit videoSourceAdd(this, sourceId, type); });
@@ -125,6 +128,7 @@ bool CGraphManager::deleteGraph()
     m_horizontalAudio.reset();
     m_defaultAudio.reset();
     m_watchdog.reset();
+    m_cameras.reset();
     m_video.reset();
     m_audio.reset();
     m_graph.reset();
@@ -256,12 +260,14 @@ bool CGraphManager::reloadText(const QString& deviceId)
 
 bool CGraphManager::removeDeviceFromGraph(const QString& deviceId, bool deleteSetting, bool notify)
 {
+    if (m_cameras && m_cameras->contains(deviceId)) return m_cameras->remove(deviceId, deleteSetting, notify);
     return m_video && m_video->remove(deviceId, deleteSetting, notify);
 }
 
 bool CGraphManager::restoreNextSource()
 {
     const SceneSettingInfo stored = DeviceSettingController::getSceneInfo(m_profileId, m_graphId);
+    if (m_cameras && m_cameras->restoreOneOf(stored.listVideoId)) return true;
     if (m_video && m_video->restoreOneOf(stored.listVideoId)) return true;
     // A twin takes its audio from its landscape scene.
     return m_audio && !GraphId::isVertical(m_graphId) && m_audio->sources.restoreOneOf(stored.listAudioId);
@@ -291,6 +297,65 @@ const Source::Controller::QvxSourceController* CGraphManager::getSourceControlle
 void CGraphManager::onTimerCheckSourceStatus()
 {
     if (m_watchdog) m_watchdog->check();
+}
+
+// Cameras and capture cards
+
+bool CGraphManager::addDeviceToGraph(const QString& deviceId)
+{
+    return m_cameras && m_cameras->add(deviceId);
+}
+
+int CGraphManager::getChildType(int sourceId, const QString& deviceId) const
+{
+    const QString id = deviceId.isEmpty() ? getDeviceIdBySourceId(sourceId) : deviceId;
+    return m_video && m_video->records().contains(id) ? m_video->records()[id].nSourceType : 0;
+}
+
+bool CGraphManager::getEptzPosition(int sourceId, int& zoom, QPointF& position) const
+{
+    return m_video && SourceZoom(*m_video).position(sourceId, zoom, position);
+}
+
+bool CGraphManager::updateEptzZoom(int sourceId, int zoom, const QPointF& move)
+{
+    return m_video && SourceZoom(*m_video).update(sourceId, zoom, move);
+}
+
+bool CGraphManager::restoreEptzPosition(int sourceId)
+{
+    return m_video && SourceZoom(*m_video).restore(sourceId);
+}
+
+bool CGraphManager::setDeviceCropAndFill(const QString& deviceId, int percent, QRect rect)
+{
+    return m_cameras && FillModes(*m_cameras).cropAndFill(deviceId, percent, rect);
+}
+
+bool CGraphManager::setDeviceBlurFill(const QString& deviceId)
+{
+    return m_cameras && FillModes(*m_cameras).blurFill(deviceId);
+}
+
+bool CGraphManager::setDeviceBlurMode(const QString& fillDeviceId, int percent, int level, QRect rect,
+                                      bool save)
+{
+    return m_cameras && FillModes(*m_cameras).placeBlur(fillDeviceId, percent, level, rect, save);
+}
+
+bool CGraphManager::setDeviceBlurLevel(const QString& fillDeviceId, int level)
+{
+    return m_cameras && FillModes(*m_cameras).setBlurLevel(fillDeviceId, level);
+}
+
+bool CGraphManager::setDeviceCopyFill(const QString& deviceId)
+{
+    return m_cameras && FillModes(*m_cameras).copyFill(deviceId);
+}
+
+bool CGraphManager::leaveFillMode(const QString& deviceId)
+{
+    return m_cameras && FillModes(*m_cameras).leave(deviceId);
 }
 
 // Layout

@@ -21,6 +21,7 @@
 #include <memory>
 #include <qvxsdk/Source/QvxCaptureTarget.h>
 
+class CameraSources;
 class GraphAudio;
 class GraphLink;
 class GraphPreviews;
@@ -120,6 +121,30 @@ public:
     bool isVideoSourceAvailable(int sourceId) const; // false for a placeholder
     // Valid until the source is removed or rebuilt; do not keep it.
     const QVXSDK::Source::Controller::QvxSourceController* getSourceController(int sourceId) const;
+
+    // Cameras and capture cards. A device is opened once, on a worker; its other sources are copies. The
+    // record exists at once, and videoSourceRebuilt() follows whenever the device opens, fails, leaves or
+    // returns. removeDeviceFromGraph() takes a camera's fill copies along.
+
+    // Returns false only when the graph already has this source.
+    bool addDeviceToGraph(const QString& deviceId);
+    int getChildType(int sourceId, const QString& deviceId) const; // either argument; 0 when unknown
+
+    // Electronic pan, tilt and zoom of a source without a fill mode. `zoom` is in percent, from 100;
+    // `move` is a drag in canvas pixels.
+    bool getEptzPosition(int sourceId, int& zoom, QPointF& position) const;
+    bool updateEptzZoom(int sourceId, int zoom, const QPointF& move);
+    bool restoreEptzPosition(int sourceId);
+
+    // Fill modes of a camera that is turned by a quarter. Each switches the stored fill mode and stores the
+    // layout; it adds the copies (FillId) that the mode needs and removes the others.
+    bool setDeviceCropAndFill(const QString& deviceId, int percent, QRect rect);
+    bool setDeviceBlurFill(const QString& deviceId);
+    bool setDeviceBlurMode(const QString& fillDeviceId, int percent, int level, QRect rect, bool save);
+    bool setDeviceBlurLevel(const QString& fillDeviceId, int level);
+    bool setDeviceCopyFill(const QString& deviceId);
+    // Removes the copies and returns to the layout that the camera had without a fill mode.
+    bool leaveFillMode(const QString& deviceId);
 
     // Layout
 
@@ -223,6 +248,7 @@ private:
     std::unique_ptr<GraphLink> m_horizontalAudio;
     std::unique_ptr<GraphLink> m_defaultAudio;
     std::unique_ptr<VideoSources> m_video;
+    std::unique_ptr<CameraSources> m_cameras;
     std::unique_ptr<SourceWatchdog> m_watchdog;
     std::unique_ptr<GraphAudio> m_audio;
 };

@@ -1,8 +1,14 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Audio/SceneAudio.h"
+#include "Doldraven/Manager/Camera/CameraHub.h"
+#include "Doldraven/Manager/Camera/CameraSource.h"
+#include "Doldraven/Manager/Camera/CardRecordings.h"
+#include "Doldraven/Manager/Camera/DeviceLights.h"
+#include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Output/EncoderProbe.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
 #include "Doldraven/Manager/Scene/ScenePreviews.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
@@ -26,13 +32,16 @@ CSceneManager* CSceneManager::singleton()
 CSceneManager::CSceneManager()
     : m_scenes(std::make_unique<SceneRegistry>()), m_selection(std::make_unique<SceneSelection>(*m_scenes)),
       m_previews(std::make_unique<ScenePreviews>(*m_scenes)),
-      m_program(std::make_unique<ProgramOutput>(*m_scenes))
+      m_program(std::make_unique<ProgramOutput>(*m_scenes)), m_lights(std::make_unique<DeviceLights>()),
+      m_cardRecordings(std::make_unique<CardRecordings>()),
+      m_sourceRecordings(std::make_unique<SourceRecordings>()), m_encoders(std::make_unique<EncoderProbe>())
 {
     AutoLogger trace("CSceneManager::CSceneManager");
     if (const QvxResult result = QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr);
         result != SUCCESS)
         UI_LOG(Error) << "QvxCore::init fail, result =" << result;
 
+    connectCameras();
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
     const SceneSelection* const selection = m_selection.get();
     connect(selection, &SceneSelection::editedGraphChanged, this, &CSceneManager::currentGraphChange);
@@ -56,6 +65,7 @@ void CSceneManager::shutdown()
     m_audio->shutdown();
     DeviceManager::singleton()->shutdown();
     SdkGraph::waitForAll();
+    m_encoders->stop();
     QvxCore::uninit();
 }
 
@@ -131,6 +141,7 @@ bool CSceneManager::removeGraph(const QString& graphId, bool deleteStoredScene)
     const QString id = graphId; // the argument may belong to the graph manager
     if (id == m_program->sceneId()) m_program->setScene({});
     if (id == m_selection->sceneId()) m_selection->editScene({});
+    if (deleteStoredScene) m_scenes->handOverCameras(id);
     m_scenes->remove(id);
     if (deleteStoredScene)
         DeviceSettingController::deleteScene(GlobalSettingController::getInstance()->getCurrentProfile(), id);
@@ -167,6 +178,12 @@ QString CSceneManager::getSceneName(const QString& graphId) const
 QString CSceneManager::getGraphIdBySceneName(const QString& sceneName) const
 {
     return m_scenes->graphIdOf(sceneName);
+}
+
+void CSceneManager::setIsLoadingScene(bool loading)
+{
+    m_loadingScene = loading;
+    CameraHub::instance().setLoading(loading);
 }
 
 // Program output
@@ -275,6 +292,157 @@ bool CSceneManager::takeGraphSnapShot(const QString& graphId, const QString& pat
             emit snapshotFinished(path, result == SUCCESS);
         });
     return true;
+}
+
+// Cameras and capture cards
+
+void CSceneManager::connectCameras()
+{
+    CameraHub* const hub = &CameraHub::instance();
+    const auto reportOutput = [this](const QString& deviceId) {
+        const SourceFpsInfo info = getSourceFpsInfo(deviceId);
+        emit emitDevUvcOutChanged(deviceId, info.fps, info.hdr);
+    };
+    connect(hub, &CameraHub::opened, this, [this, hub](const QString& deviceId) {
+        for (const Camera* camera : hub->openCameras(deviceId))
+            emit videoSourceAdded(camera->opened().sourceId, camera->mainSource()->graphId());
+    });
+    connect(hub, &CameraHub::hdrChanged, this, [this, hub, reportOutput](const QString& deviceId) {
+        for (const Camera* camera : hub->openCameras(deviceId))
+            emit updatePluginSourceState(camera->mainSource()->graphId(), deviceId, camera->fpsInfo().hdr);
+        reportOutput(deviceId);
+    });
+    connect(hub, &CameraHub::fpsMeasured, this, reportOutput);
+    connect(hub, &CameraHub::occupied, this, &CSceneManager::notifyDeviceOccupied);
+    connect(hub, &CameraHub::inputFormatChanged, this, &CSceneManager::needUpdateVideoFormatTable);
+
+    const SourceRecordings* const recordings = m_sourceRecordings.get();
+    connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceVrrRecordStateChange);
+    connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceRecordingChanged);
+    connect(recordings, &SourceRecordings::aborted, this, &CSceneManager::sourceRecordAborted);
+    connect(recordings, &SourceRecordings::lagging, this, &CSceneManager::emitSourceRecordFpsTooLow);
+    connect(m_cardRecordings.get(), &CardRecordings::changed, this, &CSceneManager::deviceRecordingChanged);
+    connect(m_cardRecordings.get(), &CardRecordings::recorderChanged, this,
+            &CSceneManager::onPluginNeedRebuild);
+}
+
+bool CSceneManager::isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId,
+                                             bool skipCopies) const
+{
+    return std::ranges::any_of(m_scenes->all(), [&](const CGraphManager* graph) {
+        const GraphVideoSourceInfo source = graph->videoSources().value(deviceId);
+        return graph->graphId() != graphId && source.nSourceId >= 0 && !source.bBuildFail &&
+               source.nSourceType == GRAPH_SOURCE_VIDEO_DEVICE && !(skipCopies && source.bIsCopySource);
+    });
+}
+
+int CSceneManager::getVideoSourceIdByDeviceId(const QString& deviceId) const
+{
+    const CGraphManager* const graph = getGraph(getCurrentGraph());
+    return graph ? graph->videoSources().value(deviceId).nSourceId : -1;
+}
+
+SourceFpsInfo CSceneManager::getSourceFpsInfo(const QString& deviceId) const
+{
+    const QList<Camera*> cameras = CameraHub::instance().openCameras(deviceId);
+    return cameras.isEmpty() ? SourceFpsInfo() : cameras.first()->fpsInfo();
+}
+
+void CSceneManager::onPluginNeedRebuild(const QString& deviceId)
+{
+    CameraHub::instance().camera(deviceId).reopen();
+    rebuildPairAudioDevice(deviceId);
+}
+
+void CSceneManager::checkDeviceIsOccupied()
+{
+    DeviceManager* const devices = DeviceManager::singleton();
+    const QMap<QString, QString> expected = devices->takeExpectedDevices();
+    for (const auto& [deviceId, name] : expected.asKeyValueRange())
+        if (!devices->findVideoDevice(deviceId)) CameraHub::instance().reportOccupied(name, deviceId);
+}
+
+QMap<QString, QString> CSceneManager::takeOccupiedDevices()
+{
+    return CameraHub::instance().takeOccupied();
+}
+
+void CSceneManager::setAllDeviceLed(int led)
+{
+    m_lights->setLed(led);
+}
+
+void CSceneManager::setAllDeviceLedPattern(int pattern)
+{
+    m_lights->setPattern(pattern);
+}
+
+bool CSceneManager::checkOutputGraphDeviceStatus(DeviceRecordStatus& status, QMap<QString, int>& remainTimes,
+                                                 const QString& deviceId,
+                                                 const QString& excludeDeviceId) const
+{
+    status = m_cardRecordings->status(remainTimes, deviceId, excludeDeviceId);
+    return !m_scenes->all().isEmpty();
+}
+
+bool CSceneManager::startOutputGraphDeviceRecord(bool start, const QString& deviceId)
+{
+    m_cardRecordings->setRecording(start, deviceId);
+    return !m_scenes->all().isEmpty();
+}
+
+void CSceneManager::checkDeviceRecordFormatChanged()
+{
+    m_cardRecordings->checkRecorders();
+}
+
+bool CSceneManager::checkOutputGraphVrrDeviceStatus(VrrRecordStatus& status, QMap<QString, int>& remainTimes,
+                                                    const QString& deviceId,
+                                                    const QString& excludeDeviceId) const
+{
+    status = m_sourceRecordings->status(remainTimes, deviceId, excludeDeviceId);
+    return !m_scenes->all().isEmpty();
+}
+
+bool CSceneManager::getOutputGraphVrrDeviceResolutionFps(const QString& deviceId, QSize& resolution,
+                                                         QSize& frameRate) const
+{
+    const QList<Camera*> cameras = CameraHub::instance().openCameras(deviceId);
+    resolution = cameras.isEmpty() ? QSize(1920, 1080) : cameras.first()->mode().resolution;
+    frameRate = cameras.isEmpty() ? QSize(30, 1) : cameras.first()->mode().fps;
+    return !cameras.isEmpty();
+}
+
+void CSceneManager::startOutputGraphVrrDeviceRecord(bool start, const QString& deviceId, QSize resolution,
+                                                    QSize frameRate, int audioChannels, bool vrr,
+                                                    std::function<void(int)> done)
+{
+    if (start)
+        m_sourceRecordings->start(deviceId, {resolution, frameRate, audioChannels, vrr}, std::move(done));
+    else
+        m_sourceRecordings->stop(deviceId, std::move(done));
+}
+
+DeviceRecordState CSceneManager::getDeviceRecordState(const QString& deviceId) const
+{
+    const QString id = withoutFillModeSuffix(deviceId);
+    return m_cardRecordings->state(id).value_or(m_sourceRecordings->state(id));
+}
+
+bool CSceneManager::isAnyDeviceRecording() const
+{
+    QMap<QString, int> times;
+    return m_cardRecordings->status(times).bIsSdRecording || m_sourceRecordings->status(times).bIsRecording;
+}
+
+void CSceneManager::probeVideoEncoders()
+{
+    m_encoders->start([this] { emit emitUpdateEncoderFinished(); });
+}
+
+VideoEncoderSupport CSceneManager::videoEncoderSupport() const
+{
+    return m_encoders->support();
 }
 
 // Default audio graph

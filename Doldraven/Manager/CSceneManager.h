@@ -13,13 +13,18 @@
 #pragma once
 #include "Doldraven/Manager/CGraphManager.h"
 #include <QObject>
+#include <functional>
 #include <memory>
 
+class CardRecordings;
+class DeviceLights;
+class EncoderProbe;
 class ProgramOutput;
 class SceneAudio;
 class ScenePreviews;
 class SceneRegistry;
 class SceneSelection;
+class SourceRecordings;
 
 class CSceneManager : public QObject {
     Q_OBJECT
@@ -46,7 +51,7 @@ public:
     QList<CGraphManager*> getAllGraphList() const;         // scenes, then twins
     QString getSceneName(const QString& graphId) const;    // "Scene1" to "Scene10"; empty without a slot
     QString getGraphIdBySceneName(const QString& sceneName) const;
-    void setIsLoadingScene(bool loading) { m_loadingScene = loading; }
+    void setIsLoadingScene(bool loading);
     bool isLoadingScene() const { return m_loadingScene; }
 
     // Program output
@@ -80,6 +85,54 @@ public:
 
     // Writes a PNG file on a worker; snapshotFinished() follows when this returns true.
     bool takeGraphSnapShot(const QString& graphId, const QString& path);
+
+    // Cameras and capture cards. None of these waits for a device.
+
+    // Whether a graph other than `graphId` shows the device, not as a placeholder.
+    bool isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId, bool skipCopies) const;
+    int getVideoSourceIdByDeviceId(const QString& deviceId) const; // in the edited scene; -1 when absent
+    SourceFpsInfo getSourceFpsInfo(const QString& deviceId) const;
+    // Opens the device again with the format, size and rate that are now stored for its main source.
+    void onPluginNeedRebuild(const QString& deviceId);
+    // Reports the devices that did not come back from a mode switch as occupied.
+    void checkDeviceIsOccupied();
+    // Name to device id of the cameras that another program holds; each is returned once.
+    QMap<QString, QString> takeOccupiedDevices();
+
+    // The light of every device in a scene, and of those that are added later.
+    void setAllDeviceLed(int led);
+    void setAllDeviceLedPattern(int pattern);
+
+    // Recording on a device's SD card. An empty `deviceId` means every such device in a scene.
+    // `remainTimes` receives seconds by device id. These return false when there is no scene.
+    bool checkOutputGraphDeviceStatus(DeviceRecordStatus& status, QMap<QString, int>& remainTimes,
+                                      const QString& deviceId = {},
+                                      const QString& excludeDeviceId = {}) const;
+    // DeviceController::deviceRecordStateChange() follows for each device that obeys.
+    bool startOutputGraphDeviceRecord(bool start, const QString& deviceId = {});
+    // Opens the devices again whose recorder has another codec or quality than their source.
+    void checkDeviceRecordFormatChanged();
+
+    // Source ("VRR") recording: one device by itself, into a file of its own.
+    bool checkOutputGraphVrrDeviceStatus(VrrRecordStatus& status, QMap<QString, int>& remainTimes,
+                                         const QString& deviceId = {},
+                                         const QString& excludeDeviceId = {}) const;
+    bool getOutputGraphVrrDeviceResolutionFps(const QString& deviceId, QSize& resolution,
+                                              QSize& frameRate) const;
+    // `done` is called later with 0, an OutputResult::Code, or -2000 when a source failed to start or stop.
+    // Stopping ignores the four format arguments.
+    void startOutputGraphVrrDeviceRecord(bool start, const QString& deviceId, QSize resolution,
+                                         QSize frameRate, int audioChannels, bool vrr,
+                                         std::function<void(int code)> done = {});
+
+    // The SD or source recording of one device; deviceRecordingChanged() announces a start or an end.
+    DeviceRecordState getDeviceRecordState(const QString& deviceId) const;
+    bool isAnyDeviceRecording() const;
+
+    // Runs once, on a worker; emitUpdateEncoderFinished() follows. All flags are false until then.
+    void probeVideoEncoders();
+    VideoEncoderSupport videoEncoderSupport() const;
+    bool isHdrRecordSupported() const { return videoEncoderSupport().tenBit; }
 
     // Default audio graph
 
@@ -177,16 +230,35 @@ signals:
     void defaultMicFailed();                   // there are microphones, but none could be opened
     void snapshotFinished(const QString& path, bool success);
 
+    // Cameras and capture cards
+    void videoSourceAdded(int sourceId, const QString& graphId); // a device was opened
+    void notifyDeviceOccupied();                                 // see takeOccupiedDevices()
+    void needUpdateVideoFormatTable();                           // a card's input signal has changed
+    // A capture card's measured frame rate, with two decimals, and whether its input is HDR.
+    void emitDevUvcOutChanged(const QString& deviceId, const QString& fps, bool hdr);
+    void updatePluginSourceState(const QString& graphId, const QString& deviceId, bool hdr);
+    // Also when the recording ends because its device was removed, unplugged or opened again.
+    void deviceVrrRecordStateChange(const QString& graphId, const QString& deviceId, bool recording);
+    void deviceRecordingChanged(); // an SD or source recording began or ended, or a card changed
+    void sourceRecordAborted();    // a source recording could not be written to its end
+    void emitSourceRecordFpsTooLow();
+    void emitUpdateEncoderFinished();
+
 private:
     CSceneManager();
     ~CSceneManager() override;
     void connectGraph(CGraphManager* graph);
+    void connectCameras();
     void onSceneStateChanged(CGraphManager* scene, GRAPH_STATE state);
 
     std::unique_ptr<SceneRegistry> m_scenes;
     std::unique_ptr<SceneSelection> m_selection;
     std::unique_ptr<ScenePreviews> m_previews;
     std::unique_ptr<ProgramOutput> m_program;
+    std::unique_ptr<DeviceLights> m_lights;
+    std::unique_ptr<CardRecordings> m_cardRecordings;
+    std::unique_ptr<SourceRecordings> m_sourceRecordings;
+    std::unique_ptr<EncoderProbe> m_encoders;
     std::unique_ptr<SceneAudio> m_audio;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;

@@ -2,13 +2,15 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Preview/PreviewScreen.h"
+#include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Frame/MainWindowForm.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
+#include "Doldraven/mainwindow/Modes/OutputModes.h"
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/Preview/DetachedPreview.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
@@ -20,6 +22,7 @@
 #include "ui/Texts.h"
 #include <QCheckBox>
 #include <QCloseEvent>
+#include <QPushButton>
 
 namespace {
 MainWindow* instance = nullptr;
@@ -33,6 +36,8 @@ struct MainWindow::Parts {
     SceneList scenes{*form.sceneStrip};
     SceneLoader loader{scenes, *form.previewArea};
     Notices notices{*form.previewArea};
+    OutputModes modes{form, scenes};
+    DetachedPreview detachedPreview{*form.previewArea->window()};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
 };
@@ -47,6 +52,7 @@ MainWindow::MainWindow() : m_parts(std::make_unique<Parts>(this))
     const AutoLogger trace("MainWindow::MainWindow");
     instance = this;
     connectParts();
+    connectModes();
     updateEnabledControls();
 }
 
@@ -68,7 +74,6 @@ void MainWindow::connectParts()
     connect(&m_parts->scenes, &SceneList::countChanged, this, &MainWindow::updateSceneCount);
     connect(&m_parts->scenes, &SceneList::sceneUnavailable, &m_parts->notices,
             &Notices::showSceneUnavailable);
-    connect(form.toolRow, &ToolRow::profileChosen, this, &MainWindow::switchProfile);
 
     onAir->setNoticeAnchor(form.previewArea);
     connect(onAir, &OnAir::activeChanged, this, &MainWindow::updateEnabledControls);
@@ -84,13 +89,24 @@ void MainWindow::connectParts()
             openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
+}
 
-    auto* settings = GlobalSettingController::getInstance();
-    connect(form.toolRow->gridSwitch(), &QCheckBox::toggled, this, [this, settings](bool on) {
-        settings->setGridLineOnOff(on);
-        m_parts->form.previewArea->programScreen()->setGridVisible(on);
+void MainWindow::connectModes()
+{
+    const MainWindowForm& form = m_parts->form;
+    WidgetProfileSetting* profiles = form.featureStrip->profilePanel();
+    connect(form.toolRow, &ToolRow::profileChosen, profiles, &WidgetProfileSetting::onProfileChanged);
+    connect(profiles, &WidgetProfileSetting::profileChangeRequested, this, &MainWindow::switchProfile);
+
+    DetachedPreview* detached = &m_parts->detachedPreview;
+    connect(form.toolRow->tools().previewWindow, &QPushButton::clicked, detached,
+            &DetachedPreview::showWindow);
+    connect(form.toolRow->tools().fullScreen, &QPushButton::clicked, detached,
+            &DetachedPreview::showFullScreen);
+    connect(&m_parts->scenes, &SceneList::programChanged, detached, &DetachedPreview::followProgram);
+    connect(&m_parts->modes, &OutputModes::layoutChanged, detached, [detached](WindowLayout layout) {
+        if (layout == WindowLayout::Dual || layout == WindowLayout::Voice) detached->close();
     });
-    form.toolRow->gridSwitch()->setChecked(settings->getGridLineOnOff());
 }
 
 void MainWindow::init()
@@ -121,7 +137,7 @@ void MainWindow::raiseToTop()
 void MainWindow::loadSceneSetting(std::function<void()> onLoaded)
 {
     unloadScenes([this, onLoaded] {
-        m_parts->form.toolRow->showProfile(GlobalSettingController::getInstance()->getCurrentProfile());
+        m_parts->modes.updateFunctionKeyState();
         m_parts->loader.load(onLoaded);
     });
 }
@@ -143,14 +159,14 @@ bool MainWindow::areScenesLoaded() const
 
 void MainWindow::switchProfile(const QString& profile)
 {
-    auto* settings = GlobalSettingController::getInstance();
-    if (profile == settings->getCurrentProfile()) return;
     LoadingOverlayWidget* overlay = m_parts->form.previewArea->loadingOverlay();
-    overlay->showOverlay();
-    unloadScenes([this, settings, profile, overlay] {
-        settings->setCurrentProfile(profile);
-        loadSceneSetting([overlay] { overlay->hideOverlay(); });
+    overlay->setOnShown([this, profile, overlay] {
+        unloadScenes([this, profile, overlay] {
+            GlobalSettingController::getInstance()->setCurrentProfile(profile);
+            loadSceneSetting([overlay] { overlay->hideOverlay(); });
+        });
     });
+    overlay->showOverlay();
 }
 
 bool MainWindow::createSceneBySceneName(const QString& sceneId)
@@ -165,7 +181,7 @@ bool MainWindow::removeSceneBySceneId(const QString& sceneId)
 
 bool MainWindow::setCurrentSceneBySceneId(const QString& sceneId)
 {
-    return areScenesLoaded() && m_parts->scenes.select(sceneId);
+    return areScenesLoaded() && m_parts->scenes.putOnAir(sceneId);
 }
 
 QList<CGraphManager*> MainWindow::getAllSceneGraph() const
@@ -217,6 +233,7 @@ void MainWindow::updateEnabledControls()
     const bool loaded = areScenesLoaded();
     m_parts->form.sceneStrip->setEnabled(loaded);
     m_parts->form.toolRow->setModesEnabled(loaded && !m_parts->onAir.isActive());
+    m_parts->form.toolRow->setToolsEnabled(loaded);
     m_parts->onAir.setReady(loaded);
 }
 

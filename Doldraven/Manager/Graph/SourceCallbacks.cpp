@@ -35,6 +35,14 @@ SourceCallbacks::SourceCallbacks()
     moveToThread(nullptr);
 }
 
+QvxFeature<Source::QvxSourceFPS> SourceCallbacks::fpsMeter()
+{
+    const auto onFps = [](const int& sourceId, const int&, const double& fps, void* user) {
+        emit static_cast<SourceCallbacks*>(user)->fpsMeasured(sourceId, fps);
+    };
+    return {true, {.mCallback = onFps, .mUserData = this}};
+}
+
 void SourceCallbacks::subscribeToEvents(Source::QvxSourceProperty& property)
 {
     property.mEventCallback = onSourceEvent;

@@ -102,6 +102,7 @@ void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
 
 void PreviewScreen::mousePressEvent(QMouseEvent* event)
 {
+    if (event->button() == Qt::LeftButton) emit pressed();
     if (!m_editable || event->button() != Qt::LeftButton) return VideoSurface::mousePressEvent(event);
 
     // The corners of the selected source stay in reach even where another source covers them.

@@ -27,6 +27,10 @@ public slots:
     // Reads the selected source's rectangle again. The scene manager's signals do this by themselves.
     void forceUpdateCurrentSelectSourceResolution();
 
+signals:
+    // Emitted before the press is handled, so a receiver may make this the edited screen.
+    void pressed();
+
 protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;

@@ -6,6 +6,7 @@
 #include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "Doldraven/UiController/Sources/SourceList.h"
 #include "Doldraven/UiController/Sources/WidgetAudioItem.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -95,11 +96,13 @@ void WidgetSourceSetting::createLayout()
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(4, 0, 4, 4);
     layout->setSpacing(0);
-    layout->addWidget(createGroupHead("LAB_SOURCES_GROUP", {performance, addVideo}));
-    layout->addWidget(m_emptyHint);
-    layout->addWidget(m_sourceList);
-    layout->addSpacing(4);
-    layout->addWidget(createLine());
+    m_videoGroup = Build::add<QWidget>(layout, "videoSourceGroup");
+    QVBoxLayout* video = Build::column(m_videoGroup);
+    video->addWidget(createGroupHead("LAB_SOURCES_GROUP", {performance, addVideo}));
+    video->addWidget(m_emptyHint);
+    video->addWidget(m_sourceList);
+    video->addSpacing(4);
+    video->addWidget(createLine());
     layout->addWidget(createGroupHead("LAB_SOUND_GROUP", {addSound}));
     layout->addLayout(m_audioLayout);
     layout->addStretch();

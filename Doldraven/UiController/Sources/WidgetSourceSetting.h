@@ -18,6 +18,8 @@ public:
 
     // Edits the portrait twin of the scene, or the landscape scene.
     void setVerticalSourceControl(bool vertical);
+    // Voice mode hides the video sources.
+    void setVoiceMode(bool voice) { m_videoGroup->setHidden(voice); }
 
 public slots:
     // Reads all rows again.
@@ -34,6 +36,7 @@ private:
 
     SourceList* m_sourceList;
     QLabel* m_emptyHint;
+    QWidget* m_videoGroup = nullptr;
     QVBoxLayout* m_audioLayout;
     QMap<QString, WidgetAudioItem*> m_audioRows; // by device id
     QTimer m_resizeDelay;

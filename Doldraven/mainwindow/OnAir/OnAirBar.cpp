@@ -56,7 +56,7 @@ OnAirBar::OnAirBar(QWidget* parent) : QWidget(parent), m_remainingTime(new Dialo
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     withRowLayout(this, 0);
     addRecordGroup();
-    add<QFrame>(this, "lineRecored", {2, buttonSize.height()});
+    m_streamSeparator = add<QFrame>(this, "lineRecored", {2, buttonSize.height()});
     addStreamGroup();
     updateControls();
 }
@@ -70,7 +70,7 @@ OnAirBar::~OnAirBar()
 void OnAirBar::addRecordGroup()
 {
     QWidget* group = withRowLayout(add<QWidget>(this, "widgetRecoedContainer"), 8, {0, 0, 16, 0});
-    addButton<QCheckBox>(group, "cbOpenHdr", "LAB_OPEN_HDR")->setEnabled(false);
+    m_hdr = addButton<QCheckBox>(group, "cbOpenHdr", "LAB_OPEN_HDR");
     m_snapshot = addButton<QPushButton>(group, "snapShotButton", "LAB_TIP_SNAPSHOT");
     Look::setClass(m_snapshot, "btnSnapShot");
 
@@ -81,7 +81,7 @@ void OnAirBar::addRecordGroup()
 
     m_record = addButton<QPushButton>(group, "recordFuncBtn", "LAB_RECORD");
     m_more = addButton<QPushButton>(group, "showMoreButton", "LAB_TIP_RECORD_OPTIONS");
-    auto* menu = new widgetMoreBtnMenu(m_more);
+    m_menu = new widgetMoreBtnMenu(m_more);
 
     connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
     connect(m_record, &QPushButton::clicked, this, [this] {
@@ -91,7 +91,7 @@ void OnAirBar::addRecordGroup()
     m_pause->installEventFilter(this);
     connect(m_recordStop, &QPushButton::clicked, this, &OnAirBar::recordStopClicked);
     connect(m_pause, &QCheckBox::toggled, this, &OnAirBar::recordPauseToggled);
-    connect(m_more, &QPushButton::clicked, menu, &widgetMoreBtnMenu::popUpBelowParent);
+    connect(m_more, &QPushButton::clicked, m_menu, &widgetMoreBtnMenu::popUpBelowParent);
 }
 
 // The button has no tool tip, because hovering shows the remaining time in that place.
@@ -131,6 +131,17 @@ void OnAirBar::addStreamGroup()
     connect(m_light, &QPushButton::clicked, this, &OnAirBar::streamInfoClicked);
     connect(m_streamStop, &QPushButton::clicked, this, &OnAirBar::streamStopClicked);
     connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);
+}
+
+void OnAirBar::showLayout(WindowLayout layout)
+{
+    const bool voice = layout == WindowLayout::Voice;
+    m_hdr->setVisible(!voice && layout != WindowLayout::Dual);
+    m_menu->hdrEntry()->setVisible(!m_hdr->isHidden());
+    m_snapshot->setVisible(!voice);
+    m_streamSeparator->setVisible(!voice);
+    m_stream->parentWidget()->setVisible(!voice);
+    Texts::bindToolTip(m_record, voice ? "LAB_VOICE_RECORD" : "LAB_RECORD");
 }
 
 void OnAirBar::setReady(bool ready)

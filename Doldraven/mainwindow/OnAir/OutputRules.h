@@ -1,18 +1,9 @@
 // The rules of recording and streaming that need no widget, store or SDK.
 #pragma once
+#include "Doldraven/Manager/Output/StorageState.h"
 #include "Doldraven/Manager/Output/StreamTargetInfo.h"
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
 #include <QDateTime>
-
-struct StorageState {
-    enum Level { Enough, Low, Full, Missing };
-
-    Level level = Enough;
-    int remainingSeconds = 0; // 0 when unknown
-};
-
-// `freeMb` is negative for a folder that does not exist. `bitrate` is the kbit/s of all files together.
-StorageState judgeStorage(double freeMb, int bitrate);
 
 // "<folder>/20240102_030405_006.<extension>"
 QString timestampedPath(const QString& folder, const QDateTime& time, const QString& extension);

@@ -81,6 +81,7 @@ bool SceneList::remove(const QString& sceneId)
         for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
         if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
     }
+    if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId() && !setProgram(m_strip.currentSceneId())) return false;
     discard(sceneId);
     return true;
 }
@@ -97,9 +98,59 @@ bool SceneList::select(const QString& sceneId)
 {
     if (!sceneIds().contains(sceneId)) return false;
     auto* scenes = CSceneManager::singleton();
-    const bool onAir = scenes->setCurrentGraph(sceneId, nullptr, false);
-    m_strip.showCurrent(scenes->getCurrenMainGraphId());
-    return onAir;
+    const bool selected = m_editScreen ? scenes->setCurrentPreviousGraph(sceneId) : setProgram(sceneId);
+    m_strip.showCurrent(scenes->getPreviousGraphHorizontalId());
+    return selected;
+}
+
+bool SceneList::putOnAir(const QString& sceneId)
+{
+    const QString former = CSceneManager::singleton()->getCurrenMainGraphId();
+    if (!m_editScreen || sceneId == former) return select(sceneId);
+    if (!sceneIds().contains(sceneId) || !setProgram(sceneId)) return false;
+    select(former);
+    return true;
+}
+
+void SceneList::transition()
+{
+    putOnAir(m_strip.currentSceneId());
+}
+
+void SceneList::restoreSelection()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    const QString stored = settings->getCurrentScene(settings->getCurrentProfile());
+    if (!setProgram(stored)) setProgram(sceneIds().first());
+    m_strip.showCurrent(CSceneManager::singleton()->getCurrenMainGraphId());
+    if (m_editScreen) startEditing();
+}
+
+void SceneList::setEditScreen(QWidget* screen)
+{
+    if (std::exchange(m_editScreen, screen) == screen) return;
+    auto* scenes = CSceneManager::singleton();
+    scenes->stopPreviousGraph();
+    if (screen)
+        startEditing();
+    else
+        select(scenes->getCurrenMainGraphId());
+}
+
+bool SceneList::setProgram(const QString& sceneId)
+{
+    if (!CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false)) return false;
+    emit programChanged();
+    return true;
+}
+
+void SceneList::startEditing()
+{
+    auto* scenes = CSceneManager::singleton();
+    const auto* settings = GlobalSettingController::getInstance();
+    if (!scenes->startPrviousGraph(m_editScreen)) return;
+    if (!select(settings->getCurrentPreviousScene(settings->getCurrentProfile())))
+        select(scenes->getCurrenMainGraphId());
 }
 
 QStringList SceneList::sceneIds() const

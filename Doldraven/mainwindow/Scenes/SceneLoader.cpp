@@ -91,6 +91,7 @@ void SceneLoader::startProgram()
     m_preview.setCanvasSize(mode.size);
     manager->startMainGraph(m_preview.programScreen(), mode.size.width(), mode.size.height(), mode.fps,
                             settings->getRecordAudioChannel());
+    manager->setMainGraphWidgetVertical(m_preview.portraitScreen());
 }
 
 // Each source is a step of its own, so that a scene with many of them does not block the window.
@@ -107,7 +108,7 @@ void SceneLoader::finish()
     const QString selectedDevice = settings->getCurrentSelectedDeviceId(profile);
 
     CSceneManager::singleton()->setIsLoadingScene(false);
-    if (!m_scenes.select(settings->getCurrentScene(profile))) m_scenes.select(m_scenes.sceneIds().first());
+    m_scenes.restoreSelection();
     restoreSourceSelection(selectedDevice);
     setLoaded(true);
     for (const auto& onLoaded : std::exchange(m_waiting, {})) onLoaded();
@@ -116,7 +117,7 @@ void SceneLoader::finish()
 void SceneLoader::restoreSourceSelection(const QString& deviceId)
 {
     auto* manager = CSceneManager::singleton();
-    const CGraphManager* scene = manager->getMainGraph();
+    const CGraphManager* scene = manager->getPreviousGraph();
     if (!scene || manager->setCurrentVideoDeviceId(deviceId)) return;
     const auto sources = scene->videoSources();
     manager->setCurrentVideoSourceId(sources.isEmpty() ? -1 : sources.first().nSourceId);

@@ -5,6 +5,7 @@
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/Video/SourceRecord.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 namespace QVXSDK::Source {
@@ -55,6 +56,8 @@ int VideoSource::implementPipeline()
     }
     applyToneMapping();
     addGraphFormat(chain, mProperty.mHDRGraph);
+    mRecordTee = chain.add("tee");
+    chain.add("identity"); // effects are inserted after an element with a single output
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
@@ -68,6 +71,7 @@ int VideoSource::implementPipeline()
 
 void VideoSource::followDemand(GstElement* queue)
 {
+    mDemand.claimForBranchesOf(mRecordTee);
     mDemand.claimForBranchesOf(mOutputTee);
     mGate = DataFlow::gateFrames(queue, mDemand);
     mGraphObserver = mGraph.getVideoFeed().demand.observe([this](DataFlow::Demand::Level level) {
@@ -166,8 +170,41 @@ GstCaps* VideoSource::getReferenceCaps() const
         mProperty.mResolution, mProperty.mFrameRate);
 }
 
+Unlocked VideoSource::startSourceRecord(const SourceRecordParam& param)
+{
+    const auto refuse = [](int result, const char* why) -> Unlocked {
+        QVX_LOG_AS("startSourceRecord", WARNING, "%s", why);
+        return [result] { return result; };
+    };
+    if (getSourceRecordState()) return refuse(WRONG_STATE, "Record is already started");
+    if (getState() != Running) return refuse(NOT_RUNNING, "Can not start record if not running");
+    if (param.encoder.mVideoProfile.mEncoder <= Encoder::VIDEO_ENCODER_BYPASS)
+        return refuse(INVALID_PARAMETER, "Invalid video encoder");
+    mRecord = std::make_shared<SourceRecord>(mGraph, *this, mProperty, mRecordTee, isHDROutput(), param);
+    return [record = mRecord] { return record->start(); };
+}
+
+Unlocked VideoSource::stopSourceRecord()
+{
+    if (getSourceRecordState()) return [record = mRecord] { return record->stop(); };
+    QVX_LOG(WARNING, "Record is not started");
+    return [] { return WRONG_STATE; };
+}
+
+bool VideoSource::getSourceRecordState() const
+{
+    return mRecord && !mRecord->isOver();
+}
+
+int VideoSource::getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const
+{
+    stats = {};
+    return getSourceRecordState() ? mRecord->getStats(stats) : SUCCESS;
+}
+
 int VideoSource::predestroyPipeline()
 {
+    if (mRecord) mRecord->stop();
     mFrameReader.stop();
     mFrameReaderClaim.set(DataFlow::Demand::Idle);
     mGraphObserver.reset();
@@ -177,7 +214,8 @@ int VideoSource::predestroyPipeline()
 
 int VideoSource::postdestroyPipeline()
 {
-    mColours = mUploaded = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element = nullptr;
+    mColours = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element =
+        nullptr;
     mStabilizer.element = mFreeze.element = mFaces.element = mTenBits.element = mHDRToSDR.element = nullptr;
     mEffects.release();
     mReservation.reset();
