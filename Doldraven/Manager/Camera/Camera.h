@@ -11,6 +11,9 @@
 
 class CameraHub;
 class CameraSource;
+namespace QVXSDK::Graph {
+class QvxGraph;
+}
 namespace QVXSDK::Source::Controller {
 class QvxVideoSourceController;
 }

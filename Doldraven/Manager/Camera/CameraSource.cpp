@@ -3,13 +3,14 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
+#include <qvxsdk/Source/Processor/Video/QvxVideoProcessor.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
 using namespace QVXSDK;
 
 void applyCopyBlurLevel(int level, Source::Processor::QvxVideoProcessorParam& param)
 {
-    Source::Processor::QvxVideoBlurProcessor blur;
+    Source::Processor::Video::QvxVideoBlurProcessor blur;
     blur.strength = float(std::min(level, 100)) / 100;
     // Disabling fails only for an effect that is off already, and enabling cannot fail after it.
     std::ignore = param.disableProcessor(Source::Processor::BLUR);

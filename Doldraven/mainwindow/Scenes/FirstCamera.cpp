@@ -1,7 +1,6 @@
 #include "Doldraven/mainwindow/Scenes/FirstCamera.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 namespace {
@@ -51,10 +50,11 @@ FirstCamera::FirstCamera()
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange_AfterDeviceControllerInit, this,
             [this](bool insert, auto, const QString& id) {
                 const auto device = DeviceManager::singleton()->findVideoDevice(id);
-                if (!m_waiting || !insert || !device || !device->pInfo || !device->pInfo->bSupportRegion ||
+                if (m_waitingProfile != GlobalSettingController::getInstance()->getCurrentProfile() ||
+                    !insert || !device || !device->pInfo || !device->pInfo->bSupportRegion ||
                     isOwnVirtualCamera(*device))
                     return;
-                m_waiting = false;
+                m_waitingProfile.reset();
                 forceAddOneDevice(*device);
             });
 }
@@ -64,8 +64,10 @@ void FirstCamera::addOrWait()
     const auto* const global = GlobalSettingController::getInstance();
     if (global->getIsVoiceMode(global->getCurrentProfile())) return;
     const std::optional<VideoDeviceInfo> device = chooseDevice();
-    m_waiting = !device;
-    if (device) forceAddOneDevice(*device);
+    if (device)
+        forceAddOneDevice(*device);
+    else
+        m_waitingProfile = global->getCurrentProfile();
 }
 
 void FirstCamera::forceAddOneDevice(const VideoDeviceInfo& device)
@@ -79,12 +81,8 @@ void FirstCamera::forceAddOneDevice(const VideoDeviceInfo& device)
     QString containerId, audioId;
     if (!device.pInfo || !device.pInfo->bDefaultAddAudio ||
         !manager->findPairAudioDevice(device.strId, containerId, audioId) ||
-        !scene->addAudioDeviceToGraph(audioId))
+        !manager->addPairedAudio(scene->graphId(), device.strId))
         return;
-    DeviceSettingController* const settings =
-        DeviceManager::singleton()->getDeviceSetting("Video", device.strId, {}, scene->graphId());
-    settings->setAddAudio(true);
-    settings->setAddAudioId(audioId);
     // A player listens to the console through the card.
     if (device.pInfo->bIsCaptureCard) scene->forceMonitorAudioDevice(audioId);
 }

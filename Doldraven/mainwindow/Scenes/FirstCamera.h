@@ -2,6 +2,7 @@
 // devices that arrives is added to the scene on air.
 #pragma once
 #include <QObject>
+#include <optional>
 
 struct VideoDeviceInfo;
 
@@ -11,10 +12,9 @@ public:
 
     // For the scene on air. Does nothing in voice mode.
     void addOrWait();
-    void stopWaiting() { m_waiting = false; }
 
 private:
     void forceAddOneDevice(const VideoDeviceInfo& device);
 
-    bool m_waiting = false;
+    std::optional<QString> m_waitingProfile;
 };

@@ -46,7 +46,9 @@ void SceneLoader::load(std::function<void()> onLoaded)
     if (onLoaded) m_waiting.push_back(std::move(onLoaded));
 
     m_steps.push_back([this] { startProgram(); });
-    for (const QString& id : sceneIdsOf(GlobalSettingController::getInstance()->getCurrentProfile())) {
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    if (DeviceSettingController::getProfileInfo(profile).listSceneInfo.isEmpty()) m_newProfiles << profile;
+    for (const QString& id : sceneIdsOf(profile)) {
         m_steps.push_back([this, id] { m_scenes.load(id); });
         m_steps.push_back([this, id] { restoreSources(id); });
         m_steps.push_back([this, id] { restoreSources(GraphId::toVertical(id)); });
@@ -110,6 +112,8 @@ void SceneLoader::finish()
     CSceneManager::singleton()->setIsLoadingScene(false);
     m_scenes.restoreSelection();
     restoreSourceSelection(selectedDevice);
+    if (m_newProfiles.removeAll(profile)) m_firstCamera.addOrWait();
+    CSceneManager::singleton()->probeVideoEncoders();
     setLoaded(true);
     for (const auto& onLoaded : std::exchange(m_waiting, {})) onLoaded();
 }

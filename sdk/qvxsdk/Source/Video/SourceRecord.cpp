@@ -3,6 +3,7 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Pipeline/TeeBranch.h"
+#include <utility>
 
 namespace QVXSDK::Source {
 namespace {
