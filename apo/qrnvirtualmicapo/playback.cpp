@@ -32,7 +32,7 @@ Playback::Playback(Connection& server)
     const pa_buffer_attr buffer{.maxlength = 50 * sizeof(Block),
                                 .tlength = (Backlog::reserveFrames + blockFrames) * frameBytes,
                                 .prebuf = Backlog::reserveFrames * frameBytes,
-                                .minreq = sizeof(Block) / 2,
+                                .minreq = 512 * frameBytes, // PipeWire rounds down to a power of two
                                 .fragsize = ~0u};
     const auto flags = pa_stream_flags_t(PA_STREAM_EARLY_REQUESTS | PA_STREAM_DONT_MOVE);
     if (pa_stream_connect_playback(stream_.get(), devices::virtualMicrophoneFeed, &buffer, flags, nullptr,
