@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Notices/DialogCapDeviceInfo.h"
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/UiController/Sources/DialogEditSource.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
@@ -86,7 +87,7 @@ void WidgetSourceSetting::createLayout()
     QPushButton* performance = iconButton("btnPerformance", "groupBtn", "LAB_PERFORMANCE");
     QPushButton* addVideo = iconButton("btnAddSource", "groupBtn", "LAB_BTN_ADD_SOURCE");
     QPushButton* addSound = iconButton("btnAddSound", "groupBtn", "LAB_BTN_ADD_SOUND");
-    performance->setEnabled(false);
+    DialogCapDeviceInfo::attachTo(performance);
     addSound->setEnabled(false);
     connect(addVideo, &QPushButton::clicked, this, &WidgetSourceSetting::addSource);
 
