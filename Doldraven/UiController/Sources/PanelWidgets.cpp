@@ -2,6 +2,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
+#include <QDialog>
 #include <QPainter>
 #include <QPushButton>
 
@@ -43,6 +44,12 @@ QPushButton* iconButton(const QString& objectName, const QString& cssClass, cons
     Look::setClass(button, cssClass);
     Texts::bindToolTip(button, toolTipId);
     return button;
+}
+
+void openAndDelete(QDialog* dialog)
+{
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->open();
 }
 
 void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)
