@@ -93,6 +93,9 @@ void OutputModes::updateTools()
 // The button of the current mode stays when its last device is unplugged.
 void OutputModes::checkDualStreamSupport()
 {
-    const bool supported = true; // DUAL
+    const bool supported = std::ranges::any_of(
+        DeviceManager::singleton()->getSupportVideoDeviceList(), [](const VideoDeviceInfo& device) {
+            return device.pInfo && device.pInfo->flag("SupportDualStreamProfile");
+        });
     m_form.toolRow->setDualModeOffered(supported || m_layout == WindowLayout::Dual);
 }
