@@ -17,6 +17,11 @@ public:
     // The nodes of the current server with their properties, as `pw-cli ls Node` prints them.
     static std::string nodes();
 
+    // Another program's virtual camera, called "Other", that shows a pattern of videotestsrc. Returns once
+    // the node exists. `properties` are added to the node's: ",key=value".
+    static Process offerCamera(const std::string& node, const std::string& pattern,
+                               const std::string& properties = "");
+
 private:
     Folder m_folder;
     Process m_server, m_sessionManager;

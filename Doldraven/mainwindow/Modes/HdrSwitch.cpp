@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Modes/HdrSwitch.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
@@ -21,6 +22,8 @@ QStringList interruptedOutputs()
     scenes->checkOutputGraphVrrDeviceStatus(source, remainTimes);
 
     QStringList names;
+    if (!scenes->isHdrPreview() && VirtualCameraEventHandler::isVirtualCameraRunning())
+        names << uiText("LAB_VIRTUAL_CAMERA");
     if (card.bIsSdRecording) names << uiText("LAB_SD_RECORD");
     if (source.bIsRecording) names << uiText("LAB_VRR_RECORD");
     return names;

@@ -1,11 +1,17 @@
 // What other programs receive from the running application: ffmpeg as a camera, parecord as a microphone.
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "apo/microphone/endpoint.h"
+#include "tests/harness/pipewire.h"
 #include "tests/harness/tone.h"
+#include "ui/Texts.h"
+#include <QDialog>
+#include <QListWidget>
 
 using namespace journey;
 using vc::harness::contents;
+using vc::harness::PipeWire;
 using vc::harness::Process;
 
 namespace {
@@ -127,6 +133,36 @@ TEST(VirtualDevices, TheCameraFollowsTheSceneOnAir)
     letRun(300ms);
     client.waitFor('r');
     ASSERT_TRUE(app.window().removeSceneBySceneId(scenes[0]));
+    client.waitFor('b');
+
+    QTimer::singleShot(0, [] {
+        QWidget& question = waitForDialog(uiText("LAB_VIRTUAL_CAMERA"));
+        static_cast<QDialog&>(question).reject();
+    });
+    EXPECT_FALSE(app.window().close()) << "closing would take the picture from the client";
+}
+
+TEST(VirtualDevices, AnotherProgramsCameraIsASourceButOurOwnIsNot)
+{
+    const RunningApp app(chooseFormat);
+    require([] { return PipeWire::nodes().find("vireocast") != std::string::npos; }, "our own node");
+    Process other = PipeWire::offerCamera("other-camera", "red");
+    const auto cameras = [] { return DeviceManager::singleton()->getAllVideoDeviceList().size(); };
+    require([&] { return cameras() > 0; }, "the camera to be listed");
+    const CameraClient client;
+
+    uitest::click(app.window(), "btnAddSource");
+    QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
+    uitest::clickRow(dialog, "listSourceKinds", 0);
+    ASSERT_EQ(uitest::find<QListWidget>(dialog, "listCameras").count(), 1);
+    uitest::clickRow(dialog, "listCameras", 0);
+    uitest::click(dialog, "btnOk");
+    client.waitFor('r');
+
+    other.stop();
+    client.waitFor('?');
+    require([&] { return cameras() == 0; }, "the camera to leave");
+    other = PipeWire::offerCamera("other-camera", "blue");
     client.waitFor('b');
 }
 

@@ -4,21 +4,10 @@
 #include <gmock/gmock.h>
 
 using namespace tests;
+using vc::harness::PipeWire;
 using vc::harness::Process;
 
 namespace {
-
-Process offerCamera(const std::string& name, const std::string& pattern, const std::string& more = "")
-{
-    Process program({"gst-launch-1.0", "-q", "videotestsrc", "is-live=true", "pattern=" + pattern, "!",
-                     "video/x-raw,format=BGRx,width=320,height=180,framerate=30/1", "!", "pipewiresink",
-                     "mode=provide",
-                     "stream-properties=p,media.class=Video/Source,node.name=" + name +
-                         ",node.description=Other" + more});
-    EXPECT_TRUE(
-        within(patience, [&] { return vc::harness::PipeWire::nodes().find(name) != std::string::npos; }));
-    return program;
-}
 
 std::optional<Device::QvxVideoSourceDevice> listed(const std::string& name)
 {
@@ -39,8 +28,8 @@ Source::QvxVideoSourceProperty sourceFor(const Device::QvxVideoSourceDevice& dev
 
 TEST(OtherCameras, AreListedOnceAndShownInSeveralGraphs)
 {
-    const Process hardware = offerCamera("usb-node", "green", ",api.v4l2.path=/dev/video0");
-    const Process program = offerCamera("red-node", "red");
+    const Process hardware = PipeWire::offerCamera("usb-node", "green", ",api.v4l2.path=/dev/video0");
+    const Process program = PipeWire::offerCamera("red-node", "red");
     ASSERT_TRUE(within(patience, [] { return listed("red-node").has_value(); }));
     EXPECT_EQ(devices().size(), 2u);
     const Device::QvxVideoSourceDevice device = *listed("red-node");
@@ -65,8 +54,8 @@ TEST(OtherCameras, AreListedOnceAndShownInSeveralGraphs)
 
 TEST(OtherCameras, NoOtherCameraTakesThePlaceOfOneThatIsGone)
 {
-    const Process bystander = offerCamera("green-node", "green");
-    Process program = offerCamera("leaving-node", "red");
+    const Process bystander = PipeWire::offerCamera("green-node", "green");
+    Process program = PipeWire::offerCamera("leaving-node", "red");
     ASSERT_TRUE(within(patience, [] { return listed("leaving-node").has_value(); }));
     const auto property = sourceFor(*listed("leaving-node"));
     RunningGraph shown(property, {320, 180});
@@ -79,7 +68,7 @@ TEST(OtherCameras, NoOtherCameraTakesThePlaceOfOneThatIsGone)
     EXPECT_NE(shown.graph.addSource(property, shown.id), SUCCESS);
 
     // Its id is the same when it returns.
-    program = offerCamera("leaving-node", "white");
+    program = PipeWire::offerCamera("leaving-node", "white");
     ASSERT_TRUE(within(patience, [] { return listed("leaving-node").has_value(); }));
     EXPECT_EQ(shown.graph.addSource(property, shown.id), SUCCESS);
     EXPECT_TRUE(shown.shows(0xffffff));
