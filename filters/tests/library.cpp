@@ -156,7 +156,7 @@ TEST(Source, SurvivesGarbageInEveryField)
                 SharedMemoryWriter writer;
                 open(writer, size, interval30, name.c_str());
                 const Channel forger = Channel::join(name);
-                Source early(name, {{640, 360}}), late(name, {{360, 640}});
+                Source early(name, {{64, 36}}), late(name, {{18, 32}});
                 early.poll();
                 for (int i = 0; i < 3; ++i) {
                     publish(writer, image);

@@ -308,7 +308,9 @@ void Channel::signal() const
 {
     if (!control_) return;
     control_->signals.fetch_add(1, std::memory_order_release);
-    syscall(SYS_futex, &control_->signals, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
+    // The first waiter wakes the others, so that their number costs the caller nothing. Should it be killed
+    // just then, they notice the signal at their next check of the owner.
+    syscall(SYS_futex, &control_->signals, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }
 
 uint32_t Channel::signalCount() const
@@ -323,7 +325,9 @@ bool Channel::wait(uint32_t seen, std::chrono::milliseconds limit) const
         const auto left = std::min<Clock::duration>(deadline - Clock::now(), ownerCheck);
         if (left <= Clock::duration::zero() || !hasOwner()) return false;
         const timespec slice{0, std::chrono::duration_cast<std::chrono::nanoseconds>(left).count()};
-        syscall(SYS_futex, &control_->signals, FUTEX_WAIT, seen, &slice, nullptr, 0);
+        if (syscall(SYS_futex, &control_->signals, FUTEX_WAIT, seen, &slice, nullptr, 0) == 0 &&
+            signalCount() != seen)
+            syscall(SYS_futex, &control_->signals, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
     }
     return true;
 }

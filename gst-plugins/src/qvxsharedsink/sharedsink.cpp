@@ -3,6 +3,7 @@
 #include "platform/gst/ptr.h"
 #include <bit>
 #include <cerrno>
+#include <emmintrin.h>
 #include <gst/base/gstbasesink.h>
 #include <gst/video/video.h>
 
@@ -48,10 +49,24 @@ SharedMemoryVideoHeader headerOf(const GstVideoInfo& info)
     return header;
 }
 
+// Ordinary stores would have to fetch each line of the slot back from the caches of all readers.
+void copyUncached(std::byte* to, const std::byte* from, size_t bytes)
+{
+    size_t at = std::min(bytes, -reinterpret_cast<uintptr_t>(to) % 16);
+    std::memcpy(to, from, at);
+    for (; at + 64 <= bytes; at += 64) {
+        const auto* in = reinterpret_cast<const __m128i*>(from + at);
+        auto* out = reinterpret_cast<__m128i*>(to + at);
+#pragma GCC unroll 4
+        for (int i = 0; i < 4; ++i) _mm_stream_si128(out + i, _mm_loadu_si128(in + i));
+    }
+    std::memcpy(to + at, from + at, bytes - at);
+}
+
 void copyPixels(GstVideoFormat format, const std::byte* from, std::byte* to, size_t bytes)
 {
     if (format != GST_VIDEO_FORMAT_RGBA && format != GST_VIDEO_FORMAT_ARGB) {
-        std::memcpy(to, from, bytes);
+        copyUncached(to, from, bytes);
         return;
     }
     const int rotation = format == GST_VIDEO_FORMAT_RGBA ? 8 : 0;
@@ -76,6 +91,7 @@ void copyFrame(const GstVideoFrame& frame, const FrameLayout& layout, std::byte*
                 copyPixels(format, from + y * stride, to + y * layout.stride, layout.stride);
         to += layout.stride * rows;
     }
+    _mm_sfence(); // streaming stores are not ordered before the one that publishes the frame
 }
 
 gboolean setCaps(GstBaseSink* sink, GstCaps* caps)
