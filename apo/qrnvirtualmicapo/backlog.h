@@ -10,7 +10,9 @@ namespace vc::microphone {
 
 class Backlog {
 public:
-    static constexpr int reserveFrames = 4 * blockFrames; // queued just after a block was written
+    // Playback starts with `startFrames`. The server takes about a block at a time, so the queue's low point
+    // is that much less.
+    static constexpr int startFrames = 4 * blockFrames, reserveFrames = startFrames - blockFrames;
 
     // Call this after each written block, with the number of frames that wait in the server.
     void observe(int queuedFrames)
@@ -18,7 +20,7 @@ public:
         lowest_ = std::min(lowest_, queuedFrames);
         if (++observations_ < windowBlocks) return;
         surplusBlocks_ = std::max(0, lowest_ - reserveFrames) / blockFrames;
-        windowsWithSurplus_ = surplusBlocks_ ? windowsWithSurplus_ + 1 : 0;
+        windowsWithSurplus_ = surplusBlocks_ > 1 ? windowsWithSurplus_ + 1 : 0;
         restartWindow();
     }
 

@@ -30,8 +30,8 @@ Playback::Playback(Connection& server)
     if (!stream_) return;
     // With early requests the feed takes `minreq` at a time. The stream must never move to a real speaker.
     const pa_buffer_attr buffer{.maxlength = 50 * sizeof(Block),
-                                .tlength = (Backlog::reserveFrames + blockFrames) * frameBytes,
-                                .prebuf = Backlog::reserveFrames * frameBytes,
+                                .tlength = (Backlog::startFrames + 2 * blockFrames) * frameBytes,
+                                .prebuf = Backlog::startFrames * frameBytes,
                                 .minreq = 512 * frameBytes, // PipeWire rounds down to a power of two
                                 .fragsize = ~0u};
     const auto flags = pa_stream_flags_t(PA_STREAM_EARLY_REQUESTS | PA_STREAM_DONT_MOVE);

@@ -96,6 +96,15 @@ protected:
         return ids.size() == windowCount && isActive(ids.back());
     }
 
+    // The virtual microphone consists of two modules of the sound server.
+    static bool hasMicrophoneModules(int count)
+    {
+        const auto modules = [] {
+            return outputOf({"sh", "-c", "pactl list short modules | grep vireocast_ | wc -l"});
+        };
+        return eventually([&] { return std::stoi(modules()) == count; }, patience);
+    }
+
     fs::path recording() const
     {
         std::error_code missing;
@@ -136,6 +145,7 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     else
         program.signal(GetParam() == Kill ? SIGKILL : SIGTERM);
     EXPECT_EQ(exitStatus(program), GetParam() == Kill ? 128 + SIGKILL : 0);
+    EXPECT_TRUE(hasMicrophoneModules(0));
 
     const Media file(recording());
     std::printf("recorded %.2f s, the file holds %.2f s\n", recorded.count(), file.video().duration);
@@ -148,6 +158,7 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     EXPECT_TRUE(shows(preview, green));
     EXPECT_TRUE(shows(sceneTile(0), red));
     EXPECT_TRUE(shows(sceneTile(2), black));
+    EXPECT_TRUE(hasMicrophoneModules(2));
     click(closeButton); // nothing runs, so nothing is asked
     EXPECT_EQ(exitStatus(program), 0);
 }

@@ -141,6 +141,7 @@ std::vector<int> dropTimes(int surplus, const Block& block)
 TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
 {
     EXPECT_THAT(dropTimes(0, blockOf(0)), IsEmpty());
+    EXPECT_THAT(dropTimes(1, blockOf(-8000)), IsEmpty());
     EXPECT_THAT(dropTimes(3, blockOf(20)), ElementsAre(1, 1, 1));
     EXPECT_THAT(dropTimes(3, blockOf(-8000)), ElementsAre(30, 30, 30));
 }
