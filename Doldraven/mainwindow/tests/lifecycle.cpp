@@ -196,6 +196,31 @@ TEST_F(Lifecycle, EightStartsGiveOneWindowAndAnotherBringsItToTheFront)
     startAgain();
 }
 
+TEST_F(Lifecycle, ACameraClientThatWasThereFirstGetsTheScene)
+{
+    storeScenes({red});
+    const fs::path frames = folder / "frames";
+    const Process client({"with-virtual-camera", "ffmpeg", "-nostdin", "-v", "error", "-f", "v4l2",
+                          "-video_size", "640x360", "-i", "/dev/video42", "-vf",
+                          "crop=32:32,format=bgr0,scale=1:1", "-flush_packets", "1", "-f", "rawvideo",
+                          frames},
+                         {.environment = {{"VIREOCAST_PROGRAM", "/bin/true"}}});
+    const auto clientSeesRed = [&](bool expected) {
+        const std::string pixels = contents(frames);
+        std::uint32_t last = 0;
+        if (pixels.size() < sizeof last) return false;
+        std::memcpy(&last, &pixels[(pixels.size() / sizeof last - 1) * sizeof last], sizeof last);
+        return near(last & 0xffffff, red, 40) == expected;
+    };
+    for (const int ending : {SIGKILL, SIGTERM}) {
+        ASSERT_TRUE(eventually([&] { return clientSeesRed(false); }, patience));
+        Process program = start();
+        EXPECT_TRUE(eventually([&] { return clientSeesRed(true); }, patience));
+        program.signal(ending);
+        EXPECT_EQ(exitStatus(program), ending == SIGKILL ? 128 + SIGKILL : 0);
+    }
+}
+
 TEST_F(Lifecycle, TheTitleBarMovesTheWindowAndAnEdgeResizesIt)
 {
     storeScenes({red});

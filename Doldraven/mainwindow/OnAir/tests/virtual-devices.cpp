@@ -177,6 +177,12 @@ TEST(VirtualDevices, TheMicrophoneCarriesTheProgramThroughSwitchesAndRecordings)
 
     const MicrophoneClient client;
     client.waitForTone();
+    if (longForm) {
+        letRun(2s);
+        const std::size_t whileStarting = client.gaps().size();
+        letRun(10s);
+        EXPECT_EQ(client.gaps().size(), whileStarting) << "dropouts";
+    }
     const auto step = [&](const char* name, const std::function<void()>& action) {
         const std::size_t before = client.gaps().size();
         action();
