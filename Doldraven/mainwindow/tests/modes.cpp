@@ -48,8 +48,9 @@ public:
         return {};
     }
 
-    void waitUntilShown(const RunningApp& app) const
+    void showIn(const RunningApp& app) const
     {
+        app.scene().addDeviceToGraph(id()); // does nothing when the scene has it
         require(
             [&] {
                 const auto sources = app.scene().videoSources();
@@ -220,6 +221,25 @@ TEST(Modes, DetachedPreviewFollowsTheProgramAndGivesTheWindowBack)
     EXPECT_FALSE(preview.isVisible());
 }
 
+TEST(Modes, HdrSwitchRebuildsTheScenesAndKeepsThePicture)
+{
+    const RunningApp app;
+    app.addScenes({Qt::black, Qt::blue});
+    auto& hdr = app.find<QCheckBox>("cbOpenHdr");
+    for (const bool on : {true, false}) {
+        hdr.setEnabled(true); // stands in for a graphics card with an HDR encoder
+        click(hdr);
+        require([&] { return !QApplication::activeModalWidget(); }, "the end of the switch");
+        EXPECT_EQ(hdr.isChecked(), on);
+        EXPECT_EQ(CSceneManager::singleton()->isMainGraphHdr(), on);
+        EXPECT_TRUE(waitFor([&] {
+            const QImage image = grab(app.find("screenWidget"));
+            const QRgb pixel = image.pixel(image.rect().center());
+            return qBlue(pixel) > qGreen(pixel) + 30;
+        }));
+    }
+}
+
 TEST(PreviewTools, TransformTurnsAndMirrorsAndSurvivesAReload)
 {
     const RunningApp app;
@@ -251,7 +271,7 @@ TEST(PreviewTools, ZoomsAndPansACameraInsideItsFrame)
 {
     const RunningApp app;
     const PluggedCamera camera;
-    camera.waitUntilShown(app);
+    camera.showIn(app);
     const auto overlay = [] { return SceneEditor::current().selectedSource()->overlayInfo; };
     const auto whole = overlay();
 
@@ -277,7 +297,7 @@ TEST(PreviewTools, FillModesNeedATurnedCameraAndLeaveNothingBehind)
 {
     const RunningApp app;
     const PluggedCamera camera;
-    camera.waitUntilShown(app);
+    camera.showIn(app);
     require([&] { return app.find("cbbFillModeCtrl").isVisible(); }, "the vertical-fit tool");
     EXPECT_FALSE(app.find("cbbFillModeCtrl").isEnabled());
     QWidget& transform = openPopup(app, "videoSettingCheckBox", "DialogVideoControl");
@@ -309,7 +329,7 @@ TEST(PreviewTools, AddsASecondCardByClicksAndRecordsItFromItsBar)
 {
     const RunningApp app;
     const PluggedCamera first;
-    first.waitUntilShown(app);
+    first.showIn(app);
     click(app.window(), "btnAddSource");
     QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
     clickRow(dialog, "listSourceKinds", 0);
@@ -318,7 +338,8 @@ TEST(PreviewTools, AddsASecondCardByClicksAndRecordsItFromItsBar)
     require([&] { return find<QListWidget>(dialog, "listCameras").count() == 2; }, "the card's row");
     clickRow(dialog, "listCameras", 1);
     click(dialog, "btnOk");
-    card.waitUntilShown(app);
+    ASSERT_TRUE(SceneEditor::current().find(card.id()));
+    card.showIn(app);
 
     QWidget& screen = app.find("screenWidget");
     const auto clickRecord = [&] {
