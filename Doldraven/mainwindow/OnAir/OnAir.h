@@ -57,6 +57,7 @@ signals:
 private:
     void onRecordStateChanged(OutputState state);
     void onStreamStateChanged(OutputState state);
+    void updateLights();
     void updateActive();
     void armOverloadWarning();
     void showEncoderFpsTooLow();
