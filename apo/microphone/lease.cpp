@@ -1,4 +1,5 @@
 #include "apo/microphone/lease.h"
+#include "apo/microphone/ring.h"
 #include "platform/log/log.h"
 #include "platform/paths/paths.h"
 #include "platform/process/process.h"
@@ -8,6 +9,7 @@ namespace vc::microphone {
 namespace {
 
 constexpr auto checkInterval = std::chrono::seconds(1);
+constexpr auto watchInterval = std::chrono::milliseconds(100);
 
 } // namespace
 
@@ -21,9 +23,17 @@ bool isHostRunning()
     return Channel::join(hostChannel).hasOwner();
 }
 
-Lease::Lease(std::string device) : device_(std::move(device))
+Lease::Lease(std::string device, Listener listener)
+    : device_(std::move(device)), listener_(std::move(listener))
 {
     thread_.post([this] { superviseHost(); });
+    if (listener_) thread_.post([this] { watchConsumers(); });
+}
+
+void Lease::watchConsumers()
+{
+    if (hasConsumer(device_) != captured_) listener_(captured_ = !captured_);
+    thread_.post([this] { watchConsumers(); }, watchInterval);
 }
 
 // A host that is just leaving is replaced at the next check.

@@ -17,14 +17,18 @@ VC_API bool isHostRunning();
 
 class VC_API Lease {
 public:
-    explicit Lease(std::string device);
+    // Called on the lease's thread when the first program starts to record, and when the last one stops.
+    using Listener = std::function<void(bool captured)>;
+    explicit Lease(std::string device, Listener listener = {});
 
 private:
     void superviseHost();
+    void watchConsumers();
 
     const std::string device_;
+    const Listener listener_;
     Channel channel_;
-    bool failureLogged_ = false;
+    bool failureLogged_ = false, captured_ = false;
     tasks::Queue thread_; // last, so that it is joined first
 };
 

@@ -15,6 +15,13 @@ std::string ringName(std::string_view device)
     return "Global\\QuorvaneAPOAudioData_" + std::string(device);
 }
 
+bool hasConsumer(std::string_view device)
+{
+    const Channel channel = Channel::join(ringName(device));
+    const Ring* const ring = ringIn(channel);
+    return ring && channel.hasOwner() && ring->header.consumerFlag;
+}
+
 RingWriter::~RingWriter()
 {
     std::int32_t expected = id_;

@@ -36,6 +36,8 @@ struct Ring {
 };
 
 VC_API std::string ringName(std::string_view device);
+// Whether some program records, so that blocks are wanted.
+VC_API bool hasConsumer(std::string_view device);
 
 class VC_API RingWriter {
 public:

@@ -73,17 +73,10 @@ void ProgramOutput::setDefaultAudio(std::unique_ptr<CGraphManager> graph)
     routeDefaultAudio();
 }
 
-// Every path to an output carries the default audio exactly once. A twin never takes it directly, since it
-// already gets the mix of its landscape scene.
 void ProgramOutput::routeDefaultAudio()
 {
-    const auto route = [this](CGraphManager* graph, bool connected) {
-        if (graph && !(connected && graph->addDefaultAudioGraphSourceToGraph(defaultAudio())))
+    for (CGraphManager* graph : {output(false), output(true)})
+        if (graph && !graph->addDefaultAudioGraphSourceToGraph(defaultAudio()))
             graph->removeDefaultAudioGraphSourceFromGraph();
-    };
-    const bool bypassScenes = m_output && m_output->hasGraph();
-    for (CGraphManager* scene : m_scenes.all()) route(scene, !bypassScenes && scene->graphId() == m_sceneId);
-    route(output(false), bypassScenes);
-    route(output(true), bypassScenes);
     emit routingChanged();
 }

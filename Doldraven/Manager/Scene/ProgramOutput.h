@@ -5,8 +5,7 @@
 //       | audio                                    +--- DefaultAudioGraph
 //     twin -------------> OutputGraphVertical <----+
 //
-// While there is no landscape output graph, the default audio goes into the program scene instead. While
-// there is one it bypasses the scenes, so a scene switch cannot interrupt the microphone.
+// The default audio bypasses the scenes, so a scene switch cannot interrupt the microphone.
 #pragma once
 #include "Doldraven/Manager/CGraphManager.h"
 
@@ -44,7 +43,7 @@ public:
     void routeDefaultAudio();
 
 signals:
-    // The scene on air has changed, or it or an output graph may have started or stopped.
+    // The scene on air or the default audio graph may have changed, started or stopped.
     void routingChanged();
 
 private:

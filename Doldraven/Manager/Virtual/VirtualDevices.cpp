@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
+#include "Doldraven/Manager/Virtual/MicrophoneMix.h"
 #include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "apo/microphone/lease.h"
@@ -29,57 +30,45 @@ VirtualDevice::QvxVirtualVideoDeviceProperty cameraFormats()
     return property;
 }
 
-std::shared_ptr<SdkGraph> ifRunning(const CGraphManager* graph)
-{
-    return graph && graph->isGraphRunning() ? graph->sdkGraph() : nullptr;
-}
-
 } // namespace
 
-// The one sink of a device, in whichever graph.
-class VirtualDevices::Sink {
+// The camera's one sink, in whichever graph.
+class VirtualDevices::CameraSink {
 public:
-    using Add = QvxResult (Graph::QvxGraph::*)(const char*, int&);
-    using Remove = QvxResult (Graph::QvxGraph::*)(int);
-
-    Sink(Add add, Remove remove) : m_add(add), m_remove(remove) {}
-
     bool isIn(const std::shared_ptr<SdkGraph>& graph) const { return graph == m_graph; }
 
-    void moveTo(const std::shared_ptr<SdkGraph>& graph, const std::string& deviceId)
+    void moveTo(const std::shared_ptr<SdkGraph>& graph)
     {
         if (isIn(graph)) return;
-        if (m_graph) check((m_graph->api().*m_remove)(m_sinkId), "remove", deviceId);
+        if (m_graph) check(m_graph->api().removeVirtualVideoSink(m_sinkId), "remove");
         m_graph.reset();
-        if (graph && check((graph->api().*m_add)(deviceId.c_str(), m_sinkId), "add", deviceId))
+        if (graph && check(graph->api().addVirtualVideoSink(CameraId.c_str(), m_sinkId), "add"))
             m_graph = graph;
     }
 
 private:
-    static bool check(QvxResult result, const char* action, const std::string& deviceId)
+    static bool check(QvxResult result, const char* action)
     {
         if (result != SUCCESS)
-            UI_LOG(Error) << "Cannot" << action << "the sink of" << deviceId.c_str() << "result =" << result;
+            UI_LOG(Error) << "Cannot" << action << "the virtual camera's sink, result =" << result;
         return result == SUCCESS;
     }
 
-    const Add m_add;
-    const Remove m_remove;
     std::shared_ptr<SdkGraph> m_graph;
     int m_sinkId = -1;
 };
 
 VirtualDevices::VirtualDevices(const ProgramOutput& program)
-    : m_program(program), m_cameraSink(std::make_unique<Sink>(&Graph::QvxGraph::addVirtualVideoSink,
-                                                              &Graph::QvxGraph::removeVirtualVideoSink)),
-      m_microphoneSink(std::make_unique<Sink>(&Graph::QvxGraph::addVirtualAudioSink,
-                                              &Graph::QvxGraph::removeVirtualAudioSink))
+    : m_program(program), m_cameraSink(std::make_unique<CameraSink>())
 {
-    connect(&program, &ProgramOutput::routingChanged, this, &VirtualDevices::route);
+    connect(&program, &ProgramOutput::routingChanged, this, [this] {
+        routeCamera();
+        if (m_mix) m_mix->follow(m_program);
+    });
     connect(VirtualCameraEventHandler::singleton(), &VirtualCameraEventHandler::clientRunningChanged, this,
             [this](bool running) {
                 m_clientRunning = running;
-                if (running) route();
+                if (running) routeCamera();
             });
 }
 
@@ -105,7 +94,7 @@ void VirtualDevices::deleteVirtualVideoDevice()
 {
     if (!std::exchange(m_hasCamera, false)) return;
     m_clientRunning = false;
-    route();
+    routeCamera();
     m_worker.wait();
     std::ignore = VideoManager::destroyDevice(CameraId.c_str()); // fails only for a device that is gone
 }
@@ -127,33 +116,35 @@ bool VirtualDevices::createVirtualAudioDevice()
         UI_LOG(Error) << "create virtual audio device fail, result =" << result;
         return false;
     }
-    m_microphone = std::make_unique<vc::microphone::Lease>(m_microphoneId);
-    route();
+    m_microphone = std::make_unique<vc::microphone::Lease>(m_microphoneId, [this](bool captured) {
+        QMetaObject::invokeMethod(
+            this, [=, this] { setMicrophoneCaptured(captured); }, Qt::QueuedConnection);
+    });
     return true;
 }
 
 void VirtualDevices::deleteVirtualAudioDevice()
 {
     if (!std::exchange(m_microphone, nullptr)) return;
-    route();
-    m_worker.wait();
+    m_mix.reset();
     std::ignore = AudioManager::stopService(); // destroys the device
 }
 
-void VirtualDevices::route()
+void VirtualDevices::setMicrophoneCaptured(bool captured)
 {
-    const std::shared_ptr<SdkGraph> scene = ifRunning(m_program.scene());
-    const std::shared_ptr<SdkGraph> output = ifRunning(m_program.output(false));
-    const bool hasVideo = scene && scene->api().getGraphFeature().mVideo.mEnabled;
-    m_worker.post([this, video = m_hasCamera && hasVideo ? scene : nullptr, clientRunning = m_clientRunning,
-                   audio = !m_microphone ? nullptr
-                           : output      ? output
-                                         : scene,
-                   microphoneId = m_microphoneId] {
-        m_microphoneSink->moveTo(audio, microphoneId);
+    m_mix = captured && m_microphone ? MicrophoneMix::create(m_microphoneId) : nullptr;
+    if (m_mix) m_mix->follow(m_program);
+}
+
+void VirtualDevices::routeCamera()
+{
+    const CGraphManager* const scene = m_program.scene();
+    const bool hasVideo = m_hasCamera && scene && scene->isGraphRunning() &&
+                          scene->sdkGraph()->api().getGraphFeature().mVideo.mEnabled;
+    m_worker.post([this, video = hasVideo ? scene->sdkGraph() : nullptr, clientRunning = m_clientRunning] {
         // The sink outlasts its client until the scene changes, so a client that reopens sees no placeholder.
         const bool wanted =
             m_cameraSink->isIn(video) || clientRunning || VirtualCameraEventHandler::isVirtualCameraRunning();
-        m_cameraSink->moveTo(wanted ? video : nullptr, CameraId);
+        m_cameraSink->moveTo(wanted ? video : nullptr);
     });
 }

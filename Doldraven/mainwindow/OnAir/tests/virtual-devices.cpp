@@ -189,10 +189,16 @@ TEST(VirtualDevices, TheMicrophoneCarriesTheProgramThroughSwitchesAndRecordings)
         client.waitForTone();
         const std::vector<int> gaps = client.gaps();
         std::printf("%s: %d ms of silence\n", name, std::reduce(gaps.begin() + before, gaps.end()));
+        return gaps.size() - before;
     };
-    step("scene switch", [&] { app.window().setCurrentSceneBySceneId(scenes[0]); });
-    step("start of a recording", [&] { startRecording(app); });
-    step("scene switch while recording", [&] { app.window().setCurrentSceneBySceneId(scenes[1]); });
-    step("end of the recording", [&] { stopRecording(app); });
+    std::size_t gaps = 0;
+    for (int round = 0; round < (longForm ? 4 : 1); ++round) {
+        gaps += step("scene switch", [&] { app.window().setCurrentSceneBySceneId(scenes[0]); });
+        gaps += step("start of a recording", [&] { startRecording(app); });
+        gaps +=
+            step("scene switch while recording", [&] { app.window().setCurrentSceneBySceneId(scenes[1]); });
+        gaps += step("end of the recording", [&] { stopRecording(app); });
+    }
+    EXPECT_TRUE(!longForm || gaps == 0);
     step("reload", [&] { app.reload(); });
 }
