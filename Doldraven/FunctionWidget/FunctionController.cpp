@@ -1,5 +1,6 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/FunctionWidget/WidgetDescription.h"
+#include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "ui/Look.h"
 #include <QBoxLayout>
@@ -39,6 +40,7 @@ FunctionController::FunctionController(QWidget* parent) : QWidget(parent)
     m_pages = new QStackedLayout(addArea(layout, "widgetContainer", "Hex272727", pageWidth));
     m_pages->addWidget(m_sourcePanel = new WidgetSourceSetting);
     m_pages->addWidget(m_description = new WidgetDescription);
+    m_pages->addWidget(m_profilePanel = new WidgetProfileSetting);
 }
 
 void FunctionController::initFunctionKey()

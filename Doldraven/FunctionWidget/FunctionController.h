@@ -11,6 +11,7 @@
 class QStackedLayout;
 class QVBoxLayout;
 class WidgetDescription;
+class WidgetProfileSetting;
 class WidgetSourceSetting;
 
 class FunctionController : public QWidget {
@@ -24,6 +25,8 @@ public:
     // Untyped (-1) before initFunctionKey().
     WidgetFunctionBtn::FuncBtnType getCurrentSelectType() const;
     WidgetSourceSetting* sourcePanel() const { return m_sourcePanel; }
+    // This page has no button in the strip; the mode buttons drive it.
+    WidgetProfileSetting* profilePanel() const { return m_profilePanel; }
 
     // The key "updateDualModeVertical" for the type LiveStreaming chooses which twin of a scene is edited.
     void onMainWindowPropertyChanged(int type, const QString& key, const QVariant& value);
@@ -46,6 +49,7 @@ private:
     QStackedLayout* m_pages;
     WidgetDescription* m_description;
     WidgetSourceSetting* m_sourcePanel;
+    WidgetProfileSetting* m_profilePanel;
     QList<WidgetFunctionBtn*> m_buttons;
     WidgetFunctionBtn* m_selected = nullptr;
 };

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/CGraphManager.h"
-#include "Doldraven/Manager/Graph/AudioSources.h"
-#include "Doldraven/Manager/Graph/DefaultMicrophone.h"
+#include "Doldraven/Manager/Audio/GraphAudio.h"
+#include "Doldraven/Manager/Camera/FillModes.h"
+#include "Doldraven/Manager/Camera/SourceZoom.h"
 #include "Doldraven/Manager/Graph/GraphLink.h"
 #include "Doldraven/Manager/Graph/GraphPreviews.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
@@ -13,7 +14,6 @@ using namespace QVXSDK;
 
 namespace {
 
-constexpr int AudioMixerLatencyMs = 20;
 constexpr int VoiceModeChannels = 2;
 constexpr int DisplayTechVulkan = 1;
 
@@ -79,7 +79,7 @@ int CGraphManager::buildGraph(const GraphFormat& format)
         return result;
     }
     m_format = format;
-    setAudioMixerLatency(AudioMixerLatencyMs);
+    setAudioMixerLatency(NoiseWatch::MixerLatencyMs);
 
     m_outputs.attach(&m_graph->api());
     m_previews = std::make_unique<GraphPreviews>(m_graph);
@@ -89,6 +89,7 @@ int CGraphManager::buildGraph(const GraphFormat& format)
 
     if (format.video && format.videoMixer) {
         m_video = std::make_unique<VideoSources>(m_graph, format.size, format.fps, settings());
+        m_cameras = std::make_unique<CameraSources>(*m_video);
         m_watchdog = std::make_unique<SourceWatchdog>(m_graph, *m_video);
         connect(m_video.get(), &VideoSources::added, this,
                 [this](int sourceId, GRAPH_SOURCE_TYPE type) { emit videoSourceAdd(this, sourceId, type); });
@@ -97,15 +98,8 @@ int CGraphManager::buildGraph(const GraphFormat& format)
         connect(m_video.get(), &VideoSources::resized, this, &CGraphManager::sourceRectChange);
     }
 
-    const bool isDefault = m_graphId == GraphId::DefaultAudio;
-    m_audio = std::make_unique<AudioSources>(m_graph, settings());
-    connect(m_audio.get(), &AudioSources::opened, this,
-            [this, isDefault](const GraphAudioSourceInfo& record) {
-                emit audioSourceAdd(record.nSourceId, isDefault, record.nSourceType);
-            });
-    connect(m_audio.get(), &AudioSources::removed, this,
-            [this, isDefault](int sourceId) { emit audioSourceRemove(sourceId, isDefault); });
-    connect(m_audio.get(), &AudioSources::levelsMeasured, this, &CGraphManager::audioLevels);
+    m_audio = std::make_unique<GraphAudio>(m_graph, settings());
+    connectAudio();
     return SUCCESS;
 }
 
@@ -134,8 +128,8 @@ bool CGraphManager::deleteGraph()
     m_horizontalAudio.reset();
     m_defaultAudio.reset();
     m_watchdog.reset();
+    m_cameras.reset();
     m_video.reset();
-    m_defaultMicrophone.reset();
     m_audio.reset();
     m_graph.reset();
     m_format = {};
@@ -266,15 +260,17 @@ bool CGraphManager::reloadText(const QString& deviceId)
 
 bool CGraphManager::removeDeviceFromGraph(const QString& deviceId, bool deleteSetting, bool notify)
 {
+    if (m_cameras && m_cameras->contains(deviceId)) return m_cameras->remove(deviceId, deleteSetting, notify);
     return m_video && m_video->remove(deviceId, deleteSetting, notify);
 }
 
 bool CGraphManager::restoreNextSource()
 {
     const SceneSettingInfo stored = DeviceSettingController::getSceneInfo(m_profileId, m_graphId);
+    if (m_cameras && m_cameras->restoreOneOf(stored.listVideoId)) return true;
     if (m_video && m_video->restoreOneOf(stored.listVideoId)) return true;
     // A twin takes its audio from its landscape scene.
-    return m_audio && !GraphId::isVertical(m_graphId) && m_audio->restoreOneOf(stored.listAudioId);
+    return m_audio && !GraphId::isVertical(m_graphId) && m_audio->sources.restoreOneOf(stored.listAudioId);
 }
 
 QMap<QString, GraphVideoSourceInfo> CGraphManager::videoSources() const
@@ -301,6 +297,65 @@ const Source::Controller::QvxSourceController* CGraphManager::getSourceControlle
 void CGraphManager::onTimerCheckSourceStatus()
 {
     if (m_watchdog) m_watchdog->check();
+}
+
+// Cameras and capture cards
+
+bool CGraphManager::addDeviceToGraph(const QString& deviceId)
+{
+    return m_cameras && m_cameras->add(deviceId);
+}
+
+int CGraphManager::getChildType(int sourceId, const QString& deviceId) const
+{
+    const QString id = deviceId.isEmpty() ? getDeviceIdBySourceId(sourceId) : deviceId;
+    return m_video && m_video->records().contains(id) ? m_video->records()[id].nSourceType : 0;
+}
+
+bool CGraphManager::getEptzPosition(int sourceId, int& zoom, QPointF& position) const
+{
+    return m_video && SourceZoom(*m_video).position(sourceId, zoom, position);
+}
+
+bool CGraphManager::updateEptzZoom(int sourceId, int zoom, const QPointF& move)
+{
+    return m_video && SourceZoom(*m_video).update(sourceId, zoom, move);
+}
+
+bool CGraphManager::restoreEptzPosition(int sourceId)
+{
+    return m_video && SourceZoom(*m_video).restore(sourceId);
+}
+
+bool CGraphManager::setDeviceCropAndFill(const QString& deviceId, int percent, QRect rect)
+{
+    return m_cameras && FillModes(*m_cameras).cropAndFill(deviceId, percent, rect);
+}
+
+bool CGraphManager::setDeviceBlurFill(const QString& deviceId)
+{
+    return m_cameras && FillModes(*m_cameras).blurFill(deviceId);
+}
+
+bool CGraphManager::setDeviceBlurMode(const QString& fillDeviceId, int percent, int level, QRect rect,
+                                      bool save)
+{
+    return m_cameras && FillModes(*m_cameras).placeBlur(fillDeviceId, percent, level, rect, save);
+}
+
+bool CGraphManager::setDeviceBlurLevel(const QString& fillDeviceId, int level)
+{
+    return m_cameras && FillModes(*m_cameras).setBlurLevel(fillDeviceId, level);
+}
+
+bool CGraphManager::setDeviceCopyFill(const QString& deviceId)
+{
+    return m_cameras && FillModes(*m_cameras).copyFill(deviceId);
+}
+
+bool CGraphManager::leaveFillMode(const QString& deviceId)
+{
+    return m_cameras && FillModes(*m_cameras).leave(deviceId);
 }
 
 // Layout
@@ -339,6 +394,30 @@ bool CGraphManager::setSourceHidden(const QString& deviceId, bool hidden)
 
 // Audio sources
 
+void CGraphManager::connectAudio()
+{
+    const bool isDefault = m_graphId == GraphId::DefaultAudio;
+    const auto announce = [this](const GraphAudioSourceInfo& source, bool insert) {
+        if (source.nSourceType == GRAPH_SOURCE_AUDIO_DEVICE)
+            emit emitUpdateAudioDeviceInfo(source.strContainerId, source.strDeviceId, insert,
+                                           source.bBuildFail ? -1 : source.nChannel, source.nSampleRate);
+    };
+    const AudioSources* const sources = &m_audio->sources;
+    connect(sources, &AudioSources::opened, this, [=, this](const GraphAudioSourceInfo& source) {
+        emit audioSourceAdd(source.nSourceId, isDefault, source.nSourceType);
+        announce(source, true);
+    });
+    connect(sources, &AudioSources::removed, this, [=, this](const GraphAudioSourceInfo& source) {
+        emit audioSourceRemove(source.nSourceId, isDefault);
+        announce(source, false);
+    });
+    connect(sources, &AudioSources::levelsMeasured, this, &CGraphManager::audioLevels);
+    connect(sources, &AudioSources::settingsChanged, this, &CGraphManager::audioSettingsChanged);
+    connect(&m_audio->replacement, &AudioReplacement::finished, this, &CGraphManager::audioDeviceReplaced);
+    connect(&m_audio->noise, &NoiseWatch::noiseDetected, this, &CGraphManager::noiseDetected);
+    connect(&m_audio->noise, &NoiseWatch::mixerLatencyChanged, this, &CGraphManager::setAudioMixerLatency);
+}
+
 int CGraphManager::createDefaultMicGraph(int channels)
 {
     AutoLogger trace("CGraphManager::createDefaultMicGraph");
@@ -347,24 +426,29 @@ int CGraphManager::createDefaultMicGraph(int channels)
     if (result == SUCCESS) result = runGraph(false);
     if (result != SUCCESS) return result;
 
-    m_defaultMicrophone = std::make_unique<DefaultMicrophone>(*m_audio, settings());
-    connect(m_defaultMicrophone.get(), &DefaultMicrophone::arrived, this,
-            &CGraphManager::defaultMicNeedForceUpdate);
-    connect(m_defaultMicrophone.get(), &DefaultMicrophone::failed, this, &CGraphManager::defaultMicFailed);
-    const bool hasMicrophone = m_defaultMicrophone->choose();
-    addDefaultAduioSpeakerToGraph();
+    // The speaker comes first, since a capture card is monitored only while no speaker is captured.
+    QStringList speakers = DeviceSettingController::getSceneInfo(m_profileId, m_graphId).listAudioId;
+    speakers.removeIf([this](const QString& id) {
+        return settings().audio(id).getSceneChildType() != GRAPH_SOURCE_DESKTOP_AUDIO;
+    });
+    addAudioSinkDeviceToGraph(speakers.value(0, DefaultSpeakerId));
+
+    DefaultMicrophone& microphone = m_audio->defaultMicrophone.emplace(m_audio->sources, settings());
+    connect(&microphone, &DefaultMicrophone::arrived, this, &CGraphManager::defaultMicNeedForceUpdate);
+    connect(&microphone, &DefaultMicrophone::failed, this, &CGraphManager::defaultMicFailed);
+    const bool hasMicrophone = microphone.choose();
     // Until the devices are enumerated, an empty list does not mean that there is no microphone.
     return hasMicrophone || !DeviceManager::singleton()->isInitFinished() ? SUCCESS : DEVICE_NOT_FOUND;
 }
 
 bool CGraphManager::addAudioDeviceToGraph(const QString& deviceId)
 {
-    return m_audio && m_audio->add(deviceId, GRAPH_SOURCE_AUDIO_DEVICE);
+    return m_audio && m_audio->sources.add(deviceId, GRAPH_SOURCE_AUDIO_DEVICE);
 }
 
 bool CGraphManager::addAudioSinkDeviceToGraph(const QString& deviceId)
 {
-    return m_audio && m_audio->add(deviceId, GRAPH_SOURCE_DESKTOP_AUDIO);
+    return m_audio && m_audio->sources.add(deviceId, GRAPH_SOURCE_DESKTOP_AUDIO);
 }
 
 bool CGraphManager::addDefaultAduioSpeakerToGraph()
@@ -374,12 +458,12 @@ bool CGraphManager::addDefaultAduioSpeakerToGraph()
 
 QMap<QString, GraphAudioSourceInfo> CGraphManager::audioSources() const
 {
-    return m_audio ? m_audio->records() : QMap<QString, GraphAudioSourceInfo>();
+    return m_audio ? m_audio->sources.records() : QMap<QString, GraphAudioSourceInfo>();
 }
 
 void CGraphManager::getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const
 {
-    list = m_audio ? m_audio->ordered() : QList<OrderedSourceInfo>();
+    list = m_audio ? m_audio->sources.ordered() : QList<OrderedSourceInfo>();
 }
 
 void CGraphManager::getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const
@@ -391,10 +475,81 @@ void CGraphManager::getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) c
 
 bool CGraphManager::setAudioLevel(const QString& deviceId, int percent)
 {
-    return m_audio && m_audio->setLevel(deviceId, percent);
+    return m_audio && m_audio->sources.setLevel(deviceId, percent);
 }
 
 bool CGraphManager::setAudioMute(const QString& deviceId, bool mute)
 {
-    return m_audio && m_audio->setMute(deviceId, mute);
+    return m_audio && m_audio->sources.setMute(deviceId, mute);
+}
+
+bool CGraphManager::removeAudioDeviceFromGraph(const QString& deviceId, bool deleteSetting)
+{
+    return m_audio && m_audio->sources.remove(deviceId, deleteSetting);
+}
+
+bool CGraphManager::replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId)
+{
+    return m_audio && m_audio->replacement.start(oldDeviceId, newDeviceId);
+}
+
+bool CGraphManager::rebuildAudioDevice(const QString& deviceId)
+{
+    return m_audio && m_audio->sources.reopen(deviceId);
+}
+
+void CGraphManager::onNeedUpdateAudioSpeaker(const QString& deviceId)
+{
+    if (m_audio) m_audio->hotPlug.onNeedUpdateAudioSpeaker(deviceId);
+}
+
+void CGraphManager::getAlreadyAddedAudioDeviceList(QList<QString>& list) const
+{
+    list += audioSources().keys();
+}
+
+bool CGraphManager::getAudioDeviceSourceId(const QString& deviceId, int& sourceId) const
+{
+    if (!audioSources().contains(deviceId)) return false;
+    sourceId = audioSources().value(deviceId).nSourceId;
+    return true;
+}
+
+int CGraphManager::getFirstAudioDeviceSourceId() const
+{
+    for (const GraphAudioSourceInfo& source : audioSources())
+        if (source.nSourceType == GRAPH_SOURCE_AUDIO_DEVICE && source.strMainDeviceId.isEmpty())
+            return source.nSourceId;
+    return -1;
+}
+
+bool CGraphManager::setAudioDeviceOrder(const QString& deviceId, int order)
+{
+    return m_audio && m_audio->sources.setOrder(deviceId, order);
+}
+
+bool CGraphManager::setMonitorAudioDevice(const QString& deviceId, bool monitor)
+{
+    return m_audio && m_audio->sources.setMonitor(deviceId, monitor);
+}
+
+bool CGraphManager::forceMonitorAudioDevice(const QString& deviceId)
+{
+    return !AudioSources::monitoringEchoes() && setMonitorAudioDevice(deviceId, true);
+}
+
+bool CGraphManager::monitorAllAudioSourceWhenChangeGraph(bool monitor)
+{
+    if (m_audio) m_audio->sources.setMonitoringAllowed(monitor);
+    return m_audio != nullptr;
+}
+
+void CGraphManager::rebuildAudioDeviceForNoiseNotify()
+{
+    if (m_audio) m_audio->noise.updateDetectors();
+}
+
+void CGraphManager::setAudioDeviceNoiseRemoval(const QString& deviceId, bool enable)
+{
+    if (m_audio) m_audio->noise.setNoiseRemoval(deviceId, enable);
 }

@@ -21,8 +21,8 @@
 #include <memory>
 #include <qvxsdk/Source/QvxCaptureTarget.h>
 
-class AudioSources;
-class DefaultMicrophone;
+class CameraSources;
+class GraphAudio;
 class GraphLink;
 class GraphPreviews;
 class SdkGraph;
@@ -122,6 +122,30 @@ public:
     // Valid until the source is removed or rebuilt; do not keep it.
     const QVXSDK::Source::Controller::QvxSourceController* getSourceController(int sourceId) const;
 
+    // Cameras and capture cards. A device is opened once, on a worker; its other sources are copies. The
+    // record exists at once, and videoSourceRebuilt() follows whenever the device opens, fails, leaves or
+    // returns. removeDeviceFromGraph() takes a camera's fill copies along.
+
+    // Returns false only when the graph already has this source.
+    bool addDeviceToGraph(const QString& deviceId);
+    int getChildType(int sourceId, const QString& deviceId) const; // either argument; 0 when unknown
+
+    // Electronic pan, tilt and zoom of a source without a fill mode. `zoom` is in percent, from 100;
+    // `move` is a drag in canvas pixels.
+    bool getEptzPosition(int sourceId, int& zoom, QPointF& position) const;
+    bool updateEptzZoom(int sourceId, int zoom, const QPointF& move);
+    bool restoreEptzPosition(int sourceId);
+
+    // Fill modes of a camera that is turned by a quarter. Each switches the stored fill mode and stores the
+    // layout; it adds the copies (FillId) that the mode needs and removes the others.
+    bool setDeviceCropAndFill(const QString& deviceId, int percent, QRect rect);
+    bool setDeviceBlurFill(const QString& deviceId);
+    bool setDeviceBlurMode(const QString& fillDeviceId, int percent, int level, QRect rect, bool save);
+    bool setDeviceBlurLevel(const QString& fillDeviceId, int level);
+    bool setDeviceCopyFill(const QString& deviceId);
+    // Removes the copies and returns to the layout that the camera had without a fill mode.
+    bool leaveFillMode(const QString& deviceId);
+
     // Layout
 
     // Back to front.
@@ -142,16 +166,40 @@ public:
     // Builds and runs the audio-only graph with the microphone and the default speaker. Returns 0, -4 when
     // there is no microphone, else the SDK's error. See also defaultMicFailed().
     int createDefaultMicGraph(int channels);
+    // A Dolby card brings its bitstream endpoint along, and is copied when another graph has it open.
     bool addAudioDeviceToGraph(const QString& deviceId);
     bool addAudioSinkDeviceToGraph(const QString& deviceId);
     bool addDefaultAduioSpeakerToGraph();
+    bool removeAudioDeviceFromGraph(const QString& deviceId, bool deleteSetting);
+    // Opens `newDeviceId` in the place of a source of the same kind. The old source stays until the new one
+    // works; audioDeviceReplaced() follows when this returns true.
+    bool replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId);
+    bool rebuildAudioDevice(const QString& deviceId);       // closes the device and opens it again
+    void onNeedUpdateAudioSpeaker(const QString& deviceId); // the format of this output changed
 
     QMap<QString, GraphAudioSourceInfo> audioSources() const; // by device id
     void getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const;
     void getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const; // microphones first
-    // These apply and store "AudioLevel" (0 to 100) and "AudioMute".
+    void getAlreadyAddedAudioDeviceList(QList<QString>& list) const;       // appends
+    bool getAudioDeviceSourceId(const QString& deviceId, int& sourceId) const;
+    int getFirstAudioDeviceSourceId() const; // of a microphone; -1 for none
+    bool setAudioDeviceOrder(const QString& deviceId, int order);
+
+    // These apply and store "AudioLevel" (0 to 100), "AudioMute" and "AudioMonitor". A copy and its original
+    // share all three. They also work while the device is being opened or is unplugged.
     bool setAudioLevel(const QString& deviceId, int percent);
     bool setAudioMute(const QString& deviceId, bool mute);
+    bool setMonitorAudioDevice(const QString& deviceId, bool monitor);
+    // Turns monitoring on by the application's own choice. Refuses while the default output is captured,
+    // which would put the source into the mix twice.
+    bool forceMonitorAudioDevice(const QString& deviceId);
+    // Lets the sources play on the default output as stored (true), or silences all of them there.
+    bool monitorAllAudioSourceWhenChangeGraph(bool monitor);
+
+    // Switches the noise detectors as the settings now say, without interrupting the audio.
+    void rebuildAudioDeviceForNoiseNotify();
+    // Noise suppression delays a source, so the mixer waits longer while any source uses it.
+    void setAudioDeviceNoiseRemoval(const QString& deviceId, bool enable);
 
 public slots:
     // Looks for the screens, windows and files of placeholders. Runs every 3 s by itself.
@@ -174,11 +222,18 @@ signals:
     void defaultMicNeedForceUpdate(const QString& deviceId);
     // The default audio graph found microphones but could open none.
     void defaultMicFailed();
+    void audioDeviceReplaced(const QString& oldDeviceId, const QString& newDeviceId, bool success);
+    void audioSettingsChanged(const QString& deviceId); // level, mute or monitor
+    // A microphone was opened or removed. `channels` is -1 when it does not work.
+    void emitUpdateAudioDeviceInfo(const QString& containerId, const QString& deviceId, bool insert,
+                                   int channels, int sampleRate);
+    void noiseDetected(const QString& deviceId);
 
 private:
     int buildGraph(const GraphFormat& format);
     bool link(GraphLink* input, CGraphManager* source);
     GraphSettings settings() const;
+    void connectAudio();
 
     const QString m_graphId;
     const QString m_profileId;
@@ -193,7 +248,7 @@ private:
     std::unique_ptr<GraphLink> m_horizontalAudio;
     std::unique_ptr<GraphLink> m_defaultAudio;
     std::unique_ptr<VideoSources> m_video;
+    std::unique_ptr<CameraSources> m_cameras;
     std::unique_ptr<SourceWatchdog> m_watchdog;
-    std::unique_ptr<AudioSources> m_audio;
-    std::unique_ptr<DefaultMicrophone> m_defaultMicrophone;
+    std::unique_ptr<GraphAudio> m_audio;
 };

@@ -1,11 +1,19 @@
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/Audio/SceneAudio.h"
+#include "Doldraven/Manager/Camera/CameraHub.h"
+#include "Doldraven/Manager/Camera/CameraSource.h"
+#include "Doldraven/Manager/Camera/CardRecordings.h"
+#include "Doldraven/Manager/Camera/DeviceLights.h"
+#include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Graph/AudioRules.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Output/EncoderProbe.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
 #include "Doldraven/Manager/Scene/ScenePreviews.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/Manager/Scene/SceneSelection.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
@@ -25,13 +33,17 @@ CSceneManager* CSceneManager::singleton()
 CSceneManager::CSceneManager()
     : m_scenes(std::make_unique<SceneRegistry>()), m_selection(std::make_unique<SceneSelection>(*m_scenes)),
       m_previews(std::make_unique<ScenePreviews>(*m_scenes)),
-      m_program(std::make_unique<ProgramOutput>(*m_scenes))
+      m_program(std::make_unique<ProgramOutput>(*m_scenes)), m_lights(std::make_unique<DeviceLights>()),
+      m_cardRecordings(std::make_unique<CardRecordings>()),
+      m_sourceRecordings(std::make_unique<SourceRecordings>()), m_encoders(std::make_unique<EncoderProbe>())
 {
     AutoLogger trace("CSceneManager::CSceneManager");
     if (const QvxResult result = QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr);
         result != SUCCESS)
         UI_LOG(Error) << "QvxCore::init fail, result =" << result;
+    m_virtualDevices = std::make_unique<VirtualDevices>(*m_program);
 
+    connectCameras();
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
     const SceneSelection* const selection = m_selection.get();
     connect(selection, &SceneSelection::editedGraphChanged, this, &CSceneManager::currentGraphChange);
@@ -40,6 +52,10 @@ CSceneManager::CSceneManager()
             &CSceneManager::currentSelectVideoSourceChange);
     connect(selection, &SceneSelection::audioSourceChanged, this,
             &CSceneManager::currentSelectAudioSourceChange);
+
+    m_audio = std::make_unique<SceneAudio>(*this);
+    connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
+    connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 }
 
 CSceneManager::~CSceneManager() = default;
@@ -47,9 +63,13 @@ CSceneManager::~CSceneManager() = default;
 void CSceneManager::shutdown()
 {
     AutoLogger trace("CSceneManager::shutdown");
+    m_virtualDevices->deleteVirtualVideoDevice();
+    m_virtualDevices->deleteVirtualAudioDevice();
     stopMainGraph();
+    m_audio->shutdown();
     DeviceManager::singleton()->shutdown();
     SdkGraph::waitForAll();
+    m_encoders->stop();
     QvxCore::uninit();
 }
 
@@ -82,6 +102,13 @@ void CSceneManager::connectGraph(CGraphManager* graph)
             [this, graph](const QString& deviceId, const QList<double>& levels) {
                 emit audioLevels(graph->graphId(), deviceId, levels);
             });
+    connect(graph, &CGraphManager::audioSettingsChanged, this, [this, graph](const QString& deviceId) {
+        emit audioSettingsChanged(graph->graphId(), deviceId);
+    });
+    connect(graph, &CGraphManager::noiseDetected, this, [this, graph](const QString& deviceId) {
+        emit showNoiseDetectMsgEvent(deviceId, graph->graphId());
+    });
+    m_audio->watch(graph);
 
     if (graph->graphId() == GraphId::DefaultAudio) {
         connect(graph, &CGraphManager::defaultMicNeedForceUpdate, this,
@@ -118,6 +145,7 @@ bool CSceneManager::removeGraph(const QString& graphId, bool deleteStoredScene)
     const QString id = graphId; // the argument may belong to the graph manager
     if (id == m_program->sceneId()) m_program->setScene({});
     if (id == m_selection->sceneId()) m_selection->editScene({});
+    if (deleteStoredScene) m_scenes->handOverCameras(id);
     m_scenes->remove(id);
     if (deleteStoredScene)
         DeviceSettingController::deleteScene(GlobalSettingController::getInstance()->getCurrentProfile(), id);
@@ -156,13 +184,20 @@ QString CSceneManager::getGraphIdBySceneName(const QString& sceneName) const
     return m_scenes->graphIdOf(sceneName);
 }
 
+void CSceneManager::setIsLoadingScene(bool loading)
+{
+    m_loadingScene = loading;
+    CameraHub::instance().setLoading(loading);
+}
+
 // Program output
 
 bool CSceneManager::startMainGraph(QWidget* widget, int width, int height, float fps, int audioChannels)
 {
     AutoLogger trace("CSceneManager::startMainGraph");
     const QScopedValueRollback locked(m_mainGraphLocked, true);
-    if (!m_program->start({{width, height}, fps, audioChannels})) return false;
+    if (!m_program->start({{width, height}, fps, audioChannels, m_hdrPreview && !isDualStreamMode()}))
+        return false;
     m_previews->setWidget(ScenePreviews::Main, widget);
     return true;
 }
@@ -191,6 +226,11 @@ float CSceneManager::getMainGraphFps() const
 int CSceneManager::getAudioChannel() const
 {
     return m_program->format().channels;
+}
+
+bool CSceneManager::isMainGraphHdr() const
+{
+    return m_program->format().hdr;
 }
 
 bool CSceneManager::setCurrentGraph(const QString& graphId, QWidget* extraPreview, bool loading)
@@ -264,6 +304,157 @@ bool CSceneManager::takeGraphSnapShot(const QString& graphId, const QString& pat
     return true;
 }
 
+// Cameras and capture cards
+
+void CSceneManager::connectCameras()
+{
+    CameraHub* const hub = &CameraHub::instance();
+    const auto reportOutput = [this](const QString& deviceId) {
+        const SourceFpsInfo info = getSourceFpsInfo(deviceId);
+        emit emitDevUvcOutChanged(deviceId, info.fps, info.hdr);
+    };
+    connect(hub, &CameraHub::opened, this, [this, hub](const QString& deviceId) {
+        for (const Camera* camera : hub->openCameras(deviceId))
+            emit videoSourceAdded(camera->opened().sourceId, camera->mainSource()->graphId());
+    });
+    connect(hub, &CameraHub::hdrChanged, this, [this, hub, reportOutput](const QString& deviceId) {
+        for (const Camera* camera : hub->openCameras(deviceId))
+            emit updatePluginSourceState(camera->mainSource()->graphId(), deviceId, camera->fpsInfo().hdr);
+        reportOutput(deviceId);
+    });
+    connect(hub, &CameraHub::fpsMeasured, this, reportOutput);
+    connect(hub, &CameraHub::occupied, this, &CSceneManager::notifyDeviceOccupied);
+    connect(hub, &CameraHub::inputFormatChanged, this, &CSceneManager::needUpdateVideoFormatTable);
+
+    const SourceRecordings* const recordings = m_sourceRecordings.get();
+    connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceVrrRecordStateChange);
+    connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceRecordingChanged);
+    connect(recordings, &SourceRecordings::aborted, this, &CSceneManager::sourceRecordAborted);
+    connect(recordings, &SourceRecordings::lagging, this, &CSceneManager::emitSourceRecordFpsTooLow);
+    connect(m_cardRecordings.get(), &CardRecordings::changed, this, &CSceneManager::deviceRecordingChanged);
+    connect(m_cardRecordings.get(), &CardRecordings::recorderChanged, this,
+            &CSceneManager::onPluginNeedRebuild);
+}
+
+bool CSceneManager::isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId,
+                                             bool skipCopies) const
+{
+    return std::ranges::any_of(m_scenes->all(), [&](const CGraphManager* graph) {
+        const GraphVideoSourceInfo source = graph->videoSources().value(deviceId);
+        return graph->graphId() != graphId && source.nSourceId >= 0 && !source.bBuildFail &&
+               source.nSourceType == GRAPH_SOURCE_VIDEO_DEVICE && !(skipCopies && source.bIsCopySource);
+    });
+}
+
+int CSceneManager::getVideoSourceIdByDeviceId(const QString& deviceId) const
+{
+    const CGraphManager* const graph = getGraph(getCurrentGraph());
+    return graph ? graph->videoSources().value(deviceId).nSourceId : -1;
+}
+
+SourceFpsInfo CSceneManager::getSourceFpsInfo(const QString& deviceId) const
+{
+    const QList<Camera*> cameras = CameraHub::instance().openCameras(deviceId);
+    return cameras.isEmpty() ? SourceFpsInfo() : cameras.first()->fpsInfo();
+}
+
+void CSceneManager::onPluginNeedRebuild(const QString& deviceId)
+{
+    CameraHub::instance().camera(deviceId).reopen();
+    rebuildPairAudioDevice(deviceId);
+}
+
+void CSceneManager::checkDeviceIsOccupied()
+{
+    DeviceManager* const devices = DeviceManager::singleton();
+    const QMap<QString, QString> expected = devices->takeExpectedDevices();
+    for (const auto& [deviceId, name] : expected.asKeyValueRange())
+        if (!devices->findVideoDevice(deviceId)) CameraHub::instance().reportOccupied(name, deviceId);
+}
+
+QMap<QString, QString> CSceneManager::takeOccupiedDevices()
+{
+    return CameraHub::instance().takeOccupied();
+}
+
+void CSceneManager::setAllDeviceLed(int led)
+{
+    m_lights->setLed(led);
+}
+
+void CSceneManager::setAllDeviceLedPattern(int pattern)
+{
+    m_lights->setPattern(pattern);
+}
+
+bool CSceneManager::checkOutputGraphDeviceStatus(DeviceRecordStatus& status, QMap<QString, int>& remainTimes,
+                                                 const QString& deviceId,
+                                                 const QString& excludeDeviceId) const
+{
+    status = m_cardRecordings->status(remainTimes, deviceId, excludeDeviceId);
+    return !m_scenes->all().isEmpty();
+}
+
+bool CSceneManager::startOutputGraphDeviceRecord(bool start, const QString& deviceId)
+{
+    m_cardRecordings->setRecording(start, deviceId);
+    return !m_scenes->all().isEmpty();
+}
+
+void CSceneManager::checkDeviceRecordFormatChanged()
+{
+    m_cardRecordings->checkRecorders();
+}
+
+bool CSceneManager::checkOutputGraphVrrDeviceStatus(VrrRecordStatus& status, QMap<QString, int>& remainTimes,
+                                                    const QString& deviceId,
+                                                    const QString& excludeDeviceId) const
+{
+    status = m_sourceRecordings->status(remainTimes, deviceId, excludeDeviceId);
+    return !m_scenes->all().isEmpty();
+}
+
+bool CSceneManager::getOutputGraphVrrDeviceResolutionFps(const QString& deviceId, QSize& resolution,
+                                                         QSize& frameRate) const
+{
+    const QList<Camera*> cameras = CameraHub::instance().openCameras(deviceId);
+    resolution = cameras.isEmpty() ? QSize(1920, 1080) : cameras.first()->mode().resolution;
+    frameRate = cameras.isEmpty() ? QSize(30, 1) : cameras.first()->mode().fps;
+    return !cameras.isEmpty();
+}
+
+void CSceneManager::startOutputGraphVrrDeviceRecord(bool start, const QString& deviceId, QSize resolution,
+                                                    QSize frameRate, int audioChannels, bool vrr,
+                                                    std::function<void(int)> done)
+{
+    if (start)
+        m_sourceRecordings->start(deviceId, {resolution, frameRate, audioChannels, vrr}, std::move(done));
+    else
+        m_sourceRecordings->stop(deviceId, std::move(done));
+}
+
+DeviceRecordState CSceneManager::getDeviceRecordState(const QString& deviceId) const
+{
+    const QString id = withoutFillModeSuffix(deviceId);
+    return m_cardRecordings->state(id).value_or(m_sourceRecordings->state(id));
+}
+
+bool CSceneManager::isAnyDeviceRecording() const
+{
+    QMap<QString, int> times;
+    return m_cardRecordings->status(times).bIsSdRecording || m_sourceRecordings->status(times).bIsRecording;
+}
+
+void CSceneManager::probeVideoEncoders()
+{
+    m_encoders->start([this] { emit emitUpdateEncoderFinished(); });
+}
+
+VideoEncoderSupport CSceneManager::videoEncoderSupport() const
+{
+    return m_encoders->support();
+}
+
 // Default audio graph
 
 bool CSceneManager::startDefaultAudioGraph(int* result)
@@ -289,6 +480,99 @@ bool CSceneManager::stopDefaultAudioGraph()
 CGraphManager* CSceneManager::getDefaultMicGraph() const
 {
     return m_program->defaultAudio();
+}
+
+// Audio across graphs
+
+CGraphManager* CSceneManager::getAudioGraph(const QString& graphId) const
+{
+    return m_audio->graph(graphId);
+}
+
+bool CSceneManager::findPairAudioDevice(const QString& videoDeviceId, QString& containerId,
+                                        QString& pairAudioId) const
+{
+    return m_audio->findPair(videoDeviceId, containerId, pairAudioId);
+}
+
+bool CSceneManager::addPairedAudio(const QString& graphId, const QString& videoDeviceId)
+{
+    return m_audio->addPair(graphId, videoDeviceId);
+}
+
+void CSceneManager::forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId)
+{
+    m_audio->announcePair(graphId, pairAudioId);
+}
+
+void CSceneManager::rebuildPairAudioDevice(const QString& videoDeviceId)
+{
+    m_audio->rebuildPair(videoDeviceId);
+}
+
+bool CSceneManager::hasUnusedAudioSinkDevice() const
+{
+    return m_audio->isDefaultSpeakerUnused();
+}
+
+bool CSceneManager::updateAllGraphAudioStatus()
+{
+    m_audio->updateMonitoring();
+    return true;
+}
+
+bool CSceneManager::stopMonitorAllGraph()
+{
+    m_audio->stopMonitoring();
+    return true;
+}
+
+void CSceneManager::rebuildAudioDeviceForNoiseNotify()
+{
+    for (CGraphManager* const graph : m_audio->graphs()) graph->rebuildAudioDeviceForNoiseNotify();
+}
+
+void CSceneManager::setAudioDeviceNoiseRemoval(bool inDefaultMicGraph, const QString& graphId,
+                                               const QString& deviceId, bool enable)
+{
+    if (CGraphManager* const graph = getAudioGraph(inDefaultMicGraph ? GraphId::DefaultAudio : graphId))
+        graph->setAudioDeviceNoiseRemoval(deviceId, enable);
+}
+
+QList<AudioInputInfo> CSceneManager::getSceneList() const
+{
+    return m_audio->inputs();
+}
+
+QStringList CSceneManager::getAudioDeviceListForWebSocket(const QString& deviceId) const
+{
+    QStringList graphIds;
+    for (const AudioInputInfo& input : getSceneList())
+        if (input.strDeviceId == deviceId) graphIds.append(input.strGraphId);
+    return graphIds;
+}
+
+bool CSceneManager::findAudioDeviceByNameForWebSocket(const QString& name, QString& deviceId,
+                                                      QString& graphId) const
+{
+    const AudioInputInfo input = m_audio->findByName(name).value_or(AudioInputInfo());
+    deviceId = input.strDeviceId;
+    graphId = input.strGraphId;
+    return !deviceId.isEmpty();
+}
+
+bool CSceneManager::getAudioLevelAndMuteForWebSocket(const QString& deviceId, const QString& graphId,
+                                                     int& level, bool& mute) const
+{
+    const DeviceSettingController* const stored = m_audio->settings(deviceId, graphId);
+    level = stored ? stored->getAudioLevel() : 0;
+    mute = stored && stored->getAudioMute();
+    return stored != nullptr;
+}
+
+QString CSceneManager::getAudioSourceDisplayName(const QString& deviceId, const QString& graphId) const
+{
+    return m_audio->displayName(deviceId, graphId);
 }
 
 // Previews

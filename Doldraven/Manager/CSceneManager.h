@@ -13,12 +13,19 @@
 #pragma once
 #include "Doldraven/Manager/CGraphManager.h"
 #include <QObject>
+#include <functional>
 #include <memory>
 
+class CardRecordings;
+class DeviceLights;
+class EncoderProbe;
 class ProgramOutput;
+class SceneAudio;
 class ScenePreviews;
 class SceneRegistry;
 class SceneSelection;
+class SourceRecordings;
+class VirtualDevices;
 
 class CSceneManager : public QObject {
     Q_OBJECT
@@ -45,7 +52,7 @@ public:
     QList<CGraphManager*> getAllGraphList() const;         // scenes, then twins
     QString getSceneName(const QString& graphId) const;    // "Scene1" to "Scene10"; empty without a slot
     QString getGraphIdBySceneName(const QString& sceneName) const;
-    void setIsLoadingScene(bool loading) { m_loadingScene = loading; }
+    void setIsLoadingScene(bool loading);
     bool isLoadingScene() const { return m_loadingScene; }
 
     // Program output
@@ -57,6 +64,10 @@ public:
     QSize getMainGraphSize() const;                              // -1 x -1 while stopped
     float getMainGraphFps() const;
     int getAudioChannel() const;
+    // HDR recording mode takes effect with the next startMainGraph(), and never in dual-stream mode.
+    void setHdrPreview(bool on) { m_hdrPreview = on; }
+    bool isHdrPreview() const { return m_hdrPreview; }
+    bool isMainGraphHdr() const;
 
     // Puts a running scene on air and makes it the edited scene. `extraPreview` shows it as well. With
     // `loading`, the default audio graph is not connected to the scene.
@@ -80,12 +91,92 @@ public:
     // Writes a PNG file on a worker; snapshotFinished() follows when this returns true.
     bool takeGraphSnapShot(const QString& graphId, const QString& path);
 
+    // Cameras and capture cards. None of these waits for a device.
+
+    // Whether a graph other than `graphId` shows the device, not as a placeholder.
+    bool isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId, bool skipCopies) const;
+    int getVideoSourceIdByDeviceId(const QString& deviceId) const; // in the edited scene; -1 when absent
+    SourceFpsInfo getSourceFpsInfo(const QString& deviceId) const;
+    // Opens the device again with the format, size and rate that are now stored for its main source.
+    void onPluginNeedRebuild(const QString& deviceId);
+    // Reports the devices that did not come back from a mode switch as occupied.
+    void checkDeviceIsOccupied();
+    // Name to device id of the cameras that another program holds; each is returned once.
+    QMap<QString, QString> takeOccupiedDevices();
+
+    // The light of every device in a scene, and of those that are added later.
+    void setAllDeviceLed(int led);
+    void setAllDeviceLedPattern(int pattern);
+
+    // Recording on a device's SD card. An empty `deviceId` means every such device in a scene.
+    // `remainTimes` receives seconds by device id. These return false when there is no scene.
+    bool checkOutputGraphDeviceStatus(DeviceRecordStatus& status, QMap<QString, int>& remainTimes,
+                                      const QString& deviceId = {},
+                                      const QString& excludeDeviceId = {}) const;
+    // DeviceController::deviceRecordStateChange() follows for each device that obeys.
+    bool startOutputGraphDeviceRecord(bool start, const QString& deviceId = {});
+    // Opens the devices again whose recorder has another codec or quality than their source.
+    void checkDeviceRecordFormatChanged();
+
+    // Source ("VRR") recording: one device by itself, into a file of its own.
+    bool checkOutputGraphVrrDeviceStatus(VrrRecordStatus& status, QMap<QString, int>& remainTimes,
+                                         const QString& deviceId = {},
+                                         const QString& excludeDeviceId = {}) const;
+    bool getOutputGraphVrrDeviceResolutionFps(const QString& deviceId, QSize& resolution,
+                                              QSize& frameRate) const;
+    // `done` is called later with 0, an OutputResult::Code, or -2000 when a source failed to start or stop.
+    // Stopping ignores the four format arguments.
+    void startOutputGraphVrrDeviceRecord(bool start, const QString& deviceId, QSize resolution,
+                                         QSize frameRate, int audioChannels, bool vrr,
+                                         std::function<void(int code)> done = {});
+
+    // The SD or source recording of one device; deviceRecordingChanged() announces a start or an end.
+    DeviceRecordState getDeviceRecordState(const QString& deviceId) const;
+    bool isAnyDeviceRecording() const;
+
+    // Runs once, on a worker; emitUpdateEncoderFinished() follows. All flags are false until then.
+    void probeVideoEncoders();
+    VideoEncoderSupport videoEncoderSupport() const;
+    bool isHdrRecordSupported() const { return videoEncoderSupport().tenBit; }
+
+    // The camera and microphone that other programs see. Once created they follow the program.
+    VirtualDevices& virtualDevices() { return *m_virtualDevices; }
+
     // Default audio graph
 
     // `*result` receives the code of CGraphManager::createDefaultMicGraph().
     bool startDefaultAudioGraph(int* result);
     bool stopDefaultAudioGraph();
     CGraphManager* getDefaultMicGraph() const;
+
+    // Audio across graphs
+
+    // The graph that holds the audio sources of `graphId`: the default audio graph or a landscape scene.
+    CGraphManager* getAudioGraph(const QString& graphId) const;
+    // Finds the audio input of a camera. Returns true when there is one that neither the default audio graph
+    // nor the edited scene uses; the two ids are filled in either way.
+    bool findPairAudioDevice(const QString& videoDeviceId, QString& containerId, QString& pairAudioId) const;
+    // Adds that input to the scene and notes it in the camera's settings. Returns false when there is none or
+    // when the scene or the default audio graph has it.
+    bool addPairedAudio(const QString& graphId, const QString& videoDeviceId);
+    // Emits emitUpdateDevPairAudioInfo() again when the graph holds that input.
+    void forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId);
+    void rebuildPairAudioDevice(const QString& videoDeviceId); // in every graph
+    bool hasUnusedAudioSinkDevice() const;                     // whether the default speaker can be added
+    // Only the edited scene and the default audio graph are monitored. Scene switches call this themselves.
+    bool updateAllGraphAudioStatus();
+    bool stopMonitorAllGraph();
+    void rebuildAudioDeviceForNoiseNotify();
+    void setAudioDeviceNoiseRemoval(bool inDefaultMicGraph, const QString& graphId, const QString& deviceId,
+                                    bool enable);
+
+    QList<AudioInputInfo> getSceneList() const; // the audio sources of all graphs
+    QStringList getAudioDeviceListForWebSocket(const QString& deviceId) const; // the graphs that hold it
+    // Prefers the edited scene, then the default audio graph.
+    bool findAudioDeviceByNameForWebSocket(const QString& name, QString& deviceId, QString& graphId) const;
+    bool getAudioLevelAndMuteForWebSocket(const QString& deviceId, const QString& graphId, int& level,
+                                          bool& mute) const;
+    QString getAudioSourceDisplayName(const QString& deviceId, const QString& graphId) const;
 
     // Previews. The SDK draws into the native window of each widget; the widgets are borrowed.
 
@@ -134,21 +225,51 @@ signals:
     void audioSourceAdded(int sourceId, const QString& graphId, bool isDefault); // microphones only
     // RMS in dB for each channel of an audio source of any graph, every 100 ms.
     void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
-    void graphStateChange(GRAPH_STATE state); // of any scene
-    void closeNeedInsertMicMsg();             // the missing microphone has arrived
-    void defaultMicFailed();                  // there are microphones, but none could be opened
+    void audioSettingsChanged(const QString& graphId, const QString& deviceId); // level, mute or monitor
+    // A microphone of the default audio graph or the edited scene was opened or removed, or its card changed
+    // to or from Dolby. Cameras find theirs by the container id. `channels` is -1 when it does not work.
+    void emitUpdateDevPairAudioInfo(const QString& containerId, const QString& audioDeviceId, bool insert,
+                                    int channels, int sampleRate);
+    // One of the maker's microphones hears steady noise, and the user allows the notice.
+    void showNoiseDetectMsgEvent(const QString& deviceId, const QString& graphId);
+    void askApShowErrorMessage(int errorCode); // -44: Dolby audio arrives but cannot be decoded
+    void graphStateChange(GRAPH_STATE state);  // of any scene
+    void closeNeedInsertMicMsg();              // the missing microphone has arrived
+    void defaultMicFailed();                   // there are microphones, but none could be opened
     void snapshotFinished(const QString& path, bool success);
+
+    // Cameras and capture cards
+    void videoSourceAdded(int sourceId, const QString& graphId); // a device was opened
+    void notifyDeviceOccupied();                                 // see takeOccupiedDevices()
+    void needUpdateVideoFormatTable();                           // a card's input signal has changed
+    // A capture card's measured frame rate, with two decimals, and whether its input is HDR.
+    void emitDevUvcOutChanged(const QString& deviceId, const QString& fps, bool hdr);
+    void updatePluginSourceState(const QString& graphId, const QString& deviceId, bool hdr);
+    // Also when the recording ends because its device was removed, unplugged or opened again.
+    void deviceVrrRecordStateChange(const QString& graphId, const QString& deviceId, bool recording);
+    void deviceRecordingChanged(); // an SD or source recording began or ended, or a card changed
+    void sourceRecordAborted();    // a source recording could not be written to its end
+    void emitSourceRecordFpsTooLow();
+    void emitUpdateEncoderFinished();
 
 private:
     CSceneManager();
     ~CSceneManager() override;
     void connectGraph(CGraphManager* graph);
+    void connectCameras();
     void onSceneStateChanged(CGraphManager* scene, GRAPH_STATE state);
 
     std::unique_ptr<SceneRegistry> m_scenes;
     std::unique_ptr<SceneSelection> m_selection;
     std::unique_ptr<ScenePreviews> m_previews;
     std::unique_ptr<ProgramOutput> m_program;
+    std::unique_ptr<DeviceLights> m_lights;
+    std::unique_ptr<CardRecordings> m_cardRecordings;
+    std::unique_ptr<SourceRecordings> m_sourceRecordings;
+    std::unique_ptr<EncoderProbe> m_encoders;
+    std::unique_ptr<SceneAudio> m_audio;
+    std::unique_ptr<VirtualDevices> m_virtualDevices;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;
+    bool m_hdrPreview = false;
 };

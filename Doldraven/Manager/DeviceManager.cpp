@@ -1,52 +1,38 @@
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/Device/CapabilityTable.h"
+#include "Doldraven/Manager/Device/DevicePolls.h"
+#include "Doldraven/Manager/Device/HotPlug.h"
+#include "Doldraven/Manager/Device/RelinkState.h"
+#include "Doldraven/Manager/Device/VideoFormats.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include "platform/devices/sound.h"
+#include "Doldraven/Util/Tool.h"
+#include "platform/paths/paths.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 using namespace QVXSDK;
 using namespace QVXSDK::Device;
-using Manager::QvxDeviceManager;
-using vc::devices::SoundServer;
 
 namespace {
 
-AudioDeviceInfo describe(const QvxDevice& device)
+template <class Test>
+bool anyProduct(const DeviceRegistry& devices, Test test)
 {
-    return {.strId = toQString(device.mId),
-            .strPath = toQString(device.mPath),
-            .strName = toQString(device.mDisplayName),
-            .strContainerId = toQString(device.mContainerId),
-            .nType = device.mType,
-            .nTransportType = device.mTransport,
-            .bIsDefault = device.mIsDefault};
+    return std::ranges::any_of(devices.videoDevices(), [&](const AttachedVideoDevice& device) {
+        return device.info.pInfo && test(*device.info.pInfo);
+    });
 }
 
-QList<AudioDeviceInfo> listAudioSources()
+// Applies a rule of VideoFormats to an attached device, and stores the answer if there is one.
+template <class Rule>
+QvxResult choose(const QString& id, QSize& result, Rule rule)
 {
-    QvxList<QvxAudioSourceDevice> devices;
-    QvxDeviceManager::getAudioSourceDeviceList(devices);
-    const QString defaultEndpoint =
-        QString::fromStdString(SoundServer::instance().defaultInput().value_or(""));
-    QList<AudioDeviceInfo> sources;
-    for (const QvxDevice& device : devices) {
-        AudioDeviceInfo source = describe(device);
-        // A microphone's path is "interface&&endpoint".
-        source.bIsDefault = source.strPath.endsWith("&&" + defaultEndpoint);
-        // The application's own virtual microphone is not an input for it.
-        if (!source.strName.contains("Vireocast")) sources.append(source);
-    }
-    return sources;
-}
-
-QList<AudioDeviceInfo> listAudioSinks()
-{
-    QvxList<QvxAudioSinkDevice> devices;
-    QvxDeviceManager::getAudioSinkDeviceList(devices);
-    QList<AudioDeviceInfo> sinks;
-    for (const QvxDevice& device : devices) sinks.append(describe(device));
-    return sinks;
+    DeviceManager::VideoDevice device;
+    if (const QvxResult code = DeviceManager::getVideoSourceDeviceExpandedFps(id, device); code != SUCCESS)
+        return code;
+    const std::optional<QSize> answer = rule(device);
+    if (answer) result = *answer;
+    return answer ? SUCCESS : DEVICE_NOT_FOUND;
 }
 
 } // namespace
@@ -58,66 +44,273 @@ DeviceManager* DeviceManager::singleton()
 }
 
 DeviceManager::DeviceManager()
+    : m_table(std::make_unique<CapabilityTable>(
+          CapabilityTable::load(QString::fromStdString(vc::paths::program())))),
+      m_devices(std::make_unique<DeviceRegistry>(*m_table)), m_relink(std::make_unique<RelinkState>()),
+      m_hotPlug(std::make_unique<HotPlug>(*this, *m_devices, *m_relink)),
+      m_sourcePoll(std::make_unique<CDeviceSourceInfoThread>(*m_devices)),
+      m_hotButtons(std::make_unique<CHotBtnPoolThread>(*m_devices))
 {
     qRegisterMetaType<QvxDeviceType>("QVXSDK::Device::QvxDeviceType");
+    connect(m_sourcePoll.get(), &CDeviceSourceInfoThread::sourceStateChange, this,
+            &DeviceManager::sourceStateChange);
+    connect(m_sourcePoll.get(), &CDeviceSourceInfoThread::dolbySourceChange, this,
+            &DeviceManager::dolbySourceChange);
+    connect(this, &DeviceManager::signalDeviceChanged, this, [this] {
+        m_sourcePoll->wake();
+        m_hotButtons->wake();
+    });
 }
 
 DeviceManager::~DeviceManager() = default;
 
-// The callbacks are registered before the first listing, so that no change falls between the two.
 void DeviceManager::init()
 {
-    if (std::exchange(m_initStarted, true)) return;
-    m_worker.post([this] {
-        const auto onEvent = [](QvxDeviceType type, QvxDeviceEvent event, const char* id, void* user) {
-            auto* const self = static_cast<DeviceManager*>(user);
-            QMetaObject::invokeMethod(
-                self,
-                [=, id = QString::fromUtf8(id)] { self->onHotplug(event == DEVICE_EVENT_ARRIVED, type, id); },
-                Qt::QueuedConnection);
-        };
-        m_hotplugId = QvxDeviceManager::registerHotplugCallback(onEvent, this);
-        SoundServer::instance().onDefaultChange([this] {
-            QMetaObject::invokeMethod(
-                this, [this] { refreshLists([this] { emit signalDeviceChanged(); }); }, Qt::QueuedConnection);
-        });
+    Tool::getInstance()->setAv1DeviceCheck([this] {
+        return anyProduct(*m_devices, [](const auto& info) { return info.flag("SupportAv1Encoder"); });
     });
-    refreshLists([this] {
-        m_initFinished = true;
-        emit signalDeviceChanged();
-        emit finishInit();
-    });
+    m_hotPlug->start();
 }
 
+bool DeviceManager::isInitFinished() const
+{
+    return m_hotPlug->isEnumerated();
+}
+
+// The hot-button poll ends first, or it would take the buttons again.
 void DeviceManager::shutdown()
 {
-    if (std::exchange(m_stopped, true) || !m_initStarted) return;
-    m_worker.post([this] {
-        SoundServer::instance().onDefaultChange(nullptr);
-        QvxDeviceManager::deregisterHotplugCallback(m_hotplugId);
-    });
-    m_worker.wait();
+    m_hotButtons->stop();
+    m_sourcePoll->stop();
+    m_hotPlug->stop();
 }
 
-// Lists on the worker, then stores the result and calls `then` on the GUI thread.
-void DeviceManager::refreshLists(std::function<void()> then)
+void DeviceManager::reopenAfterWakeUp()
 {
-    if (m_stopped) return;
-    m_worker.post([] { return std::pair(listAudioSources(), listAudioSinks()); },
-                  [this, then = std::move(then)](const auto& lists) {
-                      if (m_stopped) return;
-                      std::tie(m_audioSources, m_audioSinks) = lists;
-                      then();
-                  });
+    for (const auto& [info, controller] : m_devices->videoDevices())
+        if (info.pInfo && info.pInfo->flag("ReopenAfterWakeUp"))
+            controller->post(&DeviceController::reopenDeviceController);
 }
 
-void DeviceManager::onHotplug(bool insert, QvxDeviceType type, const QString& id)
+QList<VideoDeviceInfo> DeviceManager::getAllVideoDeviceList() const
 {
-    refreshLists([=, this] {
-        emit deviceChange(insert, type, id, false);
-        emit deviceChange_AfterDeviceControllerInit(insert, type, id, false);
-        emit signalDeviceChanged();
+    QList<VideoDeviceInfo> list;
+    for (const AttachedVideoDevice& device : m_devices->videoDevices()) list.append(device.info);
+    return list;
+}
+
+QList<VideoDeviceInfo> DeviceManager::getSupportVideoDeviceList() const
+{
+    QList<VideoDeviceInfo> list = getAllVideoDeviceList();
+    list.removeIf([](const VideoDeviceInfo& device) { return !device.pInfo; });
+    return list;
+}
+
+QList<AudioDeviceInfo> DeviceManager::getAudioDeviceList() const
+{
+    return m_devices->audioSources();
+}
+
+QList<AudioDeviceInfo> DeviceManager::getAudioSinkDeviceList() const
+{
+    return m_devices->audioSinks();
+}
+
+std::optional<VideoDeviceInfo> DeviceManager::findVideoDevice(const QString& id) const
+{
+    const auto device = m_devices->videoDevice(withoutFillModeSuffix(id));
+    return device ? std::optional(device->info) : std::nullopt;
+}
+
+std::optional<AudioDeviceInfo> DeviceManager::findAudioDevice(const QString& id) const
+{
+    return m_devices->audioDevice(id);
+}
+
+DeviceInfoPtr DeviceManager::getDeviceInfoController(const QString& id, bool video) const
+{
+    return video ? findVideoDevice(id).value_or(VideoDeviceInfo()).pInfo
+                 : findAudioDevice(id).value_or(AudioDeviceInfo()).pInfo;
+}
+
+DeviceControllerPtr DeviceManager::getDeviceController(const QString& id) const
+{
+    const auto device = m_devices->videoDevice(withoutFillModeSuffix(id));
+    return device ? device->controller : nullptr;
+}
+
+QString DeviceManager::getProductName(const QString& id) const
+{
+    const auto device = findVideoDevice(id);
+    return device && device->pInfo ? device->strName : QString();
+}
+
+bool DeviceManager::hasDeviceOfModel(const QString& model) const
+{
+    return anyProduct(*m_devices, [&](const auto& info) { return info.text("ProductName") == model; });
+}
+
+bool DeviceManager::hasRemoteControlDevice() const
+{
+    return anyProduct(*m_devices, [](const auto& info) { return info.flag("SupportRemoteControl"); });
+}
+
+bool DeviceManager::checkIsDolbyDeviceEnabled(const QString& videoDeviceId) const
+{
+    return findVideoDevice(videoDeviceId).value_or(VideoDeviceInfo()).bDolbyEnabled;
+}
+
+QList<DeviceInfoPtr> DeviceManager::getProductNamesBySetting(const QString& key, const QVariant& value) const
+{
+    return m_table->recordsWith(key, value);
+}
+
+void DeviceManager::catchDeviceTotalVersion(const QString& id, QObject* context,
+                                            std::function<void(QString)> done)
+{
+    const DeviceControllerPtr controller = getDeviceController(id);
+    if (!controller) return done({});
+    controller->post(std::mem_fn(&DeviceController::readVersions), this,
+                     [=, this, context = QPointer(context)](const DeviceController::Versions& versions) {
+                         m_devices->setVersions(withoutFillModeSuffix(id), versions);
+                         emit firmwareVersionChange(id);
+                         if (context) done(getFirmwareVersionOfDevice(id));
+                     });
+}
+
+QString DeviceManager::getFirmwareVersion(const QString& id) const
+{
+    return findVideoDevice(id).value_or(VideoDeviceInfo()).strFirmwareVersion;
+}
+
+QString DeviceManager::getSubFirmwareVersion(const QString& id) const
+{
+    return findVideoDevice(id).value_or(VideoDeviceInfo()).strSubFirmwareVersion;
+}
+
+QString DeviceManager::getFirmwareVersionOfDevice(const QString& id) const
+{
+    return findVideoDevice(id).value_or(VideoDeviceInfo()).strTotalFirmwareVersion;
+}
+
+QvxResult DeviceManager::getVideoSourceDeviceExpandedFps(const QString& id, VideoDevice& device)
+{
+    const QvxResult result =
+        Manager::QvxDeviceManager::getVideoSourceDevice(qUtf8Printable(withoutFillModeSuffix(id)), device);
+    if (result == SUCCESS) VideoFormats::expandRanges(device);
+    return result;
+}
+
+int DeviceManager::findFirstVideoFormat(const VideoDevice& device, int minWidth, bool anyRate)
+{
+    return VideoFormats::firstFormat(device, minWidth, anyRate);
+}
+
+bool DeviceManager::isFormatInDeviceList(const VideoDevice& device, int format)
+{
+    return VideoFormats::hasFormat(device, format);
+}
+
+void DeviceManager::getMaxOrDefaultResolutionFps(const QString& id, int format, QSize& resolution, QSize& fps)
+{
+    VideoDevice device;
+    const VideoFormats::Mode mode = getVideoSourceDeviceExpandedFps(id, device) == SUCCESS
+                                        ? VideoFormats::defaultMode(device, format)
+                                        : VideoFormats::Mode();
+    resolution = mode.resolution;
+    fps = mode.fps;
+}
+
+QvxResult DeviceManager::getMaxFpsByResolutionIfNotSupportCurrentFps(const QString& id, int format,
+                                                                     QSize resolution, QSize currentFps,
+                                                                     QSize& fps)
+{
+    fps = {1, 1};
+    return getMaxFpsByResolutionInList(id, format, resolution, currentFps, fps);
+}
+
+QvxResult DeviceManager::getMaxFpsByResolutionInList(const QString& id, int format, QSize resolution,
+                                                     QSize currentFps, QSize& fps)
+{
+    return choose(id, fps, [=](const VideoDevice& device) {
+        return VideoFormats::rateOrHighest(device, format, resolution, currentFps);
     });
+}
+
+QvxResult DeviceManager::getMaxResolutionByFpsInList(const QString& id, int format, QSize currentResolution,
+                                                     QSize& resolution, QSize fps) const
+{
+    std::optional<QSize> signal;
+    const auto attached = m_devices->videoDevice(withoutFillModeSuffix(id));
+    if (DeviceController::StateInfo state; attached && attached->info.pInfo &&
+                                           attached->info.pInfo->bFixResolutionBySource &&
+                                           attached->controller->getDeviceSourceStateInfo(state))
+        signal = QSize(state.width, state.height);
+    return choose(id, resolution, [=](const VideoDevice& device) {
+        return VideoFormats::resolutionOrLargest(device, format, currentResolution, fps, signal);
+    });
+}
+
+QvxResult DeviceManager::checkSupportCurrentFpsOrGetNearFPS(const QString& id, int format, QSize resolution,
+                                                            QSize fps, QSize& result)
+{
+    VideoDevice device;
+    if (const QvxResult code = getVideoSourceDeviceExpandedFps(id, device); code != SUCCESS) return code;
+    const std::optional<QSize> rate = VideoFormats::nearestRate(device, format, resolution, fps);
+    if (!rate) return SUCCESS;
+    result = *rate;
+    const bool same = qint64(rate->width()) * fps.height() == qint64(fps.width()) * rate->height();
+    return same ? SUCCESS : DEVICE_NOT_FOUND;
+}
+
+void DeviceManager::setScenesLoaded()
+{
+    m_relink->scenesLoaded = true;
+    m_hotPlug->resumePostponedDevices();
+}
+
+bool DeviceManager::isWaitingForRelink(const QString& containerId) const
+{
+    return m_relink->leavingContainers.contains(containerId);
+}
+
+void DeviceManager::expectDeviceBack(const QString& id, const QString& name)
+{
+    m_relink->expected.insert(id, name);
+}
+
+bool DeviceManager::isDeviceExpectedBack(const QString& id) const
+{
+    return m_relink->expected.contains(id);
+}
+
+QMap<QString, QString> DeviceManager::takeExpectedDevices()
+{
+    return std::exchange(m_relink->expected, {});
+}
+
+void DeviceManager::relinkVideoAfterAudio(const QString& videoDeviceId)
+{
+    if (const auto device = findVideoDevice(videoDeviceId))
+        m_relink->videoAfterAudio.insert(device->strId, device->strContainerId);
+}
+
+void DeviceManager::setAudioRelinkDevice(const QString& audioDeviceId, const QString& containerId)
+{
+    if (containerId.isEmpty())
+        m_relink->audioInUse.remove(audioDeviceId);
+    else
+        m_relink->audioInUse.insert(audioDeviceId, containerId);
+}
+
+QString DeviceManager::relinkVideoDeviceOf(const QString& containerId) const
+{
+    return m_relink->videoAfterAudio.key(containerId);
+}
+
+void DeviceManager::receiveForeceRebuildRelinkDevice(const QString& videoDeviceId)
+{
+    m_hotPlug->releaseVideoDevice(videoDeviceId);
 }
 
 DeviceManager::SettingKey DeviceManager::settingKey(const QString& kind, const QString& childId,

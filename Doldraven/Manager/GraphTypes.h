@@ -33,7 +33,71 @@ struct GraphVideoSourceInfo {
     GRAPH_SOURCE_TYPE nSourceType = GRAPH_SOURCE_VIDEO_DEVICE;
     QString strDevicePath;  // image file, window handle or screen descriptor
     QString strCaptureName; // window title or screen descriptor
+
+    // Cameras and capture cards
+    bool bIsCopySource = false; // shows a device that another source has opened
+    bool bOpening = false;      // an invisible stand-in keeps the place until the device is open
+    int nVideoFormat = -1;      // a QvxVideoFormat
+    QSize frameRate{-1, -1};    // numerator and denominator
 };
+
+// The devices that record to their own SD card, taken together.
+struct DeviceRecordStatus {
+    bool bHasDevice = false;
+    bool bHasSdCard = true;
+    bool bIsSdCardSpaceEnough = true; // at least a minute
+    bool bIsSdRecording = false;
+    bool bIsSdFormatMatch = true;
+    bool bIsSdCardFail = false;
+};
+
+// The source recordings, taken together.
+struct VrrRecordStatus {
+    bool bIsRecording = false;
+    bool bIsRecordTimeLow = false; // 15 minutes or less
+    bool bIsSpaceEnough = true;    // at least 200 MB
+};
+
+struct DeviceRecordState {
+    bool recording = false;
+    qint64 elapsedMs = 0;
+    int remainingSeconds = -1; // -1 while unknown
+};
+
+// What a capture card delivers.
+struct SourceFpsInfo {
+    QString fps = QStringLiteral("0.0"); // measured, with two decimals
+    bool hdr = false;
+};
+
+// The kinds of video encoder that this computer has.
+struct VideoEncoderSupport {
+    bool h264 = false, hevc = false, av1 = false;
+    bool nvidiaH264 = false, nvidiaHevc = false, nvidiaAv1 = false;
+    bool amdH264 = false, amdHevc = false, amdAv1 = false;
+    bool tenBit = false;
+};
+
+// The copies that fill the canvas around a camera have its device id plus a suffix; see also
+// withoutFillModeSuffix().
+namespace FillId {
+
+inline QString first(const QString& deviceId) // the blurred background or the left band
+{
+    return deviceId + QStringLiteral("_FillMode1");
+}
+
+inline QString second(const QString& deviceId) // the right band
+{
+    return deviceId + QStringLiteral("_FillMode2");
+}
+
+inline bool isCopy(const QString& id)
+{
+    return id.contains("_FillMode");
+}
+
+} // namespace FillId
 
 struct GraphAudioSourceInfo {
     int nSourceId = -1; // -1 while the device is being opened, and when that failed
@@ -47,6 +111,18 @@ struct GraphAudioSourceInfo {
     QString strContainerId;
     int nChannel = 2;
     int nSampleRate = 48000;
+    bool bIsCopySource = false; // reads the source of the graph that opened this Dolby card
+    bool bDolbyActive = false;  // the card's bitstream endpoint is in the graph too
+    // Set on the record of a bitstream endpoint: the card's regular endpoint, whose settings and row it
+    // shares.
+    QString strMainDeviceId;
+};
+
+// An audio source as remote-control clients name it.
+struct AudioInputInfo {
+    QString strName;
+    QString strDeviceId;
+    QString strGraphId;
 };
 
 // One entry of an ordered source list. For audio sources only `overlayInfo.mZOrder` is used, as the order.

@@ -9,6 +9,7 @@
 #include <QFileInfo>
 #include <QObjectList>
 #include <functional>
+#include <optional>
 
 class Tool {
 public:
@@ -74,6 +75,8 @@ public:
     // zeros. The output file is only created or replaced on success.
     [[nodiscard]] static int decryptFile(const QString& inputPath, const QString& outputPath,
                                          const char* keyText);
+    // The same in memory. Returns nothing for a wrong key or damaged data.
+    static std::optional<QByteArray> decrypt(const QByteArray& encrypted, const char* keyText);
 
     // Links
 

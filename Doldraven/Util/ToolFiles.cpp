@@ -102,31 +102,34 @@ QString Tool::getRootPath(const QString& path)
     return QStorageInfo(path).rootPath();
 }
 
-int Tool::decryptFile(const QString& inputPath, const QString& outputPath, const char* keyText)
+std::optional<QByteArray> Tool::decrypt(const QByteArray& encrypted, const char* keyText)
 {
-    QFile input(inputPath);
-    if (!input.open(QIODevice::ReadOnly)) return CannotRead;
-    QSaveFile output(outputPath);
-    if (!output.open(QIODevice::WriteOnly)) return CannotCreate;
-
+    if (encrypted.isEmpty()) return QByteArray();
     unsigned char key[16] = {};
     std::copy_n(keyText, qstrnlen(keyText, sizeof key), key);
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
                                                                                  EVP_CIPHER_CTX_free);
-    if (!cipher || !EVP_DecryptInit_ex(cipher.get(), EVP_aes_128_ecb(), nullptr, key, nullptr))
-        return BadKeyOrData;
+    QByteArray plain(encrypted.size() + EVP_MAX_BLOCK_LENGTH, Qt::Uninitialized);
+    auto* const output = reinterpret_cast<unsigned char*>(plain.data());
+    const auto* const input = reinterpret_cast<const unsigned char*>(encrypted.constData());
+    int length = 0, rest = 0;
+    // The final step checks the length of the input and the padding.
+    if (!cipher || !EVP_DecryptInit_ex(cipher.get(), EVP_aes_128_ecb(), nullptr, key, nullptr) ||
+        !EVP_DecryptUpdate(cipher.get(), output, &length, input, int(encrypted.size())) ||
+        !EVP_DecryptFinal_ex(cipher.get(), output + length, &rest))
+        return std::nullopt;
+    return plain.left(length + rest);
+}
 
-    unsigned char encrypted[4096];
-    unsigned char plain[sizeof encrypted + EVP_MAX_BLOCK_LENGTH];
-    for (qint64 count = 1; count > 0;) {
-        count = input.read(reinterpret_cast<char*>(encrypted), sizeof encrypted);
-        if (count < 0) return CannotRead;
-        int length = 0;
-        // The final step checks the length of the input and the padding.
-        const bool valid = count > 0 ? EVP_DecryptUpdate(cipher.get(), plain, &length, encrypted, count)
-                                     : input.pos() == 0 || EVP_DecryptFinal_ex(cipher.get(), plain, &length);
-        if (!valid) return BadKeyOrData;
-        if (output.write(reinterpret_cast<char*>(plain), length) != length) return CannotWrite;
-    }
-    return output.commit() ? Decrypted : CannotWrite;
+int Tool::decryptFile(const QString& inputPath, const QString& outputPath, const char* keyText)
+{
+    QFile input(inputPath);
+    if (!input.open(QIODevice::ReadOnly)) return CannotRead;
+    const QByteArray encrypted = input.readAll();
+    if (input.error() != QFile::NoError) return CannotRead;
+    QSaveFile output(outputPath);
+    if (!output.open(QIODevice::WriteOnly)) return CannotCreate;
+    const std::optional<QByteArray> plain = decrypt(encrypted, keyText);
+    if (!plain) return BadKeyOrData;
+    return output.write(*plain) == plain->size() && output.commit() ? Decrypted : CannotWrite;
 }

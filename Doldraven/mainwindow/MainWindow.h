@@ -1,7 +1,7 @@
 // The main window. One per process, on the GUI thread, owned by TrayIconController.
 //
 // It is a facade: it puts the parts together, connects them and forwards to them. The work and its state
-// belong to the classes in Frame/, Preview/, Scenes/ and OnAir/, none of which knows the window.
+// belong to the classes in Frame/, Modes/, Preview/, Scenes/ and OnAir/, none of which knows the window.
 #pragma once
 #include <QMainWindow>
 #include <functional>
@@ -30,7 +30,7 @@ public:
     void loadSceneSetting(std::function<void()> onLoaded = {});
     void unloadScenes(std::function<void()> onUnloaded);
     bool areScenesLoaded() const;
-    // Makes another profile the current one and loads its scenes.
+    // Makes a profile the current one and loads its scenes.
     void switchProfile(const QString& profile);
 
     // These return false while the scenes are loading; see SceneList for their other refusals.
@@ -55,6 +55,7 @@ protected:
 
 private:
     void connectParts();
+    void connectModes();
     void updateEnabledControls();
     void setOnScreen(bool onScreen);
     void onPowerChange(bool suspending);

@@ -95,7 +95,8 @@ struct SoundServer::State {
     pa_context* context = nullptr;
     bool connectedBefore = false; // the first connection is not a reconnection
     std::promise<void> first;
-    std::string inputName; // used on the server's thread only
+    std::string inputName;               // used on the server's thread only
+    std::function<void()> outputChanged; // guarded by the loop's lock
 
     std::mutex mutex;
     std::optional<Output> output;
@@ -129,7 +130,13 @@ void SoundServer::State::connect()
     context = pa_context_new(api, "Vireocast devices");
     pa_context_set_state_callback(context, onState, this);
     pa_context_set_subscribe_callback(
-        context, [](pa_context*, auto, auto, void* self) { static_cast<State*>(self)->askForDefaults(); },
+        context,
+        [](pa_context*, pa_subscription_event_type_t event, std::uint32_t, void* data) {
+            State& self = *static_cast<State*>(data);
+            self.askForDefaults();
+            const int sinkChanged = PA_SUBSCRIPTION_EVENT_SINK | PA_SUBSCRIPTION_EVENT_CHANGE;
+            if (event == sinkChanged && self.outputChanged) self.outputChanged();
+        },
         this);
     // Do not autospawn a server that the user has stopped.
     pa_context_connect(context, nullptr, connectedBefore ? PA_CONTEXT_NOAUTOSPAWN : PA_CONTEXT_NOFLAGS,
@@ -250,6 +257,13 @@ void SoundServer::onDefaultChange(std::function<void()> callback)
         std::lock_guard lock(m_state->mutex);
         m_state->defaultChanged = std::move(callback);
     }
+    pa_threaded_mainloop_unlock(m_state->loop);
+}
+
+void SoundServer::onOutputChange(std::function<void()> callback)
+{
+    pa_threaded_mainloop_lock(m_state->loop);
+    m_state->outputChanged = std::move(callback);
     pa_threaded_mainloop_unlock(m_state->loop);
 }
 

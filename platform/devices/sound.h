@@ -14,9 +14,14 @@ struct SoundFormat {
     // One bit per speaker, numbered like GStreamer's channel positions: 0 front left, 1 front right, 2 front
     // centre, 3 LFE … The default layout when the server names none; 0 when there is no default either.
     std::uint64_t channelMask = 0;
+
+    bool operator==(const SoundFormat&) const = default;
 };
 
 enum class SoundKind { Source, Sink };
+
+// The sink behind our own virtual microphone. It is no speaker: capturing it would feed the program back.
+inline constexpr char virtualMicrophoneFeed[] = "vireocast_virtual_microphone_feed";
 
 // One connection for the whole process. It reconnects when the server restarts.
 class VC_API SoundServer {
@@ -36,6 +41,8 @@ public:
     // Called on the server's thread when the default input or output changes. Replaces the last callback,
     // which no longer runs when this returns. Must not be called from a callback.
     void onDefaultChange(std::function<void()> callback);
+    // The same when anything about any output changes, such as its format or its volume.
+    void onOutputChange(std::function<void()> callback);
 
     // Called on the connection's thread after each reconnection or late first connection.
     void onReturn(std::function<void()> callback);

@@ -182,7 +182,7 @@ std::string pciCard(const Description& card)
 // The USB device that carries a box's HID interface: the camera, or another one on the box's hub.
 Description hidOwner(Description camera)
 {
-    if (!camera.model->hidProduct()) return camera;
+    if (!camera.model || !camera.model->hidProduct()) return camera;
     camera.port = (camera.model->part.empty() ? camera.port : camera.hub()) + ".9";
     camera.product = hexadecimal(unsigned(camera.model->hidProduct()));
     camera.serial.clear();
@@ -282,7 +282,7 @@ void Bus::plug(const Description& camera, int number, int hid)
         records +=
             (usb ? usbInterface(camera, "1.2", "snd-usb-audio", "01") : "") + soundCard(camera, number);
     if (hid >= 0) records += hidDevice(camera, hid);
-    records += videoDevice(camera, number);
+    if (!camera.isUq195()) records += videoDevice(camera, number);
     GError* error = nullptr;
     if (umockdev_testbed_add_from_string(m_testbed, records.c_str(), &error)) return;
     const std::string text = error->message;
@@ -297,7 +297,8 @@ void Bus::unplug(const Description& camera, int number, int hid)
     std::vector<std::string> paths = hid >= 0 ? hidPaths(camera, hid) : std::vector<std::string>();
     if (camera.microphone) paths.push_back(soundPath(camera, number));
     if (camera.microphone && usb) paths.push_back(functionPath(camera, "1.2"));
-    paths.insert(paths.end(), {videoPath(camera, number), functionPath(camera, "1.0")});
+    if (!camera.isUq195()) paths.push_back(videoPath(camera, number));
+    paths.push_back(functionPath(camera, "1.0"));
     if (usb) paths.push_back(usbPath(camera));
     for (std::string& path : paths) path.insert(0, "/sys");
     for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");

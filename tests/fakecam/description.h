@@ -35,8 +35,12 @@ struct Description {
     std::string film; // a file of raw YUY2 or NV12 frames to show in a loop, instead of the test pattern
     const vc::products::Product* model = nullptr; // null for other makers' cameras
     bool endpoint = true; // the maker's devices also appear in the sound server of with-sound, as "port2"
-    int away = 0;         // milliseconds off the bus when it restarts
+    bool flash = false;   // YUY2 and NV12 are white in the first 200 ms of each second, as Sound::Beeps sound
+    bool bitstream = false; // a Dolby card's second endpoint, "port2-bitstream"
+    int away = 0;           // milliseconds off the bus when it restarts
 
+    // "product=c195" is the maker's USB microphone, which has a HID interface and no video node.
+    bool isUq195() const { return vendor == "3a9f" && product == "c195"; }
     bool isCard() const { return model && model->transport == vc::products::Transport::Pci; }
     std::string hub() const { return port.substr(0, port.rfind('.')); }
     bool isSameBox(const Description& other) const

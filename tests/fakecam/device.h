@@ -12,7 +12,12 @@ namespace fakecam {
 
 // What the USB devices of one physical box have in common.
 struct Box {
-    explicit Box(const Product* product) : hid(product ? makeHidInterface(*product, memory) : nullptr) {}
+    explicit Box(const Description& device)
+        : hid(device.model       ? makeHidInterface(*device.model, memory)
+              : device.isUq195() ? makeMicrophoneControls(memory)
+                                 : nullptr)
+    {
+    }
     int answerHid(Message& message); // 0 or an errno
 
     Transcript transcript;

@@ -50,7 +50,8 @@ int numberOf(const Camera& camera)
 // The maker's devices bring their microphone along when the harness' sound server is running.
 bool hasEndpoint(const Description& description)
 {
-    return description.model && description.microphone && description.endpoint && std::getenv("VC_SOUND");
+    return (description.model || description.isUq195()) && description.microphone && description.endpoint &&
+           std::getenv("VC_SOUND");
 }
 
 } // namespace
@@ -108,8 +109,8 @@ std::string Server::plug(const std::string& text)
         throw std::runtime_error("port " + description.port + " is taken");
     const Port* sibling = findSibling(description);
     Port& port = m_ports[description.port];
-    port = {std::make_shared<Device>(description, sibling ? sibling->device->box()
-                                                          : std::make_shared<Box>(description.model))};
+    port = {std::make_shared<Device>(description,
+                                     sibling ? sibling->device->box() : std::make_shared<Box>(description))};
     attach(port);
     return port.camera->node();
 }
@@ -124,10 +125,14 @@ void Server::attach(Port& port)
     const bool newHid = !sibling && port.device->box()->hid;
     port.hid = newHid ? std::make_shared<HidNode>(m_hidCount++) : sibling ? sibling->hid : nullptr;
     m_bus.plug(description, number, newHid ? port.hid->number : -1);
-    if (hasEndpoint(description))
-        vc::harness::Sound(vc::harness::Sound::around)
-            .plugMicrophone("port" + description.port, description.name,
-                            m_bus.microphone(description, number));
+    if (!hasEndpoint(description)) return;
+    vc::harness::Sound sound(vc::harness::Sound::around);
+    const std::string endpoint = "port" + description.port,
+                      properties = m_bus.microphone(description, number);
+    sound.plugMicrophone(endpoint, description.name, properties);
+    if (description.bitstream)
+        sound.plugMicrophone(endpoint + "-bitstream", "Not To Use (" + description.name + ")",
+                             properties + " device.profile.name=iec958-stereo");
 }
 
 void Server::detach(Port& port)
@@ -139,8 +144,10 @@ void Server::detach(Port& port)
     m_bus.unplug(description, numberOf(*port.camera), lastOfBox ? port.hid->number : -1);
     port.camera = nullptr;
     port.hid = nullptr;
-    if (hasEndpoint(description))
-        vc::harness::Sound(vc::harness::Sound::around).unplug("port" + description.port);
+    if (!hasEndpoint(description)) return;
+    vc::harness::Sound sound(vc::harness::Sound::around);
+    sound.unplug("port" + description.port);
+    if (description.bitstream) sound.unplug("port" + description.port + "-bitstream");
 }
 
 void Server::restart(Port& port)

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include <algorithm>
 #include <cmath>
+#include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
 
 namespace OverlayRules {
 namespace {
@@ -15,11 +16,23 @@ int keepOnCanvas(int position, int length, int canvasLength)
     return std::min(position, int((1 - MinimumOverlap) * canvasLength));
 }
 
-// The margins before and after the zoom window on one axis.
-std::pair<int, int> cropAxis(int length, float croppedShare, double center)
+double halfWindow(int length, float zoomPercent)
 {
-    const double half = (length - std::floor(float(length) * croppedShare + 0.5f)) / 2.0;
-    center = std::max(half, std::min(center, length - half));
+    const float factor = float(std::max(int(zoomPercent), 100)) / 100;
+    return (length - std::floor(float(length) * ((factor - 1) / factor) + 0.5f)) / 2.0;
+}
+
+double centerOnAxis(int length, float zoomPercent, double center)
+{
+    const double half = halfWindow(length, zoomPercent);
+    return std::max(half, std::min(center, length - half));
+}
+
+// The margins before and after the zoom window on one axis.
+std::pair<int, int> cropAxis(int length, float zoomPercent, double center)
+{
+    const double half = halfWindow(length, zoomPercent);
+    center = centerOnAxis(length, zoomPercent, center);
     return {int(std::floor(center - half + 0.5)), int(std::floor(length - (center + half) + 0.5))};
 }
 
@@ -77,13 +90,32 @@ QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn)
         .expandedTo({1, 1});
 }
 
+bool isQuarterTurn(int flip)
+{
+    using namespace QVXSDK::Graph;
+    return flip == FLIP_METHOD_CLOCKWISE || flip == FLIP_METHOD_COUNTERCLOCKWISE ||
+           flip == FLIP_METHOD_UPPER_LEFT_DIAGONAL || flip == FLIP_METHOD_UPPER_RIGHT_DIAGONAL;
+}
+
+QRect withAspectOf(QRect rect, QSize natural)
+{
+    const double aspect = double(natural.width()) / natural.height();
+    if (std::abs(rect.height() * aspect - rect.width()) > 1 + aspect)
+        rect.setWidth(int(rect.height() * aspect));
+    return rect;
+}
+
+QPointF zoomCenter(QSize source, float zoomPercent, QPointF center)
+{
+    return {centerOnAxis(source.width(), zoomPercent, center.x()),
+            centerOnAxis(source.height(), zoomPercent, center.y())};
+}
+
 QMargins zoomCrop(QSize source, float zoomPercent, QPointF center)
 {
-    const float factor = float(std::max(int(zoomPercent), 100)) / 100;
-    const float croppedShare = (factor - 1) / factor;
     if (center.isNull()) center = {source.width() * 0.5, source.height() * 0.5};
-    const auto [left, right] = cropAxis(source.width(), croppedShare, center.x());
-    const auto [top, bottom] = cropAxis(source.height(), croppedShare, center.y());
+    const auto [left, right] = cropAxis(source.width(), zoomPercent, center.x());
+    const auto [top, bottom] = cropAxis(source.height(), zoomPercent, center.y());
     return {left, top, right, bottom};
 }
 

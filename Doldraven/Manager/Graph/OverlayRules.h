@@ -27,6 +27,15 @@ QRect centeredOn(QRect other, QSize size);
 // Keeps the scale of a source whose own size changed.
 QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn);
 
+// Whether a QvxFlipMethod exchanges width and height.
+bool isQuarterTurn(int flip);
+
+// Changes the width to give the aspect ratio of `natural`, unless only rounding makes them differ.
+QRect withAspectOf(QRect rect, QSize natural);
+
+// The point nearest to `center` around which the zoom window lies inside the source.
+QPointF zoomCenter(QSize source, float zoomPercent, QPointF center);
+
 // The margins that cut a zoom window out of a source. A null `center` means the middle.
 QMargins zoomCrop(QSize source, float zoomPercent, QPointF center);
 

@@ -18,6 +18,8 @@ void onSourceEvent(int sourceId, QvxSourceEvent event, const QvxSourceEventMessa
         emit self->windowRenamed(sourceId, toQString(title));
     else if (QvxSourceEventMessage::parseSizeChanged(message, size) == SUCCESS)
         emit self->windowResized(sourceId, {size.mWidth, size.mHeight});
+    else if (event == SOURCE_EVENT_NOISE_DETECTED)
+        emit self->noiseDetected(sourceId);
 }
 
 void onLevels(const int& sourceId, const int&, const QvxList<double>& levels, void* user)
@@ -31,6 +33,14 @@ SourceCallbacks::SourceCallbacks()
 {
     // It receives no events, and the worker that destroys the graph deletes it.
     moveToThread(nullptr);
+}
+
+QvxFeature<Source::QvxSourceFPS> SourceCallbacks::fpsMeter()
+{
+    const auto onFps = [](const int& sourceId, const int&, const double& fps, void* user) {
+        emit static_cast<SourceCallbacks*>(user)->fpsMeasured(sourceId, fps);
+    };
+    return {true, {.mCallback = onFps, .mUserData = this}};
 }
 
 void SourceCallbacks::subscribeToEvents(Source::QvxSourceProperty& property)

@@ -12,12 +12,15 @@ class SourceCallbacks : public QObject {
 public:
     SourceCallbacks();
 
+    QVXSDK::QvxFeature<QVXSDK::Source::QvxSourceFPS> fpsMeter();
     void subscribeToEvents(QVXSDK::Source::QvxSourceProperty& property);
     QVXSDK::QvxFeature<QVXSDK::Source::QvxSoundLevel> levelMeter();
 
 signals:
     void sourceLost(int sourceId);
+    void fpsMeasured(int sourceId, double fps);
     void windowRenamed(int sourceId, const QString& title);
     void windowResized(int sourceId, QSize size);
     void levelsMeasured(int sourceId, const QList<double>& levels);
+    void noiseDetected(int sourceId);
 };

@@ -8,24 +8,6 @@ namespace {
 
 constexpr int Opaque = 100;
 
-QRect rectOf(const SourceLayout::Overlay& overlay)
-{
-    return {overlay.mX, overlay.mY, overlay.mSize.mWidth, overlay.mSize.mHeight};
-}
-
-void setRect(SourceLayout::Overlay& overlay, QRect rect)
-{
-    overlay.mX = rect.x();
-    overlay.mY = rect.y();
-    overlay.mSize = {rect.width(), rect.height()};
-}
-
-bool isQuarterTurn(QvxFlipMethod flip)
-{
-    return flip == FLIP_METHOD_CLOCKWISE || flip == FLIP_METHOD_COUNTERCLOCKWISE ||
-           flip == FLIP_METHOD_UPPER_LEFT_DIAGONAL || flip == FLIP_METHOD_UPPER_RIGHT_DIAGONAL;
-}
-
 // The fill mode's crop while one is on, else the zoom window.
 void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout::Overlay& overlay)
 {
@@ -33,11 +15,8 @@ void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout
         settings.getCropRange(overlay.mCropTop, overlay.mCropLeft, overlay.mCropRight, overlay.mCropBottom);
         return;
     }
-    const QMargins crop = OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos());
-    overlay.mCropLeft = crop.left();
-    overlay.mCropTop = crop.top();
-    overlay.mCropRight = crop.right();
-    overlay.mCropBottom = crop.bottom();
+    SourceLayout::setCrop(overlay,
+                          OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos()));
 }
 
 QList<int> zOrdersOf(const QList<OrderedSourceInfo>& sources)
@@ -52,6 +31,26 @@ QList<int> zOrdersOf(const QList<OrderedSourceInfo>& sources)
 SourceLayout::SourceLayout(QvxGraph& graph, QSize canvas, GraphSettings settings, const Records& records)
     : m_graph(graph), m_canvas(canvas), m_settings(std::move(settings)), m_records(records)
 {
+}
+
+QRect SourceLayout::rectOf(const Overlay& overlay)
+{
+    return {overlay.mX, overlay.mY, overlay.mSize.mWidth, overlay.mSize.mHeight};
+}
+
+void SourceLayout::setRect(Overlay& overlay, QRect rect)
+{
+    overlay.mX = rect.x();
+    overlay.mY = rect.y();
+    overlay.mSize = {rect.width(), rect.height()};
+}
+
+void SourceLayout::setCrop(Overlay& overlay, QMargins crop)
+{
+    overlay.mCropLeft = crop.left();
+    overlay.mCropTop = crop.top();
+    overlay.mCropRight = crop.right();
+    overlay.mCropBottom = crop.bottom();
 }
 
 QString SourceLayout::deviceIdOf(int sourceId) const
@@ -75,7 +74,9 @@ SourceLayout::Overlay SourceLayout::initialOverlay(const QString& deviceId, QSiz
     Overlay overlay = storedAppearance(deviceId, size);
     const QRect firstPlace =
         OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, int(m_records.size()));
-    setRect(overlay, OverlayRules::clamp(storedRect(deviceId).value_or(firstPlace), m_canvas));
+    const QRect rect = storedRect(deviceId).value_or(firstPlace);
+    // A fill band may be narrower than anything that a user can drag.
+    setRect(overlay, FillId::isCopy(deviceId) ? rect : OverlayRules::clamp(rect, m_canvas));
     return overlay;
 }
 
@@ -137,8 +138,8 @@ void SourceLayout::rescale(const QString& deviceId, QSize oldSize, QSize newSize
     const int sourceId = m_records.value(deviceId).nSourceId;
     std::optional<Overlay> overlay = read(sourceId);
     if (!overlay) return;
-    const QSize size =
-        OverlayRules::rescale(rectOf(*overlay).size(), oldSize, newSize, isQuarterTurn(overlay->mFlip));
+    const QSize size = OverlayRules::rescale(rectOf(*overlay).size(), oldSize, newSize,
+                                             OverlayRules::isQuarterTurn(overlay->mFlip));
     overlay->mSize = {size.width(), size.height()};
     if (apply(sourceId, *overlay)) store(deviceId, *overlay);
 }

@@ -34,10 +34,15 @@ public:
     bool reorder(const OverlayRules::Moves& moves, bool save);
     bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);
 
-private:
     std::optional<Overlay> read(int sourceId) const;
-    bool apply(int sourceId, const Overlay& overlay);
+    bool apply(int sourceId, const Overlay& overlay); // neither clamps nor stores
     std::optional<QRect> storedRect(const QString& deviceId) const;
+
+    static QRect rectOf(const Overlay& overlay);
+    static void setRect(Overlay& overlay, QRect rect);
+    static void setCrop(Overlay& overlay, QMargins crop);
+
+private:
     Overlay storedAppearance(const QString& deviceId, QSize size) const;
 
     QVXSDK::Graph::QvxGraph& m_graph;

@@ -13,7 +13,10 @@ SourceWatchdog::SourceWatchdog(std::shared_ptr<SdkGraph> graph, VideoSources& so
 
 void SourceWatchdog::check()
 {
-    if (std::ranges::none_of(m_sources.records(), &GraphVideoSourceInfo::bBuildFail)) return;
+    const auto isMissing = [](const GraphVideoSourceInfo& record) {
+        return record.bBuildFail && record.nSourceType != GRAPH_SOURCE_VIDEO_DEVICE;
+    };
+    if (std::ranges::none_of(m_sources.records(), isMissing)) return;
     // Listing the windows takes several round trips to the display for each of them.
     m_graph->post([](SdkGraph::QvxGraph&) { return CaptureTargets::list(); }, this,
                   [this](const CaptureTargets& targets) {

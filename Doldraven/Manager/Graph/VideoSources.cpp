@@ -43,11 +43,26 @@ bool VideoSources::replace(const QString& oldDeviceId, const QString& newDeviceI
 bool VideoSources::remove(const QString& deviceId, bool deleteSetting, bool notify)
 {
     if (!m_records.contains(deviceId)) return false;
+    close(m_records[deviceId].nSourceId);
+    forget(deviceId, deleteSetting, notify);
+    return true;
+}
+
+void VideoSources::forget(const QString& deviceId, bool deleteSetting, bool notify)
+{
     const GraphVideoSourceInfo record = m_records.take(deviceId);
-    close(record.nSourceId);
     if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
     if (notify) emit removed(record.nSourceId);
-    return true;
+}
+
+void VideoSources::put(const GraphVideoSourceInfo& record)
+{
+    const bool isNew = !m_records.contains(record.strDeviceId);
+    const GraphVideoSourceInfo old = std::exchange(m_records[record.strDeviceId], record);
+    if (isNew)
+        emit added(record.nSourceId, record.nSourceType);
+    else if (old.nSourceId != record.nSourceId || old.bIsCopySource != record.bIsCopySource)
+        emit rebuilt(old.nSourceId, record.nSourceId);
 }
 
 bool VideoSources::restoreOneOf(const QStringList& storedIds)
@@ -115,8 +130,18 @@ int VideoSources::open(QvxSourceProperty* property, const SourceLayout::Overlay&
 
 int VideoSources::openPlaceholder(const SourceLayout::Overlay& overlay)
 {
+    return openProgramImage("build_fail.png", overlay);
+}
+
+int VideoSources::openBlank(const SourceLayout::Overlay& overlay)
+{
+    return openProgramImage("blank.png", overlay);
+}
+
+int VideoSources::openProgramImage(const char* name, const SourceLayout::Overlay& overlay)
+{
     QvxImageSourceProperty property;
-    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / "build_fail.png"));
+    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / name));
     return open(&property, overlay);
 }
 
@@ -165,6 +190,7 @@ void VideoSources::onSourceLost(int sourceId)
 {
     const QString deviceId = m_layout.deviceIdOf(sourceId);
     if (deviceId.isEmpty() || m_records[deviceId].bBuildFail) return;
+    if (m_records[deviceId].nSourceType == GRAPH_SOURCE_VIDEO_DEVICE) return; // see Camera
     UI_LOG(Info) << "Source lost:" << deviceId;
     GraphVideoSourceInfo& record = m_records[deviceId];
     record.nSourceId = openPlaceholder(m_layout.initialOverlay(deviceId, {record.nWidth, record.nHeight}));

@@ -25,6 +25,17 @@ public:
     // Opens a placeholder's stored source when it is available again.
     void revive(const QString& deviceId, const CaptureTargets& targets);
 
+    // For cameras, which keep their SDK sources themselves.
+
+    const std::shared_ptr<SdkGraph>& graph() const { return m_graph; }
+    const GraphSettings& settings() const { return m_settings; }
+    void put(const GraphVideoSourceInfo& record); // adds or replaces it
+    void forget(const QString& deviceId, bool deleteSetting, bool notify);
+    // Each returns the source id, or -1.
+    int open(QVXSDK::Source::QvxSourceProperty* property, const SourceLayout::Overlay& overlay);
+    int openPlaceholder(const SourceLayout::Overlay& overlay);
+    int openBlank(const SourceLayout::Overlay& overlay);
+
 signals:
     void added(int sourceId, GRAPH_SOURCE_TYPE type);
     void removed(int sourceId);
@@ -34,8 +45,7 @@ signals:
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId, const CaptureTargets& targets) const;
     QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
-    int open(QVXSDK::Source::QvxSourceProperty* property, const SourceLayout::Overlay& overlay);
-    int openPlaceholder(const SourceLayout::Overlay& overlay);
+    int openProgramImage(const char* name, const SourceLayout::Overlay& overlay);
     void close(int sourceId);
     void insert(const QString& deviceId, const SourceRequest& request, const SourceLayout::Overlay& overlay);
     void record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed);

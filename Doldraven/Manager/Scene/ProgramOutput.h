@@ -5,19 +5,21 @@
 //       | audio                                    +--- DefaultAudioGraph
 //     twin -------------> OutputGraphVertical <----+
 //
-// While there is no landscape output graph, the default audio goes into the program scene instead. While
-// there is one it bypasses the scenes, so a scene switch cannot interrupt the microphone.
+// The default audio bypasses the scenes, so a scene switch cannot interrupt the microphone.
 #pragma once
 #include "Doldraven/Manager/CGraphManager.h"
 
 class SceneRegistry;
 
 class ProgramOutput : public QObject {
+    Q_OBJECT
+
 public:
     struct Format {
         QSize size{-1, -1};
         float fps = -1;
         int channels = 2;
+        bool hdr = false;
     };
 
     // `scenes` must outlive this object.
@@ -29,6 +31,7 @@ public:
     const Format& format() const { return m_format; }
 
     const QString& sceneId() const { return m_sceneId; }
+    CGraphManager* scene() const { return sourceOf(false); }
     void setScene(const QString& sceneId); // empty for none; relinks the outputs
 
     CGraphManager* output(bool vertical) const { return (vertical ? m_outputVertical : m_output).get(); }
@@ -38,6 +41,10 @@ public:
     CGraphManager* defaultAudio() const { return m_defaultAudio.get(); }
     void setDefaultAudio(std::unique_ptr<CGraphManager> graph); // null for none
     void routeDefaultAudio();
+
+signals:
+    // The scene on air or the default audio graph may have changed, started or stopped.
+    void routingChanged();
 
 private:
     std::unique_ptr<CGraphManager> makeOutput(const QString& graphId);

@@ -56,6 +56,16 @@ void SceneRegistry::clear()
     while (!m_graphs.empty()) remove(m_graphs.begin()->first);
 }
 
+void SceneRegistry::handOverCameras(const QString& graphId)
+{
+    for (CGraphManager* graph : {twinOf(graphId), find(graphId)}) {
+        if (!graph) continue;
+        for (const GraphVideoSourceInfo& source : graph->videoSources())
+            if (source.nSourceType == GRAPH_SOURCE_VIDEO_DEVICE)
+                graph->removeDeviceFromGraph(source.strDeviceId, true, false);
+    }
+}
+
 CGraphManager* SceneRegistry::find(const QString& graphId) const
 {
     const auto found = m_graphs.find(graphId);

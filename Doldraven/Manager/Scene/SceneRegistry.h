@@ -16,6 +16,8 @@ public:
     bool add(const QString& graphId);
     void remove(const QString& graphId); // a scene takes its twin along
     void clear();
+    // Removes the cameras of a scene that is being deleted, so that copies in other scenes inherit from them.
+    void handOverCameras(const QString& graphId);
 
     CGraphManager* find(const QString& graphId) const;
     CGraphManager* twinOf(const QString& graphId) const;

@@ -1,15 +1,13 @@
 // The source panel: the video sources of the edited scene, front-most first, and the audio sources below.
 // It follows the scene manager's signals by itself and opens the dialogs that add and edit sources.
 #pragma once
-#include <QMap>
 #include <QTimer>
 #include <QWidget>
 
+class AudioList;
 class QLabel;
-class QVBoxLayout;
 class SceneEditor;
 class SourceList;
-class WidgetAudioItem;
 
 class WidgetSourceSetting : public QWidget {
     Q_OBJECT
@@ -18,6 +16,8 @@ public:
 
     // Edits the portrait twin of the scene, or the landscape scene.
     void setVerticalSourceControl(bool vertical);
+    // Voice mode hides the video sources.
+    void setVoiceMode(bool voice) { m_videoGroup->setHidden(voice); }
 
 public slots:
     // Reads all rows again.
@@ -29,12 +29,13 @@ private:
     void createLayout();
     void updateVideoList();
     void addSource();
+    void addAudioSource();
     void editSource(const SceneEditor& scene, const QString& deviceId);
     void removeSource(const SceneEditor& scene, const QString& deviceId);
 
     SourceList* m_sourceList;
     QLabel* m_emptyHint;
-    QVBoxLayout* m_audioLayout;
-    QMap<QString, WidgetAudioItem*> m_audioRows; // by device id
+    QWidget* m_videoGroup = nullptr;
+    AudioList* m_audioList;
     QTimer m_resizeDelay;
 };

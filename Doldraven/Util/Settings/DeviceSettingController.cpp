@@ -270,7 +270,8 @@ SceneInfoEntry DeviceSettingController::getProfileInfo(const QString& profile)
 
 SceneSettingInfo DeviceSettingController::getSceneInfo(const QString& profile, const QString& sceneId)
 {
-    const SettingsGroup scene = sceneGroup(profile, sceneId);
+    const SettingsGroup scene = sceneId == DEFAULT_AUDIO_GRAPH ? SettingsGroup("Global").child(sceneId)
+                                                               : sceneGroup(profile, sceneId);
     return {sceneId, scene.get("Order", -1), scene.group("Video").children(),
             scene.group("Audio").children()};
 }

@@ -17,27 +17,30 @@ struct Mode {
     const char* name;
     const char* cssClass;
     int width;
-    bool available;
 };
 
 constexpr Mode modes[] = {
-    {PROFILE_LANDSCAPE, "rbHorizontal", "btnHorizonSourceControlSwitch", 30, true},
-    {PROFILE_PORTRAIT, "rbVertical", "btnVerticalSourceControlSwitch", 30, true},
-    {PROFILE_DUAL, "rbDual", "btnDualModeSwitch", 40, false},
-    {PROFILE_VOICE, "rbVoice", "btnVoiceModeSwitch", 30, false},
+    {PROFILE_LANDSCAPE, "rbHorizontal", "btnHorizonSourceControlSwitch", 30},
+    {PROFILE_PORTRAIT, "rbVertical", "btnVerticalSourceControlSwitch", 30},
+    {PROFILE_DUAL, "rbDual", "btnDualModeSwitch", 40},
+    {PROFILE_VOICE, "rbVoice", "btnVoiceModeSwitch", 30},
 };
 
-constexpr Controls::Icon toolSwitches[] = {
-    {"dragModeCheckBox", "btnMouseMoveMode", "LAB_FIXED_DRAG"},
-    {"dialogForZoom", "btnZoomDialog", "LAB_ZOOM"},
-    {"videoSettingCheckBox", "btnSourceRectAdjust", "LAB_TAB_TRANSFORM"},
-    {"cbModeSwitch", "btnDirectorModeSwitch", "LAB_DIRECTOR_MODE"},
+class PopupSwitch : public QCheckBox {
+public:
+    using QCheckBox::QCheckBox;
+
+protected:
+    void nextCheckState() override {}
 };
 
-constexpr Controls::Icon toolButtons[] = {
-    {"btnPreviewWindow", "btnPreviewWindow", "LAB_VIDEO_PREVIEW_WINDOWS"},
-    {"btnFullScreen", "btnFullScreen", "LAB_TIP_FULLSCREEN"},
-};
+template <class Button>
+Button* addTool(QWidget* strip, const Controls::Icon& icon)
+{
+    auto* button = Controls::iconButton<Button>(icon, toolSize, strip);
+    strip->layout()->addWidget(button);
+    return button;
+}
 
 } // namespace
 
@@ -56,9 +59,7 @@ ToolRow::ToolRow(QWidget* parent) : QWidget(parent)
 
     auto* row = Controls::flushLayout<QHBoxLayout>(this);
     row->addWidget(left);
-    row->addWidget(createPreviewTools());
-    m_gridSwitch = Controls::iconButton<QCheckBox>({"cbGridLineSwitch", nullptr, "LAB_GRID"}, toolSize, this);
-    row->addWidget(m_gridSwitch);
+    row->addWidget(m_toolStrip = createPreviewTools());
     row->addStretch();
     row->addWidget(m_onAirBar = new OnAirBar(this));
 
@@ -79,10 +80,10 @@ QWidget* ToolRow::createModeButtons()
             separator->setObjectName("line" + QString::number(mode.id));
             separator->setFixedSize(1, 20);
             row->addWidget(separator);
+            if (mode.id == PROFILE_DUAL) m_dualSeparator = separator;
         }
         auto* button = Controls::iconButton<QRadioButton>(
             {mode.name, mode.cssClass, BUILT_IN_PROFILES[mode.id]}, {mode.width, 20}, group);
-        button->setEnabled(mode.available);
         m_modeButtons.addButton(button, mode.id);
         row->addWidget(button);
     }
@@ -91,15 +92,45 @@ QWidget* ToolRow::createModeButtons()
 
 QWidget* ToolRow::createPreviewTools()
 {
-    auto* tools = Controls::style(new QWidget(this), "horizontalWidgetNormalTool");
-    auto* row = Controls::flushLayout<QHBoxLayout>(tools);
-    row->setSpacing(1);
-    for (const auto& icon : toolSwitches)
-        row->addWidget(Controls::iconButton<QCheckBox>(icon, toolSize, tools));
-    for (const auto& icon : toolButtons)
-        row->addWidget(Controls::iconButton<QPushButton>(icon, toolSize, tools));
-    tools->setEnabled(false);
-    return tools;
+    auto* strip = Controls::style(new QWidget(this), "horizontalWidgetNormalTool");
+    Controls::flushLayout<QHBoxLayout>(strip)->setSpacing(1);
+    m_tools.dragMode =
+        addTool<PopupSwitch>(strip, {"dragModeCheckBox", "btnMouseMoveMode", "LAB_FIXED_DRAG"});
+    m_tools.zoom = addTool<PopupSwitch>(strip, {"dialogForZoom", "btnZoomDialog", "LAB_ZOOM"});
+    m_tools.transform =
+        addTool<PopupSwitch>(strip, {"videoSettingCheckBox", "btnSourceRectAdjust", "LAB_TAB_TRANSFORM"});
+    m_tools.director =
+        addTool<QCheckBox>(strip, {"cbModeSwitch", "btnDirectorModeSwitch", "LAB_DIRECTOR_MODE"});
+    m_tools.previewWindow =
+        addTool<QPushButton>(strip, {"btnPreviewWindow", "btnPreviewWindow", "LAB_VIDEO_PREVIEW_WINDOWS"});
+    m_tools.fullScreen =
+        addTool<QPushButton>(strip, {"btnFullScreen", "btnFullScreen", "LAB_TIP_FULLSCREEN"});
+    m_tools.grid = addTool<QCheckBox>(strip, {"cbGridLineSwitch", nullptr, "LAB_GRID"});
+    // It comes and goes with the selection; as the last one, it moves no other tool.
+    m_tools.fillMode = addTool<PopupSwitch>(strip, {"cbbFillModeCtrl", nullptr, "LAB_VERTICAL_FIT"});
+    m_tools.fillMode->hide();
+    return strip;
+}
+
+void ToolRow::showLayout(WindowLayout layout, bool withTools)
+{
+    const bool director = layout == WindowLayout::Director;
+    m_tools.director->setChecked(director);
+    Texts::bindToolTip(m_tools.director, director ? "LAB_EASY_MODE" : "LAB_DIRECTOR_MODE");
+    for (QWidget* tool :
+         std::initializer_list<QWidget*>{m_tools.director, m_tools.previewWindow, m_tools.fullScreen})
+        tool->setVisible(layout != WindowLayout::Dual);
+
+    const bool voice = layout == WindowLayout::Voice;
+    m_toolStrip->setVisible(withTools && !voice);
+    m_onAirBar->setVisible(withTools || voice);
+    m_onAirBar->showLayout(layout);
+}
+
+void ToolRow::setDualModeOffered(bool offered)
+{
+    m_modeButtons.button(PROFILE_DUAL)->setVisible(offered);
+    m_dualSeparator->setVisible(offered);
 }
 
 void ToolRow::showProfile(const QString& profile)

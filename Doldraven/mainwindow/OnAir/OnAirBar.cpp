@@ -14,7 +14,7 @@
 namespace {
 
 constexpr QSize buttonSize(32, 32);
-constexpr int recordStopWidth = 129;
+constexpr int recordStopWidth = 129, syncedRecordStopWidth = 185;
 constexpr int popupGap = 8;
 
 // Appends a new child to the parent's layout.
@@ -56,7 +56,7 @@ OnAirBar::OnAirBar(QWidget* parent) : QWidget(parent), m_remainingTime(new Dialo
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     withRowLayout(this, 0);
     addRecordGroup();
-    add<QFrame>(this, "lineRecored", {2, buttonSize.height()});
+    m_streamSeparator = add<QFrame>(this, "lineRecored", {2, buttonSize.height()});
     addStreamGroup();
     updateControls();
 }
@@ -70,7 +70,7 @@ OnAirBar::~OnAirBar()
 void OnAirBar::addRecordGroup()
 {
     QWidget* group = withRowLayout(add<QWidget>(this, "widgetRecoedContainer"), 8, {0, 0, 16, 0});
-    addButton<QCheckBox>(group, "cbOpenHdr", "LAB_OPEN_HDR")->setEnabled(false);
+    m_hdr = addButton<QCheckBox>(group, "cbOpenHdr", "LAB_OPEN_HDR");
     m_snapshot = addButton<QPushButton>(group, "snapShotButton", "LAB_TIP_SNAPSHOT");
     Look::setClass(m_snapshot, "btnSnapShot");
 
@@ -81,7 +81,7 @@ void OnAirBar::addRecordGroup()
 
     m_record = addButton<QPushButton>(group, "recordFuncBtn", "LAB_RECORD");
     m_more = addButton<QPushButton>(group, "showMoreButton", "LAB_TIP_RECORD_OPTIONS");
-    auto* menu = new widgetMoreBtnMenu(m_more);
+    m_menu = new widgetMoreBtnMenu(m_more);
 
     connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
     connect(m_record, &QPushButton::clicked, this, [this] {
@@ -91,7 +91,7 @@ void OnAirBar::addRecordGroup()
     m_pause->installEventFilter(this);
     connect(m_recordStop, &QPushButton::clicked, this, &OnAirBar::recordStopClicked);
     connect(m_pause, &QCheckBox::toggled, this, &OnAirBar::recordPauseToggled);
-    connect(m_more, &QPushButton::clicked, menu, &widgetMoreBtnMenu::popUpBelowParent);
+    connect(m_more, &QPushButton::clicked, m_menu, &widgetMoreBtnMenu::popUpBelowParent);
 }
 
 // The button has no tool tip, because hovering shows the remaining time in that place.
@@ -105,6 +105,8 @@ void OnAirBar::addRecordStopButton()
 
     QWidget* content = withRowLayout(add<QWidget>(withRowLayout(m_recordStop, 0), "hWStop"), 8, {8, 0, 8, 0});
     content->setAttribute(Qt::WA_TransparentForMouseEvents);
+    add<QLabel>(content, "imgSd", {20, 20})->hide();
+    add<QLabel>(content, "imgLink", {20, 20})->hide();
     add<QLabel>(content, "imgPc", {20, 20});
     m_recordTime = new TimeDisplay("labelRecord", content);
     m_recordTime->setObjectName("recordTimerContainer");
@@ -133,6 +135,17 @@ void OnAirBar::addStreamGroup()
     connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);
 }
 
+void OnAirBar::showLayout(WindowLayout layout)
+{
+    const bool voice = layout == WindowLayout::Voice;
+    m_hdr->setVisible(!voice && layout != WindowLayout::Dual);
+    m_menu->hdrEntry()->setVisible(!m_hdr->isHidden());
+    m_snapshot->setVisible(!voice);
+    m_streamSeparator->setVisible(!voice);
+    m_stream->parentWidget()->setVisible(!voice);
+    Texts::bindToolTip(m_record, voice ? "LAB_VOICE_RECORD" : "LAB_RECORD");
+}
+
 void OnAirBar::setReady(bool ready)
 {
     m_ready = ready;
@@ -147,6 +160,12 @@ void OnAirBar::setRecordState(OutputState state)
     m_pause->setChecked(paused);
     Texts::bindToolTip(m_pause, paused ? "LAB_CONTINUE" : "LAB_TIP_PAUSE_PLAYBACK");
     updateControls();
+}
+
+void OnAirBar::showCardSync(bool on)
+{
+    for (const char* icon : {"imgSd", "imgLink"}) m_recordStop->findChild<QLabel*>(icon)->setVisible(on);
+    m_recordStop->setFixedWidth(on ? syncedRecordStopWidth : recordStopWidth);
 }
 
 void OnAirBar::setStreamState(OutputState state)

@@ -1,6 +1,7 @@
 // The right end of the tool row: HDR switch, snapshot, record group and stream group. It only shows
 // state and reports clicks; OnAir connects it to the controllers.
 #pragma once
+#include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
 #include <QDeadlineTimer>
 #include <QWidget>
@@ -9,6 +10,7 @@ class DialogRemainSpace;
 class QCheckBox;
 class QPushButton;
 class TimeDisplay;
+class widgetMoreBtnMenu;
 
 class OnAirBar : public QWidget {
     Q_OBJECT
@@ -17,8 +19,15 @@ public:
     explicit OnAirBar(QWidget* parent = nullptr);
     ~OnAirBar() override;
 
+    QCheckBox* hdrSwitch() const { return m_hdr; }
+    widgetMoreBtnMenu* recordMenu() const { return m_menu; }
+
+    // Voice mode keeps the record controls only; the dual layout has no HDR switch.
+    void showLayout(WindowLayout layout);
     void setReady(bool ready);
     void setRecordState(OutputState state);
+    // Marks the running recording as one that an SD card takes part in.
+    void showCardSync(bool on);
     void setStreamState(OutputState state);
     void updateRecordTime(qint64 milliseconds);
     void updateStreamTime(qint64 milliseconds);
@@ -50,6 +59,9 @@ private:
     int m_remainingSeconds = 0;
     QDeadlineTimer m_secondClick; // runs while a click would complete a double click on the record button
 
+    QCheckBox* m_hdr = nullptr;
+    widgetMoreBtnMenu* m_menu = nullptr;
+    QWidget* m_streamSeparator = nullptr;
     QPushButton* m_snapshot = nullptr;
     QWidget* m_runningRecord = nullptr;
     QPushButton* m_recordStop = nullptr;

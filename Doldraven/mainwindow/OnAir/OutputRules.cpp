@@ -1,23 +1,29 @@
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
+#include "Doldraven/Manager/Camera/DeviceLights.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
-#include <limits>
 
-namespace {
-
-constexpr qint64 minimumFreeMb = 200;
-constexpr qint64 lowSpaceSeconds = 15 * 60;
-constexpr qint64 kilobitsPerMb = 8 * 1024;
-
-} // namespace
-
-StorageState judgeStorage(double freeMb, int bitrate)
+CardState judgeCards(const DeviceRecordStatus& status, const QList<int>& remainingSeconds)
 {
-    if (freeMb < 0) return {StorageState::Missing};
-    if (freeMb < minimumFreeMb) return {StorageState::Full};
-    if (bitrate <= 0) return {StorageState::Enough};
-    const qint64 seconds = qint64(freeMb) * kilobitsPerMb / bitrate;
-    return {seconds <= lowSpaceSeconds ? StorageState::Low : StorageState::Enough,
-            int(qMin<qint64>(seconds, std::numeric_limits<int>::max()))};
+    if (!status.bHasSdCard) return CardState::Missing;
+    if (!status.bIsSdFormatMatch) return CardState::WrongFormat;
+    if (!status.bIsSdCardSpaceEnough) return CardState::Full;
+    if (status.bIsSdCardFail) return CardState::Slow;
+    const auto isLow = [](int seconds) { return seconds <= StorageState::LowSeconds; };
+    return std::ranges::any_of(remainingSeconds, isLow) ? CardState::Low : CardState::Fine;
+}
+
+Lights lightsFor(bool recording, bool streaming, StorageState::Level disk, CardState card)
+{
+    if (disk == StorageState::Full || disk == StorageState::Missing) return {Led::Error, LedPattern::Error};
+    Lights lights{Led::Idle, LedPattern::Idle};
+    if (disk == StorageState::Low || card == CardState::Low)
+        lights = {Led::Warning, LedPattern::Warning};
+    else if (streaming)
+        lights = {Led::Streaming, recording ? LedPattern::RecordingAndStreaming : LedPattern::Streaming};
+    else if (recording)
+        lights = {Led::Recording, LedPattern::Recording};
+    if (card > CardState::Low && card != CardState::Missing) lights.pattern = LedPattern::Error;
+    return lights;
 }
 
 QString timestampedPath(const QString& folder, const QDateTime& time, const QString& extension)

@@ -8,5 +8,13 @@ class widgetMoreBtnMenu : public QMenu {
 public:
     explicit widgetMoreBtnMenu(QWidget* parent);
 
+    // A second handle on the HDR switch.
+    QAction* hdrEntry() const { return m_hdr; }
+    // Offers to record on the SD card of a device together with the program.
+    void showSyncRecord(bool show);
     void popUpBelowParent();
+
+private:
+    QAction* m_syncRecord;
+    QAction* m_hdr;
 };

@@ -1,51 +1,143 @@
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
+#include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
 #include "Doldraven/UiController/Preview/noDeviceMsgWidget.h"
+#include "Doldraven/UiController/Voice/VoiceWaveformThreadWidget.h"
 #include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/Preview/PreviewLayout.h"
+#include "ui/Build.h"
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/Look.h"
-#include <QBoxLayout>
 
 namespace {
+
 constexpr QMargins borderMargins(1, 1, 1, 1);
+constexpr int directorTitleRoom = 40; // the bar and the gap below it
+constexpr QSize voiceAspect(16, 9);
+
+} // namespace
+
+PreviewArea::Screen::Screen(const char* name, const char* borderName, QWidget* area)
+    : border(Controls::style(new QWidget(area), borderName)), screen(new PreviewScreen(border))
+{
+    screen->setObjectName(name);
 }
 
 PreviewArea::PreviewArea(QWidget* parent)
-    : QWidget(parent), m_border(Controls::style(new QWidget(this), "screenWidgetContainer")),
-      m_screen(new PreviewScreen(m_border)), m_detecting(new noDeviceMsgWidget(this)),
-      m_loadingOverlay(new LoadingOverlayWidget(this))
+    : QWidget(parent), m_edit("previewWidget", "previewWidgetContainer", this),
+      m_program("screenWidget", "screenWidgetContainer", this),
+      m_portrait("screenWidget_V", "screenWidgetContainer_V", this),
+      m_voiceBorder(Controls::style(new QWidget(this), "voiceWaveformContainer")),
+      m_detecting(new noDeviceMsgWidget(this)), m_loadingOverlay(new LoadingOverlayWidget(this))
 {
     Controls::style(this, "snapshotWidget", "BgColorPreviewEmptySpace");
-    m_screen->setObjectName("screenWidget");
     m_detecting->setObjectName("noDeviceWidget");
-    Controls::flushLayout<QVBoxLayout>(this)->addWidget(m_detecting);
-    placeScreen();
+    Build::column(this)->addWidget(m_detecting);
+
+    auto* title = new UnitForDirectorTitle(this);
+    connect(title, &UnitForDirectorTitle::transitionClicked, this, &PreviewArea::transitionClicked);
+    m_directorTitle = title;
+
+    const CSceneManager* scenes = CSceneManager::singleton();
+    auto* voice =
+        Build::add<VoiceWaveformThreadWidget>(Build::row(m_voiceBorder, borderMargins), "voiceWaveform");
+    connect(scenes, &CSceneManager::audioLevels, voice,
+            [scenes, voice](const QString& graphId, const QString& deviceId, const QList<double>& levels) {
+                if (graphId == GraphId::DefaultAudio || graphId == scenes->getCurrenMainGraphId())
+                    voice->setAudioLevels(deviceId, levels, false);
+            });
+
+    for (const bool portrait : {false, true})
+        connect(portrait ? m_portrait.screen : m_program.screen, &PreviewScreen::pressed, this,
+                [this, portrait] {
+                    if (m_layout == WindowLayout::Dual) emit twinChosen(portrait);
+                });
+    for (const Screen& each : {m_edit, m_program, m_portrait})
+        connect(each.screen, &PreviewScreen::panRefused, this, &PreviewArea::panRefused);
+    connect(scenes, &CSceneManager::sourceControlGraphChanged, this, &PreviewArea::updateMarks);
+    setWindowLayout(m_layout);
+}
+
+void PreviewArea::setWindowLayout(WindowLayout layout)
+{
+    m_layout = layout;
+    placeScreens();
+    updateMarks();
 }
 
 void PreviewArea::setCanvasSize(QSize canvas)
 {
     m_canvas = canvas;
     if (!canvas.isEmpty()) m_detecting->hide();
-    placeScreen();
+    placeScreens();
 }
 
 void PreviewArea::setRecording(bool recording)
 {
-    Look::setClass(m_border, recording ? "PreviewRecording" : "");
+    m_recording = recording;
+    updateMarks();
+}
+
+void PreviewArea::setGridVisible(bool visible)
+{
+    m_gridVisible = visible;
+    updateMarks();
+}
+
+void PreviewArea::setPanMode(bool pan)
+{
+    for (const Screen& each : {m_edit, m_program, m_portrait}) each.screen->onDragModeToggled(pan);
 }
 
 void PreviewArea::resizeEvent(QResizeEvent*)
 {
-    placeScreen();
+    placeScreens();
 }
 
-void PreviewArea::placeScreen()
+void PreviewArea::placeScreens()
 {
-    const QList<QRect> screens = arrangeScreens(size(), {m_canvas});
-    if (!screens.isEmpty()) {
-        m_border->setGeometry(screens.first() + borderMargins);
-        m_screen->setGeometry(m_border->rect() - borderMargins);
+    QList<QWidget*> borders{m_program.border};
+    QList<QSize> canvases{m_canvas};
+    if (m_layout == WindowLayout::Director) {
+        borders.prepend(m_edit.border);
+        canvases << m_canvas;
+    } else if (m_layout == WindowLayout::Dual) {
+        borders << m_portrait.border;
+        canvases << m_canvas.transposed();
+    } else if (m_layout == WindowLayout::Voice) {
+        borders = {m_voiceBorder};
+        if (!m_canvas.isEmpty()) canvases = {voiceAspect};
     }
-    m_border->setVisible(!screens.isEmpty());
+
+    const int top = m_layout == WindowLayout::Director ? directorTitleRoom : 0;
+    const QList<QRect> places = arrangeScreens(size() - QSize(0, top), canvases);
+    for (int i = 0; i < places.size(); ++i)
+        borders[i]->setGeometry(places[i].translated(0, top) + borderMargins);
+    for (const Screen& each : {m_edit, m_program, m_portrait})
+        each.screen->setGeometry(each.border->rect() - borderMargins);
+    for (QWidget* border : {m_edit.border, m_program.border, m_portrait.border, m_voiceBorder})
+        border->setVisible(!places.isEmpty() && borders.contains(border));
+
+    if (!places.isEmpty())
+        m_directorTitle->setGeometry(0, places.first().top(), width(), m_directorTitle->height());
+    m_directorTitle->setVisible(top > 0 && !places.isEmpty());
+}
+
+void PreviewArea::updateMarks()
+{
+    const bool dual = m_layout == WindowLayout::Dual;
+    const Screen& edited = m_layout == WindowLayout::Director                              ? m_edit
+                           : dual && CSceneManager::singleton()->isSourceControlVertical() ? m_portrait
+                                                                                           : m_program;
+    for (const Screen& each : {m_edit, m_program, m_portrait}) {
+        const bool isEdited = each.screen == edited.screen;
+        const bool isRecorded = m_recording && each.screen != m_edit.screen;
+        each.screen->setRedRectAllowShow(isEdited);
+        each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
+        Look::setClass(each.border, isRecorded         ? "PreviewRecording"
+                                    : isEdited && dual ? "PreviewEdited"
+                                                       : "");
+    }
+    Look::setClass(m_voiceBorder, m_recording ? "PreviewRecording" : "");
 }

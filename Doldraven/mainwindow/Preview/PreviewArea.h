@@ -1,6 +1,8 @@
-// The middle of the main window. It keeps the program's screen as large as fits, in the canvas's aspect
-// ratio, and draws the red line around it while a recording runs.
+// The middle of the main window. It keeps the screens of the current layout as large as fits, in their
+// canvas's aspect ratio, lets the user edit on the right one, and draws the red line around the program
+// while a recording runs.
 #pragma once
+#include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include <QWidget>
 
 class LoadingOverlayWidget;
@@ -11,22 +13,48 @@ class PreviewArea : public QWidget {
 public:
     explicit PreviewArea(QWidget* parent = nullptr);
 
-    PreviewScreen* programScreen() const { return m_screen; }
+    PreviewScreen* programScreen() const { return m_program.screen; }
+    PreviewScreen* portraitScreen() const { return m_portrait.screen; } // dual layout
+    PreviewScreen* editScreen() const { return m_edit.screen; }         // director layout
     LoadingOverlayWidget* loadingOverlay() const { return m_loadingOverlay; }
 
-    // An empty size hides the screen. Until the first canvas, a message says that devices are being detected.
+    void setWindowLayout(WindowLayout layout);
+    // An empty size hides the screens. Until the first canvas, a message says that devices are being
+    // detected.
     void setCanvasSize(QSize canvas);
     void setRecording(bool recording);
+    void setGridVisible(bool visible);
+    // Whether dragging pans the video inside its frame.
+    void setPanMode(bool pan);
+
+signals:
+    void transitionClicked();
+    void panRefused(); // see PreviewScreen
+    // The user pressed one of the dual layout's screens to edit it.
+    void twinChosen(bool portrait);
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void placeScreen();
+    struct Screen {
+        Screen(const char* name, const char* borderName, QWidget* area);
+        QWidget* border;
+        PreviewScreen* screen;
+    };
 
-    QWidget* m_border;
-    PreviewScreen* m_screen;
+    void placeScreens();
+    void updateMarks();
+
+    Screen m_edit;
+    Screen m_program;
+    Screen m_portrait;
+    QWidget* m_directorTitle;
+    QWidget* m_voiceBorder;
     QWidget* m_detecting;
     LoadingOverlayWidget* m_loadingOverlay;
+    WindowLayout m_layout = WindowLayout::Easy;
     QSize m_canvas;
+    bool m_recording = false;
+    bool m_gridVisible = false;
 };

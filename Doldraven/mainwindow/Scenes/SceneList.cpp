@@ -1,10 +1,13 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "ui/AutoLogger.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
 #include <QUuid>
 
 namespace {
@@ -25,7 +28,7 @@ SceneList::SceneList(SceneStrip& strip) : m_strip(strip)
     connect(&strip, &SceneStrip::addRequested, this, [this] {
         if (!create(newSceneId())) emit sceneUnavailable();
     });
-    connect(&strip, &SceneStrip::removeRequested, this, &SceneList::remove);
+    connect(&strip, &SceneStrip::removeRequested, this, &SceneList::confirmAndRemove);
     connect(&strip, &SceneStrip::reordered, this, &SceneList::storeOrder);
     connect(&strip, &SceneStrip::showsThumbnailsChanged, this, &SceneList::updateThumbnails);
 }
@@ -46,7 +49,7 @@ void SceneList::load(const QString& sceneId)
     CGraphManager* graph = scenes->getGraph(sceneId);
     const QSize canvas = scenes->getMainGraphSize();
     if (graph && graph->createGraph(thumbnail, canvas.width(), canvas.height(), scenes->getMainGraphFps(),
-                                    false, scenes->getAudioChannel(), order)) {
+                                    scenes->isMainGraphHdr(), scenes->getAudioChannel(), order)) {
         graph->runGraph(drawsThumbnails());
     }
     if (!graph || !graph->isGraphRunning()) UI_LOG(Error) << "Cannot start the scene" << sceneId;
@@ -81,8 +84,28 @@ bool SceneList::remove(const QString& sceneId)
         for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
         if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
     }
+    if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId() &&
+        !setProgram(m_strip.currentSceneId()))
+        return false;
     discard(sceneId);
     return true;
+}
+
+// Asks only when a device's own recording would end.
+void SceneList::confirmAndRemove(const QString& sceneId)
+{
+    const auto endsRecording = [](const SceneEditor& scene) {
+        return std::ranges::any_of(scene.sources(), [&](const OrderedSourceInfo& source) {
+            return scene.ownsDeviceRecording(source.strDeviceId);
+        });
+    };
+    if (!endsRecording(SceneEditor(sceneId)) && !endsRecording(SceneEditor(GraphId::toVertical(sceneId)))) {
+        remove(sceneId);
+        return;
+    }
+    connect(MessageDialog::ask(m_strip.window(), uiText("LAB_HINT"),
+                               uiText("LAB_DELET_SCENE_WILL_STOP_SD_RECORD")),
+            &QDialog::accepted, this, [this, sceneId] { remove(sceneId); });
 }
 
 void SceneList::discard(const QString& sceneId)
@@ -97,9 +120,59 @@ bool SceneList::select(const QString& sceneId)
 {
     if (!sceneIds().contains(sceneId)) return false;
     auto* scenes = CSceneManager::singleton();
-    const bool onAir = scenes->setCurrentGraph(sceneId, nullptr, false);
-    m_strip.showCurrent(scenes->getCurrenMainGraphId());
-    return onAir;
+    const bool selected = m_editScreen ? scenes->setCurrentPreviousGraph(sceneId) : setProgram(sceneId);
+    m_strip.showCurrent(scenes->getPreviousGraphHorizontalId());
+    return selected;
+}
+
+bool SceneList::putOnAir(const QString& sceneId)
+{
+    const QString former = CSceneManager::singleton()->getCurrenMainGraphId();
+    if (!m_editScreen || sceneId == former) return select(sceneId);
+    if (!sceneIds().contains(sceneId) || !setProgram(sceneId)) return false;
+    select(former);
+    return true;
+}
+
+void SceneList::transition()
+{
+    putOnAir(m_strip.currentSceneId());
+}
+
+void SceneList::restoreSelection()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    const QString stored = settings->getCurrentScene(settings->getCurrentProfile());
+    if (!setProgram(stored)) setProgram(sceneIds().first());
+    m_strip.showCurrent(CSceneManager::singleton()->getCurrenMainGraphId());
+    if (m_editScreen) startEditing();
+}
+
+void SceneList::setEditScreen(QWidget* screen)
+{
+    if (std::exchange(m_editScreen, screen) == screen) return;
+    auto* scenes = CSceneManager::singleton();
+    scenes->stopPreviousGraph();
+    if (screen)
+        startEditing();
+    else
+        select(scenes->getCurrenMainGraphId());
+}
+
+bool SceneList::setProgram(const QString& sceneId)
+{
+    if (!CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false)) return false;
+    emit programChanged();
+    return true;
+}
+
+void SceneList::startEditing()
+{
+    auto* scenes = CSceneManager::singleton();
+    const auto* settings = GlobalSettingController::getInstance();
+    if (!scenes->startPrviousGraph(m_editScreen)) return;
+    if (!select(settings->getCurrentPreviousScene(settings->getCurrentProfile())))
+        select(scenes->getCurrenMainGraphId());
 }
 
 QStringList SceneList::sceneIds() const

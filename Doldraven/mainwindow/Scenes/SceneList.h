@@ -1,9 +1,12 @@
 // Adds, removes, orders and switches scenes. After every operation the strip, the scene manager's graphs and
 // the stored order agree. Scenes are named by id throughout, so nothing dangles when they are reloaded.
+//
+// The selected scene is the edited one. Outside director mode it is on air as well.
 #pragma once
 #include <QObject>
 
 class CGraphManager;
+class QWidget;
 class SceneStrip;
 
 class SceneList : public QObject {
@@ -18,13 +21,22 @@ public:
     // Empties the strip once the graphs are gone. Nothing stored changes.
     void clear();
 
-    // Appends an empty scene and puts it on air. Refuses an empty, reserved or existing id and an eleventh
+    // Appends an empty scene and selects it. Refuses an empty, reserved or existing id and an eleventh
     // scene, and leaves nothing behind when the scene cannot be built.
     bool create(const QString& sceneId);
     // Deletes a scene with its settings. Refuses an unknown id and the only scene.
     bool remove(const QString& sceneId);
-    // Puts a scene on air. Returns false for an unknown id and for a scene that could not be built.
+    // These two return false for an unknown id and for a scene that could not be built. In director mode,
+    // the scene that leaves the air is selected.
     bool select(const QString& sceneId);
+    bool putOnAir(const QString& sceneId);
+    // Director mode: the edited scene and the one on air change places.
+    void transition();
+    // After a load, returns to the stored program and edited scene.
+    void restoreSelection();
+
+    // Turns director mode on with the screen that shows the edited scene, or off with null.
+    void setEditScreen(QWidget* screen);
 
     QStringList sceneIds() const;
     QList<CGraphManager*> graphs() const; // in strip order
@@ -34,15 +46,20 @@ public:
 
 signals:
     void countChanged(int count);
+    void programChanged();
     // A click in the strip had no effect because the scene could not be built.
     void sceneUnavailable();
 
 private:
+    void confirmAndRemove(const QString& sceneId);
     void discard(const QString& sceneId);
+    bool setProgram(const QString& sceneId);
+    void startEditing();
     bool drawsThumbnails() const;
     void updateThumbnails();
     void storeOrder();
 
     SceneStrip& m_strip;
+    QWidget* m_editScreen = nullptr;
     bool m_onScreen = true;
 };

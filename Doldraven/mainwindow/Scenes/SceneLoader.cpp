@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -46,7 +47,9 @@ void SceneLoader::load(std::function<void()> onLoaded)
     if (onLoaded) m_waiting.push_back(std::move(onLoaded));
 
     m_steps.push_back([this] { startProgram(); });
-    for (const QString& id : sceneIdsOf(GlobalSettingController::getInstance()->getCurrentProfile())) {
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    if (DeviceSettingController::getProfileInfo(profile).listSceneInfo.isEmpty()) m_newProfiles << profile;
+    for (const QString& id : sceneIdsOf(profile)) {
         m_steps.push_back([this, id] { m_scenes.load(id); });
         m_steps.push_back([this, id] { restoreSources(id); });
         m_steps.push_back([this, id] { restoreSources(GraphId::toVertical(id)); });
@@ -81,6 +84,7 @@ void SceneLoader::startProgram()
     const auto* settings = GlobalSettingController::getInstance();
     auto* manager = CSceneManager::singleton();
 
+    manager->virtualDevices().createVirtualAudioDevice();
     repairAudioChannels();
     int code = -1;
     manager->startDefaultAudioGraph(&code);
@@ -91,6 +95,7 @@ void SceneLoader::startProgram()
     m_preview.setCanvasSize(mode.size);
     manager->startMainGraph(m_preview.programScreen(), mode.size.width(), mode.size.height(), mode.fps,
                             settings->getRecordAudioChannel());
+    manager->setMainGraphWidgetVertical(m_preview.portraitScreen());
 }
 
 // Each source is a step of its own, so that a scene with many of them does not block the window.
@@ -107,8 +112,10 @@ void SceneLoader::finish()
     const QString selectedDevice = settings->getCurrentSelectedDeviceId(profile);
 
     CSceneManager::singleton()->setIsLoadingScene(false);
-    if (!m_scenes.select(settings->getCurrentScene(profile))) m_scenes.select(m_scenes.sceneIds().first());
+    m_scenes.restoreSelection();
     restoreSourceSelection(selectedDevice);
+    if (m_newProfiles.removeAll(profile)) m_firstCamera.addOrWait();
+    CSceneManager::singleton()->probeVideoEncoders();
     setLoaded(true);
     for (const auto& onLoaded : std::exchange(m_waiting, {})) onLoaded();
 }
@@ -116,7 +123,7 @@ void SceneLoader::finish()
 void SceneLoader::restoreSourceSelection(const QString& deviceId)
 {
     auto* manager = CSceneManager::singleton();
-    const CGraphManager* scene = manager->getMainGraph();
+    const CGraphManager* scene = manager->getPreviousGraph();
     if (!scene || manager->setCurrentVideoDeviceId(deviceId)) return;
     const auto sources = scene->videoSources();
     manager->setCurrentVideoSourceId(sources.isEmpty() ? -1 : sources.first().nSourceId);

@@ -3,6 +3,7 @@
 // A load takes one step for each turn of the event loop, so the window stays responsive. No scene goes on
 // air before all are built; then the stored one is selected, once.
 #pragma once
+#include "Doldraven/mainwindow/Scenes/FirstCamera.h"
 #include <QTimer>
 #include <deque>
 #include <functional>
@@ -40,5 +41,7 @@ private:
     QTimer m_stepTimer;
     std::deque<std::function<void()>> m_steps;
     std::vector<std::function<void()>> m_waiting;
+    FirstCamera m_firstCamera;
+    QStringList m_newProfiles; // they got their first scene in a load that has not finished
     bool m_loaded = false;
 };

@@ -159,7 +159,14 @@ void SceneStrip::scrollToCurrent()
 
 bool SceneStrip::showsThumbnails() const
 {
-    return m_expand->isChecked() && !m_hideThumbnails->isChecked();
+    return m_thumbnailsAvailable && m_expand->isChecked() && !m_hideThumbnails->isChecked();
+}
+
+void SceneStrip::setThumbnailsAvailable(bool available)
+{
+    if (std::exchange(m_thumbnailsAvailable, available) == available) return;
+    updateRows();
+    emit showsThumbnailsChanged();
 }
 
 void SceneStrip::updateRows()
@@ -179,7 +186,7 @@ void SceneStrip::updateRows()
     // Otherwise the focus, and its line, would move on to a switch.
     if (!expanded) m_list->clearFocus();
     m_scrollArea->setVisible(expanded);
-    m_hideThumbnails->setVisible(expanded);
+    m_hideThumbnails->setVisible(expanded && m_thumbnailsAvailable);
 }
 
 WidgetSceneItem* SceneStrip::rowOf(QListWidgetItem* item) const

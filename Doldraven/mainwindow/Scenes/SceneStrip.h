@@ -24,6 +24,8 @@ public:
     // Marks a scene and scrolls to it. Emits nothing.
     void showCurrent(const QString& sceneId);
     bool showsThumbnails() const;
+    // False for scenes without video. The user's own choice is kept for the other profiles.
+    void setThumbnailsAvailable(bool available);
 
 signals:
     void sceneChosen(const QString& sceneId);
@@ -45,4 +47,5 @@ private:
     QCheckBox* m_hideThumbnails;
     QListWidget* m_list;
     QWidget* m_addTile;
+    bool m_thumbnailsAvailable = true;
 };

@@ -1,5 +1,6 @@
 #include "qvxsdk/Device/Availability.h"
 #include "platform/devices/capture.h"
+#include "platform/gst/ptr.h"
 #include "platform/products/products.h"
 #include "qvxsdk/Device/Controller/QVXDeviceControllerImpl.h"
 #include "qvxsdk/Device/DeviceId.h"
@@ -14,6 +15,20 @@ QvxResult failed(QvxResult result, const char* text)
 {
     QVX_LOG_AS("isVideoDeviceAvailable", WARNING, "%s", text);
     return result;
+}
+
+QvxResult probeBitstreamEndpoint(const QvxDevice& device, bool& available)
+{
+    GstElement* const element = gst_element_factory_make("qvxwdmaudiosrc", nullptr);
+    if (!element) return failed(CREATE_FAILED, "Failed to create qvxwdmaudiosrc plugin");
+    const GstPtr<GstElement> probe(GST_ELEMENT(gst_object_ref_sink(element)));
+    std::string endpoint; // stays empty for a path without it, which is not available
+    std::ignore = getThirdPathPart(device.mPath.getString(), endpoint);
+    gboolean result = FALSE;
+    g_object_set(element, "device-path", endpoint.c_str(), nullptr);
+    g_object_get(element, "check-available", &result, nullptr);
+    available = result;
+    return SUCCESS;
 }
 
 } // namespace
@@ -45,7 +60,9 @@ QvxResult askDevice(const QvxDevice& device, bool& available)
 
 QvxResult probeDevice(const QvxDevice& device, bool& available)
 {
-    if (device.mType != DEVICE_TYPE_VIDEO_SOURCE) { // the sound server shares microphones
+    if (isNotToUseDevice(device)) return probeBitstreamEndpoint(device, available);
+    // The sound server shares microphones, and PipeWire shares virtual cameras.
+    if (device.mType != DEVICE_TYPE_VIDEO_SOURCE || device.mTransport == TRANSPORT_TYPE_VIRTUAL) {
         available = true;
         return SUCCESS;
     }

@@ -132,6 +132,13 @@ bool isNotToUseDevice(const QvxDevice& device)
     return std::string_view(device.mDisplayName.getString()).starts_with("Not To Use (");
 }
 
+bool hasCardAudio(const QvxDevice& device)
+{
+    if (device.mTransport != TRANSPORT_TYPE_PCI) return false;
+    const int model = SupportedDeviceTable::getModelId(device);
+    return model == 20 || model == 22;
+}
+
 int SupportedDeviceTable::getModelIdByIds(QvxTransportType transport, int vendorId, int productId)
 {
     if (transport != TRANSPORT_TYPE_USB && transport != TRANSPORT_TYPE_THUNDERBOLT) return 0;

@@ -42,6 +42,8 @@ QvxDevice deviceFromPath(const char* path);
 
 // An endpoint that its driver marks as not for direct use; its audio is captured another way.
 bool isNotToUseDevice(const QvxDevice& device);
+// One of the maker's PCI cards, whose audio is captured with qvxdsaudiosrc.
+bool hasCardAudio(const QvxDevice& device);
 // The number of the maker's model, 0 for any other device.
 namespace SupportedDeviceTable {
 int getModelId(const QvxDevice& device);

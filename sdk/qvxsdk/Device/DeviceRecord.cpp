@@ -118,6 +118,20 @@ QvxAudioDeviceCapability readCapability(const Description& description)
     return capability;
 }
 
+// The formats of qvxdsaudiosrc. Of the two ports of the twin card, only the first has eight channels.
+void addCardCapabilities(QvxAudioSourceDevice& device)
+{
+    const bool surround =
+        SupportedDeviceTable::getModelId(device) == 22 ||
+        std::string_view(device.mDisplayName.getString()).find("Capturo PAIRO - 1") != std::string_view::npos;
+    for (const int sampleRate : {48000, 44100, 32000}) {
+        QvxAudioDeviceCapability capability{AUDIO_FORMAT_S16LE, sampleRate};
+        capability.mChannels.pushBack(2);
+        if (surround) capability.mChannels.pushBack(8);
+        device.mCapabilities.pushBack(capability);
+    }
+}
+
 QvxFrameRate readRate(const GValue* value)
 {
     if (!GST_VALUE_HOLDS_FRACTION(value) || !gst_value_get_fraction_denominator(value)) return {0, 1};
@@ -241,6 +255,12 @@ bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& har
         capability.mFormat = AUDIO_FORMAT_AC3;
         capability.mSampleRate = 48000;
         capability.mChannels.at(0) = 6;
+        // The third field names what qvxwdmaudiosrc opens, which here is the endpoint again.
+        const std::string& path = description->path;
+        device.mPath.setString((path + path.substr(path.rfind("&&"))).c_str());
+    } else if (hasCardAudio(device)) {
+        addCardCapabilities(device);
+        return true;
     }
     device.mCapabilities.pushBack(capability);
     return true;

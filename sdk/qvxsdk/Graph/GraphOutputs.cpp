@@ -8,8 +8,6 @@
 #include "qvxsdk/Sink/StreamSink.h"
 #include "qvxsdk/Util/Text.h"
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
 #include <future>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
@@ -19,32 +17,8 @@ namespace QVXSDK::Graph {
 namespace {
 
 const char logTag[] = "Graph";
-constexpr auto drainTimeout = 4s; // for the frames that the encoder still holds
-constexpr int maxDrainRounds = 8; // of drainTimeout each, while a slow encoder still delivers
-constexpr auto closeTimeout = 1s; // for the file, when those frames did not come
 constexpr auto callbackTimeout = 500ms;
 constexpr char noHDR[] = "Encoder is not support HDR";
-
-// Leaves an existing file unchanged, and no new one behind.
-bool isWritable(const std::string& path)
-{
-    std::error_code error;
-    const bool existed = std::filesystem::exists(path, error);
-    const bool writable = std::ofstream(path, std::ios::binary | std::ios::app).is_open();
-    if (!existed && writable) std::filesystem::remove(path, error);
-    return writable;
-}
-
-// Returns whether the file is complete.
-bool drain(Sink::RecordSink& sink)
-{
-    for (int round = 0; round < maxDrainRounds; ++round) {
-        const GstClockTimeDiff progress = sink.getOutput()->getVideoProgress();
-        if (sink.waitForEnd(drainTimeout)) return true;
-        if (sink.getOutput()->getVideoProgress() == progress) break;
-    }
-    return false;
-}
 
 template <class... Values>
 int refuse(const char* function, const char* reason, Values... values)
@@ -235,7 +209,7 @@ int GraphOutputs::checkRecord(const Sink::QvxRecordParam& param, int encoderId) 
     for (const auto& [id, other] : mOutputs)
         if (other.listener && other.path == path)
             return refuse(function, "Record ID %d writes this file.", id);
-    if (!isWritable(path)) return refuse(function, "Invalid output path.");
+    if (!Sink::RecordSink::isWritable(param)) return refuse(function, "Invalid output path.");
     if (param.mFileFormat < Sink::RECORD_FORMAT_MP4 || param.mFileFormat > Sink::RECORD_FORMAT_MP3) {
         QVX_LOG(WARNING, "Recording format %d is not supported", param.mFileFormat);
         return NOT_SUPPORTED;
@@ -323,19 +297,7 @@ void GraphOutputs::finishRecord(EndingRecord ending)
     if (!ending.sink) return;
     auto& sink = static_cast<Sink::RecordSink&>(*ending.sink);
     ending.listener->post(RECORD_FINISHING);
-    bool complete = drain(sink);
-    if (!complete) {
-        sink.getOutput()->close();
-        complete = sink.waitForEnd(closeTimeout);
-        if (complete)
-            QVX_LOG(WARNING, "Record ID %d lacks its last frames: the encoder is too slow.",
-                    ending.listener->getRecordId());
-    }
-    if (!complete) {
-        QVX_LOG(WARNING, "Record ID %d has ended before its file was complete.",
-                ending.listener->getRecordId());
-        sink.giveUp();
-    }
+    const bool complete = sink.finish();
     ending.encoder->removeOutput(sink.getOutput());
     ending.sink.reset(); // closes the file
     dispose(nullptr, std::move(ending.encoder));

@@ -4,6 +4,10 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
 #include "qvxsdk/Util/Text.h"
+#include <filesystem>
+#include <fstream>
+
+using namespace std::chrono_literals;
 
 namespace QVXSDK::Sink {
 namespace {
@@ -11,6 +15,9 @@ namespace {
 const char logTag[] = "RecordSink";
 constexpr GstClockTime maxQueued = 20 * GST_SECOND; // a disk may have to spin up
 constexpr unsigned fragmentMs = 1000;
+constexpr auto drainTimeout = 4s; // for the frames that the encoder still holds
+constexpr int maxDrainRounds = 8; // of drainTimeout each, while a slow encoder still delivers
+constexpr auto closeTimeout = 1s; // for the file, when those frames did not come
 
 const char* muxerOf(int format)
 {
@@ -154,6 +161,33 @@ bool RecordSink::conclude(Progress result)
     mProgress = result;
     mProgressChanged.notify_all();
     return true;
+}
+
+bool RecordSink::isWritable(const QvxRecordParam& param)
+{
+    const std::string path = utf8FromWide(param.mOutputPath.getString());
+    std::error_code error;
+    const bool existed = std::filesystem::exists(path, error);
+    const bool writable = std::ofstream(path, std::ios::binary | std::ios::app).is_open();
+    if (!existed && writable) std::filesystem::remove(path, error);
+    return writable;
+}
+
+bool RecordSink::finish()
+{
+    for (int round = 0; round < maxDrainRounds; ++round) {
+        const GstClockTimeDiff progress = getOutput()->getVideoProgress();
+        if (waitForEnd(drainTimeout)) return true;
+        if (getOutput()->getVideoProgress() == progress) break;
+    }
+    getOutput()->close();
+    if (waitForEnd(closeTimeout)) {
+        QVX_LOG(WARNING, "%s lacks its last frames: the encoder is too slow.", mPath.c_str());
+        return true;
+    }
+    QVX_LOG(WARNING, "%s has ended before it was complete.", mPath.c_str());
+    giveUp();
+    return false;
 }
 
 bool RecordSink::waitForEnd(std::chrono::milliseconds timeout)

@@ -20,11 +20,13 @@ public:
     RecordSink(const std::string& name, const QvxRecordParam& param, bool video, bool audio, Report report);
     ~RecordSink() override;
 
+    // Leaves an existing file unchanged, and no new one behind.
+    static bool isWritable(const QvxRecordParam& param);
+
     int start() override;
-    // Waits until the file is complete. Returns false on a timeout and after a failure.
-    [[nodiscard]] bool waitForEnd(std::chrono::milliseconds timeout);
-    // Reports a failure unless the file has already ended, completely or with a failure of its own.
-    void giveUp();
+    // After the output was ended: waits for the last frames as long as the encoder delivers, then closes the
+    // file. Returns whether it is complete.
+    [[nodiscard]] bool finish();
 
 private:
     enum class Progress { Writing, Complete, Failed };
@@ -35,6 +37,10 @@ private:
     GstElement* addMuxer(const char* factory, const Output::Sources& sources);
     void openFileOnFirstBuffer(GstElement* source);
     void openFile();
+    // Waits until the file is complete. Returns false on a timeout and after a failure.
+    [[nodiscard]] bool waitForEnd(std::chrono::milliseconds timeout);
+    // Reports a failure unless the file has already ended, completely or with a failure of its own.
+    void giveUp();
     bool conclude(Progress result); // returns false if the recording had a result already
 
     const int mFormat;

@@ -52,6 +52,20 @@ protected:
     ~VideoOperations() = default;
 };
 
+struct SourceRecordParam;
+
+// A recording of one camera by itself.
+class RecordOperations {
+public:
+    virtual Unlocked startSourceRecord(const SourceRecordParam& param) = 0;
+    virtual Unlocked stopSourceRecord() = 0;
+    virtual bool getSourceRecordState() const = 0;
+    virtual int getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const = 0;
+
+protected:
+    ~RecordOperations() = default;
+};
+
 // Audio effects: microphones and desktop audio.
 class AudioEffectOperations {
 public:

@@ -76,6 +76,7 @@ public:
     virtual Bytes reply() = 0;
 };
 std::unique_ptr<HidInterface> makeHidInterface(const Product& product, Memory& memory); // null without one
+std::unique_ptr<HidInterface> makeMicrophoneControls(Memory& memory);
 
 // A private channel of the driver: the capture chip or the property sets.
 class Channel {

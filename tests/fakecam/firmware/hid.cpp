@@ -1,4 +1,4 @@
-// The three kinds of HID interface.
+// The four kinds of HID interface.
 #include "firmware.h"
 #include <algorithm>
 
@@ -130,7 +130,35 @@ private:
     Bytes m_reply;
 };
 
+// The UQ195 microphone. Memory: "shield", "pattern" (00 cardioid, 01 omnidirectional).
+class MicrophoneControls : public HidInterface {
+public:
+    explicit MicrophoneControls(Memory& memory) : m_memory(memory)
+    {
+        m_memory["shield"] = m_memory["pattern"] = {0};
+    }
+
+    void receive(View report) override
+    {
+        if (report.size() != 17 || (report[2] != 0x07 && report[2] != 0x0A)) return;
+        Bytes& control = m_memory[report[2] == 0x07 ? "shield" : "pattern"];
+        if (report[1] == 0x01) control = {report[3]};
+        if (report[1] == 0x81) m_reply = {0, 0x81, report[2], control.at(0)};
+    }
+
+    Bytes reply() override { return m_reply; }
+
+private:
+    Memory& m_memory;
+    Bytes m_reply;
+};
+
 } // namespace
+
+std::unique_ptr<HidInterface> makeMicrophoneControls(Memory& memory)
+{
+    return std::make_unique<MicrophoneControls>(memory);
+}
 
 std::unique_ptr<HidInterface> makeHidInterface(const Product& product, Memory& memory)
 {

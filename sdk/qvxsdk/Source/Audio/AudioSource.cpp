@@ -60,7 +60,9 @@ private:
     {
         Chain chain(getPipeline());
         const bool isCoded = mProperty.mFormat == AUDIO_FORMAT_AC3;
-        const int result = isCoded ? addCoded(chain) : addMicrophone(chain);
+        const int result = isCoded                                   ? addCoded(chain)
+                           : Device::hasCardAudio(mProperty.mDevice) ? addCard(chain)
+                                                                     : addMicrophone(chain);
         if (result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to create audio source.");
             return result;
@@ -92,6 +94,17 @@ private:
             addCapture(chain, endpoint, mProperty.mFormat, mProperty.mSampleRate, mProperty.mChannels);
         if (result == SUCCESS && isKnown) mDeviceWatch.start(chain.elements().front(), known);
         return result;
+    }
+
+    int addCard(Chain& chain)
+    {
+        GstElement* const capture = chain.add("qvxdsaudiosrc");
+        chain.addCaps(
+            GstHelper::createCaps(AUDIO_FORMAT_S16LE, mProperty.mSampleRate, unsigned(getChannels())));
+        if (!chain.isComplete()) return CREATE_FAILED;
+        g_object_set(capture, "device-path", mProperty.mDevice.mPath.getString(), "do-timestamp", TRUE,
+                     nullptr);
+        return SUCCESS;
     }
 
     int addCoded(Chain& chain)

@@ -81,7 +81,10 @@ public:
                                         float& minSaturation, float& maxSaturation, float& minValue,
                                         float& maxValue, bool& plate2Corrected) const;
 
-    // A recording of this source alone, with an encoder of its own.
+    // A recording of this source alone, before its effects, with an encoder of its own and the audio inputs
+    // of the same physical device. Starting and stopping are not for a GUI thread; removing the source
+    // completes the file too. Once the file has ended by itself (a full disk), the statistics and the stop
+    // return OPERATION_FAILED.
     QvxResult startSourceRecord(const Encoder::QvxEncoderParam& encoder,
                                 const Encoder::QvxAdvancedVideoEncoderParam& advanced,
                                 const Sink::QvxRecordParam& record, bool withAudio) const;

@@ -4,6 +4,7 @@
 #include "qvxsdk/Source/Controller/SourceControllerPrivateData.h"
 #include "qvxsdk/Source/Processor/Video/ChromaKeyBackground.h"
 #include "qvxsdk/Source/SourceOperations.h"
+#include "qvxsdk/Source/Video/SourceRecord.h"
 #include "qvxsdk/Util/ImageFrame.h"
 #include <type_traits>
 
@@ -124,6 +125,28 @@ PASS(QvxVideoSourceController, setToneMapping, VideoOperations, const Graph::HDR
 PASS(QvxVideoSourceController, getYUVFullToLimitedState, VideoOperations, bool&)
 PASS(QvxVideoSourceController, setYUVFullToLimitedState, VideoOperations, const bool&)
 PASS(QvxVideoSourceController, saveVideoMattingBackground, VideoOperations, const wchar_t*)
+STOP(QvxVideoSourceController, stopSourceRecord, RecordOperations)
+READ(QvxVideoSourceController, getSourceRecordState, RecordOperations, bool)
+PASS(QvxVideoSourceController, getSourceRecordEncoderStats, RecordOperations, Encoder::QvxEncoderStats&)
+
+QvxResult QvxVideoSourceController::startSourceRecord(const Encoder::QvxEncoderParam& encoder,
+                                                      const Encoder::QvxAdvancedVideoEncoderParam& advanced,
+                                                      const Sink::QvxRecordParam& record,
+                                                      bool withAudio) const
+{
+    return call<RecordOperations>(*mData, [&](auto& source) {
+        return source.startSourceRecord({encoder, &advanced, record, withAudio});
+    });
+}
+
+QvxResult QvxVideoSourceController::startSourceRecord(const Encoder::QvxEncoderParam& encoder,
+                                                      const Sink::QvxRecordParam& record,
+                                                      bool withAudio) const
+{
+    return call<RecordOperations>(*mData, [&](auto& source) {
+        return source.startSourceRecord({encoder, nullptr, record, withAudio});
+    });
+}
 
 QvxResult QvxVideoSourceController::updateChromaKeyBackground(
     const wchar_t* background, const wchar_t* plate1, const wchar_t* plate2, float& minHue, float& maxHue,
@@ -255,12 +278,6 @@ UNSUPPORTED(getHumanDetectionParam, QvxFeature<QvxHumanDetectionFeature>&)
 UNSUPPORTED(setHumanDetectionParam, const QvxFeature<QvxHumanDetectionFeature>&)
 UNSUPPORTED(getInferenceFPSInfo, QvxFeature<QvxSourceFPS>&)
 UNSUPPORTED(setInferenceFPSInfo, const QvxFeature<QvxSourceFPS>&)
-UNSUPPORTED(startSourceRecord, const Encoder::QvxEncoderParam&, const Encoder::QvxAdvancedVideoEncoderParam&,
-            const Sink::QvxRecordParam&, bool)
-UNSUPPORTED(startSourceRecord, const Encoder::QvxEncoderParam&, const Sink::QvxRecordParam&, bool)
-UNSUPPORTED(stopSourceRecord)
-UNSUPPORTED(getSourceRecordState, bool&)
-UNSUPPORTED(getSourceRecordEncoderStats, Encoder::QvxEncoderStats&)
 void QvxVideoSourceController::destroyInference(AI::QvxInference*) const {}
 
 } // namespace QVXSDK::Source::Controller

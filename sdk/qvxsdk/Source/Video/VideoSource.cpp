@@ -1,10 +1,13 @@
 #include "qvxsdk/Source/Video/VideoSource.h"
 #include "platform/devices/capture.h"
+#include "platform/devices/describe.h"
 #include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Source/Video/SourceRecord.h"
+#include "qvxsdk/Source/Video/VirtualCameraCapture.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 namespace QVXSDK::Source {
@@ -55,6 +58,8 @@ int VideoSource::implementPipeline()
     }
     applyToneMapping();
     addGraphFormat(chain, mProperty.mHDRGraph);
+    mRecordTee = chain.add("tee");
+    chain.add("identity"); // effects are inserted after an element with a single output
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
@@ -68,6 +73,7 @@ int VideoSource::implementPipeline()
 
 void VideoSource::followDemand(GstElement* queue)
 {
+    mDemand.claimForBranchesOf(mRecordTee);
     mDemand.claimForBranchesOf(mOutputTee);
     mGate = DataFlow::gateFrames(queue, mDemand);
     mGraphObserver = mGraph.getVideoFeed().demand.observe([this](DataFlow::Demand::Level level) {
@@ -81,8 +87,13 @@ int VideoSource::addCapture(Chain& chain)
     // Look the device up by id: the host's stored path may be stale.
     Device::QvxVideoSourceDevice device;
     static_cast<Device::QvxDevice&>(device) = mProperty.mDevice;
-    std::ignore =
-        Device::Manager::QvxDeviceManager::getVideoSourceDevice(mProperty.mDevice.mId.getString(), device);
+    const bool isListed = Device::Manager::QvxDeviceManager::getVideoSourceDevice(
+                              mProperty.mDevice.mId.getString(), device) == SUCCESS;
+    // PipeWire would connect a source to any other camera in place of one that is absent.
+    if (const auto node = vc::devices::virtualCameraNode(device.mPath.getString()); node && isListed) {
+        addVirtualCamera(chain, *node);
+        return addCaptureFormat(chain);
+    }
     std::string node;
     if (Device::findCaptureFilter(device.mPath.getString(), node) != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create video source.");
@@ -95,13 +106,19 @@ int VideoSource::addCapture(Chain& chain)
         QVX_LOG(WARNING, "%s is in use.", node.c_str());
         return DEVICE_NOT_OPENED;
     }
-    GstElement* const camera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src");
+    if (GstElement* const camera =
+            chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src"))
+        g_object_set(camera, "device", node.c_str(), nullptr);
+    return addCaptureFormat(chain);
+}
+
+int VideoSource::addCaptureFormat(Chain& chain)
+{
     GstPtr<GstCaps> caps(createCaptureCaps());
-    if (!camera || !caps) {
-        QVX_LOG(WARNING, "Failed to create video source%s", camera ? " caps information." : ".");
+    if (!chain.isComplete() || !caps) {
+        QVX_LOG(WARNING, "Failed to create video source%s", chain.isComplete() ? " caps information." : ".");
         return CREATE_FAILED;
     }
-    g_object_set(camera, "device", node.c_str(), nullptr);
     chain.addCaps(caps.release());
     addDecoder(chain);
     mColours = chain.add("capssetter");
@@ -166,8 +183,41 @@ GstCaps* VideoSource::getReferenceCaps() const
         mProperty.mResolution, mProperty.mFrameRate);
 }
 
+Unlocked VideoSource::startSourceRecord(const SourceRecordParam& param)
+{
+    const auto refuse = [](int result, const char* why) -> Unlocked {
+        QVX_LOG_AS("startSourceRecord", WARNING, "%s", why);
+        return [result] { return result; };
+    };
+    if (getSourceRecordState()) return refuse(WRONG_STATE, "Record is already started");
+    if (getState() != Running) return refuse(NOT_RUNNING, "Can not start record if not running");
+    if (param.encoder.mVideoProfile.mEncoder <= Encoder::VIDEO_ENCODER_BYPASS)
+        return refuse(INVALID_PARAMETER, "Invalid video encoder");
+    mRecord = std::make_shared<SourceRecord>(mGraph, *this, mProperty, mRecordTee, isHDROutput(), param);
+    return [record = mRecord] { return record->start(); };
+}
+
+Unlocked VideoSource::stopSourceRecord()
+{
+    if (getSourceRecordState()) return [record = mRecord] { return record->stop(); };
+    QVX_LOG(WARNING, "Record is not started");
+    return [] { return WRONG_STATE; };
+}
+
+bool VideoSource::getSourceRecordState() const
+{
+    return mRecord && !mRecord->isOver();
+}
+
+int VideoSource::getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const
+{
+    stats = {};
+    return getSourceRecordState() ? mRecord->getStats(stats) : SUCCESS;
+}
+
 int VideoSource::predestroyPipeline()
 {
+    if (mRecord) mRecord->stop();
     mFrameReader.stop();
     mFrameReaderClaim.set(DataFlow::Demand::Idle);
     mGraphObserver.reset();
@@ -177,7 +227,8 @@ int VideoSource::predestroyPipeline()
 
 int VideoSource::postdestroyPipeline()
 {
-    mColours = mUploaded = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element = nullptr;
+    mColours = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element =
+        nullptr;
     mStabilizer.element = mFreeze.element = mFaces.element = mTenBits.element = mHDRToSDR.element = nullptr;
     mEffects.release();
     mReservation.reset();

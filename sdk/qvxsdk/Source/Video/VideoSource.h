@@ -1,10 +1,12 @@
 // A camera or capture card:
 //
 //     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
-//       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! effects ! tee ! proxysink
+//       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! tee ! effects ! tee ! proxysink
 //
-// The tee feeds everything that shows the processed source: the preview, the frame callback, and references
-// in other graphs. Everything after the queue runs only while one of these or the graph needs frames.
+// The first tee feeds the source recording.
+// The second feeds everything that shows the processed source: the preview, the frame callback, and
+// references in other graphs. Everything after the queue runs only while one of these or the graph needs
+// frames.
 //
 // VideoSource.cpp builds it, VideoSettings.cpp changes it while it runs.
 #pragma once
@@ -16,9 +18,12 @@
 
 namespace QVXSDK::Source {
 
+class SourceRecord;
+
 class VideoSource final : public SourceOf<QvxVideoSourceProperty, VideoOnlySource>,
                           public VideoEffectOperations,
-                          public VideoOperations {
+                          public VideoOperations,
+                          public RecordOperations {
 public:
     explicit VideoSource(const SourceArguments& arguments);
     ~VideoSource() override;
@@ -52,6 +57,11 @@ public:
     int setYUVFullToLimitedState(const bool& enabled) override;
     Unlocked saveVideoMattingBackground(const wchar_t* path) override;
 
+    Unlocked startSourceRecord(const SourceRecordParam& param) override;
+    Unlocked stopSourceRecord() override;
+    bool getSourceRecordState() const override;
+    int getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const override;
+
 private:
     // An element that can be inserted and removed while the source runs. If its factory is missing, that is
     // logged and the source runs without it.
@@ -65,6 +75,7 @@ private:
     int postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
     int addCapture(Chain& chain);
+    int addCaptureFormat(Chain& chain);
     void addDecoder(Chain& chain);
     GstCaps* createCaptureCaps() const;
     void applyColours();
@@ -90,6 +101,7 @@ private:
     // Elements of the pipeline, null until it is built.
     GstElement* mColours = nullptr;
     GstElement* mUploaded = nullptr; // the tone mapper is inserted after this element
+    GstElement* mRecordTee = nullptr;
     GstElement* mOutputTee = nullptr;
     GstElement* mPreview = nullptr;
     GstElement* mPreviewQueue = nullptr;
@@ -103,6 +115,7 @@ private:
     Processor::Video::VideoProcessorChain mEffects;
     FaceDetection mFaceDetection;
     FrameReader mFrameReader;
+    std::shared_ptr<SourceRecord> mRecord; // the current or last one
 
     const DataFlow::Demand mDemand; // for processed frames
     DataFlow::Demand::Claim mGraphClaim{mDemand, DataFlow::Demand::Idle};

@@ -1,8 +1,6 @@
 // Microphone and desktop audio in a graph, and its delivery to the host.
 #include "sound-graph.h"
 #include "tests/harness/media.h"
-#include <fstream>
-#include <gst/base/gstpushsrc.h>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
 using namespace tests;
@@ -262,90 +260,29 @@ TEST(AudioSources, GraphsGoOnWithoutAMicrophone)
 }
 
 // --- AC-3 --------------------------------------------------------------------------------------------------
-//
-// No card that delivers it exists here. This element stands in for the one that reads the card: it plays a
-// file, frame by frame, as the card would send it.
-
-namespace {
-
-constexpr std::size_t frameBytes = 1792; // at 448 kbit/s
-
-struct Card {
-    GstPushSrc parent;
-    std::ifstream* file;
-    gint64 next; // when the card has the next frame
-};
-struct CardClass {
-    GstPushSrcClass parent;
-};
-GType card_get_type();
-G_DEFINE_TYPE(Card, card, GST_TYPE_PUSH_SRC)
-
-GstFlowReturn readFrame(GstPushSrc* source, GstBuffer** buffer)
-{
-    auto* const self = reinterpret_cast<Card*>(source);
-    std::vector<char> frame(frameBytes);
-    if (!self->file->read(frame.data(), frameBytes)) return GST_FLOW_EOS;
-    const gint64 now = g_get_monotonic_time();
-    if (!self->next) self->next = now;
-    if (self->next > now) g_usleep(gulong(self->next - now));
-    self->next += 32000;
-    *buffer = gst_buffer_new_memdup(frame.data(), frame.size());
-    return GST_FLOW_OK;
-}
-
-void card_init(Card* self)
-{
-    self->file = new std::ifstream;
-    gst_base_src_set_live(GST_BASE_SRC(self), TRUE);
-    gst_base_src_set_format(GST_BASE_SRC(self), GST_FORMAT_TIME);
-}
-
-void card_class_init(CardClass* type)
-{
-    auto* const object = G_OBJECT_CLASS(type);
-    object->set_property = [](GObject* self, guint, const GValue* path, GParamSpec*) {
-        reinterpret_cast<Card*>(self)->file->open(g_value_get_string(path), std::ios::binary);
-    };
-    object->finalize = [](GObject* self) {
-        delete reinterpret_cast<Card*>(self)->file;
-        G_OBJECT_CLASS(card_parent_class)->finalize(self);
-    };
-    g_object_class_install_property(
-        object, 1, g_param_spec_string("device-path", nullptr, nullptr, nullptr, G_PARAM_WRITABLE));
-    static GstStaticPadTemplate source =
-        GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS("audio/x-ac3"));
-    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &source);
-    gst_element_class_set_static_metadata(GST_ELEMENT_CLASS(type), "Card", "Source", "Stands in",
-                                          "Vireocast");
-    type->parent.create = readFrame;
-}
-
-} // namespace
 
 TEST(AudioSources, Ac3OfACardIsDecoded)
 {
     Sound sound(Sound::around);
     sound.plugMicrophone("card", "Not To Use (Card)");
-    auto property = microphone("Not To Use (Card)");
+    const auto property = microphone("Not To Use (Card)");
     ASSERT_EQ(property.mFormat, AUDIO_FORMAT_AC3);
-    int id = -1;
-    {
-        HearingGraph hears(microphone());
-        EXPECT_EQ(hears.graph.addSource(property, id), INVALID_DEVICE_PATH); // names no card
-    }
+    bool available = false;
+    EXPECT_EQ(Device::Manager::QvxDeviceManager::isDeviceAvailable(
+                  property.mDevice.mId.getString(), Device::DEVICE_TYPE_AUDIO_SOURCE, available),
+              SUCCESS);
+    EXPECT_TRUE(available);
 
     const Folder folder;
-    const std::string file = folder / "sound.ac3";
-    vc::harness::outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i",
-                           "aevalsrc='0.25*sin(440*2*PI*t)|0|0|0|0|0':c=5.1:s=48000:d=20", "-b:a", "448k",
-                           "-dialnorm", "-31", file});
-    gst_element_register(nullptr, "qvxwdmaudiosrc", GST_RANK_NONE, card_get_type());
-    const std::string path = property.mDevice.mPath.getString() + ("&&" + file);
-    property.mDevice.mPath.setString(path.c_str());
+    Sound::encodeAc3(folder / "tone.ac3", 440, 20);
     HearingGraph hears(property);
-    const double front = 20 * std::log10(0.25 * 0.999);
-    EXPECT_NEAR(hears.waitForLevel(front), front, 0.1);
+    const auto player = sound.playAc3("card-feed", folder / "tone.ac3");
+    EXPECT_NEAR(hears.waitForLevel(-12), -12, 0.1);
     EXPECT_EQ(hears.controller().setAudioProcessorParam(volume(50)), SUCCESS);
-    EXPECT_NEAR(hears.waitForLevel(front - 6.02), front - 6.02, 0.1);
+    EXPECT_NEAR(hears.waitForLevel(-18.02), -18.02, 0.1);
+
+    auto nameless = property;
+    nameless.mDevice.mPath.setString("card&&card");
+    int id = -1;
+    EXPECT_EQ(hears.graph.addSource(nameless, id), INVALID_DEVICE_PATH);
 }

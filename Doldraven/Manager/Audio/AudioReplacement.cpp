@@ -1,0 +1,25 @@
+#include "Doldraven/Manager/Audio/AudioReplacement.h"
+#include "Doldraven/Manager/Audio/AudioSources.h"
+
+AudioReplacement::AudioReplacement(AudioSources& sources) : m_sources(sources)
+{
+    connect(&m_sources, &AudioSources::opened, this, &AudioReplacement::onOpened);
+}
+
+bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDeviceId)
+{
+    const GraphAudioSourceInfo old = m_sources.records().value(oldDeviceId);
+    if (old.strDeviceId.isEmpty() || m_sources.records().contains(newDeviceId) ||
+        m_oldIds.values().contains(oldDeviceId) || !m_sources.add(newDeviceId, old.nSourceType, old.nOrder))
+        return false;
+    m_oldIds.insert(newDeviceId, oldDeviceId);
+    return true;
+}
+
+void AudioReplacement::onOpened(const GraphAudioSourceInfo& record)
+{
+    const QString oldDeviceId = m_oldIds.take(record.strDeviceId);
+    if (oldDeviceId.isEmpty()) return;
+    m_sources.remove(record.bBuildFail ? record.strDeviceId : oldDeviceId, true);
+    emit finished(oldDeviceId, record.strDeviceId, !record.bBuildFail);
+}

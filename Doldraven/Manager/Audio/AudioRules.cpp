@@ -1,0 +1,124 @@
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "platform/products/products.h"
+#include <algorithm>
+
+namespace AudioRules {
+namespace {
+
+using QVXSDK::Device::QvxAudioDeviceCapability;
+
+bool containsAny(const QString& text, std::initializer_list<const char*> parts)
+{
+    return std::ranges::any_of(parts,
+                               [&](const char* part) { return text.contains(part, Qt::CaseInsensitive); });
+}
+
+// The input's own channel count, else the last larger one; 0 when there is neither.
+int fittingChannels(const QvxAudioDeviceCapability& capability, int inputChannels)
+{
+    int fitting = 0;
+    for (const int channels : capability.mChannels) {
+        if (channels == inputChannels) return channels;
+        if (channels > inputChannels) fitting = channels;
+    }
+    return fitting;
+}
+
+} // namespace
+
+float volumePercentToDb(int percent)
+{
+    struct Point {
+        float percent, db;
+    };
+    static constexpr Point curve[] = {{0, -150}, {2.5, -60}, {7.5, -50}, {15, -40},
+                                      {30, -30}, {50, -20},  {75, -9},   {100, 0}};
+    const Point* upper = curve + 1;
+    while (upper->percent < float(percent) && upper + 1 != std::end(curve)) ++upper;
+    const Point* const lower = upper - 1;
+    const float share = (float(percent) - lower->percent) / (upper->percent - lower->percent);
+    return std::max(SilenceDb, lower->db + share * (upper->db - lower->db));
+}
+
+int appliedDb(int percent)
+{
+    return int(volumePercentToDb(std::min(percent, 100)));
+}
+
+bool isBitstreamEndpoint(const QString& name)
+{
+    return name.contains("Not To Use", Qt::CaseInsensitive);
+}
+
+bool isOffered(const QString& name)
+{
+    return !name.contains("Brindlemoor") && !name.contains("Vireocast") && !isBitstreamEndpoint(name);
+}
+
+QString displayName(QString deviceName)
+{
+    return deviceName.replace("Quorvane UQ172 USB Microphone", "UQ172 USB Microphone");
+}
+
+std::optional<AudioDeviceInfo> siblingOf(const QList<AudioDeviceInfo>& devices, const AudioDeviceInfo& device)
+{
+    for (const AudioDeviceInfo& other : devices)
+        if (!other.strContainerId.isEmpty() && other.strContainerId == device.strContainerId &&
+            isBitstreamEndpoint(other.strName) != isBitstreamEndpoint(device.strName))
+            return other;
+    return std::nullopt;
+}
+
+QStringList microphoneCandidates(const QList<AudioDeviceInfo>& devices, const QString& storedId)
+{
+    QStringList stored, systemDefault, others;
+    for (const AudioDeviceInfo& device : devices) {
+        if (device.strId == storedId)
+            stored.append(device.strId);
+        else if (isOffered(device.strName) && !device.strName.contains("Doldraven"))
+            (device.bIsDefault ? systemDefault : others).append(device.strId);
+    }
+    return stored + systemDefault + others;
+}
+
+bool isCaptureCard(const AudioDeviceInfo& device)
+{
+    return (device.pInfo && device.pInfo->bIsCaptureCard) || device.bSupportDolby ||
+           device.bSupportPcmMulti || device.bPcmMultiOnOtherPort ||
+           containsAny(device.strName, {"Capturo VASTO", "Capturo 4K 2.1", "Castelle TENTO 4K", "Ostrevo 4K",
+                                        "Capturo PETTO", "Castelle VASTO 4K", "CAPTURO FALX 3",
+                                        "Castelle VASTO HD", "Castelle VASTO 2.1", "ZIRPA GO"});
+}
+
+bool relinksWithVideo(const AudioDeviceInfo& device)
+{
+    const QString product = device.pInfo ? device.pInfo->strProductName : QString();
+    return product == "TK364G2" || product == "TK456" ||
+           containsAny(device.strName, {"Capturo Vasto 2.1", "Capturo 4K 2.1"});
+}
+
+bool isNoiseNotifyDevice(const AudioDeviceInfo& device)
+{
+    // The group of ordinary webcams matches every USB device, so only a product's own group counts.
+    if (!device.pInfo || !device.pInfo->strGroupName.contains("&pid_")) return false;
+    const QString icon = device.pInfo->text("IconType");
+    if (icon != "CaptureCard") return icon == "WebCam" || icon == "Mic";
+    const auto* const product = vc::products::findUsb(int(device.nVid), int(device.nPid));
+    return product && (product->model == vc::products::TK208 || product->model == vc::products::TK690);
+}
+
+CaptureFormat captureFormat(const QVXSDK::QvxList<QvxAudioDeviceCapability>& capabilities,
+                            const std::optional<InputSignal>& input)
+{
+    if (capabilities.size() == 0 || (input && !input->present)) return {};
+    for (const QvxAudioDeviceCapability& capability : capabilities) {
+        if (!input || (input->sampleRate != 0 && input->sampleRate != capability.mSampleRate)) continue;
+        // A card that does not report its channel count delivers stereo.
+        if (const int channels = fittingChannels(capability, std::max(input->channels, 2)))
+            return {capability.mFormat, capability.mSampleRate, channels};
+    }
+    const QvxAudioDeviceCapability& first = capabilities.at(0);
+    return {first.mFormat, first.mSampleRate, first.mChannels.size() > 0 ? first.mChannels.at(0) : 2};
+}
+
+} // namespace AudioRules

@@ -1,0 +1,46 @@
+#include "Doldraven/Manager/Audio/DefaultMicrophone.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/Audio/AudioSources.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+
+DefaultMicrophone::DefaultMicrophone(AudioSources& sources, GraphSettings settings)
+    : m_sources(sources), m_settings(std::move(settings))
+{
+    connect(&m_sources, &AudioSources::opened, this, &DefaultMicrophone::onOpened);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
+            &DefaultMicrophone::onDevicesChanged);
+}
+
+bool DefaultMicrophone::choose()
+{
+    m_storedId = GlobalSettingController::getInstance()->getDefaultAudioGraphMicId();
+    m_candidates =
+        AudioRules::microphoneCandidates(DeviceManager::singleton()->getAudioDeviceList(), m_storedId);
+    const bool found = !m_candidates.isEmpty();
+    if (found || !m_sources.records().contains(NoDefaultMicId))
+        m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
+    if (found) m_retrying = m_sources.remove(NoDefaultMicId, true);
+    return found;
+}
+
+void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
+{
+    if (m_candidates.isEmpty() || record.strDeviceId != m_candidates.first()) return;
+    const bool isStored = record.strDeviceId == m_storedId;
+    if (!record.bBuildFail) {
+        m_candidates.clear();
+        // Only now, so that the old microphone keeps its settings when no other one works.
+        if (!isStored && !m_storedId.isEmpty()) m_settings.audio(m_storedId).removeSetting();
+        if (m_retrying) emit arrived(record.strDeviceId);
+        return;
+    }
+    m_candidates.removeFirst();
+    m_sources.remove(record.strDeviceId, !isStored);
+    m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
+    if (m_candidates.isEmpty() && !m_retrying) emit failed();
+}
+
+void DefaultMicrophone::onDevicesChanged()
+{
+    if (m_sources.records().contains(NoDefaultMicId)) choose();
+}

@@ -1,0 +1,218 @@
+#include "Doldraven/Manager/Audio/SceneAudio.h"
+#include "Doldraven/Manager/Audio/AudioNotificationClient.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Device/DeviceController.h"
+#include "Doldraven/Manager/Graph/GraphSettings.h"
+
+namespace {
+
+constexpr int DolbyChannels = 6, DolbySampleRate = 48000;
+
+// The regular audio input of the same physical device.
+std::optional<AudioDeviceInfo> audioOf(const QString& containerId)
+{
+    for (const AudioDeviceInfo& device : DeviceManager::singleton()->getAudioDeviceList())
+        if (!containerId.isEmpty() && device.strContainerId == containerId &&
+            !AudioRules::isBitstreamEndpoint(device.strName))
+            return device;
+    return std::nullopt;
+}
+
+QString containerOf(const QString& videoDeviceId)
+{
+    return DeviceManager::singleton()
+        ->findVideoDevice(videoDeviceId)
+        .value_or(VideoDeviceInfo())
+        .strContainerId;
+}
+
+bool receivesDolby(const QString& audioId)
+{
+    const DeviceManager* const devices = DeviceManager::singleton();
+    const auto device = devices->findAudioDevice(audioId);
+    const auto card = device ? devices->getDeviceController(device->strVideoDeviceId) : nullptr;
+    DeviceController::StateInfo state;
+    return card && card->getDeviceSourceStateInfo(state) && state.multichannelAudio;
+}
+
+} // namespace
+
+SceneAudio::SceneAudio(const CSceneManager& scenes)
+    : m_scenes(scenes), m_outputFormats(std::make_unique<AudioNotificationClient>())
+{
+    connect(&m_scenes, &CSceneManager::currentGraphChange, this, &SceneAudio::updateMonitoring);
+    connect(DeviceManager::singleton(), &DeviceManager::dolbySourceChange, this,
+            &SceneAudio::onDolbySourceChange);
+}
+
+SceneAudio::~SceneAudio() = default;
+
+void SceneAudio::shutdown()
+{
+    m_outputFormats.reset();
+}
+
+void SceneAudio::watch(CGraphManager* graph)
+{
+    if (m_outputFormats)
+        connect(m_outputFormats.get(), &AudioNotificationClient::formatChanged, graph,
+                &CGraphManager::onNeedUpdateAudioSpeaker);
+    connect(graph, &CGraphManager::graphStateChange, this, [this](GRAPH_STATE state) {
+        if (state == GRAPH_STATE_RUNNING) updateMonitoring();
+    });
+    connect(graph, &CGraphManager::emitUpdateAudioDeviceInfo, this,
+            [this, graph](const QString& containerId, const QString& audioId, bool insert, int channels,
+                          int sampleRate) {
+                if (!shownGraphs().contains(graph)) return;
+                if (insert)
+                    announcePair(graph->graphId(), audioId);
+                else
+                    emit pairChanged(containerId, audioId, false, channels, sampleRate);
+            });
+}
+
+CGraphManager* SceneAudio::graph(const QString& graphId) const
+{
+    return graphId == GraphId::DefaultAudio ? m_scenes.getDefaultMicGraph()
+                                            : m_scenes.getGraph(GraphId::toHorizontal(graphId));
+}
+
+QList<CGraphManager*> SceneAudio::graphs() const
+{
+    QList<CGraphManager*> graphs = m_scenes.getAllGraphList();
+    graphs.removeIf([](const CGraphManager* graph) { return GraphId::isVertical(graph->graphId()); });
+    std::ranges::stable_sort(graphs, {},
+                             [this](auto* graph) { return m_scenes.getSceneName(graph->graphId()); });
+    if (m_scenes.getDefaultMicGraph()) graphs.prepend(m_scenes.getDefaultMicGraph());
+    return graphs;
+}
+
+QList<CGraphManager*> SceneAudio::shownGraphs() const
+{
+    QList<CGraphManager*> graphs{m_scenes.getDefaultMicGraph(), m_scenes.getPreviousGraph()};
+    graphs.removeAll(nullptr);
+    return graphs;
+}
+
+// The shown graphs come first, so that a card that the old and the new scene share plays without a gap.
+void SceneAudio::updateMonitoring()
+{
+    const QList<CGraphManager*> shown = shownGraphs();
+    for (CGraphManager* const graph : shown + graphs())
+        graph->monitorAllAudioSourceWhenChangeGraph(shown.contains(graph));
+}
+
+void SceneAudio::stopMonitoring()
+{
+    for (CGraphManager* const graph : graphs()) graph->monitorAllAudioSourceWhenChangeGraph(false);
+}
+
+bool SceneAudio::isDefaultSpeakerUnused() const
+{
+    return !DeviceManager::singleton()->getAudioSinkDeviceList().isEmpty() &&
+           std::ranges::none_of(shownGraphs(),
+                                [](auto* graph) { return graph->audioSources().contains(DefaultSpeakerId); });
+}
+
+// The audio of cameras
+
+bool SceneAudio::findPair(const QString& videoDeviceId, QString& containerId, QString& audioId) const
+{
+    containerId = containerOf(videoDeviceId);
+    audioId = audioOf(containerId).value_or(AudioDeviceInfo()).strId;
+    return !audioId.isEmpty() && std::ranges::none_of(shownGraphs(), [&](auto* graph) {
+        return graph->audioSources().contains(audioId);
+    });
+}
+
+bool SceneAudio::addPair(const QString& graphId, const QString& videoDeviceId)
+{
+    const auto audio = audioOf(containerOf(videoDeviceId));
+    CGraphManager* const scene = graph(graphId);
+    if (!audio || !scene || settings(audio->strId, GraphId::DefaultAudio) ||
+        !scene->addAudioDeviceToGraph(audio->strId))
+        return false;
+    DeviceSettingController& camera = GraphSettings{{}, graphId}.video(videoDeviceId);
+    camera.setAddAudio(true);
+    camera.setAddAudioId(audio->strId);
+    return true;
+}
+
+void SceneAudio::announcePair(const QString& graphId, const QString& audioId)
+{
+    if (!settings(audioId, graphId)) return;
+    const GraphAudioSourceInfo source = graph(graphId)->audioSources().value(audioId);
+    const bool dolby = source.bDolbyActive && receivesDolby(audioId);
+    const int channels = dolby ? DolbyChannels : source.nChannel;
+    emit pairChanged(source.strContainerId, audioId, true, source.bBuildFail ? -1 : channels,
+                     dolby ? DolbySampleRate : source.nSampleRate);
+}
+
+void SceneAudio::rebuildPair(const QString& videoDeviceId)
+{
+    if (const auto audio = audioOf(containerOf(videoDeviceId)))
+        for (CGraphManager* const graph : graphs()) graph->rebuildAudioDevice(audio->strId);
+}
+
+void SceneAudio::onDolbySourceChange(const QString&, const QString& containerId, bool dolby)
+{
+    const auto audio = audioOf(containerId);
+    if (!audio) return;
+    for (const CGraphManager* const graph : shownGraphs()) announcePair(graph->graphId(), audio->strId);
+
+    // The bitstream endpoint is there but cannot be opened, for lack of a decoder.
+    const auto bitstream = AudioRules::siblingOf(DeviceManager::singleton()->getAudioDeviceList(), *audio);
+    const auto hasFailed = [&](auto* graph) {
+        return graph->audioSources().value(bitstream->strId).bBuildFail;
+    };
+    if (dolby && bitstream && std::ranges::any_of(graphs(), hasFailed) &&
+        !std::exchange(m_dolbyFailureReported, true))
+        emit dolbyUnsupported();
+}
+
+// Look-ups
+
+QList<AudioInputInfo> SceneAudio::inputs() const
+{
+    QList<AudioInputInfo> inputs;
+    for (const CGraphManager* const graph : graphs()) {
+        QList<OrderedSourceInfo> sources;
+        if (graph->graphId() == GraphId::DefaultAudio)
+            graph->getDefaultOrderedAudioInfo(sources);
+        else
+            graph->getOrderedAudioInfo(sources);
+        for (const OrderedSourceInfo& source : std::as_const(sources)) {
+            if (source.strDeviceId == NoDefaultMicId) continue;
+            const QString name = settings(source.strDeviceId, graph->graphId())->getCustomName();
+            inputs.append({name.isEmpty() ? source.strName : name, source.strDeviceId, graph->graphId()});
+        }
+    }
+    return inputs;
+}
+
+std::optional<AudioInputInfo> SceneAudio::findByName(const QString& name) const
+{
+    std::optional<AudioInputInfo> found;
+    for (const AudioInputInfo& input : inputs())
+        if (input.strName == name && (!found || input.strGraphId == m_scenes.getCurrentAudioGraphId()))
+            found = input;
+    return found;
+}
+
+QString SceneAudio::displayName(const QString& deviceId, const QString& graphId) const
+{
+    QString name;
+    for (const AudioInputInfo& input : inputs())
+        if (input.strDeviceId == deviceId &&
+            (name.isEmpty() || input.strGraphId == GraphId::toHorizontal(graphId)))
+            name = input.strName;
+    return name;
+}
+
+const DeviceSettingController* SceneAudio::settings(const QString& deviceId, const QString& graphId) const
+{
+    const CGraphManager* const holder = graph(graphId.isEmpty() ? GraphId::DefaultAudio : graphId);
+    if (!holder || !holder->audioSources().contains(deviceId)) return nullptr;
+    return &GraphSettings{{}, holder->graphId()}.audio(deviceId);
+}

@@ -1,0 +1,52 @@
+// What needs a view of the audio of all graphs: which of them is monitored, the audio that belongs to a
+// camera, and the look-ups by name for remote control. CSceneManager owns it and forwards to it.
+#pragma once
+#include "Doldraven/Manager/GraphTypes.h"
+#include <QObject>
+#include <memory>
+
+class AudioNotificationClient;
+class CGraphManager;
+class CSceneManager;
+class DeviceSettingController;
+
+class SceneAudio : public QObject {
+    Q_OBJECT
+
+public:
+    explicit SceneAudio(const CSceneManager& scenes);
+    ~SceneAudio() override;
+    void shutdown();
+    void watch(CGraphManager* graph);
+
+    CGraphManager* graph(const QString& graphId) const;
+    QList<CGraphManager*> graphs() const; // the default audio graph, then the landscape scenes
+
+    void updateMonitoring();
+    void stopMonitoring();
+    bool isDefaultSpeakerUnused() const;
+
+    bool findPair(const QString& videoDeviceId, QString& containerId, QString& audioId) const;
+    bool addPair(const QString& graphId, const QString& videoDeviceId);
+    void announcePair(const QString& graphId, const QString& audioId);
+    void rebuildPair(const QString& videoDeviceId);
+
+    QList<AudioInputInfo> inputs() const;
+    std::optional<AudioInputInfo> findByName(const QString& name) const;
+    QString displayName(const QString& deviceId, const QString& graphId) const;
+    // Null unless the graph holds the device. An empty graph id means the default audio graph.
+    const DeviceSettingController* settings(const QString& deviceId, const QString& graphId) const;
+
+signals:
+    void pairChanged(const QString& containerId, const QString& audioId, bool insert, int channels,
+                     int sampleRate);
+    void dolbyUnsupported(); // once per run
+
+private:
+    QList<CGraphManager*> shownGraphs() const; // the default audio graph and the edited scene
+    void onDolbySourceChange(const QString& videoDeviceId, const QString& containerId, bool dolby);
+
+    const CSceneManager& m_scenes;
+    std::unique_ptr<AudioNotificationClient> m_outputFormats;
+    bool m_dolbyFailureReported = false;
+};

@@ -1,0 +1,193 @@
+#include "Doldraven/Manager/Camera/CameraSource.h"
+#include "Doldraven/Manager/Camera/CameraHub.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/AutoLogger.h"
+#include <qvxsdk/Source/Processor/Video/QvxVideoProcessor.h>
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
+
+using namespace QVXSDK;
+
+void applyCopyBlurLevel(int level, Source::Processor::QvxVideoProcessorParam& param)
+{
+    Source::Processor::Video::QvxVideoBlurProcessor blur;
+    blur.strength = float(std::min(level, 100)) / 100;
+    // Disabling fails only for an effect that is off already, and enabling cannot fail after it.
+    std::ignore = param.disableProcessor(Source::Processor::BLUR);
+    if (level > 0) std::ignore = param.enableProcessor(blur);
+}
+
+CameraSource::CameraSource(VideoSources& sources, const QString& id)
+    : m_sources(sources), m_id(id), m_camera(CameraHub::instance().camera(id))
+{
+    m_camera.join(*this, settings().getIsCopySource());
+    settings().setSceneChildType(GRAPH_SOURCE_VIDEO_DEVICE);
+    describeDevice();
+    if (!m_sources.layout().storedRect(m_id)) placeFirstTime(m_camera.mode().resolution);
+}
+
+// The graph is about to be destroyed with all its sources, but a reference must go before its camera's graph.
+CameraSource::~CameraSource()
+{
+    if (!m_joined) return;
+    if (m_content == Content::Reference) release(m_content, m_sourceId);
+    m_camera.leave(*this, false);
+}
+
+void CameraSource::remove(bool deleteSetting, bool notify)
+{
+    m_joined = false;
+    release(m_content, m_sourceId);
+    m_camera.leave(*this, true);
+    m_sources.forget(m_id, deleteSetting, notify);
+}
+
+CaptureMode CameraSource::storedMode() const
+{
+    return {settings().getLastFormat(), settings().getLastResolution(), settings().getLastFps()};
+}
+
+// The mode is stored with every source, and the layout belongs to the scene; the groups hold the effects.
+void CameraSource::inheritEffects(const CameraSource& from)
+{
+    const SettingsGroup source = from.settings().getSetting();
+    for (const QString& group : source.children())
+        if (group != "FileMode")
+            DeviceSettingController::copySettings(source, settings().getSetting(), group);
+}
+
+// A name that the user has given stays.
+void CameraSource::describeDevice()
+{
+    const auto device = DeviceManager::singleton()->findVideoDevice(m_id);
+    if (!device) return;
+    DeviceSettingController& stored = settings();
+    const QString name = stored.getDeviceName();
+    const QString productName = device->pInfo ? device->pInfo->strApDeviceName : QString();
+    if (name.isEmpty() || name == device->strName)
+        stored.setDeviceName(productName.isEmpty() ? device->strName : productName);
+    stored.setDevicePath(device->strPath);
+    if (device->pInfo) stored.setProductName(device->pInfo->strProductName);
+}
+
+// In a portrait profile a wide camera starts turned, as it is probably mounted.
+void CameraSource::placeFirstTime(QSize size)
+{
+    DeviceSettingController& stored = settings();
+    const auto* const global = GlobalSettingController::getInstance();
+    if (global->getIsPortraitMode(global->getCurrentProfile()) && size.width() > size.height() &&
+        stored.getRotateFlipMode() == Graph::FLIP_METHOD_NONE)
+        stored.setRotateFlipMode(Graph::FLIP_METHOD_CLOCKWISE);
+    const bool turned = OverlayRules::isQuarterTurn(stored.getRotateFlipMode());
+    SourceLayout& layout = m_sources.layout();
+    layout.store(m_id, layout.initialOverlay(m_id, turned ? size.transposed() : size));
+}
+
+CameraSource::Content CameraSource::wantedContent() const
+{
+    if (m_camera.state() == Camera::Open)
+        return m_camera.mainSource() == this ? Content::Device : Content::Reference;
+    // The placeholder stays during a new attempt, so a failure does not make it blink.
+    return m_camera.state() == Camera::Failed || m_content == Content::Placeholder ? Content::Placeholder
+                                                                                   : Content::Blank;
+}
+
+void CameraSource::refresh()
+{
+    DeviceSettingController& stored = settings();
+    Content content = wantedContent();
+    const bool isCopy = m_camera.mainSource() != this;
+    if (m_camera.mainSource()) stored.setIsCopySource(isCopy);
+    if (content != m_content && m_camera.state() == Camera::Open) storeOpenedMode();
+
+    const CaptureMode mode = m_camera.mode();
+    QSize size = mode.resolution.isEmpty() ? stored.getLastResolution() : mode.resolution;
+    if (size.isEmpty()) size = m_sources.layout().canvas();
+    if (content != m_content) {
+        const SourceLayout::Overlay overlay = m_sources.layout().initialOverlay(m_id, size);
+        int sourceId = show(content, overlay);
+        if (sourceId < 0) sourceId = show(content = Content::Placeholder, overlay);
+        release(std::exchange(m_content, content), std::exchange(m_sourceId, sourceId));
+        if (content == Content::Reference) m_referencedGraph = m_camera.graph();
+    }
+    m_sources.put({.nSourceId = m_sourceId,
+                   .strDeviceName = stored.getDeviceName(),
+                   .nWidth = size.width(),
+                   .nHeight = size.height(),
+                   .strDeviceId = m_id,
+                   .bBuildFail = content == Content::Placeholder,
+                   .nSourceType = GRAPH_SOURCE_VIDEO_DEVICE,
+                   .strDevicePath = stored.getDevicePath(),
+                   .bIsCopySource = isCopy,
+                   .bOpening = content == Content::Blank,
+                   .nVideoFormat = mode.format,
+                   .frameRate = mode.fps});
+}
+
+// Copies store the mode too, so that whichever takes over opens the device the same way.
+void CameraSource::storeOpenedMode()
+{
+    const OpenedCamera& opened = m_camera.opened();
+    DeviceSettingController& stored = settings();
+    describeDevice();
+    adaptLayout(stored.getLastResolution(), opened.mode.resolution);
+    stored.setLastResolution(opened.mode.resolution);
+    stored.setLastFps(opened.mode.fps);
+    // The SDR format must come back when HDR is switched off.
+    if (!opened.hdrPassThrough) stored.setLastFormat(opened.mode.format);
+    if (opened.quality >= 0) stored.setLastVideoQuality(opened.quality);
+}
+
+// Keeps the picture undistorted, and the same part of it in view, when the capture size changes.
+void CameraSource::adaptLayout(QSize before, QSize now)
+{
+    DeviceSettingController& stored = settings();
+    SourceLayout& layout = m_sources.layout();
+    const std::optional<QRect> rect = layout.storedRect(m_id);
+    if (rect && stored.getFillMode() != FILL_MODE_FILL && !FillId::isCopy(m_id) && before != now) {
+        const bool turned = OverlayRules::isQuarterTurn(stored.getRotateFlipMode());
+        const QRect fitted = OverlayRules::withAspectOf(*rect, turned ? now.transposed() : now);
+        if (fitted != *rect) stored.setPosition(fitted, layout.canvas());
+    }
+    if (before.isEmpty() || before == now) return;
+    const auto x = [&](int value) { return value * now.width() / before.width(); };
+    const auto y = [&](int value) { return value * now.height() / before.height(); };
+    int top = 0, left = 0, right = 0, bottom = 0;
+    stored.getCropRange(top, left, right, bottom);
+    stored.setCropRange(y(top), x(left), x(right), y(bottom));
+    stored.setEptzPos({x(stored.getEptzPos().x()), y(stored.getEptzPos().y())});
+}
+
+int CameraSource::show(Content content, SourceLayout::Overlay overlay)
+{
+    if (content == Content::Device) {
+        const int sourceId = m_camera.opened().sourceId;
+        return m_sources.layout().apply(sourceId, overlay) ? sourceId : -1;
+    }
+    if (content == Content::Reference) {
+        Source::QvxReferenceSourceProperty property;
+        property.mGraph = &m_camera.graph()->api();
+        property.mSourceId = m_camera.opened().sourceId;
+        if (FillId::isCopy(m_id) && settings().getFillMode() == FILL_MODE_BLUR)
+            applyCopyBlurLevel(settings().getBlurModeLevelValue(), property.mProcessorParam);
+        return m_sources.open(&property, overlay);
+    }
+    // The crop is in pixels of the camera.
+    SourceLayout::setCrop(overlay, {});
+    return content == Content::Blank ? m_sources.openBlank(overlay) : m_sources.openPlaceholder(overlay);
+}
+
+// Takes the SDK source out of the picture at once. The Camera closes the device itself.
+void CameraSource::release(Content content, int sourceId)
+{
+    if (sourceId < 0) return;
+    if (std::optional<SourceLayout::Overlay> overlay = m_sources.layout().read(sourceId)) {
+        overlay->mAlpha = 0;
+        m_sources.layout().apply(sourceId, *overlay);
+    }
+    if (content == Content::Device) return;
+    graph()->post([sourceId, keptAlive = std::exchange(m_referencedGraph, nullptr)](Graph::QvxGraph& api) {
+        if (const QvxResult result = api.removeSource(sourceId); result != SUCCESS)
+            UI_LOG(Error) << "removeSource fail, result =" << result;
+    });
+}

@@ -1,0 +1,51 @@
+#include "Doldraven/Manager/Camera/FramingRules.h"
+#include "Doldraven/Manager/Graph/OverlayRules.h"
+#include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
+
+using namespace QVXSDK::Graph;
+
+namespace FramingRules {
+
+QPointF pan(QSize source, int zoomPercent, QPointF center, QPointF move, int flip)
+{
+    constexpr float ReferenceLength = 1920, MaxSpeed = 2;
+    const float speed =
+        float(zoomPercent) / 100 * (ReferenceLength / float(std::max(source.width(), source.height())));
+    const auto [a, b] = move * std::min(speed, MaxSpeed);
+    // By flip method, so that the picture follows the pointer however it is turned.
+    const QPointF shifts[] = {{a, b}, {b, -a}, {-a, -b}, {-b, a}, {-a, b}, {a, -b}, {b, a}, {-b, -a}};
+    if (center.isNull()) center = {source.width() * 0.5, source.height() * 0.5};
+    center -= shifts[flip > 0 && flip < int(std::size(shifts)) ? flip : 0];
+    return OverlayRules::zoomCenter(source, float(zoomPercent), center);
+}
+
+QRect turned(QRect rect)
+{
+    const int shift = (rect.width() - rect.height()) / 2;
+    return {QPoint(rect.x() + shift, rect.y() - shift), rect.size().transposed()};
+}
+
+QMargins fillCrop(QSize source, QSize canvas, int percent, int flip)
+{
+    const double visible = source.height() / (double(canvas.width()) / canvas.height()) + 0.5;
+    const double excess = source.width() - visible;
+    if (!OverlayRules::isQuarterTurn(flip) || excess <= 0) return {};
+    const int before = int(percent == 50 ? excess * 0.5 + 0.5 : std::clamp(percent, 0, 100) * excess / 100);
+    const int after = int(excess - before);
+    const bool reversed = flip == FLIP_METHOD_COUNTERCLOCKWISE || flip == FLIP_METHOD_UPPER_LEFT_DIAGONAL;
+    return reversed && percent != 50 ? QMargins(after, 0, before, 0) : QMargins(before, 0, after, 0);
+}
+
+QRect centerColumn(QSize source, QSize canvas)
+{
+    const int width = int(double(canvas.height()) * source.height() / source.width() + 0.5);
+    return {canvas.width() / 2 - width / 2, 0, width, canvas.height()};
+}
+
+QRect sideBand(QSize source, QSize canvas, bool right)
+{
+    const int width = std::max(0, (canvas.width() - centerColumn(source, canvas).width()) / 2);
+    return {right ? canvas.width() - width : 0, 0, width, canvas.height()};
+}
+
+} // namespace FramingRules

@@ -1,0 +1,104 @@
+#include "Doldraven/Manager/Camera/SourceZoom.h"
+#include "Doldraven/Manager/Camera/FramingRules.h"
+#include "Doldraven/Manager/Device/DeviceController.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include <QSet>
+#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
+
+using namespace QVXSDK;
+
+namespace {
+
+constexpr int WholePicture = 100;
+constexpr quint32 AutoFramingVendor = 0x3A9F, AutoFramingProduct = 0x6E21;
+
+QPointF middleOf(const GraphVideoSourceInfo& record)
+{
+    return {record.nWidth * 0.5, record.nHeight * 0.5};
+}
+
+} // namespace
+
+bool SourceZoom::position(int sourceId, int& zoom, QPointF& center) const
+{
+    const QString deviceId = m_sources.layout().deviceIdOf(sourceId);
+    if (deviceId.isEmpty()) return false;
+    const DeviceSettingController& settings = m_sources.settings().video(deviceId);
+    zoom = int(settings.getZoomSize());
+    center = settings.getEptzPos();
+    return true;
+}
+
+bool SourceZoom::update(int sourceId, int zoom, QPointF move)
+{
+    const auto record = zoomable(sourceId);
+    const auto overlay = record ? m_sources.layout().read(sourceId) : std::nullopt;
+    if (!overlay || zoom < WholePicture) return false;
+    const QPointF center =
+        FramingRules::pan({record->nWidth, record->nHeight}, zoom,
+                          m_sources.settings().video(record->strDeviceId).getEptzPos(), move, overlay->mFlip);
+    if (!show(*record, *overlay, zoom, center)) return false;
+    if (zoom > WholePicture && move.isNull()) yieldToAutoFraming(record->strDeviceId);
+    return true;
+}
+
+bool SourceZoom::restore(int sourceId)
+{
+    const auto record = zoomable(sourceId);
+    auto overlay = record ? m_sources.layout().read(sourceId) : std::nullopt;
+    if (!overlay) return false;
+    const auto* const global = GlobalSettingController::getInstance();
+    const bool turn = record->nSourceType == GRAPH_SOURCE_VIDEO_DEVICE &&
+                      global->getIsPortraitMode(global->getCurrentProfile());
+    if (turn != OverlayRules::isQuarterTurn(overlay->mFlip))
+        SourceLayout::setRect(*overlay, FramingRules::turned(SourceLayout::rectOf(*overlay)));
+    overlay->mFlip = turn ? Graph::FLIP_METHOD_CLOCKWISE : Graph::FLIP_METHOD_NONE;
+    if (!show(*record, *overlay, WholePicture, middleOf(*record))) return false;
+    m_sources.layout().store(record->strDeviceId, *overlay);
+    return true;
+}
+
+// A fill mode owns the crop.
+std::optional<GraphVideoSourceInfo> SourceZoom::zoomable(int sourceId) const
+{
+    const QString deviceId = m_sources.layout().deviceIdOf(sourceId);
+    if (deviceId.isEmpty() || m_sources.settings().video(deviceId).getFillMode() != FILL_MODE_OFF)
+        return std::nullopt;
+    return m_sources.records()[deviceId];
+}
+
+bool SourceZoom::show(const GraphVideoSourceInfo& record, SourceLayout::Overlay overlay, int zoom,
+                      QPointF center)
+{
+    SourceLayout::setCrop(overlay,
+                          OverlayRules::zoomCrop({record.nWidth, record.nHeight}, float(zoom), center));
+    if (!m_sources.layout().apply(record.nSourceId, overlay)) return false;
+    DeviceSettingController& settings = m_sources.settings().video(record.strDeviceId);
+    settings.setZoomSize(float(zoom));
+    settings.setEptzPos(center.toPoint());
+    return true;
+}
+
+// Returns to the whole picture if the camera turns out to frame by itself. Asking it can take a second.
+void SourceZoom::yieldToAutoFraming(const QString& deviceId)
+{
+    const auto device = DeviceManager::singleton()->findVideoDevice(deviceId);
+    if (!device || device->nVid != AutoFramingVendor || device->nPid != AutoFramingProduct) return;
+    const DeviceControllerPtr controller = DeviceManager::singleton()->getDeviceController(deviceId);
+    // A slider asks at every step; one open question per camera is enough.
+    static QSet<QString> asking;
+    if (!controller || !controller->vendorController() || asking.contains(deviceId)) return;
+    asking.insert(deviceId);
+    controller->post(
+        [](DeviceController& camera) {
+            bool on = false;
+            return camera.vendorController()->getAutoFramingMode(on) == SUCCESS && on;
+        },
+        DeviceManager::singleton(),
+        [sources = QPointer(&m_sources), deviceId](bool on) {
+            asking.remove(deviceId);
+            if (on && sources &&
+                SourceZoom(*sources).update(sources->records().value(deviceId).nSourceId, WholePicture, {}))
+                emit sources->resized();
+        });
+}

@@ -1,0 +1,36 @@
+// The device capability table (deviceInfo.ini), parsed once. It never changes, so any thread may read it.
+#pragma once
+#include "Doldraven/Manager/Device/DeviceRecords.h"
+
+struct DeviceSupportInfo {
+    QString strProductKey;
+    QString strProductType;
+    QString strIconType; // "WebCam", "CaptureCard", "Mic" or empty
+};
+
+class CapabilityTable {
+public:
+    explicit CapabilityTable(const QString& ini);
+    // Decrypts the table in `folder` in memory. If that fails it logs why, and the table is empty.
+    static CapabilityTable load(const QString& folder);
+
+    // The text that group names are matched against.
+    static QString productKey(const DeviceRecord& device);
+
+    // Never null: a product without a group reads the group "Unknown".
+    DeviceInfoPtr record(const QString& productKey, const QString& deviceName,
+                         const QString& devicePath = {}) const;
+    // One record for each product whose `key` has this value.
+    QList<DeviceInfoPtr> recordsWith(const QString& key, const QVariant& value) const;
+    // The path contains the name of a group.
+    bool checkIsInListDevice(const QString& devicePath) const { return !bestGroup(devicePath).isEmpty(); }
+    QList<DeviceSupportInfo> getDeviceSupportList() const;
+    // Parts of the display names of the maker's microphones.
+    QMap<QString, QString> getSupportMicNameList() const;
+
+private:
+    QString bestGroup(const QString& text) const;
+
+    QMap<QString, QVariantMap> m_groups;
+    QStringList m_products; // the first name of each group header
+};

@@ -1,0 +1,88 @@
+#include "Doldraven/mainwindow/Scenes/FirstCamera.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+
+namespace {
+
+bool isOwnVirtualCamera(const VideoDeviceInfo& device)
+{
+    return device.strName.contains("Vireocast") ||
+           device.strName.contains(GlobalSettingController::getInstance()->getVirtualCamName(),
+                                   Qt::CaseInsensitive);
+}
+
+// The first capture card, else the first of the maker's cameras, else the last listed camera, else any.
+std::optional<VideoDeviceInfo> chooseDevice()
+{
+    QList<VideoDeviceInfo> devices = DeviceManager::singleton()->getAllVideoDeviceList();
+    devices.removeIf(isOwnVirtualCamera);
+    if (devices.isEmpty()) return std::nullopt;
+    const VideoDeviceInfo any = devices.first();
+    devices.removeIf([](const VideoDeviceInfo& device) { return !device.pInfo; });
+    for (const VideoDeviceInfo& device : devices)
+        if (device.pInfo->bIsCaptureCard) return device;
+    for (const VideoDeviceInfo& device : devices)
+        if (device.pInfo->flag("SupportDevice_Global")) return device;
+    return devices.isEmpty() ? any : devices.last();
+}
+
+// The camera fills the height of the portrait canvas, in the middle.
+void addToTwin(CGraphManager& twin, const QString& deviceId)
+{
+    if (!twin.addDeviceToGraph(deviceId)) return;
+    QList<OrderedSourceInfo> sources;
+    twin.getOrderedOverlayInfo(sources);
+    OrderedSourceInfo& source = *std::ranges::find(sources, deviceId, &OrderedSourceInfo::strDeviceId);
+    const GraphVideoSourceInfo record = twin.videoSources().value(deviceId);
+    const QSize canvas = twin.canvasSize();
+    const int width = qRound(double(record.nWidth) * canvas.height() / record.nHeight);
+    source.overlayInfo.mSize = {width, canvas.height()};
+    source.overlayInfo.mX = (canvas.width() - width) / 2;
+    source.overlayInfo.mY = 0;
+    twin.setVideoOverlayInfo(source.nSourceId, source.overlayInfo, deviceId, true);
+}
+
+} // namespace
+
+FirstCamera::FirstCamera()
+{
+    connect(DeviceManager::singleton(), &DeviceManager::deviceChange_AfterDeviceControllerInit, this,
+            [this](bool insert, auto, const QString& id) {
+                const auto device = DeviceManager::singleton()->findVideoDevice(id);
+                if (m_waitingProfile != GlobalSettingController::getInstance()->getCurrentProfile() ||
+                    !insert || !device || !device->pInfo || !device->pInfo->bSupportRegion ||
+                    isOwnVirtualCamera(*device))
+                    return;
+                m_waitingProfile.reset();
+                forceAddOneDevice(*device);
+            });
+}
+
+void FirstCamera::addOrWait()
+{
+    const auto* const global = GlobalSettingController::getInstance();
+    if (global->getIsVoiceMode(global->getCurrentProfile())) return;
+    const std::optional<VideoDeviceInfo> device = chooseDevice();
+    if (device)
+        forceAddOneDevice(*device);
+    else
+        m_waitingProfile = global->getCurrentProfile();
+}
+
+void FirstCamera::forceAddOneDevice(const VideoDeviceInfo& device)
+{
+    CSceneManager* const manager = CSceneManager::singleton();
+    CGraphManager* const scene = manager->getMainGraph();
+    if (!scene || !scene->addDeviceToGraph(device.strId)) return;
+    if (CGraphManager* const twin = manager->getMainGraphVertical()) addToTwin(*twin, device.strId);
+    manager->setCurrentVideoDeviceId(device.strId);
+
+    QString containerId, audioId;
+    if (!device.pInfo || !device.pInfo->bDefaultAddAudio ||
+        !manager->findPairAudioDevice(device.strId, containerId, audioId) ||
+        !manager->addPairedAudio(scene->graphId(), device.strId))
+        return;
+    // A player listens to the console through the card.
+    if (device.pInfo->bIsCaptureCard) scene->forceMonitorAudioDevice(audioId);
+}

@@ -1,0 +1,42 @@
+// qvxdsaudiosrc: outputs the 16-bit PCM of a PCI capture card. Downstream caps select the rate and the number
+// of channels; the default is 48 kHz stereo.
+//
+//   gst-launch-1.0 qvxdsaudiosrc device-path=ENDPOINT ! audio/x-raw,channels=2,rate=44100 ! pulsesink
+#include "cardsource.h"
+#include "platform/devices/soundcapture.h"
+#include "vc-config.h"
+
+namespace {
+
+using namespace vc::cardaudio;
+
+Packer makePacker(int rate, int channels)
+{
+    return [bytesPerSecond = rate * channels * 2](std::span<const std::uint8_t> bytes) {
+        std::vector<GstPtr<GstBuffer>> buffers;
+        buffers.emplace_back(gst_buffer_new_memdup(bytes.data(), bytes.size()));
+        GST_BUFFER_DURATION(buffers[0].get()) =
+            gst_util_uint64_scale_int(bytes.size(), GST_SECOND, bytesPerSecond);
+        return buffers;
+    };
+}
+
+constexpr Kind kind{.typeName = "GstQvxDSAudioSrc",
+                    .longName = "DirectShow audio source plugin",
+                    .description = "Outputs audio",
+                    .caps = "audio/x-raw, format=(string)S16LE, rate=(int){32000, 44100, 48000}, "
+                            "channels=(int){2, 8}, layout=(string)interleaved",
+                    .makePacker = makePacker,
+                    .latency = vc::devices::SoundCapture::period.count() * GST_MSECOND,
+                    .hasAvailabilityCheck = false};
+
+gboolean registerPlugin(GstPlugin* plugin)
+{
+    static const GType type = registerType(kind);
+    return gst_element_register(plugin, "qvxdsaudiosrc", GST_RANK_NONE, type);
+}
+
+} // namespace
+
+GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, qvxdsaudiosrc, "DirectShow audio source plugin",
+                  registerPlugin, VC_VERSION, VC_GST_LICENSE, "Vireocast", "https://vireocast.invalid/")

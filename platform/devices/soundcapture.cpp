@@ -1,0 +1,100 @@
+#include "platform/devices/soundcapture.h"
+#include <pulse/pulseaudio.h>
+#include <stdexcept>
+
+namespace vc::devices {
+namespace {
+
+template <class T>
+using Owned = std::unique_ptr<T, void (*)(T*)>;
+
+// Eight channels are in the order of HDMI and of GStreamer.
+pa_channel_map channelMap(int channels)
+{
+    pa_channel_map map;
+    if (channels == 8)
+        pa_channel_map_parse(&map, "front-left,front-right,front-center,lfe,rear-left,rear-right,side-left,"
+                                   "side-right");
+    else
+        pa_channel_map_init_extend(&map, unsigned(channels), PA_CHANNEL_MAP_WAVEEX);
+    return map;
+}
+
+} // namespace
+
+struct SoundCapture::State {
+    const std::string endpoint;
+    const pa_sample_spec format;
+    const Receiver receiver;
+    const std::function<void()> onLost;
+    Owned<pa_threaded_mainloop> loop{pa_threaded_mainloop_new(), pa_threaded_mainloop_free};
+    Owned<pa_context> context{pa_context_new(pa_threaded_mainloop_get_api(loop.get()), "Vireocast"),
+                              pa_context_unref};
+    Owned<pa_stream> stream{nullptr, pa_stream_unref};
+
+    bool openStream();
+    void read();
+};
+
+bool SoundCapture::State::openStream()
+{
+    const pa_channel_map map = channelMap(format.channels);
+    stream.reset(pa_stream_new(context.get(), "Capture card", &format, &map));
+    if (!stream) return false;
+    pa_stream_set_state_callback(
+        stream.get(),
+        [](pa_stream* stream, void* self) {
+            if (pa_stream_get_state(stream) == PA_STREAM_FAILED) static_cast<State*>(self)->onLost();
+        },
+        this);
+    pa_stream_set_read_callback(
+        stream.get(), [](pa_stream*, std::size_t, void* self) { static_cast<State*>(self)->read(); }, this);
+    const pa_buffer_attr buffer{.maxlength = ~0u,
+                                .fragsize = unsigned(pa_usec_to_bytes(period.count() * 1000, &format))};
+    const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
+    return pa_stream_connect_record(stream.get(), endpoint.c_str(), &buffer, flags) == 0;
+}
+
+void SoundCapture::State::read()
+{
+    const void* data = nullptr;
+    std::size_t size = 0;
+    while (pa_stream_peek(stream.get(), &data, &size) == 0 && size > 0) {
+        const std::size_t later = std::max(pa_stream_readable_size(stream.get()), size) - size;
+        if (data) // null marks a hole
+            receiver({static_cast<const std::uint8_t*>(data), size},
+                     std::chrono::microseconds(pa_bytes_to_usec(later, &format)));
+        pa_stream_drop(stream.get());
+    }
+}
+
+SoundCapture::SoundCapture(const std::string& endpoint, int sampleRate, int channels, Receiver receiver,
+                           std::function<void()> onLost)
+    : state_(new State{endpoint,
+                       {PA_SAMPLE_S16LE, unsigned(sampleRate), std::uint8_t(channels)},
+                       std::move(receiver),
+                       std::move(onLost)})
+{
+    // The server would take an empty name for its default source.
+    if (endpoint.empty()) throw std::runtime_error("No audio endpoint was given.");
+    pa_context_set_state_callback(
+        state_->context.get(),
+        [](pa_context* context, void* data) {
+            State& self = *static_cast<State*>(data);
+            const pa_context_state_t state = pa_context_get_state(context);
+            if (state == PA_CONTEXT_FAILED || (state == PA_CONTEXT_READY && !self.openStream()))
+                self.onLost();
+        },
+        state_.get());
+    if (pa_context_connect(state_->context.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+        pa_threaded_mainloop_start(state_->loop.get()) < 0)
+        throw std::runtime_error("The sound server cannot be reached.");
+}
+
+SoundCapture::~SoundCapture()
+{
+    pa_threaded_mainloop_stop(state_->loop.get());
+    pa_context_disconnect(state_->context.get());
+}
+
+} // namespace vc::devices

@@ -1,0 +1,37 @@
+// Captures interleaved 16-bit little-endian samples from one endpoint of the sound server. They are bit-exact
+// when the endpoint has this rate and channel count and its volume is 100 %.
+//
+//     const SoundCapture capture(endpoint, 48000, 2, [](auto bytes, auto backlog) { … }, [] { /* lost */ });
+//
+// The callbacks run on a thread of the capture's own, and no longer once the destructor has returned.
+#pragma once
+#include "platform/api.h"
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+
+namespace vc::devices {
+
+class VC_API SoundCapture {
+public:
+    static constexpr std::chrono::milliseconds period{10};
+    // `backlog` is the duration of the samples that have arrived after these.
+    using Receiver =
+        std::function<void(std::span<const std::uint8_t> bytes, std::chrono::nanoseconds backlog)>;
+
+    // Does not wait for the server. `onLost` reports that the endpoint is missing, or that it or the server
+    // has gone; the capture never moves to another endpoint. Throws std::runtime_error for an empty endpoint
+    // and when no connection can be attempted.
+    SoundCapture(const std::string& endpoint, int sampleRate, int channels, Receiver receiver,
+                 std::function<void()> onLost);
+    ~SoundCapture();
+
+private:
+    struct State;
+    const std::unique_ptr<State> state_;
+};
+
+} // namespace vc::devices

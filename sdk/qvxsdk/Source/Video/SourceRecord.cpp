@@ -1,0 +1,119 @@
+#include "qvxsdk/Source/Video/SourceRecord.h"
+#include "qvxsdk/Encoder/EncoderTable.h"
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/TeeBranch.h"
+#include <utility>
+
+namespace QVXSDK::Source {
+namespace {
+
+const char logTag[] = "VideoSource";
+
+bool takesTenBits(Encoder::QvxVideoEncoder encoder)
+{
+    const auto* const row = Encoder::EncoderTable::find(encoder);
+    return row && row->tenBitFormat;
+}
+
+} // namespace
+
+SourceRecord::SourceRecord(Graph::GraphAccess& graph, const BasePipeline& camera,
+                           const QvxVideoSourceProperty& property, GstElement* tee, bool hdr,
+                           const SourceRecordParam& param)
+    : mGraph(graph), mCamera(camera), mProperty(property), mTee(tee), mHDR(hdr), mParam(param),
+      mTenBit(hdr && takesTenBits(param.encoder.mVideoProfile.mEncoder)),
+      mEncoder(camera.getName(), param.encoder, mTenBit)
+{
+    if (const auto* const nvenc = dynamic_cast<const Encoder::QvxAdvancedNVENCParam*>(param.advanced))
+        mEncoder.setAdvancedParam(*nvenc);
+}
+
+int SourceRecord::start()
+{
+    const std::lock_guard lock(mLock);
+    if (mOver) return NOT_RUNNING; // the camera was removed in the meantime
+    const int result = assemble();
+    if (result != SUCCESS) {
+        QVX_LOG_AS("startSourceRecord", WARNING, "Failed to start the record: error %d.", result);
+        dismantle();
+    }
+    mRunning = result == SUCCESS;
+    return result;
+}
+
+int SourceRecord::assemble()
+{
+    const auto& [video, audio] = mParam.encoder;
+    const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
+    if (!row) return NOT_SUPPORTED;
+    if (!Encoder::EncoderTable::isParamValid(mParam.encoder) || !Sink::RecordSink::isWritable(mParam.record))
+        return INVALID_PARAMETER;
+    mBranch = GstHelper::createElement(mCamera.getPipeline(), "proxysink");
+    if (!mBranch) return CREATE_FAILED;
+
+    const RecordFeed::Format format{.api = mGraph.getVideoFeature().mGraphicsAPI,
+                                    .video = mTenBit ? row->tenBitFormat : row->format,
+                                    .colorimetry = mTenBit ? "2:6:14:7"
+                                                           : GstHelper::getColorimetry(mProperty.mResolution),
+                                    .toneMap = mHDR && !mTenBit,
+                                    .sampleRate = audio.mSampleRate,
+                                    .channels = audio.mChannel};
+    const bool wantsAudio = mParam.withAudio && audio.mEncoder != Encoder::AUDIO_ENCODER_NONE;
+    mFeed = std::make_unique<RecordFeed>(mGraph, mCamera, mBranch, format,
+                                         wantsAudio ? mProperty.mDevice.mContainerId.getString() : "");
+    if (const int result = mFeed->createPipeline(); result != SUCCESS) return result;
+    const bool hasAudio = mFeed->getAudioOutput() != nullptr;
+
+    mEncoder.setInput({true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate});
+    if (const int result = mEncoder.createPipeline(); result != SUCCESS) return result;
+    mEncoder.setInputProxySinks(mFeed->getVideoOutput(), mFeed->getAudioOutput());
+    mSink = std::make_unique<Sink::RecordSink>(
+        mCamera.getName(), mParam.record, true, hasAudio, [this](Graph::QvxRecordEvent event) {
+            if (event == Graph::RECORD_DISK_FULL || event == Graph::RECORD_FAILED) mEndedEarly = true;
+        });
+    if (const int result = mSink->start(); result != SUCCESS) return result;
+
+    for (BasePipeline* pipeline : std::initializer_list<BasePipeline*>{&mEncoder, mFeed.get()}) {
+        pipeline->followClock(mCamera);
+        if (const int result = pipeline->runPipeline(); result != SUCCESS) return result;
+    }
+    mEncoder.addOutput(mSink->getOutput());
+    gst_element_sync_state_with_parent(mBranch);
+    return Graph::linkToTee(mTee, mBranch) ? SUCCESS : CREATE_FAILED;
+}
+
+int SourceRecord::stop()
+{
+    const std::lock_guard lock(mLock);
+    bool complete = true;
+    if (mRunning.exchange(false)) {
+        mEncoder.endOutput(*mSink->getOutput(), mEncoder.catchUp(), false);
+        Graph::unlinkFromTee(mBranch);
+        mFeed->endOutputs();
+        complete = mSink->finish() && !mEndedEarly;
+    }
+    dismantle();
+    return complete ? SUCCESS : OPERATION_FAILED;
+}
+
+void SourceRecord::dismantle()
+{
+    if (mBranch) {
+        Graph::unlinkFromTee(mBranch);
+        GstHelper::dropElement(std::exchange(mBranch, nullptr));
+    }
+    mFeed.reset();
+    if (mSink) mEncoder.removeOutput(mSink->getOutput());
+    mEncoder.destroyPipeline();
+    mSink.reset();
+    mOver = true;
+}
+
+int SourceRecord::getStats(Encoder::QvxEncoderStats& stats) const
+{
+    if (mRunning) mEncoder.getStats(stats);
+    return mEndedEarly ? OPERATION_FAILED : SUCCESS;
+}
+
+} // namespace QVXSDK::Source

@@ -1,0 +1,60 @@
+// A recording of one camera, before its effects, into a file of its own:
+//
+//     the camera's tee ! proxysink -> RecordFeed -> EncoderGraph -> RecordSink
+//
+// start() and stop() block and need no graph lock; they may overlap, and wait for each other. The camera must
+// call stop() before it destroys its pipeline. The file survives a crash like any other recording.
+#pragma once
+#include "qvxsdk/Encoder/EncoderGraph.h"
+#include "qvxsdk/Sink/RecordSink.h"
+#include "qvxsdk/Source/Video/RecordFeed.h"
+#include <qvxsdk/Source/QvxCaptureSourceProperty.h>
+
+namespace QVXSDK::Source {
+
+struct SourceRecordParam {
+    Encoder::QvxEncoderParam encoder;
+    const Encoder::QvxAdvancedVideoEncoderParam* advanced = nullptr; // read by the constructor only
+    Sink::QvxRecordParam record;
+    bool withAudio = false;
+};
+
+class SourceRecord {
+public:
+    // `tee` is an element of `camera`; `hdr` tells whether it carries HDR video.
+    SourceRecord(Graph::GraphAccess& graph, const BasePipeline& camera,
+                 const QvxVideoSourceProperty& property, GstElement* tee, bool hdr,
+                 const SourceRecordParam& param);
+
+    // A failure leaves nothing behind.
+    [[nodiscard]] int start();
+    // Completes the file. Returns OPERATION_FAILED when it ended early or could not be completed.
+    int stop();
+
+    bool isOver() const { return mOver; } // start() has failed or stop() has finished
+    // Returns OPERATION_FAILED once the file has ended by itself, for example on a full disk.
+    int getStats(Encoder::QvxEncoderStats& stats) const;
+
+private:
+    int assemble();
+    void dismantle();
+
+    Graph::GraphAccess& mGraph;
+    const BasePipeline& mCamera;
+    const QvxVideoSourceProperty mProperty;
+    GstElement* const mTee;
+    const bool mHDR;
+    const SourceRecordParam mParam;
+    const bool mTenBit;
+    std::atomic<bool> mOver = false;
+    std::atomic<bool> mRunning = false;
+    std::atomic<bool> mEndedEarly = false;
+    Encoder::EncoderGraph mEncoder;
+
+    std::mutex mLock; // held by start and stop; guards what follows
+    GstElement* mBranch = nullptr;
+    std::unique_ptr<RecordFeed> mFeed;
+    std::unique_ptr<Sink::RecordSink> mSink;
+};
+
+} // namespace QVXSDK::Source
