@@ -6,6 +6,7 @@
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"
 #include <QCheckBox>
+#include <QCloseEvent>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLayout>
@@ -353,15 +354,20 @@ void MessageDialog::done(int result)
     FramelessDialog::done(result);
 }
 
+// Callers that wait for rightButtonClicked() must learn of Escape and Alt+F4 too.
+void MessageDialog::dismiss()
+{
+    m_form->cancelButton->isVisible() ? onCancelClicked() : onCloseDialog();
+}
+
 void MessageDialog::keyPressEvent(QKeyEvent* event)
 {
-    // Callers that wait for rightButtonClicked() must learn of Escape too.
-    if (!event->matches(QKeySequence::Cancel))
-        FramelessDialog::keyPressEvent(event);
-    else if (m_form->cancelButton->isVisible())
-        onCancelClicked();
-    else
-        onCloseDialog();
+    event->matches(QKeySequence::Cancel) ? dismiss() : FramelessDialog::keyPressEvent(event);
+}
+
+void MessageDialog::closeEvent(QCloseEvent* event)
+{
+    event->spontaneous() && isVisible() ? dismiss() : FramelessDialog::closeEvent(event);
 }
 
 void MessageDialog::setVisible(bool visible)

@@ -115,9 +115,11 @@ public slots:
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
 
 private:
     void onPrimaryClicked();
+    void dismiss();
     void onCancelClicked();
     void applyInputRules();
     void advanceProgress();

@@ -12,11 +12,6 @@
 
 namespace {
 
-QString videosFolder()
-{
-    return QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
-}
-
 // True for the folders in which the user keeps files, and for every folder that contains one of them.
 bool holdsUserFiles(const QString& folder)
 {

@@ -66,6 +66,8 @@ void MainWindow::connectParts()
     connect(&m_parts->loader, &SceneLoader::microphoneFailed, &m_parts->notices,
             &Notices::showMicrophoneProblem);
     connect(&m_parts->scenes, &SceneList::countChanged, this, &MainWindow::updateSceneCount);
+    connect(&m_parts->scenes, &SceneList::sceneUnavailable, &m_parts->notices,
+            &Notices::showSceneUnavailable);
     connect(form.toolRow, &ToolRow::profileChosen, this, &MainWindow::switchProfile);
 
     onAir->setNoticeAnchor(form.previewArea);

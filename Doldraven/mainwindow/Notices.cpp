@@ -37,6 +37,17 @@ void Notices::showMicrophoneProblem(int code)
     m_microphoneMessage = message;
 }
 
+void Notices::showSceneUnavailable()
+{
+    auto* box = new MessageDialog(m_previewArea.window());
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setMode(MessageDialog::Text);
+    box->setTitle(PRODUCT_DISPLAY_NAME);
+    box->setText(uiText("LAB_SCENE_UNAVAILABLE"));
+    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+    box->open();
+}
+
 void Notices::showToast(int type, const QString& text)
 {
     constexpr int bottomMargin = 15;

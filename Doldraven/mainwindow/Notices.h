@@ -15,6 +15,8 @@ public:
     // `code` is the default audio graph's. The message closes by itself when a microphone arrives.
     void showMicrophoneProblem(int code);
 
+    void showSceneUnavailable();
+
     // The caller chooses `type` to name the subject; a toast is hidden only by its own type.
     void showToast(int type, const QString& text);
     void hideToast(int type);

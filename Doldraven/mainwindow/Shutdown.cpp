@@ -11,8 +11,26 @@
 #include <QDateTime>
 #include <QLocale>
 #include <QTimer>
+#include <condition_variable>
+#include <thread>
 
 namespace {
+
+// Longer than the SDK waits for a slow encoder. Recordings are fragmented, so an unfinished one still plays.
+constexpr std::chrono::seconds shutdownDeadline(60);
+
+// Ends the process if a hung drive or device blocks the shutdown; otherwise no new instance could start.
+std::jthread startWatchdog()
+{
+    return std::jthread([](std::stop_token finished) {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(lock, finished, shutdownDeadline, [] { return false; });
+        if (finished.stop_requested()) return;
+        UI_LOG(Error) << "The shutdown is blocked; exiting without finishing it";
+        std::_Exit(EXIT_FAILURE);
+    });
+}
 
 void waitUntilUnloaded(MainWindow& window)
 {
@@ -51,6 +69,7 @@ void Shutdown::request()
 void Shutdown::run(std::unique_ptr<MainWindow> window)
 {
     const AutoLogger trace("Shutdown::run");
+    const std::jthread watchdog = startWatchdog();
     auto* settings = GlobalSettingController::getInstance();
     settings->setOpenApEndTime(QDateTime::currentSecsSinceEpoch());
     settings->removeCurrentNoiseNotify();

@@ -4,6 +4,7 @@
 #include <QDialog>
 #include <QDir>
 #include <QLabel>
+#include <QListWidget>
 #include <QPointer>
 #include <QScreen>
 #include <xcb/xcb.h>
@@ -48,6 +49,11 @@ bool waitFor(const std::function<bool()>& condition, std::chrono::milliseconds t
     return QTest::qWaitFor(condition, static_cast<int>(timeout.count()));
 }
 
+void require(const std::function<bool()>& condition, const char* what)
+{
+    if (!waitFor(condition, 60s)) throw std::runtime_error(std::string("Waited in vain for ") + what);
+}
+
 void show(QWidget& window)
 {
     window.show();
@@ -69,6 +75,12 @@ void click(QWidget& control)
 void click(const QObject& root, const QString& name)
 {
     click(find(root, name));
+}
+
+void clickRow(const QObject& root, const QString& listName, int row)
+{
+    auto& list = find<QListWidget>(root, listName);
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row)).center());
 }
 
 void type(const QObject& root, const QString& name, const QString& text)

@@ -41,11 +41,14 @@ T& find(const QObject& root, const QString& name)
 
 // Runs the event loop until the condition holds. Returns false after the time-out.
 [[nodiscard]] bool waitFor(const std::function<bool()>& condition, std::chrono::milliseconds timeout = 20s);
+// The same, but throws after a generous time-out. `what` completes "Waited in vain for …".
+void require(const std::function<bool()>& condition, const char* what);
 // Shows a window and waits until it is on the screen.
 void show(QWidget& window);
 
 void click(QWidget& control);
 void click(const QObject& root, const QString& name);
+void clickRow(const QObject& root, const QString& listName, int row);
 // Replaces the text of a line edit, spin box or text edit by typing.
 void type(const QObject& root, const QString& name, const QString& text);
 // Drags with the left button, in the widget's coordinates.

@@ -55,6 +55,16 @@ try {
     return false;
 }
 
+bool setPlate(Processor* processor, const Frame* picture, std::shared_ptr<const Plate> KeySetup::*slot)
+try {
+    if (!processor || !isPicture(picture)) return false;
+    auto plate = std::make_shared<const Plate>(*picture, processor->width, processor->height);
+    processor->change([&](KeySetup& setup) { (setup.*slot).swap(plate); });
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
 constexpr std::string_view alwaysSupported[] = {"shadowStrength",
                                                 "minH",
                                                 "minS",
@@ -165,14 +175,14 @@ bool qvxChromaKeyVideoProcessorSetColorProtectionRegion(Processor* processor, un
                processor, mask, [&](KeySetup & setup) -> auto& { return setup.colourRegions[index]; });
 }
 
+bool qvxChromaKeyVideoProcessorSetBackground(Processor* processor, const Frame* picture)
+{
+    return setPlate(processor, picture, &KeySetup::plate);
+}
+
 bool qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(Processor* processor, const Frame* picture)
-try {
-    if (!processor || !isPicture(picture)) return false;
-    auto plate = std::make_shared<const Plate>(*picture, processor->width, processor->height);
-    processor->change([&](KeySetup& setup) { setup.adjustedPlate.swap(plate); });
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
+{
+    return setPlate(processor, picture, &KeySetup::adjustedPlate);
 }
 
 bool qvxChromaKeyVideoProcessorLoadDepthModel(Processor* processor, const wchar_t* directory)

@@ -55,6 +55,9 @@ VC_API bool qvxChromaKeyVideoProcessorSetDynamicProtectionRegion(CQorvChromaKeyV
                                                                  const vc::video::Frame* mask);
 VC_API bool qvxChromaKeyVideoProcessorSetColorProtectionRegion(CQorvChromaKeyVideoProcessor*, unsigned index,
                                                                const vc::video::Frame* mask);
+// Replaces the plate. The latest result stays available, so no frame passes unkeyed.
+VC_API bool qvxChromaKeyVideoProcessorSetBackground(CQorvChromaKeyVideoProcessor*,
+                                                    const vc::video::Frame* picture);
 // The plate for `enableHueAdjustment`, which has no effect without one.
 VC_API bool qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(CQorvChromaKeyVideoProcessor*,
                                                                      const vc::video::Frame* picture);

@@ -6,10 +6,10 @@
 
 namespace vc::video {
 
-void SkinFilter::apply(const Frame& in, const Frame& out, int soften, int brighten)
+void SkinFilter::apply(const Frame& in, const Frame& out, int soften, int brighten, KernelSet set)
 {
     using namespace skin;
-    static const Kernels& kernels = __builtin_cpu_supports("x86-64-v3") ? v3::kernels : baseline::kernels;
+    const Kernels& kernels = VC_PICK_KERNEL(set, kernels);
 
     const long planeStride = in.width + 2 * margin, rowStride = planeCount * planeStride;
     planes_.resize(size_t(rowStride) * (in.height + 2 * margin));

@@ -1,16 +1,27 @@
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "platform/screen/screen.h"
 #include "ui/AutoLogger.h"
 
 using namespace QVXSDK;
 
 CaptureTargets CaptureTargets::list()
 {
-    QvxList<Screen> screens;
+    CaptureTargets targets = listScreens();
     QvxList<Window> windows;
-    if (Screen::getScreens(screens) != SUCCESS) UI_LOG(Error) << "Cannot list the screens";
     if (Window::getWindows(windows) != SUCCESS) UI_LOG(Error) << "Cannot list the windows";
-    return {{screens.begin(), screens.end()}, {windows.begin(), windows.end()}};
+    targets.windows = {windows.begin(), windows.end()};
+    return targets;
+}
+
+CaptureTargets CaptureTargets::listScreens()
+{
+    QvxList<Screen> screens;
+    if (Screen::getScreens(screens) != SUCCESS) UI_LOG(Error) << "Cannot list the screens";
+    CaptureTargets targets{{screens.begin(), screens.end()}};
+    for (const vc::screen::Monitor& monitor : vc::screen::monitors())
+        targets.connectors[monitor.index] = QString::fromStdString(monitor.device);
+    return targets;
 }
 
 QString CaptureTargets::descriptor(const Screen& screen)
@@ -22,14 +33,26 @@ QString CaptureTargets::descriptor(const Screen& screen)
                       .arg(screen.mResolution.mHeight);
 }
 
-CaptureTargets::Screen CaptureTargets::findScreen(const QString& storedDescriptor) const
+QString CaptureTargets::distinguishingConnector(const Screen& screen) const
 {
-    for (const Screen& screen : screens)
-        if (descriptor(screen) == storedDescriptor) return screen;
+    const bool hasNamesake = std::ranges::any_of(screens, [&](const Screen& other) {
+        return other.mIndex != screen.mIndex && toQString(other.mName) == toQString(screen.mName);
+    });
+    return hasNamesake ? connectors.value(screen.mIndex) : QString();
+}
+
+CaptureTargets::Screen CaptureTargets::findScreen(const QString& storedDescriptor,
+                                                  const QString& connector) const
+{
     const QString storedName = storedDescriptor.section('_', 0, -4);
-    for (const Screen& screen : screens)
-        if (!storedName.isEmpty() && toQString(screen.mName) == storedName) return screen;
-    return {};
+    QList<Screen> namesakes;
+    for (const Screen& screen : screens) {
+        if (!connector.isEmpty() && connectors.value(screen.mIndex) != connector) continue;
+        if (descriptor(screen) == storedDescriptor) return screen;
+        if (!storedName.isEmpty() && toQString(screen.mName) == storedName) namesakes << screen;
+    }
+    // A guess could put a private screen on air.
+    return namesakes.size() == 1 ? namesakes.first() : Screen();
 }
 
 CaptureTargets::Window CaptureTargets::findWindow(const QString& handle, const QString& title,

@@ -1,8 +1,8 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/Manager/Graph/GraphFormat.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
-#include <QColor>
 #include <QImageReader>
 #include <QUuid>
 
@@ -11,15 +11,6 @@ using namespace QVXSDK::Source;
 namespace {
 
 constexpr float MaxScreenFps = 144;
-constexpr int AlignCenter = 1;
-
-QString fontStyle(DeviceSettingController& settings)
-{
-    static const QMap<int, QString> numberedStyles{
-        {1, "Regular"}, {2, "Bold"}, {4, "Italic"}, {6, "Bold Italic"}};
-    const QString name = settings.getTextSourceFontStyleString();
-    return name.isEmpty() ? numberedStyles.value(settings.getTextSourceFontStyle()) : name;
-}
 
 } // namespace
 
@@ -37,6 +28,9 @@ SourceRequest SourceRequest::screen(const QString& name, const CaptureTargets::S
         if (screen.mName.isEmpty() && size.isEmpty()) return; // keep what identifies the missing screen
         settings.setMonitorName(CaptureTargets::descriptor(screen));
         settings.setDevicePath(CaptureTargets::descriptor(screen));
+        // A stored connector stays while the other monitor of that model is unplugged.
+        const QString connector = CaptureTargets::listScreens().distinguishingConnector(screen);
+        if (!connector.isEmpty()) settings.setMonitorConnector(connector);
     };
     return {GRAPH_SOURCE_MONITOR, name, size, screen.mIndex >= 0 ? property : nullptr, store};
 }
@@ -70,7 +64,7 @@ SourceRequest SourceRequest::image(const QString& name, const QString& path)
 SourceRequest SourceRequest::text(const QString& name, DeviceSettingController& settings, QSize canvas)
 {
     const auto property = std::make_shared<QvxTextSourceProperty>();
-    property->mParam = storedTextParam(settings, canvas);
+    property->mParam = TextStyle::load(settings).toParam(canvas);
     return {GRAPH_SOURCE_TEXT, name, canvas, property, [](DeviceSettingController& settings) {
                 if (settings.getDevicePath().isEmpty())
                     settings.setDevicePath(QUuid::createUuid().toString());
@@ -83,8 +77,8 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
     const QString name = settings.getDeviceName();
     switch (settings.getSceneChildType()) {
     case GRAPH_SOURCE_MONITOR:
-        return screen(name, targets.findScreen(settings.getMonitorName()), settings.getHideCursor(),
-                      settings.getForceSdr(), fps);
+        return screen(name, targets.findScreen(settings.getMonitorName(), settings.getMonitorConnector()),
+                      settings.getHideCursor(), settings.getForceSdr(), fps);
     case GRAPH_SOURCE_WINDOW:
         return window(name,
                       targets.findWindow(settings.getDevicePath(), settings.getWindowName(),
@@ -97,19 +91,4 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
     default:
         return std::nullopt;
     }
-}
-
-QvxTextParam storedTextParam(DeviceSettingController& settings, QSize canvas)
-{
-    const QColor color = settings.getTextSourceColor();
-    QvxTextParam param;
-    param.mSize = {canvas.width(), canvas.height()};
-    param.mText = toQvxString(settings.getTextSource());
-    param.mFontFamily = toQvxString(settings.getTextSourceFamily());
-    param.mFontSize = settings.getTextSourceSize();
-    param.mFontStyle = toQvxString(fontStyle(settings));
-    param.mTextColor = {color.red(), color.green(), color.blue(), 255};
-    param.mHorizontalAlignment = settings.getTextSourceHorizontalAlignment();
-    param.mVerticalAlignment = AlignCenter;
-    return param;
 }

@@ -28,6 +28,3 @@ struct SourceRequest {
     static std::optional<SourceRequest> stored(DeviceSettingController& settings,
                                                const CaptureTargets& targets, QSize canvas, float fps);
 };
-
-// The stored text and style of a text source, on an image of the canvas's size.
-QVXSDK::Source::QvxTextParam storedTextParam(DeviceSettingController& settings, QSize canvas);

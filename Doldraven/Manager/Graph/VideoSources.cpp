@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "Doldraven/Manager/Graph/TextStyle.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
@@ -68,7 +69,7 @@ bool VideoSources::reloadText(const QString& deviceId)
     if (!controller || controller->mType != SOURCE_TYPE_TEXT) return false;
     const QvxResult result =
         static_cast<const Controller::QvxTextSourceController*>(controller)
-            ->setTextParam(storedTextParam(m_settings.video(deviceId), m_layout.canvas()));
+            ->setTextParam(TextStyle::load(m_settings.video(deviceId)).toParam(m_layout.canvas()));
     if (result != SUCCESS) UI_LOG(Error) << "setTextParam fail, result =" << result;
     return result == SUCCESS;
 }

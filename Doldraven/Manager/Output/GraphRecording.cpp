@@ -17,6 +17,7 @@ OutputResult GraphRecording::start(Graph::QvxGraph* graph, const QString& path,
     file.mFileFormat = settings.audioOnly ? Sink::RECORD_FORMAT_MP3 : Sink::RECORD_FORMAT_MP4;
     file.mOutputPath.setString(path.toStdWString().c_str());
     UI_LOG(Info) << "Recording to" << path;
+    m_failed = false;
     int recordId = -1;
     if (const int result = graph->addRecord(file, encoder->id(), recordId)) {
         UI_LOG(Error) << "addRecord fail, result =" << result;
@@ -44,14 +45,14 @@ bool GraphRecording::setPaused(bool paused)
 bool GraphRecording::stop()
 {
     if (!isRecording()) return true;
-    // removeRecord only fails for an id that the graph does not know, so a retry would gain nothing.
+    // removeRecord only fails for an unknown id. A failed write arrives as an event before it returns.
     const int result = m_graph->removeRecord(m_recordId);
     if (result != SUCCESS) UI_LOG(Error) << "removeRecord fail, result =" << result;
     m_encoder.reset();
     m_graph = nullptr;
     m_paused = false;
     m_recordId = -1;
-    return result == SUCCESS;
+    return result == SUCCESS && !m_failed;
 }
 
 bool GraphRecording::checkLag()
@@ -65,5 +66,7 @@ void GraphRecording::onRecordEvent(int recordId, Graph::QvxRecordEvent event, vo
         UI_LOG(Warning) << "An input of recording" << recordId << "has stalled";
     if (event != Graph::RECORD_DISK_FULL && event != Graph::RECORD_FAILED) return;
     UI_LOG(Error) << "Recording" << recordId << "was ended early, event =" << event;
-    static_cast<GraphRecording*>(self)->m_aborted(event == Graph::RECORD_DISK_FULL);
+    auto& recording = *static_cast<GraphRecording*>(self);
+    recording.m_failed = true;
+    recording.m_aborted(event == Graph::RECORD_DISK_FULL);
 }

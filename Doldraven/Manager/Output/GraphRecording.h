@@ -16,7 +16,7 @@ public:
     [[nodiscard]] OutputResult start(QVXSDK::Graph::QvxGraph* graph, const QString& path,
                                      const RecordSettings& settings);
     [[nodiscard]] bool setPaused(bool paused);
-    // Completes the file. Nothing is left running, whatever the result.
+    // Completes the file. Returns false if any write has failed. Nothing is left running either way.
     bool stop();
     bool checkLag();
 
@@ -31,4 +31,5 @@ private:
     std::unique_ptr<GraphEncoder> m_encoder;
     std::atomic<int> m_recordId = -1;
     std::atomic<bool> m_paused = false;
+    std::atomic<bool> m_failed = false;
 };

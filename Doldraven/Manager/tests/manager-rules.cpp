@@ -89,6 +89,22 @@ TEST(OverlayRules, ReorderAppliesConsistentMovesOnly)
         EXPECT_EQ(OverlayRules::reorder(zOrders, moves), expected) << show(zOrders) << show(moves);
 }
 
+TEST(CaptureTargets, OneOfTwoEqualMonitorsIsNeverTakenForTheOther)
+{
+    const CaptureTargets::Screen first{0, toQvxWString("Twin"), {1920, 1080}};
+    const CaptureTargets::Screen second{1, toQvxWString("Twin"), {1920, 1080}};
+    const CaptureTargets both{{first, second}, {}, {{0, "DP-1"}, {1, "DP-2"}}};
+    const CaptureTargets onlySecond{{first}, {}, {{0, "DP-2"}}}; // it has moved up
+    EXPECT_EQ(both.distinguishingConnector(second), "DP-2");
+    EXPECT_EQ(onlySecond.distinguishingConnector(first), "");
+
+    EXPECT_EQ(both.findScreen("Twin_1_800_600", "DP-2").mIndex, 1);
+    EXPECT_EQ(both.findScreen("Twin_0_1920_1080", "DP-2").mIndex, 1);
+    EXPECT_EQ(both.findScreen("Twin_1_800_600", {}).mIndex, -1);
+    EXPECT_EQ(onlySecond.findScreen("Twin_1_1920_1080", "DP-2").mIndex, 0);
+    EXPECT_EQ(onlySecond.findScreen("Twin_0_1920_1080", "DP-1").mIndex, -1);
+}
+
 TEST(CaptureTargets, StoredSourcesFindTheirOwnScreenOrWindow)
 {
     const CaptureTargets targets{
@@ -100,7 +116,7 @@ TEST(CaptureTargets, StoredSourcesFindTheirOwnScreenOrWindow)
     const std::pair<QString, int> screens[] = {
         {"HDMI_1_1920_1080", 1}, {"DP_1_1_800_600", 0}, {"VGA_0_2560_1440", -1}, {"", -1}};
     for (const auto& [stored, index] : screens)
-        EXPECT_EQ(targets.findScreen(stored).mIndex, index) << show(stored);
+        EXPECT_EQ(targets.findScreen(stored, {}).mIndex, index) << show(stored);
 
     const std::tuple<QString, QString, QString, int> windows[] = {
         {"9", "Slides", "viewer", 9},    // the handle decides between equal titles

@@ -1,8 +1,8 @@
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Preview/DialogGrid.h"
 #include "Doldraven/UiController/Preview/DialogPreviewRect.h"
-#include "Doldraven/UiController/Sources/Forms/TextStyle.h"
 #include <QKeyEvent>
 #include <QMouseEvent>
 

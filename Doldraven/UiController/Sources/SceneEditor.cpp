@@ -100,14 +100,11 @@ bool SceneEditor::place(const QString& deviceId, const QRect& rect) const
 
 bool SceneEditor::reorder(const QStringList& frontToBack) const
 {
-    bool succeeded = true;
+    QList<QPair<int, int>> moves;
     int zOrder = int(frontToBack.size());
-    for (const QString& deviceId : frontToBack) {
-        auto source = find(deviceId);
-        if (source) source->overlayInfo.mZOrder = zOrder--;
-        succeeded &=
-            source && graph()->setVideoOverlayInfo(source->nSourceId, source->overlayInfo, deviceId, true);
-    }
+    for (const QString& deviceId : frontToBack)
+        if (const auto source = find(deviceId)) moves.append({source->overlayInfo.mZOrder, zOrder--});
+    const bool succeeded = zOrder == 0 && graph() && graph()->moveOverlayOrder(moves, true);
     CSceneManager::singleton()->emitUpdateVideoDeviceList();
     return succeeded;
 }

@@ -37,18 +37,19 @@ QString LimitedTextEdit::text() const
 
 void LimitedTextEdit::enforceLimit()
 {
-    QString current = text();
-    if (current.size() > m_limit) {
-        current.truncate(m_limit);
-        // Half of an emoji is not valid text.
-        if (!current.isEmpty() && current.back().isHighSurrogate()) current.chop(1);
-        const QSignalBlocker blocker(m_edit);
-        const int position = m_edit->textCursor().position();
-        m_edit->setPlainText(current);
+    const QString current = text();
+    if (const int excess = int(current.size()) - m_limit; excess > 0) {
+        // What was just typed or pasted ends at the cursor. Text that was set as a whole loses its tail.
         QTextCursor cursor = m_edit->textCursor();
-        cursor.setPosition(qMin(position, int(current.size())));
-        m_edit->setTextCursor(cursor);
+        const int end = cursor.position() >= excess ? cursor.position() : int(current.size());
+        int start = end - excess;
+        // Half of an emoji is not valid text.
+        if (start > 0 && current[start].isLowSurrogate()) --start;
+        const QSignalBlocker blocker(m_edit);
+        cursor.setPosition(start);
+        cursor.setPosition(end, QTextCursor::KeepAnchor);
+        cursor.removeSelectedText();
     }
-    m_counter->setText(QStringLiteral("(%1/%2)").arg(current.size()).arg(m_limit));
+    m_counter->setText(QStringLiteral("(%1/%2)").arg(text().size()).arg(m_limit));
     emit textChanged();
 }

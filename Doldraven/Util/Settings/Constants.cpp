@@ -1,4 +1,5 @@
 #include "Doldraven/Util/Settings/Constants.h"
+#include <QStandardPaths>
 
 // clang-format off
 const QMap<QString, QString> COUNTRY_NAMES = {
@@ -62,3 +63,8 @@ const QMap<QString, QString> COUNTRY_NAMES = {
     {"zw", "Zimbabwe"},
 };
 // clang-format on
+
+QString videosFolder()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
+}

@@ -11,3 +11,6 @@ inline const QString DEFAULT_AUDIO_OUTPUT_NAME = QStringLiteral("Default Audio O
 
 // English country names by lower-case ISO 3166-1 alpha-2 code.
 extern const QMap<QString, QString> COUNTRY_NAMES;
+
+// The user's Videos folder, where files go by default. It may not exist.
+QString videosFolder();

@@ -18,11 +18,6 @@ constexpr int BALLOON_NAME_DIGITS = 5;
 // Serialises the operations that read a value and then write depending on it.
 std::mutex updateMutex;
 
-QString videosFolder()
-{
-    return QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
-}
-
 SettingsGroup avatarHotkeys(std::string_view group)
 {
     return SettingsGroup("VTuberSetting").group(group);

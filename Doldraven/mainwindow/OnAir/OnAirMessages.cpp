@@ -3,6 +3,7 @@
 #include "Doldraven/Util/Tool.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
+#include "platform/process/process.h"
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
 #include "ui/Endpoints.h"
@@ -12,8 +13,6 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileDialog>
-#include <QProcess>
-#include <QStandardPaths>
 
 namespace {
 
@@ -44,14 +43,12 @@ QStringList confirmationRow(const StreamTargetInfo& target)
             QStringLiteral("%1kbps").arg(target.nBitrate)};
 }
 
-bool restartWithFreshPluginCache()
+// The new process waits for this one to end.
+void restartWithFreshPluginCache()
 {
     Tool::deleteRegistryBinFile();
-    QStringList arguments = QCoreApplication::arguments().mid(1);
-    if (!arguments.contains("--restart")) arguments.append("--restart");
-    if (QProcess::startDetached(QCoreApplication::applicationFilePath(), arguments)) return true;
-    UI_LOG(Error) << "Failed to restart application.";
-    return false;
+    if (!vc::process::startDetached({QCoreApplication::applicationFilePath().toStdString(), "--restart"}))
+        UI_LOG(Error) << "Failed to restart application.";
 }
 
 } // namespace
@@ -137,13 +134,18 @@ void OnAirMessages::onLinkClicked(const QString& link)
         emit openSettingPage();
     else if (link != fixCacheLink)
         Desktop::openAddress(link);
-    else if (restartWithFreshPluginCache())
-        m_window->close();
+    else if (m_window->close())
+        restartWithFreshPluginCache();
 }
 
 void OnAirMessages::showRecordAborted()
 {
     showWithLinks(uiText("LAB_RECORD_ABORTED"), {});
+}
+
+void OnAirMessages::showRecordIncomplete()
+{
+    showWithLinks(uiText("LAB_RECORD_INCOMPLETE"), {});
 }
 
 void OnAirMessages::showSnapshotError()
@@ -186,7 +188,7 @@ void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged
 
 void OnAirMessages::changePathDialog(Callback folderChanged)
 {
-    const QString videos = QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
+    const QString videos = videosFolder();
     auto* chooser = new QFileDialog(m_window, uiText("LAB_CHANGE_PATH"),
                                     QDir(videos).exists() ? videos : QDir::homePath());
     chooser->setFileMode(QFileDialog::Directory);

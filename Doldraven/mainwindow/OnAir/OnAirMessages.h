@@ -27,6 +27,7 @@ public:
     void showRecordError(const OutputResult& result);
     void showRecordPathErrorMsg();
     void showRecordAborted();
+    void showRecordIncomplete();
     void showSnapshotError();
     void showLowSpaceWarning();
     // Both offer to change the save folder, and call back once another one is stored.

@@ -13,7 +13,8 @@ void OutputControl::stop(std::function<void()> stopped)
 
     ++m_stops;
     setState(OutputState::Stopping);
-    const JoinedCallback joined(this, [this](const OutputResult&) {
+    const JoinedCallback joined(this, [this](const OutputResult& result) {
+        m_lastStopFailed = !result.ok();
         OutputGraphs::releaseIdle();
         const auto stopped = std::exchange(m_stopped, {});
         setState(OutputState::Idle);

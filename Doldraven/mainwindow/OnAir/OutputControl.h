@@ -24,6 +24,7 @@ signals:
 
 protected:
     void setState(OutputState state);
+    bool lastStopFailed() const { return m_lastStopFailed; }
 
     // Wraps a callback so that it is dropped if stop() is called before it.
     template <class Callback>
@@ -39,5 +40,6 @@ protected:
 private:
     OutputState m_state = OutputState::Idle;
     unsigned m_stops = 0;
+    bool m_lastStopFailed = false;
     std::function<void()> m_stopped;
 };

@@ -95,8 +95,10 @@ void RecordControl::finish()
     AutoLogger trace("RecordControl::finish");
     if (!isRunning()) return;
     stop([this] {
-        // A recording that is stopped before its first frame leaves no file.
-        if (QFileInfo::exists(m_path)) m_messages.showSavedNotice(m_folder);
+        if (lastStopFailed() || !QFileInfo::exists(m_path))
+            m_messages.showRecordIncomplete();
+        else
+            m_messages.showSavedNotice(m_folder);
     });
 }
 

@@ -19,7 +19,7 @@ public:
     // Does nothing unless idle. Failures are shown to the user.
     void start();
     void setPaused(bool paused);
-    // Stops a running recording and tells the user where it was saved.
+    // Stops a running recording and tells the user where it was saved, or that it is incomplete.
     void finish();
 
     // Without the pauses.

@@ -7,10 +7,24 @@
 #include "ui/AutoLogger.h"
 #include <QUuid>
 
+namespace {
+
+bool isSceneId(const QString& id)
+{
+    return !id.isEmpty() && !GraphId::isOutput(id) && !GraphId::isVertical(id) && id != GraphId::Main &&
+           id != GraphId::DefaultAudio;
+}
+
+} // namespace
+
 SceneList::SceneList(SceneStrip& strip) : m_strip(strip)
 {
-    connect(&strip, &SceneStrip::sceneChosen, this, &SceneList::select);
-    connect(&strip, &SceneStrip::addRequested, this, [this] { create(newSceneId()); });
+    connect(&strip, &SceneStrip::sceneChosen, this, [this](const QString& sceneId) {
+        if (!select(sceneId)) emit sceneUnavailable();
+    });
+    connect(&strip, &SceneStrip::addRequested, this, [this] {
+        if (!create(newSceneId())) emit sceneUnavailable();
+    });
     connect(&strip, &SceneStrip::removeRequested, this, &SceneList::remove);
     connect(&strip, &SceneStrip::reordered, this, &SceneList::storeOrder);
     connect(&strip, &SceneStrip::showsThumbnailsChanged, this, &SceneList::updateThumbnails);
@@ -46,12 +60,13 @@ void SceneList::clear()
 
 bool SceneList::create(const QString& sceneId)
 {
-    auto* scenes = CSceneManager::singleton();
-    if (sceneId.isEmpty() || scenes->getGraph(sceneId) || sceneIds().size() >= CSceneManager::MaxScenes)
+    if (!isSceneId(sceneId) || CSceneManager::singleton()->getGraph(sceneId) ||
+        sceneIds().size() >= CSceneManager::MaxScenes)
         return false;
     load(sceneId);
-    select(sceneId);
-    return true;
+    if (select(sceneId)) return true;
+    discard(sceneId);
+    return false;
 }
 
 bool SceneList::remove(const QString& sceneId)
@@ -60,21 +75,31 @@ bool SceneList::remove(const QString& sceneId)
     const qsizetype position = ids.indexOf(sceneId);
     if (position < 0 || ids.size() == 1) return false;
 
-    // A neighbour goes on air first, so that a recording or stream never lacks a scene.
-    if (sceneId == m_strip.currentSceneId())
-        select(ids[position + 1 < ids.size() ? position + 1 : position - 1]);
+    // Another scene goes on air first, so that a recording or stream never lacks one.
+    if (sceneId == m_strip.currentSceneId()) {
+        QStringList successors = ids.mid(position + 1);
+        for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
+        if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
+    }
+    discard(sceneId);
+    return true;
+}
+
+void SceneList::discard(const QString& sceneId)
+{
     CSceneManager::singleton()->removeGraph(sceneId, true);
     m_strip.remove(sceneId);
     storeOrder();
-    emit countChanged(ids.size() - 1);
-    return true;
+    emit countChanged(sceneIds().size());
 }
 
 bool SceneList::select(const QString& sceneId)
 {
     if (!sceneIds().contains(sceneId)) return false;
-    m_strip.showCurrent(sceneId);
-    return CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false);
+    auto* scenes = CSceneManager::singleton();
+    const bool onAir = scenes->setCurrentGraph(sceneId, nullptr, false);
+    m_strip.showCurrent(scenes->getCurrenMainGraphId());
+    return onAir;
 }
 
 QStringList SceneList::sceneIds() const

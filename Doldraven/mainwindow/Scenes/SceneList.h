@@ -18,11 +18,12 @@ public:
     // Empties the strip once the graphs are gone. Nothing stored changes.
     void clear();
 
-    // Appends an empty scene and puts it on air. Refuses an empty or existing id and an eleventh scene.
+    // Appends an empty scene and puts it on air. Refuses an empty, reserved or existing id and an eleventh
+    // scene, and leaves nothing behind when the scene cannot be built.
     bool create(const QString& sceneId);
     // Deletes a scene with its settings. Refuses an unknown id and the only scene.
     bool remove(const QString& sceneId);
-    // Puts a scene on air. Returns false for an unknown id.
+    // Puts a scene on air. Returns false for an unknown id and for a scene that could not be built.
     bool select(const QString& sceneId);
 
     QStringList sceneIds() const;
@@ -33,8 +34,11 @@ public:
 
 signals:
     void countChanged(int count);
+    // A click in the strip had no effect because the scene could not be built.
+    void sceneUnavailable();
 
 private:
+    void discard(const QString& sceneId);
     bool drawsThumbnails() const;
     void updateThumbnails();
     void storeOrder();

@@ -91,10 +91,10 @@ void SceneStrip::setUpList()
     connect(m_list, &QListWidget::currentItemChanged, this, [this](QListWidgetItem* item) {
         if (const WidgetSceneItem* row = rowOf(item)) emit sceneChosen(row->sceneId());
     });
-    // Ctrl+click would remove the frame from the scene that is on air.
+    // Ctrl+click, or a click on a scene that is refused, would take the frame from the scene on air.
     connect(m_list, &QListWidget::itemSelectionChanged, this, [this] {
-        if (m_list->selectedItems().isEmpty() && m_list->currentItem())
-            m_list->currentItem()->setSelected(true);
+        if (QListWidgetItem* current = m_list->currentItem(); current && !current->isSelected())
+            current->setSelected(true);
     });
     connect(m_list->model(), &QAbstractItemModel::rowsMoved, this, [this] {
         updateRows();

@@ -14,11 +14,6 @@ struct ApplicationOwner : testing::Environment {
 };
 auto* const owner = static_cast<ApplicationOwner*>(testing::AddGlobalTestEnvironment(new ApplicationOwner));
 
-void require(const std::function<bool()>& condition, const char* failure)
-{
-    if (!uitest::waitFor(condition, std::chrono::seconds(60))) throw std::runtime_error(failure);
-}
-
 } // namespace
 
 RunningApp::RunningApp(const std::function<void()>& configure)
@@ -38,7 +33,7 @@ RunningApp::RunningApp(const std::function<void()>& configure)
         reload();
     } else {
         owner->application.emplace();
-        require([this] { return window().areScenesLoaded(); }, "The application did not load its scenes");
+        uitest::require([this] { return window().areScenesLoaded(); }, "the application's scenes");
     }
     if (!QTest::qWaitForWindowExposed(&window(), 60'000))
         throw std::runtime_error("The window did not appear");
@@ -69,7 +64,7 @@ void RunningApp::reload() const
 {
     const auto loaded = std::make_shared<bool>(false);
     window().loadSceneSetting([loaded] { *loaded = true; });
-    require([&] { return *loaded; }, "The scenes did not load");
+    uitest::require([&] { return *loaded; }, "the scenes");
 }
 
 QStringList RunningApp::recordings() const

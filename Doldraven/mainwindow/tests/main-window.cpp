@@ -34,12 +34,6 @@ void addScenes(const RunningApp& app, const QList<QColor>& colours)
     }
 }
 
-void clickScene(const RunningApp& app, int row)
-{
-    auto& list = app.find<QListWidget>("listWidget");
-    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row)).center());
-}
-
 TEST(PreviewLayout, FitsEachCanvasIntoItsColumn)
 {
     const QSize wide(1920, 1080), tall(1080, 1920);
@@ -67,7 +61,7 @@ TEST(MainWindow, ShowsTheClickedSceneAndReturnsToItAfterAReload)
     QWidget& screen = app.find("screenWidget");
     EXPECT_TRUE(shows(screen, Qt::blue));
 
-    clickScene(app, 1);
+    uitest::clickRow(app.window(), "listWidget", 1);
     EXPECT_TRUE(shows(screen, Qt::green));
     auto& list = app.find<QListWidget>("listWidget");
     EXPECT_TRUE(shows(*list.itemWidget(list.item(0)), Qt::red)) << "thumbnail";
@@ -121,6 +115,30 @@ TEST(MainWindow, KeepsStripGraphsAndStoredOrderInStep)
     app.reload();
     EXPECT_TRUE(firstCallerWentOn);
     EXPECT_EQ(app.sceneIds(), ids);
+}
+
+TEST(MainWindow, NeverMarksASceneThatIsNotOnAir)
+{
+    const RunningApp app;
+    MainWindow& window = app.window();
+    for (const char* reserved : {"MainGraph", "OutputGraphVertical", "news_vertical"})
+        EXPECT_FALSE(window.createSceneBySceneName(reserved)) << reserved;
+    ASSERT_TRUE(window.createSceneBySceneName("broken"));
+    ASSERT_TRUE(window.createSceneBySceneName("working"));
+    CSceneManager::singleton()->getGraph("broken")->deleteGraph();
+    const QListWidget& strip = app.find<QListWidget>("listWidget");
+
+    EXPECT_FALSE(window.setCurrentSceneBySceneId("broken"));
+    EXPECT_EQ(strip.currentRow(), 2);
+    uitest::clickRow(window, "listWidget", 1);
+    EXPECT_EQ(strip.currentRow(), 2);
+    EXPECT_EQ(strip.selectedItems(), QList{strip.item(2)});
+    ASSERT_NE(QApplication::activeModalWidget(), nullptr);
+    QApplication::activeModalWidget()->close();
+
+    EXPECT_TRUE(window.removeSceneBySceneId("working"));
+    EXPECT_EQ(app.scene().graphId(), app.sceneIds().first());
+    EXPECT_EQ(strip.currentRow(), 0);
 }
 
 TEST(MainWindow, EachOutputModeHasItsOwnScenesAndCanvas)

@@ -2,11 +2,13 @@
 qvxd3d11chromakey makes a green or blue screen transparent by comparing each frame with "origin-bg1", a
 picture of the empty screen. Without that picture, and until the first frame is keyed, frames pass unchanged.
 Keying runs beside the stream, so each buffer carries the latest finished frame, usually the previous one.
+Pictures are loaded beside the stream too; the old one keys until then, and stays if the new one is bad.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11chromakey origin-bg1=plate.png ! d3d11videosink
 */
 #include "gst-plugins/src/videocommon/element.h"
 #include "platform/log/log.h"
+#include "platform/tasks/queue.h"
 #include "video/chromakey/chromakey.h"
 #include <filesystem>
 #include <stb_image.h>
@@ -100,6 +102,64 @@ struct PlateFile {
     }
 };
 
+using Plates = std::array<PlateFile, 2>;
+using Processor = std::shared_ptr<CQorvChromaKeyVideoProcessor>;
+
+// Decodes the plates and builds the processor on a thread of its own, because that takes several frame times.
+class Loader {
+public:
+    // Replaces a request that has not begun. A processor of the same size is kept and gets the new plates.
+    void request(Size size, const Plates& plates)
+    {
+        thread_.cancel();
+        thread_.post([=, this] { load(size, plates); });
+    }
+
+    // Null until one of this size is ready.
+    Processor processor(Size size) const
+    {
+        const std::lock_guard lock(mutex_);
+        return size == size_ ? processor_ : nullptr;
+    }
+
+    void clear()
+    {
+        thread_.cancel();
+        thread_.waitForRunning();
+        publish({}, nullptr);
+    }
+
+private:
+    void load(Size size, const Plates& plates)
+    {
+        Processor next = plates[0].path.empty() ? nullptr : processor(size);
+        plates[0].decode([&](const Frame& plate) {
+            if (next)
+                qvxChromaKeyVideoProcessorSetBackground(next.get(), &plate);
+            else
+                next.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0),
+                           qvxDeleteChromaKeyVideoProcessor);
+        });
+        if (next)
+            plates[1].decode([&](const Frame& plate) {
+                qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(next.get(), &plate);
+            });
+        publish(size, std::move(next));
+    }
+
+    void publish(Size size, Processor processor)
+    {
+        const std::lock_guard lock(mutex_);
+        size_ = size;
+        processor_.swap(processor);
+    }
+
+    mutable std::mutex mutex_;
+    Size size_;
+    Processor processor_;
+    vc::tasks::Queue thread_; // last: it stops first
+};
+
 class ChromaKey : public Effect {
 public:
     void assigned(std::string_view name, const Settings& settings) override
@@ -112,39 +172,31 @@ public:
     void stop() override
     {
         processor_.reset();
+        loader_.clear();
         size_ = {};
     }
 
     void update(const Settings& settings) override
     {
-        const std::array plates{PlateFile::at(settings.text("origin-bg1")),
-                                PlateFile::at(settings.text("origin-bg2"))};
+        const Plates plates{PlateFile::at(settings.text("origin-bg1")),
+                            PlateFile::at(settings.text("origin-bg2"))};
         if (std::exchange(plates_, plates) != plates) size_ = {};
     }
 
     void process(const Frame& frame, const Frame&, GstBuffer*) override
     {
-        if (frame.width != size_.width || frame.height != size_.height) rebuild({frame.width, frame.height});
+        const Size size{frame.width, frame.height};
+        if (std::exchange(size_, size) != size) loader_.request(size, plates_);
+        if (const Processor ready = loader_.processor(size); ready != processor_) {
+            processor_ = ready;
+            applied_.reset();
+        }
         if (!processor_) return;
         configure();
         qvxChromaKeyVideoProcessorProcess(processor_.get(), &frame);
     }
 
 private:
-    void rebuild(Size size)
-    {
-        size_ = size;
-        applied_.reset();
-        processor_.reset();
-        plates_[0].decode([&](const Frame& plate) {
-            processor_.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0));
-        });
-        if (!processor_) return;
-        plates_[1].decode([&](const Frame& plate) {
-            qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(processor_.get(), &plate);
-        });
-    }
-
     void configure()
     {
         std::unique_lock lock(mutex_);
@@ -173,10 +225,10 @@ private:
     std::mutex mutex_;
     std::shared_ptr<const Settings> committed_; // as of the last "uniforms"; guarded by the mutex
 
-    std::unique_ptr<CQorvChromaKeyVideoProcessor, void (*)(CQorvChromaKeyVideoProcessor*)> processor_{
-        nullptr, qvxDeleteChromaKeyVideoProcessor};
-    std::array<PlateFile, 2> plates_;
-    Size size_; // that the processor was built for; empty when it must be rebuilt
+    Loader loader_;
+    Processor processor_;
+    Plates plates_;
+    Size size_; // of the last request; empty when a new one is due
     std::shared_ptr<const Settings> applied_;
     bool masked_ = false;
 };

@@ -64,6 +64,7 @@ private:
 
 struct Size {
     int width = 0, height = 0;
+    bool operator==(const Size&) const = default;
 };
 
 /// The image processing of an element. It lives as long as the element.

@@ -19,6 +19,10 @@ constexpr IntProperty intProperties[] = {
     {"crop-top", "Rows to crop from the source", 0, &Settings::cropTop},
     {"crop-right", "Columns to crop from the source", 0, &Settings::cropRight},
     {"crop-bottom", "Rows to crop from the source", 0, &Settings::cropBottom},
+    {"crop-base-width", "The width that the crop refers to, 0 for the frame's own", 0,
+     &Settings::cropBaseWidth},
+    {"crop-base-height", "The height that the crop refers to, 0 for the frame's own", 0,
+     &Settings::cropBaseHeight},
     {"flip-method",
      "0 none, 1 clockwise, 2 half turn, 3 counterclockwise, 4 horizontal, 5 vertical, 2002 and 2003 diagonal",
      0, &Settings::flip},
@@ -110,8 +114,13 @@ texture::Layer PadLayer::place(int width, int height) const
     const std::lock_guard lock(settingsMutex_);
     const Settings& set = settings_;
     texture::Layer layer;
-    layer.crop = {set.cropLeft, set.cropTop, width - set.cropLeft - set.cropRight,
-                  height - set.cropTop - set.cropBottom};
+    const auto scaled = [](int crop, int size, int base) {
+        return int(std::min<int64_t>(base > 0 ? int64_t(crop) * size / base : crop, size));
+    };
+    const int left = scaled(set.cropLeft, width, set.cropBaseWidth);
+    const int top = scaled(set.cropTop, height, set.cropBaseHeight);
+    layer.crop = {left, top, width - left - scaled(set.cropRight, width, set.cropBaseWidth),
+                  height - top - scaled(set.cropBottom, height, set.cropBaseHeight)};
     layer.flip = flipOf(set.flip);
     layer.opacity = set.alpha;
     layer.place = {set.x, set.y, layer.crop.width, layer.crop.height};

@@ -26,6 +26,7 @@ public:
     struct Settings {
         int x = 0, y = 0, width = 0, height = 0;
         int cropLeft = 0, cropTop = 0, cropRight = 0, cropBottom = 0;
+        int cropBaseWidth = 0, cropBaseHeight = 0;
         int flip = 0;
         double alpha = 1;
         bool ignore = false;

@@ -331,9 +331,11 @@ void GraphOutputs::finishRecord(EndingRecord ending)
             QVX_LOG(WARNING, "Record ID %d lacks its last frames: the encoder is too slow.",
                     ending.listener->getRecordId());
     }
-    if (!complete)
+    if (!complete) {
         QVX_LOG(WARNING, "Record ID %d has ended before its file was complete.",
                 ending.listener->getRecordId());
+        sink.giveUp();
+    }
     ending.encoder->removeOutput(sink.getOutput());
     ending.sink.reset(); // closes the file
     dispose(nullptr, std::move(ending.encoder));

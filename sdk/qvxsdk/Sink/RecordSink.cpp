@@ -142,6 +142,11 @@ void RecordSink::onOutputEvent(Output::Event event)
     mReport(event == Output::InputStalled ? Graph::RECORD_INPUT_STALLED : Graph::RECORD_FAILED);
 }
 
+void RecordSink::giveUp()
+{
+    if (conclude(Progress::Failed)) mReport(Graph::RECORD_FAILED);
+}
+
 bool RecordSink::conclude(Progress result)
 {
     std::lock_guard lock(mProgressLock);

@@ -23,6 +23,8 @@ public:
     int start() override;
     // Waits until the file is complete. Returns false on a timeout and after a failure.
     [[nodiscard]] bool waitForEnd(std::chrono::milliseconds timeout);
+    // Reports a failure unless the file has already ended, completely or with a failure of its own.
+    void giveUp();
 
 private:
     enum class Progress { Writing, Complete, Failed };

@@ -1,6 +1,7 @@
 // The row kernels of SkinFilter, compiled once for each instruction set.
 #pragma once
 #include "video/frame.h"
+#include "video/kernelset.h"
 
 namespace vc::video::skin {
 
@@ -27,11 +28,6 @@ struct Kernels {
                    Format format);
 };
 
-namespace v3 {
-extern const Kernels kernels;
-}
-namespace baseline {
-extern const Kernels kernels;
-}
+VC_DECLARE_KERNEL(extern const Kernels kernels)
 
 } // namespace vc::video::skin

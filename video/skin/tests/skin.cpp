@@ -1,5 +1,6 @@
 // The skin filter against its formula, written out for one pixel at a time.
 #include "video/skin/skin.h"
+#include "tests/harness/frames.h"
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -97,7 +98,7 @@ TEST(SkinFilter, FollowsItsFormula)
     constexpr int width = 301, height = 67;
     std::mt19937 random;
     SkinFilter filter;
-    for (const Format format : {Format::bgra, Format::rgba, Format::rgb10a2})
+    vc::harness::forEachVariant([&](Format format, KernelSet set) {
         for (const auto& [soften, brighten] : {std::pair{50, 45}, {100, 100}, {0, 80}, {70, 0}}) {
             // Noisy patches of skin, pale skin and other colours.
             constexpr Rgb patches[] = {
@@ -114,7 +115,7 @@ TEST(SkinFilter, FollowsItsFormula)
             }
             const Frame in{reinterpret_cast<uint8_t*>(source.data()), 4 * width, width, height, format};
             const Frame out{reinterpret_cast<uint8_t*>(target.data()), 4 * width, width, height, format};
-            filter.apply(in, out, soften, brighten);
+            filter.apply(in, out, soften, brighten, set);
 
             int wrong = 0;
             for (int at = 0; at < width * height; ++at) {
@@ -128,4 +129,5 @@ TEST(SkinFilter, FollowsItsFormula)
             // Rounding can tip a colour that lies on a threshold of the skin test.
             EXPECT_LE(wrong, width * height / 1000) << int(format) << ": " << soften << ", " << brighten;
         }
+    });
 }

@@ -11,15 +11,6 @@ using namespace uitest;
 
 namespace {
 
-void clickRow(QWidget& root, const char* listName, int row)
-{
-    auto& list = find<QListWidget>(root, listName);
-    const QPoint center = list.visualItemRect(list.item(row)).center();
-    // Through the window, so that the click has to get past the row's widget.
-    QWidget* window = list.window();
-    QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, list.viewport()->mapTo(window, center));
-}
-
 TEST(Wizard, AtTheFirstStartOnlyOkChoosesAProfile)
 {
     DialogNewTovikWindow wizard;

@@ -1,8 +1,9 @@
 #include "Doldraven/UiController/Sources/Forms/ScreenForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/Graph/CaptureTargets.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
-#include "platform/screen/screen.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -20,7 +21,7 @@ const QString idPrefix = QStringLiteral("MonitorCaputre_");
 
 QString modelOf(const QvxScreenInfo& screen)
 {
-    return QString::fromWCharArray(screen.mName.getString());
+    return toQString(screen.mName);
 }
 
 QString nameOf(const QvxScreenInfo& screen)
@@ -40,16 +41,13 @@ QString newDeviceId(const SceneEditor& scene, const QvxScreenInfo& screen)
 
 // Qt orders its screens differently, and two monitors may be of the same model, so match the connector's
 // name.
-QImage thumbnailOf(const QvxScreenInfo& screen)
+QImage thumbnailOf(const QString& connector)
 {
     const QList<QScreen*> candidates = QGuiApplication::screens();
-    for (const vc::screen::Monitor& monitor : vc::screen::monitors()) {
-        if (monitor.index != screen.mIndex) continue;
-        for (QScreen* candidate : candidates)
-            if (candidates.size() == 1 || candidate->name().toStdString() == monitor.device)
-                return candidate->grabWindow().toImage().scaled(960, 540, Qt::KeepAspectRatio,
-                                                                Qt::SmoothTransformation);
-    }
+    for (QScreen* candidate : candidates)
+        if (candidates.size() == 1 || candidate->name() == connector)
+            return candidate->grabWindow().toImage().scaled(960, 540, Qt::KeepAspectRatio,
+                                                            Qt::SmoothTransformation);
     return {};
 }
 
@@ -84,11 +82,10 @@ ScreenForm::ScreenForm()
     }
 
     // The thumbnails are taken now, before the dialog covers the screen.
-    QVXSDK::QvxList<QvxScreenInfo> screens;
-    if (QvxScreenInfo::getScreens(screens) != QVXSDK::SUCCESS) screens.clear();
-    for (const QvxScreenInfo& screen : screens) {
+    const CaptureTargets targets = CaptureTargets::listScreens();
+    for (const QvxScreenInfo& screen : targets.screens) {
         m_screens << screen;
-        m_thumbnails << thumbnailOf(screen);
+        m_thumbnails << thumbnailOf(targets.connectors.value(screen.mIndex));
         m_screenBox->addItem(
             QStringLiteral("%1 (%2, %3)")
                 .arg(nameOf(screen), modelOf(screen), PanelWidgets::sizeText(sizeOf(screen))));
@@ -125,12 +122,10 @@ bool ScreenForm::applyEdit()
 
 void ScreenForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo& source)
 {
-    // The stored descriptor is "<model>_<index>_<width>_<height>". Equal models differ in their index.
-    const QString model = source.strCaptureName.section('_', 0, -4);
-    const int index = source.strCaptureName.section('_', -3, -3).toInt();
+    const QvxScreenInfo shown =
+        CaptureTargets::listScreens().findScreen(settings.getMonitorName(), settings.getMonitorConnector());
     for (int i = 0; i < m_screens.size() && !source.bBuildFail; ++i)
-        if (modelOf(m_screens[i]) == model && (m_loadedIndex < 0 || m_screens[i].mIndex == index))
-            m_loadedIndex = i;
+        if (m_screens[i].mIndex == shown.mIndex) m_loadedIndex = i;
     m_loadedHideCursor = settings.getHideCursor();
     m_forceSdr = settings.getForceSdr();
 

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/Forms/TextForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/Look.h"
@@ -99,7 +100,7 @@ void TextForm::listFonts()
 {
     for (const auto& font : QVXSDK::Source::QvxTextFontInfo::getFonts()) {
         const QString family = QString::fromUtf8(font.mFamily.getString());
-        const QString localized = QString::fromWCharArray(font.mLocalizedFamily.getString());
+        const QString localized = toQString(font.mLocalizedFamily);
         m_family->addItem(localized.isEmpty() ? family : localized, family);
         for (const auto& face : font.mFaces) m_faces[family] << QString::fromUtf8(face.getString());
     }

@@ -2,8 +2,8 @@
 // A new text shrinks as it grows longer, so that it is not cut off, until the user chooses a size.
 // While a source is edited, the scene shows every change at once; cancelling restores the old text.
 #pragma once
+#include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
-#include "Doldraven/UiController/Sources/Forms/TextStyle.h"
 #include <QMap>
 
 class ColorButton;

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/Forms/WindowForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -15,12 +16,12 @@ constexpr int handleRole = Qt::UserRole;
 
 QString titleOf(const QvxWindowInfo& window)
 {
-    return QString::fromWCharArray(window.mTitle.getString());
+    return toQString(window.mTitle);
 }
 
 QString labelOf(const QvxWindowInfo& window)
 {
-    const QString program = QString::fromWCharArray(window.mProcessName.getString());
+    const QString program = toQString(window.mProcessName);
     const QString title = titleOf(window).simplified();
     return program.isEmpty() ? title : QStringLiteral("%1 (%2)").arg(title, program);
 }

@@ -168,14 +168,16 @@ TEST_F(StreamSettings, APlatformTargetKeepsItsAccountAndLimitsItsTitle)
     settings.setStreamProfileInfo2Title("1", "Title", "About", "UNLISTED");
     open();
     useMenu("actionEdit", [](QWidget& form) {
-        find<QPlainTextEdit>(form, "lineEditTitle").setPlainText(QString(150, 'x'));
+        auto& title = find<QPlainTextEdit>(form, "lineEditTitle");
+        title.moveCursor(QTextCursor::Start);
+        title.insertPlainText(QString(150, 'x'));
         EXPECT_TRUE(visibleText(form).contains("(100/100)"));
         screenshot(form, "target-youtube");
         click(form, "btnOk");
     });
     const StreamProfileInfo2 target = settings.getStreamProfileInfo2("1");
     EXPECT_EQ(target.displayName(), "YouTube(Channel)");
-    EXPECT_EQ(target.title, QString(100, 'x'));
+    EXPECT_EQ(target.title, QString(95, 'x') + "Title");
     EXPECT_EQ(target.privacy, "UNLISTED");
 }
 

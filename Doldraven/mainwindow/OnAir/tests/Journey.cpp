@@ -19,11 +19,6 @@ void letRun(std::chrono::milliseconds time)
     loop.exec();
 }
 
-void require(const std::function<bool()>& condition, const char* what)
-{
-    if (!uitest::waitFor(condition, 40s)) throw std::runtime_error(std::string("Waited in vain for ") + what);
-}
-
 void waitUntilUsable(const RunningApp& app, const char* controlName)
 {
     const QWidget& control = app.find(controlName);
@@ -45,12 +40,6 @@ QWidget& waitForDialog(const QString& textOrName)
     // Only the screenshots need this, and a notice may be gone before a busy display has shown it.
     std::ignore = QTest::qWaitForWindowExposed(found, 2000);
     return *found;
-}
-
-void clickRow(const QWidget& root, const char* listName, int row)
-{
-    auto& list = uitest::find<QListWidget>(root, listName);
-    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row)).center());
 }
 
 void startRecording(const RunningApp& app)

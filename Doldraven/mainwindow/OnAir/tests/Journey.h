@@ -8,8 +8,11 @@
 #include "Doldraven/mainwindow/tests/RunningApp.h"
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
+#include "tests/ui/UiTest.h"
 
 namespace journey {
+
+using uitest::require;
 
 using namespace std::chrono_literals;
 
@@ -31,12 +34,10 @@ struct MicrophoneTone {
 // Runs the event loop for this long.
 void letRun(std::chrono::milliseconds time);
 // These throw when the wait times out.
-void require(const std::function<bool()>& condition, const char* what);
 void waitUntilUsable(const RunningApp& app, const char* controlName);
 // Waits for a visible dialog that shows this text, or has this object name.
 QWidget& waitForDialog(const QString& textOrName);
 
-void clickRow(const QWidget& root, const char* listName, int row);
 void startRecording(const RunningApp& app);
 // Returns when the file is complete.
 void stopRecording(const RunningApp& app);

@@ -154,6 +154,26 @@ TEST_P(FullDisk, FinishesTheFileAndGoesOnInTheNewFolder)
     expectPlaysToItsEnd(app.recordings().first(), Qt::red);
 }
 
+TEST(Recording, IsNotReportedAsSavedWhenItsEndCannotBeWritten)
+{
+    const SmallDisk disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "may not mount";
+    const MicrophoneTone tone;
+    const RunningApp app(chooseFormat);
+    settings().setSnapshotPath(disk.path());
+    fillScene(app, Qt::red);
+    RecordControl& record = app.window().onAir().record();
+    startRecording(app);
+    waitUntilOnDisk(record.path());
+
+    // No event is processed in between, so the window is already stopping when it learns of the failure.
+    disk.leaveFree(0);
+    record.finish();
+
+    waitForDialog("could not be saved completely");
+    expectPlaysToItsEnd(record.path(), Qt::red);
+}
+
 TEST(Recording, SaysWhyItCannotStartOrGoOn)
 {
     const RunningApp app;

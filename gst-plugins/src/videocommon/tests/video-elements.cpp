@@ -193,6 +193,12 @@ TEST_F(VideoElements, ChromaKeyFollowsItsPlateSizeAndMask)
         key.set("uniforms", "u,max-h=1,max-s=1,max-v=1");
         EXPECT_TRUE(key.reachesAlpha(green, length == everywhere.size())) << length;
     }
+    // The screen must not show for a single frame while its plate is replaced, nor after a bad one.
+    writePlate("again.png", green);
+    for (const char* plate : {"again.png", "missing.png"}) {
+        key.set("origin-bg1", plate);
+        for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(key.process(green).at(0) >> 24, 0u) << plate;
+    }
     writePlate("red.png", red);
     key.set("origin-bg1", "red.png");
     EXPECT_TRUE(key.reachesAlpha(green, true));

@@ -129,6 +129,31 @@ TEST(VideoEffects, KeyFromACapturedPlateIntoARecording)
                  readPicture(shot).at(subjectX, y) & 0xffffff, 12);
 }
 
+TEST(VideoEffects, SuperResolutionKeepsTheCrop)
+{
+    RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);
+    ASSERT_TRUE(shown.moves());
+    const std::uint32_t yellow = shown.yellow();
+    Graph::Mixer::QvxVideoOverlayInfo overlay;
+    ASSERT_EQ(shown.graph.getVideoOverlayInfo(shown.id, overlay), SUCCESS);
+    overlay.mCropLeft = size.mWidth / 8; // leaves the second of the eight bars
+    overlay.mCropRight = size.mWidth * 6 / 8;
+    ASSERT_EQ(shown.graph.setVideoOverlayInfo(shown.id, overlay), SUCCESS);
+    const auto showsOnlyThatBar = [&] {
+        const Picture picture = grab(shown.tee);
+        return isNear(picture.at(60, 120), yellow) && isNear(picture.at(580, 120), yellow);
+    };
+    ASSERT_TRUE(within(patience, showsOnlyThatBar));
+
+    QvxSuperResolutionVideoProcessor larger;
+    larger.outputWidth = 1280;
+    larger.outputHeight = 960;
+    QvxVideoProcessorParam param;
+    ASSERT_EQ(param.enableProcessor(larger), SUCCESS);
+    ASSERT_EQ(shown.controller().setVideoProcessorParam(param), SUCCESS);
+    for (int frame = 0; frame < 20; ++frame) ASSERT_TRUE(showsOnlyThatBar()) << frame;
+}
+
 TEST(VideoEffects, SwitchOnAndOffOneByOneWhileTheCameraRuns)
 {
     RunningGraph shown(cameraSource(devices().at(0), VIDEO_FORMAT_YUY2, size), size);

@@ -84,12 +84,13 @@ void setSticker(GstElement* element, const EffectPlace&, const QvxVideoProcessor
         vc::text::toUtf8(static_cast<const QvxVideoFaceStickerProcessor&>(values).stickerFile.getString());
     const auto* const shown = static_cast<const char*>(g_object_get_data(G_OBJECT(element), shownKey));
     if (shown && path == shown) return;
-    g_object_set_data_full(G_OBJECT(element), shownKey, g_strdup(path.c_str()), g_free);
+    g_object_set_data(G_OBJECT(element), shownKey, nullptr); // a sticker that fails to load is tried again
 
     g_object_set(element, "remove-effect", id, nullptr);
     StickerEffectCfgParser::Effects parts;
     if (StickerEffectCfgParser::getParsedStructure(id, vc::text::toWide(path), parts) != SUCCESS) return;
     for (const auto& part : parts) g_object_set(element, "effect-cfg", part.get(), nullptr);
+    g_object_set_data_full(G_OBJECT(element), shownKey, g_strdup(path.c_str()), g_free);
 }
 
 // --- Perspective -------------------------------------------------------------------------------------------

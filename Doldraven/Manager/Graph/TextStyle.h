@@ -3,6 +3,7 @@
 #include <QColor>
 #include <QImage>
 #include <QString>
+#include <qvxsdk/Source/QvxTextParam.h>
 
 class DeviceSettingController;
 
@@ -16,6 +17,8 @@ struct TextStyle {
 
     static TextStyle load(const DeviceSettingController& settings);
     void store(DeviceSettingController& settings) const;
+    // The text on an image of the size `area`.
+    QVXSDK::Source::QvxTextParam toParam(QSize area) const;
     // The text as the scene shows it on `canvas`, reduced to about `width` pixels. Transparent elsewhere.
     QImage render(QSize canvas, int width) const;
     // The largest size, up to the current one, at which the text fits `canvas` without wrapping.

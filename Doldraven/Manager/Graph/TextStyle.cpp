@@ -1,33 +1,40 @@
-#include "Doldraven/UiController/Sources/Forms/TextStyle.h"
+#include "Doldraven/Manager/Graph/TextStyle.h"
+#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
-#include <qvxsdk/Source/QvxTextParam.h>
 
 namespace {
 
-QVXSDK::Source::QvxTextParam toParam(const TextStyle& style, int fontSize, QSize area)
+// Older settings hold the face as a number.
+QString storedFace(const DeviceSettingController& settings)
 {
-    QVXSDK::Source::QvxTextParam param;
-    param.mSize = {area.width(), area.height()};
-    param.mText.setString(qUtf8Printable(style.text));
-    param.mFontFamily.setString(qUtf8Printable(style.family));
-    param.mFontStyle.setString(qUtf8Printable(style.face));
-    param.mFontSize = fontSize;
-    param.mTextColor = {style.color.red(), style.color.green(), style.color.blue(), 255};
-    param.mHorizontalAlignment = style.alignment;
-    param.mVerticalAlignment = 1;
-    return param;
+    static const QMap<int, QString> numberedFaces{
+        {1, "Regular"}, {2, "Bold"}, {4, "Italic"}, {6, "Bold Italic"}};
+    const QString name = settings.getTextSourceFontStyleString();
+    return name.isEmpty() ? numberedFaces.value(settings.getTextSourceFontStyle()) : name;
 }
 
 } // namespace
 
+QVXSDK::Source::QvxTextParam TextStyle::toParam(QSize area) const
+{
+    constexpr int alignCenter = 1;
+    QVXSDK::Source::QvxTextParam param;
+    param.mSize = {area.width(), area.height()};
+    param.mText = toQvxString(text);
+    param.mFontFamily = toQvxString(family);
+    param.mFontStyle = toQvxString(face);
+    param.mFontSize = size;
+    param.mTextColor = {color.red(), color.green(), color.blue(), 255};
+    param.mHorizontalAlignment = alignment;
+    param.mVerticalAlignment = alignCenter;
+    return param;
+}
+
 TextStyle TextStyle::load(const DeviceSettingController& settings)
 {
-    return {settings.getTextSource(),
-            settings.getTextSourceFamily(),
-            settings.getTextSourceFontStyleString(),
-            settings.getTextSourceSize(),
-            settings.getTextSourceColor(),
-            settings.getTextSourceHorizontalAlignment()};
+    return {settings.getTextSource(),      settings.getTextSourceFamily(),
+            storedFace(settings),          settings.getTextSourceSize(),
+            settings.getTextSourceColor(), settings.getTextSourceHorizontalAlignment()};
 }
 
 void TextStyle::store(DeviceSettingController& settings) const
@@ -47,7 +54,8 @@ QImage TextStyle::render(QSize canvas, int width) const
     const int fontSize = std::max(1, size * width / canvas.width());
     const QSize area = canvas * (double(fontSize) / size);
 
-    const auto param = toParam(*this, fontSize, area);
+    auto param = toParam(area);
+    param.mFontSize = fontSize;
 
     QVXSDK::QvxImage image;
     if (param.getTextImage(image) != QVXSDK::SUCCESS) return {};
@@ -62,7 +70,7 @@ int TextStyle::unwrappedSize(QSize canvas) const
     // Glyph advances are rounded, so the width is not exactly proportional to the size.
     constexpr double usableShare = 0.96;
     int width = 0, height = 0;
-    toParam(*this, size, canvas).getTextSize(width, height);
+    toParam(canvas).getTextSize(width, height);
     if (canvas.isEmpty() || width <= 0 || height <= 0) return size;
     const double room = std::min(double(canvas.width()) / width, double(canvas.height()) / height);
     return std::min(size, int(size * room * usableShare));

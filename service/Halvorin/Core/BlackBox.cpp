@@ -1,0 +1,168 @@
+#include "service/Halvorin/Core/BlackBox.h"
+#include "platform/tasks/queue.h"
+#include "service/Halvorin/Core/PathManager.h"
+#include <QDateTime>
+#include <QDir>
+#include <QRegularExpression>
+
+namespace {
+
+constexpr qint64 partSize = 1 << 20;
+constexpr int keptFiles = 9;
+// Lines that come in a burst share one write, and only the first of them wakes the writer.
+constexpr std::chrono::milliseconds writeDelay(5);
+
+QFileInfoList logsNewestFirst(const QString& folder)
+{
+    return QDir(folder).entryInfoList({"*.log"}, QDir::Files, QDir::Time);
+}
+
+QString masked(QString text)
+{
+    static const std::pair<QRegularExpression, QString> rules[] = {
+        {QRegularExpression(R"(\b(?!(127\.0\.0\.1|0\.0\.0\.0))(?:[0-9]{1,3}\.){3}[0-9]{1,3}\b)"),
+         "xxx.xxx.xxx.xxx"},
+        {QRegularExpression(R"(([a-zA-Z]:\\Users\\)([^\\\s]+))"), "\\1***"},
+        {QRegularExpression(R"((\/Users\/|\/home\/)([^\/\s]+))"), "\\1***"}};
+    for (const auto& [pattern, replacement] : rules) text.replace(pattern, replacement);
+    return text;
+}
+
+} // namespace
+
+// Appends lines to the files of one run, on a thread of its own.
+class BlackBox::Writer {
+public:
+    explicit Writer(const QString& folder)
+        : m_baseName(folder + "/WR_" + QDateTime::currentDateTime().toString("yyyyMMdd_hhmmss"))
+    {
+    }
+    ~Writer()
+    {
+        m_thread.stop();
+        flush();
+    }
+
+    void append(QByteArray line)
+    {
+        const std::lock_guard lock(m_pendingMutex);
+        if (m_pending.empty()) m_thread.post([this] { flush(); }, writeDelay);
+        m_pending.push_back(std::move(line));
+    }
+
+    // Writes the pending lines and returns the path of the current file, if there is one.
+    QString flush()
+    {
+        const std::lock_guard lock(m_fileMutex);
+        for (const QByteArray& line : takePending()) {
+            if (m_file.isOpen() && m_file.pos() >= partSize) {
+                m_file.close();
+                ++m_part;
+            }
+            if (m_file.isOpen() || open()) m_file.write(line);
+        }
+        if (!m_file.isOpen()) return {};
+        m_file.flush();
+        return m_file.fileName();
+    }
+
+private:
+    std::vector<QByteArray> takePending()
+    {
+        const std::lock_guard lock(m_pendingMutex);
+        return std::exchange(m_pending, {});
+    }
+
+    bool open()
+    {
+        m_file.setFileName(m_baseName + (m_part > 1 ? "_part" + QString::number(m_part) : "") + ".log");
+        return m_file.open(QIODevice::Append);
+    }
+
+    const QString m_baseName;
+    std::mutex m_pendingMutex;
+    std::vector<QByteArray> m_pending;
+    std::mutex m_fileMutex;
+    QFile m_file;
+    int m_part = 1;
+    vc::tasks::Queue m_thread;
+};
+
+// Never destroyed: other threads may log while the process exits.
+BlackBox& BlackBox::instance()
+{
+    static BlackBox& log = *new BlackBox;
+    return log;
+}
+
+BlackBox::BlackBox() = default;
+BlackBox::~BlackBox() = default;
+
+void BlackBox::init(const IPathManager& paths, bool verbose)
+{
+    const QString folder = paths.getLogsDirectory();
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_folder.isEmpty()) return;
+        m_folder = folder;
+        m_verbose = verbose;
+        m_writer = std::make_shared<Writer>(folder);
+    }
+    for (const QFileInfo& old : logsNewestFirst(folder).mid(keptFiles))
+        if (QFile::remove(old.filePath())) qDebug() << "[BlackBox] Pruned old log:" << old.fileName();
+    qDebug() << "[BlackBox] Service INITIALIZED in" << folder << "(Verbose:" << verbose << ")";
+}
+
+void BlackBox::write(QtMsgType type, const QString& message)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_writer || (type == QtDebugMsg && !m_verbose)) return;
+    const QTime now = QTime::currentTime();
+    char prefix[32];
+    std::snprintf(prefix, sizeof prefix, "[%02d:%02d:%02d.%03d] %c: ", now.hour(), now.minute(), now.second(),
+                  now.msec(), levelLetter(type));
+    m_writer->append(prefix + message.toUtf8() + '\n');
+}
+
+char BlackBox::levelLetter(QtMsgType type)
+{
+    switch (type) {
+    case QtInfoMsg:
+        return 'I';
+    case QtWarningMsg:
+        return 'W';
+    case QtCriticalMsg:
+        return 'C';
+    case QtFatalMsg:
+        return 'F';
+    default:
+        return 'D';
+    }
+}
+
+QString BlackBox::readLogs(int maxKb, bool mask) const
+{
+    std::unique_lock lock(m_mutex);
+    const QString folder = m_folder;
+    const std::shared_ptr<Writer> writer = m_writer;
+    lock.unlock();
+    if (folder.isEmpty()) return "Error: BlackBox not initialized";
+
+    QString path = writer ? writer->flush() : QString();
+    if (path.isEmpty()) path = logsNewestFirst(folder).value(0).filePath();
+    if (path.isEmpty()) return "Error: No log files found";
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) return "Error: Could not open log file for reading";
+    const qint64 limit = maxKb * qint64(1024), offset = std::max<qint64>(0, file.size() - limit);
+    if (!file.seek(offset)) return "Error: Could not seek log file";
+    QByteArray tail = file.read(limit);
+    if (offset > 0) tail.remove(0, tail.indexOf('\n') + 1);
+    return mask ? masked(tail) : QString(tail);
+}
+
+void BlackBox::shutdown()
+{
+    std::unique_lock lock(m_mutex);
+    const std::shared_ptr<Writer> writer = std::move(m_writer);
+    lock.unlock();
+}

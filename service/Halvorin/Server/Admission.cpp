@@ -1,0 +1,62 @@
+#include "service/Halvorin/Server/Admission.h"
+#include <QCryptographicHash>
+#include <QNetworkInterface>
+#include <QTimer>
+#include <QWebSocket>
+#include <QWebSocketCorsAuthenticator>
+#include <QWebSocketServer>
+#include <openssl/crypto.h>
+
+static constexpr char deadlineName[] = "identifyDeadline";
+
+// Names are not resolved, nor compared with the Host header: a foreign site can point its own name at this
+// machine.
+bool Admission::isAllowedOrigin(const QString& origin)
+{
+    if (origin.isEmpty()) return true;
+    const QUrl url(origin, QUrl::StrictMode);
+    if (url.scheme() == "file") return true; // an app's web view; for a local page, browsers send "null"
+    const QString host = url.host(), machine = QSysInfo::machineHostName().toLower();
+    if (host == "localhost" || host == machine || host == machine + ".local") return true;
+    const QHostAddress address(host);
+    return address.isLoopback() || (!address.isNull() && QNetworkInterface::allAddresses().contains(address));
+}
+
+void Admission::refuseForeignOrigins(QWebSocketServer& server)
+{
+    QObject::connect(
+        &server, &QWebSocketServer::originAuthenticationRequired, [](QWebSocketCorsAuthenticator* request) {
+            request->setAllowed(isAllowedOrigin(request->origin()));
+            if (!request->allowed())
+                qWarning() << "Refused a connection from the web page" << request->origin().left(200);
+        });
+}
+
+void Admission::restrict(QWebSocket& socket, std::chrono::milliseconds timeout)
+{
+    socket.setMaxAllowedIncomingFrameSize(largestUnidentifiedMessage);
+    socket.setMaxAllowedIncomingMessageSize(largestUnidentifiedMessage);
+    auto* deadline = new QTimer(&socket);
+    deadline->setObjectName(deadlineName);
+    deadline->setSingleShot(true);
+    deadline->callOnTimeout(&socket, [&socket] {
+        socket.close();
+        socket.abort(); // a peer that does not read would keep an orderly close waiting
+    });
+    deadline->start(timeout);
+}
+
+void Admission::admit(QWebSocket& socket)
+{
+    socket.setMaxAllowedIncomingFrameSize(QWebSocket::maxIncomingFrameSize());
+    socket.setMaxAllowedIncomingMessageSize(QWebSocket::maxIncomingMessageSize());
+    if (auto* deadline = socket.findChild<QTimer*>(deadlineName)) deadline->stop();
+}
+
+// Digests have one length, so the time does not reveal the length of the secret either.
+bool Admission::secretsEqual(const QString& given, const QString& expected)
+{
+    const QByteArray one = QCryptographicHash::hash(given.toUtf8(), QCryptographicHash::Sha256);
+    const QByteArray other = QCryptographicHash::hash(expected.toUtf8(), QCryptographicHash::Sha256);
+    return CRYPTO_memcmp(one.data(), other.data(), one.size()) == 0;
+}

@@ -1,0 +1,25 @@
+// Marks the one running service of this user. The mark is gone when the process ends, even by kill -9.
+#pragma once
+#include <QObject>
+#include <memory>
+
+class InstanceLock : public QObject {
+    Q_OBJECT
+public:
+    InstanceLock();
+    ~InstanceLock() override;
+
+    bool isHeldByAnother() const;
+    // Why the mark could be neither set nor found; empty normally.
+    QString error() const;
+    // Makes the running service emit startedAgain.
+    void notifyHolder() const;
+
+signals:
+    void startedAgain();
+
+private:
+    struct Data;
+    std::unique_ptr<Data> m_data;
+    int m_error = 0;
+};
