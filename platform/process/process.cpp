@@ -103,9 +103,10 @@ std::vector<int> holders(const std::filesystem::path& file)
     return found;
 }
 
-bool startDetached(std::vector<std::string> command)
+// Returns the id of the new process, or 0.
+static pid_t spawn(std::vector<std::string> command, const std::filesystem::path& folder)
 {
-    if (command.empty()) return false;
+    if (command.empty()) return 0;
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -120,13 +121,45 @@ bool startDetached(std::vector<std::string> command)
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&files, folder.c_str());
     pid_t child = 0;
     const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
-    if (error) return false;
-    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
-    return true;
+    return error ? 0 : child;
+}
+
+Child::Child(std::vector<std::string> command, const std::filesystem::path& folder)
+    : id_(spawn(std::move(command), folder))
+{
+}
+
+Child::~Child()
+{
+    // Somebody must wait for it, or it leaves a zombie.
+    if (started() && !exitStatus()) std::thread([id = id_] { waitpid(id, nullptr, 0); }).detach();
+}
+
+std::optional<int> Child::exitStatus()
+{
+    int status = 0;
+    if (started() && !exitStatus_ && waitpid(id_, &status, WNOHANG) == id_)
+        exitStatus_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    return exitStatus_;
+}
+
+std::vector<std::string> Child::commandLine() const
+{
+    std::vector<std::string> words;
+    if (!started() || exitStatus_) return words;
+    std::ifstream file("/proc/" + std::to_string(id_) + "/cmdline");
+    for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
+    return words;
+}
+
+bool startDetached(std::vector<std::string> command, const std::filesystem::path& folder)
+{
+    return Child(std::move(command), folder).started();
 }
 
 } // namespace vc::process

@@ -8,6 +8,10 @@
 #include "service/Halvorin/Startup/InstanceLock.h"
 #include "service/Halvorin/Startup/MessageHandler.h"
 #include "service/Halvorin/Station/StationController.h"
+#include "service/Halvorin/Ui/SystemTrayManager.h"
+#include "service/Halvorin/Ui/TranslationManager.h"
+#include "ui/Look.h"
+#include "ui/MessageDialog.h"
 #include <QApplication>
 #include <QDateTime>
 #include <QFile>
@@ -36,13 +40,41 @@ void writeCollisionLog(const IPathManager& paths)
                    .toUtf8());
 }
 
+void prepareWindows()
+{
+    Look::apply();
+    QApplication::setWindowIcon(SystemTrayManager::logo());
+    const QString language = ConfigRepository::instance().getAppLanguage();
+    qDebug() << "Saved language from config:" << language;
+    TranslationManager::instance().loadLanguage(language == "default" ? QString() : language);
+}
+
 int refuseSecondStart(const InstanceLock& instance, const IPathManager& paths)
 {
     writeCollisionLog(paths);
     const QStringList arguments = QCoreApplication::arguments();
     if (arguments.contains("--silent") || arguments.contains("--minimum")) return 0;
-    instance.notifyHolder();
+    // Without a tray, starting the program again is the only way back to its window.
+    if (!QSystemTrayIcon::isSystemTrayAvailable()) {
+        instance.notifyHolder();
+        return 0;
+    }
+    prepareWindows();
+    MessageDialog::inform(nullptr, QObject::tr("DESKTOP_SERVICE_MULTIPLE_INSTANCE_DIALOG_TITLE"),
+                          QObject::tr("DESKTOP_SERVICE_MULTIPLE_INSTANCE_DIALOG_MESSAGE")
+                              .replace("Halvorin", QObject::tr("DESKTOP_SERVICE_TITLE")));
     return 0;
+}
+
+void openFirstWindows(SystemTrayManager& tray)
+{
+    if (QCoreApplication::arguments().contains("--minimum")) {
+        qInfo("--minimum detected. Starting silently in system tray.");
+        return;
+    }
+    const ConfigRepository& config = ConfigRepository::instance();
+    if (config.isShowMainWindow() || !QSystemTrayIcon::isSystemTrayAvailable()) tray.showMainWindow();
+    if (config.isShowMockWindow()) tray.showMockClient();
 }
 
 int serve(const InstanceLock& instance)
@@ -55,7 +87,13 @@ int serve(const InstanceLock& instance)
     });
 
     StationController controller;
+    // The server listens while the windows are built; its signals wait for the event loop.
     controller.start();
+    prepareWindows();
+    SystemTrayManager tray(controller);
+    tray.show();
+    QObject::connect(&instance, &InstanceLock::startedAgain, &tray, &SystemTrayManager::showMainWindow);
+    openFirstWindows(tray);
     return QApplication::exec();
 }
 
