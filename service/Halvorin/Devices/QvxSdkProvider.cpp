@@ -29,6 +29,7 @@ QJsonArray listHolders()
 
 QvxSdkProvider::QvxSdkProvider()
 {
+    connect(this, &QvxSdkProvider::guiTasksPosted, this, &QvxSdkProvider::runGuiTasks, Qt::QueuedConnection);
     m_settleTimer.setSingleShot(true);
     connect(&m_settleTimer, &QTimer::timeout, this, &QvxSdkProvider::refreshDeviceList);
     m_deviceThread.post([this] {
@@ -58,7 +59,18 @@ QvxSdkProvider::~QvxSdkProvider()
 
 void QvxSdkProvider::postToGui(std::function<void()> task)
 {
-    QMetaObject::invokeMethod(this, std::move(task), Qt::QueuedConnection);
+    std::unique_lock lock(m_guiTasksMutex);
+    m_guiTasks.push_back(std::move(task));
+    lock.unlock();
+    emit guiTasksPosted({});
+}
+
+void QvxSdkProvider::runGuiTasks()
+{
+    std::unique_lock lock(m_guiTasksMutex);
+    const auto tasks = std::exchange(m_guiTasks, {});
+    lock.unlock();
+    for (const auto& task : tasks) task();
 }
 
 template <class T>

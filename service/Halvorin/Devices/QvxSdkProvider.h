@@ -6,6 +6,7 @@
 #include <set>
 
 class QvxSdkProvider : public IDeviceProvider {
+    Q_OBJECT
 public:
     QvxSdkProvider();
     ~QvxSdkProvider() override;
@@ -19,11 +20,19 @@ public:
     void startMonitoring(const QString& deviceId) override;
     void stopMonitoring(const QString& deviceId) override;
 
+signals:
+    void guiTasksPosted(QPrivateSignal);
+
 private:
     // Runs `work` on the device thread and passes its result to `reply` on the GUI thread.
     template <class T>
     void ask(std::function<T()> work, Reply<T> reply);
+
+    // The tasks pass through a lock of ours, because ThreadSanitizer cannot see the one in Qt's event queue.
     void postToGui(std::function<void()> task);
+    void runGuiTasks();
+    std::mutex m_guiTasksMutex;
+    std::vector<std::function<void()>> m_guiTasks;
 
     // GUI thread.
     void refreshDeviceList();

@@ -76,12 +76,9 @@ void WSServerManager::stop()
 
 void WSServerManager::updateServerPort(quint16 port)
 {
-    const auto restart = [this, port] {
-        m_port = port;
-        stop();
-        start();
-    };
-    QMetaObject::invokeMethod(this, restart, Qt::QueuedConnection);
+    m_port = port;
+    stop();
+    start();
 }
 
 void WSServerManager::onNewConnection()

@@ -21,7 +21,7 @@ public:
 
     bool start();
     void stop();
-    // Closes all clients and listens on the new port. This one may be called from any thread.
+    // Closes all clients and listens on the new port.
     void updateServerPort(quint16 port);
 
     void broadcastEvent(const QString& eventType, const QJsonObject& eventData);

@@ -57,23 +57,26 @@ void StationController::start()
 void StationController::initServer()
 {
     using Server = WSServerManager;
-    m_server = new Server(ConfigRepository::instance().getServerPort().toUShort());
-    m_server->moveToThread(&m_serverThread);
-    connect(&m_serverThread, &QThread::started, m_server, &Server::start);
-    connect(&m_serverThread, &QThread::finished, m_server, &QObject::deleteLater);
+    auto* const server = new Server(ConfigRepository::instance().getServerPort().toUShort());
+    server->moveToThread(&m_serverThread);
+    connect(&m_serverThread, &QThread::started, server, &Server::start);
+    connect(&m_serverThread, &QThread::finished, server, &QObject::deleteLater);
 
-    connect(m_server, &Server::serverStarted, this, &StationController::onServerStarted);
-    connect(m_server, &Server::serverError, this, &StationController::handleWSServerError);
-    connect(m_server, &Server::clientIdentified, this, &StationController::onClientIdentified);
-    connect(m_server, &Server::clientDisconnected, this, &StationController::onClientDisconnected);
-    connect(m_server, &Server::messageReceived, this, &StationController::handleWSMessage);
-    connect(m_server, &Server::subscriptionCountChanged, this,
+    connect(server, &Server::serverStarted, this, &StationController::onServerStarted);
+    connect(server, &Server::serverError, this, &StationController::handleWSServerError);
+    connect(server, &Server::clientIdentified, this, &StationController::onClientIdentified);
+    connect(server, &Server::clientDisconnected, this, &StationController::onClientDisconnected);
+    connect(server, &Server::messageReceived, this, &StationController::handleWSMessage);
+    connect(server, &Server::subscriptionCountChanged, this,
             &StationController::handleSubscriptionCountChanged);
 
-    connect(m_dispatcher.get(), &ActionDispatcher::requestSubscribe, m_server, &Server::subscribe);
-    connect(m_dispatcher.get(), &ActionDispatcher::requestUnsubscribe, m_server, &Server::unsubscribe);
-    connect(m_dispatcher.get(), &ActionDispatcher::actionFinished, m_server,
-            [server = m_server](const QString& clientId, const QString& type, const QJsonObject& result) {
+    connect(this, &StationController::requestBroadcast, server, &Server::broadcastEvent);
+    connect(this, &StationController::requestTick, server, &Server::processTicks);
+    connect(this, &StationController::requestPort, server, &Server::updateServerPort);
+    connect(m_dispatcher.get(), &ActionDispatcher::requestSubscribe, server, &Server::subscribe);
+    connect(m_dispatcher.get(), &ActionDispatcher::requestUnsubscribe, server, &Server::unsubscribe);
+    connect(m_dispatcher.get(), &ActionDispatcher::actionFinished, server,
+            [server](const QString& clientId, const QString& type, const QJsonObject& result) {
                 server->sendMessage(clientId, type + "_RESULT", result);
             });
 
@@ -83,7 +86,7 @@ void StationController::initServer()
 
 void StationController::updateServerPort(quint16 port)
 {
-    if (m_server) m_server->updateServerPort(port);
+    emit requestPort(port);
 }
 
 void StationController::onServerStarted(quint16 port)
@@ -150,7 +153,7 @@ void StationController::onClientIdentified(const QString& clientId, const QStrin
     qInfo() << "StationController: New peer identified -" << labels.last() << "[" << deviceId << "]";
     emit clientsChanged(labels);
     emit clientConnected(deviceName);
-    broadcast("CLIENT_CONNECTED", {{"name", deviceName}, {"ip", address}});
+    emit requestBroadcast("CLIENT_CONNECTED", {{"name", deviceName}, {"ip", address}});
 }
 
 void StationController::onClientDisconnected(const QString& clientId)
@@ -185,8 +188,7 @@ void StationController::onPollTimerTick()
 {
     QJsonObject data;
     m_dispatcher->collectSubscribedData(data);
-    if (data.isEmpty()) return;
-    QMetaObject::invokeMethod(m_server, [server = m_server, data] { server->processTicks(data); });
+    if (!data.isEmpty()) emit requestTick(data);
 }
 
 void StationController::onAppListChanged()
@@ -195,19 +197,12 @@ void StationController::onAppListChanged()
     for (const AppInfo& app : m_apps->getAllApps())
         apps.append(QJsonObject{
             {"id", app.id}, {"name", app.name}, {"icon", app.iconBase64}, {"isManual", app.isManual}});
-    broadcast("APP_LIST_CHANGED", {{"apps", apps}});
+    emit requestBroadcast("APP_LIST_CHANGED", {{"apps", apps}});
 }
 
 void StationController::announceDevice(const QString& event, const QString& state, const QString& deviceId)
 {
     m_devices->getDeviceList([=, this](const QJsonArray& devices) {
-        broadcast(event, {{"devices", devices}, {"state", state}, {"id", deviceId}});
+        emit requestBroadcast(event, {{"devices", devices}, {"state", state}, {"id", deviceId}});
     });
-}
-
-void StationController::broadcast(const QString& event, const QJsonObject& data)
-{
-    if (!m_serverRunning) return;
-    QMetaObject::invokeMethod(m_server,
-                              [server = m_server, event, data] { server->broadcastEvent(event, data); });
 }

@@ -15,7 +15,6 @@
 class ActionDispatcher;
 class AppListManager;
 class IDeviceProvider;
-class WSServerManager;
 
 class StationController : public QObject {
     Q_OBJECT
@@ -52,6 +51,11 @@ signals:
     void clientConnected(const QString& deviceName);
     void actionLogged(const QString& line);
 
+    // Queued to the server's thread.
+    void requestBroadcast(const QString& eventType, const QJsonObject& eventData);
+    void requestTick(const QJsonObject& data);
+    void requestPort(quint16 port);
+
 private:
     struct Client {
         QString id, name, address;
@@ -68,7 +72,6 @@ private:
     void onPollTimerTick();
     void onAppListChanged();
     void announceDevice(const QString& event, const QString& state, const QString& deviceId);
-    void broadcast(const QString& event, const QJsonObject& data);
 
     SystemPathManager m_paths;
     std::unique_ptr<AppListManager> m_apps;
@@ -76,7 +79,6 @@ private:
     std::unique_ptr<ActionDispatcher> m_dispatcher;
 
     QThread m_serverThread;
-    WSServerManager* m_server = nullptr; // deleted on its thread when that ends
     bool m_serverRunning = false;
     quint16 m_serverPort = 0;
     QString m_serverError;
