@@ -110,7 +110,7 @@ void AppDownloadWindow::enter(State state, const QString& reason)
 {
     m_state = state;
     const bool downloaded = state == State::Complete || state == State::Installing;
-    if (state != State::Failed) downloadInfo(downloaded ? 100 : 0, {}, {});
+    downloadInfo(downloaded ? 100 : 0, {}, {});
     setTitle(downloaded               ? tr("DESKTOP_DOWNLOAD_FIN")
              : state == State::Failed ? tr("DESKTOP_DOWNLOAD_FAILED")
                                       : tr("DESKTOP_FW_DOWNLOADING"));

@@ -75,9 +75,11 @@ void MainWindow::buildServerRows(QBoxLayout* column)
 {
     QHBoxLayout* row = addCaptionedRow(column, "labelStatusTitle", tr("DESKTOP_SERVICE_SERVER_STATUS"));
     m_status = addLabel(row, "labelStatusValue", tr("DESKTOP_SERVICE_SERVER_DISCONNECTED"), "companionError");
-    m_error = addLabel(row, "labelStatusErrorMsg", {}, "companionError");
+    row->addStretch();
+    m_error = addLabel(column, "labelStatusErrorMsg", {}, "companionError");
     m_error->setWordWrap(true);
-    row->setStretchFactor(m_error, 1);
+    m_error->setIndent(captionWidth + row->spacing());
+    m_error->hide();
 
     row = addCaptionedRow(column, "labelIPTitle", tr("DESKTOP_SERVICE_SERVER_IP"));
     m_addresses = addLabel(row, "labelIPValue");
@@ -138,8 +140,8 @@ void MainWindow::buildPairing(QBoxLayout* column)
     addLabel(texts, "labelQRCodeTitle_2", tr("DESKTOP_SERVICE_SERVER_DESC"))->setWordWrap(true);
     texts->addStretch();
     m_qrCode = Build::add<QrCodeLabel>(row, "labelQRCode", "Hex1F1F1F");
-    // Three pixels a module for the pairing text of a computer with several addresses.
-    m_qrCode->setFixedSize(224, 224);
+    // Four pixels a module for the usual pairing text, three with many addresses.
+    m_qrCode->setFixedSize(228, 228);
     addLine();
 }
 
@@ -166,7 +168,7 @@ void MainWindow::buildClients(QBoxLayout* column)
 
 void MainWindow::setServerStatus(bool running, quint16 port)
 {
-    if (running) m_error->clear();
+    if (running) m_error->hide();
     m_status->setText(running ? tr("DESKTOP_SERVICE_SERVER_CONNECTED")
                               : tr("DESKTOP_SERVICE_SERVER_DISCONNECTED"));
     Look::setClass(m_status, running ? "companionOk" : "companionError");
@@ -177,7 +179,9 @@ void MainWindow::setServerStatus(bool running, quint16 port)
 
 void MainWindow::setErrorMessage(const QString& message)
 {
-    if (!message.isEmpty()) m_error->setText('(' + message + ')');
+    if (message.isEmpty()) return;
+    m_error->setText('(' + message + ')');
+    m_error->show();
 }
 
 void MainWindow::setIpAddresses(const QStringList& addresses)

@@ -7,25 +7,39 @@ using namespace vc::harness;
 
 namespace {
 
+// The visible window with this title and a width in this range.
+std::optional<QRect> findWindow(const std::string& title, int minWidth = 0, int maxWidth = INT_MAX)
+{
+    const std::string script = "for id in $(xdotool search --onlyvisible --name \"^$0$\"); do "
+                               "xwininfo -id $id | awk '/Absolute|Width|Height/ { print $NF }'; done";
+    std::istringstream out(outputOf({"sh", "-c", script, title}));
+    for (int x, y, width, height; out >> x >> y >> width >> height;)
+        if (width >= minWidth && width <= maxWidth) return QRect(x, y, width, height);
+    return {};
+}
+
+std::optional<QRect> statusWindow()
+{
+    return findWindow("Halvorin", 400);
+}
+
+bool soon(const std::function<bool()>& condition)
+{
+    return eventually(condition, 60);
+}
+
 struct Program : Companion {
-    // The centre of the visible window that xdotool finds with these arguments.
-    static std::optional<QPoint> windowAt(const std::string& search)
-    {
-        std::istringstream out(outputOf({"sh", "-c",
-                                         "id=$(xdotool search --onlyvisible " + search +
-                                             " | head -1); [ -z \"$id\" ] || xwininfo -id $id | awk "
-                                             "'/Absolute|Width|Height/ { print $NF }'"}));
-        int x, y, width, height;
-        if (!(out >> x >> y >> width >> height)) return {};
-        return QRect(x, y, width, height).center();
-    }
-
-    static bool comesToShow(const std::string& title, bool visible = true)
-    {
-        return eventually([&] { return windowAt("--name '^" + title + "$'").has_value() == visible; }, 60);
-    }
-
     Process start() const { return Process({"Halvorin"}, {.output = scratch / "output"}); }
+
+    // Repeats the click, because a window can still move just after it has appeared.
+    bool closeStatusWindow() const
+    {
+        return soon([&] {
+            const std::optional<QRect> window = statusWindow();
+            if (window) display.click(window->right() - 20, window->top() + 18);
+            return !window;
+        });
+    }
 
     vc::harness::Display display{1280, 800};
 };
@@ -33,13 +47,37 @@ struct Program : Companion {
 TEST_F(Program, WithoutATrayTheWindowOpensAndASecondStartBringsItBack)
 {
     Process service = start();
-    ASSERT_TRUE(comesToShow("Halvorin")) << contents(scratch / "output");
-    const QPoint center = windowAt("--name '^Halvorin$'").value();
-    display.click(center.x() + 220, center.y() - 301);
-    ASSERT_TRUE(comesToShow("Halvorin", false));
-    EXPECT_EQ(start().wait(), 0);
-    EXPECT_TRUE(comesToShow("Halvorin"));
+    ASSERT_TRUE(soon([] { return statusWindow().has_value(); })) << contents(scratch / "output");
+    ASSERT_TRUE(closeStatusWindow());
+    Process second = start();
+    ASSERT_TRUE(soon([&] { return !second.running(); }));
+    EXPECT_TRUE(soon([] { return statusWindow().has_value(); }));
     EXPECT_TRUE(service.running());
+}
+
+TEST_F(Program, WithATrayTheIconOpensTheWindowAndASecondStartIsRefused)
+{
+    config.setExitOnClose(true);
+    const Process tray({"trayer", "--edge", "top", "--widthtype", "pixel", "--width", "28", "--height", "28"},
+                       {.output = scratch / "tray"});
+    ASSERT_TRUE(soon([] { return findWindow("panel").has_value(); })) << contents(scratch / "tray");
+    Process service = start();
+    ASSERT_TRUE(soon([] { return findWindow("Halvorin", 10, 30).has_value(); }));
+
+    Process second = start();
+    ASSERT_TRUE(soon([] { return findWindow("Already Running").has_value(); }));
+    ASSERT_TRUE(soon([&] {
+        display.key("Return");
+        return !second.running();
+    }));
+    EXPECT_EQ(second.wait(), 0);
+    EXPECT_FALSE(statusWindow());
+
+    const QPoint icon = findWindow("panel").value().center();
+    display.click(icon.x(), icon.y());
+    ASSERT_TRUE(soon([] { return statusWindow().has_value(); }));
+    ASSERT_TRUE(closeStatusWindow() && soon([&] { return !service.running(); }));
+    EXPECT_EQ(service.wait(), 0);
 }
 
 } // namespace

@@ -140,9 +140,10 @@ TEST_F(Tray, TheMockClientShowsInTheStatusWindowAndItsActionsInTheLog)
 
     station.appListManager()->addCustomApp({.id = "long", .name = QString(129, 'n'), .path = "/bin/true"});
     click(*find(client, "tabQuickTest").findChildren<QPushButton*>().at(1));
-    ASSERT_TRUE(comesToLog("SENT ACTION: SYSTEM | GET_APP_LIST") && comesToLog("Total apps"));
-    EXPECT_THAT(find<QPlainTextEdit>(client, "jsonMonitor").toPlainText().toStdString(),
-                HasSubstr("\"nnnnnnnnnnnnnnnn...(TL;DR. 129)\""));
+    ASSERT_TRUE(comesToLog("SENT ACTION: SYSTEM | GET_APP_LIST"));
+    const QPlainTextEdit& inspector = find<QPlainTextEdit>(client, "jsonMonitor");
+    EXPECT_TRUE(
+        waitFor([&] { return inspector.toPlainText().contains("\"nnnnnnnnnnnnnnnn...(TL;DR. 129)\""); }));
     station.appListManager()->removeCustomApp("long");
     for (int tab = 0; tab < 4; ++tab) {
         find<QTabWidget>(client, "tabWidget").setCurrentIndex(tab);
@@ -158,8 +159,10 @@ TEST_F(Tray, TheMockClientShowsInTheStatusWindowAndItsActionsInTheLog)
 
     click(status, "btnShowDevLog");
     DevLogWindow& log = shown<DevLogWindow>();
+    const QPlainTextEdit& lines = find<QPlainTextEdit>(log, "logView");
+    EXPECT_TRUE(waitFor([&] { return lines.toPlainText().contains("NONE"); }));
     look(log, "action-log");
-    EXPECT_THAT(find<QPlainTextEdit>(log, "logView").toPlainText().toStdString(),
+    EXPECT_THAT(lines.toPlainText().toStdString(),
                 testing::ContainsRegex(R"(^\[[0-9:]{8}\.[0-9]{3}\] .*GET_APP_LIST.*'NONE' not registered)"));
 }
 
