@@ -1,5 +1,5 @@
 #include "service/Halvorin/Core/BlackBox.h"
-#include "platform/tasks/queue.h"
+#include "service/Halvorin/Core/LogLines.h"
 #include "service/Halvorin/Core/PathManager.h"
 #include <QDateTime>
 #include <QDir>
@@ -9,8 +9,6 @@ namespace {
 
 constexpr qint64 partSize = 1 << 20;
 constexpr int keptFiles = 9;
-// Lines that come in a burst share one write, and only the first of them wakes the writer.
-constexpr std::chrono::milliseconds writeDelay(5);
 
 QFileInfoList logsNewestFirst(const QString& folder)
 {
@@ -37,55 +35,38 @@ public:
         : m_baseName(folder + "/WR_" + QDateTime::currentDateTime().toString("yyyyMMdd_hhmmss"))
     {
     }
-    ~Writer()
+
+    void append(const QByteArray& line) { m_lines.append(line); }
+    void flush() { m_lines.flush(); }
+    QString currentFile() const
     {
-        m_thread.stop();
-        flush();
+        const int part = m_part;
+        return m_baseName + (part > 1 ? "_part" + QString::number(part) : "") + ".log";
     }
 
-    void append(QByteArray line)
+private:
+    void write(const QByteArrayList& lines)
     {
-        const std::lock_guard lock(m_pendingMutex);
-        if (m_pending.empty()) m_thread.post([this] { flush(); }, writeDelay);
-        m_pending.push_back(std::move(line));
-    }
-
-    // Writes the pending lines and returns the path of the current file, if there is one.
-    QString flush()
-    {
-        const std::lock_guard lock(m_fileMutex);
-        for (const QByteArray& line : takePending()) {
+        for (const QByteArray& line : lines) {
             if (m_file.isOpen() && m_file.pos() >= partSize) {
                 m_file.close();
                 ++m_part;
             }
             if (m_file.isOpen() || open()) m_file.write(line);
         }
-        if (!m_file.isOpen()) return {};
-        m_file.flush();
-        return m_file.fileName();
-    }
-
-private:
-    std::vector<QByteArray> takePending()
-    {
-        const std::lock_guard lock(m_pendingMutex);
-        return std::exchange(m_pending, {});
+        if (m_file.isOpen()) m_file.flush();
     }
 
     bool open()
     {
-        m_file.setFileName(m_baseName + (m_part > 1 ? "_part" + QString::number(m_part) : "") + ".log");
+        m_file.setFileName(currentFile());
         return m_file.open(QIODevice::Append);
     }
 
     const QString m_baseName;
-    std::mutex m_pendingMutex;
-    std::vector<QByteArray> m_pending;
-    std::mutex m_fileMutex;
+    std::atomic<int> m_part = 1;
     QFile m_file;
-    int m_part = 1;
-    vc::tasks::Queue m_thread;
+    LineBatcher m_lines{[this](const QByteArrayList& lines) { write(lines); }};
 };
 
 // Never destroyed: other threads may log while the process exits.
@@ -117,27 +98,7 @@ void BlackBox::write(QtMsgType type, const QString& message)
 {
     const std::lock_guard lock(m_mutex);
     if (!m_writer || (type == QtDebugMsg && !m_verbose)) return;
-    const QTime now = QTime::currentTime();
-    char prefix[32];
-    std::snprintf(prefix, sizeof prefix, "[%02d:%02d:%02d.%03d] %c: ", now.hour(), now.minute(), now.second(),
-                  now.msec(), levelLetter(type));
-    m_writer->append(prefix + message.toUtf8() + '\n');
-}
-
-char BlackBox::levelLetter(QtMsgType type)
-{
-    switch (type) {
-    case QtInfoMsg:
-        return 'I';
-    case QtWarningMsg:
-        return 'W';
-    case QtCriticalMsg:
-        return 'C';
-    case QtFatalMsg:
-        return 'F';
-    default:
-        return 'D';
-    }
+    m_writer->append('[' + logTime() + "] " + levelLetter(type) + ": " + message.toUtf8() + '\n');
 }
 
 QString BlackBox::readLogs(int maxKb, bool mask) const
@@ -148,8 +109,9 @@ QString BlackBox::readLogs(int maxKb, bool mask) const
     lock.unlock();
     if (folder.isEmpty()) return "Error: BlackBox not initialized";
 
-    QString path = writer ? writer->flush() : QString();
-    if (path.isEmpty()) path = logsNewestFirst(folder).value(0).filePath();
+    if (writer) writer->flush();
+    QString path = writer ? writer->currentFile() : QString();
+    if (!QFileInfo::exists(path)) path = logsNewestFirst(folder).value(0).filePath();
     if (path.isEmpty()) return "Error: No log files found";
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) return "Error: Could not open log file for reading";

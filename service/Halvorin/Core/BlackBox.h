@@ -25,8 +25,6 @@ public:
     // Writes the pending lines and stops recording.
     void shutdown();
 
-    static char levelLetter(QtMsgType type);
-
 private:
     class Writer;
     mutable std::mutex m_mutex;

@@ -4,7 +4,8 @@
 // Every message is a JSON object; the server's are {"type", "payload", "timestamp"}. A client id names one
 // connection, so a phone that reconnects is never confused with its earlier, dead connection.
 //
-// The object lives on a thread of its own: reach it by queued calls only.
+// It runs on the thread that executes the requests, because two thread switches for each of them would take
+// longer than all the rest. Nothing in it blocks.
 #pragma once
 #include <QJsonObject>
 #include <QMap>

@@ -1,5 +1,4 @@
 #include "service/Halvorin/Startup/InstanceLock.h"
-#include "platform/tasks/queue.h"
 #include <cerrno>
 // Channel has a function of this name.
 #undef signals
@@ -7,38 +6,23 @@
 
 static constexpr char instanceKey[] = "com.quorvane.Halvorin.SingleInstance";
 
-struct InstanceLock::Data {
-    vc::Channel channel;
-    std::atomic<bool> stopping = false;
-    vc::tasks::Queue listener;
-};
-
-InstanceLock::InstanceLock() : m_data(std::make_unique<Data>())
+InstanceLock::InstanceLock()
 {
     vc::Channel channel = vc::Channel::own(instanceKey);
     if (!channel) {
         m_error = errno;
         return;
     }
-    const uint32_t initial = channel.signals();
-    m_data->channel = std::move(channel);
-    m_data->listener.post([this, initial] {
-        const vc::Channel joined = vc::Channel::join(instanceKey);
-        for (uint32_t seen = initial; joined && joined.hasOwner() && !m_data->stopping;) {
-            if (!joined.wait(seen, std::chrono::minutes(1))) continue;
-            seen = joined.signals();
-            if (!m_data->stopping)
-                QMetaObject::invokeMethod(this, &InstanceLock::startedAgain, Qt::QueuedConnection);
-        }
+    m_channel = std::make_unique<vc::Channel>(std::move(channel));
+    // Channel::wait wakes a hundred times a second, which is too often for a program that idles all day.
+    m_pollTimer.callOnTimeout([this, seen = m_channel->signals()]() mutable {
+        const uint32_t now = m_channel->signals();
+        if (std::exchange(seen, now) != now) emit startedAgain();
     });
+    m_pollTimer.start(std::chrono::milliseconds(300));
 }
 
-InstanceLock::~InstanceLock()
-{
-    m_data->stopping = true;
-    if (m_data->channel) m_data->channel.signal();
-    m_data->listener.stop();
-}
+InstanceLock::~InstanceLock() = default;
 
 bool InstanceLock::isHeldByAnother() const
 {

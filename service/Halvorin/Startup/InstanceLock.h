@@ -1,7 +1,12 @@
 // Marks the one running service of this user. The mark is gone when the process ends, even by kill -9.
 #pragma once
 #include <QObject>
+#include <QTimer>
 #include <memory>
+
+namespace vc {
+class Channel;
+}
 
 class InstanceLock : public QObject {
     Q_OBJECT
@@ -19,7 +24,7 @@ signals:
     void startedAgain();
 
 private:
-    struct Data;
-    std::unique_ptr<Data> m_data;
+    std::unique_ptr<vc::Channel> m_channel;
+    QTimer m_pollTimer;
     int m_error = 0;
 };

@@ -1,6 +1,6 @@
 #include "service/Halvorin/Startup/MessageHandler.h"
 #include "service/Halvorin/Core/BlackBox.h"
-#include <QTime>
+#include "service/Halvorin/Core/LogLines.h"
 #include <cstdio>
 
 static const char* colorOf(QtMsgType type)
@@ -19,6 +19,16 @@ static const char* colorOf(QtMsgType type)
     }
 }
 
+// Never destroyed: other threads may log while the process exits.
+static LineBatcher& console()
+{
+    static LineBatcher& lines = []() -> LineBatcher& {
+        std::atexit([] { console().flush(); });
+        return *new LineBatcher([](const QByteArrayList& lines) { std::fputs(lines.join(), stderr); });
+    }();
+    return lines;
+}
+
 void serviceMessageHandler(QtMsgType type, const QMessageLogContext& context, const QString& message)
 {
     QByteArray text = message.toLocal8Bit();
@@ -28,8 +38,8 @@ void serviceMessageHandler(QtMsgType type, const QMessageLogContext& context, co
     else
         BlackBox::instance().write(type, message);
 
-    // One call for the whole line, so that the lines of two threads do not mix.
-    const QTime now = QTime::currentTime();
-    std::fprintf(stderr, "\033[%sm[%02d:%02d:%02d %03d] %c: %s\033[0m\n", colorOf(type), now.hour(),
-                 now.minute(), now.second(), now.msec(), BlackBox::levelLetter(type), text.constData());
+    console().append("\033[" + QByteArray(colorOf(type)) + "m[" + logTime(' ') + "] " + levelLetter(type) +
+                     ": " + text + "\033[0m\n");
+    // The process may be about to end.
+    if (type == QtCriticalMsg || type == QtFatalMsg) console().flush();
 }

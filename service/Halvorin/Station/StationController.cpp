@@ -21,8 +21,10 @@ StationController::StationController(QObject* parent)
 StationController::StationController(std::unique_ptr<IDeviceProvider> devices, QObject* parent)
     : QObject(parent), m_apps(std::make_unique<AppListManager>(&m_paths)), m_devices(std::move(devices)),
       m_dispatcher(
-          std::make_unique<ActionDispatcher>([this](const QString& id) { return getDeviceName(id); }))
+          std::make_unique<ActionDispatcher>([this](const QString& id) { return getDeviceName(id); })),
+      m_server(std::make_unique<WSServerManager>(ConfigRepository::instance().getServerPort().toUShort()))
 {
+    connectServer();
     m_dispatcher->registerExecutor("SYSTEM", std::make_unique<SystemActionExecutor>(*m_apps));
     m_dispatcher->registerExecutor("DEVICE", std::make_unique<DeviceActionExecutor>(*m_devices));
     connect(m_dispatcher.get(), &ActionDispatcher::actionLogged, this, [this](const QString& line) {
@@ -39,13 +41,12 @@ StationController::StationController(std::unique_ptr<IDeviceProvider> devices, Q
 
 StationController::~StationController()
 {
-    m_serverThread.quit();
-    m_serverThread.wait();
+    m_server->disconnect(this);
 }
 
 void StationController::start()
 {
-    initServer();
+    m_server->start();
     ConfigRepository& config = ConfigRepository::instance();
     config.getAppPassword(); // generates it at the first start
     if (!config.isFirstLaunch()) return;
@@ -54,39 +55,31 @@ void StationController::start()
     config.setFirstLaunch(false);
 }
 
-void StationController::initServer()
+void StationController::connectServer()
 {
     using Server = WSServerManager;
-    auto* const server = new Server(ConfigRepository::instance().getServerPort().toUShort());
-    server->moveToThread(&m_serverThread);
-    connect(&m_serverThread, &QThread::started, server, &Server::start);
-    connect(&m_serverThread, &QThread::finished, server, &QObject::deleteLater);
-
-    connect(server, &Server::serverStarted, this, &StationController::onServerStarted);
-    connect(server, &Server::serverError, this, &StationController::handleWSServerError);
+    Server* const server = m_server.get();
+    // Queued, so that a tray that is created after start() still learns the outcome.
+    connect(server, &Server::serverStarted, this, &StationController::onServerStarted, Qt::QueuedConnection);
+    connect(server, &Server::serverError, this, &StationController::handleWSServerError,
+            Qt::QueuedConnection);
     connect(server, &Server::clientIdentified, this, &StationController::onClientIdentified);
     connect(server, &Server::clientDisconnected, this, &StationController::onClientDisconnected);
     connect(server, &Server::messageReceived, this, &StationController::handleWSMessage);
     connect(server, &Server::subscriptionCountChanged, this,
             &StationController::handleSubscriptionCountChanged);
 
-    connect(this, &StationController::requestBroadcast, server, &Server::broadcastEvent);
-    connect(this, &StationController::requestTick, server, &Server::processTicks);
-    connect(this, &StationController::requestPort, server, &Server::updateServerPort);
     connect(m_dispatcher.get(), &ActionDispatcher::requestSubscribe, server, &Server::subscribe);
     connect(m_dispatcher.get(), &ActionDispatcher::requestUnsubscribe, server, &Server::unsubscribe);
     connect(m_dispatcher.get(), &ActionDispatcher::actionFinished, server,
             [server](const QString& clientId, const QString& type, const QJsonObject& result) {
                 server->sendMessage(clientId, type + "_RESULT", result);
             });
-
-    m_serverThread.setObjectName("WSServerThread");
-    m_serverThread.start();
 }
 
 void StationController::updateServerPort(quint16 port)
 {
-    emit requestPort(port);
+    m_server->updateServerPort(port);
 }
 
 void StationController::onServerStarted(quint16 port)
@@ -153,7 +146,7 @@ void StationController::onClientIdentified(const QString& clientId, const QStrin
     qInfo() << "StationController: New peer identified -" << labels.last() << "[" << deviceId << "]";
     emit clientsChanged(labels);
     emit clientConnected(deviceName);
-    emit requestBroadcast("CLIENT_CONNECTED", {{"name", deviceName}, {"ip", address}});
+    m_server->broadcastEvent("CLIENT_CONNECTED", {{"name", deviceName}, {"ip", address}});
 }
 
 void StationController::onClientDisconnected(const QString& clientId)
@@ -188,7 +181,7 @@ void StationController::onPollTimerTick()
 {
     QJsonObject data;
     m_dispatcher->collectSubscribedData(data);
-    if (!data.isEmpty()) emit requestTick(data);
+    if (!data.isEmpty()) m_server->processTicks(data);
 }
 
 void StationController::onAppListChanged()
@@ -197,12 +190,12 @@ void StationController::onAppListChanged()
     for (const AppInfo& app : m_apps->getAllApps())
         apps.append(QJsonObject{
             {"id", app.id}, {"name", app.name}, {"icon", app.iconBase64}, {"isManual", app.isManual}});
-    emit requestBroadcast("APP_LIST_CHANGED", {{"apps", apps}});
+    m_server->broadcastEvent("APP_LIST_CHANGED", {{"apps", apps}});
 }
 
 void StationController::announceDevice(const QString& event, const QString& state, const QString& deviceId)
 {
     m_devices->getDeviceList([=, this](const QJsonArray& devices) {
-        emit requestBroadcast(event, {{"devices", devices}, {"state", state}, {"id", deviceId}});
+        m_server->broadcastEvent(event, {{"devices", devices}, {"state", state}, {"id", deviceId}});
     });
 }

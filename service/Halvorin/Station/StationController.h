@@ -1,20 +1,19 @@
 // The hub of the service: it connects the WebSocket server to the actions, keeps the list of paired clients,
 // polls subscribed data and builds the pairing text.
 //
-// There is one, on the GUI thread; the server runs on a thread of its own. It knows no window: the tray reads
-// its state and follows its signals.
+// There is one, on the GUI thread. It knows no window: the tray reads its state and follows its signals.
 #pragma once
 #include "service/Halvorin/Core/PathManager.h"
 #include <QJsonObject>
 #include <QObject>
 #include <QStringList>
-#include <QThread>
 #include <QTimer>
 #include <memory>
 
 class ActionDispatcher;
 class AppListManager;
 class IDeviceProvider;
+class WSServerManager;
 
 class StationController : public QObject {
     Q_OBJECT
@@ -51,17 +50,12 @@ signals:
     void clientConnected(const QString& deviceName);
     void actionLogged(const QString& line);
 
-    // Queued to the server's thread.
-    void requestBroadcast(const QString& eventType, const QJsonObject& eventData);
-    void requestTick(const QJsonObject& data);
-    void requestPort(quint16 port);
-
 private:
     struct Client {
         QString id, name, address;
     };
 
-    void initServer();
+    void connectServer();
     void onServerStarted(quint16 port);
     void handleWSServerError(const QString& error, quint16 port);
     void onClientIdentified(const QString& clientId, const QString& address, const QString& deviceName,
@@ -78,7 +72,7 @@ private:
     std::unique_ptr<IDeviceProvider> m_devices;
     std::unique_ptr<ActionDispatcher> m_dispatcher;
 
-    QThread m_serverThread;
+    std::unique_ptr<WSServerManager> m_server;
     bool m_serverRunning = false;
     quint16 m_serverPort = 0;
     QString m_serverError;

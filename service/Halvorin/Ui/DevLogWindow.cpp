@@ -1,9 +1,9 @@
 #include "service/Halvorin/Ui/DevLogWindow.h"
+#include "service/Halvorin/Core/LogLines.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QTime>
 
 namespace {
 
@@ -40,8 +40,7 @@ DevLogWindow::DevLogWindow()
 
 void DevLogWindow::appendLog(const QString& message)
 {
-    m_pending << QString("[%1] %2").arg(QTime::currentTime().toString("hh:mm:ss.zzz"),
-                                        message.left(maxLineLength));
+    m_pending << '[' + logTime() + "] " + message.left(maxLineLength);
     if (m_pending.size() > maxLines) m_pending.removeFirst();
     if (isVisible() && !m_flushTimer.isActive()) m_flushTimer.start();
 }

@@ -83,14 +83,17 @@ serviceTest('hotkeys arrive with their modifiers in order', {}, async service =>
             [{key: 'num_add'}, 'KP_Add'],
             [{key: 'MEDIA_PLAY_PAUSE'}, 'XF86AudioPlay'],
         ];
-        for (const [payload] of cases) phone.send('SYSTEM', 'SEND_HOTKEY', payload);
-        const expected = cases.map(([, keys]) => keys.split(' ').filter(Boolean))
-            .flatMap(keys => [...keys.map(key => `Press ${key}`), ...keys.reverse().map(key => `Release ${key}`)]);
         // With Shift held, the Alt key reports its second symbol.
         const typed = () => [...events.matchAll(/Key(Press|Release) event[^]*?keysym \w+, (\w+)/g)]
             .map(([, action, key]) => `${action} ${key.replace('Meta', 'Alt')}`);
-        await eventually(() => typed().includes(expected.at(-1)));
-        assert.deepEqual(typed(), expected);
+        const expected = [];
+        for (const [payload, names] of cases) {
+            const keys = names.split(' ').filter(Boolean);
+            expected.push(...keys.map(key => `Press ${key}`), ...keys.reverse().map(key => `Release ${key}`));
+            phone.send('SYSTEM', 'SEND_HOTKEY', payload);
+            await eventually(() => typed().length >= expected.length);
+            assert.deepEqual(typed(), expected);
+        }
     } finally {
         xev.kill();
     }
