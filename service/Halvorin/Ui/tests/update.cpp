@@ -202,6 +202,21 @@ TEST_F(Update, ARetryInstallsTheMirrorsFileAndCancelLeavesNothing)
     EXPECT_EQ(web.requests("/mirror/other.run.p7s").at(0).query, "key=1");
 }
 
+TEST_F(Update, AnArchiveIsOpenedAndNeverRun)
+{
+    web.on("/setup.zip", {.body = installer});
+    writeScript(scratch / "xdg-open", "echo \"$1\" >" + (scratch / "opened").string());
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", scratch.path().c_str() + (':' + path));
+    AppDownloadWindow window(nullptr, url("/setup.zip"), {});
+    show(window);
+    EXPECT_TRUE(comesToSay(window, "Download Complete"));
+    click(window, "btnCancel");
+    qputenv("PATH", path);
+    EXPECT_TRUE(waitFor([&] { return contents(scratch / "opened").ends_with("/setup.zip\n"); }));
+    EXPECT_FALSE(installerRan());
+}
+
 TEST_F(Update, TheWindowStaysOpenUntilTheInstallerRuns)
 {
     std::ofstream(downloads / "setup.run") << installer;
