@@ -20,6 +20,8 @@ const std::string api = "/software/software_api.php";
 struct Update : Companion {
     Update()
     {
+        // A preloaded sanitizer would crash the shell that runs the installers.
+        qunsetenv("LD_PRELOAD");
         QLocale::setDefault(QLocale("en_US"));
         setEndpoint("WebApi/Address", web.url());
         setEndpoint("Installer/Publisher", publisher.certificate());
@@ -127,6 +129,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
         look(dialog, "download-complete");
         EXPECT_FALSE(installerRan());
         click(dialog, "btnCancel");
+        if (!waitFor([&] { return !dialog.isVisible(); })) dialog.close();
     });
     flow.checkSilently();
     ASSERT_TRUE(checked.wait(20'000));
