@@ -10,8 +10,11 @@ namespace {
 // The visible window with this title and a width in this range.
 std::optional<QRect> findWindow(const std::string& title, int minWidth = 0, int maxWidth = INT_MAX)
 {
-    const std::string script = "for id in $(xdotool search --onlyvisible --name \"^$0$\"); do "
-                               "xwininfo -id $id | awk '/Absolute|Width|Height/ { print $NF }'; done";
+    // xdotool does not find windows that are embedded in a tray.
+    const std::string script = R"sh(
+        for id in $(xwininfo -root -tree | grep -F "\"$0\":" | awk '{ print $1 }'); do
+            xwininfo -id $id | awk '/Absolute|Width|Height/ { place = place " " $NF } /IsViewable/ { print place }'
+        done)sh";
     std::istringstream out(outputOf({"sh", "-c", script, title}));
     for (int x, y, width, height; out >> x >> y >> width >> height;)
         if (width >= minWidth && width <= maxWidth) return QRect(x, y, width, height);
