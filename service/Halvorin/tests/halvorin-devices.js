@@ -42,7 +42,7 @@ serviceTest('a phone finds the device, reads its state and sets its modes', {}, 
     const holder = spawn('gst-launch-1.0', ['v4l2src', `device=/dev/${node}`, '!', 'fakesink'],
                          {env: service.environment, stdio: 'ignore'});
     try {
-        await eventually(() => /streaming=(1|yes|true)/.test(camera('state', '3.2')));
+        await eventually(() => /streaming=1/.test(camera('state', '3.2')));
         await eventually(async () => (await phone.ask('DEVICE', 'GET_OCCUPY_APP')).occupys
             .map(({usb, occupy}) => `${usb} ${occupy}`).join() ===
                 'USB C1-1 N/A,USB C1-2 gst-launch-1.0,USB C2-1 N/A,USB C2-2 N/A');
@@ -85,12 +85,12 @@ serviceTest('subscribers keep their own rates, and outlast each other and hot-pl
     const topic = `tk_status:${id}`;
     const received = phone => phone.messages.filter(({payload}) => payload.topic === topic).length;
 
-    subscribe(slow, id, 'BALANCED');
-    await slow.log();
     subscribe(fast, id, 'REALTIME');
-    await slow.update(topic);
-    await Promise.all([slow.log(), fast.log()]);
-    assert.ok(received(fast) > 1);
+    await fast.update(topic);
+    subscribe(slow, id, 'BALANCED');
+    await eventually(() => received(slow));
+    await fast.log();
+    assert.ok(received(fast) >= 10, 'ten updates for each one of the slow client');
     slow.socket.terminate();
     await eventually(() => service.output.includes('Peer disconnected'));
     camera('signal', '3.1', '3840x2160p30');
