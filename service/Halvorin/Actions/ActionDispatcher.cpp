@@ -1,6 +1,7 @@
 #include "service/Halvorin/Actions/ActionDispatcher.h"
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QStringBuilder>
 
 static QJsonValue withoutPasswords(const QJsonValue& value)
 {
@@ -42,7 +43,7 @@ void ActionDispatcher::dispatch(const QString& clientId, const QJsonObject& mess
             QString("Rejected action: Category '%1' not registered. Full message: %2").arg(category, text));
         return;
     }
-    log(clientId, "Triggered " + category + " | " + type);
+    log(clientId, u"Triggered " % category % u" | " % type);
     executor->second->execute(clientId, type, message["payload"].toObject());
 }
 
@@ -58,5 +59,5 @@ void ActionDispatcher::collectSubscribedData(QJsonObject& out)
 
 void ActionDispatcher::log(const QString& clientId, const QString& text)
 {
-    emit actionLogged('[' + m_deviceName(clientId) + "] " + text);
+    emit actionLogged(u'[' % m_deviceName(clientId) % u"] " % text);
 }

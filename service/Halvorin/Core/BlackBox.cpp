@@ -36,7 +36,7 @@ public:
     {
     }
 
-    void append(const QByteArray& line) { m_lines.append(line); }
+    void append(std::initializer_list<QByteArrayView> line) { m_lines.append(line); }
     void flush() { m_lines.flush(); }
     QString currentFile() const
     {
@@ -45,16 +45,21 @@ public:
     }
 
 private:
-    void write(const QByteArrayList& lines)
+    void write(QByteArrayView lines)
     {
-        for (const QByteArray& line : lines) {
+        while (!lines.isEmpty()) {
             if (m_file.isOpen() && m_file.pos() >= partSize) {
                 m_file.close();
                 ++m_part;
             }
-            if (m_file.isOpen() || open()) m_file.write(line);
+            if (!m_file.isOpen() && !open()) return;
+            // A part ends with the line that fills it.
+            const qsizetype lineEnd = lines.indexOf('\n', std::max<qint64>(0, partSize - m_file.pos() - 1));
+            const qsizetype size = lineEnd < 0 ? lines.size() : lineEnd + 1;
+            m_file.write(lines.data(), size);
+            m_file.flush();
+            lines = lines.sliced(size);
         }
-        if (m_file.isOpen()) m_file.flush();
     }
 
     bool open()
@@ -66,7 +71,7 @@ private:
     const QString m_baseName;
     std::atomic<int> m_part = 1;
     QFile m_file;
-    LineBatcher m_lines{[this](const QByteArrayList& lines) { write(lines); }};
+    LineBatcher m_lines{[this](const QByteArray& lines) { write(lines); }};
 };
 
 // Never destroyed: other threads may log while the process exits.
@@ -98,7 +103,7 @@ void BlackBox::write(QtMsgType type, const QString& message)
 {
     const std::lock_guard lock(m_mutex);
     if (!m_writer || (type == QtDebugMsg && !m_verbose)) return;
-    m_writer->append('[' + logTime() + "] " + levelLetter(type) + ": " + message.toUtf8() + '\n');
+    m_writer->append({"[", logTime(), "] ", levelLetter(type), ": ", message.toUtf8(), "\n"});
 }
 
 QString BlackBox::readLogs(int maxKb, bool mask) const

@@ -7,27 +7,31 @@ QByteArray logTime(char beforeMilliseconds)
 {
     std::timespec now{};
     std::timespec_get(&now, TIME_UTC);
-    std::tm local{};
-    localtime_r(&now.tv_sec, &local);
-    char text[48];
-    std::snprintf(text, sizeof text, "%02d:%02d:%02d%c%03d", local.tm_hour, local.tm_min, local.tm_sec,
-                  beforeMilliseconds, int(now.tv_nsec / 1'000'000));
-    return text;
+    thread_local std::time_t second = 0;
+    thread_local char clock[13]{};
+    if (std::exchange(second, now.tv_sec) != now.tv_sec) {
+        std::tm local{};
+        std::strftime(clock, 9, "%H:%M:%S", localtime_r(&second, &local));
+    }
+    clock[8] = beforeMilliseconds;
+    for (long i = 11, rest = now.tv_nsec / 1'000'000; i > 8; --i, rest /= 10)
+        clock[i] = char('0' + rest % 10);
+    return clock;
 }
 
-char levelLetter(QtMsgType type)
+const char* levelLetter(QtMsgType type)
 {
     switch (type) {
     case QtInfoMsg:
-        return 'I';
+        return "I";
     case QtWarningMsg:
-        return 'W';
+        return "W";
     case QtCriticalMsg:
-        return 'C';
+        return "C";
     case QtFatalMsg:
-        return 'F';
+        return "F";
     default:
-        return 'D';
+        return "D";
     }
 }
 
@@ -37,18 +41,18 @@ LineBatcher::~LineBatcher()
     flush();
 }
 
-void LineBatcher::append(const QByteArray& line)
+void LineBatcher::append(std::initializer_list<QByteArrayView> line)
 {
     const std::lock_guard lock(m_pendingMutex);
     if (m_pending.isEmpty()) m_thread.post([this] { flush(); }, batchDelay);
-    m_pending.append(line);
+    for (const QByteArrayView piece : line) m_pending.append(piece);
 }
 
 void LineBatcher::flush()
 {
     const std::lock_guard writing(m_writeMutex);
     std::unique_lock lock(m_pendingMutex);
-    const QByteArrayList lines = std::exchange(m_pending, {});
+    const QByteArray lines = std::exchange(m_pending, {});
     lock.unlock();
     if (!lines.isEmpty()) m_write(lines);
 }

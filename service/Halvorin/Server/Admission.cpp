@@ -34,22 +34,41 @@ void Admission::refuseForeignOrigins(QWebSocketServer& server)
 
 void Admission::restrict(QWebSocket& socket, std::chrono::milliseconds timeout)
 {
-    socket.setMaxAllowedIncomingFrameSize(largestUnidentifiedMessage);
-    socket.setMaxAllowedIncomingMessageSize(largestUnidentifiedMessage);
+    socket.setMaxAllowedIncomingFrameSize(unidentifiedBytes);
+    socket.setMaxAllowedIncomingMessageSize(unidentifiedBytes);
+    socket.setReadBufferSize(2 * unidentifiedBytes); // bounds the work of one turn of the event loop
+    const auto drop = [&socket] {
+        socket.close();
+        socket.abort(); // a peer that does not read would keep an orderly close waiting
+    };
     auto* deadline = new QTimer(&socket);
     deadline->setObjectName(deadlineName);
     deadline->setSingleShot(true);
-    deadline->callOnTimeout(&socket, [&socket] {
-        socket.close();
-        socket.abort(); // a peer that does not read would keep an orderly close waiting
-    });
+    deadline->callOnTimeout(drop);
     deadline->start(timeout);
+
+    const auto count = [deadline, drop, total = std::make_shared<quint64>()](qint64 bytes) {
+        constexpr int frameHeader = 6;
+        *total += frameHeader + bytes;
+        if (*total <= unidentifiedBytes || !deadline->isActive()) return;
+        deadline->stop();
+        drop();
+    };
+    QObject::connect(&socket, &QWebSocket::textFrameReceived, deadline,
+                     [=](const QString& text) { count(text.size()); });
+    QObject::connect(&socket, &QWebSocket::binaryFrameReceived, deadline,
+                     [=](const QByteArray& data) { count(data.size()); });
+    QObject::connect(&socket, &QWebSocket::pong, deadline,
+                     [=](quint64, const QByteArray& data) { count(data.size()); });
+    // Qt answers pings without a signal, so they are counted by their answers.
+    QObject::connect(&socket, &QWebSocket::bytesWritten, deadline, count);
 }
 
 void Admission::admit(QWebSocket& socket)
 {
     socket.setMaxAllowedIncomingFrameSize(QWebSocket::maxIncomingFrameSize());
     socket.setMaxAllowedIncomingMessageSize(QWebSocket::maxIncomingMessageSize());
+    socket.setReadBufferSize(0);
     if (auto* deadline = socket.findChild<QTimer*>(deadlineName)) deadline->stop();
 }
 

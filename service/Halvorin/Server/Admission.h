@@ -8,7 +8,7 @@ class QWebSocketServer;
 
 namespace Admission {
 
-inline constexpr quint64 largestUnidentifiedMessage = 64 * 1024;
+inline constexpr quint64 unidentifiedBytes = 64 * 1024;
 inline constexpr std::chrono::seconds identifyTimeout(30);
 
 // Browsers let any page open a WebSocket to this machine, and name the page in the Origin header. Native
@@ -16,7 +16,8 @@ inline constexpr std::chrono::seconds identifyTimeout(30);
 bool isAllowedOrigin(const QString& origin);
 void refuseForeignOrigins(QWebSocketServer& server);
 
-// Closes the socket when it sends a larger message than the limit above, or is not admitted in time.
+// Closes the socket when its traffic exceeds the limit above, in one message or in many, or when it is not
+// admitted in time.
 void restrict(QWebSocket& socket, std::chrono::milliseconds timeout = identifyTimeout);
 // Lifts both limits.
 void admit(QWebSocket& socket);

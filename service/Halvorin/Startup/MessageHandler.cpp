@@ -24,7 +24,8 @@ static LineBatcher& console()
 {
     static LineBatcher& lines = []() -> LineBatcher& {
         std::atexit([] { console().flush(); });
-        return *new LineBatcher([](const QByteArrayList& lines) { std::fputs(lines.join(), stderr); });
+        return *new LineBatcher(
+            [](const QByteArray& lines) { std::fwrite(lines.data(), 1, lines.size(), stderr); });
     }();
     return lines;
 }
@@ -38,8 +39,8 @@ void serviceMessageHandler(QtMsgType type, const QMessageLogContext& context, co
     else
         BlackBox::instance().write(type, message);
 
-    console().append("\033[" + QByteArray(colorOf(type)) + "m[" + logTime(' ') + "] " + levelLetter(type) +
-                     ": " + text + "\033[0m\n");
+    console().append(
+        {"\033[", colorOf(type), "m[", logTime(' '), "] ", levelLetter(type), ": ", text, "\033[0m\n"});
     // The process may be about to end.
     if (type == QtCriticalMsg || type == QtFatalMsg) console().flush();
 }

@@ -65,7 +65,7 @@ void StationController::connectServer()
             Qt::QueuedConnection);
     connect(server, &Server::clientIdentified, this, &StationController::onClientIdentified);
     connect(server, &Server::clientDisconnected, this, &StationController::onClientDisconnected);
-    connect(server, &Server::messageReceived, this, &StationController::handleWSMessage);
+    connect(server, &Server::messageReceived, m_dispatcher.get(), &ActionDispatcher::dispatch);
     connect(server, &Server::subscriptionCountChanged, this,
             &StationController::handleSubscriptionCountChanged);
 
@@ -156,12 +156,6 @@ void StationController::onClientDisconnected(const QString& clientId)
     qInfo() << "StationController: Peer disconnected -" << client->address;
     m_clients.erase(client);
     emit clientsChanged(connectedClients());
-}
-
-void StationController::handleWSMessage(const QString& clientId, const QJsonObject& message)
-{
-    qDebug() << "StationController: Action received from" << clientId;
-    m_dispatcher->dispatch(clientId, message);
 }
 
 void StationController::handleSubscriptionCountChanged(int totalCount, const QStringList& activeKeys)

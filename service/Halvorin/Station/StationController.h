@@ -61,7 +61,6 @@ private:
     void onClientIdentified(const QString& clientId, const QString& address, const QString& deviceName,
                             const QString& deviceId);
     void onClientDisconnected(const QString& clientId);
-    void handleWSMessage(const QString& clientId, const QJsonObject& message);
     void handleSubscriptionCountChanged(int totalCount, const QStringList& activeKeys);
     void onPollTimerTick();
     void onAppListChanged();

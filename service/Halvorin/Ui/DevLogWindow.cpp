@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QStringBuilder>
 
 namespace {
 
@@ -40,7 +41,7 @@ DevLogWindow::DevLogWindow()
 
 void DevLogWindow::appendLog(const QString& message)
 {
-    m_pending << '[' + logTime() + "] " + message.left(maxLineLength);
+    m_pending << u'[' % QLatin1String(logTime()) % u"] " % message.left(maxLineLength);
     if (m_pending.size() > maxLines) m_pending.removeFirst();
     if (isVisible() && !m_flushTimer.isActive()) m_flushTimer.start();
 }

@@ -1,7 +1,7 @@
 // A phone and a simulated TK690, through the real SDK. With VC_LONG=1 the device is plugged 200 times.
 'use strict';
 const assert = require('node:assert/strict');
-const {execFileSync} = require('node:child_process');
+const {execFileSync, spawn} = require('node:child_process');
 const fs = require('node:fs');
 const {eventually, serviceTest, sleep} = require('./companion.js');
 
@@ -38,7 +38,17 @@ serviceTest('a phone finds the device, reads its state and sets its modes', {}, 
     assert.deepEqual(state.map(port => [port.usb, port.hdmi, port.status, port.resolution, port.framerate].join()), [
         'C1-1,HDMI-A,active,1920x1080p,59.94 Hz(FPS)', 'C1-2,HDMI-B,no_signal,,',
         'C2-1,HDMI-A,active,1920x1080p,59.94 Hz(FPS)', 'C2-2,N/A,no_signal,,']);
-    assert.deepEqual((await phone.ask('DEVICE', 'GET_OCCUPY_APP')).occupys[3], {usb: 'USB C2-2', occupy: 'N/A'});
+    const node = /video\d+/.exec(camera('state', '3.2'))[0];
+    const holder = spawn('gst-launch-1.0', ['v4l2src', `device=/dev/${node}`, '!', 'fakesink'],
+                         {env: service.environment, stdio: 'ignore'});
+    try {
+        await eventually(() => /streaming=1/.test(camera('state', '3.2')));
+        await eventually(async () => (await phone.ask('DEVICE', 'GET_OCCUPY_APP')).occupys
+            .map(({usb, occupy}) => `${usb} ${occupy}`).join() ===
+                'USB C1-1 N/A,USB C1-2 gst-launch-1.0,USB C2-1 N/A,USB C2-2 N/A');
+    } finally {
+        holder.kill();
+    }
 
     const topic = `tk_status:${id}`, lock = '65465432168465.lock';
     subscribe(phone, id, 'REALTIME');
@@ -75,12 +85,12 @@ serviceTest('subscribers keep their own rates, and outlast each other and hot-pl
     const topic = `tk_status:${id}`;
     const received = phone => phone.messages.filter(({payload}) => payload.topic === topic).length;
 
-    subscribe(slow, id, 'BALANCED');
-    await slow.log();
     subscribe(fast, id, 'REALTIME');
-    await slow.update(topic);
-    await Promise.all([slow.log(), fast.log()]);
-    assert.ok(received(fast) > 1);
+    await fast.update(topic);
+    subscribe(slow, id, 'BALANCED');
+    await eventually(() => received(slow));
+    await fast.log();
+    assert.ok(received(fast) >= 10, 'ten updates for each one of the slow client');
     slow.socket.terminate();
     await eventually(() => service.output.includes('Peer disconnected'));
     camera('signal', '3.1', '3840x2160p30');

@@ -50,13 +50,19 @@ serviceTest('strangers are turned away', {}, async service => {
     await assert.rejects(Phone.connect(service.port, {origin: 'https://example.com'}), /403/);
     (await Phone.connect(service.port, {origin: `http://127.0.0.1:${service.port}`})).socket.close();
 
+    const waiting = await Phone.connect(service.port);
     const large = 'x'.repeat(70000);
-    const whole = await Phone.connect(service.port), fragmented = await Phone.connect(service.port);
-    whole.socket.send(large);
-    for (let i = 0; i < 70; ++i) fragmented.socket.send(large.slice(0, 1000), {fin: false});
-    await Promise.all([whole.closed(), fragmented.closed()]);
+    const piece = large.slice(0, 100);
+    const floods = [socket => socket.send(piece, {fin: false}), socket => socket.send(piece), socket => socket.ping(piece)];
+    for (const [times, send] of [[1, socket => socket.send(large)], ...floods.map(flood => [700, flood])]) {
+        const stranger = await Phone.connect(service.port);
+        for (let i = 0; i < times; ++i) send(stranger.socket);
+        await stranger.closed();
+        // Had it waited for the deadline, this earlier connection would have been closed too.
+        assert.equal(waiting.closeCode, null);
+    }
 
-    const waiting = await Phone.connect(service.port), paired = await service.pair();
+    const paired = await service.pair();
     paired.socket.send(large);
     await paired.listApps(() => true);
     waiting.socket.send('[]');
@@ -137,8 +143,9 @@ serviceTest('malformed messages neither run anything nor use up memory', {}, asy
     const phone = await (await service.start()).pair();
     const [{id: appId}] = await phone.listApps();
 
+    const perRound = process.env.VC_LONG ? 2500 : 500; // before IDENTIFY, and again after it
     const round = async seed => {
-        const texts = [...malformed(2500, seed)];
+        const texts = [...malformed(perRound, seed)];
         while (texts.length) {
             const stranger = await Phone.connect(service.port);
             for (const text of texts.splice(0, 5)) stranger.socket.send(text);
@@ -147,7 +154,7 @@ serviceTest('malformed messages neither run anything nor use up memory', {}, asy
             assert.ok(stranger.messages.every(({payload}) => payload.status === 'error'));
         }
         let sent = 0;
-        for (const text of malformed(2500, seed)) {
+        for (const text of malformed(perRound, seed)) {
             phone.socket.send(text);
             if (++sent % 100) continue;
             await phone.ask('DEVICE', 'GET_DEVICE_SOURCE_MODE');
@@ -157,7 +164,7 @@ serviceTest('malformed messages neither run anything nor use up memory', {}, asy
     };
     const memory = [];
     for (const seed of [1, 2, 3, 4]) memory.push(await round(seed));
-    console.log(`Resident MB after each 5,000 messages: ${memory.map(Math.round)}`);
+    console.log(`Resident MB after each ${2 * perRound} messages: ${memory.map(Math.round)}`);
     // AddressSanitizer holds freed memory back.
     if (!process.env.ASAN_OPTIONS) assert.ok(memory.at(-1) - memory[0] < 10);
     assert.doesNotMatch(service.output, /\[Unknown\]|LAUNCH_APP: Marker/);
