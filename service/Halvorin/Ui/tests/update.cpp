@@ -20,6 +20,8 @@ const std::string api = "/software/software_api.php";
 struct Update : Companion {
     Update()
     {
+        // A preloaded sanitizer would crash the shell that runs the installers.
+        qunsetenv("LD_PRELOAD");
         QLocale::setDefault(QLocale("en_US"));
         setEndpoint("WebApi/Address", web.url());
         setEndpoint("Installer/Publisher", publisher.certificate());
@@ -127,6 +129,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
         look(dialog, "download-complete");
         EXPECT_FALSE(installerRan());
         click(dialog, "btnCancel");
+        if (!waitFor([&] { return !dialog.isVisible(); })) dialog.close();
     });
     flow.checkSilently();
     ASSERT_TRUE(checked.wait(20'000));
@@ -200,6 +203,21 @@ TEST_F(Update, ARetryInstallsTheMirrorsFileAndCancelLeavesNothing)
     click(window, "btnCancel");
     EXPECT_TRUE(waitFor([&] { return installerRan(); }));
     EXPECT_EQ(web.requests("/mirror/other.run.p7s").at(0).query, "key=1");
+}
+
+TEST_F(Update, AnArchiveIsOpenedAndNeverRun)
+{
+    web.on("/setup.zip", {.body = installer});
+    writeScript(scratch / "xdg-open", "echo \"$1\" >" + (scratch / "opened").string());
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", scratch.path().c_str() + (':' + path));
+    AppDownloadWindow window(nullptr, url("/setup.zip"), {});
+    show(window);
+    EXPECT_TRUE(comesToSay(window, "Download Complete"));
+    click(window, "btnCancel");
+    qputenv("PATH", path);
+    EXPECT_TRUE(waitFor([&] { return contents(scratch / "opened").ends_with("/setup.zip\n"); }));
+    EXPECT_FALSE(installerRan());
 }
 
 TEST_F(Update, TheWindowStaysOpenUntilTheInstallerRuns)

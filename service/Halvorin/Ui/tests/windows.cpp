@@ -232,11 +232,18 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     list.setCurrentRow(0);
     ModalAnswer renamed([](QWidget& dialog) {
         type(dialog, "editName", "Studio lights");
+        ModalAnswer chooser([](QWidget& files) {
+            look(files, "application-chooser");
+            type(files, "fileNameEdit", "/bin/true");
+            static_cast<QDialog&>(files).accept();
+        });
+        click(dialog, "btnBrowse");
         click(dialog, "btnOk");
     });
     click(window, "btnEdit");
     EXPECT_EQ(list.item(0)->text(), "Studio lights [Custom]");
     EXPECT_EQ(apps.getAllApps().first().id, added.id);
+    EXPECT_EQ(apps.getAllApps().first().path, "/bin/true");
 
     list.setCurrentRow(0);
     look(window, "applications");
