@@ -1,5 +1,6 @@
 #include "service/Halvorin/Devices/QvxDeviceController.h"
 #include "helpers/VideoDeviceStateProbe/VideoDeviceStateProbe.h"
+#include "platform/devices/capture.h"
 #include "service/Halvorin/Devices/DeviceRecords.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/QvxCore.h>
@@ -29,6 +30,25 @@ std::optional<QvxVideoSourceDevice> videoDevice(const QString& id)
 bool hasIds(const QvxDevice& device, const char* usbIds)
 {
     return std::strstr(device.mPath.getString(), usbIds);
+}
+
+struct Input {
+    QString id;
+    QStringList place; // the USB bus, then the port of each hub that leads to it
+};
+
+Input inputOf(const QvxDevice& device)
+{
+    const auto node = vc::devices::findCaptureNode(device.mPath.getString());
+    const auto capture = node ? vc::devices::captureNode(*node) : std::nullopt;
+    // Its folder in sysfs has a name like "1-3.2".
+    QString name = QString::fromStdString(capture ? capture->hardware.folder : "").section('/', -1);
+    return {device.mId.getString(), name.replace('-', '.').split('.')};
+}
+
+qsizetype sharedHubs(const Input& one, const Input& other)
+{
+    return std::ranges::mismatch(one.place, other.place).in1 - one.place.begin();
 }
 
 } // namespace
@@ -74,20 +94,28 @@ std::optional<QString> QvxDeviceController::onDeviceRemoval(const QString& video
     return pair[0];
 }
 
-// Existing pairs are kept, so a second box cannot take over an input of the first.
+// Existing pairs are kept, so a second box cannot take over an input of the first. Two boxes can enumerate
+// interleaved, so the inputs that are closest in the USB tree are paired first.
 void QvxDeviceController::pairNewDevices()
 {
-    std::array<QStringList, 2> unpaired;
+    std::array<QList<Input>, 2> unpaired;
     for (const QvxVideoSourceDevice& device : videoDevices()) {
         const QString id = device.mId.getString();
         for (const int input : {0, 1}) {
             const auto holdsIt = [&](const Pair& pair) { return pair[input] == id; };
             if (hasIds(device, outputs[input].usbIds) && std::ranges::none_of(m_pairs, holdsIt))
-                unpaired[input] << id;
+                unpaired[input] << inputOf(device);
         }
     }
-    while (!unpaired[0].isEmpty() && !unpaired[1].isEmpty())
-        m_pairs.append({unpaired[0].takeFirst(), unpaired[1].takeFirst()});
+    auto& [firsts, seconds] = unpaired;
+    while (!firsts.isEmpty() && !seconds.isEmpty()) {
+        qsizetype first = 0, second = 0;
+        for (qsizetype a = 0; a < firsts.size(); ++a)
+            for (qsizetype b = 0; b < seconds.size(); ++b)
+                if (sharedHubs(firsts[a], seconds[b]) > sharedHubs(firsts[first], seconds[second]))
+                    std::tie(first, second) = std::pair(a, b);
+        m_pairs.append({firsts.takeAt(first).id, seconds.takeAt(second).id});
+    }
 }
 
 QMap<QString, QString> QvxDeviceController::getDeviceList()

@@ -73,6 +73,27 @@ serviceTest('a phone finds the device, reads its state and sets its modes', {}, 
     assert.equal((await phone.ask('DEVICE', 'GET_DEVICE_INFO', {id})).error, -1);
 });
 
+serviceTest('two boxes that enumerate interleaved keep their own inputs', {}, async service => {
+    const signals = {'4.1': '1920x1080p60', '5.1': '3840x2160p30', '5.2': 'none', '4.2': '1280x720p60'};
+    for (const [port, signal] of Object.entries(signals)) {
+        camera('plug', `port=${port},product=6d1${port[2] - 1},serial=Box${port[0]}`);
+        camera('signal', port, signal);
+    }
+    try {
+        const phone = await (await service.start()).pair();
+        const {devices} = await phone.ask('DEVICE', 'GET_DEVICE_LIST');
+        const inputs = [];
+        for (const {id} of devices) {
+            await phone.ask('DEVICE', 'SET_DEVICE_SOURCE_MODE', {id, mode: 2});
+            const {state} = await phone.ask('DEVICE', 'GET_DEVICE_INFO', {id});
+            inputs.push(`${state[0].resolution} ${state[1].resolution}`);
+        }
+        assert.deepEqual(inputs.sort(), ['1920x1080p 1280x720p', '3840x2160p ']);
+    } finally {
+        for (const port of Object.keys(signals)) camera('unplug', port);
+    }
+});
+
 serviceTest('subscribers keep their own rates, and outlast each other and hot-plugging', {}, async service => {
     plug(1, 2);
     await service.start();
