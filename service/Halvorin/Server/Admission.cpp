@@ -1,6 +1,7 @@
 #include "service/Halvorin/Server/Admission.h"
 #include <QCryptographicHash>
 #include <QNetworkInterface>
+#include <QTcpSocket>
 #include <QTimer>
 #include <QWebSocket>
 #include <QWebSocketCorsAuthenticator>
@@ -30,6 +31,35 @@ void Admission::refuseForeignOrigins(QWebSocketServer& server)
             if (!request->allowed())
                 qWarning() << "Refused a connection from the web page" << request->origin().left(200);
         });
+}
+
+Admission::Listener::Listener(QWebSocketServer& server)
+{
+    connect(this, &QTcpServer::newConnection, &server, [this, &server] {
+        while (QTcpSocket* connection = nextPendingConnection()) forward(*connection, server);
+    });
+}
+
+void Admission::Listener::forward(QTcpSocket& connection, QWebSocketServer& server)
+{
+    m_waiting.removeIf([](const QTcpSocket* waiting) { return !waiting || !waiting->isValid(); });
+    if (m_waiting.size() >= unidentifiedPeers) m_waiting.takeFirst()->abort();
+    m_waiting << &connection;
+    // For a peer that never completes its handshake; all others meet the earlier deadline of restrict().
+    QTimer::singleShot(2 * identifyTimeout, &connection, [this, &connection] {
+        if (m_waiting.removeOne(&connection)) connection.abort();
+    });
+    server.handleConnection(&connection);
+}
+
+// A QWebSocket does not reveal its TCP socket, so that is found by the peer's address and port.
+void Admission::Listener::admit(QWebSocket& socket)
+{
+    m_waiting.removeIf([&](const QTcpSocket* waiting) {
+        return waiting && waiting->peerPort() == socket.peerPort() &&
+               waiting->peerAddress() == socket.peerAddress();
+    });
+    Admission::admit(socket);
 }
 
 void Admission::restrict(QWebSocket& socket, std::chrono::milliseconds timeout)

@@ -1,12 +1,14 @@
 #include "service/Halvorin/Server/WSServerManager.h"
 #include "service/Halvorin/Core/ConfigRepository.h"
 #include "service/Halvorin/Core/Identity.h"
-#include "service/Halvorin/Server/Admission.h"
 #include <QJsonDocument>
 #include <QUuid>
 #include <QWebSocket>
 
 namespace {
+
+// Several times the list of a large menu with its icons.
+constexpr qint64 largestBacklog = 32 << 20;
 
 QString envelope(const QString& type, const QJsonObject& payload)
 {
@@ -15,9 +17,20 @@ QString envelope(const QString& type, const QJsonObject& payload)
     return QJsonDocument(message).toJson(QJsonDocument::Compact);
 }
 
+// A phone that sleeps stays connected but does not read, and its messages would pile up without limit.
+void send(QWebSocket& socket, const QString& text)
+{
+    if (socket.bytesToWrite() <= largestBacklog) {
+        socket.sendTextMessage(text);
+        return;
+    }
+    qWarning("Closing the connection of a client that does not read its messages.");
+    socket.abort();
+}
+
 void send(QWebSocket& socket, const QString& type, const QJsonObject& payload)
 {
-    socket.sendTextMessage(envelope(type, payload));
+    send(socket, envelope(type, payload));
 }
 
 // The listener takes both protocols, and so reports an IPv4 peer as "::ffff:192.168.1.20".
@@ -43,10 +56,10 @@ int periodOf(const QString& frequency)
 } // namespace
 
 WSServerManager::WSServerManager(quint16 port, QObject* parent)
-    : QObject(parent), m_listener("Warrenhold Server", QWebSocketServer::NonSecureMode, this), m_port(port)
+    : QObject(parent), m_handshakes("Warrenhold Server", QWebSocketServer::NonSecureMode, this), m_port(port)
 {
-    Admission::refuseForeignOrigins(m_listener);
-    connect(&m_listener, &QWebSocketServer::newConnection, this, &WSServerManager::onNewConnection);
+    Admission::refuseForeignOrigins(m_handshakes);
+    connect(&m_handshakes, &QWebSocketServer::newConnection, this, &WSServerManager::onNewConnection);
 }
 
 WSServerManager::~WSServerManager()
@@ -83,7 +96,7 @@ void WSServerManager::updateServerPort(quint16 port)
 
 void WSServerManager::onNewConnection()
 {
-    QWebSocket* const socket = m_listener.nextPendingConnection();
+    QWebSocket* const socket = m_handshakes.nextPendingConnection();
     if (!socket) return;
     const QString clientId = QUuid::createUuid().toString(QUuid::WithoutBraces);
     m_clients.insert(clientId, {socket});
@@ -132,7 +145,7 @@ void WSServerManager::identify(const QString& clientId, const QJsonObject& paylo
         return closeClient(clientId);
     }
     client.isIdentified = true;
-    Admission::admit(*client.socket);
+    m_listener.admit(*client.socket);
     qDebug() << "Client identified:" << name << "(" << deviceId << ")";
     send(*client.socket, "IDENTIFIED", {{"status", "ok"}});
     emit clientIdentified(clientId, addressOf(*client.socket), name, deviceId);
@@ -155,7 +168,7 @@ void WSServerManager::broadcastEvent(const QString& eventType, const QJsonObject
 {
     const QString text = envelope("EVENT", {{"eventType", eventType}, {"eventData", eventData}});
     for (const ClientInfo& client : std::as_const(m_clients))
-        if (client.isIdentified) client.socket->sendTextMessage(text);
+        if (client.isIdentified) send(*client.socket, text);
 }
 
 void WSServerManager::sendMessage(const QString& clientId, const QString& type, const QJsonObject& payload)

@@ -7,6 +7,7 @@
 // It runs on the thread that executes the requests, because two thread switches for each of them would take
 // longer than all the rest. Nothing in it blocks.
 #pragma once
+#include "service/Halvorin/Server/Admission.h"
 #include <QJsonObject>
 #include <QMap>
 #include <QWebSocketServer>
@@ -63,7 +64,8 @@ private:
     void closeClient(const QString& clientId);
     void reportSubscriptions();
 
-    QWebSocketServer m_listener;
+    QWebSocketServer m_handshakes;
+    Admission::Listener m_listener{m_handshakes};
     quint16 m_port;
     QMap<QString, ClientInfo> m_clients; // by client id, which is the session key of HELLO
 };
