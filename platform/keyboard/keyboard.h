@@ -14,7 +14,8 @@ namespace vc::keyboard {
 using Keysym = std::uint32_t; // XK_… of <X11/keysym.h>
 
 // Presses the keys that carry these symbols in order, then releases them in reverse. A symbol that the layout
-// lacks, such as F13, is first assigned to an unused key code. Returns false when the keys were not sent.
+// lacks, such as F13, is first assigned to an unused key code. Num Lock is switched on for the duration of
+// a chord with a keypad digit. Returns false when the keys were not sent.
 [[nodiscard]] VC_API bool sendChord(std::span<const Keysym> keys);
 
 } // namespace vc::keyboard

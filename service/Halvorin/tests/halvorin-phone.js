@@ -4,6 +4,7 @@ const assert = require('node:assert/strict');
 const {execFileSync, spawn, spawnSync} = require('node:child_process');
 const {once} = require('node:events');
 const fs = require('node:fs');
+const net = require('node:net');
 const {Phone, eventually, serviceTest} = require('./companion.js');
 
 const marker = service => `touch ${service.file('touched')}`;
@@ -71,6 +72,27 @@ serviceTest('strangers are turned away', {}, async service => {
     assert.deepEqual(waiting.messages, [], 'events from before it identified');
 });
 
+serviceTest('neither a crowd of strangers nor a sleeping phone uses up the service', {}, async service => {
+    service.write('data/Quorvane/Halvorin/custom_apps.json', JSON.stringify([{id: 'large', iconBase64: 'A'.repeat(4e6)}]));
+    const phone = await (await service.start()).pair();
+    const greeted = await Phone.connect(service.port);
+    const crowd = [];
+    while (crowd.length < 200) {
+        crowd.push(net.connect(service.port, '127.0.0.1').on('error', () => {}).resume());
+        await once(crowd.at(-1), 'connect');
+    }
+    const sleeper = await service.pair('Sleeper');
+    assert.ok(fs.readdirSync(`/proc/${service.process.pid}/fd`).length < 150);
+    await greeted.closed();
+    crowd.forEach(stranger => stranger.destroy());
+
+    sleeper.socket.pause();
+    for (let i = 0; i < 20; ++i) await phone.listApps();
+    await eventually(() => service.output.includes('Peer disconnected'));
+    assert.equal(phone.closeCode, null);
+    sleeper.socket.terminate();
+});
+
 serviceTest('hotkeys arrive with their modifiers in order', {}, async service => {
     const phone = await (await service.start()).pair();
     const xev = spawn('stdbuf', ['-oL', 'xev', '-event', 'keyboard', '-event', 'focus']);
@@ -87,11 +109,14 @@ serviceTest('hotkeys arrive with their modifiers in order', {}, async service =>
             [{key: 'f'}, 'f'],
             [{key: 'F13'}, 'F13'],
             [{key: 'num_add'}, 'KP_Add'],
+            [{key: 'NUM_7', ctrl: true}, 'Control_L KP_7'],
+            [{key: 'NUM_DECIMAL'}, 'KP_Decimal'],
             [{key: 'MEDIA_PLAY_PAUSE'}, 'XF86AudioPlay'],
         ];
         // With Shift held, the Alt key reports its second symbol.
         const typed = () => [...events.matchAll(/Key(Press|Release) event[^]*?keysym \w+, (\w+)/g)]
-            .map(([, action, key]) => `${action} ${key.replace('Meta', 'Alt')}`);
+            .map(([, action, key]) => `${action} ${key.replace('Meta', 'Alt')}`)
+            .filter(event => !event.endsWith('Num_Lock'));
         const expected = [];
         for (const [payload, names] of cases) {
             const keys = names.split(' ').filter(Boolean);
@@ -100,6 +125,7 @@ serviceTest('hotkeys arrive with their modifiers in order', {}, async service =>
             await eventually(() => typed().length >= expected.length);
             assert.deepEqual(typed(), expected);
         }
+        assert.match(events, /state 0x0, keycode \d+ \(keysym \w+, XF86AudioPlay/, 'Num Lock is off again');
     } finally {
         xev.kill();
     }
