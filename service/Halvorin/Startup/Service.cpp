@@ -103,6 +103,8 @@ int Service::run(int argc, char** argv)
 {
     qInstallMessageHandler(serviceMessageHandler);
     prepareSdkEnvironment();
+    // Wayland does not let a program place its windows, so on such a desktop it runs under XWayland.
+    setenv("QT_QPA_PLATFORM", "xcb", 0);
     QCoreApplication::setOrganizationName(Identity::organization);
     QCoreApplication::setApplicationName(Identity::application);
     QCoreApplication::setApplicationVersion(Identity::version);
