@@ -10,4 +10,6 @@ struct AppInfo {
     QString iconBase64; // a PNG, or empty
     bool isManual = false;
     QString workingDirectory; // of menu entries; empty means the folder of the executable
+
+    bool operator==(const AppInfo&) const = default;
 };

@@ -63,8 +63,12 @@ AppManagerWindow::AppManagerWindow(AppListManager* apps) : m_apps(apps)
 
 void AppManagerWindow::refreshList()
 {
+    // A phone's request for the list also gets here. It must not cost the selection or decode every icon
+    // again.
+    const QList<AppInfo> apps = m_apps->getAllApps();
+    if (std::exchange(m_listed, apps) == apps) return;
     m_list->clear();
-    for (const AppInfo& app : m_apps->getAllApps()) {
+    for (const AppInfo& app : apps) {
         auto* item =
             new QListWidgetItem(iconOf(app), app.name + (app.isManual ? " [Custom]" : " [System]"), m_list);
         item->setData(IdRole, app.id);

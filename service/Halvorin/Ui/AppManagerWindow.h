@@ -1,11 +1,11 @@
 // Lists the applications that a phone may start, and adds, edits and deletes the custom ones. A program or a
 // `.desktop` file can be dropped onto it.
 #pragma once
+#include "service/Halvorin/Core/AppInfo.h"
 #include "service/Halvorin/Ui/CompanionDialog.h"
 
 class AppListManager;
 class QListWidget;
-struct AppInfo;
 
 class AppManagerWindow : public CompanionDialog {
     Q_OBJECT
@@ -31,6 +31,7 @@ private:
     void reportUnsaved(bool saved);
 
     AppListManager* const m_apps;
+    std::optional<QList<AppInfo>> m_listed;
     QListWidget* m_list;
     QPushButton* m_edit;
     QPushButton* m_delete;

@@ -247,6 +247,8 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
 
     list.setCurrentRow(0);
     look(window, "applications");
+    emit apps.appListChanged(); // as when a phone asks for the list
+    ASSERT_EQ(list.currentRow(), 0);
     ModalAnswer no = lookAndClick("delete-question", "btnCancel"), yes("btnRed");
     click(window, "btnDelete");
     EXPECT_EQ(list.count(), systemApps + 1);
