@@ -30,3 +30,9 @@ bool Desktop::openFolder(const QString& path)
     }
     return openUrl(QUrl::fromLocalFile(folder.absoluteFilePath()));
 }
+
+bool Desktop::openFile(const QString& path)
+{
+    const QFileInfo file(path);
+    return file.isFile() && openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
+}

@@ -1,4 +1,4 @@
-// Hands addresses and folders to the user's desktop. Both calls return at once.
+// Hands addresses, files and folders to the user's desktop. All calls return at once.
 #pragma once
 #include "platform/api.h"
 #include <QString>
@@ -9,5 +9,7 @@ namespace Desktop {
 VC_API bool openAddress(const QString& address);
 // Shows a folder in the file manager. Returns false if the path is not an existing folder.
 VC_API bool openFolder(const QString& path);
+// Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
+VC_API bool openFile(const QString& path);
 
 } // namespace Desktop

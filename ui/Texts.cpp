@@ -12,9 +12,14 @@ const char english[] = "en_US";
 
 using Table = QHash<QByteArray, QString>;
 
+QString tablePath(const QString& language)
+{
+    return ":/Ts/" + language + ".tsv";
+}
+
 void readTable(const QString& language, Table& table)
 {
-    QFile file(":/Ts/" + language + ".tsv");
+    QFile file(tablePath(language));
     if (!file.open(QIODevice::ReadOnly)) return;
     for (const QByteArray& row : file.readAll().split('\n')) {
         const QList<QByteArray> cells = row.split('\t');
@@ -109,6 +114,11 @@ void Texts::setLanguage(const QString& language)
 QString Texts::language()
 {
     return Catalog::instance().language();
+}
+
+bool Texts::hasLanguage(const QString& language)
+{
+    return QFile::exists(tablePath(language));
 }
 
 void Texts::bind(QObject* target, const QString& id)

@@ -6,6 +6,7 @@
 //   Texts::bind(label, "LAB_OK");          sets the text now and again whenever the language changes
 //
 // Ids are global: the translation context does not matter. An unknown id is returned unchanged.
+// Halvorin's ids begin with "DESKTOP_".
 // Lookups are thread-safe; everything else belongs to the GUI thread.
 #pragma once
 #include "platform/api.h"
@@ -22,6 +23,8 @@ namespace Texts {
 // Installs the texts of a language such as "de_DE" on the application, which retranslates all widgets.
 VC_API void setLanguage(const QString& language);
 VC_API QString language();
+// Whether any text has been translated into this language.
+VC_API bool hasLanguage(const QString& language);
 
 // Keeps the "text" property of a label, button or action translated. Binding again replaces the id.
 VC_API void bind(QObject* target, const QString& id);

@@ -52,34 +52,6 @@ bool sameFile(const struct stat& one, const struct stat& other)
            (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
 }
 
-template <class AddActions>
-bool spawn(std::vector<std::string> command, char** environment, AddActions addActions)
-{
-    if (command.empty()) return false;
-    std::vector<char*> arguments;
-    for (std::string& word : command) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
-
-    // The child inherits neither our blocked signals nor our devices, sockets and locks.
-    sigset_t none;
-    sigemptyset(&none);
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    addActions(&files);
-    pid_t child = 0;
-    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environment);
-    posix_spawn_file_actions_destroy(&files);
-    posix_spawnattr_destroy(&attributes);
-    if (error) return false;
-    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
-    return true;
-}
-
 } // namespace
 
 std::string name(int id)
@@ -131,9 +103,71 @@ std::vector<int> holders(const std::filesystem::path& file)
     return found;
 }
 
-bool startDetached(std::vector<std::string> command)
+// Returns the id of the new process, or 0. A silent one gets /dev/null as its standard streams.
+static pid_t spawn(std::vector<std::string> command, const std::filesystem::path& folder,
+                   char** environment = environ, bool silent = false)
 {
-    return spawn(std::move(command), environ, [](posix_spawn_file_actions_t*) {});
+    if (command.empty()) return 0;
+    std::vector<char*> arguments;
+    for (std::string& word : command) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    // The child inherits neither our blocked signals nor our devices, sockets and locks.
+    sigset_t none;
+    sigemptyset(&none);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&files, folder.c_str());
+    for (int stream = STDIN_FILENO; silent && stream <= STDERR_FILENO; ++stream)
+        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
+    pid_t child = 0;
+    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environment);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    return error ? 0 : child;
+}
+
+// Somebody must wait for a child, or it leaves a zombie.
+static void reapLater(pid_t child)
+{
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach();
+}
+
+Child::Child(std::vector<std::string> command, const std::filesystem::path& folder)
+    : id_(spawn(std::move(command), folder))
+{
+}
+
+Child::~Child()
+{
+    if (started() && !exitStatus()) reapLater(id_);
+}
+
+std::optional<int> Child::exitStatus()
+{
+    int status = 0;
+    if (started() && !exitStatus_ && waitpid(id_, &status, WNOHANG) == id_)
+        exitStatus_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    return exitStatus_;
+}
+
+std::vector<std::string> Child::commandLine() const
+{
+    std::vector<std::string> words;
+    if (!started() || exitStatus_) return words;
+    std::ifstream file("/proc/" + std::to_string(id_) + "/cmdline");
+    for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
+    return words;
+}
+
+bool startDetached(std::vector<std::string> command, const std::filesystem::path& folder)
+{
+    return Child(std::move(command), folder).started();
 }
 
 bool startIndependent(const std::filesystem::path& program)
@@ -142,11 +176,11 @@ bool startIndependent(const std::filesystem::path& program)
     for (char** entry = environ; entry && *entry; ++entry)
         if (!std::string_view(*entry).starts_with("LD_PRELOAD=")) environment.push_back(*entry);
     environment.push_back(nullptr);
-    return spawn({program}, environment.data(), [&](posix_spawn_file_actions_t* files) {
-        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-            posix_spawn_file_actions_addopen(files, stream, "/dev/null", O_RDWR, 0);
-        if (program.is_absolute()) posix_spawn_file_actions_addchdir_np(files, program.parent_path().c_str());
-    });
+    const pid_t child =
+        spawn({program}, program.is_absolute() ? program.parent_path() : std::filesystem::path(),
+              environment.data(), true);
+    if (child) reapLater(child);
+    return child != 0;
 }
 
 } // namespace vc::process

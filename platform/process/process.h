@@ -3,6 +3,7 @@
 #pragma once
 #include "platform/api.h"
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,7 +20,27 @@ VC_API std::vector<int> running(std::string_view name);
 
 // Starts a program from PATH in a session of its own and does not wait for it. Unlike QProcess it does not
 // fork: the copy-on-write faults after a fork would stall running recordings. Returns false when it fails.
-VC_API bool startDetached(std::vector<std::string> command);
+// `folder` is its working folder; empty means ours.
+VC_API bool startDetached(std::vector<std::string> command, const std::filesystem::path& folder = {});
+
+// A program that is started in the same way and can be watched. It outlives this object.
+class VC_API Child {
+public:
+    explicit Child(std::vector<std::string> command, const std::filesystem::path& folder = {});
+    ~Child();
+    Child(const Child&) = delete;
+    Child& operator=(const Child&) = delete;
+
+    bool started() const { return id_ != 0; }
+    // Empty while it runs; 128 plus the signal's number if it was killed. Does not block.
+    std::optional<int> exitStatus();
+    // Changes when the program replaces itself with another; empty once it has ended.
+    std::vector<std::string> commandLine() const;
+
+private:
+    const int id_;
+    std::optional<int> exitStatus_;
+};
 
 // The same for a program of the suite that outlives its caller: it runs in its own folder, without the
 // caller's standard streams and LD_PRELOAD.

@@ -1,4 +1,5 @@
 #include "platform/session/session.h"
+#include "platform/handle.h"
 #include <atomic>
 #include <cerrno>
 #include <csignal>
@@ -12,13 +13,9 @@
 namespace vc::session {
 namespace {
 
-template <auto release>
-struct Releaser {
-    void operator()(auto* pointer) const { release(pointer); }
-};
 template <class T>
-using Object = std::unique_ptr<T, Releaser<g_object_unref>>;
-using Variant = std::unique_ptr<GVariant, Releaser<g_variant_unref>>;
+using Object = Handle<T, g_object_unref>;
+using Variant = Handle<GVariant, g_variant_unref>;
 
 constexpr char logind[] = "org.freedesktop.login1";
 constexpr char logindPath[] = "/org/freedesktop/login1";
@@ -36,8 +33,7 @@ bool hasSessionBus()
 // A private connection: closing it withdraws everything that was requested through it.
 Object<GDBusConnection> connect(GBusType type, GCancellable* cancellable)
 {
-    const std::unique_ptr<char, Releaser<g_free>> address(
-        g_dbus_address_get_for_bus_sync(type, cancellable, nullptr));
+    const Handle<char, g_free> address(g_dbus_address_get_for_bus_sync(type, cancellable, nullptr));
     if (!address) return {};
     const auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                             G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
@@ -73,7 +69,7 @@ struct PowerGuard::Data {
     std::string application, reason;
     Listener listener;
     Object<GCancellable> cancellable{g_cancellable_new()};
-    std::unique_ptr<GMainContext, Releaser<g_main_context_unref>> context{g_main_context_new()};
+    Handle<GMainContext, g_main_context_unref> context{g_main_context_new()};
     Object<GDBusConnection> systemBus, sessionBus;
     Inhibitor idleLock, suspendDelay;
     std::thread thread;

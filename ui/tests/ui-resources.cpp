@@ -48,10 +48,11 @@ QStringList rowsOf(const QString& path)
 
 std::map<QString, QString> textsOf(const QString& path)
 {
+    const QRegularExpression id("^(LAB|DESKTOP)_");
     std::map<QString, QString> texts;
     for (const QString& row : rowsOf(path)) {
         const QStringList cells = row.split('\t');
-        EXPECT_TRUE(cells.size() == 2 && cells[0].startsWith("LAB_") && !cells[1].trimmed().isEmpty())
+        EXPECT_TRUE(cells.size() == 2 && cells[0].contains(id) && !cells[1].trimmed().isEmpty())
             << "Malformed row: " << row.toStdString();
         const auto entry = texts.emplace(cells[0], cells.value(1)).first;
         EXPECT_EQ(entry->second, cells.value(1)) << cells[0].toStdString() << " has two different texts";
@@ -64,7 +65,7 @@ std::map<QString, QString> textsOf(const QString& path)
 TEST(Texts, EveryIdInTheCodeHasAnEnglishText)
 {
     const auto texts = textsOf(":/Ts/en_US.tsv");
-    for (const auto& [id, file] : findInSources(R"([">](LAB_\w+)(?:"(?!\s*\+)|<))"))
+    for (const auto& [id, file] : findInSources(R"([">]((?:LAB|DESKTOP)_\w+)(?:"(?!\s*\+)|<))"))
         EXPECT_TRUE(texts.contains(id)) << id.toStdString() << " in " << file;
 }
 

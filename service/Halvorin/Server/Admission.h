@@ -1,0 +1,45 @@
+// The rules for a WebSocket peer that has not proved who it is. They know nothing of the protocol.
+#pragma once
+#include <QPointer>
+#include <QTcpServer>
+#include <chrono>
+
+class QWebSocket;
+class QWebSocketServer;
+
+namespace Admission {
+
+inline constexpr quint64 unidentifiedBytes = 64 * 1024;
+inline constexpr std::chrono::seconds identifyTimeout(30);
+inline constexpr int unidentifiedPeers = 64;
+
+// Browsers let any page open a WebSocket to this machine, and name the page in the Origin header. Native
+// clients send none, or repeat the server's address. True unless the origin is a page from another host.
+bool isAllowedOrigin(const QString& origin);
+void refuseForeignOrigins(QWebSocketServer& server);
+
+// Accepts the connections of a WebSocket server. When too many wait to be admitted it closes the oldest, so
+// that strangers can neither use up the process's file descriptors nor lock a new peer out.
+class Listener : public QTcpServer {
+public:
+    explicit Listener(QWebSocketServer& server);
+
+    // Exempts the connection from this limit, and from those of restrict().
+    void admit(QWebSocket& socket);
+
+private:
+    void forward(QTcpSocket& connection, QWebSocketServer& server);
+
+    QList<QPointer<QTcpSocket>> m_waiting; // oldest first
+};
+
+// Closes the socket when its traffic exceeds the limit above, in one message or in many, or when it is not
+// admitted in time.
+void restrict(QWebSocket& socket, std::chrono::milliseconds timeout = identifyTimeout);
+// Lifts both limits.
+void admit(QWebSocket& socket);
+
+// Takes the same time wherever the texts differ.
+bool secretsEqual(const QString& given, const QString& expected);
+
+} // namespace Admission

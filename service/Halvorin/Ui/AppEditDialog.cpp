@@ -1,0 +1,48 @@
+#include "service/Halvorin/Ui/AppEditDialog.h"
+#include "service/Halvorin/Core/WindowsUtils.h"
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QPushButton>
+
+AppEditDialog::AppEditDialog(const AppInfo& app, QWidget* parent) : CompanionDialog(parent), m_original(app)
+{
+    setTitle(tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_TITLE"));
+    setMinimumWidth(440);
+    QVBoxLayout* column = bodyColumn();
+    addCaption(column, "labelName", tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_APP_NAME"));
+    m_name = addField(column, "editName", app.name);
+    column->addSpacing(8);
+    addCaption(column, "labelPath", tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_APP_PATH"));
+    QHBoxLayout* row = addRow(column);
+    m_path = addField(row, "editPath", app.path);
+    connect(addPushButton(row, "btnBrowse", tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_BROWSE")),
+            &QPushButton::clicked, this, &AppEditDialog::browse);
+    column->addSpacing(8);
+    addCaption(column, "labelArguments", tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_APP_ARGS"));
+    m_arguments = addField(column, "editArguments", app.arguments);
+    column->addSpacing(8);
+
+    connect(addButton("btnOk", "LAB_OK", Primary), &QPushButton::clicked, this, &QDialog::accept);
+    connect(addButton("btnCancel", "LAB_BTN_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
+    m_name->setFocus();
+}
+
+AppInfo AppEditDialog::getAppInfo(const QString& id) const
+{
+    const QString path = m_path->text();
+    const bool keepIcon = path == m_original.path && !m_original.iconBase64.isEmpty();
+    return {.id = id,
+            .name = m_name->text(),
+            .path = path,
+            .arguments = m_arguments->text(),
+            .iconBase64 = keepIcon ? m_original.iconBase64 : WindowsUtils::extractIconBase64(path, iconSize),
+            .isManual = true};
+}
+
+void AppEditDialog::browse()
+{
+    const QString file = QFileDialog::getOpenFileName(this, tr("DESKTOP_SELECT_EXE_DIALOG_TITLE"));
+    if (file.isEmpty()) return;
+    m_path->setText(file);
+    if (m_name->text().trimmed().isEmpty()) m_name->setText(QFileInfo(file).baseName());
+}
