@@ -2,9 +2,12 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Devices/DeviceNotices.h"
+#include "Doldraven/mainwindow/Devices/HotButtons.h"
 #include "Doldraven/mainwindow/Frame/MainWindowForm.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
 #include "Doldraven/mainwindow/Modes/OutputModes.h"
@@ -38,6 +41,9 @@ struct MainWindow::Parts {
     Notices notices{*form.previewArea};
     OutputModes modes{form, scenes};
     DetachedPreview detachedPreview{*form.previewArea->window()};
+    DeviceNotices deviceNotices{*form.previewArea->window(), notices};
+    DialogMessageControl balloons{*form.previewArea->window()};
+    HotButtons hotButtons{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
 };
@@ -89,6 +95,13 @@ void MainWindow::connectParts()
             openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
+    connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
+            openSettings(&DialogAboutSetting::openSettingTab));
+
+    connect(&m_parts->hotButtons, &HotButtons::closeRequested, this, &QWidget::close);
+    connect(&m_parts->loader, &SceneLoader::loadedChanged, this, [this] {
+        if (areScenesLoaded()) DeviceManager::singleton()->setScenesLoaded();
+    });
 }
 
 void MainWindow::connectModes()
@@ -239,8 +252,7 @@ void MainWindow::updateEnabledControls()
 
 void MainWindow::onPowerChange(bool suspending)
 {
-    if (suspending)
-        unloadScenes([this] { m_parts->power->allowSuspend(); });
-    else
-        loadSceneSetting();
+    if (suspending) return unloadScenes([this] { m_parts->power->allowSuspend(); });
+    DeviceManager::singleton()->reopenAfterWakeUp();
+    loadSceneSetting();
 }

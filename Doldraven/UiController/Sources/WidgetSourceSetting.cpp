@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Audio/AudioList.h"
 #include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
+#include "Doldraven/UiController/Notices/DialogCapDeviceInfo.h"
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/UiController/Sources/DialogEditSource.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
@@ -77,7 +78,7 @@ void WidgetSourceSetting::createLayout()
     QPushButton* performance = iconButton("btnPerformance", "groupBtn", "LAB_PERFORMANCE");
     QPushButton* addVideo = iconButton("btnAddSource", "groupBtn", "LAB_BTN_ADD_SOURCE");
     QPushButton* addSound = iconButton("btnAddSound", "groupBtn", "LAB_BTN_ADD_SOUND");
-    performance->setEnabled(false);
+    DialogCapDeviceInfo::attachTo(performance);
     connect(addSound, &QPushButton::clicked, this, &WidgetSourceSetting::addAudioSource);
     connect(addVideo, &QPushButton::clicked, this, &WidgetSourceSetting::addSource);
 
