@@ -196,6 +196,7 @@ HidInterface openHid(const HidAddress& address)
             continue;
         const devices::Hardware hardware = hardwareOfHid(entry->path);
         if (address.sameDevice && hardware.folder != address.beside) continue;
+        if (!address.unique.empty() && hardware.unique != address.unique) continue;
         const auto shared =
             std::ranges::mismatch(hardware.folder, address.beside).in1 - hardware.folder.begin();
         if (shared <= nearest) continue;

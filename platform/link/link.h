@@ -62,6 +62,7 @@ struct HidAddress {
     // selects the interface that is nearest to it on the bus.
     std::string beside;
     bool sameDevice = false; // accept only an interface of that very USB device
+    std::string unique;      // if set, accept only the USB device that devices::Hardware names so
 };
 
 struct HidInterface {

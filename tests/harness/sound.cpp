@@ -65,6 +65,36 @@ Sound::Tone::~Tone()
     m_thread.join();
 }
 
+Sound::Beeps::Beeps(Sound& sound, std::string name) : m_sound(sound), m_name(std::move(name))
+{
+    const std::string pipe = m_folder / "pipe";
+    sound.load({"module-pipe-source", "source_name=" + m_name, "file=" + pipe, "format=float32le",
+                "rate=48000", "channels=1", "source_properties=\"" + quoted(m_name, "") + "\""});
+    m_thread = std::jthread([pipe](std::stop_token stop) {
+        using Samples = std::chrono::duration<std::int64_t, std::ratio<1, rate>>;
+        using Blocks = std::chrono::duration<std::int64_t, std::ratio<1, 200>>;
+        std::ofstream output(pipe, std::ios::binary);
+        auto time = std::chrono::floor<Blocks>(std::chrono::steady_clock::now());
+        while (!stop.stop_requested()) {
+            const std::int64_t first = Samples(time.time_since_epoch()).count() % rate;
+            std::this_thread::sleep_until(time += Blocks(1));
+            for (std::int64_t at = first; at < first + Samples(Blocks(1)).count(); ++at) {
+                const float sample =
+                    at < rate / 5 ? 0.2512f * float(std::sin(2 * std::numbers::pi * double(at % 48) / 48))
+                                  : 0;
+                output.write(reinterpret_cast<const char*>(&sample), sizeof sample);
+            }
+            output.flush();
+        }
+    });
+}
+
+Sound::Beeps::~Beeps()
+{
+    m_thread = {};
+    m_sound.unplug(m_name);
+}
+
 Sound::Sound(Where where)
 {
     if (where == around) {

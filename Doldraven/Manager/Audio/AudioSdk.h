@@ -1,4 +1,5 @@
-// The SDK calls for audio sources. The three that open a source block and belong on the graph's worker.
+// The SDK calls for audio sources. Those that open a source, and setVolume() and setMonitor(), belong on the
+// graph's worker.
 #pragma once
 #include "Doldraven/Manager/Audio/AudioRules.h"
 

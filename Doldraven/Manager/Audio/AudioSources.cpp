@@ -407,11 +407,14 @@ AudioSdk::Volume AudioSources::volumeOf(const QString& deviceId) const
     return {settings(deviceId).getAudioLevel(), settings(deviceId).getAudioMute()};
 }
 
-// Not on the worker, which may be busy opening a camera: mute must act at once.
+// On the worker, where effects change the same set of processors.
 void AudioSources::applyVolume(const QString& deviceId)
 {
-    if (m_records.contains(deviceId))
-        AudioSdk::setVolume(*m_graph, m_records[deviceId].nSourceId, volumeOf(deviceId));
+    const int sourceId = m_records.value(deviceId).nSourceId;
+    if (sourceId < 0) return;
+    m_graph->post([graph = m_graph.get(), sourceId, volume = volumeOf(deviceId)](SdkGraph::QvxGraph&) {
+        AudioSdk::setVolume(*graph, sourceId, volume);
+    });
 }
 
 // The original plays for its copies too.

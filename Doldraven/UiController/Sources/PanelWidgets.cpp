@@ -2,6 +2,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
+#include <QDialog>
 #include <QPainter>
 #include <QPushButton>
 
@@ -45,6 +46,12 @@ QPushButton* iconButton(const QString& objectName, const QString& cssClass, cons
     return button;
 }
 
+void openAndDelete(QDialog* dialog)
+{
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->open();
+}
+
 void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)
 {
     auto* name = new QLabel;
@@ -63,6 +70,16 @@ void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int str
 QString sizeText(QSize size)
 {
     return QStringLiteral("%1 × %2").arg(size.width()).arg(size.height());
+}
+
+QString modeText(QSize size, double fps)
+{
+    return uiText("LAB_SOURCE_SIZE_AND_RATE").arg(sizeText(size)).arg(qRound(fps * 100) / 100.0);
+}
+
+double framesPerSecond(QSize frameRate)
+{
+    return frameRate.isEmpty() ? 0 : double(frameRate.width()) / frameRate.height();
 }
 
 } // namespace PanelWidgets

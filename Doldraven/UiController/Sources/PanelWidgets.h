@@ -3,6 +3,7 @@
 #include <QLabel>
 
 class QBoxLayout;
+class QDialog;
 class QPushButton;
 
 // A picture in a form, scaled down to fit.
@@ -26,9 +27,16 @@ inline constexpr int controlHeight = 32;
 
 // A square button that shows only an icon, which the style sheet chooses.
 QPushButton* iconButton(const QString& objectName, const QString& cssClass, const QString& toolTipId);
+// Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
+// program ends.
+void openAndDelete(QDialog* dialog);
 // Adds `field` to `layout`, below a label with its name.
 void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch = 0);
 // "1920 × 1080"
 QString sizeText(QSize size);
+// "1920 × 1080, 59.94 fps"
+QString modeText(QSize size, double fps);
+// `frameRate` holds numerator and denominator. Returns 0 for an unknown one.
+double framesPerSecond(QSize frameRate);
 
 } // namespace PanelWidgets

@@ -1,12 +1,13 @@
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Audio/AudioList.h"
+#include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
 #include "Doldraven/UiController/Notices/DialogCapDeviceInfo.h"
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/UiController/Sources/DialogEditSource.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "Doldraven/UiController/Sources/SourceList.h"
-#include "Doldraven/UiController/Sources/WidgetAudioItem.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -15,6 +16,7 @@
 #include <QPushButton>
 
 using namespace std::chrono_literals;
+using PanelWidgets::openAndDelete;
 
 namespace {
 
@@ -42,17 +44,10 @@ QWidget* createLine()
     return line;
 }
 
-// No nested event loop: the dialog may stay open while scenes are reloaded or the program ends.
-void openAndDelete(QDialog* dialog)
-{
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
-    dialog->open();
-}
-
 } // namespace
 
 WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
-    : QWidget(parent), m_sourceList(new SourceList), m_emptyHint(new QLabel), m_audioLayout(new QVBoxLayout)
+    : QWidget(parent), m_sourceList(new SourceList), m_emptyHint(new QLabel), m_audioList(new AudioList)
 {
     setObjectName("WidgetSourceSetting");
     createLayout();
@@ -63,6 +58,10 @@ WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
             Qt::QueuedConnection);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this,
             &WidgetSourceSetting::onUpdateAudioDeviceList, Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::deviceRecordingChanged, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
     connect(scenes, &CSceneManager::currentGraphChange, this, &WidgetSourceSetting::refresh);
     connect(scenes, &CSceneManager::currentSelectVideoSourceChange, m_sourceList, &SourceList::showSelection);
 
@@ -84,7 +83,7 @@ void WidgetSourceSetting::createLayout()
     QPushButton* addVideo = iconButton("btnAddSource", "groupBtn", "LAB_BTN_ADD_SOURCE");
     QPushButton* addSound = iconButton("btnAddSound", "groupBtn", "LAB_BTN_ADD_SOUND");
     DialogCapDeviceInfo::attachTo(performance);
-    addSound->setEnabled(false);
+    connect(addSound, &QPushButton::clicked, this, &WidgetSourceSetting::addAudioSource);
     connect(addVideo, &QPushButton::clicked, this, &WidgetSourceSetting::addSource);
 
     m_emptyHint->setObjectName("labelNoSources");
@@ -92,7 +91,6 @@ void WidgetSourceSetting::createLayout()
     m_emptyHint->setContentsMargins(12, 0, 12, 12);
     Look::setClass(m_emptyHint, "rowInfo");
     Texts::bind(m_emptyHint, "LAB_NO_SOURCES_HINT");
-    m_audioLayout->setSpacing(4);
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(4, 0, 4, 4);
@@ -105,7 +103,7 @@ void WidgetSourceSetting::createLayout()
     video->addSpacing(4);
     video->addWidget(createLine());
     layout->addWidget(createGroupHead("LAB_SOUND_GROUP", {addSound}));
-    layout->addLayout(m_audioLayout);
+    layout->addWidget(m_audioList);
     layout->addStretch();
 }
 
@@ -129,28 +127,18 @@ void WidgetSourceSetting::updateVideoList()
 
 void WidgetSourceSetting::clearAudioList()
 {
-    qDeleteAll(std::exchange(m_audioRows, {}));
+    m_audioList->clear();
 }
 
-// Rows that stay are kept, so that a slider is not taken from under the pointer.
-void WidgetSourceSetting::onUpdateAudioDeviceList(bool isDefault)
+void WidgetSourceSetting::onUpdateAudioDeviceList(bool)
 {
-    if (!isDefault) return;
-    const CGraphManager* graph = CSceneManager::singleton()->getDefaultMicGraph();
-    QList<OrderedSourceInfo> sources;
-    if (graph) graph->getDefaultOrderedAudioInfo(sources);
+    m_audioList->refresh();
+}
 
-    QMap<QString, WidgetAudioItem*> oldRows = std::exchange(m_audioRows, {});
-    for (const OrderedSourceInfo& source : std::as_const(sources)) {
-        const QString& id = source.strDeviceId;
-        WidgetAudioItem* row = oldRows.take(id);
-        if (!row) row = new WidgetAudioItem(GraphId::DefaultAudio, id);
-        row->showSource(graph->audioSources().value(id));
-        m_audioLayout->removeWidget(row);
-        m_audioLayout->addWidget(row);
-        m_audioRows.insert(id, row);
-    }
-    qDeleteAll(oldRows);
+void WidgetSourceSetting::addAudioSource()
+{
+    const QString graphId = CSceneManager::singleton()->getCurrentAudioGraphId();
+    if (!graphId.isEmpty()) openAndDelete(new DialogAddAudioSourceWindow(graphId, window()));
 }
 
 void WidgetSourceSetting::addSource()
@@ -162,7 +150,7 @@ void WidgetSourceSetting::addSource()
 void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source || !sourceKind(source->type).createForm) return;
+    if (!source || !sourceKind(source->type).editable) return;
     auto* dialog = new DialogEditSource(scene, *source, window());
     connect(dialog, &QDialog::finished, this, &WidgetSourceSetting::updateVideoList);
     openAndDelete(dialog);
@@ -171,11 +159,12 @@ void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& de
 void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source) return;
+    if (!source || SceneEditor::isFillCopy(*source)) return;
     auto* question = new MessageDialog(window());
     question->setMode(MessageDialog::Text);
     question->setTitle(uiText("LAB_DELETE_SOURCE"));
-    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source));
+    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source),
+                      scene.ownsDeviceRecording(deviceId) ? uiText("LAB_DELETE_ENDS_RECORDING") : QString());
     question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, this, [scene, deviceId] { scene.remove(deviceId); });
     openAndDelete(question);

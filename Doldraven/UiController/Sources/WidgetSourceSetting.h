@@ -1,15 +1,13 @@
 // The source panel: the video sources of the edited scene, front-most first, and the audio sources below.
 // It follows the scene manager's signals by itself and opens the dialogs that add and edit sources.
 #pragma once
-#include <QMap>
 #include <QTimer>
 #include <QWidget>
 
+class AudioList;
 class QLabel;
-class QVBoxLayout;
 class SceneEditor;
 class SourceList;
-class WidgetAudioItem;
 
 class WidgetSourceSetting : public QWidget {
     Q_OBJECT
@@ -31,13 +29,13 @@ private:
     void createLayout();
     void updateVideoList();
     void addSource();
+    void addAudioSource();
     void editSource(const SceneEditor& scene, const QString& deviceId);
     void removeSource(const SceneEditor& scene, const QString& deviceId);
 
     SourceList* m_sourceList;
     QLabel* m_emptyHint;
     QWidget* m_videoGroup = nullptr;
-    QVBoxLayout* m_audioLayout;
-    QMap<QString, WidgetAudioItem*> m_audioRows; // by device id
+    AudioList* m_audioList;
     QTimer m_resizeDelay;
 };

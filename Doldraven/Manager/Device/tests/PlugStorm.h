@@ -74,6 +74,7 @@ inline void run()
         60s))
         << qPrintable(listedDevices().keys().join(' ')) << " with " << cardsWithAudio() << " audio inputs";
 
+    tick.stop(); // the commands below block this thread
     for (std::size_t index = 0; index < std::size(models); ++index)
         if (plugged[index]) vc::harness::Cameras().unplug(port(index));
     EXPECT_TRUE(uitest::waitFor(

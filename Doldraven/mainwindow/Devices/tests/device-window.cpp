@@ -56,14 +56,18 @@ constexpr int idle = 1, recording = 8;
 
 TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
 {
-    const RunningApp app;
+    const RunningApp app([] { GlobalSettingController::getInstance()->setShowSyncDeviceRecordMsg(false); });
     OnAir& onAir = app.window().onAir();
     Box recorder(app, "model=11,name=Recorder,formats=H264:1280x720@30");
     EXPECT_TRUE(recorder.showsPattern(idle));
+    auto* scenes = CSceneManager::singleton();
+    recorder.cameras.command("card 3 ready 50000");
+    require([&] { return scenes->getDeviceRecordState(recorder.id).remainingSeconds > 0; }, "the card");
 
     recorder.cameras.command("press 3 short");
     require([&] { return onAir.isRecording(); }, "the recording");
     EXPECT_TRUE(recorder.showsPattern(recording));
+    require([&] { return recorder.recordsToCard(); }, "the card to record too");
     letRun(1s);
 
     // A long press is the close button, which asks first.
@@ -79,8 +83,7 @@ TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
     EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
 
     // While only the card records, a press ends that and starts nothing.
-    recorder.cameras.command("card 3 ready 50000");
-    auto* scenes = CSceneManager::singleton();
+    require([&] { return !scenes->isAnyDeviceRecording() && !recorder.recordsToCard(); }, "the card to rest");
     scenes->startOutputGraphDeviceRecord(true);
     require([&] { return scenes->isAnyDeviceRecording(); }, "the card recording");
     recorder.cameras.command("press 3 short");

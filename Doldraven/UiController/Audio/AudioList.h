@@ -1,0 +1,25 @@
+// The audio rows of the source panel: the default microphone and speaker, which every scene has, and below
+// them the edited scene's own sources. It scrolls when the panel has no room for all of them.
+#pragma once
+#include <QScrollArea>
+
+class QLabel;
+class QVBoxLayout;
+class WidgetAudioItem;
+
+class AudioList : public QScrollArea {
+    Q_OBJECT
+public:
+    explicit AudioList(QWidget* parent = nullptr);
+
+    void refresh();
+    void clear();
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+
+private:
+    QVBoxLayout* m_layout;
+    QLabel* m_sceneCaption;
+    QList<WidgetAudioItem*> m_rows;
+};

@@ -1,0 +1,176 @@
+#include "Doldraven/UiController/Audio/AudioSourceDialog.h"
+#include "Doldraven/Manager/Audio/AudioSources.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
+#include "ui/Look.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include "ui/widgets/BYCombobox.h"
+#include <QCheckBox>
+#include <QPushButton>
+#include <QSlider>
+
+using PanelWidgets::controlHeight;
+
+AudioSourceDialog::AudioSourceDialog(const AudioEditor& source, GRAPH_SOURCE_TYPE type, QWidget* parent)
+    : FramelessDialog(parent), m_source(source), m_type(type)
+{
+    setTitleId("LAB_EDIT_SOURCE");
+    setFixedSize(426, 450);
+    createForm();
+    connect(addButton("btnFinish_2", "LAB_CLOSE", Primary), &QPushButton::clicked, this, &QDialog::accept);
+
+    connect(m_devices, &QComboBox::activated, this,
+            [this](int index) { chooseDevice(m_devices->itemData(index).toString()); });
+    connect(m_mute, &QCheckBox::clicked, this, [this](bool mute) { m_source.setMute(mute); });
+    connect(m_volume, &QSlider::valueChanged, this, [this](int percent) { m_source.setLevel(percent); });
+    connect(m_monitor, &QCheckBox::clicked, this, [this](bool monitor) { m_source.setMonitor(monitor); });
+
+    // Queued: during a replacement the old source goes before the dialog learns of the new one.
+    const CSceneManager* const scenes = CSceneManager::singleton();
+    connect(scenes, &CSceneManager::audioSettingsChanged, this, &AudioSourceDialog::showSettings);
+    connect(scenes, &CSceneManager::updateAudioDeviceList, this, &AudioSourceDialog::showDevices,
+            Qt::QueuedConnection);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
+            &AudioSourceDialog::showDevices);
+    if (const CGraphManager* const graph = m_source.graph())
+        connect(graph, &QObject::destroyed, this, &QDialog::reject);
+    showDevices();
+}
+
+void AudioSourceDialog::createForm()
+{
+    QVBoxLayout* layout = Build::column(body(), {24, 20, 24, 0}, 12);
+    m_devices = new BYCombobox;
+    m_devices->setObjectName("cbbAudioDeviceList");
+    PanelWidgets::addField(layout, "LAB_SOURCE", m_devices);
+
+    auto* volume = new QWidget;
+    volume->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QHBoxLayout* row = Build::row(volume, {}, 8);
+    m_mute = Build::add<QCheckBox>(row, "btnMuteIcon",
+                                   m_type == GRAPH_SOURCE_DESKTOP_AUDIO ? "volumeIcon" : "micVolumeIcon");
+    m_mute->setFixedSize(controlHeight, controlHeight);
+    m_mute->setFocusPolicy(Qt::TabFocus);
+    m_volume = Build::add<QSlider>(row, "micVolumeSlider");
+    m_volume->setOrientation(Qt::Horizontal);
+    m_volume->setRange(0, 100);
+    m_decibels = Build::add<QLabel>(row, "micValue", "rowName");
+    m_decibels->setFixedWidth(50);
+    m_decibels->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    PanelWidgets::addField(layout, "LAB_VOLUME", volume);
+
+    m_form = new QVBoxLayout;
+    m_form->setSpacing(4);
+    layout->addLayout(m_form);
+    m_monitor = addSwitch(m_form, "cbMonitor_2", "LAB_MONITOR_OUTPUT");
+    m_echoHint = Build::add<QLabel>(m_form, "labelEcho", "rowInfo");
+    m_echoHint->setWordWrap(true);
+    Texts::bind(m_echoHint, "LAB_MONITOR_ECHO");
+    m_error = Build::add<QLabel>(layout, "labelError", "errorLabel");
+    m_error->setWordWrap(true);
+    m_error->setTextFormat(Qt::PlainText);
+    layout->addStretch();
+}
+
+QCheckBox* AudioSourceDialog::addSwitch(QVBoxLayout* layout, const char* objectName, const char* textId)
+{
+    auto* line = Build::add<QWidget>(layout, {});
+    line->setFixedHeight(controlHeight);
+    QHBoxLayout* row = Build::row(line);
+    auto* name = Build::add<QLabel>(row, {}, "rowName");
+    Texts::bind(name, textId);
+    row->addStretch();
+    auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
+    toggle->setFocusPolicy(Qt::TabFocus);
+    name->setBuddy(toggle);
+    return toggle;
+}
+
+void AudioSourceDialog::showError(const QString& text)
+{
+    m_error->setText(text);
+}
+
+void AudioSourceDialog::showDevices()
+{
+    const auto record = m_source.record();
+    if (!record) return reject();
+    if (!m_devices->isEnabled()) return; // a replacement is under way
+    m_devices->clear();
+    for (const AudioChoice& choice : AudioEditor::unusedDevices(m_source.graphId, m_type, m_source.deviceId))
+        m_devices->addItem(choice.name, choice.deviceId);
+    if (m_devices->findData(m_source.deviceId) < 0)
+        m_devices->insertItem(0,
+                              record->bBuildFail ? uiText("LAB_SOUND_DISCONNECTED").arg(record->strDeviceName)
+                                                 : record->strDeviceName,
+                              m_source.deviceId);
+    m_devices->setCurrentIndex(m_devices->findData(m_source.deviceId));
+    showSettings();
+    emit deviceShown(m_source.deviceId);
+}
+
+void AudioSourceDialog::showSettings()
+{
+    const DeviceSettingController& settings = m_source.settings();
+    const bool mute = settings.getAudioMute();
+    m_mute->setChecked(mute);
+    Texts::bindToolTip(m_mute, mute ? "LAB_UNMUTE_SOURCE" : "LAB_MUTE_SOURCE");
+    const QSignalBlocker blocker(m_volume);
+    m_volume->setValue(settings.getAudioLevel());
+    m_volume->setEnabled(!mute);
+    m_decibels->setText(AudioEditor::decibelText(settings.getAudioLevel()));
+    m_decibels->setEnabled(!mute);
+
+    // The default output already plays what is captured from it.
+    const bool isOwnOutput =
+        AudioSources::attachedIdOf(m_source.deviceId) == AudioSources::attachedIdOf(DefaultSpeakerId);
+    m_monitor->setEnabled(!isOwnOutput);
+    m_monitor->setChecked(settings.getAudioMonitor() && !isOwnOutput);
+    m_echoHint->setVisible(m_monitor->isChecked() && AudioSources::monitoringEchoes());
+}
+
+// A device of the default audio graph is in every scene, so the scenes that have it would carry it twice.
+void AudioSourceDialog::chooseDevice(const QString& deviceId)
+{
+    if (deviceId == m_source.deviceId) return;
+    QList<AudioEditor> duplicates;
+    if (m_source.isDefault())
+        for (const QString& graphId : CSceneManager::singleton()->getAudioDeviceListForWebSocket(deviceId))
+            duplicates.append({graphId, deviceId});
+    if (duplicates.isEmpty()) return replaceDevice(deviceId, {});
+
+    auto* question = new MessageDialog(this);
+    question->setMode(MessageDialog::Text);
+    question->setTitle(uiText("LAB_HINT"));
+    question->setText(uiText("LAB_REMOVE_DOUBLE_AUDIO_DEVICE"));
+    question->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
+    connect(question, &QDialog::accepted, this, [=, this] { replaceDevice(deviceId, duplicates); });
+    connect(question, &QDialog::rejected, this, &AudioSourceDialog::showDevices);
+    PanelWidgets::openAndDelete(question);
+}
+
+void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<AudioEditor>& duplicates)
+{
+    const auto finish = [this, deviceId,
+                         name = m_devices->itemText(m_devices->findData(deviceId))](bool success) {
+        if (success) m_source.deviceId = deviceId;
+        showError(success ? QString() : uiText("LAB_SOUND_NOT_OPENED").arg(name));
+        m_devices->setEnabled(true);
+        showDevices();
+    };
+    CGraphManager* const graph = m_source.graph();
+    if (!graph || !graph->replaceAudioDevice(m_source.deviceId, deviceId)) return finish(false);
+    m_devices->setEnabled(false);
+
+    // The duplicates go even when the dialog has been closed in the meantime.
+    auto* pending = new QObject(graph);
+    connect(graph, &CGraphManager::audioDeviceReplaced, pending,
+            [=, dialog = QPointer(this)](const QString&, const QString& newDeviceId, bool success) {
+                if (newDeviceId != deviceId) return;
+                pending->deleteLater();
+                if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
+                if (dialog) finish(success);
+            });
+}

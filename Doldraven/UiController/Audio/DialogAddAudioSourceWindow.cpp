@@ -1,0 +1,89 @@
+#include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
+#include "ui/Look.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include <QListWidget>
+#include <QPushButton>
+
+namespace {
+
+enum Role { DeviceIdRole = Qt::UserRole, SourceTypeRole };
+
+} // namespace
+
+DialogAddAudioSourceWindow::DialogAddAudioSourceWindow(const QString& graphId, QWidget* parent)
+    : FramelessDialog(parent), m_graphId(graphId), m_devices(new QListWidget),
+      m_okButton(addButton("btnOk", "LAB_OK", Primary))
+{
+    setObjectName("DialogAddAudioSourceWindow");
+    setTitleId("LAB_BTN_ADD_SOUND");
+    setFixedSize(480, 420);
+    connect(m_okButton, &QPushButton::clicked, this, &QDialog::accept);
+    connect(addButton("btnCancel", "LAB_BTN_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
+
+    QVBoxLayout* layout = Build::column(body(), {24, 20, 24, 0}, 8);
+    m_devices->setObjectName("listAudioDevices");
+    m_devices->setIconSize(PanelWidgets::iconSize);
+    m_devices->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    PanelWidgets::addField(layout, "LAB_SOURCE", m_devices, 1);
+    m_hint = Build::add<QLabel>(layout, "labelHint", "rowInfo");
+    m_hint->setWordWrap(true);
+
+    connect(m_devices, &QListWidget::currentRowChanged, this,
+            [this](int row) { m_okButton->setEnabled(row >= 0); });
+    connect(m_devices, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
+            &DialogAddAudioSourceWindow::listDevices);
+    listDevices();
+    m_devices->setCurrentRow(0);
+    m_devices->setFocus();
+}
+
+bool DialogAddAudioSourceWindow::isVrrOnForAudioDevice(const QString& deviceId)
+{
+    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
+    if (!device) return true;
+    const auto card = DeviceManager::singleton()->getDeviceInfoController(device->strVideoDeviceId, true);
+    if (!card || !card->bVrrToolBar) return false;
+    VrrRecordStatus status;
+    QMap<QString, int> remainTimes;
+    CSceneManager::singleton()->checkOutputGraphVrrDeviceStatus(status, remainTimes,
+                                                                device->strVideoDeviceId);
+    return status.bIsRecording;
+}
+
+// When the chosen device is unplugged, no other one takes its place.
+void DialogAddAudioSourceWindow::listDevices()
+{
+    const QVariant chosen = m_devices->currentIndex().data(DeviceIdRole);
+    m_devices->clear();
+    m_okButton->setEnabled(false);
+    for (const GRAPH_SOURCE_TYPE type : {GRAPH_SOURCE_AUDIO_DEVICE, GRAPH_SOURCE_DESKTOP_AUDIO}) {
+        const QIcon icon = Look::icon(type == GRAPH_SOURCE_AUDIO_DEVICE ? "ic_microphone" : "ic_volume");
+        for (const AudioChoice& choice : AudioEditor::unusedDevices(m_graphId, type)) {
+            auto* item = new QListWidgetItem(icon, choice.name, m_devices);
+            item->setData(DeviceIdRole, choice.deviceId);
+            item->setData(SourceTypeRole, int(type));
+            if (chosen == choice.deviceId) m_devices->setCurrentItem(item);
+        }
+    }
+    Texts::bind(m_hint, m_devices->count() > 0 ? "LAB_ADD_SOUND_HINT" : "LAB_NO_UNUSED_SOUND");
+}
+
+void DialogAddAudioSourceWindow::accept()
+{
+    const QListWidgetItem* const item = m_devices->currentItem();
+    if (!item) return;
+    const QString deviceId = item->data(DeviceIdRole).toString();
+    CGraphManager* const scene = CSceneManager::singleton()->getAudioGraph(m_graphId);
+    const bool isSpeaker = item->data(SourceTypeRole).toInt() == GRAPH_SOURCE_DESKTOP_AUDIO;
+    if (!scene ||
+        !(isSpeaker ? scene->addAudioSinkDeviceToGraph(deviceId) : scene->addAudioDeviceToGraph(deviceId)))
+        return MessageDialog::inform(this, uiText("LAB_BTN_ADD_SOUND"), uiText("LAB_SOURCE_NOT_ADDED"));
+    FramelessDialog::accept();
+}
