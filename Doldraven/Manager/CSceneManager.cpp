@@ -192,7 +192,8 @@ bool CSceneManager::startMainGraph(QWidget* widget, int width, int height, float
 {
     AutoLogger trace("CSceneManager::startMainGraph");
     const QScopedValueRollback locked(m_mainGraphLocked, true);
-    if (!m_program->start({{width, height}, fps, audioChannels})) return false;
+    if (!m_program->start({{width, height}, fps, audioChannels, m_hdrPreview && !isDualStreamMode()}))
+        return false;
     m_previews->setWidget(ScenePreviews::Main, widget);
     return true;
 }
@@ -221,6 +222,11 @@ float CSceneManager::getMainGraphFps() const
 int CSceneManager::getAudioChannel() const
 {
     return m_program->format().channels;
+}
+
+bool CSceneManager::isMainGraphHdr() const
+{
+    return m_program->format().hdr;
 }
 
 bool CSceneManager::setCurrentGraph(const QString& graphId, QWidget* extraPreview, bool loading)

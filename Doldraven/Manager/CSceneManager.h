@@ -63,6 +63,10 @@ public:
     QSize getMainGraphSize() const;                              // -1 x -1 while stopped
     float getMainGraphFps() const;
     int getAudioChannel() const;
+    // HDR recording mode takes effect with the next startMainGraph(), and never in dual-stream mode.
+    void setHdrPreview(bool on) { m_hdrPreview = on; }
+    bool isHdrPreview() const { return m_hdrPreview; }
+    bool isMainGraphHdr() const;
 
     // Puts a running scene on air and makes it the edited scene. `extraPreview` shows it as well. With
     // `loading`, the default audio graph is not connected to the scene.
@@ -262,4 +266,5 @@ private:
     std::unique_ptr<SceneAudio> m_audio;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;
+    bool m_hdrPreview = false;
 };

@@ -426,6 +426,8 @@ void Camera::capture()
     m_queued.pop_front();
     const std::size_t bytes = m_scene.write(number, m_memory + index * m_stride);
     const std::int64_t time = m_start + number * 1000000ll * m_rate.denominator / m_rate.numerator;
+    const std::int64_t midExposure = time + 500000ll * m_rate.denominator / m_rate.numerator;
+    if (m_description.flash && midExposure % 1000000 < 200000) m_scene.whiten(m_memory + index * m_stride);
     m_done.push_back({index, number, bytes, time});
     send(m_clients[m_owner], "", 1, MSG_DONTWAIT | MSG_NOSIGNAL);
 }

@@ -22,6 +22,7 @@ const std::map<std::string, std::string> defaults = {
     {"film", ""},
     {"model", ""},
     {"endpoint", "1"},
+    {"flash", "0"},
     {"bitstream", "0"},
     {"away", "2000"},
     {"formats", "YUY2:1920x1080@60/30+YUY2:1280x720@60/30+YUY2:640x480@60/30+NV12:1920x1080@60/30+"
@@ -99,6 +100,7 @@ Description parse(const std::string& text)
     for (const std::string& part : vc::text::split(values["formats"], "+"))
         camera.modes.push_back(mode(part));
     camera.endpoint = values["endpoint"] != "0";
+    camera.flash = values["flash"] != "0";
     camera.bitstream = values["bitstream"] != "0";
     camera.away = std::stoi(values["away"]);
     camera.model = findProduct(values["model"], camera);

@@ -34,7 +34,8 @@ struct Description {
     std::vector<Mode> modes;
     std::string film; // a file of raw YUY2 or NV12 frames to show in a loop, instead of the test pattern
     const vc::products::Product* model = nullptr; // null for other makers' cameras
-    bool endpoint = true;   // the maker's devices also appear in the sound server of with-sound, as "port2"
+    bool endpoint = true; // the maker's devices also appear in the sound server of with-sound, as "port2"
+    bool flash = false;   // YUY2 and NV12 are white in the first 200 ms of each second, as Sound::Beeps sound
     bool bitstream = false; // a Dolby card's second endpoint, "port2-bitstream"
     int away = 0;           // milliseconds off the bus when it restarts
 

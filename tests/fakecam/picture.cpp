@@ -99,6 +99,12 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
     return 2 * m_background.size();
 }
 
+void Scene::whiten(std::uint8_t* frame) const
+{
+    if (m_format == V4L2_PIX_FMT_YUYV || m_format == V4L2_PIX_FMT_NV12)
+        fill(frame, 0, 0, m_width, m_height, {235, 128, 128});
+}
+
 const std::vector<std::uint8_t>& Scene::compressed(unsigned number)
 {
     std::vector<std::uint8_t>& result = m_compressed[number];

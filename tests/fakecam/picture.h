@@ -19,7 +19,8 @@ public:
     void loadFilm(const std::string& path);
     // Writes frame `number` (it repeats every 256) and returns its size in bytes.
     std::size_t write(unsigned number, std::uint8_t* target);
-    std::size_t limit() const; // the maximum size of a frame
+    void whiten(std::uint8_t* frame) const; // YUYV or NV12
+    std::size_t limit() const;              // the maximum size of a frame
 
 private:
     struct Colour {

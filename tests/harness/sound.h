@@ -34,6 +34,21 @@ public:
     };
     std::unique_ptr<Tone> play(const std::string& sink, double hz, double level = -12) const;
 
+    // A microphone that hears 1000 Hz at -12 dB in the first 200 ms of each second of the monotonic clock,
+    // when a fake camera with "flash=1" is white. Like hardware, and unlike a feed, it delivers each sample
+    // only after its time. It is plugged in for as long as the object exists.
+    class Beeps {
+    public:
+        Beeps(Sound& sound, std::string name);
+        ~Beeps();
+
+    private:
+        Sound& m_sound;
+        const std::string m_name;
+        const Folder m_folder;
+        std::jthread m_thread;
+    };
+
     // Writes an AC-3 file of 5.1 channels with a tone at -12 dB on the front left one.
     static void encodeAc3(const std::filesystem::path& file, double hz, double seconds);
     // Plays an AC-3 file as IEC 61937 bursts, as an HDMI source would, until it or the process ends.

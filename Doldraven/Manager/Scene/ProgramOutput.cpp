@@ -38,7 +38,8 @@ CGraphManager* ProgramOutput::runOutput(bool vertical)
     CGraphManager* const graph = output(vertical);
     if (!graph || graph->isGraphRunning()) return graph;
     const QSize size = vertical ? portrait(m_format.size) : m_format.size;
-    if (!graph->createGraph(nullptr, size.width(), size.height(), m_format.fps, false, m_format.channels, -1))
+    if (!graph->createGraph(nullptr, size.width(), size.height(), m_format.fps, m_format.hdr,
+                            m_format.channels, -1))
         return nullptr;
     if (relink(vertical) && graph->runGraph(false) == 0) return graph;
     graph->deleteGraph();

@@ -18,6 +18,7 @@ public:
         QSize size{-1, -1};
         float fps = -1;
         int channels = 2;
+        bool hdr = false;
     };
 
     // `scenes` must outlive this object.

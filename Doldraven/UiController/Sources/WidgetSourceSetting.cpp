@@ -58,6 +58,10 @@ WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
             Qt::QueuedConnection);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this,
             &WidgetSourceSetting::onUpdateAudioDeviceList, Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::deviceRecordingChanged, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
     connect(scenes, &CSceneManager::currentGraphChange, this, &WidgetSourceSetting::refresh);
     connect(scenes, &CSceneManager::currentSelectVideoSourceChange, m_sourceList, &SourceList::showSelection);
 
@@ -146,7 +150,7 @@ void WidgetSourceSetting::addSource()
 void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source || !sourceKind(source->type).createForm) return;
+    if (!source || !sourceKind(source->type).editable) return;
     auto* dialog = new DialogEditSource(scene, *source, window());
     connect(dialog, &QDialog::finished, this, &WidgetSourceSetting::updateVideoList);
     openAndDelete(dialog);
@@ -155,11 +159,12 @@ void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& de
 void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source) return;
+    if (!source || SceneEditor::isFillCopy(*source)) return;
     auto* question = new MessageDialog(window());
     question->setMode(MessageDialog::Text);
     question->setTitle(uiText("LAB_DELETE_SOURCE"));
-    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source));
+    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source),
+                      scene.ownsDeviceRecording(deviceId) ? uiText("LAB_DELETE_ENDS_RECORDING") : QString());
     question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, this, [scene, deviceId] { scene.remove(deviceId); });
     openAndDelete(question);
