@@ -319,6 +319,7 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     recorder.command("card", "ready 60000");
     const auto card = [&] { return scenes().getDeviceRecordState(recorder.id); };
     require([&] { return card().remainingSeconds > 0; }, "the card");
+    EXPECT_TRUE(waitFor([&] { return app.scene().audioSources().size() == 1; }));
 
     click(app.window(), "recordFuncBtn");
     QWidget& question = waitForDialog(uiText("LAB_SYNC_SOURSE_RECORD_TO_SD_CARD"));
@@ -326,11 +327,11 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(question, "btnRed");
     waitUntilUsable(app, "recordStopFuncBtn");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
-    screenshot(app.window(), "cameras-card-recording");
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return !card().recording; }));
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
+    screenshot(app.window(), "cameras-card-recording");
 
     recorder.command("card", "none");
     click(waitForDialog(uiText("LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD")), "btnCancel");
