@@ -142,7 +142,7 @@ int switchSourceRecording(const QString& id, bool start)
 // The simulated camera refuses a second capture, so every scene that shows it shares the first.
 TEST(Cameras, OneCameraServesThreeScenesAndOutlivesTheFirst)
 {
-    const RunningApp app(chooseFormat);
+    const RunningApp app;
     Device camera(Webcam);
     startAfresh(app);
     EXPECT_EQ(scenes().getCurrentVideoDeviceId(), camera.id);
@@ -187,7 +187,7 @@ TEST(Cameras, OneCameraServesThreeScenesAndOutlivesTheFirst)
 
 TEST(Cameras, FillModesKeepTheirOwnLayouts)
 {
-    const RunningApp app(chooseFormat);
+    const RunningApp app;
     Device camera(Webcam);
     ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
     place(app.scene(), camera.id, {100, 0, 405, 720}, QVXSDK::Graph::FLIP_METHOD_CLOCKWISE);
@@ -212,7 +212,8 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
     const RunningApp app(chooseFormat);
     Device camera(Webcam);
     ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
-    place(app.scene(), camera.id, {320, 180, 960, 540});
+    const QSize canvas = app.scene().canvasSize();
+    place(app.scene(), camera.id, {QPoint(canvas.width(), canvas.height()) / 4, canvas * 3 / 4});
     ASSERT_TRUE(app.scene().updateEptzZoom(openSource(app.scene(), camera.id).nSourceId, 200, {1000, 0}));
     ASSERT_TRUE(shows(app, 0.5, 0.4, Yellow));
     startRecording(app);
@@ -245,7 +246,7 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
 
 TEST(Cameras, ACameraThatAnotherProgramHoldsIsReportedAndTakenWhenItIsFree)
 {
-    const RunningApp app(chooseFormat);
+    const RunningApp app;
     Device camera(Webcam);
     std::optional<vc::harness::Process> other;
     other.emplace(std::vector<std::string>{"gst-launch-1.0", "-q", "v4l2src",
@@ -266,7 +267,7 @@ TEST(Cameras, ACameraThatAnotherProgramHoldsIsReportedAndTakenWhenItIsFree)
 
 TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
 {
-    const RunningApp app(chooseFormat);
+    const RunningApp app;
     Device card(
         "product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30+P010:640x360@30+P010:1280x720@30");
     card.command("signal", "640x360p30");
@@ -314,11 +315,12 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
 
 TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
 {
-    const RunningApp app(chooseFormat);
+    const RunningApp app;
     Device recorder("product=1806,name=Recorder,formats=H264:640x360@30+HEVC:640x360@30");
     recorder.command("card", "ready 60000");
     const auto card = [&] { return scenes().getDeviceRecordState(recorder.id); };
     require([&] { return card().remainingSeconds > 0; }, "the card");
+    EXPECT_TRUE(waitFor([&] { return app.scene().audioSources().size() == 1; }));
 
     click(app.window(), "recordFuncBtn");
     QWidget& question = waitForDialog(uiText("LAB_SYNC_SOURSE_RECORD_TO_SD_CARD"));
@@ -326,11 +328,12 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(question, "btnRed");
     waitUntilUsable(app, "recordStopFuncBtn");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
-    screenshot(app.window(), "cameras-card-recording");
+    letRun(QApplication::doubleClickInterval() * 1ms); // an earlier click would count as the second of two
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return !card().recording; }));
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
+    screenshot(app.window(), "cameras-card-recording");
 
     recorder.command("card", "none");
     click(waitForDialog(uiText("LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD")), "btnCancel");
