@@ -173,8 +173,12 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
     outputOf({"pactl", "set-default-source", "Beeper"});
     plug("2", "flash=1,formats=YUY2:1280x720@" + std::to_string(fps));
     app.emplace(chooseFormat);
-    outputOf({"pactl", "set-default-source", "microphone"});
-    ASSERT_TRUE(meterShows("Beeper", -12));
+    require([&] { return row("Beeper").source().record()->nSourceId >= 0; }, "the microphone");
+    outputOf({"pactl", "set-default-source", "microphone"}); // must not take the source along
+    require([] { return DeviceManager::singleton()->findAudioDevice(idOf("Test Microphone"))->bIsDefault; },
+            "the new default");
+    letRun(600ms); // the meter forgets earlier beeps
+    require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
     require([&] { return cameras.state("2").streaming; }, "the first camera");
     const Media media = record(longForm ? 20s : 3s);
 
@@ -193,7 +197,9 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
         const double beep = std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
         std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
         if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
-            EXPECT_NEAR(beep, flash, 1.0 / fps);
+            // The camera and the canvas each round the flash by up to half a frame; 3 ms are the server's
+            // jitter.
+            EXPECT_NEAR(beep, flash, 1.0 / fps + 0.003);
         }
     }
     app.reset();
