@@ -255,10 +255,10 @@ void OnAirMessages::showAv1Refusal(bool record)
 {
     MessageDialog* box = createBox(uiText("LAB_AV1_DEVICE_ERROR1"));
     QStringList products;
-    for (const DeviceInfoPtr& info :
+    for (const DeviceInfoPtr& product :
          DeviceManager::singleton()->getProductNamesBySetting("SupportAv1Encoder", true))
-        products << info->strProductName;
-    products.removeDuplicates();
+        products.append(product->strProductName);
+    products.sort();
     box->setText(uiText("LAB_AV1_DEVICE_ERROR2"), uiText("LAB_AV1_DEVICE_ERROR3"),
                  uiText("LAB_AV1_DEVICE_ERROR4") + '\n' + products.join(", "));
     box->setButtonInfo(true, uiText("LAB_AV1_CHANGE_ENCODER"), true,
