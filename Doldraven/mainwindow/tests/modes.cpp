@@ -326,23 +326,21 @@ TEST(PreviewTools, FillModesNeedATurnedCameraAndLeaveNothingBehind)
     EXPECT_TRUE(app.find("dialogForZoom").isEnabled());
 }
 
-TEST(PreviewTools, AddsASecondCardByClicksAndRecordsItFromItsBar)
+TEST(PreviewTools, AddsAWebcamByClicksAndRecordsACardFromItsBar)
 {
     const RunningApp app;
-    const PluggedCamera first;
-    first.showIn(app);
-    app.reload(); // a scene that began without a camera takes the first card by itself
+    const PluggedCamera card("3", "model=16,formats=YUY2:1280x720@30");
+    card.showIn(app);
     click(app.window(), "btnAddSource");
     QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
     clickRow(dialog, "listSourceKinds", 0);
     EXPECT_FALSE(find(dialog, "btnOk").isEnabled()) << "the only camera is in the scene";
-    const PluggedCamera card("3", "model=16,formats=YUY2:1280x720@30");
-    require([&] { return find<QListWidget>(dialog, "listCameras").count() == 2; }, "the card's row");
+    const PluggedCamera webcam;
+    require([&] { return find<QListWidget>(dialog, "listCameras").count() == 2; }, "the webcam's row");
     clickRow(dialog, "listCameras", 1);
     screenshot(dialog, "add-camera");
     click(dialog, "btnOk");
-    ASSERT_TRUE(SceneEditor::current().find(card.id()));
-    card.showIn(app);
+    EXPECT_TRUE(SceneEditor::current().find(webcam.id()));
 
     QWidget& screen = app.find("screenWidget");
     const auto clickRecord = [&] {
