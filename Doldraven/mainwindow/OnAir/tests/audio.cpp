@@ -197,7 +197,9 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
         const double beep = std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
         std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
         if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
-            EXPECT_NEAR(beep, flash, 1.0 / fps);
+            // The camera and the canvas each round the flash by up to half a frame; 3 ms are the server's
+            // jitter.
+            EXPECT_NEAR(beep, flash, 1.0 / fps + 0.003);
         }
     }
     app.reset();
