@@ -17,6 +17,8 @@ constexpr double mostLonger = 0.002, mostShorter = 0.0005;
 // A mixer waits only briefly for late audio, whereas early audio just adds a little latency.
 constexpr std::int64_t mostLate = 20 * millisecond, mostEarly = 100 * millisecond;
 constexpr int calmArrivals = 10;
+// What a device captured while the pipeline was starting arrives as a burst within this time.
+constexpr std::int64_t settlingTime = 300 * millisecond;
 
 // The interpolation kernel has 32 taps.
 constexpr int taps = 32, before = taps / 2 - 1, phases = 512;
@@ -82,9 +84,13 @@ SteadyRate::Sound SteadyRate::process(std::span<const float> samples, std::int64
     if (mStarted) {
         const double waiting = double(mInput.size() / mChannels) - mPosition;
         const std::int64_t lateness = arrival - (mStart + timeOf(double(mFrames) + waiting));
+        // Played in full, the burst would put all later audio behind the video for minutes.
+        if (arrival - mFirstArrival < settlingTime && lateness < -duration * 3 / 4)
+            return {arrival, false, {}};
         jumped = isLost(lateness, arrival, duration);
         if (!jumped) followClock(lateness, duration);
     }
+    if (!mStarted) mFirstArrival = arrival;
     if (!mStarted || jumped) start(arrival);
     mLastArrival = arrival;
 

@@ -13,7 +13,7 @@ public:
     struct Sound {
         std::int64_t time;              // of its first sample, in nanoseconds
         bool jumped;                    // a discontinuity: a lot of audio was lost
-        std::span<const float> samples; // interleaved; valid until the next call
+        std::span<const float> samples; // interleaved, possibly none; valid until the next call
     };
     // `arrival`: when the first of these samples arrived, in nanoseconds.
     Sound process(std::span<const float> samples, std::int64_t arrival);
@@ -32,7 +32,7 @@ private:
     std::int64_t mStart = 0, mFrames = 0; // output frames since the start
     bool mStarted = false;
 
-    std::int64_t mLastArrival = 0;
+    std::int64_t mFirstArrival = 0, mLastArrival = 0;
     int mCalm = 0;              // consecutive arrivals at the regular pace
     std::int64_t mEarliest = 0; // the smallest lateness of this period
     std::int64_t mPeriod = 0;   // elapsed time of this period

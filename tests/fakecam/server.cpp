@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <linux/videodev2.h>
 #include <poll.h>
 #include <sstream>
 #include <stdexcept>
@@ -253,7 +254,9 @@ int Server::answer(int client, Message& message)
 {
     const Client& file = m_clients[client];
     if (file.hid) return file.hid->plugged ? file.device->box()->answerHid(message) : ENODEV;
-    if (file.camera != at(file.port).camera) return ENODEV;
+    // The kernel answers ENODEV to everything. GStreamer 1.22 loops for ever if that begins exactly at its
+    // first VIDIOC_QUERYCTRL, a window of one system call that this server makes thousands of times wider.
+    if (file.camera != at(file.port).camera) return message.request == VIDIOC_QUERYCTRL ? EINVAL : ENODEV;
     file.camera->describeStream(file.device->surroundings());
     const std::optional<int> result = file.device->answer(message);
     return result ? *result : file.camera->answer(client, message);

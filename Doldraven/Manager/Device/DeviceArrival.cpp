@@ -114,8 +114,8 @@ void setUp(VideoDeviceInfo& info, DeviceController& controller)
         controller.setLedPattern(idleLedPattern);
     }
     if (info.pInfo->bSupportSetRtc) setClock(vendor);
-    if (DeviceController::StateInfo state; controller.getSourceStateInfo(state))
-        controller.setDeviceSourceStateInfo(state);
+    DeviceController::StateInfo state;
+    controller.refreshSourceStateInfo(state);
 }
 
 template <class Device>

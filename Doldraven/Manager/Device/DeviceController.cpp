@@ -138,6 +138,12 @@ bool DeviceController::getSourceStateInfo(StateInfo& info)
     return succeeded(m_vendor->getDeviceState(info), "getDeviceState");
 }
 
+bool DeviceController::refreshSourceStateInfo(StateInfo& info)
+{
+    const std::lock_guard lock(m_refreshMutex);
+    return getSourceStateInfo(info) && setDeviceSourceStateInfo(info);
+}
+
 bool DeviceController::getFwVersion(QString& version, bool reopen)
 {
     if (!m_vendor) return false;
@@ -208,7 +214,7 @@ bool DeviceController::startRecord(bool start, int videoFormat)
             m_recordQuality = quality;
     }
     {
-        const std::lock_guard lock(m_mutex);
+        const std::lock_guard refresh(m_refreshMutex), lock(m_mutex);
         m_state.recording = start;
     }
     emit deviceRecordStateChange(m_deviceId, start);

@@ -76,6 +76,7 @@ public:
     // These block.
 
     bool getSourceStateInfo(StateInfo& info);
+    bool refreshSourceStateInfo(StateInfo& info); // also stores it
     bool getFwVersion(QString& version, bool reopen);
     Versions readVersions();
     bool setEnableDeviceHdrToSdr(bool enable);
@@ -107,6 +108,7 @@ private:
     std::atomic<bool> m_closed = false;
     std::atomic<int> m_recordQuality = 3;
 
+    std::mutex m_refreshMutex;  // keeps a refresh from storing a state that predates startRecord()
     mutable std::mutex m_mutex; // guards the members below; never held while the device is asked
     StateInfo m_state;
     std::deque<std::function<void(DeviceController&)>> m_jobs;

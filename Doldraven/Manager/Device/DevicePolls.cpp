@@ -83,9 +83,8 @@ bool CDeviceSourceInfoThread::poll()
         if (!controller.vendorController() || controller.isClosed() || isStopping()) continue;
         busy = true;
         StateInfo state, before;
-        if (!controller.getSourceStateInfo(state)) continue;
-        controller.getDeviceSourceStateInfo(before);
-        controller.setDeviceSourceStateInfo(state);
+        if (!controller.getDeviceSourceStateInfo(before) || !controller.refreshSourceStateInfo(state))
+            continue;
         if (inputOf(state) != inputOf(before)) emit sourceStateChange(device.info.strId);
         if (device.info.pInfo && device.info.pInfo->bSupportDolby && state.signalPresent)
             followDolby(device, state.multichannelAudio);

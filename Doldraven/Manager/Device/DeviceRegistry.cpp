@@ -11,7 +11,8 @@ bool isSameDevice(const DeviceRecord& a, const DeviceRecord& b)
 }
 
 // A card with several inputs has several video functions; the names tell which one belongs to the audio.
-const VideoDeviceInfo* findCompanion(const AudioDeviceInfo& audio, const QList<AttachedVideoDevice>& devices)
+const VideoDeviceInfo* findCompanion(const AudioDeviceInfo& audio,
+                                     const std::vector<AttachedVideoDevice>& devices)
 {
     const VideoDeviceInfo* first = nullptr;
     for (const auto& [video, controller] : devices) {
@@ -50,7 +51,7 @@ auto hasId(const QString& id)
 QList<AttachedVideoDevice> DeviceRegistry::videoDevices() const
 {
     const std::lock_guard lock(m_mutex);
-    return m_video;
+    return {m_video.begin(), m_video.end()};
 }
 
 std::optional<AttachedVideoDevice> DeviceRegistry::videoDevice(const QString& id) const
@@ -94,8 +95,8 @@ std::optional<AudioDeviceInfo> DeviceRegistry::audioDevice(const QString& id) co
 bool DeviceRegistry::add(const AttachedVideoDevice& device)
 {
     const std::lock_guard lock(m_mutex);
-    if (std::ranges::any_of(std::as_const(m_video), hasId(device.info.strId))) return false;
-    m_video.append(device);
+    if (std::ranges::any_of(m_video, hasId(device.info.strId))) return false;
+    m_video.push_back(device);
     completeAudio();
     return true;
 }
@@ -119,7 +120,8 @@ std::optional<AttachedVideoDevice> DeviceRegistry::takeVideoDevice(const QString
     const std::lock_guard lock(m_mutex);
     const auto found = std::ranges::find_if(m_video, hasId(id));
     if (found == m_video.end()) return std::nullopt;
-    AttachedVideoDevice device = m_video.takeAt(found - m_video.begin());
+    AttachedVideoDevice device = std::move(*found);
+    m_video.erase(found);
     completeAudio();
     return device;
 }

@@ -50,7 +50,7 @@ private:
 
     const CapabilityTable& m_table;
     mutable std::mutex m_mutex;
-    QList<AttachedVideoDevice> m_video;
+    std::vector<AttachedVideoDevice> m_video; // no QList: a copy would share its memory with other threads
     QList<Audio> m_audio;
     DefaultEndpoints m_defaults;
 };

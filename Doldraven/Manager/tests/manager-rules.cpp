@@ -150,4 +150,29 @@ TEST(AudioRules, MicrophonesAreTriedStoredFirstThenDefault)
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, ""), QStringList({"a", "d"}));
 }
 
+TEST(AudioRules, ACardIsCapturedInTheFormatOfItsInput)
+{
+    QVXSDK::QvxList<QVXSDK::Device::QvxAudioDeviceCapability> offered;
+    EXPECT_EQ(AudioRules::captureFormat(offered, std::nullopt), AudioRules::CaptureFormat());
+    for (const auto& [rate, counts] : {std::pair{44100, QList{2, 8}}, {48000, QList{2, 6, 8}}}) {
+        QVXSDK::Device::QvxAudioDeviceCapability capability{QVXSDK::AUDIO_FORMAT_S16LE, rate};
+        for (const int count : counts) capability.mChannels.pushBack(count);
+        offered.pushBack(capability);
+    }
+    using Input = AudioRules::InputSignal;
+    const std::tuple<std::optional<Input>, int, int> cases[] = {
+        {std::nullopt, 44100, 2}, // a microphone
+        {Input{}, 48000, 2},      // no signal
+        {Input{true, 48000, 6}, 48000, 6},
+        {Input{true, 44100, 6}, 44100, 8},
+        {Input{true, 48000, 0}, 48000, 2}, // the card does not count channels
+        {Input{true, 0, 8}, 44100, 8},     // nor know the rate
+        {Input{true, 32000, 8}, 44100, 2}, // nothing fits
+    };
+    for (const auto& [input, rate, channels] : cases) {
+        const AudioRules::CaptureFormat format = AudioRules::captureFormat(offered, input);
+        EXPECT_EQ(std::pair(format.sampleRate, format.channels), std::pair(rate, channels));
+    }
+}
+
 } // namespace

@@ -42,11 +42,11 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     connect(record, &RecordControl::remainingTimeChanged, bar, &OnAirBar::setRemainingRecordTime);
     connect(record, &RecordControl::stateChanged, this, &OnAir::onRecordStateChanged);
 
-    connect(record, &RecordControl::storageLevelChanged, this, &OnAir::updateLights);
-    connect(&record->cards(), &CardSync::cardStateChanged, this, &OnAir::updateLights);
+    connect(record, &RecordControl::storageLevelChanged, this, &OnAir::updateDeviceDisplays);
+    connect(&record->cards(), &CardSync::cardStateChanged, this, &OnAir::updateDeviceDisplays);
 
     const CSceneManager* scenes = CSceneManager::singleton();
-    connect(scenes, &CSceneManager::deviceRecordingChanged, this, &OnAir::updateLights);
+    connect(scenes, &CSceneManager::deviceRecordingChanged, this, &OnAir::updateDeviceDisplays);
     connect(scenes, &CSceneManager::deviceVrrRecordStateChange, this,
             [this](const QString&, const QString&, bool started) { m_parts->mayWarnOfOverload |= started; });
     connect(scenes, &CSceneManager::emitSourceRecordFpsTooLow, this, &OnAir::showEncoderFpsTooLow);
@@ -130,7 +130,6 @@ SnapshotControl& OnAir::snapshot()
 void OnAir::onRecordStateChanged(OutputState state)
 {
     m_parts->bar->setRecordState(state);
-    m_parts->bar->showCardSync(m_parts->record.cards().isActive());
     const bool recording = isRecording();
     const bool wasRecording = std::exchange(m_parts->recording, recording);
     if (recording && !wasRecording) {
@@ -159,18 +158,23 @@ void OnAir::onStreamStateChanged(OutputState state)
     updateActive();
 }
 
-void OnAir::updateLights()
+void OnAir::updateDeviceDisplays()
 {
     CSceneManager* scenes = CSceneManager::singleton();
     const Lights lights = lightsFor(isRecording() || scenes->isAnyDeviceRecording(), isStreaming(),
                                     m_parts->record.storageLevel(), m_parts->record.cards().cardState());
     scenes->setAllDeviceLed(lights.led);
     scenes->setAllDeviceLedPattern(lights.pattern);
+
+    DeviceRecordStatus cards;
+    QMap<QString, int> remainingSeconds;
+    scenes->checkOutputGraphDeviceStatus(cards, remainingSeconds);
+    m_parts->bar->showCardSync(m_parts->record.cards().isActive(), remainingSeconds);
 }
 
 void OnAir::updateActive()
 {
-    updateLights();
+    updateDeviceDisplays();
     const bool active = isActive();
     if (std::exchange(m_parts->active, active) != active) emit activeChanged(active);
     if (active) return;

@@ -57,7 +57,7 @@ signals:
 private:
     void onRecordStateChanged(OutputState state);
     void onStreamStateChanged(OutputState state);
-    void updateLights();
+    void updateDeviceDisplays(); // the lights, and the SD card on the record button
     void updateActive();
     void armOverloadWarning();
     void showEncoderFpsTooLow();

@@ -162,8 +162,9 @@ void OnAirBar::setRecordState(OutputState state)
     updateControls();
 }
 
-void OnAirBar::showCardSync(bool on)
+void OnAirBar::showCardSync(bool on, const QMap<QString, int>& remainingSeconds)
 {
+    m_remainingTime->setRemainSdTime(on ? remainingSeconds : QMap<QString, int>());
     for (const char* icon : {"imgSd", "imgLink"}) m_recordStop->findChild<QLabel*>(icon)->setVisible(on);
     m_recordStop->setFixedWidth(on ? syncedRecordStopWidth : recordStopWidth);
 }

@@ -4,6 +4,7 @@
 #include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
 #include <QDeadlineTimer>
+#include <QMap>
 #include <QWidget>
 
 class DialogRemainSpace;
@@ -27,7 +28,7 @@ public:
     void setReady(bool ready);
     void setRecordState(OutputState state);
     // Marks the running recording as one that an SD card takes part in.
-    void showCardSync(bool on);
+    void showCardSync(bool on, const QMap<QString, int>& remainingSeconds);
     void setStreamState(OutputState state);
     void updateRecordTime(qint64 milliseconds);
     void updateStreamTime(qint64 milliseconds);

@@ -1,4 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
@@ -253,7 +254,13 @@ void OnAirMessages::showCardProblem(CardState problem)
 void OnAirMessages::showAv1Refusal(bool record)
 {
     MessageDialog* box = createBox(uiText("LAB_AV1_DEVICE_ERROR1"));
-    box->setText(uiText("LAB_AV1_DEVICE_ERROR2"), uiText("LAB_AV1_DEVICE_ERROR3"));
+    QStringList products;
+    for (const DeviceInfoPtr& product :
+         DeviceManager::singleton()->getProductNamesBySetting("SupportAv1Encoder", true))
+        products.append(product->strProductName);
+    products.sort();
+    box->setText(uiText("LAB_AV1_DEVICE_ERROR2"), uiText("LAB_AV1_DEVICE_ERROR3"),
+                 uiText("LAB_AV1_DEVICE_ERROR4") + '\n' + products.join(", "));
     box->setButtonInfo(true, uiText("LAB_AV1_CHANGE_ENCODER"), true,
                        uiText(record ? "LAB_AV1_STOP_RECORD" : "LAB_AV1_STOP_STREAM"));
     connect(box, &QDialog::accepted, this,

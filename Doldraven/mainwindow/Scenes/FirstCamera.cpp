@@ -5,6 +5,8 @@
 
 namespace {
 
+constexpr std::chrono::seconds AudioWait{10};
+
 bool isOwnVirtualCamera(const VideoDeviceInfo& device)
 {
     return device.strName.contains("Vireocast") ||
@@ -49,6 +51,7 @@ FirstCamera::FirstCamera()
 {
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange_AfterDeviceControllerInit, this,
             [this](bool insert, auto, const QString& id) {
+                if (insert) addPendingAudio();
                 const auto device = DeviceManager::singleton()->findVideoDevice(id);
                 if (m_waitingProfile != GlobalSettingController::getInstance()->getCurrentProfile() ||
                     !insert || !device || !device->pInfo || !device->pInfo->bSupportRegion ||
@@ -78,11 +81,23 @@ void FirstCamera::forceAddOneDevice(const VideoDeviceInfo& device)
     if (CGraphManager* const twin = manager->getMainGraphVertical()) addToTwin(*twin, device.strId);
     manager->setCurrentVideoDeviceId(device.strId);
 
-    QString containerId, audioId;
-    if (!device.pInfo || !device.pInfo->bDefaultAddAudio ||
-        !manager->findPairAudioDevice(device.strId, containerId, audioId) ||
-        !manager->addPairedAudio(scene->graphId(), device.strId))
+    if (!device.pInfo || !device.pInfo->bDefaultAddAudio) return;
+    m_pendingAudio = {scene->graphId(), device.strId, device.pInfo->bIsCaptureCard,
+                      QDeadlineTimer(AudioWait)};
+    addPendingAudio();
+}
+
+void FirstCamera::addPendingAudio()
+{
+    CSceneManager* const manager = CSceneManager::singleton();
+    CGraphManager* const scene = manager->getGraph(m_pendingAudio.graphId);
+    if (m_pendingAudio.deadline.hasExpired() || !scene ||
+        !scene->videoSources().contains(m_pendingAudio.cameraId))
         return;
-    // A player listens to the console through the card.
-    if (device.pInfo->bIsCaptureCard) scene->forceMonitorAudioDevice(audioId);
+    QString containerId, audioId;
+    const bool unused = manager->findPairAudioDevice(m_pendingAudio.cameraId, containerId, audioId);
+    if (audioId.isEmpty()) return;
+    const PendingAudio audio = std::exchange(m_pendingAudio, {});
+    if (unused && manager->addPairedAudio(audio.graphId, audio.cameraId) && audio.monitor)
+        scene->forceMonitorAudioDevice(audioId);
 }

@@ -31,6 +31,7 @@ Result run(int seconds, double ppm, const std::function<std::optional<double>(in
         if (!delay) continue;
         const double arrival = i * blockNs * (1 + ppm * 1e-6) + *delay * 1e6;
         const auto out = steady.process(in, std::int64_t(arrival));
+        if (out.samples.empty()) continue;
         if (next >= 0 && !out.jumped) result.gaps += std::abs(out.time - next) > 2;
         result.jumps += out.jumped;
         next = out.time + std::int64_t(double(out.samples.size()) / 2 * 1e9 / rate);
@@ -75,6 +76,13 @@ TEST(SteadyRate, IgnoresJitter)
     EXPECT_EQ(result.gaps + result.jumps, 0);
     EXPECT_LT(steepest(result.samples), toneStep * 1.01);
     EXPECT_NEAR(result.lag, 0, 15);
+}
+
+TEST(SteadyRate, ABacklogAtTheStartAddsNoLag)
+{
+    const Result result = run(2, 0, [](int i) { return std::optional(std::max(8 - i, 0) * 10.); });
+    EXPECT_EQ(result.gaps + result.jumps, 0);
+    EXPECT_NEAR(result.lag, 0, 1);
 }
 
 TEST(SteadyRate, ResyncsOnceAfterALoss)

@@ -29,15 +29,17 @@ GstStaticPadTemplate sinkTemplate =
 GstStaticPadTemplate srcTemplate =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(caps));
 
+constexpr gint64 capturePeriod = 10 * GST_MSECOND;
+
 // The device's timestamps are not used: a decoder holds back a frame or two, and its output would then be too
-// late for a mixer.
+// late for a mixer. A buffer can only arrive after its last sample, so its first one is a period older.
 gint64 arrivalTime(GstBaseTransform* transform)
 {
     GstElement* const element = GST_ELEMENT(transform);
     const GstPtr<GstClock> clock(gst_element_get_clock(element));
     if (!clock) return 0;
     const gint64 now = gint64(gst_clock_get_time(clock.get()) - gst_element_get_base_time(element));
-    return std::max(now, gint64{0});
+    return std::max(now - capturePeriod, gint64{0});
 }
 
 GstFlowReturn retime(GstBaseTransform* transform, GstBuffer* in, GstBuffer** out)

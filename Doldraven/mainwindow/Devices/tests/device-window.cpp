@@ -124,6 +124,16 @@ TEST(DeviceNotices, ACardThatStaysAwayIsNamedAndEachErrorHasOneBox)
         EXPECT_FALSE(window->isVisible() && visibleText(*window).contains("AC-3"));
 }
 
+TEST(DeviceNotices, TheAv1RefusalNamesTheProductsThatPermitIt)
+{
+    const RunningApp app([] { GlobalSettingController::getInstance()->setRecordVideoFormat("AV1"); });
+    waitUntilUsable(app, "recordFuncBtn");
+    click(app.window(), "recordFuncBtn");
+    QWidget& box = waitForDialog("Supported devices:\nTK208, TK226");
+    screenshot(box, "av1-refusal");
+    click(box, "btnCancel");
+}
+
 TEST(DeviceNotices, ASlowCardIsReportedOnceAndOnlyWhenItStaysSlow)
 {
     FrameRateWatch watch;

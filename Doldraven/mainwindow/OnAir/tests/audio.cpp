@@ -1,0 +1,426 @@
+// Audio from the device to the file, driven through the rows and dialogs of the real window.
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/UiController/Audio/WidgetAudioItem.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/camera.h"
+#include "tests/harness/sound.h"
+#include "tests/harness/tone.h"
+#include "ui/widgets/WidgetColorVolUnitItem.h"
+#include <QMenu>
+#include <set>
+
+using namespace journey;
+using namespace uitest;
+using vc::harness::Media;
+using vc::harness::outputOf;
+using vc::harness::Sound;
+
+namespace {
+
+CSceneManager& scenes()
+{
+    return *CSceneManager::singleton();
+}
+
+QString idOf(const QString& name)
+{
+    const DeviceManager* const devices = DeviceManager::singleton();
+    QString id;
+    require(
+        [&] {
+            for (const auto& device : devices->getAudioDeviceList() + devices->getAudioSinkDeviceList())
+                if (device.strName == name) id = device.strId;
+            return !id.isEmpty();
+        },
+        qPrintable(name));
+    return id;
+}
+
+class Audio : public testing::Test {
+protected:
+    static void SetUpTestSuite() { vc::harness::Cameras().unplug("2"); }
+
+    void TearDown() override
+    {
+        app.reset();
+        for (const std::string& port : ports) cameras.unplug(port);
+        for (const std::string& endpoint : endpoints) sound.unplug(endpoint);
+        require(
+            [] {
+                return DeviceManager::singleton()->getAudioDeviceList().size() == 1 &&
+                       DeviceManager::singleton()->getAllVideoDeviceList().isEmpty();
+            },
+            "the devices to go");
+    }
+
+    void plug(const std::string& port, const std::string& description)
+    {
+        cameras.plug("port=" + port + ",serial=S" + port + "," + description);
+        ports.insert(port);
+    }
+    QString plugMicrophone(const std::string& name)
+    {
+        sound.plugMicrophone(name, name);
+        endpoints.insert(name);
+        return idOf(QString::fromStdString(name));
+    }
+
+    WidgetAudioItem& row(const QString& name) const
+    {
+        WidgetAudioItem* found = nullptr;
+        require(
+            [&] {
+                for (auto* row : app->window().findChildren<WidgetAudioItem*>())
+                    if (row->isVisible() && row->source().name() == name) found = row;
+                return found != nullptr;
+            },
+            qPrintable("the row " + name));
+        return *found;
+    }
+
+    // The meter is linear from -60 to 0 dB RMS.
+    testing::AssertionResult meterShows(const QString& name, double peakDb) const
+    {
+        const auto shown = [&] {
+            return find<WidgetColorVolUnitItem>(row(name), "levelMeter").level() * 0.6 - 57;
+        };
+        if (waitFor([&] { return std::abs(shown() - peakDb) < 1; })) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "the meter shows " << shown() << " dB";
+    }
+
+    // Whether the tone comes to be heard, or to be silent, on the default output.
+    bool isMonitored(bool expected) const
+    {
+        return waitFor([&] { return (sound.level("speaker.monitor", toneHz, 0.1) > -30) == expected; });
+    }
+
+    void chooseInMenu(const QString& name, const char* action) const
+    {
+        click(row(name), "btnSoundMenu");
+        QMenu* const menu = row(name).findChildren<QMenu*>().last();
+        menu->close();
+        find<QAction>(*menu, action).trigger();
+    }
+
+    QWidget& edit(const QString& name) const
+    {
+        chooseInMenu(name, "actionEdit");
+        return waitForDialog("Monitor Output");
+    }
+
+    static void chooseDevice(QWidget& dialog, const QString& name)
+    {
+        auto& devices = find<QComboBox>(dialog, "cbbAudioDeviceList");
+        require([&] { return devices.isEnabled() && devices.findText(name) >= 0; }, qPrintable(name));
+        devices.setCurrentText(name);
+        emit devices.activated(devices.currentIndex());
+    }
+
+    void addByClicks(const QString& name) const
+    {
+        click(app->window(), "btnAddSound");
+        QWidget& dialog = waitForDialog("DialogAddAudioSourceWindow");
+        auto& list = find<QListWidget>(dialog, "listAudioDevices");
+        EXPECT_TRUE(list.findItems("Test Microphone", Qt::MatchExactly).isEmpty()) << "it is in every scene";
+        EXPECT_TRUE(list.findItems("Not To Use", Qt::MatchContains).isEmpty());
+        require([&] { return !list.findItems(name, Qt::MatchExactly).isEmpty(); }, qPrintable(name));
+        clickRow(dialog, "listAudioDevices", list.row(list.findItems(name, Qt::MatchExactly).first()));
+        screenshot(dialog, "add-sound");
+        click(dialog, "btnOk");
+        require([&] { return row(name).source().record()->nSourceId >= 0; }, "the device to open");
+    }
+
+    // The new scene is on air afterwards.
+    void addScene() const
+    {
+        const QString before = app->scene().graphId();
+        click(app->window(), "btnAddScene");
+        require([&] { return app->scene().graphId() != before; }, "the new scene");
+    }
+
+    Media record(std::chrono::milliseconds time) const
+    {
+        startRecording(*app);
+        letRun(time);
+        stopRecording(*app);
+        return Media(app->recordings().last().toStdString());
+    }
+
+    Sound sound{Sound::around};
+    vc::harness::Cameras cameras;
+    vc::harness::Folder folder;
+    std::set<std::string> ports, endpoints;
+    std::optional<RunningApp> app;
+};
+
+// The times at which a series rises above a threshold after at least `quiet` values below it.
+template <class Value>
+std::vector<double> onsets(std::size_t count, std::size_t quiet, Value isHigh, auto timeOf)
+{
+    std::vector<double> times;
+    for (std::size_t i = 0, low = 0; i < count; ++i) {
+        if (isHigh(i) && low >= quiet) times.push_back(timeOf(i));
+        low = isHigh(i) ? 0 : low + 1;
+    }
+    return times;
+}
+
+TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
+{
+    const Sound::Beeps beeps(sound, "Beeper");
+    outputOf({"pactl", "set-default-source", "Beeper"});
+    plug("2", "flash=1,formats=YUY2:1280x720@" + std::to_string(fps));
+    app.emplace(chooseFormat);
+    require([&] { return row("Beeper").source().record()->nSourceId >= 0; }, "the microphone");
+    outputOf({"pactl", "set-default-source", "microphone"}); // must not take the source along
+    require([] { return DeviceManager::singleton()->findAudioDevice(idOf("Test Microphone"))->bIsDefault; },
+            "the new default");
+    letRun(600ms); // the meter forgets earlier beeps
+    require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
+    require([&] { return cameras.state("2").streaming; }, "the first camera");
+    const Media media = record(longForm ? 20s : 3s);
+
+    const std::vector<std::uint32_t> colours = frameColours(app->recordings().last());
+    const std::vector<double> flashes = onsets(
+        colours.size(), 1, [&](std::size_t i) { return vc::harness::near(colours[i], 0xFFFFFF); },
+        [&](std::size_t i) { return media.video().times.at(i); });
+    const std::vector<float> samples = media.samples();
+    const double rate = media.audio().rate, start = std::max(0.0, media.audio().times.front());
+    const std::vector<double> heard = onsets(
+        samples.size(), std::size_t(rate / 100), [&](std::size_t i) { return samples[i] > 0.1f; },
+        [&](std::size_t i) { return start + double(i) / rate; });
+    ASSERT_FALSE(flashes.empty());
+    ASSERT_FALSE(heard.empty());
+    for (const double flash : flashes) {
+        const double beep = std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
+        std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
+        if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
+            // The camera and the canvas each round the flash by up to half a frame; 3 ms are the server's
+            // jitter.
+            EXPECT_NEAR(beep, flash, 1.0 / fps + 0.003);
+        }
+    }
+    app.reset();
+}
+
+TEST_F(Audio, SliderMuteAndANewDefaultSpeakerAreHeardInTheRecording)
+{
+    const MicrophoneTone voice;
+    sound.plugSpeaker("headphones", "Headphones");
+    endpoints.insert("headphones");
+    const auto music = sound.play("headphones", 3000, -20);
+    app.emplace(chooseFormat);
+    ASSERT_TRUE(meterShows("Test Microphone", toneDb));
+    find<QSlider>(row("Test Microphone"), "sliderVolume").setValue(50);
+    ASSERT_TRUE(meterShows("Test Microphone", toneDb - 20));
+
+    startRecording(*app);
+    letRun(1s);
+    click(row("Test Microphone"), "cbMute");
+    outputOf({"pactl", "set-default-sink", "headphones"});
+    EXPECT_TRUE(meterShows("Computer sound", -20));
+    letRun(1500ms);
+    stopRecording(*app);
+    outputOf({"pactl", "set-default-sink", "speaker"});
+
+    // The mute marks the moment of the switch.
+    const Media media(app->recordings().last().toStdString());
+    const std::vector<float> samples = media.samples();
+    const std::size_t step = media.audio().rate / 50;
+    std::vector<double> voiceDb, musicDb;
+    for (std::size_t at = 0; at + step <= samples.size(); at += step) {
+        voiceDb.push_back(
+            vc::harness::toneLevel(std::span(samples).subspan(at, step), toneHz, media.audio().rate));
+        musicDb.push_back(
+            vc::harness::toneLevel(std::span(samples).subspan(at, step), 3000, media.audio().rate));
+    }
+    EXPECT_NEAR(std::ranges::max(voiceDb), toneDb - 20, 0.5);
+    EXPECT_NEAR(std::ranges::max(musicDb), -20, 0.5);
+    const auto muted =
+        std::find_if(voiceDb.rbegin(), voiceDb.rend(), [](double db) { return db > -40; }).base();
+    const auto followed = std::ranges::find_if(musicDb, [](double db) { return db > -26; });
+    EXPECT_GT(voiceDb.end() - muted, 25) << "the microphone is not muted";
+    const double delay = double((followed - musicDb.begin()) - (muted - voiceDb.begin())) / 50;
+    std::printf("the new speaker is in the recording after %.2f s\n", delay);
+    if (longForm) {
+        EXPECT_LT(delay, 1);
+    }
+}
+
+TEST_F(Audio, ScenesHaveSourcesOfTheirOwnThatAreMonitoredOnlyWhileEdited)
+{
+    app.emplace();
+    const QString first = app->scene().graphId(), guitar = plugMicrophone("Guitar");
+    plugMicrophone("Piano");
+    const auto tone = sound.play("Guitar-feed", toneHz, toneDb);
+    addByClicks("Piano");
+    addByClicks("Guitar");
+    chooseInMenu("Guitar", "actionUp");
+    ASSERT_TRUE(isMonitored(false));
+    QWidget& dialog = edit("Guitar");
+    click(dialog, "cbMonitor_2");
+    EXPECT_TRUE(isMonitored(true));
+    EXPECT_TRUE(visibleText(dialog).contains("echo"));
+    screenshot(dialog, "microphone-settings");
+    click(dialog, "btnFinish_2");
+    chooseInMenu("Guitar", "actionRename");
+    QWidget& question = waitForDialog("Rename");
+    type(question, question.findChild<QLineEdit*>()->objectName(), "Test Microphone");
+    click(question, "btnRed");
+
+    // Of two inputs with one name, remote control means the edited scene's.
+    QString deviceId, graphId;
+    EXPECT_TRUE(scenes().findAudioDeviceByNameForWebSocket("Test Microphone", deviceId, graphId));
+    EXPECT_EQ(deviceId, guitar);
+    addScene();
+    EXPECT_TRUE(isMonitored(false));
+    EXPECT_TRUE(scenes().findAudioDeviceByNameForWebSocket("Test Microphone", deviceId, graphId));
+    EXPECT_EQ(graphId, GraphId::DefaultAudio);
+
+    GlobalSettingController::getInstance()->setCurrentScene(
+        GlobalSettingController::getInstance()->getCurrentProfile(), first);
+    app->reload();
+    EXPECT_TRUE(isMonitored(true));
+    EXPECT_EQ(AudioEditor::sourcesOf(first), (QList<AudioEditor>{{first, guitar}, {first, idOf("Piano")}}));
+    chooseInMenu("Piano", "actionDelete");
+    click(waitForDialog("Delete Source"), "btnRed");
+    app->reload();
+    EXPECT_EQ(AudioEditor::sourcesOf(first).size(), 1);
+}
+
+TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
+{
+    app.emplace();
+    const QString headset = plugMicrophone("Headset");
+    addByClicks("Headset");
+    QWidget& dialog = edit("Test Microphone");
+    auto& devices = find<QComboBox>(dialog, "cbbAudioDeviceList");
+    chooseDevice(dialog, "Headset");
+    click(waitForDialog("already a source"), "btnCancel");
+    EXPECT_EQ(devices.currentText(), "Test Microphone");
+    chooseDevice(dialog, "Headset");
+    click(waitForDialog("already a source"), "btnRed");
+    require([&] { return app->scene().audioSources().isEmpty() && devices.isEnabled(); }, "the replacement");
+    find<QSlider>(dialog, "micVolumeSlider").setValue(8);
+    EXPECT_EQ(find<QLabel>(dialog, "micValue").text(), "-49 dB");
+    EXPECT_EQ(find<QSlider>(row("Headset"), "sliderVolume").value(), 8);
+
+    sound.unplug("Headset");
+    require([&] { return devices.currentText() == "Headset (disconnected)"; }, "the unplugged device");
+    devices.addItem("Ghost", "ghost");
+    chooseDevice(dialog, "Ghost");
+    require([&] { return visibleText(dialog).contains("could not be opened"); }, "the error");
+    screenshot(dialog, "microphone-disconnected");
+    screenshot(app->window(), "microphone-unavailable");
+    click(dialog, "btnFinish_2");
+    EXPECT_EQ(GlobalSettingController::getInstance()->getDefaultAudioGraphMicId(), headset);
+    plugMicrophone("Headset");
+    const auto tone = sound.play("Headset-feed", toneHz, 0);
+    EXPECT_TRUE(meterShows("Headset", -49));
+
+    QWidget& speaker = edit("Computer sound");
+    chooseDevice(speaker, "Feed of Headset");
+    EXPECT_TRUE(meterShows("Feed of Headset", 0));
+    app->reload();
+    EXPECT_TRUE(meterShows("Feed of Headset", 0));
+    EXPECT_EQ(scenes().getDefaultMicGraph()->audioSources().size(), 2);
+    EXPECT_TRUE(scenes().hasUnusedAudioSinkDevice());
+}
+
+TEST_F(Audio, TheUq195ThatIsBeingEditedIsControlledAndReportsNoise)
+{
+    app.emplace();
+    plug("4", "product=c195,name=Other 195");
+    plug("5", "product=c195,name=My 195");
+    cameras.command("value 5 shield 01");
+    cameras.command("value 5 pattern 01");
+    const auto fan = sound.play("port5-feed", 100, -30);
+    QSignalSpy noise(&scenes(), &CSceneManager::showNoiseDetectMsgEvent);
+    addByClicks("My 195");
+
+    cameras.command("fail 5 2 1"); // the first read of the shield
+    QWidget& dialog = edit("My 195");
+    auto& shield = find<QCheckBox>(dialog, "cbAgc_2");
+    require([&] { return shield.isEnabled(); }, "the shield's state");
+    EXPECT_TRUE(shield.isChecked());
+    EXPECT_TRUE(visibleText(dialog).contains("Omnidirectional"));
+    EXPECT_EQ(cameras.transcript("5").find("00 01 07"), std::string::npos) << "it wrote without being asked";
+    screenshot(dialog, "uq195-settings");
+    click(shield);
+    cameras.command("value 5 pattern 00");
+    EXPECT_TRUE(waitFor([&] { return cameras.command("value 5 shield") == "00"; }));
+    EXPECT_TRUE(waitFor([&] { return visibleText(dialog).contains("Cardioid"); }));
+    cameras.command("fail 5 0 1000");
+    click(shield);
+    EXPECT_TRUE(
+        waitFor([&] { return !shield.isChecked() && visibleText(dialog).contains("did not accept"); }));
+    EXPECT_EQ(cameras.transcript("4"), "");
+
+    require([&] { return !noise.isEmpty(); }, "the noise notice");
+    EXPECT_EQ(noise.first(), (QVariantList{idOf("My 195"), app->scene().graphId()}));
+}
+
+TEST_F(Audio, ADolbyCardIsDecodedOpenedOnceAndSurvivesReplugging)
+{
+    const std::string card = "model=18,name=Box,formats=YUY2:640x360@30";
+    app.emplace();
+    plug("6", card + ",bitstream=1");
+    const QString id = idOf("Box"), first = app->scene().graphId();
+    idOf("Not To Use (Box)");
+    app->scene().addAudioDeviceToGraph(id);
+    Sound::encodeAc3(folder / "film.ac3", toneHz, 60);
+    auto player = sound.playAc3("port6-bitstream-feed", folder / "film.ac3");
+    EXPECT_TRUE(meterShows("Box", -12));
+
+    addScene();
+    addByClicks("Box");
+    EXPECT_TRUE(row("Box").source().record()->bIsCopySource);
+    find<QSlider>(row("Box"), "sliderVolume").setValue(75);
+    EXPECT_TRUE(meterShows("Box", -21));
+    EXPECT_EQ((AudioEditor{first, id}.settings().getAudioLevel()), 75);
+    const Media media = record(1500ms);
+    EXPECT_GT(media.level(toneHz), -45);
+
+    ASSERT_TRUE((AudioEditor{first, id}.remove()));
+    require([&] { return !row("Box").source().record()->bIsCopySource; }, "the copy to take over");
+    letRun(600ms); // the meter forgets the old source
+    EXPECT_TRUE(meterShows("Box", -21));
+
+    player.stop();
+    cameras.unplug("6");
+    require([&] { return row("Box").source().record()->bBuildFail; }, "the source to fail");
+    plug("6", card + ",bitstream=1");
+    player = sound.playAc3("port6-bitstream-feed", folder / "film.ac3");
+    letRun(600ms);
+    EXPECT_TRUE(meterShows("Box", -21));
+
+    // It returns with Dolby switched off, so the bitstream endpoint never arrives.
+    player.stop();
+    cameras.unplug("6");
+    require([&] { return row("Box").source().record()->bBuildFail; }, "the source to fail");
+    plug("6", card);
+    const auto tone = sound.play("port6-feed", toneHz, -6);
+    EXPECT_TRUE(meterShows("Box", -15));
+    EXPECT_EQ(app->scene().audioSources().size(), 1);
+}
+
+TEST_F(Audio, APciCardFollowsTheAudioFormatOfItsInput)
+{
+    app.emplace();
+    plug("7", "model=22,name=Card,formats=YUY2:640x360@30");
+    const auto tone = sound.play("port7-feed", toneHz, toneDb);
+    app->scene().addAudioDeviceToGraph(idOf("Card"));
+    EXPECT_TRUE(meterShows("Card", toneDb));
+
+    // Six channels at 44.1 kHz, from byte 28 of the driver's audio property.
+    cameras.command("value 7 Device.1043 " + std::string(56, '0') + "06000000" + "44ac0000" + "00000000");
+    EXPECT_TRUE(waitFor([&] {
+        const GraphAudioSourceInfo source = *row("Card").source().record();
+        return source.nSourceId >= 0 && source.nChannel == 8 && source.nSampleRate == 44100;
+    }));
+    EXPECT_GT(record(1s).level(toneHz), -40);
+}
+
+} // namespace
