@@ -97,6 +97,23 @@ bool MessageDialog::confirm(QWidget* parent, const QString& title, const QString
                   cancelText.isEmpty() ? uiText("LAB_BTN_CANCEL") : cancelText) == Accepted;
 }
 
+void MessageDialog::notify(QWidget* parent, const QString& title, const QString& text)
+{
+    ask(parent, title, text)->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+}
+
+MessageDialog* MessageDialog::ask(QWidget* parent, const QString& title, const QString& text)
+{
+    auto* box = new MessageDialog(parent);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setMode(Text);
+    box->setTitle(title);
+    box->setText(text);
+    box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
+    box->open();
+    return box;
+}
+
 void MessageDialog::setMode(int mode)
 {
     AutoLogger trace("MessageDialog::setMode");

@@ -49,6 +49,9 @@ public:
     static bool confirm(QWidget* parent, const QString& title, const QString& text,
                         const QString& detail = {}, const QString& primaryText = {},
                         const QString& cancelText = {});
+    // These two do not wait. The box deletes itself; ask() returns it for its accepted() signal.
+    static void notify(QWidget* parent, const QString& title, const QString& text);
+    [[nodiscard]] static MessageDialog* ask(QWidget* parent, const QString& title, const QString& text);
 
     // Selects the page and hides the title bar's close button.
     void setMode(int mode);

@@ -13,6 +13,7 @@
 #include "Doldraven/Manager/Scene/ScenePreviews.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/Manager/Scene/SceneSelection.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
@@ -40,6 +41,7 @@ CSceneManager::CSceneManager()
     if (const QvxResult result = QvxCore::init(Log::LOG_LEVEL_NONE, Log::LOG_TYPE_REALTIME, nullptr);
         result != SUCCESS)
         UI_LOG(Error) << "QvxCore::init fail, result =" << result;
+    m_virtualDevices = std::make_unique<VirtualDevices>(*m_program);
 
     connectCameras();
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
@@ -61,6 +63,8 @@ CSceneManager::~CSceneManager() = default;
 void CSceneManager::shutdown()
 {
     AutoLogger trace("CSceneManager::shutdown");
+    m_virtualDevices->deleteVirtualVideoDevice();
+    m_virtualDevices->deleteVirtualAudioDevice();
     stopMainGraph();
     m_audio->shutdown();
     DeviceManager::singleton()->shutdown();
@@ -192,7 +196,8 @@ bool CSceneManager::startMainGraph(QWidget* widget, int width, int height, float
 {
     AutoLogger trace("CSceneManager::startMainGraph");
     const QScopedValueRollback locked(m_mainGraphLocked, true);
-    if (!m_program->start({{width, height}, fps, audioChannels})) return false;
+    if (!m_program->start({{width, height}, fps, audioChannels, m_hdrPreview && !isDualStreamMode()}))
+        return false;
     m_previews->setWidget(ScenePreviews::Main, widget);
     return true;
 }
@@ -221,6 +226,11 @@ float CSceneManager::getMainGraphFps() const
 int CSceneManager::getAudioChannel() const
 {
     return m_program->format().channels;
+}
+
+bool CSceneManager::isMainGraphHdr() const
+{
+    return m_program->format().hdr;
 }
 
 bool CSceneManager::setCurrentGraph(const QString& graphId, QWidget* extraPreview, bool loading)

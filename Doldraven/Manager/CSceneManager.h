@@ -25,6 +25,7 @@ class ScenePreviews;
 class SceneRegistry;
 class SceneSelection;
 class SourceRecordings;
+class VirtualDevices;
 
 class CSceneManager : public QObject {
     Q_OBJECT
@@ -63,6 +64,10 @@ public:
     QSize getMainGraphSize() const;                              // -1 x -1 while stopped
     float getMainGraphFps() const;
     int getAudioChannel() const;
+    // HDR recording mode takes effect with the next startMainGraph(), and never in dual-stream mode.
+    void setHdrPreview(bool on) { m_hdrPreview = on; }
+    bool isHdrPreview() const { return m_hdrPreview; }
+    bool isMainGraphHdr() const;
 
     // Puts a running scene on air and makes it the edited scene. `extraPreview` shows it as well. With
     // `loading`, the default audio graph is not connected to the scene.
@@ -133,6 +138,9 @@ public:
     void probeVideoEncoders();
     VideoEncoderSupport videoEncoderSupport() const;
     bool isHdrRecordSupported() const { return videoEncoderSupport().tenBit; }
+
+    // The camera and microphone that other programs see. Once created they follow the program.
+    VirtualDevices& virtualDevices() { return *m_virtualDevices; }
 
     // Default audio graph
 
@@ -260,6 +268,8 @@ private:
     std::unique_ptr<SourceRecordings> m_sourceRecordings;
     std::unique_ptr<EncoderProbe> m_encoders;
     std::unique_ptr<SceneAudio> m_audio;
+    std::unique_ptr<VirtualDevices> m_virtualDevices;
     bool m_loadingScene = false;
     bool m_mainGraphLocked = false;
+    bool m_hdrPreview = false;
 };

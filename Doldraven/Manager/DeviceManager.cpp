@@ -85,6 +85,13 @@ void DeviceManager::shutdown()
     m_hotPlug->stop();
 }
 
+void DeviceManager::reopenAfterWakeUp()
+{
+    for (const auto& [info, controller] : m_devices->videoDevices())
+        if (info.pInfo && info.pInfo->flag("ReopenAfterWakeUp"))
+            controller->post(&DeviceController::reopenDeviceController);
+}
+
 QList<VideoDeviceInfo> DeviceManager::getAllVideoDeviceList() const
 {
     QList<VideoDeviceInfo> list;

@@ -40,6 +40,8 @@ public:
     // Stops following the devices and hands them back to their own control. CSceneManager::shutdown() calls
     // it before it stops the SDK.
     void shutdown();
+    // Opens the controls of those devices again that lose them while the computer sleeps.
+    void reopenAfterWakeUp();
 
     // Reports the hot button and the card slot of the attached recorders.
     CHotBtnPoolThread* hotButtons() const { return m_hotButtons.get(); }

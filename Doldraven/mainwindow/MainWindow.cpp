@@ -2,16 +2,23 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Devices/DeviceNotices.h"
+#include "Doldraven/mainwindow/Devices/HotButtons.h"
 #include "Doldraven/mainwindow/Frame/MainWindowForm.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
+#include "Doldraven/mainwindow/Modes/HdrSwitch.h"
 #include "Doldraven/mainwindow/Modes/OutputModes.h"
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "Doldraven/mainwindow/Preview/DetachedPreview.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "Doldraven/mainwindow/Preview/PreviewTools.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
@@ -20,13 +27,13 @@
 #include "ui/AutoLogger.h"
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/Texts.h"
-#include <QCheckBox>
 #include <QCloseEvent>
 #include <QPushButton>
 
 namespace {
 MainWindow* instance = nullptr;
-}
+constexpr int zoomToast = 1;
+} // namespace
 
 struct MainWindow::Parts {
     explicit Parts(MainWindow* window) : form(window), onAir(form.toolRow->onAirBar(), window) {}
@@ -37,7 +44,13 @@ struct MainWindow::Parts {
     SceneLoader loader{scenes, *form.previewArea};
     Notices notices{*form.previewArea};
     OutputModes modes{form, scenes};
+    PreviewTools previewTools{form.toolRow->tools(), *form.previewArea};
+    HdrSwitch hdr{*form.toolRow->onAirBar()->hdrSwitch(), *form.toolRow->onAirBar()->recordMenu()->hdrEntry(),
+                  [](std::function<void()> onLoaded) { instance->loadSceneSetting(onLoaded); }};
     DetachedPreview detachedPreview{*form.previewArea->window()};
+    DeviceNotices deviceNotices{*form.previewArea->window(), notices};
+    DialogMessageControl balloons{*form.previewArea->window()};
+    HotButtons hotButtons{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
 };
@@ -89,6 +102,13 @@ void MainWindow::connectParts()
             openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
+    connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
+            openSettings(&DialogAboutSetting::openSettingTab));
+
+    connect(&m_parts->hotButtons, &HotButtons::closeRequested, this, &QWidget::close);
+    connect(&m_parts->loader, &SceneLoader::loadedChanged, this, [this] {
+        if (areScenesLoaded()) DeviceManager::singleton()->setScenesLoaded();
+    });
 }
 
 void MainWindow::connectModes()
@@ -97,6 +117,15 @@ void MainWindow::connectModes()
     WidgetProfileSetting* profiles = form.featureStrip->profilePanel();
     connect(form.toolRow, &ToolRow::profileChosen, profiles, &WidgetProfileSetting::onProfileChanged);
     connect(profiles, &WidgetProfileSetting::profileChangeRequested, this, &MainWindow::switchProfile);
+
+    connect(CSceneManager::singleton(), &CSceneManager::deviceRecordingChanged, this,
+            &MainWindow::updateEnabledControls);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this, [toolRow = form.toolRow] {
+        toolRow->onAirBar()->recordMenu()->showSyncRecord(
+            DeviceManager::singleton()->hasDeviceOfModel("TK208"));
+    });
+    connect(form.previewArea, &PreviewArea::panRefused, this,
+            [this] { customToast(zoomToast, true, uiText("LAB_ZOOM_BEFORE_PANNING")); });
 
     DetachedPreview* detached = &m_parts->detachedPreview;
     connect(form.toolRow->tools().previewWindow, &QPushButton::clicked, detached,
@@ -232,15 +261,16 @@ void MainWindow::updateEnabledControls()
 {
     const bool loaded = areScenesLoaded();
     m_parts->form.sceneStrip->setEnabled(loaded);
-    m_parts->form.toolRow->setModesEnabled(loaded && !m_parts->onAir.isActive());
+    const bool idle = loaded && !m_parts->onAir.isActive();
+    m_parts->form.toolRow->setModesEnabled(idle && !CSceneManager::singleton()->isAnyDeviceRecording());
+    m_parts->hdr.setAvailable(idle);
     m_parts->form.toolRow->setToolsEnabled(loaded);
     m_parts->onAir.setReady(loaded);
 }
 
 void MainWindow::onPowerChange(bool suspending)
 {
-    if (suspending)
-        unloadScenes([this] { m_parts->power->allowSuspend(); });
-    else
-        loadSceneSetting();
+    if (suspending) return unloadScenes([this] { m_parts->power->allowSuspend(); });
+    DeviceManager::singleton()->reopenAfterWakeUp();
+    loadSceneSetting();
 }

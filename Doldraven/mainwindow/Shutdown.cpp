@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/MainWindow.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
@@ -54,6 +55,7 @@ bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
     QStringList activities;
     if (onAir.isStreaming()) activities << uiText("LAB_LIVE_STREAMING");
     if (onAir.isRecording()) activities << uiText("LAB_RECORD");
+    if (VirtualCameraEventHandler::isVirtualCameraRunning()) activities << uiText("LAB_VIRTUAL_CAMERA");
     if (activities.isEmpty()) return true;
 
     const QString list = QLocale(Texts::language()).createSeparatedList(activities);

@@ -10,7 +10,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/futex.h>
-#include <pthread.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -26,7 +25,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr uint64_t magic = 0x314c4e4843'5156; // identifies the file type and version
-constexpr off_t ownerByte = 0, holderByte = 1;
+constexpr off_t ownerByte = 0, holderByte = 1, changeByte = 2;
 constexpr auto lockTimeout = 1s;  // time-out for a lock held by a hung process
 constexpr auto ownerCheck = 10ms; // how soon a waiting reader notices that the owner was killed
 
@@ -152,8 +151,6 @@ private:
 struct alignas(64) Channel::Control {
     uint64_t magic;
     std::atomic<uint32_t> signals;
-    uint32_t reserved;
-    pthread_mutex_t mutex;
 };
 
 Channel& Channel::operator=(Channel&& other) noexcept
@@ -192,12 +189,6 @@ Channel Channel::create(const std::string& path, size_t size, bool owner)
         return made;
     }
     made.control_ = new (memory) Control{};
-    pthread_mutexattr_t attributes;
-    pthread_mutexattr_init(&attributes);
-    pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
-    pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
-    pthread_mutex_init(&made.control_->mutex, &attributes);
-    pthread_mutexattr_destroy(&attributes);
     made.control_->magic = magic;
     made.owner_ = owner && take(file, F_WRLCK, ownerByte);
     take(file, F_RDLCK, holderByte);
@@ -303,15 +294,12 @@ bool Channel::hasOthers() const
 
 bool Channel::locked(const std::function<void()>& change) const
 {
-    if (!control_) return false;
-    int got = 0;
-    if (!soon([&] { return (got = pthread_mutex_trylock(&control_->mutex)) != EBUSY; })) return false;
-    if (got == EOWNERDEAD) got = pthread_mutex_consistent(&control_->mutex);
-    if (got != 0) return false;
+    // A file lock, because libc trusts the contents of a mutex and would crash on garbage in shared memory.
+    if (!control_ || !soon([&] { return take(file_, F_WRLCK, changeByte); })) return false;
     struct Unlock {
-        pthread_mutex_t* mutex;
-        ~Unlock() { pthread_mutex_unlock(mutex); }
-    } unlock{&control_->mutex};
+        int file;
+        ~Unlock() { take(file, F_UNLCK, changeByte); }
+    } unlock{file_};
     change();
     return true;
 }
@@ -320,10 +308,12 @@ void Channel::signal() const
 {
     if (!control_) return;
     control_->signals.fetch_add(1, std::memory_order_release);
-    syscall(SYS_futex, &control_->signals, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
+    // The first waiter wakes the others, so that their number costs the caller nothing. Should it be killed
+    // just then, they notice the signal at their next check of the owner.
+    syscall(SYS_futex, &control_->signals, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }
 
-uint32_t Channel::signals() const
+uint32_t Channel::signalCount() const
 {
     return control_ ? control_->signals.load(std::memory_order_acquire) : 0;
 }
@@ -331,11 +321,13 @@ uint32_t Channel::signals() const
 bool Channel::wait(uint32_t seen, std::chrono::milliseconds limit) const
 {
     const auto deadline = Clock::now() + limit;
-    while (signals() == seen) {
+    while (signalCount() == seen) {
         const auto left = std::min<Clock::duration>(deadline - Clock::now(), ownerCheck);
         if (left <= Clock::duration::zero() || !hasOwner()) return false;
         const timespec slice{0, std::chrono::duration_cast<std::chrono::nanoseconds>(left).count()};
-        syscall(SYS_futex, &control_->signals, FUTEX_WAIT, seen, &slice, nullptr, 0);
+        if (syscall(SYS_futex, &control_->signals, FUTEX_WAIT, seen, &slice, nullptr, 0) == 0 &&
+            signalCount() != seen)
+            syscall(SYS_futex, &control_->signals, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
     }
     return true;
 }

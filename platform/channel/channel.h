@@ -48,10 +48,10 @@ public:
     // the lock for over a second; a dead holder does not block.
     bool locked(const std::function<void()>& change) const;
 
-    // signal() wakes all waiters. To miss no signal, read signals() before inspecting the memory and pass the
-    // value to wait(), which returns false on time-out or when there is no owner.
+    // signal() wakes all waiters. To miss no signal, read signalCount() before inspecting the memory and pass
+    // the value to wait(), which returns false on time-out or when there is no owner.
     void signal() const;
-    uint32_t signals() const;
+    uint32_t signalCount() const;
     bool wait(uint32_t seen, std::chrono::milliseconds limit) const;
 
 private:

@@ -153,7 +153,7 @@ SharedMemoryReader::Result SharedMemoryReader::read(SharedMemoryPayload& into,
     for (;;) {
         const bool lives =
             channel_.hasOwner(); // checked first, so that its last payloads are still delivered
-        const uint32_t signals = channel_.signals();
+        const uint32_t signals = channel_.signalCount();
         while (seen_ < newest()) {
             // The oldest slot is overwritten next, so audio that is that late is skipped.
             const uint64_t last = newest(), kept = last > slots_ - 1 ? last - (slots_ - 1) + 1 : 1;

@@ -6,6 +6,8 @@
 namespace vc::devices {
 namespace {
 
+constexpr std::string_view virtualCameraPrefix = "pipewire:";
+
 std::string property(const ReportedDevice& device, const char* name)
 {
     const auto found = device.properties.find(name);
@@ -21,8 +23,21 @@ Hardware soundCard(const ReportedDevice& device)
     return realpath(("/sys/class/sound/card" + card).c_str(), folder) ? findHardware(folder) : Hardware{};
 }
 
+Description describeVirtualCamera(const ReportedDevice& device)
+{
+    Hardware hardware;
+    hardware.transport = Transport::Virtual;
+    return {.api = "mediafoundation",
+            .path = std::string(virtualCameraPrefix) + device.endpoint,
+            .uniqueId = device.endpoint,
+            .interfaceId = device.endpoint,
+            .hardware = hardware,
+            .format = {}};
+}
+
 std::optional<Description> describeCamera(const ReportedDevice& device)
 {
+    if (property(device, "device.api") == "mediafoundation") return describeVirtualCamera(device);
     const auto node = captureNode(device.endpoint);
     if (!node) return std::nullopt;
     const bool known = node->hardware.transport != Transport::Unknown;
@@ -55,7 +70,7 @@ std::optional<Description> describeMicrophone(const ReportedDevice& device)
 std::optional<Description> describeSpeaker(const ReportedDevice& device)
 {
     const auto format = SoundServer::instance().formatOf(SoundKind::Sink, device.endpoint);
-    if (!format) return std::nullopt;
+    if (!format || device.endpoint == virtualMicrophoneFeed) return std::nullopt;
     return Description{.api = "pulse",
                        .path = device.endpoint,
                        .uniqueId = {},
@@ -77,6 +92,12 @@ std::optional<Description> describe(const ReportedDevice& device)
         return describeSpeaker(device);
     }
     return std::nullopt;
+}
+
+std::optional<std::string> virtualCameraNode(std::string_view path)
+{
+    if (!path.starts_with(virtualCameraPrefix)) return std::nullopt;
+    return std::string(path.substr(virtualCameraPrefix.size()));
 }
 
 } // namespace vc::devices

@@ -1,5 +1,5 @@
-// A uniform description of cameras, microphones and speakers, combining GStreamer's "v4l2deviceprovider" and
-// "pulsedeviceprovider" with sysfs and the sound server.
+// A uniform description of cameras, microphones and speakers, combining GStreamer's "v4l2deviceprovider",
+// "mfdeviceprovider" and "pulsedeviceprovider" with sysfs and the sound server.
 #pragma once
 #include "platform/api.h"
 #include "platform/devices/hardware.h"
@@ -20,7 +20,7 @@ struct ReportedDevice {
 };
 
 struct Description {
-    std::string api; // "v4l2" or "pulse"
+    std::string api; // "v4l2", "mediafoundation" (another program's virtual camera) or "pulse"
     // For a camera see capture.h. A microphone has "INTERFACE&&ENDPOINT", a speaker its endpoint.
     std::string path;
     // The same for all interfaces of one physical device, each time it is plugged in at that port, or at any
@@ -34,5 +34,8 @@ struct Description {
 
 // Returns nothing for a speaker's monitor source, or for a device that is already gone.
 VC_API std::optional<Description> describe(const ReportedDevice& device);
+
+// The PipeWire node of a camera's path; nothing unless it is another program's virtual camera.
+VC_API std::optional<std::string> virtualCameraNode(std::string_view path);
 
 } // namespace vc::devices

@@ -8,7 +8,7 @@
 
 namespace vc::devices {
 
-enum class Transport { Unknown = 0, Usb = 1, Pci = 4 };
+enum class Transport { Unknown = 0, Usb = 1, Virtual = 3, Pci = 4 };
 
 struct Hardware {
     Transport transport = Transport::Unknown;

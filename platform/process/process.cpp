@@ -52,6 +52,34 @@ bool sameFile(const struct stat& one, const struct stat& other)
            (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
 }
 
+template <class AddActions>
+bool spawn(std::vector<std::string> command, char** environment, AddActions addActions)
+{
+    if (command.empty()) return false;
+    std::vector<char*> arguments;
+    for (std::string& word : command) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    // The child inherits neither our blocked signals nor our devices, sockets and locks.
+    sigset_t none;
+    sigemptyset(&none);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    addActions(&files);
+    pid_t child = 0;
+    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environment);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    if (error) return false;
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
+    return true;
+}
+
 } // namespace
 
 std::string name(int id)
@@ -105,28 +133,20 @@ std::vector<int> holders(const std::filesystem::path& file)
 
 bool startDetached(std::vector<std::string> command)
 {
-    if (command.empty()) return false;
-    std::vector<char*> arguments;
-    for (std::string& word : command) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
+    return spawn(std::move(command), environ, [](posix_spawn_file_actions_t*) {});
+}
 
-    // The child inherits neither our blocked signals nor our devices, sockets and locks.
-    sigset_t none;
-    sigemptyset(&none);
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    pid_t child = 0;
-    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
-    posix_spawn_file_actions_destroy(&files);
-    posix_spawnattr_destroy(&attributes);
-    if (error) return false;
-    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
-    return true;
+bool startIndependent(const std::filesystem::path& program)
+{
+    std::vector<char*> environment;
+    for (char** entry = environ; entry && *entry; ++entry)
+        if (!std::string_view(*entry).starts_with("LD_PRELOAD=")) environment.push_back(*entry);
+    environment.push_back(nullptr);
+    return spawn({program}, environment.data(), [&](posix_spawn_file_actions_t* files) {
+        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+            posix_spawn_file_actions_addopen(files, stream, "/dev/null", O_RDWR, 0);
+        if (program.is_absolute()) posix_spawn_file_actions_addchdir_np(files, program.parent_path().c_str());
+    });
 }
 
 } // namespace vc::process

@@ -21,6 +21,10 @@ VC_API std::vector<int> running(std::string_view name);
 // fork: the copy-on-write faults after a fork would stall running recordings. Returns false when it fails.
 VC_API bool startDetached(std::vector<std::string> command);
 
+// The same for a program of the suite that outlives its caller: it runs in its own folder, without the
+// caller's standard streams and LD_PRELOAD.
+VC_API bool startIndependent(const std::filesystem::path& program);
+
 // Asks a process to end and does not wait for it. False when it is gone or belongs to another user.
 VC_API bool terminate(int id);
 

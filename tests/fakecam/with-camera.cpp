@@ -34,6 +34,8 @@ void restartPreloaded(char** arguments)
     if (std::getenv(original)) return;
     const std::string before = variable("LD_PRELOAD");
     setenv(original, before.c_str(), 1);
+    // Without an address libdbus forks to start a bus, and that child can deadlock in the preloaded library.
+    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 0);
     setenv("LD_PRELOAD", (before.empty() ? "" : before + ":").append("libumockdev-preload.so.0").c_str(), 1);
     execv("/proc/self/exe", arguments);
     throw std::runtime_error("cannot restart");

@@ -1,6 +1,8 @@
 // with-display [--size 1280x720] COMMAND …   with-sound COMMAND …   with-rtmp COMMAND …
+// with-pipewire COMMAND …
 // Runs the command with that server around it and ends with its exit status.
 #include "display.h"
+#include "pipewire.h"
 #include "rtmp.h"
 #include "sound.h"
 #include <cstdlib>
@@ -27,6 +29,10 @@ int main(int count, char** arguments)
         }
         if (name == "with-sound") {
             const Sound sound;
+            return runBelow(command);
+        }
+        if (name == "with-pipewire") {
+            const PipeWire pipeWire;
             return runBelow(command);
         }
         if (name == "with-rtmp") {

@@ -76,7 +76,9 @@ DeviceControllerPtr DeviceController::open(const QvxVideoSourceDevice& device, c
 {
     AutoLogger trace("DeviceController::open");
     // The last owner may be a worker, while queued calls are still on their way to the object.
-    DeviceControllerPtr controller(new DeviceController(device, info), std::mem_fn(&QObject::deleteLater));
+    DeviceControllerPtr controller(new DeviceController(device, info), [](QObject* object) {
+        QMetaObject::invokeMethod(object, &QObject::deleteLater);
+    });
     controller->moveToThread(QCoreApplication::instance()->thread());
     return controller;
 }

@@ -5,7 +5,6 @@
 namespace {
 
 constexpr qint64 minimumFreeMb = 200;
-constexpr qint64 lowSpaceSeconds = 15 * 60;
 constexpr qint64 kilobitsPerMb = 8 * 1024;
 
 } // namespace
@@ -16,6 +15,6 @@ StorageState judgeStorage(double freeMb, int bitrate)
     if (freeMb < minimumFreeMb) return {StorageState::Full};
     if (bitrate <= 0) return {StorageState::Enough};
     const qint64 seconds = qint64(freeMb) * kilobitsPerMb / bitrate;
-    return {seconds <= lowSpaceSeconds ? StorageState::Low : StorageState::Enough,
+    return {seconds <= StorageState::LowSeconds ? StorageState::Low : StorageState::Enough,
             int(qMin<qint64>(seconds, std::numeric_limits<int>::max()))};
 }

@@ -3,6 +3,7 @@
 
 struct StorageState {
     enum Level { Enough, Low, Full, Missing };
+    static constexpr int LowSeconds = 15 * 60;
 
     Level level = Enough;
     int remainingSeconds = 0; // 0 when unknown

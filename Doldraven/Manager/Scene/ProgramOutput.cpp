@@ -31,6 +31,7 @@ void ProgramOutput::setScene(const QString& sceneId)
 {
     m_sceneId = sceneId;
     relink();
+    emit routingChanged();
 }
 
 CGraphManager* ProgramOutput::runOutput(bool vertical)
@@ -38,7 +39,8 @@ CGraphManager* ProgramOutput::runOutput(bool vertical)
     CGraphManager* const graph = output(vertical);
     if (!graph || graph->isGraphRunning()) return graph;
     const QSize size = vertical ? portrait(m_format.size) : m_format.size;
-    if (!graph->createGraph(nullptr, size.width(), size.height(), m_format.fps, false, m_format.channels, -1))
+    if (!graph->createGraph(nullptr, size.width(), size.height(), m_format.fps, m_format.hdr,
+                            m_format.channels, -1))
         return nullptr;
     if (relink(vertical) && graph->runGraph(false) == 0) return graph;
     graph->deleteGraph();
@@ -83,4 +85,5 @@ void ProgramOutput::routeDefaultAudio()
     for (CGraphManager* scene : m_scenes.all()) route(scene, !bypassScenes && scene->graphId() == m_sceneId);
     route(output(false), bypassScenes);
     route(output(true), bypassScenes);
+    emit routingChanged();
 }

@@ -13,11 +13,14 @@
 class SceneRegistry;
 
 class ProgramOutput : public QObject {
+    Q_OBJECT
+
 public:
     struct Format {
         QSize size{-1, -1};
         float fps = -1;
         int channels = 2;
+        bool hdr = false;
     };
 
     // `scenes` must outlive this object.
@@ -29,6 +32,7 @@ public:
     const Format& format() const { return m_format; }
 
     const QString& sceneId() const { return m_sceneId; }
+    CGraphManager* scene() const { return sourceOf(false); }
     void setScene(const QString& sceneId); // empty for none; relinks the outputs
 
     CGraphManager* output(bool vertical) const { return (vertical ? m_outputVertical : m_output).get(); }
@@ -38,6 +42,10 @@ public:
     CGraphManager* defaultAudio() const { return m_defaultAudio.get(); }
     void setDefaultAudio(std::unique_ptr<CGraphManager> graph); // null for none
     void routeDefaultAudio();
+
+signals:
+    // The scene on air has changed, or it or an output graph may have started or stopped.
+    void routingChanged();
 
 private:
     std::unique_ptr<CGraphManager> makeOutput(const QString& graphId);

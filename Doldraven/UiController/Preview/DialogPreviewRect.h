@@ -1,7 +1,10 @@
 // The red frame with four corner squares that marks the selected source above a preview.
-// It covers its parent and lets all mouse input through.
+// It covers its parent and lets all mouse input through. Beside the frame it shows the record bar of a device
+// that can record by itself.
 #pragma once
 #include "ui/PreviewOverlay.h"
+
+class RecordToolBar;
 
 class DialogPreviewRect : public PreviewOverlay {
     Q_OBJECT
@@ -13,12 +16,22 @@ public:
     void setPreviewSize(QSize size) { m_preview.setSize(size); }
 
     // Marks `sourceRect`, given in pixels of a canvas of `canvasSize`.
-    void drawRect(QSize canvasSize, const QRect& sourceRect);
+    void drawRect(QSize canvasSize, const QRect& sourceRect, const QString& deviceId);
     void stopDrawRect();
     // The marked rectangle in the overlay's pixels; empty while nothing is marked.
     QRect drawnRect() const { return m_drawn; }
 
+    // Shows the record bar that suits the marked source, if there is one, for the next few seconds.
+    void updateToolBars();
+    void hideToolBars();
+
 private:
+    RecordToolBar* wantedToolBar() const;
+
+    RecordToolBar* m_cardBar;
+    RecordToolBar* m_vrrBar;
+    RecordToolBar* m_sourceBar;
+    QString m_deviceId;
     QRect m_preview;
     QRect m_drawn;
 };

@@ -82,8 +82,7 @@ void PreviewScreen::setGridVisible(bool visible)
 
 void PreviewScreen::onDragModeToggled(bool panMode)
 {
-    m_panMode = panMode;
-    m_drag.reset();
+    if (std::exchange(m_panMode, panMode) != panMode) m_drag.reset();
 }
 
 void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
@@ -97,7 +96,7 @@ void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
     const SourceGeometry::ViewMapping view = mapping();
     m_marker->setPreviewTopLeft(view.picture().topLeft());
     m_marker->setPreviewSize(view.picture().size());
-    m_marker->drawRect(view.canvas(), SceneEditor::rectOf(*source));
+    m_marker->drawRect(view.canvas(), SceneEditor::rectOf(*source), source->strDeviceId);
 }
 
 void PreviewScreen::mousePressEvent(QMouseEvent* event)
@@ -111,9 +110,9 @@ void PreviewScreen::mousePressEvent(QMouseEvent* event)
     const Grip grip = isCorner(selectedGripAt(pos)) ? selectedGripAt(pos) : Grip::Body;
     const auto source = grip == Grip::Body ? sourceAt(pos) : scene.selectedSource();
     scene.select(source ? source->strDeviceId : QString());
-    if (!source || m_panMode) return;
+    if (!source) return;
     m_drag = Drag{scene, source->strDeviceId, grip, SceneEditor::rectOf(*source), pos};
-    setCursor(cursorFor(grip));
+    setCursor(m_panMode ? Qt::ClosedHandCursor : cursorFor(grip));
 }
 
 void PreviewScreen::mouseMoveEvent(QMouseEvent* event)
@@ -123,11 +122,15 @@ void PreviewScreen::mouseMoveEvent(QMouseEvent* event)
     if (!event->buttons().testFlag(Qt::LeftButton)) m_drag.reset();
     if (!m_drag) {
         updateCursor(pos);
+        if (event->buttons() == Qt::NoButton && m_marker->drawnRect().contains(pos))
+            m_marker->updateToolBars();
         return VideoSurface::mouseMoveEvent(event);
     }
 
     m_drag->started |= (pos - m_drag->pressPos).manhattanLength() >= dragThreshold;
     if (!m_drag->started) return;
+    m_marker->hideToolBars();
+    if (m_panMode) return pan(pos);
     const SourceGeometry::ViewMapping view = mapping();
     const QPoint delta = view.toCanvas(pos) - view.toCanvas(m_drag->pressPos);
     m_drag->scene.place(m_drag->deviceId,
@@ -173,7 +176,21 @@ std::optional<OrderedSourceInfo> PreviewScreen::sourceAt(QPoint pos) const
     return index < 0 ? std::nullopt : std::optional(sources[index]);
 }
 
+void PreviewScreen::pan(QPoint pos)
+{
+    const int zoom = m_drag->scene.zoomOf(m_drag->deviceId);
+    if (zoom == SceneEditor::noZoom) {
+        m_drag.reset();
+        emit panRefused();
+        return;
+    }
+    const SourceGeometry::ViewMapping view = mapping();
+    if (m_drag->scene.zoom(m_drag->deviceId, zoom, view.toCanvas(pos) - view.toCanvas(m_drag->pressPos)))
+        m_drag->pressPos = pos;
+}
+
 void PreviewScreen::updateCursor(QPoint pos)
 {
-    setCursor(cursorFor(selectedGripAt(pos)));
+    const bool canPan = m_panMode && m_marker->drawnRect().contains(pos);
+    setCursor(canPan ? Qt::OpenHandCursor : cursorFor(selectedGripAt(pos)));
 }

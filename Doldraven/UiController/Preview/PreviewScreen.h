@@ -22,7 +22,7 @@ public:
     void setGridVisible(bool visible);
 
 public slots:
-    // While true, sources keep their place and size: a press only selects.
+    // While true, sources keep their place and size: dragging moves a zoomed video inside its frame.
     void onDragModeToggled(bool panMode);
     // Reads the selected source's rectangle again. The scene manager's signals do this by themselves.
     void forceUpdateCurrentSelectSourceResolution();
@@ -30,6 +30,8 @@ public slots:
 signals:
     // Emitted before the press is handled, so a receiver may make this the edited screen.
     void pressed();
+    // The user tried to pan a source that is not zoomed in.
+    void panRefused();
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;
@@ -43,13 +45,14 @@ private:
         QString deviceId;
         SourceGeometry::Grip grip;
         QRect startRect; // canvas
-        QPoint pressPos; // view
+        QPoint pressPos; // view; while panning, the last position that was applied
         bool started = false;
     };
 
     SourceGeometry::ViewMapping mapping() const;
     SourceGeometry::Grip selectedGripAt(QPoint pos) const;
     std::optional<OrderedSourceInfo> sourceAt(QPoint pos) const;
+    void pan(QPoint pos);
     void updateCursor(QPoint pos);
 
     DialogGrid* m_grid;

@@ -116,4 +116,15 @@ QRect dragged(const QRect& start, Grip grip, QPoint delta, QSize canvas, int sna
     return resized(start, left, top, delta, canvas, snap);
 }
 
+QPoint toolBarPosition(const QRect& frame, QSize bar, QSize view)
+{
+    const int right = frame.x() + frame.width(), bottom = frame.y() + frame.height();
+    QPoint position(frame.x() > 0 ? frame.x() : right - bar.width(), bottom);
+    if (frame.y() > bar.height())
+        position.setY(frame.y() - bar.height());
+    else if (bottom + bar.height() >= view.height())
+        position = {frame.x(), std::max(frame.y(), 0)};
+    return {std::max(0, std::min(position.x(), view.width() - bar.width())), position.y()};
+}
+
 } // namespace SourceGeometry

@@ -37,4 +37,7 @@ int frontMostAt(const QList<QRect>& backToFront, QPoint point);
 // A moving edge that comes within `snap` of the matching canvas edge lands on it.
 QRect dragged(const QRect& start, Grip grip, QPoint delta, QSize canvas, int snap);
 
+// Where a tool bar goes beside `frame`, in view coordinates: above it, else below it, else inside at its top.
+QPoint toolBarPosition(const QRect& frame, QSize bar, QSize view);
+
 } // namespace SourceGeometry

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
 
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Profile/WidgetProfileItem.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -73,9 +74,6 @@ DialogNewTovikWindow::DialogNewTovikWindow(QWidget* parent) : FramelessDialog(pa
         m_kinds->setItemWidget(item, new WidgetProfileItem(BUILT_IN_PROFILES[mode], mode));
         pages->addWidget(createPage(mode));
     }
-    // The main window has no layout for a voice profile; its mode button is locked too.
-    m_kinds->item(PROFILE_VOICE)->setFlags(Qt::NoItemFlags);
-    m_kinds->itemWidget(m_kinds->item(PROFILE_VOICE))->setEnabled(false);
     connect(m_kinds, &QListWidget::currentRowChanged, pages, &QStackedWidget::setCurrentIndex);
     m_kinds->setCurrentRow(PROFILE_LANDSCAPE);
 
@@ -93,7 +91,10 @@ DialogNewTovikWindow::DialogNewTovikWindow(QWidget* parent) : FramelessDialog(pa
     columns->addWidget(m_kinds);
     columns->addLayout(right);
 
-    setDualModeAvailable(false);
+    const auto followDevices = [this] { setDualModeAvailable(hasDualStreamProfileDevice()); };
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this, followDevices);
+    connect(DeviceManager::singleton(), &DeviceManager::finishInit, this, followDevices);
+    followDevices();
     setCompactLayout(true);
 }
 
@@ -155,6 +156,14 @@ void DialogNewTovikWindow::setExistText(const QStringList& names)
 {
     m_listExistText = names;
     updateOkButton();
+}
+
+bool DialogNewTovikWindow::hasDualStreamProfileDevice()
+{
+    return std::ranges::any_of(DeviceManager::singleton()->getSupportVideoDeviceList(),
+                               [](const VideoDeviceInfo& device) {
+                                   return device.pInfo && device.pInfo->flag("SupportDualStreamProfile");
+                               });
 }
 
 void DialogNewTovikWindow::setDualModeAvailable(bool available)

@@ -22,8 +22,8 @@ public:
     void setCompactLayout(bool askForName);
     // The names that are taken.
     void setExistText(const QStringList& names);
-    // The dual kind needs a device that supports it and is hidden until this is set.
-    void setDualModeAvailable(bool available);
+    // The dual-stream mode is offered only while this is true.
+    static bool hasDualStreamProfileDevice();
     // Empties the name field and the result, for another run.
     void resetPage();
 
@@ -34,6 +34,7 @@ public:
     void accept() override;
 
 private:
+    void setDualModeAvailable(bool available);
     QWidget* createNameArea();
     QLayout* createButtons();
     void updateOkButton();

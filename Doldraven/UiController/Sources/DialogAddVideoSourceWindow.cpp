@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/UiController/Sources/Forms/SourceForm.h"
+#include "Doldraven/UiController/Sources/Forms/CameraForm.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "ui/Look.h"
@@ -22,7 +22,6 @@ QWidget* createKindRow(const SourceKind& kind)
     Texts::bind(name, kind.nameId);
 
     auto* row = new QWidget;
-    row->setEnabled(kind.createForm != nullptr);
     row->setAttribute(Qt::WA_TransparentForMouseEvents);
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins(12, 0, 12, 0);
@@ -74,17 +73,14 @@ QWidget* DialogAddVideoSourceWindow::createKindList()
         item->setSizeHint({0, 38});
         item->setData(Qt::AccessibleTextRole, uiText(kind.nameId));
         list->setItemWidget(item, createKindRow(kind));
-        if (!kind.createForm)
-            item->setFlags(Qt::NoItemFlags);
-        else if (!list->currentItem())
-            list->setCurrentItem(item);
+        const bool hasChoice = kind.type != GRAPH_SOURCE_VIDEO_DEVICE || CameraForm::hasCameraToAdd();
+        if (hasChoice && !list->currentItem()) list->setCurrentItem(item);
     }
     return list;
 }
 
 void DialogAddVideoSourceWindow::showForm(const SourceKind& kind)
 {
-    if (!kind.createForm) return;
     SourceForm*& form = m_forms[kind.type];
     if (!form) {
         form = kind.createForm();

@@ -9,7 +9,7 @@ class SourceForm;
 class DialogEditSource : public FramelessDialog {
     Q_OBJECT
 public:
-    // The source's kind must have a form.
+    // The source's kind must be editable.
     DialogEditSource(const SceneEditor& scene, const OrderedSourceInfo& source, QWidget* parent);
 
     void accept() override;

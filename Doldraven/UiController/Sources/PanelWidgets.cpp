@@ -72,4 +72,14 @@ QString sizeText(QSize size)
     return QStringLiteral("%1 × %2").arg(size.width()).arg(size.height());
 }
 
+QString modeText(QSize size, double fps)
+{
+    return uiText("LAB_SOURCE_SIZE_AND_RATE").arg(sizeText(size)).arg(qRound(fps * 100) / 100.0);
+}
+
+double framesPerSecond(QSize frameRate)
+{
+    return frameRate.isEmpty() ? 0 : double(frameRate.width()) / frameRate.height();
+}
+
 } // namespace PanelWidgets

@@ -34,5 +34,9 @@ void openAndDelete(QDialog* dialog);
 void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch = 0);
 // "1920 × 1080"
 QString sizeText(QSize size);
+// "1920 × 1080, 59.94 fps"
+QString modeText(QSize size, double fps);
+// `frameRate` holds numerator and denominator. Returns 0 for an unknown one.
+double framesPerSecond(QSize frameRate);
 
 } // namespace PanelWidgets

@@ -66,8 +66,25 @@ DeviceSettingController& SceneEditor::settings(const QString& deviceId) const
 
 QString SceneEditor::nameOf(const OrderedSourceInfo& source) const
 {
+    if (isFillCopy(source))
+        if (const auto camera = find(withoutFillModeSuffix(source.strDeviceId))) return nameOf(*camera);
     const QString customName = settings(source.strDeviceId).getCustomName();
     return customName.isEmpty() ? source.strName : customName;
+}
+
+bool SceneEditor::ownsDeviceRecording(const QString& deviceId) const
+{
+    const CSceneManager* scenes = CSceneManager::singleton();
+    return scenes->getDeviceRecordState(deviceId).recording &&
+           !scenes->isDeviceUsedByOtherGraph(m_graphId, deviceId, false);
+}
+
+int SceneEditor::zoomOf(const QString& deviceId) const
+{
+    int percent = noZoom;
+    QPointF position;
+    if (const auto source = find(deviceId)) graph()->getEptzPosition(source->nSourceId, percent, position);
+    return percent;
 }
 
 QString SceneEditor::unusedDeviceId(const QString& prefix) const
@@ -98,6 +115,12 @@ bool SceneEditor::place(const QString& deviceId, const QRect& rect) const
     return true;
 }
 
+bool SceneEditor::zoom(const QString& deviceId, int percent, QPoint move) const
+{
+    const auto source = find(deviceId);
+    return source && graph()->updateEptzZoom(source->nSourceId, percent, move);
+}
+
 bool SceneEditor::reorder(const QStringList& frontToBack) const
 {
     QList<QPair<int, int>> moves;
@@ -111,7 +134,9 @@ bool SceneEditor::reorder(const QStringList& frontToBack) const
 
 bool SceneEditor::setHidden(const QString& deviceId, bool hidden) const
 {
-    const bool succeeded = graph() && graph()->setSourceHidden(deviceId, hidden);
+    bool succeeded = graph() && graph()->setSourceHidden(deviceId, hidden);
+    for (const QString& copyId : {FillId::first(deviceId), FillId::second(deviceId)})
+        if (find(copyId)) succeeded &= graph()->setSourceHidden(copyId, hidden);
     CSceneManager::singleton()->emitUpdateVideoDeviceList();
     return succeeded;
 }
@@ -126,7 +151,16 @@ bool SceneEditor::rename(const QString& deviceId, const QString& name) const
 
 bool SceneEditor::remove(const QString& deviceId) const
 {
-    return graph() && graph()->removeDeviceFromGraph(deviceId, true, true);
+    if (!find(deviceId)) return false;
+    const DeviceSettingController& stored = settings(deviceId);
+    const QString audioId = stored.getAddAudio() ? stored.getAddAudioId() : QString();
+    if (!graph()->removeDeviceFromGraph(deviceId, true, true)) return false;
+
+    const CSceneManager* scenes = CSceneManager::singleton();
+    CGraphManager* audioGraph = scenes->getAudioGraph(m_graphId);
+    if (audioGraph && !audioId.isEmpty() && !scenes->isVideoDeviceInHorizontalOrVerticalGraph(deviceId))
+        audioGraph->removeAudioDeviceFromGraph(audioId, true);
+    return true;
 }
 
 bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newSize,

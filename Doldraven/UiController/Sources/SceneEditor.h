@@ -19,6 +19,8 @@ class DeviceSettingController;
 
 class SceneEditor {
 public:
+    static constexpr int noZoom = 100; // percent
+
     SceneEditor() = default;
     explicit SceneEditor(const QString& graphId) : m_graphId(graphId) {}
     // The scene that is being edited now.
@@ -27,6 +29,11 @@ public:
 
     static QRect rectOf(const OrderedSourceInfo& source);
     static bool isHidden(const OrderedSourceInfo& source) { return source.overlayInfo.mAlpha == 0; }
+    // A fill mode's copy of a camera, which comes and goes with that mode.
+    static bool isFillCopy(const OrderedSourceInfo& source)
+    {
+        return source.type == GRAPH_SOURCE_VIDEO_DEVICE && FillId::isCopy(source.strDeviceId);
+    }
 
     CGraphManager* graph() const; // null when the scene is gone
     QSize canvasSize() const;
@@ -36,16 +43,23 @@ public:
     DeviceSettingController& settings(const QString& deviceId) const;
     // The name that the user gave the source, else its own.
     QString nameOf(const OrderedSourceInfo& source) const;
+    // Whether the device records by itself and no other scene shows it, so that removing it ends that.
+    bool ownsDeviceRecording(const QString& deviceId) const;
+    int zoomOf(const QString& deviceId) const;
     // `prefix` followed by the first counter from 0 that no source of the scene has.
     QString unusedDeviceId(const QString& prefix) const;
 
     // An empty or unknown id clears the selection. Only the edited scene has one.
     void select(const QString& deviceId) const;
     bool place(const QString& deviceId, const QRect& rect) const;
+    // `move` pans the zoomed video, in canvas pixels.
+    bool zoom(const QString& deviceId, int percent, QPoint move = {}) const;
     bool reorder(const QStringList& frontToBack) const;
+    // A camera takes its fill copies along.
     bool setHidden(const QString& deviceId, bool hidden) const;
     // An empty name restores the source's own.
     bool rename(const QString& deviceId, const QString& name) const;
+    // A camera takes the audio along that was added with it, unless the scene's twin still shows the camera.
     bool remove(const QString& deviceId) const;
     // Runs `update`, which replaces the source `oldId` by `newId` of `newSize`. The new source is fitted into
     // the old one's rectangle and takes over its name, visibility and selection.

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Sources/SourceKinds.h"
+#include "Doldraven/UiController/Sources/Forms/CameraForm.h"
 #include "Doldraven/UiController/Sources/Forms/PictureForm.h"
 #include "Doldraven/UiController/Sources/Forms/ScreenForm.h"
 #include "Doldraven/UiController/Sources/Forms/TextForm.h"
@@ -13,7 +14,7 @@ SourceForm* create()
 }
 
 constexpr SourceKind kinds[] = {
-    {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "iconCamera", nullptr},
+    {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "iconCamera", create<CameraForm>, false},
     {GRAPH_SOURCE_MONITOR, "LAB_SOURCE_KIND_SCREEN", "iconScreen", create<ScreenForm>},
     {GRAPH_SOURCE_WINDOW, "LAB_SOURCE_KIND_WINDOW", "iconWindow", create<WindowForm>},
     {GRAPH_SOURCE_IMAGE, "LAB_SOURCE_KIND_PICTURE", "iconPicture", create<PictureForm>},

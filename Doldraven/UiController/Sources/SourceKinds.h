@@ -10,8 +10,8 @@ struct SourceKind {
     GRAPH_SOURCE_TYPE type;
     const char* nameId;
     const char* iconClass;
-    // Null for a kind that cannot be added or edited.
     SourceForm* (*createForm)();
+    bool editable = true; // in the same form
 };
 
 std::span<const SourceKind> sourceKinds();

@@ -184,13 +184,14 @@ void SourceList::showMenu(const QString& deviceId, const QPoint& globalPos)
         entry->setObjectName(name);
         entry->setEnabled(enabled);
     };
-    add("actionEdit", "LAB_EDIT_SOURCE", sourceKind(source->type).createForm != nullptr,
+    const bool isFillCopy = SceneEditor::isFillCopy(*source);
+    add("actionEdit", "LAB_EDIT_SOURCE", sourceKind(source->type).editable,
         [this, deviceId] { emit editRequested(m_scene, deviceId); });
-    add("actionRename", "LAB_RENAME", true, [row] { row->startRename(); });
+    add("actionRename", "LAB_RENAME", !isFillCopy, [row] { row->startRename(); });
     add("actionForward", "LAB_LAYER_UP", index > 0, [this, deviceId] { moveSource(deviceId, -1); });
     add("actionBackward", "LAB_LAYER_DOWN", index < count() - 1,
         [this, deviceId] { moveSource(deviceId, 1); });
-    add("actionDelete", "LAB_DELETE_SOURCE", true,
+    add("actionDelete", "LAB_DELETE_SOURCE", !isFillCopy,
         [this, deviceId] { emit removeRequested(m_scene, deviceId); });
     menu->popup(globalPos);
 }

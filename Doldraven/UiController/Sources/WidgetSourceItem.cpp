@@ -1,5 +1,5 @@
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
-#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -70,9 +70,18 @@ QString WidgetSourceItem::detailsOf(const GraphVideoSourceInfo& source) const
 {
     if (source.bBuildFail) return uiText("LAB_SOURCE_UNAVAILABLE");
     if (source.nSourceType == GRAPH_SOURCE_TEXT) return m_scene.settings(m_deviceId).getTextSource();
-    const QString size = PanelWidgets::sizeText({source.nWidth, source.nHeight});
-    if (source.nSourceType == GRAPH_SOURCE_IMAGE) return size;
-    return uiText("LAB_SOURCE_SIZE_AND_RATE").arg(size).arg(qRound(m_scene.graph()->fps()));
+    const QSize size(source.nWidth, source.nHeight);
+    if (source.nSourceType == GRAPH_SOURCE_IMAGE) return PanelWidgets::sizeText(size);
+    if (source.nSourceType != GRAPH_SOURCE_VIDEO_DEVICE)
+        return PanelWidgets::modeText(size, m_scene.graph()->fps());
+
+    const CSceneManager* scenes = CSceneManager::singleton();
+    if (FillId::isCopy(m_deviceId)) return uiText("LAB_CAMERA_FILL_COPY");
+    if (source.bOpening) return uiText("LAB_CAMERA_OPENING");
+    // The record bar hides itself, so the row says that the device records.
+    if (scenes->getDeviceRecordState(m_deviceId).recording) return uiText("LAB_CAMERA_RECORDING");
+    const QString mode = PanelWidgets::modeText(size, PanelWidgets::framesPerSecond(source.frameRate));
+    return scenes->getSourceFpsInfo(m_deviceId).hdr ? uiText("LAB_CAMERA_MODE_HDR").arg(mode) : mode;
 }
 
 void WidgetSourceItem::setChosen(bool chosen)

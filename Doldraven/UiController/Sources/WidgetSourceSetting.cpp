@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Audio/AudioList.h"
 #include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
+#include "Doldraven/UiController/Notices/DialogCapDeviceInfo.h"
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/UiController/Sources/DialogEditSource.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
@@ -57,6 +58,10 @@ WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
             Qt::QueuedConnection);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this,
             &WidgetSourceSetting::onUpdateAudioDeviceList, Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::deviceRecordingChanged, this, &WidgetSourceSetting::updateVideoList,
+            Qt::QueuedConnection);
     connect(scenes, &CSceneManager::currentGraphChange, this, &WidgetSourceSetting::refresh);
     connect(scenes, &CSceneManager::currentSelectVideoSourceChange, m_sourceList, &SourceList::showSelection);
 
@@ -77,7 +82,7 @@ void WidgetSourceSetting::createLayout()
     QPushButton* performance = iconButton("btnPerformance", "groupBtn", "LAB_PERFORMANCE");
     QPushButton* addVideo = iconButton("btnAddSource", "groupBtn", "LAB_BTN_ADD_SOURCE");
     QPushButton* addSound = iconButton("btnAddSound", "groupBtn", "LAB_BTN_ADD_SOUND");
-    performance->setEnabled(false);
+    DialogCapDeviceInfo::attachTo(performance);
     connect(addSound, &QPushButton::clicked, this, &WidgetSourceSetting::addAudioSource);
     connect(addVideo, &QPushButton::clicked, this, &WidgetSourceSetting::addSource);
 
@@ -145,7 +150,7 @@ void WidgetSourceSetting::addSource()
 void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source || !sourceKind(source->type).createForm) return;
+    if (!source || !sourceKind(source->type).editable) return;
     auto* dialog = new DialogEditSource(scene, *source, window());
     connect(dialog, &QDialog::finished, this, &WidgetSourceSetting::updateVideoList);
     openAndDelete(dialog);
@@ -154,11 +159,12 @@ void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& de
 void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source) return;
+    if (!source || SceneEditor::isFillCopy(*source)) return;
     auto* question = new MessageDialog(window());
     question->setMode(MessageDialog::Text);
     question->setTitle(uiText("LAB_DELETE_SOURCE"));
-    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source));
+    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source),
+                      scene.ownsDeviceRecording(deviceId) ? uiText("LAB_DELETE_ENDS_RECORDING") : QString());
     question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, this, [scene, deviceId] { scene.remove(deviceId); });
     openAndDelete(question);

@@ -156,6 +156,11 @@ QString GlobalSettingController::getVirtualMicId() const
     return SettingsGroup().get("VirtualMic", "");
 }
 
+void GlobalSettingController::setVirtualMicId(const QString& id)
+{
+    SettingsGroup().set("VirtualMic", id);
+}
+
 int GlobalSettingController::getPluginUpdateDelayMs(const QString& deviceId) const
 {
     return deviceId.contains("_FillMode", Qt::CaseInsensitive) ? 0 : PLUGIN_UPDATE_DELAY_MS;

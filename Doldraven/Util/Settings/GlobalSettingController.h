@@ -58,6 +58,7 @@ public:
     bool setWebSocketPassword(const QString& password);
 
     QString getVirtualMicId() const;
+    void setVirtualMicId(const QString& id);
     // How long to pause after a plug-in has re-applied its values to this source.
     int getPluginUpdateDelayMs(const QString& deviceId) const;
 

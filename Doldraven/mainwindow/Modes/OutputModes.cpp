@@ -2,6 +2,7 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
+#include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -93,6 +94,6 @@ void OutputModes::updateTools()
 // The button of the current mode stays when its last device is unplugged.
 void OutputModes::checkDualStreamSupport()
 {
-    const bool supported = true; // DUAL
+    const bool supported = DialogNewTovikWindow::hasDualStreamProfileDevice();
     m_form.toolRow->setDualModeOffered(supported || m_layout == WindowLayout::Dual);
 }

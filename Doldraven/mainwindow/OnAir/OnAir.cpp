@@ -1,5 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
-#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/mainwindow/OnAir/OnAirAnalytics.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
@@ -27,6 +27,7 @@ struct OnAir::Parts {
     bool recording = false;
     bool streaming = false;
 
+    bool ready = false;
     bool mayWarnOfOverload = false; // once per start
     QList<std::function<void()>> waitingForIdle;
 };
@@ -40,6 +41,17 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     connect(record, &RecordControl::timeChanged, bar, &OnAirBar::updateRecordTime);
     connect(record, &RecordControl::remainingTimeChanged, bar, &OnAirBar::setRemainingRecordTime);
     connect(record, &RecordControl::stateChanged, this, &OnAir::onRecordStateChanged);
+
+    connect(record, &RecordControl::storageLevelChanged, this, &OnAir::updateLights);
+    connect(&record->cards(), &CardSync::cardStateChanged, this, &OnAir::updateLights);
+
+    const CSceneManager* scenes = CSceneManager::singleton();
+    connect(scenes, &CSceneManager::deviceRecordingChanged, this, &OnAir::updateLights);
+    connect(scenes, &CSceneManager::deviceVrrRecordStateChange, this,
+            [this](const QString&, const QString&, bool started) { m_parts->mayWarnOfOverload |= started; });
+    connect(scenes, &CSceneManager::emitSourceRecordFpsTooLow, this, &OnAir::showEncoderFpsTooLow);
+    connect(scenes, &CSceneManager::sourceRecordAborted, &m_parts->messages,
+            &OnAirMessages::showRecordAborted);
 
     StreamControl* stream = &m_parts->stream;
     connect(bar, &OnAirBar::streamClicked, stream, &StreamControl::confirmAndStart);
@@ -61,7 +73,13 @@ OnAir::~OnAir() = default;
 
 void OnAir::setReady(bool ready)
 {
+    m_parts->ready = ready;
     m_parts->bar->setReady(ready);
+}
+
+bool OnAir::isReady() const
+{
+    return m_parts->ready;
 }
 
 void OnAir::setNoticeAnchor(QWidget* previewArea)
@@ -112,6 +130,7 @@ SnapshotControl& OnAir::snapshot()
 void OnAir::onRecordStateChanged(OutputState state)
 {
     m_parts->bar->setRecordState(state);
+    m_parts->bar->showCardSync(m_parts->record.cards().isActive());
     const bool recording = isRecording();
     const bool wasRecording = std::exchange(m_parts->recording, recording);
     if (recording && !wasRecording) {
@@ -140,8 +159,18 @@ void OnAir::onStreamStateChanged(OutputState state)
     updateActive();
 }
 
+void OnAir::updateLights()
+{
+    CSceneManager* scenes = CSceneManager::singleton();
+    const Lights lights = lightsFor(isRecording() || scenes->isAnyDeviceRecording(), isStreaming(),
+                                    m_parts->record.storageLevel(), m_parts->record.cards().cardState());
+    scenes->setAllDeviceLed(lights.led);
+    scenes->setAllDeviceLedPattern(lights.pattern);
+}
+
 void OnAir::updateActive()
 {
+    updateLights();
     const bool active = isActive();
     if (std::exchange(m_parts->active, active) != active) emit activeChanged(active);
     if (active) return;

@@ -27,6 +27,7 @@ public:
 
     // Enables the snapshot, record and stream buttons. What runs can always be stopped.
     void setReady(bool ready);
+    bool isReady() const;
     // The "saved to" notice appears at the bottom of this widget; by default of the window.
     void setNoticeAnchor(QWidget* previewArea);
 
@@ -56,6 +57,7 @@ signals:
 private:
     void onRecordStateChanged(OutputState state);
     void onStreamStateChanged(OutputState state);
+    void updateLights();
     void updateActive();
     void armOverloadWarning();
     void showEncoderFpsTooLow();

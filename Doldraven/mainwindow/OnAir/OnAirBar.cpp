@@ -14,7 +14,7 @@
 namespace {
 
 constexpr QSize buttonSize(32, 32);
-constexpr int recordStopWidth = 129;
+constexpr int recordStopWidth = 129, syncedRecordStopWidth = 185;
 constexpr int popupGap = 8;
 
 // Appends a new child to the parent's layout.
@@ -105,6 +105,8 @@ void OnAirBar::addRecordStopButton()
 
     QWidget* content = withRowLayout(add<QWidget>(withRowLayout(m_recordStop, 0), "hWStop"), 8, {8, 0, 8, 0});
     content->setAttribute(Qt::WA_TransparentForMouseEvents);
+    add<QLabel>(content, "imgSd", {20, 20})->hide();
+    add<QLabel>(content, "imgLink", {20, 20})->hide();
     add<QLabel>(content, "imgPc", {20, 20});
     m_recordTime = new TimeDisplay("labelRecord", content);
     m_recordTime->setObjectName("recordTimerContainer");
@@ -158,6 +160,12 @@ void OnAirBar::setRecordState(OutputState state)
     m_pause->setChecked(paused);
     Texts::bindToolTip(m_pause, paused ? "LAB_CONTINUE" : "LAB_TIP_PAUSE_PLAYBACK");
     updateControls();
+}
+
+void OnAirBar::showCardSync(bool on)
+{
+    for (const char* icon : {"imgSd", "imgLink"}) m_recordStop->findChild<QLabel*>(icon)->setVisible(on);
+    m_recordStop->setFixedWidth(on ? syncedRecordStopWidth : recordStopWidth);
 }
 
 void OnAirBar::setStreamState(OutputState state)

@@ -26,6 +26,8 @@ public:
     void showLayout(WindowLayout layout);
     void setReady(bool ready);
     void setRecordState(OutputState state);
+    // Marks the running recording as one that an SD card takes part in.
+    void showCardSync(bool on);
     void setStreamState(OutputState state);
     void updateRecordTime(qint64 milliseconds);
     void updateStreamTime(qint64 milliseconds);

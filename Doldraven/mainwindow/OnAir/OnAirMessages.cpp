@@ -19,6 +19,7 @@ namespace {
 constexpr char settingsLink[] = "callback://SETTING";
 constexpr char fixCacheLink[] = "callback://FIX_CACHE";
 constexpr int lowSpaceWarningMs = 300'000;
+constexpr int lowCardWarningMs = 120'000;
 constexpr int noticeBottomMargin = 155;
 
 void setCloseButtonOnly(MessageDialog* box, const char* textId = "LAB_CLOSE")
@@ -75,6 +76,7 @@ void OnAirMessages::track(QDialog* dialog)
 
 void OnAirMessages::dismissAll()
 {
+    m_cardQuestion = nullptr; // its "No" would start a recording
     for (const QPointer<QDialog>& dialog : std::exchange(m_dialogs, {}))
         if (dialog && dialog->isVisible()) dialog->reject();
     m_notice->hide();
@@ -199,6 +201,53 @@ void OnAirMessages::changePathDialog(Callback folderChanged)
         folderChanged();
     });
     chooser->open();
+}
+
+MessageDialog* OnAirMessages::askCardRecording(std::function<void(bool, bool)> answered)
+{
+    if (m_cardQuestion) return nullptr;
+    MessageDialog* box = m_cardQuestion = createBox(uiText("LAB_RECORD"));
+    box->setMode(MessageDialog::SdCardQuestion);
+    box->setButtonInfo(true, uiText("LAB_YES"), true, uiText("LAB_NO"));
+    connect(box, &QDialog::finished, this, [this, box, answered](int result) {
+        if (std::exchange(m_cardQuestion, nullptr))
+            answered(result == QDialog::Accepted, !box->isCheckBoxChecked());
+    });
+    box->open();
+    return box;
+}
+
+void OnAirMessages::confirmWithoutCard(CardState problem, Callback confirmed)
+{
+    if (m_cardQuestion) return;
+    MessageDialog* box = m_cardQuestion = createBox(uiText("LAB_HINT"));
+    const bool missing = problem == CardState::Missing;
+    if (missing)
+        box->setText(uiText("LAB_MSG_NO_INSERT_SD_CARD"),
+                     uiText("LAB_MSG_NO_INSERT_SD_CARD_WILL_RECORD_TO_PC"));
+    else
+        box->setText(uiText("LAB_SD_RECORD_NO_UNSUPPORT"));
+    box->setButtonInfo(true, uiText(missing ? "LAB_OK" : "LAB_START_RECORDING"), true,
+                       uiText("LAB_BTN_CANCEL"));
+    connect(box, &QDialog::accepted, this, std::move(confirmed));
+    box->open();
+}
+
+void OnAirMessages::showCardProblem(CardState problem)
+{
+    static const QMap<CardState, const char*> texts{
+        {CardState::Low, "LAB_SD_STORAGE_SPACE_LESS_MIN"},
+        {CardState::Slow, "LAB_SD_CARD_FAIL"},
+        {CardState::Full, "LAB_STORAGE_OF_SD_IS_FULL"},
+        {CardState::WrongFormat, "LAB_SD_FORMAT_NOT_MATCH_CONTANT"},
+        {CardState::Missing, "LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD"}};
+    const bool low = problem == CardState::Low;
+    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    box->setText(uiText(texts[problem]),
+                 low || problem == CardState::Full ? uiText("LAB_MSG_CHANGE_SD") : QString());
+    setCloseButtonOnly(box, low || problem == CardState::Missing ? "LAB_OK" : "LAB_CLOSE");
+    showWithoutInterrupting(box);
+    if (low) box->startCloseTimer(lowCardWarningMs);
 }
 
 void OnAirMessages::showAv1Refusal(bool record)

@@ -3,6 +3,7 @@
 #pragma once
 #include "Doldraven/Manager/Output/OutputResult.h"
 #include "Doldraven/Manager/Output/StreamTargetInfo.h"
+#include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include <QObject>
 #include <QPointer>
 #include <functional>
@@ -34,6 +35,11 @@ public:
     void showDiskFull(Callback folderChanged);
     void showFolderMissing(Callback folderChanged);
 
+    // Either answer calls back. Returns null while the same question is open.
+    MessageDialog* askCardRecording(std::function<void(bool useCard, bool askAgain)> answered);
+    void confirmWithoutCard(CardState problem, Callback confirmed);
+    void showCardProblem(CardState problem);
+
     void showAv1Refusal(bool record);
     void showEncoderFpsTooLow();
     // Does nothing while the same question is open.
@@ -57,6 +63,7 @@ private:
     DialogMsgForSnapshot* const m_notice;
     QList<QPointer<QDialog>> m_dialogs;
     QPointer<MessageDialog> m_confirmation;
+    QPointer<MessageDialog> m_cardQuestion;
     QPointer<MessageDialog> m_overloadWarning;
     QPointer<MessageDialog> m_lowSpaceWarning;
 };

@@ -1,5 +1,30 @@
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
+#include "Doldraven/Manager/Camera/DeviceLights.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
+
+CardState judgeCards(const DeviceRecordStatus& status, const QList<int>& remainingSeconds)
+{
+    if (!status.bHasSdCard) return CardState::Missing;
+    if (!status.bIsSdFormatMatch) return CardState::WrongFormat;
+    if (!status.bIsSdCardSpaceEnough) return CardState::Full;
+    if (status.bIsSdCardFail) return CardState::Slow;
+    const auto isLow = [](int seconds) { return seconds <= StorageState::LowSeconds; };
+    return std::ranges::any_of(remainingSeconds, isLow) ? CardState::Low : CardState::Fine;
+}
+
+Lights lightsFor(bool recording, bool streaming, StorageState::Level disk, CardState card)
+{
+    if (disk == StorageState::Full || disk == StorageState::Missing) return {Led::Error, LedPattern::Error};
+    Lights lights{Led::Idle, LedPattern::Idle};
+    if (disk == StorageState::Low || card == CardState::Low)
+        lights = {Led::Warning, LedPattern::Warning};
+    else if (streaming)
+        lights = {Led::Streaming, recording ? LedPattern::RecordingAndStreaming : LedPattern::Streaming};
+    else if (recording)
+        lights = {Led::Recording, LedPattern::Recording};
+    if (card > CardState::Low && card != CardState::Missing) lights.pattern = LedPattern::Error;
+    return lights;
+}
 
 QString timestampedPath(const QString& folder, const QDateTime& time, const QString& extension)
 {

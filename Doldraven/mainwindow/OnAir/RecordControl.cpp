@@ -17,6 +17,7 @@ RecordControl::RecordControl(OnAirMessages& messages) : m_messages(messages)
     m_tick.setTimerType(Qt::PreciseTimer);
     connect(&m_tick, &QTimer::timeout, this, &RecordControl::onTimeToCheckRecordTime);
     connect(this, &OutputControl::stateChanged, this, &RecordControl::onStateChanged);
+    connect(&m_cards, &CardSync::failed, this, &RecordControl::finish);
 }
 
 void RecordControl::start()
@@ -24,7 +25,7 @@ void RecordControl::start()
     AutoLogger trace("RecordControl::start");
     if (state() != OutputState::Idle) return;
     if (Tool::getInstance()->checkAv1EncoderSupported(true))
-        begin(false);
+        m_cards.confirmStart([this] { begin(false); });
     else
         m_messages.showAv1Refusal(true);
 }
@@ -37,6 +38,7 @@ void RecordControl::begin(bool paused)
     setState(OutputState::Starting);
     m_saveFolder.prepare(unlessStopped([this, paused](const SaveFolder::Report& report) {
         const StorageState::Level level = judge(report).level;
+        setStorageLevel(level);
         if (level == StorageState::Missing)
             stop([this] { m_messages.showRecordPathErrorMsg(); });
         else if (level == StorageState::Full)
@@ -122,6 +124,7 @@ void RecordControl::onStateChanged(OutputState state)
         m_sinceResume.invalidate();
         m_tick.stop();
     }
+    m_cards.follow(state);
     emit timeChanged(m_elapsedBeforeResume);
 }
 
@@ -147,6 +150,7 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
 {
     const StorageState storage = judge(report);
     emit remainingTimeChanged(storage.remainingSeconds);
+    setStorageLevel(storage.level);
     if (storage.level == StorageState::Full || storage.level == StorageState::Missing)
         return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
 
@@ -157,12 +161,18 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
 // The files are completed before the user is asked, so they are safe however long the answer takes.
 void RecordControl::continueInAnotherFolder(StorageState::Level problem, bool paused)
 {
+    setStorageLevel(problem);
     const bool full = problem == StorageState::Full;
     UI_LOG(Error) << (full ? "The save folder is full" : "The save folder has disappeared");
     stop([this, full, paused] {
         const auto restart = [this, paused] { begin(paused); };
         full ? m_messages.showDiskFull(restart) : m_messages.showFolderMissing(restart);
     });
+}
+
+void RecordControl::setStorageLevel(StorageState::Level level)
+{
+    if (std::exchange(m_storage, level) != level) emit storageLevelChanged();
 }
 
 StorageState RecordControl::judge(const SaveFolder::Report& report) const

@@ -1,6 +1,7 @@
 // Records the program output: one file for each output graph, started, paused and finished together.
 // It watches the save folder, and ends the files in good order before the disk is full.
 #pragma once
+#include "Doldraven/mainwindow/OnAir/CardSync.h"
 #include "Doldraven/mainwindow/OnAir/OutputControl.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/SaveFolder.h"
@@ -27,7 +28,12 @@ public:
     // The landscape file of the current or last recording.
     const QString& path() const { return m_path; }
 
+    const CardSync& cards() const { return m_cards; }
+    // The space in the save folder, as the current or last recording saw it.
+    StorageState::Level storageLevel() const { return m_storage; }
+
 signals:
+    void storageLevelChanged();
     void timeChanged(qint64 milliseconds);
     void remainingTimeChanged(int seconds);
 
@@ -42,11 +48,14 @@ private:
     void onTimeToCheckRecordTime();
     void onFolderMeasured(const SaveFolder::Report& report);
     void continueInAnotherFolder(StorageState::Level problem, bool paused);
+    void setStorageLevel(StorageState::Level level);
     StorageState judge(const SaveFolder::Report& report) const;
     QList<CGraphManager*> recordingGraphs() const;
 
     OnAirMessages& m_messages;
+    CardSync m_cards{m_messages};
     SaveFolder m_saveFolder;
+    StorageState::Level m_storage = StorageState::Enough;
     QString m_folder;
     QString m_path;
     qsizetype m_fileCount = 1;

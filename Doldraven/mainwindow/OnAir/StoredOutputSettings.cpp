@@ -1,4 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
+#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 
@@ -61,6 +62,7 @@ StreamTargetInfo toTarget(const StreamProfileInfo2& stored)
 RecordSettings storedRecordSettings(bool portraitTwin)
 {
     return {.audioOnly = store().getIsVoiceMode(store().getCurrentProfile()),
+            .hdr = CSceneManager::singleton()->isMainGraphHdr(),
             .videoFormat = store().getRecordVideoFormat(),
             .mode = recordVideoMode(store().getRecordResolutionFpsIndex(), isPortrait(portraitTwin)),
             .videoBitrate = store().getRecordVideoBitrate(),
@@ -74,6 +76,7 @@ RecordSettings storedRecordSettings(bool portraitTwin)
 StreamSettings storedStreamSettings(bool portraitTwin)
 {
     return {.portrait = isPortrait(portraitTwin),
+            .hdr = CSceneManager::singleton()->isMainGraphHdr(),
             .gopSeconds = store().getStreamGop(),
             .h264Profile = store().getStreamH264Config()};
 }

@@ -53,6 +53,8 @@ PreviewArea::PreviewArea(QWidget* parent)
                 [this, portrait] {
                     if (m_layout == WindowLayout::Dual) emit twinChosen(portrait);
                 });
+    for (const Screen& each : {m_edit, m_program, m_portrait})
+        connect(each.screen, &PreviewScreen::panRefused, this, &PreviewArea::panRefused);
     connect(scenes, &CSceneManager::sourceControlGraphChanged, this, &PreviewArea::updateMarks);
     setWindowLayout(m_layout);
 }

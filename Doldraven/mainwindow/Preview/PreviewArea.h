@@ -29,6 +29,7 @@ public:
 
 signals:
     void transitionClicked();
+    void panRefused(); // see PreviewScreen
     // The user pressed one of the dual layout's screens to edit it.
     void twinChosen(bool portrait);
 

@@ -1,10 +1,13 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "ui/AutoLogger.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
 #include <QUuid>
 
 namespace {
@@ -25,7 +28,7 @@ SceneList::SceneList(SceneStrip& strip) : m_strip(strip)
     connect(&strip, &SceneStrip::addRequested, this, [this] {
         if (!create(newSceneId())) emit sceneUnavailable();
     });
-    connect(&strip, &SceneStrip::removeRequested, this, &SceneList::remove);
+    connect(&strip, &SceneStrip::removeRequested, this, &SceneList::confirmAndRemove);
     connect(&strip, &SceneStrip::reordered, this, &SceneList::storeOrder);
     connect(&strip, &SceneStrip::showsThumbnailsChanged, this, &SceneList::updateThumbnails);
 }
@@ -46,7 +49,7 @@ void SceneList::load(const QString& sceneId)
     CGraphManager* graph = scenes->getGraph(sceneId);
     const QSize canvas = scenes->getMainGraphSize();
     if (graph && graph->createGraph(thumbnail, canvas.width(), canvas.height(), scenes->getMainGraphFps(),
-                                    false, scenes->getAudioChannel(), order)) {
+                                    scenes->isMainGraphHdr(), scenes->getAudioChannel(), order)) {
         graph->runGraph(drawsThumbnails());
     }
     if (!graph || !graph->isGraphRunning()) UI_LOG(Error) << "Cannot start the scene" << sceneId;
@@ -81,9 +84,28 @@ bool SceneList::remove(const QString& sceneId)
         for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
         if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
     }
-    if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId() && !setProgram(m_strip.currentSceneId())) return false;
+    if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId() &&
+        !setProgram(m_strip.currentSceneId()))
+        return false;
     discard(sceneId);
     return true;
+}
+
+// Asks only when a device's own recording would end.
+void SceneList::confirmAndRemove(const QString& sceneId)
+{
+    const auto endsRecording = [](const SceneEditor& scene) {
+        return std::ranges::any_of(scene.sources(), [&](const OrderedSourceInfo& source) {
+            return scene.ownsDeviceRecording(source.strDeviceId);
+        });
+    };
+    if (!endsRecording(SceneEditor(sceneId)) && !endsRecording(SceneEditor(GraphId::toVertical(sceneId)))) {
+        remove(sceneId);
+        return;
+    }
+    connect(MessageDialog::ask(m_strip.window(), uiText("LAB_HINT"),
+                               uiText("LAB_DELET_SCENE_WILL_STOP_SD_RECORD")),
+            &QDialog::accepted, this, [this, sceneId] { remove(sceneId); });
 }
 
 void SceneList::discard(const QString& sceneId)

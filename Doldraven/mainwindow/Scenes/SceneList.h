@@ -51,6 +51,7 @@ signals:
     void sceneUnavailable();
 
 private:
+    void confirmAndRemove(const QString& sceneId);
     void discard(const QString& sceneId);
     bool setProgram(const QString& sceneId);
     void startEditing();

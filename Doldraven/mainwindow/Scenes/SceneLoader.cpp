@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -83,6 +84,7 @@ void SceneLoader::startProgram()
     const auto* settings = GlobalSettingController::getInstance();
     auto* manager = CSceneManager::singleton();
 
+    manager->virtualDevices().createVirtualAudioDevice();
     repairAudioChannels();
     int code = -1;
     manager->startDefaultAudioGraph(&code);

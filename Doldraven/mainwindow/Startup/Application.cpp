@@ -1,5 +1,7 @@
 #include "Doldraven/mainwindow/Startup/Application.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -76,11 +78,14 @@ Application::Application()
     Look::apply();
     Tool::getInstance()->initLanguage();
     Ga4Library::initUserInfoTask();
-    CSceneManager::singleton();
+    // Early, because a camera client that finds no camera starts the application.
+    CSceneManager::singleton()->virtualDevices().createVirtualVideoDevice();
     m_tray = std::make_unique<TrayIconController>();
 
     QObject::connect(m_server.get(), &NameSocketServer::CommandToOpenAp, m_tray.get(),
                      &TrayIconController::showMainWindow);
+    QObject::connect(VirtualCameraEventHandler::singleton(), &VirtualCameraEventHandler::mainWindowRequested,
+                     m_tray.get(), &TrayIconController::showMainWindow);
     QObject::connect(&m_terminationRequests, &QSocketNotifier::activated, [this] {
         m_terminationRequests.setEnabled(false);
         Shutdown::request();

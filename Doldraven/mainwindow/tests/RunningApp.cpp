@@ -1,7 +1,9 @@
 #include "Doldraven/mainwindow/tests/RunningApp.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/mainwindow/Startup/Application.h"
 #include "platform/settings/settings.h"
+#include "tests/harness/media.h"
 #include <QDir>
 
 namespace {
@@ -84,4 +86,21 @@ QString RunningApp::picture(const QColor& colour, QSize size) const
         QString("%1-%2x%3.png").arg(colour.name().mid(1)).arg(size.width()).arg(size.height()));
     if (!image.save(path)) throw std::runtime_error("Cannot write " + path.toStdString());
     return path;
+}
+
+void RunningApp::addScenes(const QList<QColor>& colours) const
+{
+    for (const QColor& colour : colours) {
+        if (!scene().videoSources().isEmpty()) window().createSceneBySceneName(SceneList::newSceneId());
+        ASSERT_TRUE(scene().addImageToGraph("ImageCapture_0", colour.name(), picture(colour)));
+    }
+}
+
+bool shows(QWidget& screen, const QColor& colour, QPointF point)
+{
+    return uitest::waitFor([&] {
+        const QImage image = uitest::grab(screen);
+        const QRgb pixel = image.pixel(int(point.x() * image.width()), int(point.y() * image.height()));
+        return vc::harness::near(pixel & 0xffffff, colour.rgb() & 0xffffff);
+    });
 }

@@ -38,7 +38,12 @@ public:
     QStringList recordings() const; // oldest first
     // Writes an image file of one colour and returns its path.
     QString picture(const QColor& colour, QSize size = {1280, 720}) const;
+    // Makes one scene for each colour, beginning with the empty one; the last is selected.
+    void addScenes(const QList<QColor>& colours) const;
 
 private:
     QTemporaryDir m_folder;
 };
+
+// Waits until a screen shows this colour at a point, given in shares of its width and height.
+[[nodiscard]] bool shows(QWidget& screen, const QColor& colour, QPointF point = {0.5, 0.5});

@@ -96,6 +96,15 @@ protected:
         return ids.size() == windowCount && isActive(ids.back());
     }
 
+    // The virtual microphone consists of two modules of the sound server.
+    static bool hasMicrophoneModules(int count)
+    {
+        const auto modules = [] {
+            return outputOf({"sh", "-c", "pactl list short modules | grep vireocast_ | wc -l"});
+        };
+        return eventually([&] { return std::stoi(modules()) == count; }, patience);
+    }
+
     fs::path recording() const
     {
         std::error_code missing;
@@ -136,6 +145,7 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     else
         program.signal(GetParam() == Kill ? SIGKILL : SIGTERM);
     EXPECT_EQ(exitStatus(program), GetParam() == Kill ? 128 + SIGKILL : 0);
+    EXPECT_TRUE(hasMicrophoneModules(0));
 
     const Media file(recording());
     std::printf("recorded %.2f s, the file holds %.2f s\n", recorded.count(), file.video().duration);
@@ -148,6 +158,7 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     EXPECT_TRUE(shows(preview, green));
     EXPECT_TRUE(shows(sceneTile(0), red));
     EXPECT_TRUE(shows(sceneTile(2), black));
+    EXPECT_TRUE(hasMicrophoneModules(2));
     click(closeButton); // nothing runs, so nothing is asked
     EXPECT_EQ(exitStatus(program), 0);
 }
@@ -183,6 +194,31 @@ TEST_F(Lifecycle, EightStartsGiveOneWindowAndAnotherBringsItToTheFront)
     click(minimizeButton);
     ASSERT_TRUE(shows(preview, green));
     startAgain();
+}
+
+TEST_F(Lifecycle, ACameraClientThatWasThereFirstGetsTheScene)
+{
+    storeScenes({red});
+    const fs::path frames = folder / "frames";
+    const Process client({"with-virtual-camera", "ffmpeg", "-nostdin", "-v", "error", "-f", "v4l2",
+                          "-video_size", "640x360", "-i", "/dev/video42", "-vf",
+                          "crop=32:32,format=bgr0,scale=1:1", "-flush_packets", "1", "-f", "rawvideo",
+                          frames},
+                         {.environment = {{"VIREOCAST_PROGRAM", "/bin/true"}}});
+    const auto clientSeesRed = [&](bool expected) {
+        const std::string pixels = contents(frames);
+        std::uint32_t last = 0;
+        if (pixels.size() < sizeof last) return false;
+        std::memcpy(&last, &pixels[(pixels.size() / sizeof last - 1) * sizeof last], sizeof last);
+        return near(last & 0xffffff, red, 40) == expected;
+    };
+    for (const int ending : {SIGKILL, SIGTERM}) {
+        ASSERT_TRUE(eventually([&] { return clientSeesRed(false); }, patience));
+        Process program = start();
+        EXPECT_TRUE(eventually([&] { return clientSeesRed(true); }, patience));
+        program.signal(ending);
+        EXPECT_EQ(exitStatus(program), ending == SIGKILL ? 128 + SIGKILL : 0);
+    }
 }
 
 TEST_F(Lifecycle, TheTitleBarMovesTheWindowAndAnEdgeResizesIt)

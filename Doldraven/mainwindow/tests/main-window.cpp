@@ -16,24 +16,6 @@ using uitest::waitFor;
 
 namespace {
 
-bool shows(QWidget& screen, const QColor& colour)
-{
-    return waitFor([&] {
-        const QImage image = uitest::grab(screen);
-        return vc::harness::near(image.pixel(image.rect().center()) & 0xffffff, colour.rgb() & 0xffffff);
-    });
-}
-
-// Makes one scene for each colour; the last is on air.
-void addScenes(const RunningApp& app, const QList<QColor>& colours)
-{
-    for (const QColor& colour : colours) {
-        if (!app.scene().videoSources().isEmpty())
-            app.window().createSceneBySceneName(SceneList::newSceneId());
-        ASSERT_TRUE(app.scene().addImageToGraph("ImageCapture_0", colour.name(), app.picture(colour)));
-    }
-}
-
 TEST(PreviewLayout, FitsEachCanvasIntoItsColumn)
 {
     const QSize wide(1920, 1080), tall(1080, 1920);
@@ -56,7 +38,7 @@ TEST(PreviewLayout, FitsEachCanvasIntoItsColumn)
 TEST(MainWindow, ShowsTheClickedSceneAndReturnsToItAfterAReload)
 {
     const RunningApp app;
-    addScenes(app, {Qt::red, Qt::green, Qt::blue});
+    app.addScenes({Qt::red, Qt::green, Qt::blue});
     const QStringList ids = app.sceneIds();
     QWidget& screen = app.find("screenWidget");
     EXPECT_TRUE(shows(screen, Qt::blue));
@@ -144,7 +126,7 @@ TEST(MainWindow, NeverMarksASceneThatIsNotOnAir)
 TEST(MainWindow, EachOutputModeHasItsOwnScenesAndCanvas)
 {
     const RunningApp app;
-    addScenes(app, {Qt::red});
+    app.addScenes({Qt::red});
     QWidget& screen = app.find("screenWidget");
     const auto canvasBecomes = [&](QSize size) {
         return waitFor([&] { return app.window().areScenesLoaded() && app.scene().canvasSize() == size; });
@@ -169,7 +151,7 @@ TEST(MainWindow, LoadsWithADamagedChannelCount)
 TEST(MainWindow, FollowsASwitchMadeWhileMinimised)
 {
     const RunningApp app;
-    addScenes(app, {Qt::red, Qt::green});
+    app.addScenes({Qt::red, Qt::green});
     click(app.window(), "btnMinWIndow");
     ASSERT_TRUE(waitFor([&] { return !app.window().windowHandle()->isExposed(); }));
     app.window().setCurrentSceneBySceneId(app.sceneIds().first());
@@ -202,7 +184,7 @@ TEST(MainWindow, AsksBeforeClosingARecordingAndLocksTheModes)
 TEST(MainWindow, IsCompleteAtEverySize)
 {
     const RunningApp app;
-    addScenes(app, {QColor(40, 90, 140)});
+    app.addScenes({QColor(40, 90, 140)});
     MainWindow& window = app.window();
 
     for (const QSize size : {QSize(1280, 650), QSize(1920, 1080), QSize(1419, 650)}) {

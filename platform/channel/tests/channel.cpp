@@ -52,7 +52,7 @@ TEST_F(ChannelTest, AKilledOwnerIsDetectedAndANewOneStartsClean)
         std::this_thread::sleep_for(50ms);
         peer.end(SIGKILL);
     });
-    EXPECT_FALSE(holder.wait(holder.signals(), 1h)); // only the owner's death ends it
+    EXPECT_FALSE(holder.wait(holder.signalCount(), 1h)); // only the owner's death ends it
     killer.join();
     EXPECT_FALSE(holder.hasOwner());
 
@@ -110,7 +110,7 @@ TEST_F(ChannelTest, ALockIsFreedWhenItsHolderDies)
 {
     const Channel channel = Channel::share("words", 16);
     Peer peer([&](auto ready) {
-        channel.locked([&] {
+        Channel::join("words").locked([&] {
             ready(1);
             stay();
         });

@@ -61,7 +61,8 @@ QvxResult askDevice(const QvxDevice& device, bool& available)
 QvxResult probeDevice(const QvxDevice& device, bool& available)
 {
     if (isNotToUseDevice(device)) return probeBitstreamEndpoint(device, available);
-    if (device.mType != DEVICE_TYPE_VIDEO_SOURCE) { // the sound server shares microphones
+    // The sound server shares microphones, and PipeWire shares virtual cameras.
+    if (device.mType != DEVICE_TYPE_VIDEO_SOURCE || device.mTransport == TRANSPORT_TYPE_VIRTUAL) {
         available = true;
         return SUCCESS;
     }

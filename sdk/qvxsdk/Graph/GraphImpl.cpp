@@ -117,6 +117,7 @@ int GraphImpl::postdestroyPipeline()
 
 void GraphImpl::releaseStages()
 {
+    mVirtualSinks.release();
     mPreviews.release();
     mVideo.release();
     mAudio.release();

@@ -1,8 +1,8 @@
 // The implementation of QvxGraph: a main pipeline that mixes, and a pipeline of its own for each source and
 // each output. All pipelines of all graphs share one clock and base time.
 //
-//     GraphSources -> VideoStage -> GraphPreviews, GraphOutputs, other graphs
-//                  -> AudioStage -> GraphOutputs, other graphs
+//     GraphSources -> VideoStage -> GraphPreviews, GraphOutputs, GraphVirtualSinks, other graphs
+//                  -> AudioStage -> GraphOutputs, GraphVirtualSinks, other graphs
 //
 // This class owns the feature, the lock and the life cycle; each part owns its own state. The stages work
 // only while there is demand (DataFlow/Demand.h), and every branch of their tees counts as demand.
@@ -14,6 +14,7 @@
 #include "qvxsdk/Graph/GraphOutputs.h"
 #include "qvxsdk/Graph/GraphPreviews.h"
 #include "qvxsdk/Graph/GraphSources.h"
+#include "qvxsdk/Graph/GraphVirtualSinks.h"
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <utility>
 
@@ -35,6 +36,7 @@ public:
     const GraphSources& getSources() const { return mSources; }
     GraphPreviews& getPreviews() { return mPreviews; }
     GraphOutputs& getOutputs() { return mOutputs; }
+    GraphVirtualSinks& getVirtualSinks() { return mVirtualSinks; }
     // Null unless the graph is created with that kind of media.
     GstElement* getVideoTee() const { return mVideo.getTee(); }
     GstElement* getAudioTee() const { return mAudio.getTee(); }
@@ -60,12 +62,6 @@ public:
     int addPreview(std::uint64_t windowHandle, int& previewId);
     // Call this without the lock. It waits at most 5 s for a frame.
     int takeSnapshot(const QvxImageFormat& format, const wchar_t* path);
-
-    // --- Virtual devices --------------------------------------------------------------------------------
-    int addVirtualVideoSink(const char* deviceId, int& sinkId);
-    int removeVirtualVideoSink(int sinkId);
-    int addVirtualAudioSink(const char* deviceId, int& sinkId);
-    int removeVirtualAudioSink(int sinkId);
 
     // --- GraphAccess ------------------------------------------------------------------------------------
     std::mutex& getGraphLock() override { return mLock; }
@@ -97,6 +93,7 @@ private:
     GraphSources mSources{*this, mVideo, mAudio};
     GraphPreviews mPreviews{*this, mVideo, mNextSinkId};
     GraphOutputs mOutputs{*this, mLock, mCallbacks, mNextSinkId};
+    GraphVirtualSinks mVirtualSinks{*this, mNextSinkId};
 };
 
 } // namespace QVXSDK::Graph

@@ -140,15 +140,16 @@ QvxResult QvxGraph::addVirtualVideoSink(const char* deviceId, int& sinkId)
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Virtual video device id: %s", deviceId);
     return call.locked("add virtual video sink",
-                       [&](GraphImpl& graph) { return graph.addVirtualVideoSink(deviceId, sinkId); });
+                       [&](GraphImpl& graph) { return graph.getVirtualSinks().addVideo(deviceId, sinkId); });
 }
 
 QvxResult QvxGraph::removeVirtualVideoSink(int sinkId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", sinkId);
-    return call.locked("remove virtual video sink",
-                       [&](GraphImpl& graph) { return graph.removeVirtualVideoSink(sinkId); });
+    return call.locked("remove virtual video sink", [&](GraphImpl& graph) {
+        return graph.getVirtualSinks().remove(GraphVirtualSinks::Video, sinkId);
+    });
 }
 
 QvxResult QvxGraph::addVirtualAudioSink(const char* deviceId, int& sinkId)
@@ -156,15 +157,16 @@ QvxResult QvxGraph::addVirtualAudioSink(const char* deviceId, int& sinkId)
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Virtual audio device id: %s", deviceId);
     return call.locked("add virtual audio sink",
-                       [&](GraphImpl& graph) { return graph.addVirtualAudioSink(deviceId, sinkId); });
+                       [&](GraphImpl& graph) { return graph.getVirtualSinks().addAudio(deviceId, sinkId); });
 }
 
 QvxResult QvxGraph::removeVirtualAudioSink(int sinkId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", sinkId);
-    return call.locked("remove virtual audio sink",
-                       [&](GraphImpl& graph) { return graph.removeVirtualAudioSink(sinkId); });
+    return call.locked("remove virtual audio sink", [&](GraphImpl& graph) {
+        return graph.getVirtualSinks().remove(GraphVirtualSinks::Audio, sinkId);
+    });
 }
 
 } // namespace QVXSDK::Graph

@@ -5,13 +5,11 @@
 // shortly afterwards on the graph's callback thread. Unknown source ids are ignored.
 #pragma once
 #include "platform/gst/ptr.h"
-#include "qvxsdk/Pipeline/AppSrc.h"
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <qvxsdk/Source/QvxSourceProperty.h>
-#include <vector>
 
 namespace QVXSDK::Source {
 class BaseSource;
@@ -37,27 +35,16 @@ public:
 
     // Feed a source to a reference source; `reference` is the key for releasing it.
     void addProxy(int sourceId, const void* reference, GstElement* proxysrc);
-    void addSampleCallback(int sourceId, const void* reference, SampleCallback callback, void* user);
-    // No callback runs after this returns.
     void release(int sourceId, const void* reference);
 
-    // Feed an audio source to the video source of the same device.
-    void attachAppSink(int sourceId, SampleCallback callback, void* user);
-    void releaseAppSink(int sourceId);
-
 private:
-    class Gate;
     using Task = std::function<void(Source::BaseSource&)>;
 
     void post(int sourceId, Task task);
-    Gate* addGate(int sourceId, const void* reference, SampleCallback callback, void* user);
-    void closeGate(int sourceId, const void* reference, Task release);
 
     GraphAccess& mGraph;
-    mutable std::mutex mLock; // taken last, and only for the tables
+    mutable std::mutex mLock; // taken last, and only for the table
     std::map<int, Description> mPublished;
-    std::map<std::pair<int, const void*>, std::shared_ptr<Gate>> mGates;
-    std::vector<std::shared_ptr<Gate>> mClosedGates; // until their sources have stopped calling them
 };
 
 } // namespace QVXSDK::Graph

@@ -4,9 +4,6 @@
 
 namespace QVXSDK {
 
-// Called on streaming threads. The caller keeps ownership of the sample.
-using SampleCallback = void (*)(GstSample* sample, void* user);
-
 // Handlers for an appsrc's "need-data" and "enough-data" signals; `user` is a bool*.
 void onAppSrcNeedData(GstElement* appsrc, guint length, gpointer user);
 void onAppSrcEnoughData(GstElement* appsrc, gpointer user);

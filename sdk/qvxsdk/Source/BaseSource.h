@@ -55,14 +55,11 @@ public:
     virtual void setFlipMethod(Graph::QvxFlipMethod flip) {} // the flip that the mixer applies
     virtual void setPreviewMaxLuminance(int nits) {}
 
-    // Branches for reference sources, and for a video source that needs this source's audio.
+    // Branches for reference sources.
     virtual GstCaps* getReferenceCaps() const { return nullptr; } // the caller takes ownership
     virtual void addReferenceProxyBranch(const void* reference, GstElement* proxysrc) {}
-    virtual void addReferenceSampleCallback(const void* reference, SampleCallback callback, void* user) {}
     virtual void removeReference(const void* reference) {}
     virtual void endReferences() {} // sends EOS to all of them, before the source is destroyed
-    virtual void addAppSinkBranch(SampleCallback callback, void* user) {}
-    virtual void removeAppSinkBranch() {}
 };
 
 // Everything that a source may be created from; each kind uses what it needs.

@@ -1,4 +1,5 @@
 // Selecting, moving and resizing a source, as tables of cases.
+#include "Doldraven/UiController/Preview/Orientation.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
 #include <gtest/gtest.h>
 
@@ -78,4 +79,32 @@ TEST(SourceGeometry, MappingBetweenCanvasAndView)
     EXPECT_EQ(barsAtTheSides.picture(), QRect(365, 0, 270, 480));
     EXPECT_EQ(barsAtTheSides.toView({-400, 400, 800, 800}), QRect(265, 100, 200, 200));
     EXPECT_EQ(barsAtTheSides.toCanvas(QPoint(500, 240)), QPoint(540, 960));
+}
+
+TEST(SourceGeometry, ToolBarStaysBesideTheFrameAndInsideTheView)
+{
+    const std::pair<QRect, QPoint> cases[] = {
+        {{100, 100, 300, 200}, {100, 60}}, // above
+        {{100, 0, 300, 200}, {100, 200}},  // below
+        {{-50, 100, 350, 200}, {140, 60}}, // at its right end when the left one is cut off
+        {{0, -20, 800, 500}, {0, 0}},      // inside
+        {{750, 100, 300, 200}, {640, 60}}, {{-250, 100, 300, 200}, {0, 60}},
+    };
+    for (const auto& [frame, position] : cases)
+        EXPECT_EQ(toolBarPosition(frame, {160, 40}, {800, 450}), position) << testing::PrintToString(frame);
+}
+
+TEST(Orientation, StepsComposeLikeTurnsAndMirrors)
+{
+    using namespace Orientation;
+    for (int value = 0; value < 8; ++value) {
+        const Flip flip = Flip(value);
+        EXPECT_EQ(after(after(flip, RotateRight), RotateLeft), flip);
+        EXPECT_EQ(after(after(flip, MirrorHorizontally), MirrorHorizontally), flip);
+        EXPECT_EQ(after(after(flip, MirrorHorizontally), MirrorVertically),
+                  after(after(flip, RotateRight), RotateRight));
+        EXPECT_EQ(after(after(flip, MirrorHorizontally), RotateRight),
+                  after(after(flip, RotateRight), MirrorVertically));
+    }
+    EXPECT_EQ(after(Flip(8), RotateLeft), 8);
 }

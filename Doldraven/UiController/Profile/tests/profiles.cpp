@@ -26,12 +26,11 @@ TEST(Wizard, AtTheFirstStartOnlyOkChoosesAProfile)
         screenshot(dialog, "wizard-first-start");
         EXPECT_FALSE(visibleText(dialog).contains("Dual"));
         clickRow(dialog, "situationListWidget", PROFILE_PORTRAIT);
-        clickRow(dialog, "situationListWidget", PROFILE_VOICE); // locked
-        QTest::keyClick(&find(dialog, "situationListWidget"), Qt::Key_Down);
+        QTest::keyClick(&find(dialog, "situationListWidget"), Qt::Key_Down); // skips the hidden row
         click(dialog, "btnOk");
     });
     EXPECT_EQ(wizard.exec(), QDialog::Accepted);
-    EXPECT_EQ(wizard.m_strProfileName, "LAB_MOBILE_LIVE");
+    EXPECT_EQ(wizard.m_strProfileName, "LAB_VOICE_MODE");
 }
 
 class ProfilePanel : public testing::Test {

@@ -14,9 +14,10 @@ public:
     // Adds the described source and returns its device id, or an empty one on failure.
     virtual QString addTo(const SceneEditor& scene) = 0;
 
-    // Fills the fields from an existing source. Then applyEdit() or cancelEdit() ends the edit.
+    // Fills the fields from an existing source. Then applyEdit() or cancelEdit() ends the edit. A form
+    // whose kind is not editable overrides none of these.
     void beginEdit(const SceneEditor& scene, const QString& deviceId);
-    virtual bool applyEdit() = 0;
+    virtual bool applyEdit() { return false; }
     virtual void cancelEdit() {}
 
 signals:
@@ -26,7 +27,7 @@ signals:
 
 protected:
     SourceForm();
-    virtual void load(DeviceSettingController& settings, const GraphVideoSourceInfo& source) = 0;
+    virtual void load(DeviceSettingController&, const GraphVideoSourceInfo&) {}
 
     QVBoxLayout* fields() const { return m_fields; }
     // The source being edited; the id is empty while one is being added.

@@ -70,7 +70,9 @@ DeviceManager::DeviceManager()
     const auto found = std::make_shared<std::promise<void>>();
     mThread.post([this, found] {
         open(mCameras, "v4l2deviceprovider");
+        open(mVirtualCameras, "mfdeviceprovider");
         open(mAudio, "pulsedeviceprovider");
+        restart(mVirtualCameras);
         rescanCameras();
         rescanAudio();
         found->set_value();
@@ -93,12 +95,14 @@ void DeviceManager::open(Provider& provider, const char* name)
 
 void DeviceManager::rescanCameras()
 {
-    rescan<QvxVideoSourceDevice>(mCameras);
+    restart(mCameras);
+    rescan<QvxVideoSourceDevice>({&mCameras, &mVirtualCameras});
 }
 
 void DeviceManager::rescanAudio()
 {
-    rescan<QvxAudioSourceDevice, QvxAudioSinkDevice>(mAudio);
+    restart(mAudio);
+    rescan<QvxAudioSourceDevice, QvxAudioSinkDevice>({&mAudio});
 }
 
 template <class Device>
@@ -252,21 +256,28 @@ void DeviceManager::remove(const Reported& reported)
     notify({record.mType, DEVICE_EVENT_REMOVED, record.mId.getString()});
 }
 
-template <class... Devices>
-void DeviceManager::rescan(Provider& provider)
+void DeviceManager::restart(Provider& provider)
 {
     if (!provider.object) return;
+    if (provider.isRunning) gst_device_provider_stop(provider.object);
+    provider.isRunning = gst_device_provider_start(provider.object);
+}
+
+template <class... Devices>
+void DeviceManager::rescan(std::initializer_list<const Provider*> providers)
+{
     // Those that are still there are found again.
     std::erase_if(mHeldBack, [](const auto& one) {
         return ((getDeviceType(one.second.get()) == typeOf<Devices>) || ...);
     });
-    if (provider.isRunning) gst_device_provider_stop(provider.object);
-    provider.isRunning = gst_device_provider_start(provider.object);
     std::vector<Reported> found;
-    GList* const devices = provider.isRunning ? gst_device_provider_get_devices(provider.object) : nullptr;
-    for (const GList* at = devices; at; at = at->next)
-        found.emplace_back(static_cast<GstDevice*>(at->data), gst_object_unref);
-    g_list_free(devices);
+    for (const Provider* provider : providers) {
+        GList* const devices =
+            provider->isRunning ? gst_device_provider_get_devices(provider->object) : nullptr;
+        for (const GList* at = devices; at; at = at->next)
+            found.emplace_back(static_cast<GstDevice*>(at->data), gst_object_unref);
+        g_list_free(devices);
+    }
     std::vector<Change> changes;
     (replace<Devices>(found, changes), ...);
     for (const Change& change : changes) notify(change);

@@ -74,8 +74,9 @@ private:
     // Enumerates a provider's devices again and reports the differences.
     void rescanCameras();
     void rescanAudio();
+    static void restart(Provider& provider);
     template <class... Devices>
-    void rescan(Provider& provider);
+    void rescan(std::initializer_list<const Provider*> providers);
     template <class Device>
     void replace(const std::vector<Reported>& found, std::vector<Change>& changes);
     void notify(const Change& change);
@@ -90,7 +91,7 @@ private:
     int mRunningCallback = 0; // or 0
 
     // Used on mThread alone.
-    Provider mCameras, mAudio;
+    Provider mCameras, mVirtualCameras, mAudio;
     std::map<int, Reported> mHeldBack; // keyed by a sequence number
     int mLastHeldBack = 0;
     std::optional<vc::devices::AccessWatch> mAccess;

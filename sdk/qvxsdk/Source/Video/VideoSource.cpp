@@ -1,11 +1,13 @@
 #include "qvxsdk/Source/Video/VideoSource.h"
 #include "platform/devices/capture.h"
+#include "platform/devices/describe.h"
 #include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Video/SourceRecord.h"
+#include "qvxsdk/Source/Video/VirtualCameraCapture.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 namespace QVXSDK::Source {
@@ -85,8 +87,13 @@ int VideoSource::addCapture(Chain& chain)
     // Look the device up by id: the host's stored path may be stale.
     Device::QvxVideoSourceDevice device;
     static_cast<Device::QvxDevice&>(device) = mProperty.mDevice;
-    std::ignore =
-        Device::Manager::QvxDeviceManager::getVideoSourceDevice(mProperty.mDevice.mId.getString(), device);
+    const bool isListed = Device::Manager::QvxDeviceManager::getVideoSourceDevice(
+                              mProperty.mDevice.mId.getString(), device) == SUCCESS;
+    // PipeWire would connect a source to any other camera in place of one that is absent.
+    if (const auto node = vc::devices::virtualCameraNode(device.mPath.getString()); node && isListed) {
+        addVirtualCamera(chain, *node);
+        return addCaptureFormat(chain);
+    }
     std::string node;
     if (Device::findCaptureFilter(device.mPath.getString(), node) != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create video source.");
@@ -99,13 +106,19 @@ int VideoSource::addCapture(Chain& chain)
         QVX_LOG(WARNING, "%s is in use.", node.c_str());
         return DEVICE_NOT_OPENED;
     }
-    GstElement* const camera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src");
+    if (GstElement* const camera =
+            chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src"))
+        g_object_set(camera, "device", node.c_str(), nullptr);
+    return addCaptureFormat(chain);
+}
+
+int VideoSource::addCaptureFormat(Chain& chain)
+{
     GstPtr<GstCaps> caps(createCaptureCaps());
-    if (!camera || !caps) {
-        QVX_LOG(WARNING, "Failed to create video source%s", camera ? " caps information." : ".");
+    if (!chain.isComplete() || !caps) {
+        QVX_LOG(WARNING, "Failed to create video source%s", chain.isComplete() ? " caps information." : ".");
         return CREATE_FAILED;
     }
-    g_object_set(camera, "device", node.c_str(), nullptr);
     chain.addCaps(caps.release());
     addDecoder(chain);
     mColours = chain.add("capssetter");

@@ -75,6 +75,7 @@ private:
     int postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
     int addCapture(Chain& chain);
+    int addCaptureFormat(Chain& chain);
     void addDecoder(Chain& chain);
     GstCaps* createCaptureCaps() const;
     void applyColours();

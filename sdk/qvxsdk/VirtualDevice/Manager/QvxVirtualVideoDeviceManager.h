@@ -4,7 +4,7 @@
 
 namespace QVXSDK::VirtualDevice::Manager {
 
-// The message may be null.
+// Called in order on one thread of the SDK, and may use the manager. The message may be null.
 using QvxVirtualDeviceEventCallback = void (*)(const char* deviceId, QvxVirtualDeviceEvent event,
                                                const QvxVirtualDeviceEventMessage* message, void* user);
 
@@ -25,6 +25,7 @@ public:
                                       QvxFrameRate& rate);
 
     static int registerDeviceEventCallback(QvxVirtualDeviceEventCallback callback, void* user);
+    // No further calls follow. Waits for a running call, unless called from it.
     static void deregisterDeviceEventCallback(int registrationId);
 };
 

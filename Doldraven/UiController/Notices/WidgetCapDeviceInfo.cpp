@@ -1,0 +1,59 @@
+#include "Doldraven/UiController/Notices/WidgetCapDeviceInfo.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Device/DeviceController.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "ui/Build.h"
+#include "ui/Texts.h"
+#include "ui/widgets/ElidedLabel.h"
+
+namespace {
+
+// "1920×1080p 59.94"
+QString modeText(int width, int height, double rate, bool progressive = true)
+{
+    return QString("%1×%2%3 %4")
+        .arg(width)
+        .arg(height)
+        .arg(progressive ? 'p' : 'i')
+        .arg(qRound(rate * 100) / 100.0);
+}
+
+QString inputText(const QString& deviceId)
+{
+    const auto device = DeviceManager::singleton()->getDeviceController(deviceId);
+    DeviceController::StateInfo state;
+    if (!device || !device->getDeviceSourceStateInfo(state)) return "–";
+    if (!state.signalPresent) return uiText("LAB_PERFORMANCE_NO_SIGNAL");
+    const bool hdr = state.dynamicRange == QVXSDK::Device::Controller::DYNAMIC_RANGE_HDR;
+    return modeText(state.width, state.height, state.frameRate / 100.0, state.progressive) +
+           (hdr ? " HDR" : "");
+}
+
+} // namespace
+
+WidgetCapDeviceInfo::WidgetCapDeviceInfo(QWidget* parent) : QWidget(parent)
+{
+    auto* column = Build::column(Build::add<QWidget>(Build::column(this), "deviceCard"), {12, 8, 12, 8}, 2);
+    m_name = new ElidedLabel("labelDeviceName", {});
+    column->addWidget(m_name);
+    const auto addLine = [column](const char* name, const char* captionId) {
+        auto* row = Build::row(Build::add<QWidget>(column, {}));
+        Texts::bind(Build::add<QLabel>(row, "labelCaption"), captionId);
+        row->addStretch();
+        return Build::add<QLabel>(row, name);
+    };
+    m_input = addLine("labelInput", "LAB_PERFORMANCE_INPUT");
+    m_capture = addLine("labelCapture", "LAB_PERFORMANCE_CAPTURE");
+    m_delivered = addLine("labelDelivered", "LAB_PERFORMANCE_DELIVERED");
+}
+
+void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
+{
+    m_name->setFullText(source.strDeviceName);
+    m_input->setText(inputText(source.strDeviceId));
+    const bool open = !source.bBuildFail && !source.bOpening && source.frameRate.height() > 0;
+    const double rate = double(source.frameRate.width()) / source.frameRate.height();
+    m_capture->setText(open ? modeText(source.nWidth, source.nHeight, rate) : "–");
+    const QString measured = CSceneManager::singleton()->getSourceFpsInfo(source.strDeviceId).fps;
+    m_delivered->setText(open ? measured + " fps" : "–");
+}

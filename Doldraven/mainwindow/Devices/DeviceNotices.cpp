@@ -1,0 +1,110 @@
+#include "Doldraven/mainwindow/Devices/DeviceNotices.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Device/DeviceController.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/MessageManager.h"
+#include "Doldraven/Util/Settings/Constants.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/mainwindow/Notices.h"
+#include "ui/AutoLogger.h"
+#include "ui/Endpoints.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int occupiedToast = 7;
+constexpr int ac3DecoderMissing = -44;
+constexpr auto recheckDelay = 5s;
+
+// What the card should deliver in the scene on air: no more than its input brings. 0 when unknown.
+double expectedRate(const QString& deviceId)
+{
+    const CGraphManager* scene = CSceneManager::singleton()->getMainGraph();
+    const QSize opened = scene ? scene->videoSources().value(deviceId).frameRate : QSize();
+    const auto device = DeviceManager::singleton()->getDeviceController(deviceId);
+    DeviceController::StateInfo input;
+    if (opened.isEmpty() || !device || !device->getDeviceSourceStateInfo(input) || !input.signalPresent)
+        return 0;
+    return std::min(double(opened.width()) / opened.height(),
+                    input.frameRate / (input.progressive ? 100.0 : 200.0));
+}
+
+} // namespace
+
+DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window), m_toasts(toasts)
+{
+    const CSceneManager* scenes = CSceneManager::singleton();
+    connect(scenes, &CSceneManager::notifyDeviceOccupied, this, &DeviceNotices::showDeviceOccupied,
+            Qt::QueuedConnection);
+    connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &DeviceNotices::onFrameRate);
+    connect(scenes, &CSceneManager::showNoiseDetectMsgEvent, this, &DeviceNotices::showNoiseDetectMessage);
+    connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
+    connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
+        if (auto* box =
+                createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
+            box->show();
+    });
+}
+
+void DeviceNotices::showDeviceOccupied()
+{
+    auto* scenes = CSceneManager::singleton();
+    const QMap<QString, QString> occupied = scenes->takeOccupiedDevices();
+    QStringList names;
+    for (const auto& [name, id] : occupied.asKeyValueRange()) {
+        // A card that switches its mode is away for a few seconds.
+        if (DeviceManager::singleton()->isDeviceExpectedBack(id))
+            QTimer::singleShot(recheckDelay, this, [scenes] { scenes->checkDeviceIsOccupied(); });
+        else if (!name.isEmpty())
+            names.append(name);
+    }
+    if (!names.isEmpty())
+        m_toasts.showToast(occupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
+}
+
+void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
+{
+    if (!m_window.isVisible() || !m_frameRates.isTooLow(deviceId, fps.toDouble(), expectedRate(deviceId)))
+        return;
+    UI_LOG(Warning) << deviceId << "delivers only" << fps << "frames per second";
+    if (auto* box = createBox(PRODUCT_DISPLAY_NAME, "LAB_LOW_PERF", "LAB_OK", MessageDialog::Text))
+        box->show();
+}
+
+void DeviceNotices::showNoiseDetectMessage(const QString& deviceId, const QString& graphId)
+{
+    const auto* settings = DeviceManager::singleton()->getDeviceSetting("Audio", deviceId, {}, graphId);
+    if (!m_window.isVisible() || settings->getIsEnableNoiseRemoval(0)) return;
+    MessageManager::singleton()->addMessage({.messageType = MessageManager::Noise, .isOn = true});
+}
+
+void DeviceNotices::showErrorMessage(int code)
+{
+    UI_LOG(Error) << "The media engine reports error" << code;
+    const bool ac3 = code == ac3DecoderMissing;
+    MessageDialog* box =
+        createBox(PRODUCT_DISPLAY_NAME, ac3 ? "LAB_AC3_DECODE_NOT_SUPPORT" : "LAB_UNEXPECTED_ERROR",
+                  "LAB_CLOSE", ac3 ? MessageDialog::TextWithLink : MessageDialog::Text);
+    if (!box) return;
+    const QString help = Endpoints::value("Support/Ac3Decoder");
+    if (ac3) box->setLinkInfo(!help.isEmpty(), uiText("LAB_LEARN_MORE"), help);
+    box->show();
+}
+
+MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId, const char* buttonId,
+                                        int mode)
+{
+    QPointer<MessageDialog>& box = m_boxes[textId];
+    if (box) return nullptr;
+    box = new MessageDialog(&m_window);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setModal(false);
+    box->setMode(mode);
+    box->setTitle(title);
+    box->setText(uiText(textId));
+    box->setButtonInfo(false, {}, true, uiText(buttonId));
+    return box;
+}

@@ -1,0 +1,29 @@
+// Tells the user about trouble with a device: held by another program, too slow, a bad cable, a noisy
+// microphone, an error of the media engine. No notice blocks the window, and each exists at most once.
+#pragma once
+#include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
+#include <QMap>
+#include <QPointer>
+
+class MessageDialog;
+class Notices;
+
+class DeviceNotices : public QObject {
+    Q_OBJECT
+
+public:
+    DeviceNotices(QWidget& window, Notices& toasts);
+
+private:
+    void showDeviceOccupied();
+    void onFrameRate(const QString& deviceId, const QString& fps);
+    void showNoiseDetectMessage(const QString& deviceId, const QString& graphId);
+    void showErrorMessage(int code);
+    // Returns null while a box with this text is open.
+    MessageDialog* createBox(const QString& title, const char* textId, const char* buttonId, int mode);
+
+    QWidget& m_window;
+    Notices& m_toasts;
+    FrameRateWatch m_frameRates;
+    QMap<QString, QPointer<MessageDialog>> m_boxes; // by text id
+};

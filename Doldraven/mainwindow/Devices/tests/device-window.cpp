@@ -1,0 +1,156 @@
+// The real window with simulated capture devices: hot button, light, notices and a storm of plugs.
+#include "Doldraven/Manager/Device/DeviceController.h"
+#include "Doldraven/Manager/Device/tests/PlugStorm.h"
+#include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "ui/Texts.h"
+#include <QApplication>
+#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
+
+using namespace journey;
+using namespace uitest;
+
+namespace {
+
+// A simulated device on port 3, as a source of the scene on air.
+class Box {
+public:
+    Box(const RunningApp& app, const std::string& description)
+    {
+        cameras.plug("port=3,serial=BOX," + description);
+        require([this] { return !(id = storm::listedDevices().value("BOX")).isEmpty(); }, "the device");
+        app.scene().addDeviceToGraph(id);
+        require([&] { return cameras.state("3").streaming && !app.scene().videoSources()[id].bOpening; },
+                "its video");
+    }
+
+    ~Box()
+    {
+        cameras.unplug("3");
+        EXPECT_TRUE(waitFor([] { return !storm::listedDevices().contains("BOX"); }));
+    }
+
+    DeviceController& controller() const { return *DeviceManager::singleton()->getDeviceController(id); }
+
+    [[nodiscard]] bool showsPattern(int wanted) const
+    {
+        return waitFor([=, this] {
+            QVXSDK::Device::Controller::QvxLEDPattern pattern{};
+            return controller().vendorController()->getLEDPattern(pattern) == QVXSDK::SUCCESS &&
+                   pattern == wanted;
+        });
+    }
+
+    bool recordsToCard() const
+    {
+        DeviceController::StateInfo state;
+        return controller().getSourceStateInfo(state) && state.recording;
+    }
+
+    vc::harness::Cameras cameras;
+    QString id;
+};
+
+constexpr int idle = 1, recording = 8;
+
+TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
+{
+    const RunningApp app([] { GlobalSettingController::getInstance()->setShowSyncDeviceRecordMsg(false); });
+    OnAir& onAir = app.window().onAir();
+    Box recorder(app, "model=11,name=Recorder,formats=H264:1280x720@30");
+    EXPECT_TRUE(recorder.showsPattern(idle));
+    auto* scenes = CSceneManager::singleton();
+    recorder.cameras.command("card 3 ready 50000");
+    require([&] { return scenes->getDeviceRecordState(recorder.id).remainingSeconds > 0; }, "the card");
+
+    recorder.cameras.command("press 3 short");
+    require([&] { return onAir.isRecording(); }, "the recording");
+    EXPECT_TRUE(recorder.showsPattern(recording));
+    require([&] { return recorder.recordsToCard(); }, "the card to record too");
+    letRun(1s);
+
+    // A long press is the close button, which asks first.
+    ModalAnswer keepRunning("btnCancel");
+    recorder.cameras.command("press 3 long");
+    EXPECT_TRUE(keepRunning.wait());
+    EXPECT_TRUE(onAir.isRecording());
+
+    recorder.cameras.command("press 3 short");
+    require([&] { return !onAir.isActive(); }, "the file");
+    EXPECT_TRUE(recorder.showsPattern(idle));
+    ASSERT_EQ(app.recordings().size(), 1);
+    EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
+
+    // While only the card records, a press ends that and starts nothing.
+    require([&] { return !scenes->isAnyDeviceRecording() && !recorder.recordsToCard(); }, "the card to rest");
+    scenes->startOutputGraphDeviceRecord(true);
+    require([&] { return scenes->isAnyDeviceRecording(); }, "the card recording");
+    recorder.cameras.command("press 3 short");
+    require([&] { return !recorder.recordsToCard(); }, "the card to stop");
+    EXPECT_TRUE(recorder.showsPattern(idle));
+    EXPECT_FALSE(onAir.isActive());
+}
+
+TEST(DeviceNotices, ThePerformancePopupFollowsTheInput)
+{
+    const RunningApp app;
+    EXPECT_FALSE(app.find("btnPerformance").isEnabled());
+    Box card(app, "model=16,name=Game Card,formats=YUY2:1280x720@30");
+    waitUntilUsable(app, "btnPerformance");
+    click(app.window(), "btnPerformance");
+    QWidget& popup = waitForDialog("DialogCapDeviceInfo");
+    EXPECT_TRUE(visibleText(popup).contains("1280×720p 30"));
+    card.cameras.command("signal 3 3840x2160p60 hdr");
+    require([&] { return visibleText(popup).contains("3840×2160p 60 HDR"); }, "the new input");
+    screenshot(popup, "performance");
+    click(popup, "btnClose");
+}
+
+TEST(DeviceNotices, ACardThatStaysAwayIsNamedAndEachErrorHasOneBox)
+{
+    const RunningApp app;
+    auto* scenes = CSceneManager::singleton();
+    DeviceManager::singleton()->expectDeviceBack("a", "First");
+    DeviceManager::singleton()->expectDeviceBack("b", "Second");
+    scenes->checkDeviceIsOccupied();
+    screenshot(waitForDialog("First、Second " + uiText("LAB_DEVICE_NOT_CONNECTED_USB")), "occupied");
+
+    for (int i = 0; i < 2; ++i) emit scenes->askApShowErrorMessage(-44);
+    QWidget& box = waitForDialog("AC-3");
+    screenshot(box, "ac3-missing");
+    click(box, "btnCancel");
+    for (const QWidget* window : QApplication::topLevelWidgets())
+        EXPECT_FALSE(window->isVisible() && visibleText(*window).contains("AC-3"));
+}
+
+TEST(DeviceNotices, ASlowCardIsReportedOnceAndOnlyWhenItStaysSlow)
+{
+    FrameRateWatch watch;
+    const auto reports = [&](int count, double measured) {
+        int result = 0;
+        while (count--) result += watch.isTooLow("card", measured, 60);
+        return result;
+    };
+    EXPECT_EQ(reports(9, 30) + reports(1, 59), 0);
+    EXPECT_EQ(reports(9, 30), 0);
+    EXPECT_EQ(reports(30, 0), 0);
+    EXPECT_EQ(reports(30, 30), 1);
+}
+
+TEST(HotPlug, TheWindowKeepsRunningThroughAStormOfPlugs)
+{
+    const RunningApp app;
+    const Box recorder(app, "model=11,formats=H264:1280x720@30");
+    // One of the cameras that come and go is a source.
+    vc::harness::Cameras().plug("port=11,serial=S11,formats=YUY2:640x360@30");
+    require([] { return storm::listedDevices().contains("S11"); }, "the camera");
+    app.scene().addDeviceToGraph(storm::listedDevices()["S11"]);
+    vc::harness::Cameras().unplug("11");
+    require([] { return !storm::listedDevices().contains("S11"); }, "its removal");
+
+    storm::run();
+    EXPECT_FALSE(app.scene().videoSources()[recorder.id].bBuildFail);
+}
+
+} // namespace

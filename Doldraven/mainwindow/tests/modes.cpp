@@ -1,0 +1,361 @@
+// The output modes and the tools around the preview, judged by the screen and by the recorded files.
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/camera.h"
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDir>
+#include <QListWidget>
+#include <QPainter>
+#include <QScreen>
+#include <QSlider>
+
+using namespace journey;
+using namespace uitest;
+using vc::harness::Cameras;
+using vc::harness::Media;
+
+namespace {
+
+// Each test plugs in what it needs.
+struct NoCameraAtFirst : testing::Environment {
+    void SetUp() override { Cameras().unplug("2"); }
+};
+const auto* const noCamera = testing::AddGlobalTestEnvironment(new NoCameraAtFirst);
+
+class PluggedCamera {
+public:
+    explicit PluggedCamera(const QString& port = "2",
+                           const QString& kind = "vendor=1234,formats=YUY2:1280x720@30")
+        : m_port(port)
+    {
+        Cameras().plug(
+            QString("port=%1,serial=S%1,name=Camera %1,microphone=0,%2").arg(port, kind).toStdString());
+        require([&] { return !id().isEmpty(); }, "the camera");
+    }
+    ~PluggedCamera()
+    {
+        Cameras().unplug(m_port.toStdString());
+        EXPECT_TRUE(waitFor([&] { return id().isEmpty(); }));
+    }
+
+    QString id() const
+    {
+        for (const VideoDeviceInfo& camera : DeviceManager::singleton()->getAllVideoDeviceList())
+            if (camera.strName.contains("Camera " + m_port)) return camera.strId;
+        return {};
+    }
+
+    void showIn(const RunningApp& app) const
+    {
+        app.scene().addDeviceToGraph(id()); // does nothing when the scene has it
+        require(
+            [&] {
+                const auto sources = app.scene().videoSources();
+                return sources.contains(id()) && !sources[id()].bOpening && !sources[id()].bBuildFail;
+            },
+            "the camera's source");
+        SceneEditor::current().select(id());
+    }
+
+private:
+    const QString m_port;
+};
+
+void chooseMode(const RunningApp& app, const char* button, ProfileUiMode mode)
+{
+    waitUntilUsable(app, button);
+    click(app.window(), button);
+    require(
+        [&] {
+            return GlobalSettingController::getInstance()->getCurrentProfile() == BUILT_IN_PROFILES[mode] &&
+                   app.window().areScenesLoaded() && !app.find("loadingOverlay").isVisible();
+        },
+        "the mode");
+}
+
+QWidget& openPopup(const RunningApp& app, const char* tool, const char* popup)
+{
+    waitUntilUsable(app, tool);
+    click(app.window(), tool);
+    return waitForDialog(popup);
+}
+
+QWidget& previewWindow()
+{
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->objectName() == "PreviewWindow") return *window;
+    throw std::runtime_error("There is no preview window");
+}
+
+QStringList savedFiles(const RunningApp& app, const QString& pattern)
+{
+    const QDir folder(app.folder() + "/Vireocast");
+    QStringList paths;
+    for (const QString& name : folder.entryList({pattern})) paths << folder.filePath(name);
+    return paths;
+}
+
+TEST(Modes, DualRecordsBothProgramsWithSoundAndEditsTheClickedOne)
+{
+    const RunningApp app(chooseFormat);
+    EXPECT_FALSE(app.find("rbDual").isVisible()) << "no device supports it";
+    const PluggedCamera camera;
+    chooseMode(app, "rbDual", PROFILE_DUAL);
+    EXPECT_FALSE(app.find("cbModeSwitch").isVisible());
+
+    QWidget& portrait = app.find("screenWidget_V");
+    click(portrait);
+    const SceneEditor twin = SceneEditor::current();
+    for (const OrderedSourceInfo& source : twin.sources()) twin.remove(source.strDeviceId);
+    ASSERT_TRUE(twin.graph()->addImageToGraph("ImageCapture_0", "Blue", app.picture(Qt::blue, {720, 1280})));
+    EXPECT_TRUE(shows(portrait, Qt::blue));
+    click(app.find("screenWidget"));
+    EXPECT_EQ(SceneEditor::current().graph(), &app.scene());
+    EXPECT_FALSE(SceneEditor::current().find("ImageCapture_0"));
+
+    const MicrophoneTone tone;
+    startRecording(app);
+    const PluggedCamera second("3");
+    letRun(1500ms);
+    EXPECT_FALSE(app.find("rbVoice").isEnabled()) << "a new device unlocked the modes";
+    screenshot(app.window(), "mode-dual");
+    stopRecording(app);
+
+    const QStringList files = savedFiles(app, "*.mp4");
+    ASSERT_EQ(files.size(), 2);
+    for (const QString& file : files) {
+        const Media media(file.toStdString());
+        const QSize wide = app.scene().canvasSize();
+        EXPECT_EQ(QSize(media.video().width, media.video().height),
+                  file.contains("_vertical") ? wide.transposed() : wide);
+        EXPECT_GT(media.level(toneHz), toneDb - 10) << file.toStdString();
+    }
+}
+
+TEST(Modes, VoiceRecordsSoundAloneAndItsRingsFollowIt)
+{
+    const RunningApp app;
+    chooseMode(app, "rbVoice", PROFILE_VOICE);
+    for (const char* name :
+         {"screenWidget", "streamFuncBtn", "snapShotButton", "btnAddSource", "cbGridLineSwitch"})
+        EXPECT_FALSE(app.find(name).isVisible()) << name;
+
+    const MicrophoneTone tone;
+    startRecording(app);
+    const auto showsPink = [&] {
+        const QImage image = grab(app.find("voiceWaveform"));
+        for (int x = 0; x < image.width(); ++x)
+            if (const QRgb pixel = image.pixel(x, image.height() / 2); qRed(pixel) > qGreen(pixel) + 20)
+                return true;
+        return false;
+    };
+    EXPECT_TRUE(waitFor(showsPink));
+    screenshot(app.window(), "mode-voice");
+    stopRecording(app);
+
+    const QStringList files = savedFiles(app, "*.mp3");
+    ASSERT_EQ(files.size(), 1);
+    const Media media(files.first().toStdString());
+    EXPECT_EQ(media.streams().size(), 1);
+    EXPECT_GT(media.level(toneHz), toneDb - 10);
+}
+
+TEST(Modes, DirectorEditsOffAirUntilTheTransition)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red, Qt::green, Qt::blue});
+    const QStringList ids = app.sceneIds();
+    QWidget &edit = app.find("previewWidget"), &program = app.find("screenWidget");
+    click(app.window(), "cbModeSwitch");
+    waitForDialog("DialogInstructions").close();
+
+    clickRow(app.window(), "listWidget", 0);
+    EXPECT_TRUE(shows(edit, Qt::red) && shows(program, Qt::blue));
+    screenshot(app.window(), "mode-director");
+    click(app.window(), "cbDirectorSwitching");
+    EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
+    app.reload();
+    EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
+
+    ASSERT_TRUE(app.window().removeSceneBySceneId(ids[0]));
+    EXPECT_TRUE(shows(program, Qt::blue)) << "the edited scene replaces the deleted program";
+    clickRow(app.window(), "listWidget", 0);
+    click(app.window(), "cbModeSwitch");
+    EXPECT_EQ(app.scene().graphId(), ids[2]) << "leaving director mode changed the program";
+    EXPECT_EQ(SceneEditor::current().graph(), &app.scene());
+    click(app.window(), "cbModeSwitch");
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr) << "the instructions appear once";
+}
+
+TEST(Modes, DetachedPreviewFollowsTheProgramAndGivesTheWindowBack)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red, Qt::green});
+    click(app.window(), "btnPreviewWindow");
+    QWidget& preview = previewWindow();
+    EXPECT_TRUE(shows(preview, Qt::green));
+    app.window().setCurrentSceneBySceneId(app.sceneIds().first());
+    EXPECT_TRUE(shows(preview, Qt::red));
+    app.reload();
+    EXPECT_TRUE(shows(preview, Qt::red));
+
+    const std::function<void()> waysToClose[] = {
+        [&] { preview.close(); }, [&] { QTest::keyClick(&preview, Qt::Key_Escape); },
+        [&] { QTest::mouseDClick(&find(preview, "previewArea"), Qt::LeftButton); }};
+    for (const auto& close : waysToClose) {
+        click(app.window(), "btnFullScreen");
+        require([&] { return preview.size() == preview.screen()->size(); }, "full screen");
+        EXPECT_TRUE(shows(preview, Qt::red));
+        EXPECT_FALSE(app.window().isVisible());
+        close();
+        EXPECT_FALSE(preview.isVisible());
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(&app.window(), 60'000));
+        EXPECT_TRUE(shows(app.find("screenWidget"), Qt::red));
+    }
+
+    click(app.window(), "btnPreviewWindow");
+    chooseMode(app, "rbVoice", PROFILE_VOICE);
+    EXPECT_FALSE(preview.isVisible());
+}
+
+TEST(Modes, HdrSwitchRebuildsTheScenesAndKeepsThePicture)
+{
+    const RunningApp app;
+    app.addScenes({Qt::black, Qt::blue});
+    auto& hdr = app.find<QCheckBox>("cbOpenHdr");
+    for (const bool on : {true, false}) {
+        hdr.setEnabled(true); // stands in for a graphics card with an HDR encoder
+        click(hdr);
+        require([&] { return !QApplication::activeModalWidget(); }, "the end of the switch");
+        EXPECT_EQ(hdr.isChecked(), on);
+        EXPECT_EQ(CSceneManager::singleton()->isMainGraphHdr(), on);
+        EXPECT_TRUE(waitFor([&] {
+            const QImage image = grab(app.find("screenWidget"));
+            const QRgb pixel = image.pixel(image.rect().center());
+            return qBlue(pixel) > qGreen(pixel) + 30;
+        }));
+    }
+}
+
+TEST(PreviewTools, TransformTurnsAndMirrorsAndSurvivesAReload)
+{
+    const RunningApp app;
+    QImage quarters(1280, 720, QImage::Format_RGB32);
+    quarters.fill(Qt::white);
+    QPainter(&quarters).fillRect(0, 0, 640, 360, Qt::blue);
+    const QString path = app.folder() + "/quarters.png";
+    ASSERT_TRUE(quarters.save(path) && app.scene().addImageToGraph("ImageCapture_0", "Quarters", path));
+    SceneEditor::current().select("ImageCapture_0");
+    QWidget& screen = app.find("screenWidget");
+
+    QWidget& popup = openPopup(app, "videoSettingCheckBox", "DialogVideoControl");
+    const std::pair<const char*, QPointF> steps[] = {
+        {"pushButtonFlipHorizontal", {0.6, 0.4}}, {"pushButtonRotateRight", {0.6, 0.6}},
+        {"pushButtonFlipHorizontal", {0.4, 0.6}}, {"pushButtonRotateLeft", {0.6, 0.6}},
+        {"pushButtonFlipVertical", {0.6, 0.4}},   {"pushButtonRestore", {0.05, 0.45}},
+        {"pushButtonRotateLeft", {0.4, 0.6}}};
+    for (const auto& [button, bluePoint] : steps) {
+        click(popup, button);
+        EXPECT_TRUE(shows(screen, Qt::blue, bluePoint)) << button;
+    }
+    popup.close();
+    EXPECT_FALSE(app.find<QCheckBox>("videoSettingCheckBox").isChecked());
+    app.reload();
+    EXPECT_TRUE(shows(screen, Qt::blue, {0.4, 0.6}));
+}
+
+TEST(PreviewTools, ZoomsAndPansACameraInsideItsFrame)
+{
+    const RunningApp app;
+    const PluggedCamera camera;
+    camera.showIn(app);
+    const auto overlay = [] { return SceneEditor::current().selectedSource()->overlayInfo; };
+    const auto whole = overlay();
+
+    QWidget& zoom = openPopup(app, "dialogForZoom", "DialogZoomSlider");
+    find<QSlider>(zoom, "zoomSlider").setValue(200);
+    EXPECT_EQ(overlay().mCropLeft, 320);
+    zoom.close();
+
+    click(openPopup(app, "dragModeCheckBox", "DialogMoveTypeSelectWidget"), "btnInner");
+    QWidget& screen = app.find("screenWidget");
+    drag(screen, screen.rect().center(), screen.rect().center() + QPoint(40, 0));
+    EXPECT_LT(overlay().mCropLeft, 320);
+    EXPECT_EQ(overlay().mX, whole.mX);
+
+    QWidget& moveType = openPopup(app, "dragModeCheckBox", "DialogMoveTypeSelectWidget");
+    click(moveType, "restoreButton");
+    EXPECT_EQ(overlay(), whole);
+    click(moveType, "btnOutter");
+    EXPECT_FALSE(app.find<QCheckBox>("dragModeCheckBox").isChecked());
+}
+
+TEST(PreviewTools, FillModesNeedATurnedCameraAndLeaveNothingBehind)
+{
+    const RunningApp app;
+    const PluggedCamera camera;
+    camera.showIn(app);
+    require([&] { return app.find("cbbFillModeCtrl").isVisible(); }, "the vertical-fit tool");
+    EXPECT_FALSE(app.find("cbbFillModeCtrl").isEnabled());
+    QWidget& transform = openPopup(app, "videoSettingCheckBox", "DialogVideoControl");
+    click(transform, "pushButtonRotateRight");
+    transform.close();
+    const SceneEditor scene = SceneEditor::current();
+    const auto turned = scene.selectedSource()->overlayInfo;
+
+    QWidget& popup = openPopup(app, "cbbFillModeCtrl", "DialogFillModeControl");
+    auto& mode = find<QComboBox>(popup, "cbbFillMode");
+    for (const int index : {1, 2, 3}) {
+        mode.setCurrentIndex(index);
+        EXPECT_EQ(scene.sources().size(), index);
+        EXPECT_EQ(scene.sources().last().strDeviceId, camera.id()) << "the camera is in front of its copies";
+        EXPECT_FALSE(app.find("dialogForZoom").isEnabled());
+    }
+    scene.setHidden(camera.id(), true);
+    EXPECT_TRUE(std::ranges::all_of(scene.sources(), SceneEditor::isHidden));
+    scene.setHidden(camera.id(), false);
+
+    mode.setCurrentIndex(0);
+    popup.close();
+    ASSERT_EQ(scene.sources().size(), 1);
+    EXPECT_EQ(scene.sources().first().overlayInfo, turned);
+    EXPECT_TRUE(app.find("dialogForZoom").isEnabled());
+}
+
+TEST(PreviewTools, AddsASecondCardByClicksAndRecordsItFromItsBar)
+{
+    const RunningApp app;
+    const PluggedCamera first;
+    first.showIn(app);
+    click(app.window(), "btnAddSource");
+    QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
+    clickRow(dialog, "listSourceKinds", 0);
+    EXPECT_FALSE(find(dialog, "btnOk").isEnabled()) << "the only camera is in the scene";
+    const PluggedCamera card("3", "model=16,formats=YUY2:1280x720@30");
+    require([&] { return find<QListWidget>(dialog, "listCameras").count() == 2; }, "the card's row");
+    clickRow(dialog, "listCameras", 1);
+    click(dialog, "btnOk");
+    ASSERT_TRUE(SceneEditor::current().find(card.id()));
+    card.showIn(app);
+
+    QWidget& screen = app.find("screenWidget");
+    const auto clickRecord = [&] {
+        for (const QString& id : {QString(), card.id()}) SceneEditor::current().select(id);
+        click(find(screen, "widgetSourceToolBar"), "btnDeviceRecord");
+    };
+    clickRecord();
+    require([&] { return !app.find("rbVertical").isEnabled(); }, "the modes to be locked");
+    letRun(1500ms);
+    clickRecord();
+    waitUntilUsable(app, "rbVertical");
+    require([&] { return find(find(screen, "widgetSourceToolBar"), "btnDeviceRecord").isEnabled(); },
+            "the end of the file");
+    const QStringList files = savedFiles(app, "SourceRecord_*.mp4");
+    ASSERT_EQ(files.size(), 1);
+    EXPECT_GT(Media(files.first().toStdString()).video().frames, 0);
+}
+
+} // namespace

@@ -1,0 +1,31 @@
+// Keeps the virtual microphone in the sound server.
+//
+//     const vc::microphone::Lease lease(deviceId);
+//
+// It starts the host process, and starts it again should it die. The host removes the microphone and exits
+// when the last lease ends, even by kill -9. The constructor does not wait for the host.
+#pragma once
+#include "platform/channel/channel.h"
+#include "platform/tasks/queue.h"
+
+namespace vc::microphone {
+
+// The channel that leases of this device hold, and the one that the user's only host owns.
+VC_API std::string leaseName(std::string_view device);
+inline constexpr std::string_view hostChannel = "VirtualMicrophoneHost";
+VC_API bool isHostRunning();
+
+class VC_API Lease {
+public:
+    explicit Lease(std::string device);
+
+private:
+    void superviseHost();
+
+    const std::string device_;
+    Channel channel_;
+    bool failureLogged_ = false;
+    tasks::Queue thread_; // last, so that it is joined first
+};
+
+} // namespace vc::microphone

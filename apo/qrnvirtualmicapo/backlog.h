@@ -1,0 +1,51 @@
+// Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits in the sound
+// server than is needed. The surplus is dropped in pauses, where nobody hears it, and only after a long time
+// without any pause in the middle of a sound.
+#pragma once
+#include "apo/microphone/ring.h"
+#include <algorithm>
+#include <climits>
+
+namespace vc::microphone {
+
+class Backlog {
+public:
+    // Playback starts with `startFrames`. The server takes about a block at a time, so the queue's low point
+    // is that much less.
+    static constexpr int startFrames = 4 * blockFrames, reserveFrames = startFrames - blockFrames;
+
+    // Call this after each written block, with the number of frames that wait in the server.
+    void observe(int queuedFrames)
+    {
+        lowest_ = std::min(lowest_, queuedFrames);
+        if (++observations_ < windowBlocks) return;
+        surplusBlocks_ = std::max(0, lowest_ - reserveFrames) / blockFrames;
+        windowsWithSurplus_ = surplusBlocks_ > 1 ? windowsWithSurplus_ + 1 : 0;
+        restartWindow();
+    }
+
+    bool drops(const Block& block)
+    {
+        const auto isQuiet = [](int sample) { return std::abs(sample) < quietPeak; };
+        if (!surplusBlocks_ || (windowsWithSurplus_ < patience && !std::ranges::all_of(block, isQuiet)))
+            return false;
+        --surplusBlocks_;
+        restartWindow();
+        return true;
+    }
+
+private:
+    static constexpr int windowBlocks = 100, patience = 30; // a second; half a minute
+    static constexpr int quietPeak = 328;                   // -40 dB
+
+    void restartWindow()
+    {
+        observations_ = 0;
+        lowest_ = INT_MAX;
+    }
+
+    int observations_ = 0, lowest_ = INT_MAX;
+    int surplusBlocks_ = 0, windowsWithSurplus_ = 0;
+};
+
+} // namespace vc::microphone

@@ -1,0 +1,58 @@
+#include "apo/qrnvirtualmicapo/playback.h"
+#include "platform/devices/sound.h"
+
+namespace vc::microphone {
+namespace {
+
+constexpr std::uint32_t frameBytes = sizeof(Block) / blockFrames;
+// An idle feed renders up to 50 ms ahead. Audio that is written before it has caught up would stay that late.
+constexpr auto settleTime = std::chrono::milliseconds(60);
+
+void onTiming(pa_stream* stream, int success, void* backlog)
+{
+    const pa_timing_info* const timing = success ? pa_stream_get_timing_info(stream) : nullptr;
+    if (timing && !timing->read_index_corrupt && !timing->write_index_corrupt)
+        static_cast<Backlog*>(backlog)->observe(int((timing->write_index - timing->read_index) / frameBytes));
+}
+
+} // namespace
+
+void Playback::Release::operator()(pa_stream* stream) const
+{
+    pa_stream_disconnect(stream);
+    pa_stream_unref(stream);
+}
+
+Playback::Playback(Connection& server)
+{
+    const pa_sample_spec format{PA_SAMPLE_S16LE, sampleRate, channels};
+    stream_.reset(pa_stream_new(server.context(), "Virtual microphone", &format, nullptr));
+    if (!stream_) return;
+    // With early requests the feed takes `minreq` at a time. The stream must never move to a real speaker.
+    const pa_buffer_attr buffer{.maxlength = 50 * sizeof(Block),
+                                .tlength = (Backlog::startFrames + 2 * blockFrames) * frameBytes,
+                                .prebuf = Backlog::startFrames * frameBytes,
+                                .minreq = 512 * frameBytes, // PipeWire rounds down to a power of two
+                                .fragsize = ~0u};
+    const auto flags = pa_stream_flags_t(PA_STREAM_EARLY_REQUESTS | PA_STREAM_DONT_MOVE);
+    if (pa_stream_connect_playback(stream_.get(), devices::virtualMicrophoneFeed, &buffer, flags, nullptr,
+                                   nullptr) < 0)
+        return;
+    server.await([this] { return pa_stream_get_state(stream_.get()) != PA_STREAM_CREATING; });
+    std::this_thread::sleep_for(settleTime);
+}
+
+bool Playback::isReady() const
+{
+    return stream_ && pa_stream_get_state(stream_.get()) == PA_STREAM_READY;
+}
+
+void Playback::write(const Block& block)
+{
+    if (backlog_.drops(block)) return;
+    if (pa_stream_write(stream_.get(), block.data(), sizeof block, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
+    if (pa_operation* const operation = pa_stream_update_timing_info(stream_.get(), onTiming, &backlog_))
+        pa_operation_unref(operation);
+}
+
+} // namespace vc::microphone

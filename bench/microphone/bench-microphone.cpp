@@ -1,0 +1,136 @@
+// What `parecord` receives from the virtual microphone while a graph mixes a real one: the pitch and the
+// dropouts of a 997 Hz tone, and how late a click is. With VC_LONG=1 the tone lasts 10 s, and the limits
+// hold: no dropout, and at most 60 ms from the mixer to the recording program.
+//
+//   VC_LONG=1 build/alone 60 --fresh with-sound test_bench-microphone
+#include "apo/microphone/endpoint.h"
+#include "apo/microphone/lease.h"
+#include "qvxsdk/DataFlow/Probe.h"
+#include "sound-graph.h"
+#include <future>
+#include <qvxsdk/VirtualDevice/Manager/QvxVirtualAudioDeviceManager.h>
+
+using namespace tests;
+using Clock = std::chrono::steady_clock;
+using Microphones = VirtualDevice::Manager::QvxVirtualAudioDeviceManager;
+
+namespace {
+
+const bool longForm = getenv("VC_LONG");
+constexpr double pitch = 997;
+constexpr float threshold = 0.05f;
+
+class Recorder {
+public:
+    explicit Recorder(const std::string& source)
+        : mPipe(popen(("parecord --raw --format=float32le --rate=48000 --channels=1 --latency-msec=10 -d " +
+                       source)
+                          .c_str(),
+                      "r"),
+                pclose)
+    {
+    }
+
+    std::vector<float> read(size_t count)
+    {
+        std::vector<float> samples(count);
+        if (fread(samples.data(), sizeof(float), count, mPipe.get()) != count)
+            throw std::runtime_error("parecord has ended");
+        return samples;
+    }
+
+    // When the next sound arrives.
+    Clock::time_point waitForClick()
+    {
+        for (unsigned sample = 0; sample < 10 * rate; ++sample)
+            if (std::abs(read(1)[0]) > threshold) return Clock::now();
+        throw std::runtime_error("no click has arrived");
+    }
+
+private:
+    const std::shared_ptr<FILE> mPipe;
+};
+
+class VirtualMicrophone : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        VirtualDevice::QvxVirtualAudioDeviceProperty property;
+        property.addSupportedProperty(AUDIO_FORMAT_S16LE, rate, 2);
+        ASSERT_EQ(Microphones::startService(), SUCCESS);
+        ASSERT_EQ(Microphones::createDevice("bench", L"bench", property), SUCCESS);
+        int id = -1;
+        ASSERT_EQ(program.graph.addVirtualAudioSink("bench", id), SUCCESS);
+        vc::microphone::Connection server;
+        ASSERT_TRUE(eventually([&] { return vc::microphone::Endpoint(server).isComplete(); }));
+    }
+    void TearDown() override { std::ignore = Microphones::stopService(); }
+
+    const vc::harness::Sound sound{vc::harness::Sound::around};
+    const vc::microphone::Lease lease{"bench"};
+    HearingGraph program{microphone()};
+};
+
+double milliseconds(Clock::duration time)
+{
+    return std::chrono::duration<double, std::milli>(time).count();
+}
+
+} // namespace
+
+TEST_F(VirtualMicrophone, Tone)
+{
+    const auto voice = sound.play("microphone-feed", pitch, tone);
+    Recorder recorder(vc::microphone::sourceName);
+    recorder.waitForClick();
+    recorder.read(rate);
+    const std::vector<float> samples = recorder.read((longForm ? 10 : 2) * rate);
+
+    // Each sample of a sine follows from the two before it, so any gap or jump shows.
+    const double factor = 2 * std::cos(2 * std::numbers::pi * pitch / rate);
+    int dropouts = 0, periods = 0;
+    for (size_t i = 2, quietUntil = 0; i < samples.size(); ++i) {
+        periods += samples[i - 1] < 0 && samples[i] >= 0;
+        if (i < quietUntil || std::abs(samples[i] - factor * samples[i - 1] + samples[i - 2]) < 0.005)
+            continue;
+        ++dropouts;
+        quietUntil = i + rate / 10;
+    }
+    const double seconds = double(samples.size()) / rate;
+    std::printf("%.0f s: %.1f Hz, %.2f dB, %d dropouts\n", seconds, periods / seconds,
+                vc::harness::toneLevel(samples, 0, rate), dropouts);
+    if (!longForm) return;
+    EXPECT_NEAR(periods / seconds, pitch, 1);
+    EXPECT_EQ(dropouts, 0);
+}
+
+TEST_F(VirtualMicrophone, Click)
+{
+    const auto mixed = std::make_shared<std::atomic<Clock::time_point>>();
+    const GstPtr<GstPad> mix(
+        gst_element_get_static_pad(GraphImpl::of(&program.graph)->getAudioTee(), "sink"));
+    DataFlow::addProbe(mix.get(), GST_PAD_PROBE_TYPE_BUFFER, [mixed](GstPad*, GstPadProbeInfo* info) {
+        const BufferMap map(GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
+        const std::span samples(map.data<const float>(), map.size() / sizeof(float));
+        if (Clock::time_point none; std::ranges::max(samples) > threshold)
+            mixed->compare_exchange_strong(none, Clock::now());
+        return GST_PAD_PROBE_OK;
+    });
+
+    Recorder direct("microphone"), recorder(vc::microphone::sourceName);
+    for (int click = 0; click < (longForm ? 8 : 2); ++click) {
+        auto directly =
+            std::async(std::launch::async, [&] { return direct.read(2 * rate), direct.waitForClick(); });
+        recorder.read(2 * rate + rate / 5);
+        *mixed = Clock::time_point();
+        vc::harness::Process player(
+            {"sh", "-c", "yes | head -c 4800 | pacat --latency-msec=20 -d microphone-feed"});
+        const Clock::time_point heard = recorder.waitForClick();
+        const double late = milliseconds(heard - mixed->load());
+        std::printf("click: %.0f ms after the mixer, %.0f ms after a recording of the real microphone\n",
+                    late, milliseconds(heard - directly.get()));
+        if (longForm) {
+            EXPECT_LE(late, 60);
+        }
+    }
+}

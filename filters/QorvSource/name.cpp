@@ -1,0 +1,110 @@
+#include "name.h"
+#include "filters/virtualcamera.h"
+#include "platform/text/text.h"
+#include <fstream>
+#include <unistd.h>
+
+namespace vc::virtualcamera {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr char nameFile[] = "Filters/VCVirtualCamInfo.ini";
+constexpr char hostChannel[] = "VireocastCameraHost";
+constexpr char16_t byteOrderMark = 0xfeff;
+
+std::string trimmed(const std::string& text)
+{
+    const size_t first = text.find_first_not_of(" \t\r");
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);
+}
+
+bool isClassId(std::string_view text)
+{
+    return std::ranges::equal(
+        text, std::string_view("{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}"),
+        [](unsigned char c, char shape) { return shape == 'x' ? std::isxdigit(c) : c == shape; });
+}
+
+bool isValidName(std::string_view name)
+{
+    const std::u16string units = text::toUtf16(name);
+    const auto isControl = [](char16_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0); };
+    return name.find_first_not_of(' ') != name.npos && units.size() <= 259 &&
+           std::ranges::none_of(units, isControl);
+}
+
+struct Requests {
+    std::atomic<uint32_t> made, served;
+};
+
+Requests& requestsIn(const Channel& channel)
+{
+    return *reinterpret_cast<Requests*>(channel.bytes().data());
+}
+
+} // namespace
+
+std::string displayName(const fs::path& programFolder)
+{
+    std::u16string units(4096, 0);
+    std::ifstream file(programFolder / nameFile, std::ios::binary);
+    units.resize(file.read(reinterpret_cast<char*>(units.data()), long(units.size()) * 2).gcount() / 2);
+    if (!units.starts_with(byteOrderMark)) return cameraId;
+
+    std::map<std::string, std::string> values;
+    bool inSection = false;
+    for (const std::string& line : text::split(text::toUtf8(units.substr(1)), "\n")) {
+        if (line.starts_with('['))
+            inSection = trimmed(line) == "[Vireocast]";
+        else if (const size_t equals = line.find('='); inSection && equals != line.npos)
+            values.emplace(trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1)));
+    }
+    const std::string& name = values["TempFilterName"];
+    return isClassId(values["TempClsid"]) && isValidName(name) ? name : cameraId;
+}
+
+bool storeDisplayName(const fs::path& programFolder, std::string_view name)
+{
+    if (!isValidName(name)) return false;
+    const std::u16string units =
+        byteOrderMark + text::toUtf16("[Vireocast]\r\n"
+                                      "TempClsid = {def9e0d9-f2de-4078-a7b0-b24e36dd8cde}\r\n"
+                                      "TempFilterName = " +
+                                      std::string(name) + "\r\n");
+    const fs::path path = programFolder / nameFile, draft = path.string() + "." + std::to_string(getpid());
+    std::ofstream file(draft, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(units.data()), long(units.size()) * 2);
+    file.close();
+    if (file && std::rename(draft.c_str(), path.c_str()) == 0) return true;
+    unlink(draft.c_str());
+    return false;
+}
+
+HostRegistration::HostRegistration() : channel_(Channel::own(hostChannel, sizeof(Requests))) {}
+
+void HostRegistration::serve(const std::function<bool()>& reload)
+{
+    Requests& requests = requestsIn(channel_);
+    const uint32_t made = requests.made;
+    if (made == requests.served || !reload()) return;
+    requests.served = made;
+    channel_.signal();
+}
+
+bool HostRegistration::requestReload()
+{
+    const Channel channel = Channel::join(hostChannel);
+    if (!channel.hasOwner()) return true;
+    if (channel.bytes().size() < sizeof(Requests)) return false;
+    Requests& requests = requestsIn(channel);
+    const uint32_t request = ++requests.made;
+    for (;;) {
+        const uint32_t signals = channel.signalCount();
+        if (int32_t(requests.served - request) >= 0) return true;
+        if (!channel.wait(signals, 5s)) return !channel.hasOwner();
+    }
+}
+
+} // namespace vc::virtualcamera

@@ -1,0 +1,33 @@
+// The name under which clients list the camera. It is kept in Filters/VCVirtualCamInfo.ini (UTF-16) below the
+// program folder.
+#pragma once
+#include "platform/api.h"
+#include "platform/channel/channel.h"
+#include "platform/paths/paths.h"
+
+namespace vc::virtualcamera {
+
+// The built-in name when the file is missing or incomplete.
+VC_API std::string displayName(const std::filesystem::path& programFolder = paths::program());
+
+// Returns false, leaving the file as it was, when it cannot be written or the name is blank, longer than 259
+// UTF-16 code units or contains a control character.
+[[nodiscard]] VC_API bool storeDisplayName(const std::filesystem::path& programFolder, std::string_view name);
+
+// The host process's claim to be the only one, through which it also learns of a new name.
+class VC_API HostRegistration {
+public:
+    HostRegistration();
+    explicit operator bool() const { return bool(channel_); } // false when another host runs
+
+    // Calls `reload` if a reload was requested, and confirms the request when that returns true.
+    void serve(const std::function<bool()>& reload);
+
+    // Has the running host read the name again. Returns true when it did, or when there is none.
+    [[nodiscard]] static bool requestReload();
+
+private:
+    Channel channel_;
+};
+
+} // namespace vc::virtualcamera

@@ -1,0 +1,33 @@
+// What the application and the virtual camera agree on. Header-only: link vcplatform.
+//
+// Frames travel through platform/channel/stream.h, and the clients' state and format through
+// helpers/VistrelleCommunitySDK. Renaming the camera changes none of these names.
+#pragma once
+#include "platform/channel/channel.h"
+#include "platform/paths/paths.h"
+#include "platform/process/process.h"
+
+namespace vc::virtualcamera {
+
+// The device id in the SDK and the bridge, and the default display name.
+inline constexpr char cameraId[] = "Vireocast Virtual Camera";
+// The "sharedname" of the sink.
+inline constexpr char frameChannel[] = "Local\\Vireocast Virtual Camera";
+// Held by every client that is capturing.
+inline constexpr char runningChannel[] = "Local\\QuorvaneVireocastVirtualCamera0IsRunning";
+// The "node.name" in PipeWire; "node.description" is the display name.
+inline constexpr char pipeWireNodeName[] = "vireocast-virtual-camera";
+
+inline bool isInUse()
+{
+    return bool(Channel::join(runningChannel));
+}
+
+// Starts the process that offers the camera through PipeWire and v4l2loopback, without waiting for it. It
+// outlives the caller, and exits at once when it already runs or the system has neither.
+[[nodiscard]] inline bool startHost()
+{
+    return process::startIndependent(paths::program() / "VireocastCameraHost");
+}
+
+} // namespace vc::virtualcamera

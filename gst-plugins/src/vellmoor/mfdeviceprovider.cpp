@@ -1,0 +1,158 @@
+// mfdeviceprovider: lists the virtual cameras of other programs, which are PipeWire's video sources that no
+// hardware stands behind. Without PipeWire the list is empty.
+//
+//   gst-device-monitor-1.0 Source/Video
+//
+// A device has one caps structure for each raw mode, and its "device.path" is the name of its node. It
+// creates no element: capture it with `pipewiresrc target-object=PATH`.
+#include "platform/gst/ptr.h"
+#include "vc-config.h"
+#include "watcher.h"
+
+using namespace vc::vellmoor;
+
+namespace {
+
+// --- Devices --------------------------------------------------------------------------------------------
+
+struct GstMFDevice {
+    GstDevice parent;
+    char* path;
+};
+struct GstMFDeviceClass {
+    GstDeviceClass parent;
+};
+
+G_DEFINE_TYPE(GstMFDevice, gst_mf_device, GST_TYPE_DEVICE)
+
+char*& pathOf(void* device)
+{
+    return static_cast<GstMFDevice*>(device)->path;
+}
+
+void gst_mf_device_init(GstMFDevice*) {}
+
+void gst_mf_device_class_init(GstMFDeviceClass* type)
+{
+    auto* const object = G_OBJECT_CLASS(type);
+    object->set_property = [](GObject* self, guint, const GValue* value, GParamSpec*) {
+        pathOf(self) = g_value_dup_string(value);
+    };
+    object->get_property = [](GObject* self, guint, GValue* value, GParamSpec*) {
+        g_value_set_string(value, pathOf(self));
+    };
+    object->finalize = [](GObject* self) {
+        g_free(pathOf(self));
+        G_OBJECT_CLASS(gst_mf_device_parent_class)->finalize(self);
+    };
+    g_object_class_install_property(
+        object, 1,
+        g_param_spec_string(
+            "device-path", "Device Path", "The device path", nullptr,
+            GParamFlags(G_PARAM_READWRITE | G_PARAM_CONSTRUCT_ONLY | G_PARAM_STATIC_STRINGS)));
+    type->parent.create_element = [](GstDevice*, const char*) -> GstElement* { return nullptr; };
+}
+
+GstPtr<GstDevice> createDevice(const Camera& camera)
+{
+    const GstPtr<GstCaps> caps(gst_caps_new_empty());
+    for (const Mode& mode : camera.modes)
+        gst_caps_append_structure(caps.get(), gst_structure_new("video/x-raw", "format", G_TYPE_STRING,
+                                                                mode.format.c_str(), "width", G_TYPE_INT,
+                                                                mode.width, "height", G_TYPE_INT, mode.height,
+                                                                "framerate", GST_TYPE_FRACTION,
+                                                                mode.numerator, mode.denominator, nullptr));
+    const char* const path = camera.node.c_str();
+    const char* const name = camera.description.empty() ? path : camera.description.c_str();
+    const GstPtr<GstStructure> fields(gst_structure_new("mf-proplist", "device.api", G_TYPE_STRING,
+                                                        "mediafoundation", "device.path", G_TYPE_STRING, path,
+                                                        "device.name", G_TYPE_STRING, name, nullptr));
+    return GstPtr<GstDevice>(GST_DEVICE(gst_object_ref_sink(
+        g_object_new(gst_mf_device_get_type(), "device-path", path, "display-name", name, "caps", caps.get(),
+                     "device-class", "Source/Video", "properties", fields.get(), nullptr))));
+}
+
+using Devices = std::map<std::string, GstPtr<GstDevice>>; // by path
+
+// Of several nodes with one name only one can be captured, so only one is listed.
+Devices createDevices(const std::vector<Camera>& cameras)
+{
+    Devices devices;
+    for (const Camera& camera : cameras) devices.emplace(camera.node, createDevice(camera));
+    return devices;
+}
+
+// --- The provider ---------------------------------------------------------------------------------------
+
+struct GstMFDeviceProvider {
+    GstDeviceProvider parent;
+    std::unique_ptr<Watcher> watcher; // while started
+};
+struct GstMFDeviceProviderClass {
+    GstDeviceProviderClass parent;
+};
+
+G_DEFINE_TYPE(GstMFDeviceProvider, gst_mf_device_provider, GST_TYPE_DEVICE_PROVIDER)
+
+std::unique_ptr<Watcher>& watcherOf(void* provider)
+{
+    return static_cast<GstMFDeviceProvider*>(provider)->watcher;
+}
+
+GList* probe(GstDeviceProvider*)
+{
+    std::vector<Camera> found;
+    Watcher([&found](const std::vector<Camera>& cameras) { found = cameras; });
+    GList* list = nullptr;
+    for (auto& [path, device] : createDevices(found)) list = g_list_append(list, device.release());
+    return list;
+}
+
+// A device whose path stays is not announced again.
+void refresh(GstDeviceProvider* provider, Devices& published, Devices present)
+{
+    std::erase_if(published, [&](const auto& entry) {
+        if (present.contains(entry.first)) return false;
+        gst_device_provider_device_remove(provider, entry.second.get());
+        return true;
+    });
+    for (auto& [path, device] : present)
+        if (const auto [entry, added] = published.try_emplace(path, std::move(device)); added)
+            gst_device_provider_device_add(provider, entry->second.get());
+}
+
+gboolean start(GstDeviceProvider* provider)
+{
+    watcherOf(provider) = std::make_unique<Watcher>(
+        [provider, published = std::make_shared<Devices>()](const std::vector<Camera>& cameras) {
+            refresh(provider, *published, createDevices(cameras));
+        });
+    return TRUE;
+}
+
+void gst_mf_device_provider_init(GstMFDeviceProvider* self)
+{
+    std::construct_at(&self->watcher);
+}
+
+void gst_mf_device_provider_class_init(GstMFDeviceProviderClass* type)
+{
+    type->parent.probe = probe;
+    type->parent.start = start;
+    type->parent.stop = [](GstDeviceProvider* provider) { watcherOf(provider).reset(); };
+    gst_device_provider_class_set_static_metadata(&type->parent, "Media Foundation Device Provider",
+                                                  "Source/Video", "List Media Foundation source devices",
+                                                  "Quorvane");
+}
+
+gboolean registerProvider(GstPlugin* plugin)
+{
+    return gst_device_provider_register(plugin, "mfdeviceprovider", GST_RANK_SECONDARY,
+                                        gst_mf_device_provider_get_type());
+}
+
+} // namespace
+
+GST_PLUGIN_DEFINE(GST_VERSION_MAJOR, GST_VERSION_MINOR, vellmoor,
+                  "Lists the virtual cameras of other programs", registerProvider, VC_VERSION, VC_GST_LICENSE,
+                  "Vireocast", "https://vireocast.invalid/")
