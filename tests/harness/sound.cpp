@@ -69,23 +69,24 @@ Sound::Tone::~Tone()
 
 Sound::Beeps::Beeps(Sound& sound, std::string name) : m_sound(sound), m_name(std::move(name))
 {
+    // The server delivers 4096 bytes at a time, which in this format are the 10 ms of a sound card.
     const std::string pipe = m_folder / "pipe";
-    sound.load({"module-pipe-source", "source_name=" + m_name, "file=" + pipe, "format=s16le", "rate=48000",
-                "channels=1", "source_properties=\"" + quoted(m_name, "") + "\""});
+    sound.load({"module-pipe-source", "source_name=" + m_name, "file=" + pipe, "format=float32le",
+                "rate=48000", "channels=2", "source_properties=\"" + quoted(m_name, "") + "\""});
     m_thread = std::jthread([pipe](std::stop_token stop) {
         using Samples = std::chrono::duration<std::int64_t, std::ratio<1, rate>>;
         using Blocks = std::chrono::duration<std::int64_t, std::ratio<1, 200>>;
         // The server reads the pipe only while it is recorded; at other times a small one overflows at once.
         const int output = open(pipe.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
-        fcntl(output, F_SETPIPE_SZ, 4096);
+        fcntl(output, F_SETPIPE_SZ, 32768);
         auto time = std::chrono::floor<Blocks>(std::chrono::steady_clock::now());
         while (!stop.stop_requested()) {
             std::int64_t at = Samples(time.time_since_epoch()).count() % rate;
             std::this_thread::sleep_until(time += Blocks(1));
-            std::int16_t block[Samples(Blocks(1)).count()];
-            for (std::int16_t& sample : block) {
-                sample =
-                    at < rate / 5 ? std::int16_t(8231 * std::sin(2 * std::numbers::pi * double(at) / 48)) : 0;
+            float block[Samples(Blocks(1)).count()][2];
+            for (auto& [left, right] : block) {
+                left = right =
+                    at < rate / 5 ? float(0.2512 * std::sin(2 * std::numbers::pi * double(at) / 48)) : 0;
                 ++at;
             }
             std::ignore = write(output, block, sizeof block);

@@ -75,7 +75,7 @@ bool FillModes::copyFill(const QString& id)
     const auto overlay = enter(deviceId, FILL_MODE_TRIPLE);
     if (!overlay || !place(deviceId, FramingRules::centerColumn(size, canvas), {}, overlay->mFlip))
         return false;
-    if (FramingRules::sideBand(size, canvas, false).isEmpty()) return true;
+    if (FramingRules::sideBand(size, canvas, true).isEmpty()) return true; // the narrower one
     for (const QString& copyId : {leftId, rightId})
         if (!addCopy(copyId, FILL_MODE_TRIPLE) ||
             !place(copyId, FramingRules::sideBand(size, canvas, copyId == rightId), {}, overlay->mFlip))

@@ -32,7 +32,7 @@ QMargins fillCrop(QSize source, QSize canvas, int percent, int flip)
     if (!OverlayRules::isQuarterTurn(flip) || excess <= 0) return {};
     const int before = int(percent == 50 ? excess * 0.5 + 0.5 : std::clamp(percent, 0, 100) * excess / 100);
     const int after = int(excess - before);
-    const bool reversed = flip == FLIP_METHOD_COUNTERCLOCKWISE || flip == FLIP_METHOD_UPPER_LEFT_DIAGONAL;
+    const bool reversed = flip == FLIP_METHOD_COUNTERCLOCKWISE || flip == FLIP_METHOD_UPPER_RIGHT_DIAGONAL;
     return reversed && percent != 50 ? QMargins(after, 0, before, 0) : QMargins(before, 0, after, 0);
 }
 
@@ -44,8 +44,9 @@ QRect centerColumn(QSize source, QSize canvas)
 
 QRect sideBand(QSize source, QSize canvas, bool right)
 {
-    const int width = std::max(0, (canvas.width() - centerColumn(source, canvas).width()) / 2);
-    return {right ? canvas.width() - width : 0, 0, width, canvas.height()};
+    const QRect column = centerColumn(source, canvas);
+    const int x = right ? column.x() + column.width() : 0;
+    return {x, 0, std::max(0, right ? canvas.width() - x : column.x()), canvas.height()};
 }
 
 } // namespace FramingRules

@@ -67,6 +67,7 @@ void AudioSourceDialog::createForm()
     m_monitor = addSwitch(m_form, "cbMonitor_2", "LAB_MONITOR_OUTPUT");
     m_echoHint = Build::add<QLabel>(m_form, "labelEcho", "rowInfo");
     m_echoHint->setWordWrap(true);
+    m_echoHint->setMinimumHeight(36); // two lines
     Texts::bind(m_echoHint, "LAB_MONITOR_ECHO");
     m_error = Build::add<QLabel>(layout, "labelError", "errorLabel");
     m_error->setWordWrap(true);
@@ -158,10 +159,12 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
         if (success) m_source.deviceId = deviceId;
         showError(success ? QString() : uiText("LAB_SOUND_NOT_OPENED").arg(name));
         m_devices->setEnabled(true);
+        m_devices->setFocus();
         showDevices();
     };
     CGraphManager* const graph = m_source.graph();
     if (!graph || !graph->replaceAudioDevice(m_source.deviceId, deviceId)) return finish(false);
+    setFocus(); // or it would pass to the mute button
     m_devices->setEnabled(false);
 
     // The duplicates go even when the dialog has been closed in the meantime.

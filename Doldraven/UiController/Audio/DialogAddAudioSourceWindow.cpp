@@ -26,7 +26,7 @@ DialogAddAudioSourceWindow::DialogAddAudioSourceWindow(const QString& graphId, Q
     connect(m_okButton, &QPushButton::clicked, this, &QDialog::accept);
     connect(addButton("btnCancel", "LAB_BTN_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
 
-    QVBoxLayout* layout = Build::column(body(), {24, 20, 24, 0}, 8);
+    QVBoxLayout* layout = Build::column(body(), {24, 20, 24, 16}, 8);
     m_devices->setObjectName("listAudioDevices");
     m_devices->setIconSize(PanelWidgets::iconSize);
     m_devices->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

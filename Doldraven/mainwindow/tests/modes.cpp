@@ -304,7 +304,7 @@ TEST(PreviewTools, FillModesNeedATurnedCameraAndLeaveNothingBehind)
     click(transform, "pushButtonRotateRight");
     transform.close();
     const SceneEditor scene = SceneEditor::current();
-    const auto turned = scene.selectedSource()->overlayInfo;
+    const QRect turned = SceneEditor::rectOf(*scene.selectedSource());
 
     QWidget& popup = openPopup(app, "cbbFillModeCtrl", "DialogFillModeControl");
     auto& mode = find<QComboBox>(popup, "cbbFillMode");
@@ -321,7 +321,8 @@ TEST(PreviewTools, FillModesNeedATurnedCameraAndLeaveNothingBehind)
     mode.setCurrentIndex(0);
     popup.close();
     ASSERT_EQ(scene.sources().size(), 1);
-    EXPECT_EQ(scene.sources().first().overlayInfo, turned);
+    EXPECT_EQ(SceneEditor::rectOf(scene.sources().first()), turned);
+    EXPECT_EQ(scene.sources().first().overlayInfo.mCropLeft, 0);
     EXPECT_TRUE(app.find("dialogForZoom").isEnabled());
 }
 
@@ -330,6 +331,7 @@ TEST(PreviewTools, AddsASecondCardByClicksAndRecordsItFromItsBar)
     const RunningApp app;
     const PluggedCamera first;
     first.showIn(app);
+    app.reload(); // a scene that began without a camera takes the first card by itself
     click(app.window(), "btnAddSource");
     QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
     clickRow(dialog, "listSourceKinds", 0);
@@ -337,6 +339,7 @@ TEST(PreviewTools, AddsASecondCardByClicksAndRecordsItFromItsBar)
     const PluggedCamera card("3", "model=16,formats=YUY2:1280x720@30");
     require([&] { return find<QListWidget>(dialog, "listCameras").count() == 2; }, "the card's row");
     clickRow(dialog, "listCameras", 1);
+    screenshot(dialog, "add-camera");
     click(dialog, "btnOk");
     ASSERT_TRUE(SceneEditor::current().find(card.id()));
     card.showIn(app);

@@ -173,8 +173,12 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
     outputOf({"pactl", "set-default-source", "Beeper"});
     plug("2", "flash=1,formats=YUY2:1280x720@" + std::to_string(fps));
     app.emplace(chooseFormat);
-    outputOf({"pactl", "set-default-source", "microphone"});
-    ASSERT_TRUE(meterShows("Beeper", -12));
+    require([&] { return row("Beeper").source().record()->nSourceId >= 0; }, "the microphone");
+    outputOf({"pactl", "set-default-source", "microphone"}); // must not take the source along
+    require([] { return DeviceManager::singleton()->findAudioDevice(idOf("Test Microphone"))->bIsDefault; },
+            "the new default");
+    letRun(600ms); // the meter forgets earlier beeps
+    require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
     require([&] { return cameras.state("2").streaming; }, "the first camera");
     const Media media = record(longForm ? 20s : 3s);
 

@@ -51,3 +51,28 @@ TEST(OutputRules, NamesFilesAndServers)
 }
 
 } // namespace
+
+TEST(OutputRules, TheLightsShowAProblemBeforeTheActivity)
+{
+    using enum StorageState::Level;
+    const struct {
+        bool recording, streaming;
+        StorageState::Level disk;
+        DeviceRecordStatus card;
+        int cardSeconds;
+        Lights lights;
+    } cases[] = {
+        {false, false, Enough, {}, 901, {2, 1}},
+        {true, false, Enough, {}, 901, {3, 8}},
+        {false, true, Enough, {}, 901, {4, 9}},
+        {true, true, Enough, {}, 901, {4, 10}},
+        {true, true, Enough, {}, 900, {10, 4}},
+        {true, false, Low, {.bIsSdCardFail = true}, 901, {10, 0}},
+        {false, false, Enough, {.bIsSdCardSpaceEnough = false}, 59, {2, 0}},
+        {false, true, Full, {}, 901, {9, 0}},
+    };
+    for (const auto& row : cases)
+        EXPECT_EQ(lightsFor(row.recording, row.streaming, row.disk, judgeCards(row.card, {row.cardSeconds})),
+                  row.lights)
+            << "row " << &row - cases;
+}

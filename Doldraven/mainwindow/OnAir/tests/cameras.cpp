@@ -1,0 +1,339 @@
+// Cameras and capture cards in the real window, with simulated devices.
+#include "Doldraven/Manager/Device/DeviceController.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/camera.h"
+#include "ui/Texts.h"
+#include <QApplication>
+#include <QDialog>
+#include <QElapsedTimer>
+#include <QFileInfo>
+
+using namespace journey;
+using namespace uitest;
+using vc::harness::Media;
+using vc::harness::near;
+
+namespace {
+
+const std::string Webcam = "vendor=1234,product=0001,formats=YUY2:640x360@30";
+constexpr QRgb Placeholder = 0x2d2d2d;
+
+// The bars of the test pattern, as bits for red, green and blue.
+enum Bar { Black, Blue, Green, Cyan, Red, Magenta, Yellow, White };
+
+Bar barOf(QRgb colour)
+{
+    constexpr int on = 100;
+    return Bar((qRed(colour) > on) << 2 | (qGreen(colour) > on) << 1 | (qBlue(colour) > on));
+}
+
+CSceneManager& scenes()
+{
+    return *CSceneManager::singleton();
+}
+
+struct EmptyBus : testing::Environment {
+    void SetUp() override { vc::harness::Cameras().unplug("2"); }
+};
+auto* const emptyBus = testing::AddGlobalTestEnvironment(new EmptyBus);
+
+// Plugged in for as long as the object exists. Create it after the RunningApp, which starts the SDK.
+class Device {
+public:
+    explicit Device(const std::string& description) : m_description("port=2," + description) { plug(); }
+    ~Device() { unplug(); }
+
+    void plug()
+    {
+        m_bus.plug(m_description);
+        require([] { return !listed().isEmpty(); }, "the device");
+        id = listed().first().strId;
+        require([&] { return DeviceManager::singleton()->getDeviceController(id) != nullptr; },
+                "its controller");
+    }
+    void unplug()
+    {
+        if (listed().isEmpty()) return;
+        m_bus.unplug("2");
+        EXPECT_TRUE(waitFor([] { return listed().isEmpty(); }));
+    }
+    std::string command(const std::string& name, const std::string& arguments)
+    {
+        return m_bus.command(name + " 2 " + arguments);
+    }
+    vc::harness::Cameras::State state() { return m_bus.state("2"); }
+
+    QString id;
+
+private:
+    static QList<VideoDeviceInfo> listed() { return DeviceManager::singleton()->getAllVideoDeviceList(); }
+
+    const std::string m_description;
+    vc::harness::Cameras m_bus;
+};
+
+// Loads a profile that has no scenes yet, which takes the attached camera.
+void startAfresh(const RunningApp& app)
+{
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    for (const QString& sceneId : app.sceneIds()) DeviceSettingController::deleteScene(profile, sceneId);
+    scenes().stopMainGraph();
+    app.reload();
+}
+
+// `x` and `y` are fractions of the canvas.
+QRgb onAir(const RunningApp& app, double x, double y)
+{
+    const QImage image = grab(app.find("screenWidget"));
+    return image.pixel(int(x * image.width()), int(y * image.height())) & RGB_MASK;
+}
+
+testing::AssertionResult shows(const RunningApp& app, double x, double y, Bar bar)
+{
+    QRgb seen = 0;
+    if (waitFor([&] { return barOf(seen = onAir(app, x, y)) == bar; })) return testing::AssertionSuccess();
+    screenshot(app.window(), "cameras-failure");
+    return testing::AssertionFailure() << "the colour is " << QColor(seen).name().toStdString();
+}
+
+GraphVideoSourceInfo openSource(const CGraphManager& scene, const QString& id)
+{
+    const auto source = [&] { return scene.videoSources().value(id); };
+    require([&] { return source().nSourceId >= 0 && !source().bOpening && !source().bBuildFail; },
+            "the camera");
+    return source();
+}
+
+CGraphManager::OverlayInfo overlayOf(const CGraphManager& scene, const QString& id)
+{
+    QList<OrderedSourceInfo> sources;
+    scene.getOrderedOverlayInfo(sources);
+    const auto found = std::ranges::find(sources, id, &OrderedSourceInfo::strDeviceId);
+    if (found == sources.end()) throw std::runtime_error("no such source");
+    return found->overlayInfo;
+}
+
+void place(CGraphManager& scene, const QString& id, QRect rect, int flip = 0)
+{
+    CGraphManager::OverlayInfo overlay = overlayOf(scene, id);
+    overlay.mX = rect.x();
+    overlay.mY = rect.y();
+    overlay.mSize = {rect.width(), rect.height()};
+    overlay.mFlip = QVXSDK::Graph::QvxFlipMethod(flip);
+    ASSERT_TRUE(scene.setVideoOverlayInfo(scene.videoSources().value(id).nSourceId, overlay, id, true));
+}
+
+int switchSourceRecording(const QString& id, bool start)
+{
+    QSize size, rate;
+    scenes().getOutputGraphVrrDeviceResolutionFps(id, size, rate);
+    const auto code = std::make_shared<std::optional<int>>();
+    scenes().startOutputGraphVrrDeviceRecord(start, id, size, rate, 2, false,
+                                             [code](int result) { *code = result; });
+    require([&] { return code->has_value(); }, "the source recording");
+    return **code;
+}
+
+} // namespace
+
+// The simulated camera refuses a second capture, so every scene that shows it shares the first.
+TEST(Cameras, OneCameraServesThreeScenesAndOutlivesTheFirst)
+{
+    const RunningApp app(chooseFormat);
+    Device camera(Webcam);
+    startAfresh(app);
+    EXPECT_EQ(scenes().getCurrentVideoDeviceId(), camera.id);
+    ASSERT_TRUE(shows(app, 0.2, 0.3, Yellow));
+
+    for (int i = 0; i < 2; ++i) {
+        click(app.window(), "btnAddScene");
+        ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+        EXPECT_TRUE(openSource(app.scene(), camera.id).bIsCopySource);
+        EXPECT_FALSE(app.scene().addDeviceToGraph(camera.id));
+    }
+    const QStringList ids = app.sceneIds();
+    place(*scenes().getGraph(ids[1]), camera.id, {640, 0, 640, 360});
+    place(app.scene(), camera.id, {0, 0, 405, 720}, QVXSDK::Graph::FLIP_METHOD_CLOCKWISE);
+    ASSERT_TRUE(app.scene().setDeviceBlurFill(camera.id));
+    const auto expectFilled = [&] {
+        EXPECT_TRUE(shows(app, 0.45, 0.19, Yellow));
+        EXPECT_TRUE(shows(app, 0.9, 0.15, Green)); // the middle of the picture, enlarged
+    };
+    expectFilled();
+    screenshot(app.window(), "cameras-blur-fill");
+
+    QElapsedTimer handOver;
+    handOver.start();
+    ASSERT_TRUE(scenes().getGraph(ids[0])->removeDeviceFromGraph(camera.id, true, true));
+    EXPECT_FALSE(openSource(*scenes().getGraph(ids[1]), camera.id).bIsCopySource);
+    std::printf("the next scene took over after %lld ms\n", handOver.elapsed());
+    EXPECT_EQ(overlayOf(*scenes().getGraph(ids[1]), camera.id).mX, 640);
+    expectFilled();
+
+    app.reload();
+    expectFilled();
+    EXPECT_TRUE(scenes().getGraph(ids[0])->videoSources().isEmpty());
+    ASSERT_TRUE(app.window().removeSceneBySceneId(ids[1]));
+    EXPECT_FALSE(openSource(app.scene(), camera.id).bIsCopySource);
+    expectFilled();
+
+    ASSERT_TRUE(app.scene().removeDeviceFromGraph(camera.id, true, true));
+    EXPECT_TRUE(app.scene().videoSources().isEmpty());
+    EXPECT_TRUE(waitFor([&] { return !camera.state().busy; }));
+}
+
+TEST(Cameras, FillModesKeepTheirOwnLayouts)
+{
+    const RunningApp app(chooseFormat);
+    Device camera(Webcam);
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+    place(app.scene(), camera.id, {100, 0, 405, 720}, QVXSDK::Graph::FLIP_METHOD_CLOCKWISE);
+
+    ASSERT_TRUE(app.scene().setDeviceCopyFill(camera.id));
+    for (const double x : {0.25, 0.6, 0.9}) EXPECT_TRUE(shows(app, x, 0.19, Yellow)) << x;
+    screenshot(app.window(), "cameras-copy-fill");
+
+    ASSERT_TRUE(app.scene().setDeviceCropAndFill(camera.id, 100, {{0, 0}, app.scene().canvasSize()}));
+    EXPECT_EQ(app.scene().videoSources().size(), 1);
+    EXPECT_FALSE(app.scene().updateEptzZoom(openSource(app.scene(), camera.id).nSourceId, 200, {}));
+    app.reload();
+    EXPECT_TRUE(shows(app, 0.9, 0.4, Blue));
+
+    ASSERT_TRUE(app.scene().leaveFillMode(camera.id));
+    EXPECT_EQ(overlayOf(app.scene(), camera.id).mX, 100);
+    EXPECT_TRUE(shows(app, 0.35, 0.19, Yellow));
+}
+
+TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
+{
+    const RunningApp app(chooseFormat);
+    Device camera(Webcam);
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+    place(app.scene(), camera.id, {320, 180, 960, 540});
+    ASSERT_TRUE(app.scene().updateEptzZoom(openSource(app.scene(), camera.id).nSourceId, 200, {1000, 0}));
+    ASSERT_TRUE(shows(app, 0.5, 0.4, Yellow));
+    startRecording(app);
+    letRun(500ms);
+
+    camera.unplug();
+    EXPECT_TRUE(waitFor([&] { return near(onAir(app, 0.3, 0.3), Placeholder); }));
+    screenshot(app.window(), "cameras-unplugged");
+    letRun(500ms);
+    QElapsedTimer away;
+    away.start();
+    camera.plug();
+    ASSERT_TRUE(shows(app, 0.5, 0.4, Yellow));
+    std::printf("the picture was back after %lld ms\n", away.elapsed());
+    if (longForm) {
+        EXPECT_LE(away.elapsed(), 2000);
+    }
+    letRun(500ms);
+    stopRecording(app);
+
+    const Media media(app.recordings().value(0).toStdString());
+    std::printf("%u frames, longest gap %.0f ms\n", media.video().frames,
+                media.longestGap(media.video()) * 1000);
+    if (longForm) {
+        EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
+    }
+    EXPECT_TRUE(std::ranges::any_of(frameColours(app.recordings().value(0)),
+                                    [](QRgb colour) { return near(colour, Placeholder); }));
+}
+
+TEST(Cameras, ACameraThatAnotherProgramHoldsIsReportedAndTakenWhenItIsFree)
+{
+    const RunningApp app(chooseFormat);
+    Device camera(Webcam);
+    std::optional<vc::harness::Process> other;
+    other.emplace(std::vector<std::string>{"gst-launch-1.0", "-q", "v4l2src",
+                                           "device=/dev/" + camera.state().node, "!", "fakesink"},
+                  vc::harness::Options{.cameras = true});
+    require([&] { return camera.state().streaming; }, "the other program");
+    QSignalSpy occupied(&scenes(), &CSceneManager::notifyDeviceOccupied);
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+    require([&] { return !occupied.isEmpty(); }, "the report");
+    EXPECT_TRUE(app.scene().videoSources().value(camera.id).bBuildFail);
+
+    other.reset();
+    openSource(app.scene(), camera.id);
+    EXPECT_EQ(occupied.size(), 1);
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (auto* dialog = qobject_cast<QDialog*>(window); dialog && dialog->isModal()) dialog->reject();
+}
+
+TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
+{
+    const RunningApp app(chooseFormat);
+    Device card(
+        "product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30+P010:640x360@30+P010:1280x720@30");
+    card.command("signal", "640x360p30");
+    // An empty new profile takes one of the maker's devices as it arrives.
+    require([&] { return openSource(app.scene(), card.id).nWidth == 640; }, "the signal's size");
+    DeviceManager::singleton()
+        ->getDeviceSetting("Video", card.id, {}, app.scene().graphId())
+        ->setLastFormat(QVXSDK::VIDEO_FORMAT_P010);
+    scenes().onPluginNeedRebuild(card.id);
+    EXPECT_EQ(openSource(app.scene(), card.id).nVideoFormat, QVXSDK::VIDEO_FORMAT_P010);
+    ASSERT_TRUE(shows(app, 0.2, 0.3, Yellow));
+
+    // The same code values mean much more light in an HDR signal.
+    const QRgb sdr = onAir(app, 0.06, 0.3);
+    card.command("signal", "640x360p30 hdr");
+    EXPECT_TRUE(waitFor([&] { return qGray(onAir(app, 0.06, 0.3)) > qGray(sdr) + 20; }));
+    EXPECT_TRUE(scenes().getSourceFpsInfo(card.id).hdr);
+    screenshot(app.window(), "cameras-tone-mapped");
+    card.command("signal", "640x360p30");
+    EXPECT_TRUE(waitFor([&] { return near(onAir(app, 0.06, 0.3), sdr); }));
+
+    // The file has the card's own picture, whatever the scene does with it.
+    ASSERT_TRUE(app.scene().setSourceHidden(card.id, true));
+    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
+    EXPECT_TRUE(scenes().isAnyDeviceRecording());
+    letRun(1500ms);
+    ASSERT_EQ(switchSourceRecording(card.id, false), 0);
+    ASSERT_EQ(app.recordings().size(), 1);
+    const Media media(app.recordings().first().toStdString());
+    std::printf("source recording: video %.2f s, audio %.2f s\n", media.video().duration,
+                media.audio().duration);
+    EXPECT_TRUE(QFileInfo(app.recordings().first()).fileName().startsWith("SourceRecord_"));
+    EXPECT_EQ(media.video().width, 640u);
+    EXPECT_EQ(barOf(media.picture(media.video().duration / 2).colour(120, 100)), Yellow);
+
+    // A new signal opens the card again, which completes the file.
+    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
+    letRun(500ms);
+    card.command("signal", "1280x720p30");
+    require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
+    EXPECT_FALSE(scenes().isAnyDeviceRecording());
+    ASSERT_EQ(app.recordings().size(), 2);
+    EXPECT_GT(Media(app.recordings().last().toStdString()).video().frames, 0u);
+}
+
+TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
+{
+    const RunningApp app(chooseFormat);
+    Device recorder("product=1806,name=Recorder,formats=H264:640x360@30+HEVC:640x360@30");
+    recorder.command("card", "ready 60000");
+    const auto card = [&] { return scenes().getDeviceRecordState(recorder.id); };
+    require([&] { return card().remainingSeconds > 0; }, "the card");
+
+    click(app.window(), "recordFuncBtn");
+    QWidget& question = waitForDialog(uiText("LAB_SYNC_SOURSE_RECORD_TO_SD_CARD"));
+    screenshot(question, "cameras-card-question");
+    click(question, "btnRed");
+    waitUntilUsable(app, "recordStopFuncBtn");
+    EXPECT_TRUE(waitFor([&] { return card().recording; }));
+    screenshot(app.window(), "cameras-card-recording");
+    click(app.window(), "recordPlayPauseCb");
+    EXPECT_TRUE(waitFor([&] { return !card().recording; }));
+    click(app.window(), "recordPlayPauseCb");
+    EXPECT_TRUE(waitFor([&] { return card().recording; }));
+
+    recorder.command("card", "none");
+    click(waitForDialog(uiText("LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD")), "btnCancel");
+    waitUntilUsable(app, "recordFuncBtn");
+    EXPECT_GT(Media(app.recordings().value(0).toStdString()).video().frames, 0u);
+}
