@@ -1,0 +1,40 @@
+// The page of an effect: a title with a restore button, a description, and a scrolling column of controls.
+//
+//     panel.addSwitch(table[0]);
+//     panel.addSlider(table[1]);
+//     connect(&panel, &EffectPanel::valueEdited, …);
+//
+// The panel holds no values of its own. A control has the object name of its value's key, followed by
+// "Switch" or "Slider".
+#pragma once
+#include "plugins/frame/EffectValues.h"
+#include <QWidget>
+#include <functional>
+
+class QPushButton;
+class QVBoxLayout;
+
+class VC_API EffectPanel : public QWidget {
+    Q_OBJECT
+
+public:
+    EffectPanel(const char* titleId, const char* descriptionId);
+
+    void addSwitch(const EffectValue& row, const char* labelId = "LAB_FILTER_ENABLE");
+    // Usable while the effect is on. Returns the row with its label.
+    QWidget* addSlider(const EffectValue& row);
+    // A control of the plug-in's own. `show` is called with every new set of values.
+    void addControl(QWidget* control, std::function<void(const EffectValues&)> show);
+
+    // Moves the controls without emitting valueEdited().
+    void showValues(const EffectValues& values);
+    QPushButton& restoreButton() const { return *m_restore; }
+
+signals:
+    void valueEdited(const char* key, const QVariant& value);
+
+private:
+    QPushButton* m_restore;
+    QVBoxLayout* m_controls;
+    QList<std::function<void(const EffectValues&)>> m_views;
+};
