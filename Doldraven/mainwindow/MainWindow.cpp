@@ -2,9 +2,11 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Devices/DeviceNotices.h"
 #include "Doldraven/mainwindow/Devices/HotButtons.h"
@@ -23,6 +25,7 @@
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "Doldraven/mainwindow/Shutdown.h"
+#include "platform/paths/paths.h"
 #include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/LoadingOverlayWidget.h"
@@ -148,11 +151,18 @@ void MainWindow::init()
                                                          [this, suspending] { onPowerChange(suspending); });
                            });
 
+    loadFunctionDll();
     auto* devices = DeviceManager::singleton();
     if (devices->isInitFinished())
         loadSceneSetting();
     else
         connect(devices, &DeviceManager::finishInit, this, [this] { loadSceneSetting(); });
+}
+
+void MainWindow::loadFunctionDll(const QString& onlyFile)
+{
+    PluginHost::instance().load(QString::fromStdString(vc::paths::program() / "dll"),
+                                Ga4Library::getInstance(), onlyFile);
 }
 
 void MainWindow::raiseToTop()
