@@ -27,7 +27,7 @@ void AudioEffectPlugin::setCurrentAudioConfig(int number)
 bool AudioEffectPlugin::slotUpdateAudioConfigAllParamters(const QString& configId, const QVariantMap& values)
 {
     const auto effect = effectGroup();
-    if (!effect || configId.isEmpty()) return false;
+    if (!effect || configId.isEmpty() || !isFunctionEnabled()) return false;
     if (effect->children().contains(configId)) return true;
     for (const EffectValue& row : description().table)
         if (values.contains(row.property)) row.write(effect->child(configId), values[row.property]);
@@ -54,8 +54,13 @@ std::optional<SettingsGroup> AudioEffectPlugin::valueGroup() const
 
 void AudioEffectPlugin::store(const EffectValue& row, const QVariant& value)
 {
-    if (isPresetCurrent() && row.preset.isValid() && value != row.preset)
+    if (departsFromPreset(row, value))
         emit onAudioValueChanged(row.property, value, m_configId);
     else
         EffectPlugin::store(row, value);
+}
+
+bool AudioEffectPlugin::departsFromPreset(const EffectValue& row, const QVariant& value) const
+{
+    return isPresetCurrent() && row.preset.isValid() && value != row.preset;
 }

@@ -31,6 +31,8 @@ protected:
     std::optional<SettingsGroup> valueGroup() const override;
     // A departure from a preset is reported to the host instead.
     void store(const EffectValue& row, const QVariant& value) override;
+    // Whether the current configuration is a preset, and `value` is not what the preset holds.
+    virtual bool departsFromPreset(const EffectValue& row, const QVariant& value) const;
     bool canRestoreDefaults() const override { return !isPresetCurrent(); }
 
     const QString& configId() const { return m_configId; }

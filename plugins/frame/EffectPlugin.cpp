@@ -1,6 +1,7 @@
 #include "plugins/frame/EffectPlugin.h"
 #include "Doldraven/Interface/IDllPluginInterface.h"
 #include "plugins/frame/EffectPanel.h"
+#include "ui/AutoLogger.h"
 #include "ui/Texts.h"
 #include <QPushButton>
 
@@ -35,25 +36,33 @@ void EffectPlugin::fillPanel(EffectPanel& panel)
 void EffectPlugin::slotDeviceChanged(const PluginGraph& graph, const QString& devicePath,
                                      const QString& deviceId, int sourceId)
 {
-    m_source = {graph, sourceId, deviceId, devicePath, m_source.root, m_source.sub};
-    forgetValues();
+    bindTo({graph, sourceId, deviceId, devicePath, m_source.root, m_source.sub});
 }
 
 void EffectPlugin::initSettingControllerPath(const QString& root, const QString& sub)
 {
-    m_source.root = root;
-    m_source.sub = sub;
+    bindTo({m_source.graph, m_source.sourceId, m_source.deviceId, m_source.devicePath, root, sub});
+}
+
+void EffectPlugin::bindTo(const SourceBinding& source)
+{
+    // slotRestoreLastValue() must not give one source the values of another.
+    if (source.deviceId != m_source.deviceId || source.root != m_source.root || source.sub != m_source.sub)
+        m_remembered.reset();
+    m_source = source;
     forgetValues();
 }
 
 void EffectPlugin::slotUpdateUi()
 {
+    const AutoLogger trace("EffectPlugin::slotUpdateUi");
     forgetValues();
     showValues();
 }
 
 void EffectPlugin::slotForceUpdateDeviceValue()
 {
+    const AutoLogger trace("EffectPlugin::slotForceUpdateDeviceValue");
     forgetValues();
     showValues();
     if (valueGroup()) apply(values());
@@ -84,13 +93,24 @@ void EffectPlugin::slotProfileCopy(const QString& original, const QString& copy)
 
 void EffectPlugin::onValueEdited(const char* key, const QVariant& value)
 {
-    const bool wasOn = values().isOn();
     EffectValues next = values();
     next.set(key, value);
+    edit(next);
+}
+
+void EffectPlugin::edit(const EffectValues& next)
+{
+    const char* const first = m_description.table.front().key;
+    if (next[first] != values()[first])
+        sendAnalytics(next.isOn(), next.isOn(), m_description.switchAnalytics, next.integer(first));
     change(next);
-    if (const bool on = next.isOn(); on != wasOn && m_analytics)
-        m_analytics->sendDllPropertyValue(m_description.group, deviceName(), on, on,
-                                          m_description.switchAnalytics, on);
+}
+
+void EffectPlugin::sendAnalytics(bool on, int value, const char* property, int propertyValue) const
+{
+    if (m_analytics)
+        m_analytics->sendDllPropertyValue(m_description.group, deviceName(), on, value, property,
+                                          propertyValue);
 }
 
 void EffectPlugin::restoreDefaults()
@@ -137,8 +157,8 @@ std::optional<SettingsGroup> EffectPlugin::effectGroup() const
     return record ? std::optional(record->group(m_description.group)) : std::nullopt;
 }
 
-QString EffectPlugin::deviceName() const
+QString EffectPlugin::sourceText(const char* key) const
 {
     const auto record = m_source.settings(m_kind);
-    return record ? record->get("DeviceName", QString()) : QString();
+    return record ? record->get(key, QString()) : QString();
 }

@@ -14,9 +14,9 @@ class EffectPanel;
 struct EffectDescription {
     const char* id;
     const char* nameId;
-    const char* descriptionId;
+    const char* descriptionId;   // may be null
     const char* group;           // in the settings; also the name of its analytics events
-    const char* switchAnalytics; // the property of the event that the switch sends
+    const char* switchAnalytics; // the property of the event that a change of the first row sends
     EffectTable table;
     const char* version = "1.0.1.1";
 };
@@ -56,7 +56,7 @@ protected:
     virtual void apply(const EffectValues& values) = 0;
     // By default the switch and one slider for each row that has a label.
     virtual void fillPanel(EffectPanel& panel);
-    // A control was moved. By default it calls change(), and sends the analytics event of the switch.
+    // A control was moved. By default it calls edit() with that one value changed.
     virtual void onValueEdited(const char* key, const QVariant& value);
     // By default every value but the switch returns to its initial one.
     virtual void restoreDefaults();
@@ -68,17 +68,24 @@ protected:
     const EffectValues& values() const;
     // Shows and applies `next`, and stores the values that differ from the current ones.
     void change(const EffectValues& next);
+    // change() on the user's behalf: it also sends the analytics event if the first row changes.
+    void edit(const EffectValues& next);
+    void sendAnalytics(bool on, int value, const char* property, int propertyValue) const;
+    // Refreshes the panel from values().
+    void showValues();
     // Makes values() read the settings again.
     void forgetValues() { m_values.reset(); }
 
     const EffectDescription& description() const { return m_description; }
     const SourceBinding& source() const { return m_source; }
     std::optional<SettingsGroup> effectGroup() const;
-    QString deviceName() const;
-    IDllPluginInterface* analytics() const { return m_analytics; } // may be null
+    // As the application has stored them for the current source.
+    QString deviceName() const { return sourceText("DeviceName"); }
+    QString devicePath() const { return sourceText("DevicePath"); }
 
 private:
-    void showValues();
+    void bindTo(const SourceBinding& source);
+    QString sourceText(const char* key) const;
 
     const EffectDescription m_description;
     const char* const m_kind;

@@ -9,6 +9,7 @@ QVariant EffectValue::fit(const QVariant& value) const
     if (initial.typeId() == QMetaType::QString) return value.toString();
     if (std::isnan(value.toDouble())) return initial;
     const double number = std::clamp(value.toDouble(), min, max);
+    if (unknown.isValid() && number != value.toDouble()) return unknown;
     return initial.typeId() == QMetaType::Int ? QVariant(qRound(number)) : QVariant(number);
 }
 

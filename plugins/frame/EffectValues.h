@@ -8,7 +8,7 @@
 
 class SettingsGroup;
 
-// One row of an effect's table. The first row is always the effect's switch.
+// One row of an effect's table. The first row is the effect's switch, or a choice whose 0 means off.
 struct EffectValue {
     struct Slider {
         const char* labelId = nullptr; // null for a value that has no slider
@@ -23,7 +23,8 @@ struct EffectValue {
     QVariant initial;     // its type is the stored type: bool, int, double or QString
     double min = 0, max = 1;
     Slider slider = {};
-    QVariant preset = {}; // in the host's two voice presets; none if a change there is simply stored
+    QVariant preset = {};  // in the host's two voice presets; none if a change there is simply stored
+    QVariant unknown = {}; // for a choice: replaces a number outside the range, which is otherwise clamped
 
     // `value` in this row's type and range.
     VC_API QVariant fit(const QVariant& value) const;
