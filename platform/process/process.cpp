@@ -52,6 +52,36 @@ bool sameFile(const struct stat& one, const struct stat& other)
            (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
 }
 
+std::optional<pid_t> spawn(std::vector<std::string> command)
+{
+    if (command.empty()) return std::nullopt;
+    std::vector<char*> arguments;
+    for (std::string& word : command) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    // The child inherits neither our blocked signals nor our devices, sockets and locks.
+    sigset_t none;
+    sigemptyset(&none);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    pid_t child = 0;
+    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    return error ? std::nullopt : std::optional(child);
+}
+
+// So that the child leaves no zombie.
+void reapLater(pid_t child)
+{
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach();
+}
+
 } // namespace
 
 std::string name(int id)
@@ -105,28 +135,27 @@ std::vector<int> holders(const std::filesystem::path& file)
 
 bool startDetached(std::vector<std::string> command)
 {
-    if (command.empty()) return false;
-    std::vector<char*> arguments;
-    for (std::string& word : command) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
+    const auto child = spawn(std::move(command));
+    if (child) reapLater(*child);
+    return child.has_value();
+}
 
-    // The child inherits neither our blocked signals nor our devices, sockets and locks.
-    sigset_t none;
-    sigemptyset(&none);
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    pid_t child = 0;
-    const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environ);
-    posix_spawn_file_actions_destroy(&files);
-    posix_spawnattr_destroy(&attributes);
-    if (error) return false;
-    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
-    return true;
+std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
+                       std::stop_token stop)
+{
+    using namespace std::chrono;
+    const auto child = spawn(std::move(command));
+    if (!child) return std::nullopt;
+    // waitpid() has no time limit of its own.
+    for (const auto end = steady_clock::now() + limit;; std::this_thread::sleep_for(10ms)) {
+        int status = 0;
+        if (const pid_t ended = waitpid(*child, &status, WNOHANG))
+            return ended > 0 && WIFEXITED(status) ? std::optional(WEXITSTATUS(status)) : std::nullopt;
+        if (stop.stop_requested() || steady_clock::now() >= end) break;
+    }
+    kill(*child, SIGKILL);
+    reapLater(*child); // a process that hangs in a driver does not end at once
+    return std::nullopt;
 }
 
 } // namespace vc::process

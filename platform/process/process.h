@@ -2,7 +2,10 @@
 // but only root can see their open files.
 #pragma once
 #include "platform/api.h"
+#include <chrono>
 #include <filesystem>
+#include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,6 +23,11 @@ VC_API std::vector<int> running(std::string_view name);
 // Starts a program from PATH in a session of its own and does not wait for it. Unlike QProcess it does not
 // fork: the copy-on-write faults after a fork would stall running recordings. Returns false when it fails.
 VC_API bool startDetached(std::vector<std::string> command);
+
+// Starts a program in the same way and waits for its exit code. Returns nothing if it cannot be started or
+// ends by a signal. It is killed when `limit` has passed or a stop is requested.
+[[nodiscard]] VC_API std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
+                                            std::stop_token stop = {});
 
 // Asks a process to end and does not wait for it. False when it is gone or belongs to another user.
 VC_API bool terminate(int id);
