@@ -5,6 +5,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <spawn.h>
 #include <sys/stat.h>
@@ -52,10 +53,11 @@ bool sameFile(const struct stat& one, const struct stat& other)
            (one.st_mode & S_IFMT) == (other.st_mode & S_IFMT) && one.st_rdev == other.st_rdev;
 }
 
-template <class AddActions>
-bool spawn(std::vector<std::string> command, char** environment, AddActions addActions)
+// Returns nothing when the program cannot be started.
+std::optional<pid_t> spawn(std::vector<std::string> command, char** environment = environ,
+                           const std::function<void(posix_spawn_file_actions_t*)>& addActions = {})
 {
-    if (command.empty()) return false;
+    if (command.empty()) return std::nullopt;
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -70,14 +72,18 @@ bool spawn(std::vector<std::string> command, char** environment, AddActions addA
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    addActions(&files);
+    if (addActions) addActions(&files);
     pid_t child = 0;
     const int error = posix_spawnp(&child, arguments[0], &files, &attributes, arguments.data(), environment);
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
-    if (error) return false;
-    std::thread([child] { waitpid(child, nullptr, 0); }).detach(); // so that it leaves no zombie
-    return true;
+    return error ? std::nullopt : std::optional(child);
+}
+
+// So that the child leaves no zombie.
+void reapLater(pid_t child)
+{
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach();
 }
 
 } // namespace
@@ -133,7 +139,27 @@ std::vector<int> holders(const std::filesystem::path& file)
 
 bool startDetached(std::vector<std::string> command)
 {
-    return spawn(std::move(command), environ, [](posix_spawn_file_actions_t*) {});
+    const auto child = spawn(std::move(command));
+    if (child) reapLater(*child);
+    return child.has_value();
+}
+
+std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
+                       std::stop_token stop)
+{
+    using namespace std::chrono;
+    const auto child = spawn(std::move(command));
+    if (!child) return std::nullopt;
+    // waitpid() has no time limit of its own.
+    for (const auto end = steady_clock::now() + limit;; std::this_thread::sleep_for(10ms)) {
+        int status = 0;
+        if (const pid_t ended = waitpid(*child, &status, WNOHANG))
+            return ended > 0 && WIFEXITED(status) ? std::optional(WEXITSTATUS(status)) : std::nullopt;
+        if (stop.stop_requested() || steady_clock::now() >= end) break;
+    }
+    kill(*child, SIGKILL);
+    reapLater(*child); // a process that hangs in a driver does not end at once
+    return std::nullopt;
 }
 
 bool startIndependent(const std::filesystem::path& program)
@@ -142,11 +168,13 @@ bool startIndependent(const std::filesystem::path& program)
     for (char** entry = environ; entry && *entry; ++entry)
         if (!std::string_view(*entry).starts_with("LD_PRELOAD=")) environment.push_back(*entry);
     environment.push_back(nullptr);
-    return spawn({program}, environment.data(), [&](posix_spawn_file_actions_t* files) {
+    const auto child = spawn({program}, environment.data(), [&](posix_spawn_file_actions_t* files) {
         for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             posix_spawn_file_actions_addopen(files, stream, "/dev/null", O_RDWR, 0);
         if (program.is_absolute()) posix_spawn_file_actions_addchdir_np(files, program.parent_path().c_str());
     });
+    if (child) reapLater(*child);
+    return child.has_value();
 }
 
 } // namespace vc::process
