@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
@@ -107,6 +108,8 @@ void MainWindow::connectParts()
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
+    connect(&m_parts->balloons, &DialogMessageControl::autoEnableAiNs, AudioPluginCoordinator::singleton(),
+            &AudioPluginCoordinator::onUpdateAutoEnableAiNs);
 
     connect(&m_parts->hotButtons, &HotButtons::closeRequested, this, &QWidget::close);
     connect(&m_parts->loader, &SceneLoader::loadedChanged, this, [this] {
@@ -161,8 +164,11 @@ void MainWindow::init()
 
 void MainWindow::loadFunctionDll(const QString& onlyFile)
 {
-    PluginHost::instance().load(QString::fromStdString(vc::paths::program() / "dll"),
-                                Ga4Library::getInstance(), onlyFile);
+    PluginHost& host = PluginHost::instance();
+    host.load(QString::fromStdString(vc::paths::program() / "dll"), Ga4Library::getInstance(), onlyFile);
+    AudioPluginCoordinator::singleton()->updatePlugin(host.plugins(IPluginInterface::Audio));
+    for (IPluginInterface* plugin : host.plugins(IPluginInterface::FunctionButton))
+        m_parts->form.featureStrip->addPluginButton(*plugin);
 }
 
 void MainWindow::raiseToTop()
