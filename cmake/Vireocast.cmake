@@ -196,6 +196,7 @@ function(vc_qt_plugin name)
     set_target_properties(${name} PROPERTIES
         LIBRARY_OUTPUT_DIRECTORY ${VC_DIST}/${VC_FOLDER} INSTALL_RPATH "$ORIGIN/..")
     _vc_finish(${name} PRIVATE)
+    add_dependencies(qt_plugins ${name})
 endfunction()
 
 # One layer of a Qt program, as a static library that the program and its tests link: every source, header and

@@ -1,7 +1,9 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/FunctionWidget/WidgetDescription.h"
+#include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
+#include "ui/FramelessDialog.h"
 #include "ui/Look.h"
 #include <QBoxLayout>
 #include <QStackedLayout>
@@ -48,6 +50,7 @@ void FunctionController::initFunctionKey()
     if (!m_buttons.isEmpty()) return;
     addButton(WidgetFunctionBtn::Description, m_description);
     WidgetFunctionBtn* sources = addButton(WidgetFunctionBtn::LiveStreaming, m_sourcePanel);
+    m_deviceAreaEnd = m_column->count();
     m_column->addStretch();
     addButton(WidgetFunctionBtn::Trevikon)->setEnabled(false);
     addButton(WidgetFunctionBtn::Account)->setEnabled(false);
@@ -67,6 +70,29 @@ WidgetFunctionBtn* FunctionController::addButton(WidgetFunctionBtn::FuncBtnType 
     m_buttons << button;
     m_description->describe(button);
     return button;
+}
+
+void FunctionController::addPluginButton(IPluginInterface& plugin)
+{
+    if (std::ranges::count(m_buttons, &plugin, &WidgetFunctionBtn::plugin) > 0) return;
+    auto* button = new WidgetFunctionBtn(plugin);
+    button->onUiStateChanged(m_sourcePanel->isEnabled());
+    connect(button, &WidgetFunctionBtn::on_Clicked, this, [this, &plugin] { openPluginDialog(plugin); });
+    m_column->insertWidget(m_deviceAreaEnd++, button);
+    m_buttons << button;
+    m_description->describe(button);
+}
+
+void FunctionController::openPluginDialog(IPluginInterface& plugin)
+{
+    plugin.slotToolBarFuncBtnClicked();
+    if (plugin.isNeedDownload() && !plugin.isDownloaded()) return;
+    QWidget* const dialog = plugin.getMainUiWidget();
+    if (!dialog) return;
+    dialog->setParent(window(), dialog->windowFlags() | Qt::Dialog);
+    dialog->setWindowModality(Qt::WindowModal);
+    FramelessDialog::centerOver(dialog, this);
+    dialog->show();
 }
 
 void FunctionController::select(WidgetFunctionBtn* button)

@@ -22,6 +22,9 @@ public:
     // Creates the buttons and selects the source panel, which stays locked until onUiStateChanged(true).
     // Further calls do nothing.
     void initFunctionKey();
+    // Adds a button below the source panel's, unless the plug-in has one. A click opens the plug-in's dialog.
+    // Call it after initFunctionKey(); `plugin` must outlive the strip.
+    void addPluginButton(IPluginInterface& plugin);
     // Untyped (-1) before initFunctionKey().
     WidgetFunctionBtn::FuncBtnType getCurrentSelectType() const;
     WidgetSourceSetting* sourcePanel() const { return m_sourcePanel; }
@@ -43,6 +46,7 @@ signals:
 
 private:
     WidgetFunctionBtn* addButton(WidgetFunctionBtn::FuncBtnType type, QWidget* page = nullptr);
+    void openPluginDialog(IPluginInterface& plugin);
     void select(WidgetFunctionBtn* button);
 
     QVBoxLayout* m_column;
@@ -51,5 +55,6 @@ private:
     WidgetSourceSetting* m_sourcePanel;
     WidgetProfileSetting* m_profilePanel;
     QList<WidgetFunctionBtn*> m_buttons;
+    int m_deviceAreaEnd = 0; // the place in the column for the next plug-in button
     WidgetFunctionBtn* m_selected = nullptr;
 };

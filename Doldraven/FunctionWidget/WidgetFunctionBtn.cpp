@@ -1,4 +1,5 @@
 #include "Doldraven/FunctionWidget/WidgetFunctionBtn.h"
+#include "Doldraven/Interface/IPluginInterface.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QPushButton>
@@ -40,6 +41,23 @@ WidgetFunctionBtn::WidgetFunctionBtn(FuncBtnType type, QWidget* parent)
     }
 }
 
+WidgetFunctionBtn::WidgetFunctionBtn(const IPluginInterface& plugin, QWidget* parent)
+    : WidgetFunctionBtn(FuncBtnType(plugin.getFunctionButtonType()), parent)
+{
+    m_plugin = &plugin;
+    m_button->setObjectName(plugin.getPluginGuid());
+    if (const QString icon = plugin.getFunctionButtonIconName(); !icon.isEmpty())
+        m_button->setIcon(Look::icon(icon));
+    m_button->setIconSize({20, 20});
+    m_button->setStyleSheet(plugin.getFunctionButtonStyleSheet());
+    m_button->setCheckable(plugin.isFunctionButtonCheckable());
+    m_button->setAutoExclusive(plugin.isFunctionButtonAutoExclusive());
+    Texts::onLanguageChange(m_button, [this] {
+        m_button->setToolTip(getDesText());
+        m_button->setAccessibleName(getDesText());
+    });
+}
+
 void WidgetFunctionBtn::setPage(QWidget* page)
 {
     m_page = page;
@@ -48,6 +66,7 @@ void WidgetFunctionBtn::setPage(QWidget* page)
 
 QString WidgetFunctionBtn::getDesText() const
 {
+    if (m_plugin) return m_plugin->getName();
     return m_type == Description ? QString() : uiText(m_textId);
 }
 

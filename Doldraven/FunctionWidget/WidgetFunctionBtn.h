@@ -2,6 +2,7 @@
 #pragma once
 #include <QWidget>
 
+class IPluginInterface;
 class QPushButton;
 
 class WidgetFunctionBtn : public QWidget {
@@ -24,8 +25,11 @@ public:
 
     // A built-in button with its icon and tool tip.
     explicit WidgetFunctionBtn(FuncBtnType type, QWidget* parent = nullptr);
+    // The button that a plug-in describes. `plugin` must outlive it.
+    explicit WidgetFunctionBtn(const IPluginInterface& plugin, QWidget* parent = nullptr);
 
     FuncBtnType type() const { return m_type; }
+    const IPluginInterface* plugin() const { return m_plugin; } // null for a built-in button
     // The page that the button selects; null for an action. The button does not own it.
     QWidget* page() const { return m_page; }
     void setPage(QWidget* page);
@@ -49,5 +53,6 @@ private:
     const FuncBtnType m_type;
     QPushButton* m_button;
     QWidget* m_page = nullptr;
+    const IPluginInterface* m_plugin = nullptr;
     QString m_textId;
 };

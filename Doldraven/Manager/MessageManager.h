@@ -4,7 +4,7 @@
 //     MessageManager::singleton()->addMessage({.messageType = MessageManager::Noise, .isOn = true});
 #pragma once
 #include "Doldraven/Util/Settings/MessageInfo.h"
-#include "Doldraven/Util/Settings/SettingsGroup.h"
+#include "ui/SettingsGroup.h"
 #include <QObject>
 
 class MessageManager : public QObject {

@@ -2,9 +2,12 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Devices/DeviceNotices.h"
 #include "Doldraven/mainwindow/Devices/HotButtons.h"
@@ -23,6 +26,7 @@
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "Doldraven/mainwindow/Shutdown.h"
+#include "platform/paths/paths.h"
 #include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/LoadingOverlayWidget.h"
@@ -104,6 +108,8 @@ void MainWindow::connectParts()
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
+    connect(&m_parts->balloons, &DialogMessageControl::autoEnableAiNs, AudioPluginCoordinator::singleton(),
+            &AudioPluginCoordinator::onUpdateAutoEnableAiNs);
 
     connect(&m_parts->hotButtons, &HotButtons::closeRequested, this, &QWidget::close);
     connect(&m_parts->loader, &SceneLoader::loadedChanged, this, [this] {
@@ -148,11 +154,21 @@ void MainWindow::init()
                                                          [this, suspending] { onPowerChange(suspending); });
                            });
 
+    loadFunctionDll();
     auto* devices = DeviceManager::singleton();
     if (devices->isInitFinished())
         loadSceneSetting();
     else
         connect(devices, &DeviceManager::finishInit, this, [this] { loadSceneSetting(); });
+}
+
+void MainWindow::loadFunctionDll(const QString& onlyFile)
+{
+    PluginHost& host = PluginHost::instance();
+    host.load(QString::fromStdString(vc::paths::program() / "dll"), Ga4Library::getInstance(), onlyFile);
+    AudioPluginCoordinator::singleton()->updatePlugin(host.plugins(IPluginInterface::Audio));
+    for (IPluginInterface* plugin : host.plugins(IPluginInterface::FunctionButton))
+        m_parts->form.featureStrip->addPluginButton(*plugin);
 }
 
 void MainWindow::raiseToTop()

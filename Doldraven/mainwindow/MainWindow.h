@@ -22,6 +22,8 @@ public:
 
     // Loads the current profile as soon as the devices are known. Later calls do nothing.
     void init();
+    // Loads the plug-ins of the folder "dll", or only the one with this file name.
+    void loadFunctionDll(const QString& onlyFile = {});
     // Shows the window, restores it if it is minimised and gives it the focus.
     void raiseToTop();
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <dlfcn.h>
 
 RtxEngine::RtxEngine(int sampleRate, std::span<const std::string> cards) : FrameEngine(sampleRate)
 {
@@ -12,15 +11,9 @@ RtxEngine::RtxEngine(int sampleRate, std::span<const std::string> cards) : Frame
     running_ = sdkFound_ && start(0) && start(1);
 }
 
-RtxEngine::~RtxEngine()
-{
-    stop(0);
-    stop(1);
-}
-
 void RtxEngine::findCard(std::span<const std::string> cards)
 {
-    constexpr std::string_view family = "NVIDIA GeForce RTX ";
+    constexpr std::string_view family = AudioKit::cardFamily;
     for (const std::string& card : cards) {
         const size_t at = card.find(family);
         if (at == card.npos) continue;
@@ -33,53 +26,22 @@ void RtxEngine::findCard(std::span<const std::string> cards)
 
 bool RtxEngine::loadSdk()
 {
-    const char* const folder = getenv("NVAFX_SDK_DIR");
-    if (!folder || !*folder) return false;
-    model_ = std::string(folder) + "/models/denoiser_48k.trtpkg";
-    void* const library = dlopen((std::string(folder) + "/libNVAudioEffects.so").c_str(),
-                                 RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
-    if (!library) {
-        VC_LOG(Warning, "%s", dlerror());
-        return false;
-    }
-    bool complete = true;
-    const auto find = [&](auto& call, const char* name, bool needed = true) {
-        call = reinterpret_cast<std::remove_reference_t<decltype(call)>>(dlsym(library, name));
-        complete &= call || !needed;
-    };
-    find(calls_.create, "NvAFX_CreateEffect");
-    find(calls_.setNumber, "NvAFX_SetU32");
-    find(calls_.setText, "NvAFX_SetString");
-    find(calls_.setReal, "NvAFX_SetFloat", false);
-    find(calls_.load, "NvAFX_Load");
-    find(calls_.run, "NvAFX_Run");
-    find(calls_.destroy, "NvAFX_DestroyEffect");
-    dlclose(library); // drops the reference; the library stays mapped
-    return complete;
+    const std::string folder = AudioKit::installedFolder().value_or("");
+    if (folder.empty()) return false;
+    kit_.emplace(folder, vc::nvidia::Library::Lifetime::process);
+    if (!kit_->library().isLoaded()) VC_LOG(Warning, "%s", kit_->library().error().c_str());
+    return kit_->canDenoise();
 }
 
 bool RtxEngine::start(size_t channel)
 {
-    Effect& effect = effects_[channel];
-    const char* step = "NvAFX_CreateEffect";
-    int status = calls_.create("denoiser", &effect);
-    const auto then = [&](const char* name, auto call) {
-        if (status != 0) return;
-        step = name;
-        status = call();
-    };
-    then("sample_rate", [&] { return calls_.setNumber(effect, "sample_rate", 48000); });
-    if (status == 0 && calls_.setReal) calls_.setReal(effect, "intensity_ratio", intensity_);
-    then("model_path", [&] { return calls_.setText(effect, "model_path", model_.c_str()); });
-    then("NvAFX_Load", [&] { return calls_.load(effect); });
-    if (status != 0) VC_LOG(Warning, "NVIDIA's noise removal does not start: %s gives %d", step, status);
-    return status == 0;
-}
-
-void RtxEngine::stop(size_t channel)
-{
-    if (effects_[channel]) calls_.destroy(effects_[channel]);
-    effects_[channel] = nullptr;
+    AudioKit::Denoiser& denoiser = denoisers_[channel];
+    denoiser.effect.reset();
+    denoiser = kit_->startDenoiser(intensity_);
+    if (!denoiser.effect)
+        VC_LOG(Warning, "NVIDIA's noise removal does not start: %s gives %d", denoiser.failedStep,
+               denoiser.status);
+    return denoiser.effect != nullptr;
 }
 
 void RtxEngine::processFrame(Frame frame, size_t channel)
@@ -87,21 +49,20 @@ void RtxEngine::processFrame(Frame frame, size_t channel)
     float result[frameSize] = {};
     const float* in = frame.data();
     float* out = result;
-    if (!running_ || calls_.run(effects_[channel], &in, &out, frameSize, 1) != 0) return;
+    if (!running_ || kit_->run(denoisers_[channel].effect.get(), &in, &out, frameSize, 1) != 0) return;
     const bool broken = std::any_of(result, result + frameSize, [](float s) { return std::isnan(s); });
     std::ranges::transform(result, frame.begin(), [](float s) { return std::isnan(s) ? 0 : s; });
     if (!broken) return;
     VC_LOG(Warning, "NVIDIA's noise removal is started anew: channel %zu was not a number", channel);
-    stop(channel);
     running_ = start(channel);
 }
 
 bool RtxEngine::setIntensity(float ratio)
 {
-    if (!calls_.setReal || !(ratio >= 0 && ratio <= 1)) return false;
+    if (!kit_ || !kit_->setFloat || !(ratio >= 0 && ratio <= 1)) return false;
     if (ratio == intensity_) return true;
     intensity_ = ratio;
-    return running_ && std::ranges::all_of(effects_, [&](Effect effect) {
-               return calls_.setReal(effect, "intensity_ratio", ratio) == 0;
+    return running_ && std::ranges::all_of(denoisers_, [&](const AudioKit::Denoiser& denoiser) {
+               return kit_->setFloat(denoiser.effect.get(), "intensity_ratio", ratio) == 0;
            });
 }

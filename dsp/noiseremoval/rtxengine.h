@@ -2,14 +2,13 @@
 // the SDK, every call fails.
 #pragma once
 #include "dsp/noiseremoval/engine.h"
+#include "platform/nvidia/audiokit.h"
 #include <string>
 
 class RtxEngine : public FrameEngine {
 public:
     /// `cards`: the machine's graphics cards by name.
     RtxEngine(int sampleRate, std::span<const std::string> cards);
-    ~RtxEngine() override;
-    RtxEngine(const RtxEngine&) = delete;
 
     int type() const override { return 3; }
     bool setIntensity(float ratio); // 0 to 1
@@ -23,24 +22,14 @@ protected:
     void processFrame(Frame frame, size_t channel) override;
 
 private:
-    using Effect = void*;
-    struct Calls { // each returns 0 on success
-        int (*create)(const char* effect, Effect*);
-        int (*setNumber)(Effect, const char* name, unsigned);
-        int (*setText)(Effect, const char* name, const char*);
-        int (*setReal)(Effect, const char* name, float); // null in old versions
-        int (*load)(Effect);
-        int (*run)(Effect, const float** in, float** out, unsigned samples, unsigned channels);
-        int (*destroy)(Effect);
-    };
+    using AudioKit = vc::nvidia::AudioKit;
+
     void findCard(std::span<const std::string> cards);
     bool loadSdk();
     bool start(size_t channel);
-    void stop(size_t channel);
 
     bool series20_ = false, rtxCard_ = false, sdkFound_ = false, running_ = false;
-    Calls calls_{};
-    std::string model_;
-    Effect effects_[2] = {};
+    std::optional<AudioKit> kit_;
+    AudioKit::Denoiser denoisers_[2];
     float intensity_ = 1;
 };

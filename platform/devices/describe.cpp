@@ -1,6 +1,7 @@
 #include "platform/devices/describe.h"
 #include "platform/devices/capture.h"
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 
 namespace vc::devices {
@@ -35,6 +36,15 @@ Description describeVirtualCamera(const ReportedDevice& device)
             .format = {}};
 }
 
+// The application recognizes a USB product by this text in its path.
+std::string productPrefix(const Hardware& hardware)
+{
+    char text[32] = "";
+    if (hardware.transport == Transport::Usb)
+        std::snprintf(text, sizeof text, "usb#vid_%04x&pid_%04x#", hardware.vendor, hardware.product);
+    return text;
+}
+
 std::optional<Description> describeCamera(const ReportedDevice& device)
 {
     if (property(device, "device.api") == "mediafoundation") return describeVirtualCamera(device);
@@ -63,7 +73,7 @@ std::optional<Description> describeMicrophone(const ReportedDevice& device)
     // The server numbers identical USB devices in order of arrival; the port is stable.
     if (result.hardware.transport == Transport::Usb)
         result.interfaceId = result.uniqueId + ":" + property(device, "device.profile.name");
-    result.path = result.interfaceId + "&&" + device.endpoint;
+    result.path = productPrefix(result.hardware) + result.interfaceId + "&&" + device.endpoint;
     return result;
 }
 

@@ -170,6 +170,24 @@ bool startDetached(std::vector<std::string> command, const std::filesystem::path
     return Child(std::move(command), folder).started();
 }
 
+std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
+                       std::stop_token stop)
+{
+    using namespace std::chrono;
+    const pid_t child = spawn(std::move(command), {});
+    if (!child) return std::nullopt;
+    // waitpid() has no time limit of its own.
+    for (const auto end = steady_clock::now() + limit;; std::this_thread::sleep_for(10ms)) {
+        int status = 0;
+        if (const pid_t ended = waitpid(child, &status, WNOHANG))
+            return ended > 0 && WIFEXITED(status) ? std::optional(WEXITSTATUS(status)) : std::nullopt;
+        if (stop.stop_requested() || steady_clock::now() >= end) break;
+    }
+    kill(child, SIGKILL);
+    reapLater(child); // a process that hangs in a driver does not end at once
+    return std::nullopt;
+}
+
 bool startIndependent(const std::filesystem::path& program)
 {
     std::vector<char*> environment;

@@ -2,8 +2,10 @@
 // but only root can see their open files.
 #pragma once
 #include "platform/api.h"
+#include <chrono>
 #include <filesystem>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,6 +47,11 @@ private:
 // The same for a program of the suite that outlives its caller: it runs in its own folder, without the
 // caller's standard streams and LD_PRELOAD.
 VC_API bool startIndependent(const std::filesystem::path& program);
+
+// Starts a program in the same way and waits for its exit code. Returns nothing if it cannot be started or
+// ends by a signal. It is killed when `limit` has passed or a stop is requested.
+[[nodiscard]] VC_API std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
+                                            std::stop_token stop = {});
 
 // Asks a process to end and does not wait for it. False when it is gone or belongs to another user.
 VC_API bool terminate(int id);

@@ -10,4 +10,7 @@ namespace vc::sysinfo {
 /// listed.
 VC_API std::vector<std::string> graphicsCards();
 
+/// The version of NVIDIA's driver, such as "535.54.03"; empty if it is not loaded.
+VC_API std::string graphicsDriverVersion();
+
 } // namespace vc::sysinfo

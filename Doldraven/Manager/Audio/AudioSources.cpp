@@ -212,7 +212,8 @@ void AudioSources::open(const QString& deviceId)
     } else if (!devices->isWaitingForRelink(record.strContainerId)) {
         const auto opener = record.nSourceType == GRAPH_SOURCE_DESKTOP_AUDIO ? AudioSdk::openSpeaker
                                                                              : AudioSdk::openMicrophone;
-        job = [=, volume = volumeOf(deviceId)] { return opener(*graph, attachedId, volume); };
+        // It stays muted until finishOpening().
+        job = [=] { return opener(*graph, attachedId, {.mute = true}); };
     }
 
     const int attempt = m_links[deviceId].attempt = ++m_lastAttempt;
@@ -252,15 +253,16 @@ void AudioSources::finishOpening(const QString& deviceId, const AudioSdk::Opened
     record.nSampleRate = result.format.sampleRate;
     const GraphAudioSourceInfo snapshot = record;
 
-    // The settings may have changed while the device was being opened.
-    for (AudioSources* const sharer : sharersOf(deviceId)) {
-        sharer->applyVolume(deviceId);
-        sharer->applyMonitor(deviceId);
-    }
     if (!snapshot.bIsCopySource) reopenCopies(deviceId);
-    if (isCompanion(snapshot)) return;
-    if (deviceId != NoDefaultMicId) store(snapshot);
-    emit opened(snapshot);
+    if (!isCompanion(snapshot)) {
+        if (deviceId != NoDefaultMicId) store(snapshot);
+        emit opened(snapshot);
+    }
+    // The receivers of opened() have queued the effects by now, so the source is never heard without them.
+    for (AudioSources* const sharer : sharersOf(snapshot.strDeviceId)) {
+        sharer->applyVolume(snapshot.strDeviceId);
+        sharer->applyMonitor(snapshot.strDeviceId);
+    }
 }
 
 void AudioSources::close(const QString& deviceId)

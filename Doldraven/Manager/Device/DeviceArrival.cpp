@@ -1,10 +1,10 @@
 #include "Doldraven/Manager/Device/DeviceArrival.h"
 #include "Doldraven/Manager/Device/CapabilityTable.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
-#include "Doldraven/Util/Settings/SettingsGroup.h"
 #include "platform/devices/sound.h"
 #include "platform/products/products.h"
 #include "ui/AutoLogger.h"
+#include "ui/SettingsGroup.h"
 #include <QDateTime>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>

@@ -1,7 +1,7 @@
 #include "Doldraven/Manager/Device/DevicePolls.h"
 #include "Doldraven/Manager/Device/DeviceRegistry.h"
-#include "Doldraven/Util/Settings/SettingsGroup.h"
 #include "ui/AutoLogger.h"
+#include "ui/SettingsGroup.h"
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
 using namespace std::chrono_literals;

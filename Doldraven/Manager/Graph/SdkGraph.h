@@ -8,6 +8,7 @@
 // destroyed on a worker, so dropping the pointer never blocks. Jobs of one graph run in the order in which
 // they were posted; jobs of different graphs run in parallel.
 #pragma once
+#include "Doldraven/Interface/IPluginGraph.h"
 #include <QCoreApplication>
 #include <QObject>
 #include <QPointer>
@@ -19,20 +20,18 @@
 
 class SourceCallbacks;
 
-class SdkGraph : public std::enable_shared_from_this<SdkGraph> {
+class SdkGraph final : public IPluginGraph, public std::enable_shared_from_this<SdkGraph> {
 public:
-    using QvxGraph = QVXSDK::Graph::QvxGraph;
-
     // Creates and builds a graph that does not run yet. Returns null and sets `result` on failure.
     static std::shared_ptr<SdkGraph> create(const QVXSDK::Graph::QvxGraphFeature& feature,
                                             QVXSDK::QvxResult& result);
 
-    QvxGraph& api() { return m_graph; }
+    QvxGraph& api() override { return m_graph; }
 
     // The target of this graph's source callbacks; it outlives the SDK graph.
     SourceCallbacks& callbacks() { return *m_callbacks; }
 
-    void post(std::function<void(QvxGraph&)> job);
+    void post(std::function<void(QvxGraph&)> job) override;
 
     // Passes the job's result to `done` on the GUI thread, unless `context` was deleted in the meantime.
     template <class Job, class Done>

@@ -1,6 +1,8 @@
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Audio/DialogAudioSourceSetting.h"
+#include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
+#include "Doldraven/UiController/AudioEffects/DialogAudioEffectEdit.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/Look.h"
@@ -162,6 +164,10 @@ void WidgetAudioItem::showMenu(const QPoint& globalPos)
     };
     const bool isDevice = m_source.deviceId != NoDefaultMicId;
     add("actionEdit", "LAB_EDIT_SOURCE", isDevice, &WidgetAudioItem::edit);
+    if (!m_source.isSpeaker())
+        add("actionEffects", "LAB_AUDIO_EFFECT_SETTINGS",
+            AudioPluginCoordinator::isAudioEffectSupported(m_source),
+            [this] { openAndDelete(new DialogAudioEffectEdit(m_source, window())); });
     add("actionRename", "LAB_RENAME", isDevice, &WidgetAudioItem::askForName);
     if (!m_source.isDefault()) {
         const QList<AudioEditor> sources = AudioEditor::sourcesOf(m_source.graphId);

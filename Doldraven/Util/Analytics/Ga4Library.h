@@ -5,7 +5,7 @@
 // Reporting never blocks and never fails. An event is dropped unless the user has agreed, credentials are
 // configured and the client is ready; an accepted one is emitted as eventAccepted().
 #pragma once
-#include "Doldraven/Util/IDllPluginInterface.h"
+#include "Doldraven/Interface/IDllPluginInterface.h"
 #include <QMutex>
 #include <QObject>
 #include <atomic>

@@ -36,6 +36,14 @@ DeviceSettingController::DeviceSettingController(const QString& kind, const QStr
     switchFillModeConfig(getParentFillMode(), initialised);
 }
 
+DeviceSettingController::PluginPath DeviceSettingController::pluginPath(const QString& profile,
+                                                                        const QString& graphId)
+{
+    if (graphId == DEFAULT_AUDIO_GRAPH) return {"Global", graphId};
+    const QString path = QString::fromStdString(sceneGroup(profile, graphId).path());
+    return {path.section('/', 0, 0), path.section('/', 1)};
+}
+
 // ---- The source
 
 // Accessors run for every mouse move of a drag, so they trace at the lowest type, which is off by default.

@@ -13,7 +13,7 @@
 // Single-value accessors are rows of SourceSettings.def. A controller caches no values, only the fill mode
 // that it is switched to. GUI thread only; the static functions may be called from any thread.
 #pragma once
-#include "Doldraven/Util/Settings/SettingsGroup.h"
+#include "ui/SettingsGroup.h"
 #include <QColor>
 #include <QList>
 #include <QRectF>
@@ -41,6 +41,12 @@ public:
     // Constructing a video controller stores a key, so the source is listed in its scene from then on.
     DeviceSettingController(const QString& kind, const QString& profile, const QString& graphId,
                             const QString& childId);
+
+    // Where plug-ins keep their values for the sources of a graph; see IPluginInterface.
+    struct PluginPath {
+        QString root, sub;
+    };
+    static PluginPath pluginPath(const QString& profile, const QString& graphId);
 
     // ---- The source
 

@@ -11,8 +11,8 @@
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/MessageInfo.h"
 #include "Doldraven/Util/Settings/Profiles.h"
-#include "Doldraven/Util/Settings/SettingsGroup.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
+#include "ui/SettingsGroup.h"
 #include <atomic>
 
 class GlobalSettingController : public StreamTargetStore {

@@ -7,7 +7,7 @@
 // Keys and tokens are encrypted in the file. With an empty id setters write nothing and the getters of
 // single pieces leave their outputs alone. Any thread may call.
 #pragma once
-#include "Doldraven/Util/Settings/SettingsGroup.h"
+#include "ui/SettingsGroup.h"
 #include <QMetaType>
 
 enum CDN_TYPE : int {

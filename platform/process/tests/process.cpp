@@ -49,6 +49,24 @@ TEST(Process, NamesWhoHoldsAFile)
     EXPECT_THAT(process::holders(path), IsEmpty());
 }
 
+TEST(Process, RunReturnsTheExitCodeOrKills)
+{
+    using namespace std::chrono_literals;
+    EXPECT_EQ(process::run({"sh", "-c", "exit 17"}, 60s), 17);
+    EXPECT_EQ(process::run({"sh", "-c", "kill -9 $$"}, 60s), std::nullopt);
+    EXPECT_EQ(process::run({"/nowhere"}, 60s), std::nullopt);
+
+    char path[] = "/tmp/vc-process-XXXXXX";
+    close(mkstemp(path));
+    std::stop_source stopped;
+    stopped.request_stop();
+    EXPECT_EQ(process::run({"tail", "-f", path}, 1h, stopped.get_token()), std::nullopt);
+    EXPECT_EQ(process::run({"tail", "-f", path}, 200ms), std::nullopt);
+    for (int i = 0; i < 1000 && !process::holders(path).empty(); ++i) usleep(10000);
+    EXPECT_THAT(process::holders(path), IsEmpty());
+    unlink(path);
+}
+
 TEST(Process, ADeviceIsKnownByItsNumber)
 {
     const int own = open("/dev/full", O_RDONLY);

@@ -4,8 +4,8 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/DevicePolls.h"
 #include "Doldraven/Manager/Device/tests/PlugStorm.h"
-#include "Doldraven/Util/Settings/SettingsGroup.h"
 #include "Doldraven/Util/Tool.h"
+#include "ui/SettingsGroup.h"
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
 using namespace QVXSDK;

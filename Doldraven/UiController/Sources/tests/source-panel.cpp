@@ -1,5 +1,6 @@
 // Clicks the feature strip and the preview over the real managers, and judges the video on the screen.
 #include "Doldraven/FunctionWidget/FunctionController.h"
+#include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
@@ -392,4 +393,36 @@ TEST_F(Panels, TheStripSelectsPagesAndLeavesThemForActions)
     click(m_window, "btnSources");
     EXPECT_TRUE(find(m_window, "btnSources").property("checked").toBool());
     EXPECT_TRUE(find(m_window, "btnAddSource").isVisible());
+}
+
+TEST_F(Panels, APluginButtonOpensItsDialogOnceItsContentIsDownloaded)
+{
+    static struct : IPluginInterface {
+        QString getPluginGuid() const override { return "teleprompter"; }
+        QString getName() const override { return "Teleprompter"; }
+        QString getPluginVersion() const override { return "1"; }
+        int getPluginType() const override { return FunctionButton; }
+        QWidget* getMainUiWidget() override { return dialog = new QWidget; }
+        void slotDeviceChanged(const PluginGraph&, const QString&, const QString&, int) override {}
+        void initSettingControllerPath(const QString&, const QString&) override {}
+        QString getCurrentDeviceId() const override { return {}; }
+        bool isFunctionEnabled() const override { return true; }
+        void slotUpdateUi() override {}
+        void slotForceUpdateDeviceValue() override {}
+        void slotToolBarFuncBtnClicked() override { ++clicks; }
+        bool isNeedDownload() const override { return true; }
+        bool isDownloaded() const override { return clicks > 1; }
+        int clicks = 0;
+        QWidget* dialog = nullptr;
+    } plugin;
+    m_strip->addPluginButton(plugin);
+    m_strip->addPluginButton(plugin);
+    click(m_window, "btnDescription");
+    ASSERT_TRUE(waitFor([&] { return visibleText(*m_strip).count("Teleprompter") == 1; }));
+
+    click(m_window, "teleprompter");
+    EXPECT_EQ(plugin.dialog, nullptr);
+    click(m_window, "teleprompter");
+    EXPECT_TRUE(plugin.dialog && plugin.dialog->isVisible() && plugin.dialog->isModal());
+    EXPECT_EQ(m_strip->getCurrentSelectType(), WidgetFunctionBtn::Description);
 }

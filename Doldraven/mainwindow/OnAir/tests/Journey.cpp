@@ -1,4 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "tests/harness/tone.h"
 #include <QApplication>
 #include <QDialog>
@@ -10,6 +11,20 @@ void chooseFormat()
 {
     constexpr int mode1080p60 = 10, mode720p30 = 13;
     GlobalSettingController::getInstance()->setRecordResolutionFpsIndex(longForm ? mode1080p60 : mode720p30);
+}
+
+QString idOf(const QString& name)
+{
+    const DeviceManager* const devices = DeviceManager::singleton();
+    QString id;
+    require(
+        [&] {
+            for (const auto& device : devices->getAudioDeviceList() + devices->getAudioSinkDeviceList())
+                if (device.strName == name) id = device.strId;
+            return !id.isEmpty();
+        },
+        qPrintable(name));
+    return id;
 }
 
 void letRun(std::chrono::milliseconds time)

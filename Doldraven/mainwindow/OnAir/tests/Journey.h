@@ -31,6 +31,9 @@ struct MicrophoneTone {
                                  std::to_string(int(toneDb)), "600"}};
 };
 
+// Waits for the microphone or speaker with this name and returns its device id.
+QString idOf(const QString& name);
+
 // Runs the event loop for this long.
 void letRun(std::chrono::milliseconds time);
 // These throw when the wait times out.

@@ -24,20 +24,6 @@ CSceneManager& scenes()
     return *CSceneManager::singleton();
 }
 
-QString idOf(const QString& name)
-{
-    const DeviceManager* const devices = DeviceManager::singleton();
-    QString id;
-    require(
-        [&] {
-            for (const auto& device : devices->getAudioDeviceList() + devices->getAudioSinkDeviceList())
-                if (device.strName == name) id = device.strId;
-            return !id.isEmpty();
-        },
-        qPrintable(name));
-    return id;
-}
-
 class Audio : public testing::Test {
 protected:
     static void SetUpTestSuite() { vc::harness::Cameras().unplug("2"); }

@@ -1,4 +1,4 @@
-#include "Doldraven/Util/Settings/SettingsGroup.h"
+#include "ui/SettingsGroup.h"
 
 #include "platform/log/log.h"
 #include "platform/secrets/secrets.h"

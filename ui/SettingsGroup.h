@@ -7,6 +7,7 @@
 // A group is only a path: it is cheap to copy, caches nothing and may be used from any thread. Writes are
 // visible at once and reach the file within 200 ms. Letter case does not matter in keys and names.
 #pragma once
+#include "platform/api.h"
 #include <QPoint>
 #include <QSize>
 #include <QStringList>
@@ -17,7 +18,7 @@ namespace vc::settings {
 class Store;
 }
 
-class SettingsGroup {
+class VC_API SettingsGroup {
 public:
     // Each "/" in `path` opens a level. An empty path is the top of the store.
     explicit SettingsGroup(std::string_view path = {}, std::string_view application = "Vireocast");

@@ -1,0 +1,126 @@
+#include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "platform/sysinfo/graphics.h"
+#include "ui/AutoLogger.h"
+#include <QDir>
+#include <QPluginLoader>
+
+namespace {
+
+const QStringList displayOrder{
+    // Audio: scenario, noise suppression, noise gate, de-esser, voice effects, reverb, compressor, equalizer.
+    "e7cb284c-0b7d-11ee-be56-0242ac120002",
+    PluginId::NoiseSuppression,
+    "F165C273-2931-458F-9F4E-FD00871F3F19",
+    "52c46a28-8943-45ef-bfd2-e11fb957795f",
+    "1C79770B-82F3-45D1-9A7C-153011EB862B",
+    "971FE259-C292-49A2-B34D-9EB57D840AFB",
+    "9ACA34EE-09C5-45B8-9B0C-1E0399FADC98",
+    "4a75dc5a-88c2-478d-902e-15a5d220a7f8",
+    // Video: basic and advanced controls, facial effects, focus, auto framing, keystone.
+    "8e7c0d53-fe80-11ee-be57-0242ac120003",
+    "8e7c0d54-fe81-11ef-be58-0242ac120004",
+    "9C58E2A0-3804-4BF9-A179-0526CBF61A92",
+    "8e7c0d55-fe82-11eg-be59-0242ac120005",
+    PluginId::AutoFraming,
+    "A45398A5-4D0D-44C1-9910-038074C42B0B",
+};
+
+IPluginInterface* loadFile(const QFileInfo& file)
+{
+    QPluginLoader loader(file.absoluteFilePath());
+    QObject* const root = loader.instance();
+    if (!root) {
+        UI_LOG(Warning) << "Failed to load plugin:" << file.fileName() << "Error:" << loader.errorString();
+        return nullptr;
+    }
+    auto* const plugin = qobject_cast<IPluginInterface*>(root);
+    if (!plugin) UI_LOG(Warning) << "Failed to cast plugin object to IPluginInterface:" << file.fileName();
+    return plugin;
+}
+
+QList<GraphicsAdapter> installedAdapters()
+{
+    QList<GraphicsAdapter> adapters;
+    for (const std::string& name : vc::sysinfo::graphicsCards())
+        adapters.append({QString::fromStdString(name)});
+    return adapters;
+}
+
+} // namespace
+
+PluginHost& PluginHost::instance()
+{
+    static PluginHost host;
+    return host;
+}
+
+void PluginHost::load(const QString& folder, IDllPluginInterface* analytics, const QString& onlyFile)
+{
+    const AutoLogger trace("PluginHost::load");
+    for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files, QDir::Name)) {
+        if (!onlyFile.isEmpty() && file.fileName() != onlyFile) continue;
+        IPluginInterface* const plugin = loadFile(file);
+        if (!plugin) continue;
+        if (const IPluginInterface* const known = find(plugin->getPluginGuid())) {
+            if (known != plugin) UI_LOG(Warning) << "Another plugin has the id of" << file.fileName();
+            continue;
+        }
+        plugin->slotDeviceInfoGa(analytics);
+        if (plugin->getPluginType() == IPluginInterface::BackgroundRemoval)
+            plugin->checkDisplayCardSupport(describe(installedAdapters()));
+        m_plugins << plugin;
+    }
+    // As unsigned, the -1 of an unknown id comes last.
+    std::ranges::stable_sort(m_plugins, {}, [](const IPluginInterface* plugin) {
+        return std::size_t(displayOrder.indexOf(plugin->getPluginGuid()));
+    });
+}
+
+QList<IPluginInterface*> PluginHost::plugins(int kind) const
+{
+    QList<IPluginInterface*> found = m_plugins;
+    found.removeIf([kind](const IPluginInterface* plugin) { return plugin->getPluginType() != kind; });
+    return found;
+}
+
+IPluginInterface* PluginHost::find(const QString& id) const
+{
+    const auto found = std::ranges::find(m_plugins, id, &IPluginInterface::getPluginGuid);
+    return found == m_plugins.end() ? nullptr : *found;
+}
+
+QVariantMap PluginHost::describe(const QList<GraphicsAdapter>& adapters)
+{
+    // The first vendor that matches wins.
+    constexpr struct {
+        const char *name, *brand, *presentKey, *memoryKey, *series, *seriesKey;
+    } vendors[] = {
+        {"NVIDIA", "NVIDIA", "bDisplayCardNvidia", "nvidiaRamSizeGb", "RTX", "bSupportRtx"},
+        {"AMD", "Radeon", "bDisplayCardAmd", "amdRamSizeGb", nullptr, nullptr},
+        {"Intel", "Intel", "bDisplayCardIntel", "intelRamSizeGb", "ARC", "bSupportArc"},
+    };
+    const auto mentions = [](const QString& text, const char* word) {
+        return text.contains(QLatin1String(word), Qt::CaseInsensitive);
+    };
+
+    QVariantMap info;
+    for (const auto& vendor : vendors) {
+        info[vendor.presentKey] = false;
+        info[vendor.memoryKey] = 0.0;
+        if (vendor.series) info[vendor.seriesKey] = false;
+    }
+    QStringList names;
+    for (const GraphicsAdapter& adapter : adapters) {
+        if (!adapter.name.isEmpty()) names << adapter.name;
+        const auto* const vendor = std::ranges::find_if(vendors, [&](const auto& row) {
+            return mentions(adapter.name, row.name) || mentions(adapter.name, row.brand) ||
+                   mentions(adapter.provider, row.name);
+        });
+        if (vendor == std::end(vendors)) continue;
+        info[vendor->presentKey] = true;
+        info[vendor->memoryKey] = std::max(info[vendor->memoryKey].toDouble(), adapter.memoryGb);
+        if (vendor->series && mentions(adapter.name, vendor->series)) info[vendor->seriesKey] = true;
+    }
+    info["listDisplayCardName"] = names;
+    return info;
+}

@@ -1,0 +1,36 @@
+// Loads the effect and camera plug-ins and lists them by kind, in the order in which the dialogs show them.
+// One per process, on the GUI thread. Plug-ins are never unloaded, so the pointers stay valid.
+#pragma once
+#include "Doldraven/Interface/IPluginInterface.h"
+#include <QList>
+
+namespace PluginId {
+inline const QString NoiseSuppression = QStringLiteral("3f53768b-1bbb-45e0-81ff-a50116dd1f9b");
+inline const QString AutoFraming = QStringLiteral("D4D355CE-E40F-4FF0-BC76-524C7D07D670");
+} // namespace PluginId
+
+struct GraphicsAdapter {
+    QString name;
+    QString provider;
+    double memoryGb = 0;
+};
+
+class PluginHost {
+public:
+    static PluginHost& instance();
+
+    // Tries every file of the folder, or only the one with this name. A file that is no such plug-in is
+    // logged and skipped, and so is a second plug-in with the same id.
+    void load(const QString& folder, IDllPluginInterface* analytics, const QString& onlyFile = {});
+
+    // Known ids in their fixed order, then the others in the order of loading.
+    QList<IPluginInterface*> plugins(int kind) const;
+    // Null if it is not loaded.
+    IPluginInterface* find(const QString& id) const;
+
+    // What IPluginInterface::checkDisplayCardSupport() receives.
+    static QVariantMap describe(const QList<GraphicsAdapter>& adapters);
+
+private:
+    QList<IPluginInterface*> m_plugins;
+};

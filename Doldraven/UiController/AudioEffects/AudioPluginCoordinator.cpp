@@ -1,0 +1,138 @@
+#include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
+#include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "platform/products/products.h"
+#include "ui/AutoLogger.h"
+
+namespace {
+
+bool hasMicrophoneInput(const AudioDeviceInfo& card)
+{
+    using namespace vc::products;
+    const Product* const product = findUsb(int(card.nVid), int(card.nPid));
+    return product && QList<int>{TK208, TK226, TK364G2, TK690}.contains(product->model);
+}
+
+// Every device that the noise notice can be about counts, so that the notice's button always has an effect.
+bool isMakerAudioDevice(const QString& deviceId)
+{
+    static const QStringList unlistedProducts{"vid_3a9f&pid_5d21", "vid_3a9f&pid_5d11", "vid_3a9f&pid_c7e0",
+                                              "vid_3a9f&pid_c7e1", "vid_3a9f&pid_c7e2", "vid_3a9f&pid_c7e3"};
+    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
+    return device && (AudioRules::isNoiseNotifyDevice(*device) ||
+                      unlistedProducts.contains(device->strVidPid, Qt::CaseInsensitive));
+}
+
+} // namespace
+
+AudioPluginCoordinator* AudioPluginCoordinator::singleton()
+{
+    static AudioPluginCoordinator* const coordinator = new AudioPluginCoordinator;
+    return coordinator;
+}
+
+AudioPluginCoordinator::AudioPluginCoordinator()
+{
+    connect(CSceneManager::singleton(), &CSceneManager::audioSourceAdded, this,
+            &AudioPluginCoordinator::slotAudioSourceAdd);
+}
+
+void AudioPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugins)
+{
+    m_plugins = plugins;
+    m_profilePage.setEffectPlugins(plugins);
+    for (const IPluginInterface* plugin : plugins)
+        connect(plugin, &IPluginInterface::onStateChanged, this,
+                &AudioPluginCoordinator::onPlugInStateChanged, Qt::UniqueConnection);
+}
+
+bool AudioPluginCoordinator::isAudioEffectSupported(const AudioEditor& source)
+{
+    const auto record = source.record();
+    if (!record || record->nSourceType != GRAPH_SOURCE_AUDIO_DEVICE || record->bBuildFail ||
+        record->bIsCopySource || source.deviceId == NoDefaultMicId)
+        return false;
+    if (!source.settings().getIsCaptureCard()) return true;
+    const auto card = DeviceManager::singleton()->findAudioDevice(source.deviceId);
+    return card && hasMicrophoneInput(*card);
+}
+
+bool AudioPluginCoordinator::handOver(const AudioEditor& source)
+{
+    const QList<IPluginInterface*> all = m_plugins + QList<IPluginInterface*>{&m_profilePage};
+    if (!isAudioEffectSupported(source)) {
+        m_source = {};
+        for (IPluginInterface* plugin : all) plugin->slotDeviceDelete();
+        return false;
+    }
+    m_source = source;
+    const GraphAudioSourceInfo record = *source.record();
+    const auto [root, sub] = DeviceSettingController::pluginPath(
+        GlobalSettingController::getInstance()->getCurrentProfile(), source.graphId);
+    for (IPluginInterface* plugin : all) {
+        plugin->setIsDefaultMic(source.isDefault());
+        plugin->slotDeviceChanged(source.graph()->sdkGraph(), record.strDevicePath, record.strDeviceId,
+                                  record.nSourceId);
+        plugin->initSettingControllerPath(root, sub);
+        plugin->setCurrentAudioConfig(0);
+    }
+    return true;
+}
+
+void AudioPluginCoordinator::slotAudioSourceAdd(int sourceId, const QString& graphId)
+{
+    if (sourceId < 0) return;
+    for (const AudioEditor& source : AudioEditor::sourcesOf(graphId))
+        if (source.record()->nSourceId == sourceId) applyToAddedAudioSource(source);
+    emit pluginsBorrowed();
+}
+
+void AudioPluginCoordinator::applyToAddedAudioSource(const AudioEditor& source)
+{
+    const AutoLogger trace("AudioPluginCoordinator::applyToAddedAudioSource");
+    if (!handOver(source)) return;
+    m_profilePage.pushBuiltInProfiles();
+
+    IPluginInterface* const suppression = noiseSuppression();
+    bool switchedOffByUser = false;
+    if (suppression && GlobalSettingController::getInstance()->getEnableAiNs() &&
+        isMakerAudioDevice(source.deviceId) && suppression->getManualDisableFunction(switchedOffByUser) &&
+        !switchedOffByUser && suppression->setForeceOpenModeOnOff(true))
+        onPlugInStateChanged(PluginId::NoiseSuppression, true);
+
+    for (IPluginInterface* plugin : std::as_const(m_plugins))
+        if (plugin->isFunctionEnabled()) plugin->slotForceUpdateDeviceValue();
+}
+
+void AudioPluginCoordinator::onUpdateAutoEnableAiNs(bool enable)
+{
+    const AutoLogger trace("AudioPluginCoordinator::onUpdateAutoEnableAiNs");
+    IPluginInterface* const suppression = noiseSuppression();
+    if (!suppression) return;
+    for (const AudioInputInfo& input : CSceneManager::singleton()->getSceneList()) {
+        if (!isMakerAudioDevice(input.strDeviceId) || !handOver({input.strGraphId, input.strDeviceId}) ||
+            !suppression->setForeceOpenModeOnOff(enable))
+            continue;
+        suppression->slotForceUpdateDeviceValue();
+        onPlugInStateChanged(PluginId::NoiseSuppression, enable);
+    }
+    emit pluginsBorrowed();
+}
+
+void AudioPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)
+{
+    if (dllId == PluginId::NoiseSuppression && !m_source.deviceId.isEmpty())
+        CSceneManager::singleton()->setAudioDeviceNoiseRemoval(m_source.isDefault(), m_source.graphId,
+                                                               m_source.deviceId, on);
+}
+
+IPluginInterface* AudioPluginCoordinator::noiseSuppression() const
+{
+    const auto found =
+        std::ranges::find(m_plugins, PluginId::NoiseSuppression, &IPluginInterface::getPluginGuid);
+    return found == m_plugins.end() ? nullptr : *found;
+}

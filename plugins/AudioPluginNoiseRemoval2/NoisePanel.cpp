@@ -1,0 +1,96 @@
+#include "plugins/AudioPluginNoiseRemoval2/NoisePanel.h"
+#include "plugins/AudioPluginNoiseRemoval2/NoiseValues.h"
+#include "plugins/AudioPluginNoiseRemoval2/RtxDetector.h"
+#include "plugins/frame/EffectPanel.h"
+#include "ui/Build.h"
+#include "ui/Desktop.h"
+#include "ui/Endpoints.h"
+#include "ui/Texts.h"
+#include <QLabel>
+#include <QPushButton>
+#include <QRadioButton>
+
+using Build::add;
+
+namespace {
+
+void addEngineChoice(EffectPanel& panel, const RtxDetector& detector)
+{
+    auto* choice = new QWidget;
+    QVBoxLayout* layout = Build::column(choice, {}, 4);
+    const auto addEngine = [&](Noise::Engine engine, const char* objectName, const char* textId) {
+        auto* button = add<QRadioButton>(layout, objectName, "noiseEngine");
+        button->setFocusPolicy(Qt::TabFocus);
+        Texts::bind(button, textId);
+        QObject::connect(button, &QRadioButton::toggled, &panel, [&panel, engine](bool checked) {
+            if (checked) emit panel.valueEdited(Noise::Type, int(engine));
+        });
+        return button;
+    };
+    QRadioButton* ai = addEngine(Noise::Ai, "radioButtonAi", "LAB_QV_AI");
+    QRadioButton* nvidia = addEngine(Noise::Nvidia, "radioButtonNvidia", "LAB_NVIDIA_DENOISER");
+
+    panel.addControl(choice, [=, &detector](const EffectValues& values) {
+        choice->setVisible(detector.support() != RtxSupport::NoCard);
+        choice->setEnabled(values.isOn());
+        nvidia->setEnabled(detector.support() == RtxSupport::Usable);
+        (Noise::engineInUse(values, detector.support()) == Noise::Ai ? ai : nvidia)->setChecked(true);
+    });
+}
+
+QWidget* createSdkPage(RtxDetector& detector)
+{
+    auto* page = new QWidget;
+    QVBoxLayout* layout = Build::column(page, {}, 8);
+    const auto addText = [&](const char* objectName, const char* cssClass, const char* textId) {
+        auto* label = add<QLabel>(layout, objectName, cssClass);
+        label->setWordWrap(true);
+        Texts::bind(label, textId);
+    };
+    addText("labelNvidiaSdkDetail1", "effectDescription", "LAB_SOPPORTS_AI_NOISE");
+    addText("labelNvidiaSdkDetail2", "errorLabel", "LAB_SDK");
+
+    QHBoxLayout* buttons = Build::row(add<QWidget>(layout, {}), {0, 4, 0, 0}, 8);
+    auto* download = add<QPushButton>(buttons, "pushButtonNvidiaSdkDownload", "redBtn");
+    auto* redetect = add<QPushButton>(buttons, "pushButtonNvidiaSdkRedetect", "normalBtn");
+    buttons->addStretch();
+    for (QPushButton* button : {download, redetect}) {
+        button->setFixedHeight(32);
+        button->setAutoDefault(false);
+    }
+
+    const QString address = Endpoints::value("Nvidia/AudioEffectsSdk");
+    Texts::bind(download, "LAB_DOWNLOAD");
+    download->setHidden(address.isEmpty());
+    QObject::connect(download, &QPushButton::clicked, page, [address] { Desktop::openAddress(address); });
+
+    const auto showProgress = [redetect, &detector] {
+        redetect->setEnabled(!detector.isRunning());
+        Texts::bind(redetect, detector.isRunning() ? "LAB_DETECTING" : "LAB_REDETECT");
+    };
+    showProgress();
+    QObject::connect(&detector, &RtxDetector::runningChanged, page, showProgress);
+    QObject::connect(redetect, &QPushButton::clicked, &detector, &RtxDetector::start);
+    return page;
+}
+
+} // namespace
+
+void fillNoisePanel(EffectPanel& panel, RtxDetector& detector)
+{
+    const EffectValues rows(Noise::table);
+    panel.addSwitch(rows.row(Noise::Echo), "LAB_ECHO_CANCELLATION");
+    panel.addNote("LAB_ECHO_CANCELLATION_I");
+    panel.addLine();
+    panel.addSwitch(rows.row(Noise::Enable), "LAB_NOISE_SUPPRESSION");
+    panel.addNote("LAB_NOISE_SUPPRESSION_I");
+    addEngineChoice(panel, detector);
+
+    QWidget* strength = panel.addSlider(rows.row(Noise::Level));
+    QWidget* sdkPage = createSdkPage(detector);
+    panel.addControl(sdkPage, [=, &detector](const EffectValues& values) {
+        strength->setVisible(values.isOn() &&
+                             Noise::engineInUse(values, detector.support()) == Noise::Nvidia);
+        sdkPage->setVisible(detector.support() == RtxSupport::NoSdk);
+    });
+}

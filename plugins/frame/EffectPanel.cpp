@@ -1,0 +1,200 @@
+#include "plugins/frame/EffectPanel.h"
+#include "plugins/frame/PictureTile.h"
+#include "ui/Build.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include "ui/widgets/BYCombobox.h"
+#include <QCheckBox>
+#include <QLabel>
+#include <QLocale>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QSlider>
+
+using Build::add;
+
+namespace {
+
+QLabel* addText(QBoxLayout* layout, const QString& objectName, const char* cssClass, const char* textId)
+{
+    auto* label = add<QLabel>(layout, objectName, cssClass);
+    label->setWordWrap(true);
+    Texts::bind(label, textId);
+    return label;
+}
+
+QString textOf(const EffectValue::Slider& slider, double value)
+{
+    const QLocale locale = [] {
+        QLocale chosen(Texts::language());
+        chosen.setNumberOptions(QLocale::OmitGroupSeparator);
+        return chosen;
+    }();
+    const QString number =
+        slider.inHundredths ? locale.toString(value / 100, 'f', 2) : locale.toString(value);
+    return *slider.unit ? number + ' ' + slider.unit : number;
+}
+
+} // namespace
+
+EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
+{
+    setObjectName("effectFilterWidget");
+    setAttribute(Qt::WA_StyledBackground);
+    setMinimumWidth(260);
+    QVBoxLayout* page = Build::column(this);
+
+    // The right margin aligns the restore icon, not its button, with the controls below.
+    QVBoxLayout* head = Build::column(add<QWidget>(page, "titleBar"), {16, 12, 10, 12}, 4);
+    QHBoxLayout* titleRow = Build::row(add<QWidget>(head, "widgetTitle"), {}, 8);
+    titleRow->addStrut(32); // the title keeps its place where the restore button is hidden
+    titleRow->setStretchFactor(addText(titleRow, "titleLabel", "effectTitle", titleId), 1);
+    m_restore = add<QPushButton>(titleRow, "restoreButton", "groupBtn");
+    m_restore->setIcon(Look::icon("ic_default"));
+    m_restore->setIconSize({20, 20});
+    m_restore->setFixedSize(32, 32);
+    m_restore->setFocusPolicy(Qt::TabFocus);
+    Texts::bindToolTip(m_restore, "LAB_RESTORE_DEFAULT");
+    if (descriptionId) addText(head, "description", "effectDescription", descriptionId);
+    head->addStretch();
+    head->parentWidget()->setMinimumHeight(80); // as with one line of description
+    add<QFrame>(page, "line", "effectLine")->setFixedHeight(1);
+
+    auto* scroll = add<QScrollArea>(page, "scrollArea");
+    page->setStretchFactor(scroll, 1);
+    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setWidgetResizable(true);
+    scroll->setFocusPolicy(Qt::NoFocus);
+    auto* contents = new QWidget;
+    Look::setClass(contents, "Hex272727");
+    scroll->setWidget(contents);
+    m_controls = Build::column(contents, {16, 16, 16, 16}, 16);
+    m_controls->addStretch();
+}
+
+void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
+{
+    auto* control = new QWidget;
+    QHBoxLayout* layout = Build::row(control, {}, 8);
+    layout->setStretchFactor(addText(layout, {}, "effectLabel", labelId), 1);
+    auto* box = add<QCheckBox>(layout, row.key + QStringLiteral("Switch"), "1");
+    box->setFixedSize(40, 22);
+    box->setFocusPolicy(Qt::TabFocus);
+    Texts::onLanguageChange(box, [box, labelId] { box->setAccessibleName(uiText(labelId)); });
+
+    connect(box, &QCheckBox::toggled, this, [this, &row](bool on) { emit valueEdited(row.key, on); });
+    addControl(control,
+               [box, &row](const EffectValues& values) { box->setChecked(values[row.key].toBool()); });
+}
+
+QWidget* EffectPanel::addSlider(const EffectValue& row)
+{
+    auto* control = new QWidget;
+    QVBoxLayout* layout = Build::column(control, {}, 4);
+    QHBoxLayout* caption = Build::row(add<QWidget>(layout, {}), {}, 8);
+    caption->setStretchFactor(addText(caption, {}, "effectLabel", row.slider.labelId), 1);
+    auto* level = add<QLabel>(caption, row.key + QStringLiteral("Level"), "effectDescription");
+
+    const double scale = row.slider.positionsPerUnit;
+    auto* slider = add<QSlider>(layout, row.key + QStringLiteral("Slider"));
+    slider->setOrientation(Qt::Horizontal);
+    slider->setMinimumHeight(24);
+    slider->setRange(qRound(row.min * scale), qRound(row.max * scale));
+    slider->setSingleStep(row.slider.step);
+    slider->setPageStep(10 * row.slider.step);
+    Texts::onLanguageChange(slider, [=, &row] {
+        slider->setAccessibleName(uiText(row.slider.labelId));
+        level->setText(textOf(row.slider, slider->value() / scale));
+    });
+
+    connect(slider, &QSlider::valueChanged, this,
+            [this, &row, scale](int position) { emit valueEdited(row.key, position / scale); });
+    addControl(control, [=, &row](const EffectValues& values) {
+        control->setEnabled(values.isOn());
+        slider->setValue(qRound(values[row.key].toDouble() * scale));
+        level->setText(textOf(row.slider, values[row.key].toDouble()));
+    });
+    return control;
+}
+
+void EffectPanel::addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds)
+{
+    auto* control = new QWidget;
+    QVBoxLayout* layout = Build::column(control, {}, 8);
+    addText(layout, {}, "effectLabel", labelId);
+    auto* list = add<BYCombobox>(layout, row.key + QStringLiteral("List"));
+    list->setFixedHeight(32);
+    list->addItems(QStringList(entryIds.size()));
+    Texts::onLanguageChange(list, [=] {
+        list->setAccessibleName(uiText(labelId));
+        for (int i = 0; i < entryIds.size(); ++i) list->setItemText(i, uiText(entryIds[i]));
+    });
+
+    connect(list, &QComboBox::currentIndexChanged, this,
+            [this, &row](int index) { emit valueEdited(row.key, index); });
+    addControl(control,
+               [list, &row](const EffectValues& values) { list->setCurrentIndex(values.integer(row.key)); });
+}
+
+void EffectPanel::addTiles(const EffectValue& row, const QList<Tile>& tiles, QSize fieldSize,
+                           QSize pictureSize)
+{
+    constexpr int Columns = 3;
+    auto* control = new QWidget;
+    auto* grid = Build::layOut<QGridLayout>(control, {}, 16);
+    grid->setVerticalSpacing(8);
+    for (int column = 0; column < Columns; ++column) grid->setColumnStretch(column, 1);
+
+    for (int i = 0; i < tiles.size(); ++i) {
+        const QVariant value = tiles[i].value;
+        auto* tile = new PictureTile(fieldSize, control);
+        tile->setObjectName(row.key + QStringLiteral("Tile") + value.toString());
+        tile->setIcon(tiles[i].picture);
+        tile->setIconSize(pictureSize);
+        Texts::bind(tile, tiles[i].textId);
+        Texts::bindToolTip(tile, tiles[i].textId);
+        grid->addWidget(tile, i / Columns, i % Columns);
+
+        connect(tile, &PictureTile::toggled, this, [this, &row, value](bool checked) {
+            if (checked) emit valueEdited(row.key, value);
+        });
+        m_views << [tile, &row, value](const EffectValues& values) {
+            if (values[row.key] == value) tile->setChecked(true);
+        };
+    }
+    addControl(control);
+}
+
+QWidget* EffectPanel::addNote(const char* textId)
+{
+    auto* control = new QWidget;
+    addText(Build::column(control), {}, "effectDescription", textId);
+    addControl(control);
+    return control;
+}
+
+void EffectPanel::addLine()
+{
+    auto* line = new QFrame;
+    Look::setClass(line, "effectLine");
+    line->setFixedHeight(1);
+    addControl(line);
+}
+
+void EffectPanel::addControl(QWidget* control, std::function<void(const EffectValues&)> show)
+{
+    m_controls->insertWidget(m_controls->count() - 1, control,
+                             control->sizePolicy().expandingDirections().testFlag(Qt::Vertical));
+    if (show) m_views << std::move(show);
+}
+
+void EffectPanel::hideRestoreButton()
+{
+    m_restore->hide();
+}
+
+void EffectPanel::showValues(const EffectValues& values)
+{
+    const QSignalBlocker blocker(this);
+    for (const auto& show : m_views) show(values);
+}

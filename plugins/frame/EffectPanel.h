@@ -1,0 +1,57 @@
+// The page of an effect: a title with a restore button, a description, and a scrolling column of controls.
+//
+//     panel.addSwitch(table[0]);
+//     panel.addSlider(table[1]);
+//     connect(&panel, &EffectPanel::valueEdited, …);
+//
+// The panel holds no values of its own. A control has the object name of its value's key, followed by
+// "Switch", "Slider", "List", or "Tile" and the tile's value.
+#pragma once
+#include "plugins/frame/EffectValues.h"
+#include <QIcon>
+#include <QWidget>
+#include <functional>
+
+class QPushButton;
+class QVBoxLayout;
+
+class VC_API EffectPanel : public QWidget {
+    Q_OBJECT
+
+public:
+    struct Tile {
+        QVariant value;
+        QString textId;
+        QIcon picture;
+    };
+
+    // `descriptionId` may be null.
+    EffectPanel(const char* titleId, const char* descriptionId);
+
+    void addSwitch(const EffectValue& row, const char* labelId = "LAB_FILTER_ENABLE");
+    // Usable while the effect is on. Returns the row with its label.
+    QWidget* addSlider(const EffectValue& row);
+    // A drop-down list; the value is the index of the entry.
+    void addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds);
+    // Rows of three PictureTiles, of which the one with the current value is checked.
+    void addTiles(const EffectValue& row, const QList<Tile>& tiles, QSize fieldSize, QSize pictureSize);
+    // An explanation in quiet type, and a line between sections.
+    QWidget* addNote(const char* textId);
+    void addLine();
+    // A control of the plug-in's own. `show` is called with every new set of values. Controls are stacked in
+    // the order in which they are added; one that expands vertically takes the height that is left.
+    void addControl(QWidget* control, std::function<void(const EffectValues&)> show = {});
+
+    // Moves the controls without emitting valueEdited().
+    void showValues(const EffectValues& values);
+    QPushButton& restoreButton() const { return *m_restore; }
+    void hideRestoreButton();
+
+signals:
+    void valueEdited(const char* key, const QVariant& value);
+
+private:
+    QPushButton* m_restore;
+    QVBoxLayout* m_controls;
+    QList<std::function<void(const EffectValues&)>> m_views;
+};
