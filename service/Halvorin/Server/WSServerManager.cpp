@@ -98,6 +98,7 @@ void WSServerManager::onNewConnection()
 {
     QWebSocket* const socket = m_handshakes.nextPendingConnection();
     if (!socket) return;
+    socket->setParent(this);
     const QString clientId = QUuid::createUuid().toString(QUuid::WithoutBraces);
     m_clients.insert(clientId, {socket});
     Admission::restrict(*socket);

@@ -208,6 +208,7 @@ TEST(Admission, OnlyAnAdmittedPeerOutlastsTheDeadline)
         peer->open(server.serverUrl());
         ASSERT_TRUE(waitFor([&] { return peer->isValid() && server.hasPendingConnections(); }));
         QWebSocket& socket = *server.nextPendingConnection();
+        socket.setParent(&server);
         Admission::restrict(socket, std::chrono::milliseconds(10));
         if (peer == &admitted) Admission::admit(socket);
     }
