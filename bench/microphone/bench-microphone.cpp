@@ -123,8 +123,9 @@ TEST_F(VirtualMicrophone, Click)
             std::async(std::launch::async, [&] { return direct.read(2 * rate), direct.waitForClick(); });
         recorder.read(2 * rate + rate / 5);
         *mixed = Clock::time_point();
-        vc::harness::Process player(
-            {"sh", "-c", "yes | head -c 4800 | pacat --latency-msec=20 -d microphone-feed"});
+        // Not a harness process: its fork would stall the graph just before the click.
+        const std::shared_ptr<FILE> player(
+            popen("yes | head -c 4800 | pacat --latency-msec=20 -d microphone-feed", "r"), pclose);
         const Clock::time_point heard = recorder.waitForClick();
         const double late = milliseconds(heard - mixed->load());
         std::printf("click: %.0f ms after the mixer, %.0f ms after a recording of the real microphone\n",
