@@ -1,6 +1,7 @@
 #include "platform/devices/describe.h"
 #include "platform/devices/capture.h"
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 
 namespace vc::devices {
@@ -19,6 +20,15 @@ Hardware soundCard(const ReportedDevice& device)
     if (card.empty()) return {};
     char folder[PATH_MAX]; // the card's folder is a link
     return realpath(("/sys/class/sound/card" + card).c_str(), folder) ? findHardware(folder) : Hardware{};
+}
+
+// The application recognizes a USB product by this text in its path.
+std::string productPrefix(const Hardware& hardware)
+{
+    char text[32] = "";
+    if (hardware.transport == Transport::Usb)
+        std::snprintf(text, sizeof text, "usb#vid_%04x&pid_%04x#", hardware.vendor, hardware.product);
+    return text;
 }
 
 std::optional<Description> describeCamera(const ReportedDevice& device)
@@ -48,7 +58,7 @@ std::optional<Description> describeMicrophone(const ReportedDevice& device)
     // The server numbers identical USB devices in order of arrival; the port is stable.
     if (result.hardware.transport == Transport::Usb)
         result.interfaceId = result.uniqueId + ":" + property(device, "device.profile.name");
-    result.path = result.interfaceId + "&&" + device.endpoint;
+    result.path = productPrefix(result.hardware) + result.interfaceId + "&&" + device.endpoint;
     return result;
 }
 

@@ -78,6 +78,7 @@ protected:
 
         auto* engineName = new QLabel("Dirac");
         engineName->setObjectName("lbDirac");
+        engineName->setAlignment(Qt::AlignRight);
         panel.addControl(engineName);
     }
 

@@ -56,6 +56,8 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     m_restore->setFocusPolicy(Qt::TabFocus);
     Texts::bindToolTip(m_restore, "LAB_RESTORE_DEFAULT");
     if (descriptionId) addText(head, "description", "effectDescription", descriptionId);
+    head->addStretch();
+    head->parentWidget()->setMinimumHeight(80); // as with one line of description
     add<QFrame>(page, "line", "effectLine")->setFixedHeight(1);
 
     auto* scroll = add<QScrollArea>(page, "scrollArea");

@@ -56,7 +56,7 @@ void PictureTile::paintField(QPainter& painter, const QRect& field) const
         painter.drawRoundedRect(QRectF(field).adjusted(inset, inset, -inset, -inset), Radius - 1, Radius - 1);
     };
     if (isChecked()) outline(isEnabled() ? "chosen" : "chosen-off", 2, 1);
-    if (hasFocus()) outline("text", 1, 3.5);
+    if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange)) outline("text", 1, 3.5);
 }
 
 void PictureTile::paintName(QPainter& painter, const QRect& area) const

@@ -29,7 +29,10 @@ bool SourceBinding::editAudio(std::function<void(AudioParam&)> edit) const
 {
     const auto target = graph.lock();
     if (!target || sourceId < 0) return false;
-    target->post([edit = std::move(edit), sourceId = sourceId](Graph::QvxGraph& api) {
+    // The queue keeps the graph, and so its mutex, alive while the job runs.
+    target->post([edit = std::move(edit), sourceId = sourceId,
+                  &mutex = target->processorMutex()](Graph::QvxGraph& api) {
+        const std::lock_guard lock(mutex);
         const QvxSourceController* const controller = api.getSourceController(sourceId);
         QvxResult result = controller ? NOT_SUPPORTED : UNKNOWN_SOURCE_ID;
         if (const auto* microphone = dynamic_cast<const QvxAudioSourceController*>(controller))

@@ -1,82 +1,20 @@
-// The real plug-in libraries, driven as the host drives them, on the microphone of a running graph.
-#include "Doldraven/Interface/IDllPluginInterface.h"
-#include "Doldraven/Manager/Plugin/PluginHost.h"
-#include "Doldraven/Manager/tests/Studio.h"
-#include "platform/paths/paths.h"
+// What the audio plug-ins show, store and report. audio-effects.cpp measures how they sound.
+#include "plugins/tests/PluginStudio.h"
+#include "ui/Look.h"
 #include <QCheckBox>
 #include <QLabel>
-#include <QPushButton>
-#include <QSlider>
+#include <fstream>
+#include <qvxsdk/qvxsdk.h>
 
 namespace {
 
-const QString voiceId = "1C79770B-82F3-45D1-9A7C-153011EB862B";
-const QString gateId = "F165C273-2931-458F-9F4E-FD00871F3F19";
+using AudioPlugins = PluginStudio;
 
-QString pluginFolder()
-{
-    return QString::fromStdString(vc::paths::program() / "dll");
-}
-
-struct Analytics final : IDllPluginInterface {
-    void sendDllPropertyValue(const QString& event, const QString&, bool on, int, const QString& property,
-                              int) override
-    {
-        events << event + ' ' + property + (on ? " on" : " off");
-    }
-    void sendDllPropertyStringValue(const QString& event, const QString& device, bool on, int value,
-                                    const QString& property, const QString&) override
-    {
-        sendDllPropertyValue(event, device, on, value, property, 0);
-    }
-    QStringList events;
-};
-
-class AudioPlugins : public Studio {
-protected:
-    void SetUp() override
-    {
-        Studio::SetUp();
-        host.load(pluginFolder(), &analytics);
-    }
-
-    // As the audio effect dialog does for a source that was just added.
-    IPluginInterface& bind(const QString& pluginId, const PluginGraph& graph, const QString& deviceId,
-                           int sourceId)
-    {
-        IPluginInterface& plugin = *host.find(pluginId);
-        const auto [root, sub] = DeviceSettingController::pluginPath({}, GraphId::DefaultAudio);
-        plugin.slotDeviceChanged(graph, {}, deviceId, sourceId);
-        plugin.initSettingControllerPath(root, sub);
-        plugin.setCurrentAudioConfig(0);
-        plugin.getMainUiWidget()->setParent(&page);
-        plugin.getMainUiWidget()->setGeometry(page.rect());
-        plugin.getMainUiWidget()->show();
-        uitest::show(page);
-        plugin.slotUpdateUi();
-        plugin.slotForceUpdateDeviceValue();
-        return plugin;
-    }
-
-    IPluginInterface& bindMicrophone(const QString& pluginId)
-    {
-        uitest::require([&] { return defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).nSourceId >= 0; },
-                        "the microphone");
-        const GraphAudioSourceInfo microphone = defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE);
-        return bind(pluginId, scenes->getDefaultMicGraph()->sdkGraph(), microphone.strDeviceId,
-                    microphone.nSourceId);
-    }
-
-    QSlider& slider(const QString& key) const { return uitest::find<QSlider>(page, key + "Slider"); }
-
-    static SettingsGroup stored(const QString& deviceId, const char* path)
-    {
-        return SettingsGroup("Global/DefaultAudioGraph/Audio").child(deviceId).group(path);
-    }
-
-    PluginHost host;
-    Analytics analytics;
-    QWidget page;
+// Counts the SDK writes that a plug-in asks for.
+struct CountingGraph final : IPluginGraph {
+    QvxGraph& api() override { throw std::logic_error("Audio effects are applied on the worker"); }
+    void post(std::function<void(QvxGraph&)>) override { ++jobs; }
+    int jobs = 0;
 };
 
 TEST_F(AudioPlugins, AValueIsHeardAndReturnsAfterARebuild)
@@ -98,7 +36,36 @@ TEST_F(AudioPlugins, AValueIsHeardAndReturnsAfterARebuild)
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -9));
     uitest::click(page, "restoreButton");
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
-    EXPECT_EQ(analytics.events, QStringList{"VoiceEffect AudioEffectEnable on"});
+    EXPECT_EQ(analytics.events, QStringList{"VoiceEffect AudioEffectEnable on 1"});
+}
+
+TEST_F(AudioPlugins, AnEffectDoesNotUndoAMute)
+{
+    using namespace QVXSDK::Source;
+    start();
+    bindMicrophone(voiceId);
+    operate({"OnOffSwitch"});
+    CGraphManager& graph = *scenes->getDefaultMicGraph();
+    const GraphAudioSourceInfo microphone = defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE);
+    const auto& controller = dynamic_cast<const Controller::QvxAudioSourceController&>(
+        *graph.sdkGraph()->api().getSourceController(microphone.nSourceId));
+
+    for (int round = 0; round < 200; ++round) {
+        const bool mute = round % 2;
+        for (int gain = 1; gain <= 10; ++gain) slider("Amplify").setValue(gain);
+        for (const bool state : {mute, !mute, mute}) graph.setAudioMute(microphone.strDeviceId, state);
+        SdkGraph::waitForAll();
+        Processor::QvxAudioProcessorParam param;
+        ASSERT_EQ(controller.getAudioProcessorParam(param), QVXSDK::SUCCESS);
+        ASSERT_EQ(static_cast<const Processor::Audio::QvxAudioVolumeProcessor*>(
+                      param.getProcessor(Processor::VOLUME))
+                      ->mute,
+                  mute);
+        ASSERT_EQ(static_cast<const Processor::Audio::QvxAudioAmplifyProcessor*>(
+                      param.getProcessor(Processor::AMPLIFY))
+                      ->amplify,
+                  10);
+    }
 }
 
 TEST_F(AudioPlugins, KeepValuesForEachSourceAndConfiguration)
@@ -110,7 +77,9 @@ TEST_F(AudioPlugins, KeepValuesForEachSourceAndConfiguration)
     EXPECT_EQ(stored(a, "NoiseGate/0000").get("VgAttack", 0.0), 1.16);
 
     stored(b, "NoiseGate/0000").set("VgRelease", 99999);
+    gate.slotUpdateTempValue();
     bind(gateId, {}, b, 1);
+    gate.slotRestoreLastValue();
     EXPECT_FALSE(slider("VgAttack").isEnabled());
     EXPECT_EQ(slider("VgAttack").value(), 100);
     EXPECT_EQ(uitest::find<QLabel>(page, "VgReleaseLevel").text(), "2000 ms");
@@ -138,15 +107,152 @@ TEST_F(AudioPlugins, KeepValuesForEachSourceAndConfiguration)
     EXPECT_EQ(SettingsGroup("Global/DefaultAudioGraph/Audio").children(), (QStringList{a, b}));
 }
 
+TEST_F(AudioPlugins, ANewSourceCostsOneWriteAndNoEvent)
+{
+    stored("microphone", "").set("DeviceName", "Castelle MIC 195");
+    stored("microphone", "Compressor/0000").set("OnOff", true);
+    stored("microphone", "Eq/0000").set("EqIndex", 2);
+    for (IPluginInterface* plugin : host.plugins(IPluginInterface::Audio)) {
+        const auto graph = std::make_shared<CountingGraph>();
+        bind(plugin->getPluginGuid(), graph, "microphone", 0);
+        EXPECT_EQ(graph->jobs, 1) << plugin->getName().toStdString();
+    }
+    EXPECT_EQ(analytics.events, QStringList());
+    EXPECT_EQ(stored("microphone", "").children(), (QStringList{"Compressor", "Eq"}));
+}
+
+TEST_F(AudioPlugins, AnEqualizerPresetTurnsIntoTheManualCurve)
+{
+    const SettingsGroup values = stored("microphone", "Eq/0000");
+    values.set("EqIndex", -3);
+    values.set("EqValue0", 77);
+    bind(equalizerId, {}, "microphone", 0);
+    const auto& list = uitest::find<QComboBox>(page, "EqIndexList");
+    EXPECT_EQ(list.currentText(), "Manual");
+    EXPECT_EQ(slider("EqValue0").value(), 77);
+    operate({"EqIndexList", 2});
+    EXPECT_EQ(slider("EqValue0").value(), -100);
+    EXPECT_EQ(values.get("EqValue0", 0), 77);
+
+    // The curve follows a drag at once, the list when the handle is released.
+    QSlider& band = slider("EqValue4");
+    QWidget& unit = uitest::find(page, "widgetDraw");
+    const auto curveHeight = [&] {
+        const QImage image = unit.grab().toImage();
+        int y = 0;
+        while (y < image.height() && image.pixelColor(band.x(), y) != Look::color("chosen")) ++y;
+        return image.height() - y;
+    };
+    const int before = curveHeight();
+    const QPoint top(band.width() / 2, 0);
+    QTest::mousePress(&band, Qt::LeftButton, {}, band.rect().center());
+    QTest::mouseMove(&band, top);
+    EXPECT_GT(curveHeight(), before + band.height() / 5);
+    EXPECT_EQ(list.currentIndex(), 2);
+    uitest::screenshot(page, "effect-EQ-dragged");
+    QTest::mouseRelease(&band, Qt::LeftButton, {}, top);
+    EXPECT_EQ(list.currentText(), "Manual");
+    EXPECT_EQ(values.get("EqIndex", 0), 8);
+    EXPECT_EQ(values.get("EqValue0", 0), -100);
+    EXPECT_EQ(values.get("EqValue4", 0), 120);
+
+    // From then on every step counts.
+    QTest::mousePress(&band, Qt::LeftButton, {}, top + QPoint(0, 6));
+    QTest::mouseMove(&band, {top.x(), band.height()});
+    EXPECT_EQ(values.get("EqValue4", 0), -120);
+    QTest::mouseRelease(&band, Qt::LeftButton, {}, {top.x(), band.height()});
+    EXPECT_EQ(analytics.events, (QStringList{"Eq EqPreset on 2", "Eq EqPreset on 8"}));
+}
+
+TEST_F(AudioPlugins, TheEqualizerReportsADepartureFromAPresetAsAMap)
+{
+    IPluginInterface& equalizer = bind(equalizerId, {}, "microphone", 0);
+    EXPECT_TRUE(equalizer.slotUpdateAudioConfigAllParamters("0001", {{"EqIndex", 1}}));
+    equalizer.setCurrentAudioConfig(1);
+    equalizer.slotUpdateUi();
+    const QSignalSpy reported(&equalizer, &IPluginInterface::onEqValueChanged);
+    QTest::keyClick(&slider("EqValue9"), Qt::Key_Up);
+    EXPECT_EQ(stored("microphone", "Eq/0001").get("EqIndex", 0), 1);
+    operate({"EqIndexList", 1});
+    ASSERT_EQ(reported.size(), 1);
+    const QVariantMap properties = reported[0][0].toMap();
+    EXPECT_EQ(properties.size(), 11);
+    EXPECT_EQ(properties["EqIndex"], 8);
+    EXPECT_EQ(properties["EqValue1"], -30);
+    EXPECT_EQ(properties["EqValue9"], -19);
+    EXPECT_EQ(reported[0][1], "0001");
+}
+
+TEST_F(AudioPlugins, ScenariosAreOfferedForOneMicrophoneModel)
+{
+    // The temporary folder stands in for the device's folder in sysfs.
+    std::ofstream(folder.filePath("idVendor").toStdString()) << "3a9f\n";
+    std::ofstream(folder.filePath("idProduct").toStdString()) << "e4c7\n";
+    sound.plugMicrophone("usb", "USB Audio", "sysfs.path=/.." + folder.path().toStdString());
+    start();
+    IPluginInterface& dirac = bindMicrophone(diracId);
+    EXPECT_FALSE(dirac.isFunctionEnabled());
+    EXPECT_FALSE(dirac.slotUpdateAudioConfigAllParamters("0000", {}));
+
+    QString usb;
+    ASSERT_TRUE(uitest::waitFor([&] {
+        for (const AudioDeviceInfo& device : DeviceManager::singleton()->getAudioDeviceList())
+            if (device.strName == "USB Audio") usb = device.strId;
+        return !usb.isEmpty();
+    }));
+    CGraphManager& graph = *scenes->getDefaultMicGraph();
+    graph.addAudioDeviceToGraph(usb);
+    ASSERT_TRUE(uitest::waitFor([&] { return graph.audioSources()[usb].nSourceId >= 0; }));
+    EXPECT_TRUE(bind(diracId, {}, usb, 0).isFunctionEnabled());
+    sound.unplug("usb");
+
+    stored("named", "").set("DeviceName", "Microphone (castelle mic 195)");
+    EXPECT_TRUE(bind(diracId, {}, "named", 0).isFunctionEnabled());
+}
+
+TEST_F(AudioPlugins, AScenarioIsStoredUnlessItDepartsFromAPreset)
+{
+    stored("microphone", "").set("DeviceName", "Castelle MIC 195");
+    stored("microphone", "Dirac/0000").set("DiracIndex", 9);
+    IPluginInterface& dirac = bind(diracId, {}, "microphone", 0);
+    const auto tile = [&](int index) -> auto&
+    {
+        return uitest::find<QAbstractButton>(page, "DiracIndexTile" + QString::number(index));
+    };
+    EXPECT_TRUE(tile(0).isChecked());
+    QTest::mouseClick(&tile(2), Qt::RightButton);
+    uitest::drag(tile(3), {5, 5}, {-50, -50});
+    uitest::click(tile(3));
+    EXPECT_EQ(stored("microphone", "Dirac/0000").get("DiracIndex", -1), 3);
+    EXPECT_EQ(analytics.events, QStringList{"Dirac DiracAudioType on 3"});
+
+    const QSignalSpy reported(&dirac, &IPluginInterface::onAudioValueChanged);
+    for (const int preset : {1, 2}) {
+        EXPECT_TRUE(dirac.slotUpdateAudioConfigAllParamters("000" + QString::number(preset), {}));
+        dirac.setCurrentAudioConfig(preset);
+        dirac.slotUpdateUi();
+        uitest::click(tile(0));
+        uitest::click(tile(1));
+    }
+    EXPECT_EQ(reported, (QList<QVariantList>{{"DiracIndex", 1, "0001"}, {"DiracIndex", 0, "0002"}}));
+    EXPECT_EQ(stored("microphone", "Dirac/0001").get("DiracIndex", -1), 0);
+    EXPECT_EQ(stored("microphone", "Dirac/0002").get("DiracIndex", -1), 1);
+}
+
 TEST_F(AudioPlugins, EveryPanelIsComplete)
 {
-    page.resize(300, 520);
     for (IPluginInterface* plugin : host.plugins(IPluginInterface::Audio)) {
+        SCOPED_TRACE(plugin->getName().toStdString());
         QWidget& panel = *bind(plugin->getPluginGuid(), {}, "microphone", 0).getMainUiWidget();
-        if (auto* box = panel.findChild<QCheckBox*>(); box && box->isVisible()) uitest::click(*box);
-        EXPECT_FALSE(uitest::visibleText(panel).contains("LAB_")) << plugin->getName().toStdString();
+        if (auto* box = panel.findChild<QCheckBox*>(); box && box->isVisible()) {
+            uitest::screenshot(panel, "effect-" + plugin->getName() + "-off");
+            uitest::click(*box);
+        }
+        QString texts = uitest::visibleText(panel);
+        for (const QComboBox* list : panel.findChildren<QComboBox*>())
+            for (int i = 0; i < list->count(); ++i) texts += list->itemText(i);
+        EXPECT_FALSE(texts.contains("LAB_")) << texts.toStdString();
         uitest::screenshot(panel, "effect-" + plugin->getName());
-        panel.hide();
     }
 }
 

@@ -231,6 +231,7 @@ void AudioSources::applyVolume(const QString& deviceId)
     const auto* const controller = sourceId < 0 ? nullptr : m_graph->api().getSourceController(sourceId);
     if (!controller) return;
     const QvxAudioVolumeProcessor volume = storedVolume(m_settings.audio(deviceId));
+    const std::lock_guard lock(m_graph->processorMutex());
     const QvxResult result = controller->mType == SOURCE_TYPE_DESKTOP_AUDIO
                                  ? setVolume<Controller::QvxDesktopAudioSourceController>(*controller, volume)
                                  : setVolume<Controller::QvxAudioSourceController>(*controller, volume);
