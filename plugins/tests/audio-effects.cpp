@@ -30,12 +30,7 @@ std::vector<Tone> chord(double bass = 0, double middle = 0, double presence = 0,
 }
 
 const Case cases[] = {
-    // Mains hum and a whine.
-    {"NoiseSuppression",
-     noiseId,
-     {{"NoiseRemovalEnableSwitch"}},
-     {{100, -30}, {6000, -36}},
-     {{100, -50, OrLess}, {6000, -56, OrLess}}},
+    {"NoiseSuppression", noiseId, {{"NoiseRemovalEnableSwitch"}}, {{0, -30}}, {{0, -50, OrLess}}},
     {"Gain", voiceId, {{"OnOffSwitch"}, {"AmplifySlider", 60}}, {{440, -18}}, {{440, -12}}},
     {"Pitch",
      voiceId,

@@ -1,5 +1,5 @@
 // The real plug-in and its probe on simulated machines. The stand-in for NVIDIA's engine attenuates by its
-// strength, so a level tells which engine runs.
+// strength while the AI engine lets a high tone pass, so a level tells which engine runs.
 #include "plugins/tests/PluginStudio.h"
 #include "tests/nvidia/machine.h"
 #include <QPushButton>
@@ -47,7 +47,7 @@ protected:
         return uitest::find<QRadioButton>(page, QString("radioButton") + engine);
     }
     // Only the indicator and the text take clicks.
-    void choose(const char* engine) const { QTest::mouseClick(&radio(engine), Qt::LeftButton, {}, {10, 14}); }
+    void choose(const char* engine) const { QTest::mouseClick(&radio(engine), Qt::LeftButton, {}, {10, 12}); }
     bool isShown(const char* name) const { return uitest::find(page, name).isVisible(); }
 };
 
@@ -93,7 +93,7 @@ TEST_F(NoisePanel, RedetectsAfterAnInstallationAndSwitchesEngines)
 {
     const NvidiaMachine machine(rtx4070);
     machine.remove(NvidiaMachine::audioModel);
-    const auto hum = sound.play("microphone-feed", 100, -30);
+    const auto tone = sound.play("microphone-feed", 6000, -30);
     start();
     load();
     bindMicrophone(noiseId);
@@ -109,8 +109,8 @@ TEST_F(NoisePanel, RedetectsAfterAnInstallationAndSwitchesEngines)
 
     uitest::click(page, "NoiseRemovalEnableSwitch");
     choose("Nvidia");
-    slider("NvidiaSuppressLevel").setValue(50);
-    EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -36));
+    slider("NvidiaSuppressLevel").setValue(75);
+    EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -42));
     uitest::click(page, "EchoCancellationEnableSwitch");
     uitest::click(page, "restoreButton");
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -30));
@@ -126,14 +126,14 @@ TEST_F(NoisePanel, ASourceRestoredBeforeTheProbeEndsGetsItsEngineAfterwards)
 {
     const NvidiaMachine machine(rtx4070);
     machine.write(NvidiaMachine::audioModel, "hang");
-    const auto hum = sound.play("microphone-feed", 100, -30);
+    const auto tone = sound.play("microphone-feed", 6000, -30);
     start();
     ASSERT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -30));
     const SettingsGroup values =
         stored(defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).strDeviceId, "NoiseRemoval/0000");
     values.set("NoiseRemovalEnable", true);
     values.set("NoiseRemovalType", 1);
-    values.set("NvidiaSuppressLevel", 50);
+    values.set("NvidiaSuppressLevel", 75);
 
     load();
     bindMicrophone(noiseId);
@@ -141,7 +141,7 @@ TEST_F(NoisePanel, ASourceRestoredBeforeTheProbeEndsGetsItsEngineAfterwards)
     EXPECT_TRUE(radio("Ai").isChecked());
     bind(noiseId, {}, "another microphone", 1);
     machine.write(NvidiaMachine::audioModel, "model");
-    EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -36));
+    EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -42));
 }
 
 TEST_F(NoisePanel, OnlyAClickCountsAsSwitchedOffByHand)
