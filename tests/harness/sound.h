@@ -22,8 +22,8 @@ public:
     explicit Sound(Where where = own);
     ~Sound();
 
-    // Plays until the object ends. `level`: peak in dB of full scale. 0 Hz is white noise as loud as that
-    // tone.
+    // Plays until the object ends. `level`: peak in dB of full scale.
+    // 0 Hz plays the noise of a fan, as loud as such a tone.
     class Tone {
     public:
         Tone(const std::string& server, const std::string& sink, double hz, double level);
