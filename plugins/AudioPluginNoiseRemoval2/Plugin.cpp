@@ -14,7 +14,7 @@ constexpr char ManualDisable[] = "ManualDisableNs";
 
 const EffectDescription effect{"3f53768b-1bbb-45e0-81ff-a50116dd1f9b",
                                "LAB_NOISE_SUPPRESSION",
-                               nullptr,
+                               "LAB_NOISE_REMOVAL_I",
                                "NoiseRemoval",
                                "NoiseRemovalEnable",
                                Noise::table,

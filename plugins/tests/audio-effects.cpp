@@ -30,6 +30,7 @@ std::vector<Tone> chord(double bass = 0, double middle = 0, double presence = 0,
 }
 
 const Case cases[] = {
+    {"NoiseSuppression", noiseId, {{"NoiseRemovalEnableSwitch"}}, {{0, -30}}, {{0, -50, OrLess}}},
     {"Gain", voiceId, {{"OnOffSwitch"}, {"AmplifySlider", 60}}, {{440, -18}}, {{440, -12}}},
     {"Pitch",
      voiceId,

@@ -1,7 +1,9 @@
 // What the audio plug-ins show, store and report. audio-effects.cpp measures how they sound.
+#include "platform/log/log.h"
 #include "plugins/tests/PluginStudio.h"
 #include "ui/Look.h"
 #include <QCheckBox>
+#include <QDir>
 #include <QLabel>
 #include <fstream>
 #include <qvxsdk/qvxsdk.h>
@@ -37,6 +39,88 @@ TEST_F(AudioPlugins, AValueIsHeardAndReturnsAfterARebuild)
     uitest::click(page, "restoreButton");
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
     EXPECT_EQ(analytics.events, QStringList{"VoiceEffect AudioEffectEnable on 1"});
+}
+
+TEST_F(AudioPlugins, AFailedWriteIsLoggedAndItsValueAppliedLater)
+{
+    const auto tone = sound.play("microphone-feed", 440, -18);
+    start();
+    ASSERT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
+    constexpr int RemovedSource = 999;
+    bind(voiceId, scenes->getDefaultMicGraph()->sdkGraph(),
+         defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).strDeviceId, RemovedSource);
+    operate({"OnOffSwitch"});
+    SdkGraph::waitForAll();
+
+    ASSERT_TRUE(vc::log::start({.root = folder.path().toStdString()}));
+    const QDir logs(QString::fromStdString(vc::log::folder()));
+    operate({"AmplifySlider", 60});
+    SdkGraph::waitForAll();
+    vc::log::stop();
+    QFile log(logs.filePath(logs.entryList({"*.log"}, QDir::Files).value(0)));
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(log.readAll().contains("Cannot change the audio effects of source 999"));
+
+    bindMicrophone(voiceId);
+    EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -12));
+}
+
+TEST_F(AudioPlugins, EchoCancellationRemovesOnlyWhatTheSpeakerPlays)
+{
+    const auto echo = sound.play("microphone-feed", 440, -18);
+    auto playback = sound.play("speaker", 440, -18);
+    start();
+    bindMicrophone(noiseId);
+    ASSERT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
+
+    operate({"EchoCancellationEnableSwitch"});
+    const QString microphone = defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).strDeviceId;
+    int quietReadings = 0; // in a row, so that a dropout does not count
+    QObject receiver;
+    QObject::connect(scenes, &CSceneManager::audioLevels, &receiver,
+                     [&](const QString&, const QString& deviceId, const QList<double>& levels) {
+                         if (deviceId == microphone)
+                             quietReadings = levels.value(0) < -36 ? quietReadings + 1 : 0;
+                     });
+    EXPECT_TRUE(uitest::waitFor([&] { return quietReadings >= 5; }));
+
+    playback.reset();
+    EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
+}
+
+// The plug-ins' tables repeat these ranges.
+TEST_F(AudioPlugins, SlidersSpanTheRangesOfTheSdk)
+{
+    using namespace QVXSDK::Source::Processor::Audio;
+    const auto expectRange = [&]<class T>(const char* key, void (*getRange)(QVXSDK::QvxSettingRange<T>&),
+                                          int positionsPerUnit = 1) {
+        QVXSDK::QvxSettingRange<T> range;
+        getRange(range);
+        EXPECT_EQ(slider(key).minimum(), qRound(double(range.mMin) * positionsPerUnit)) << key;
+        EXPECT_EQ(slider(key).maximum(), qRound(double(range.mMax) * positionsPerUnit)) << key;
+    };
+    for (const char* id : {compressorId, deEsserId, gateId, noiseId, reverbId, voiceId})
+        bind(id, {}, "microphone", 0);
+
+    expectRange("Threshold", QvxCompressorAudioProcessor::getThresholdRange);
+    expectRange("Attack", QvxCompressorAudioProcessor::getAttackTimeRange);
+    expectRange("Release", QvxCompressorAudioProcessor::getReleaseTimeRange);
+    expectRange("Output", QvxCompressorAudioProcessor::getOutputGainRange);
+    expectRange("DeThreshold", QvxAudioDeEsserProcessor::getThresholdRange);
+    expectRange("DeRange", QvxAudioDeEsserProcessor::getRangeRange);
+    expectRange("DeFrequency", QvxAudioDeEsserProcessor::getFrequencyRange);
+    expectRange("VgThreshold", QvxNoiseGateAudioProcessor::getThresholdRange);
+    expectRange("VgRange", QvxNoiseGateAudioProcessor::getRangeRange);
+    expectRange("VgRatio", QvxNoiseGateAudioProcessor::getRatioRange);
+    expectRange("VgAttack", QvxNoiseGateAudioProcessor::getAttackTimeRange, 100);
+    expectRange("VgRelease", QvxNoiseGateAudioProcessor::getReleaseTimeRange);
+    expectRange("NvidiaSuppressLevel", QvxAudioNVIDIAMaxineNoiseSupprProcessor::getIntensityRange);
+    expectRange("RoomSize", QvxAudioReverbProcessor::getRoomSizeRange, 100);
+    expectRange("Damp", QvxAudioReverbProcessor::getDampRange, 100);
+    expectRange("Wet", QvxAudioReverbProcessor::getWetRange, 100);
+    expectRange("Dry", QvxAudioReverbProcessor::getDryRange, 100);
+    expectRange("Pitch", QvxAudioPitchProcessor::getSemitoneRange);
+    expectRange("Amplify", QvxAudioAmplifyProcessor::getAmplifyRange);
 }
 
 TEST_F(AudioPlugins, AnEffectDoesNotUndoAMute)

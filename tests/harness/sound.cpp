@@ -5,6 +5,7 @@
 #include <fstream>
 #include <pulse/error.h>
 #include <pulse/simple.h>
+#include <random>
 #include <sstream>
 #include <stdexcept>
 #include <unistd.h>
@@ -51,10 +52,17 @@ Sound::Tone::Tone(const std::string& server, const std::string& sink, double hz,
     m_thread = std::thread([this, hz, level, stream = std::move(stream)] {
         const double amplitude = std::pow(10, level / 20);
         std::vector<float> samples(rate / 100);
+        std::minstd_rand random;
+        // White noise through a one-pole low-pass at 400 Hz, scaled to the power of a sine.
+        constexpr double pole = 0.95;
+        std::normal_distribution<double> white(0, std::sqrt((1 - pole * pole) / 2));
+        double noise = 0;
         for (std::uint64_t at = 0; !m_end; at += samples.size()) {
-            for (std::size_t i = 0; i < samples.size(); ++i)
-                samples[i] = float(amplitude *
-                                   std::sin(2 * std::numbers::pi * std::fmod(hz * double(at + i) / rate, 1)));
+            for (std::size_t i = 0; i < samples.size(); ++i) {
+                noise = pole * noise + white(random);
+                const double phase = 2 * std::numbers::pi * std::fmod(hz * double(at + i) / rate, 1);
+                samples[i] = float(amplitude * (hz > 0 ? std::sin(phase) : noise));
+            }
             if (pa_simple_write(stream->simple, samples.data(), samples.size() * sizeof(float), nullptr) < 0)
                 return;
         }

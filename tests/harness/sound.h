@@ -23,6 +23,7 @@ public:
     ~Sound();
 
     // Plays until the object ends. `level`: peak in dB of full scale.
+    // 0 Hz plays the noise of a fan, as loud as such a tone.
     class Tone {
     public:
         Tone(const std::string& server, const std::string& sink, double hz, double level);

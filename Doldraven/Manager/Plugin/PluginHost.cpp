@@ -38,6 +38,7 @@ IPluginInterface* loadFile(const QFileInfo& file)
     return plugin;
 }
 
+// The system reports only the names of NVIDIA's cards, so the provider and the memory size stay unknown.
 QList<GraphicsAdapter> installedAdapters()
 {
     QList<GraphicsAdapter> adapters;
