@@ -54,7 +54,8 @@ bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
 {
     QStringList activities;
     if (onAir.isStreaming()) activities << uiText("LAB_LIVE_STREAMING");
-    if (onAir.isRecording()) activities << uiText("LAB_RECORD");
+    if (onAir.isRecording() || CSceneManager::singleton()->isAnyDeviceRecording())
+        activities << uiText("LAB_RECORD");
     if (VirtualCameraEventHandler::isVirtualCameraRunning()) activities << uiText("LAB_VIRTUAL_CAMERA");
     if (activities.isEmpty()) return true;
 

@@ -2,8 +2,8 @@
 //
 //   build/alone 120 --fresh with-sound with-display test_bench-window
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
-#include "Doldraven/mainwindow/tests/RunningApp.h"
 #include "platform/settings/settings.h"
 #include "tests/harness/media.h"
 #include <QElapsedTimer>
@@ -11,6 +11,8 @@
 #include <QScreen>
 #include <qvxsdk/qvxsdk.h>
 #include <sys/socket.h>
+
+using namespace journey;
 
 namespace {
 
@@ -33,14 +35,6 @@ double median(std::vector<double> values)
 {
     std::ranges::sort(values);
     return values[values.size() / 2];
-}
-
-// Unlike QTest::qWait, this does not poll.
-void idle(int ms)
-{
-    QEventLoop loop;
-    QTimer::singleShot(ms, Qt::PreciseTimer, &loop, &QEventLoop::quit);
-    loop.exec();
 }
 
 clockid_t displayServerClock()
@@ -68,9 +62,9 @@ Load measureLoad()
         const double gui = milliseconds(CLOCK_THREAD_CPUTIME_ID);
         return Load{gui, milliseconds(CLOCK_PROCESS_CPUTIME_ID) - gui, milliseconds(server)};
     };
-    idle(1000);
+    letRun(1000ms);
     const Load before = read();
-    idle(ms);
+    letRun(ms * 1ms);
     const Load after = read();
     return {(after.window - before.window) * 100 / ms, (after.engine - before.engine) * 100 / ms,
             (after.displayServer - before.displayServer) * 100 / ms};
@@ -106,6 +100,24 @@ TEST(Window, ProcessorTime)
         std::printf("%-10s window %.1f %%, engine %.1f %%, X server %.1f %% of a core\n", name, load.window,
                     load.engine, load.displayServer);
     std::printf("window / engine: %.3f (limit 0.1)\n", live.window / live.engine);
+}
+
+TEST(Window, VoiceMode)
+{
+    const RunningApp app(
+        [] { GlobalSettingController::getInstance()->setCurrentProfile(BUILT_IN_PROFILES[PROFILE_VOICE]); });
+    const MicrophoneTone tone;
+    const Load waiting = measureLoad();
+    startRecording(app);
+    const Load recording = measureLoad();
+    app.window().showMinimized();
+    const Load minimised = measureLoad();
+    app.window().raiseToTop();
+
+    for (const auto& [name, load] :
+         {std::pair("waiting", waiting), {"recording", recording}, {"minimised", minimised}})
+        std::printf("voice mode, %-9s %.1f %% of a core (limit 10), of which the window %.1f %%\n", name,
+                    load.window + load.engine, load.window);
 }
 
 TEST(Window, DragWithALargeStore)
@@ -157,12 +169,12 @@ TEST(Window, SceneSwitch)
 
     std::vector<double> frames;
     for (int i = 0; i < 30; ++i) {
-        idle(150 + i);
+        letRun((150 + i) * 1ms);
         const double start = milliseconds(CLOCK_MONOTONIC);
         app.window().setCurrentSceneBySceneId(ids[i % 2]);
         while (!vc::harness::near(colour(), i % 2 ? 0x0000ff : 0xff0000)) {
             ASSERT_LT(milliseconds(CLOCK_MONOTONIC) - start, 20'000);
-            idle(1);
+            letRun(1ms);
         }
         frames.push_back((milliseconds(CLOCK_MONOTONIC) - start) / frameMs);
     }
@@ -174,7 +186,7 @@ TEST(Window, LoadingTenScenes)
 {
     const RunningApp app(useFullSize);
     addScenes(app, 10);
-    idle(500);
+    letRun(500ms);
 
     QElapsedTimer total, gap;
     qint64 longestGap = 0;
@@ -187,7 +199,7 @@ TEST(Window, LoadingTenScenes)
     app.window().loadSceneSetting([&] { loop.quit(); });
     loop.exec();
     const qint64 loadMs = total.elapsed();
-    idle(200);
+    letRun(200ms);
     std::printf("ten scenes load in %lld ms; longest gap in the event loop %lld ms (limit 100)\n", loadMs,
                 longestGap);
 }

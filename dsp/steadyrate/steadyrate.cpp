@@ -79,16 +79,20 @@ void SteadyRate::start(std::int64_t time)
 SteadyRate::Sound SteadyRate::process(std::span<const float> samples, std::int64_t arrival)
 {
     const auto timeOf = [this](double frames) { return std::int64_t(frames * second / mRate); };
-    const std::int64_t duration = timeOf(double(samples.size() / mChannels));
+    const std::size_t frames = samples.size() / mChannels;
+    const std::int64_t duration = timeOf(double(frames));
     bool jumped = false;
     if (mStarted) {
         const double waiting = double(mInput.size() / mChannels) - mPosition;
         const std::int64_t lateness = arrival - (mStart + timeOf(double(mFrames) + waiting));
         // Played in full, the burst would put all later audio behind the video for minutes.
-        if (arrival - mFirstArrival < settlingTime && lateness < -duration * 3 / 4)
-            return {arrival, false, {}};
-        jumped = isLost(lateness, arrival, duration);
-        if (!jumped) followClock(lateness, duration);
+        if (arrival - mFirstArrival < settlingTime && lateness < -goodEnough) {
+            const auto early = std::size_t(double(-lateness) * mRate / second);
+            samples = samples.subspan(std::min(early, frames) * mChannels);
+        } else {
+            jumped = isLost(lateness, arrival, duration);
+            if (!jumped) followClock(lateness, duration);
+        }
     }
     if (!mStarted) mFirstArrival = arrival;
     if (!mStarted || jumped) start(arrival);

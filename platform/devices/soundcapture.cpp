@@ -39,7 +39,7 @@ struct SoundCapture::State {
 bool SoundCapture::State::openStream()
 {
     const pa_channel_map map = channelMap(format.channels);
-    stream.reset(pa_stream_new(context.get(), "Capture card", &format, &map));
+    stream.reset(pa_stream_new(context.get(), "Audio capture", &format, &map));
     if (!stream) return false;
     pa_stream_set_state_callback(
         stream.get(),
@@ -68,10 +68,11 @@ void SoundCapture::State::read()
     }
 }
 
-SoundCapture::SoundCapture(const std::string& endpoint, int sampleRate, int channels, Receiver receiver,
-                           std::function<void()> onLost)
+SoundCapture::SoundCapture(const std::string& endpoint, SampleType type, int sampleRate, int channels,
+                           Receiver receiver, std::function<void()> onLost)
     : state_(new State{endpoint,
-                       {PA_SAMPLE_S16LE, unsigned(sampleRate), std::uint8_t(channels)},
+                       {type == Int16 ? PA_SAMPLE_S16LE : PA_SAMPLE_FLOAT32LE, unsigned(sampleRate),
+                        std::uint8_t(channels)},
                        std::move(receiver),
                        std::move(onLost)})
 {

@@ -1,7 +1,7 @@
-// Captures interleaved 16-bit little-endian samples from one endpoint of the sound server. They are bit-exact
-// when the endpoint has this rate and channel count and its volume is 100 %.
+// Captures interleaved little-endian samples from one endpoint of the sound server. They are bit-exact when
+// the endpoint has this format and its volume is 100 %.
 //
-//     const SoundCapture capture(endpoint, 48000, 2, [](auto bytes, auto backlog) { … }, [] { /* lost */ });
+//     const SoundCapture capture(endpoint, SoundCapture::Int16, 48000, 2, onBytes, onLost);
 //
 // The callbacks run on a thread of the capture's own, and no longer once the destructor has returned.
 #pragma once
@@ -17,6 +17,7 @@ namespace vc::devices {
 
 class VC_API SoundCapture {
 public:
+    enum SampleType { Int16, Float32 };
     static constexpr std::chrono::milliseconds period{10};
     // `backlog` is the duration of the samples that have arrived after these.
     using Receiver =
@@ -25,8 +26,8 @@ public:
     // Does not wait for the server. `onLost` reports that the endpoint is missing, or that it or the server
     // has gone; the capture never moves to another endpoint. Throws std::runtime_error for an empty endpoint
     // and when no connection can be attempted.
-    SoundCapture(const std::string& endpoint, int sampleRate, int channels, Receiver receiver,
-                 std::function<void()> onLost);
+    SoundCapture(const std::string& endpoint, SampleType type, int sampleRate, int channels,
+                 Receiver receiver, std::function<void()> onLost);
     ~SoundCapture();
 
 private:

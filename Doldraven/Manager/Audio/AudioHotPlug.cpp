@@ -11,14 +11,6 @@ namespace {
 constexpr auto SiblingTimeout = 3s;
 constexpr auto RetryInterval = 3s;
 
-// Empty when the default input is the monitor of an output, as on a computer without a microphone.
-QString defaultInputId()
-{
-    for (const AudioDeviceInfo& input : DeviceManager::singleton()->getAudioDeviceList())
-        if (input.bIsDefault) return input.strId;
-    return {};
-}
-
 void endRelinking(const GraphAudioSourceInfo& record)
 {
     if (!record.bIsCopySource) DeviceManager::singleton()->setAudioRelinkDevice(record.strDeviceId, {});
@@ -27,14 +19,12 @@ void endRelinking(const GraphAudioSourceInfo& record)
 } // namespace
 
 AudioHotPlug::AudioHotPlug(AudioSources& sources, const SourceCallbacks& callbacks)
-    : m_sources(sources), m_defaultSpeaker(AudioSources::attachedIdOf(DefaultSpeakerId)),
-      m_defaultInput(defaultInputId())
+    : m_sources(sources), m_defaultSpeaker(AudioSources::attachedIdOf(DefaultSpeakerId))
 {
     const DeviceManager* const devices = DeviceManager::singleton();
     connect(devices, &DeviceManager::deviceChange_AfterDeviceControllerInit, this,
             &AudioHotPlug::onDeviceChanged);
     connect(devices, &DeviceManager::signalDeviceChanged, this, &AudioHotPlug::followDefaultSpeaker);
-    connect(devices, &DeviceManager::signalDeviceChanged, this, &AudioHotPlug::stayOnChosenInput);
     connect(devices, &DeviceManager::sourceStateChange, this, &AudioHotPlug::followInputSignal);
     connect(&callbacks, &SourceCallbacks::sourceLost, this, &AudioHotPlug::onSourceLost,
             Qt::QueuedConnection);
@@ -127,19 +117,6 @@ void AudioHotPlug::followDefaultSpeaker()
 {
     const QString current = AudioSources::attachedIdOf(DefaultSpeakerId);
     if (std::exchange(m_defaultSpeaker, current) != current) m_sources.reopen(DefaultSpeakerId);
-}
-
-// PulseAudio moves every stream on the default input to a new default, even one that asked for its device by
-// name. That would put a microphone on air that the user never chose here.
-void AudioHotPlug::stayOnChosenInput()
-{
-    const QString former = std::exchange(m_defaultInput, defaultInputId());
-    if (former == m_defaultInput) return;
-    for (const GraphAudioSourceInfo& record : m_sources.records().values()) {
-        const bool moved = former.isEmpty() ? record.nSourceType == GRAPH_SOURCE_DESKTOP_AUDIO
-                                            : record.strDeviceId == former;
-        if (moved && !record.bBuildFail && !record.bIsCopySource) m_sources.reopen(record.strDeviceId);
-    }
 }
 
 // Compares with the format that would be chosen, not with the signal, which the device may not offer.

@@ -26,13 +26,11 @@ private:
     void onOpened(const GraphAudioSourceInfo& record);
     void onSourceLost(int sourceId);
     void followDefaultSpeaker();
-    void stayOnChosenInput();
     void followInputSignal(const QString& videoDeviceId);
     void retryFailedSources();
 
     AudioSources& m_sources;
     std::map<QString, QTimer> m_siblingTimeouts; // by the id of a regular endpoint that has returned alone
     QString m_defaultSpeaker;
-    QString m_defaultInput;
     QTimer m_retryTimer;
 };

@@ -1,5 +1,17 @@
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+
+namespace {
+
+// Linking such a scene would run its mixer, which would wake up a hundred times a second to mix silence.
+bool hasNothingToContribute(const CGraphManager& scene)
+{
+    const auto* const global = GlobalSettingController::getInstance();
+    return global->getIsVoiceMode(global->getCurrentProfile()) && scene.audioSources().isEmpty();
+}
+
+} // namespace
 
 bool ProgramOutput::start(const Format& format)
 {
@@ -57,9 +69,16 @@ bool ProgramOutput::relink(bool vertical)
 {
     CGraphManager* const graph = output(vertical);
     if (!graph) return false;
-    if (graph->addGraphSourceToGraph(sourceOf(vertical))) return true;
+    CGraphManager* const source = sourceOf(vertical);
+    const bool needless = source && hasNothingToContribute(*source);
+    if (needless) {
+        connect(source, &CGraphManager::audioSourceAdd, this, qOverload<>(&ProgramOutput::relink),
+                Qt::UniqueConnection);
+    } else if (graph->addGraphSourceToGraph(source)) {
+        return true;
+    }
     graph->removeGraphSourceFromGraph();
-    return false;
+    return needless;
 }
 
 CGraphManager* ProgramOutput::sourceOf(bool vertical) const

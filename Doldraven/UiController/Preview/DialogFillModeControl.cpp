@@ -39,6 +39,7 @@ DialogFillModeControl::DialogFillModeControl(QWidget* parent)
       m_level(addSlider("sliderLevel", "LAB_FILL_BLUR_LEVEL"))
 {
     m_mode->setFixedHeight(PanelWidgets::controlHeight);
+    setFocusProxy(m_mode);
     for (const char* id : modeNameIds) m_mode->addItem(id);
     Texts::onLanguageChange(this, [this] {
         for (int mode = 0; mode < m_mode->count(); ++mode)

@@ -52,8 +52,15 @@ void VoiceWaveformThreadWidget::paintEvent(QPaintEvent*)
     lock.unlock();
 
     QPainter painter(this);
+    if (frame.isNull()) return painter.fillRect(rect(), Qt::black);
+
+    // Qt spreads a taller area over its thread pool, and waking that costs more than the painting.
+    const int bandHeight = qMax(1, int(64 / devicePixelRatioF()));
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    frame.isNull() ? painter.fillRect(rect(), Qt::black) : painter.drawImage(rect(), frame);
+    for (int top = 0; top < height(); top += bandHeight) {
+        painter.setClipRect(0, top, width(), bandHeight);
+        painter.drawImage(rect(), frame);
+    }
 }
 
 void VoiceWaveformThreadWidget::renderFrames(std::stop_token stop)

@@ -3,9 +3,12 @@
 #include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
+#include "ui/Texts.h"
+#include <QAction>
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QContextMenuEvent>
 #include <QDir>
 #include <QListWidget>
 #include <QPainter>
@@ -98,6 +101,25 @@ QStringList savedFiles(const RunningApp& app, const QString& pattern)
     return paths;
 }
 
+bool recordsByItself(const PluggedCamera& camera)
+{
+    return CSceneManager::singleton()->getDeviceRecordState(camera.id()).recording;
+}
+
+// Selecting a source brings up its bar.
+QWidget& barButton(const RunningApp& app, const PluggedCamera& camera, const char* bar)
+{
+    for (const QString& id : {QString(), camera.id()}) SceneEditor::current().select(id);
+    return find(find(app.find("screenWidget"), bar), "btnDeviceRecord");
+}
+
+void answer(const QString& text, const char* button, const char* screenshotName)
+{
+    QWidget& box = waitForDialog(text);
+    screenshot(box, screenshotName);
+    click(box, button);
+}
+
 TEST(Modes, DualRecordsBothProgramsWithSoundAndEditsTheClickedOne)
 {
     const RunningApp app(chooseFormat);
@@ -133,6 +155,22 @@ TEST(Modes, DualRecordsBothProgramsWithSoundAndEditsTheClickedOne)
                   file.contains("_vertical") ? wide.transposed() : wide);
         EXPECT_GT(media.level(toneHz), toneDb - 10) << file.toStdString();
     }
+}
+
+TEST(Modes, VoiceRecordsASceneSourceThatIsAddedDuringTheRecording)
+{
+    const RunningApp app;
+    chooseMode(app, "rbVoice", PROFILE_VOICE);
+    CGraphManager* const defaultAudio = CSceneManager::singleton()->getDefaultMicGraph();
+    ASSERT_TRUE(defaultAudio->removeAudioDeviceFromGraph(DefaultSpeakerId, true));
+    const vc::harness::Process tone({"sound", "play", "speaker", "440", "-12", "600"});
+    startRecording(app);
+
+    QSignalSpy levels(&app.scene(), &CGraphManager::audioLevels);
+    ASSERT_TRUE(app.scene().addAudioSinkDeviceToGraph(DefaultSpeakerId));
+    require([&] { return levels.size() >= 15; }, "the speaker's audio");
+    stopRecording(app);
+    EXPECT_GT(Media(savedFiles(app, "*.mp3").value(0).toStdString()).level(440), -35);
 }
 
 TEST(Modes, VoiceRecordsSoundAloneAndItsRingsFollowIt)
@@ -238,6 +276,104 @@ TEST(Modes, HdrSwitchRebuildsTheScenesAndKeepsThePicture)
             return qBlue(pixel) > qGreen(pixel) + 30;
         }));
     }
+}
+
+TEST(DeviceRecording, IsEndedOnlyAfterAQuestionAndKeepsItsFile)
+{
+    const RunningApp app;
+    const PluggedCamera card("3", "model=16,formats=YUY2:1280x720@30");
+    const auto askForHdr = [&] {
+        app.find("cbOpenHdr").setEnabled(true); // stands in for a graphics card with an HDR encoder
+        click(app.window(), "cbOpenHdr");
+    };
+    const auto deleteSource = [&] { QTest::keyClick(&app.find("listSources"), Qt::Key_Delete); };
+    const auto deleteScene = [&] {
+        const auto& strip = app.find<QListWidget>("listWidget");
+        QWidget* const row = strip.itemWidget(strip.currentItem());
+        QContextMenuEvent event(QContextMenuEvent::Mouse, {}, row->mapToGlobal(QPoint()));
+        QApplication::sendEvent(row, &event);
+        find<QAction>(*row, "actionDeleteScene").trigger();
+        QApplication::activePopupWidget()->close();
+    };
+    const struct {
+        const char* name;
+        std::function<void()> request;
+        QString question;
+    } ends[] = {{"end-by-source", deleteSource, uiText("LAB_DELETE_ENDS_RECORDING")},
+                {"end-by-scene", deleteScene, uiText("LAB_DELET_SCENE_WILL_STOP_SD_RECORD")},
+                {"end-by-hdr", askForHdr, uiText("LAB_VRR_RECORD")}};
+
+    card.showIn(app);
+    SceneEditor::current().remove(card.id());
+    ASSERT_TRUE(app.window().createSceneBySceneName("second"));
+    for (const auto& [name, request, question] : ends) {
+        SCOPED_TRACE(name);
+        card.showIn(app);
+        QWidget& record = barButton(app, card, "widgetSourceToolBar");
+        require([&] { return record.isEnabled(); }, "the bar");
+        click(barButton(app, card, "widgetSourceToolBar"));
+        require([&] { return recordsByItself(card); }, "the source recording");
+        request();
+        answer(question, "btnCancel", name);
+        {
+            const ModalAnswer stay("btnCancel");
+            ASSERT_FALSE(app.window().close()) << "the program quits without asking";
+        }
+        letRun(1s);
+        EXPECT_TRUE(recordsByItself(card));
+        EXPECT_FALSE(app.find<QCheckBox>("cbOpenHdr").isChecked());
+
+        request();
+        answer(question, "btnRed", name);
+        waitUntilUsable(app, "rbVertical");
+        EXPECT_FALSE(recordsByItself(card));
+    }
+    require([&] { return !QApplication::activeModalWidget(); }, "the end of the switch");
+    askForHdr();
+    require([&] { return !QApplication::activeModalWidget(); }, "the switch back");
+
+    const QStringList files = savedFiles(app, "SourceRecord_*.mp4");
+    EXPECT_EQ(files.size(), 3);
+    for (const QString& file : files) EXPECT_GT(Media(file.toStdString()).video().frames, 0);
+}
+
+TEST(DeviceRecording, TheBarsSayWhyTheyDoNotRecord)
+{
+    const RunningApp app;
+    auto* const settings = GlobalSettingController::getInstance();
+    {
+        const PluggedCamera card("3", "model=16,formats=YUY2:1280x720@30");
+        card.showIn(app);
+        settings->setSnapshotPath(app.picture(Qt::red)); // a file, not a folder
+        click(barButton(app, card, "widgetSourceToolBar"));
+        answer(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"), "btnCancel", "bar-no-folder");
+        settings->setSnapshotPath(app.folder());
+        SceneEditor::current().remove(card.id());
+    }
+
+    const PluggedCamera recorder("4", "product=1806,formats=H264:640x360@30");
+    recorder.showIn(app);
+    const auto button = [&]() -> QWidget& { return barButton(app, recorder, "WidgetTk208ToolBar"); };
+    const std::pair<const char*, const char*> problems[] = {{"none", "LAB_BAR_NO_CARD"},
+                                                            {"unformatted", "LAB_BAR_CARD_FORMAT"}};
+    for (const auto& [state, textId] : problems) {
+        Cameras().command(std::string("card 4 ") + state);
+        require([&] { return visibleText(*button().parentWidget()).contains(uiText(textId)); }, textId);
+        EXPECT_FALSE(button().isEnabled());
+        screenshot(app.window(), QString("bar-card-") + state);
+    }
+
+    Cameras().command("card 4 ready 60000");
+    require([&] { return button().isEnabled(); }, "the card");
+    settings->setShowSyncDeviceRecordMsg(false);
+    settings->setIsSyncDeviceRecord(true);
+    startRecording(app);
+    require([&] { return button().property("synchronised").toBool(); }, "the synchronised icon");
+    EXPECT_FALSE(button().isEnabled());
+    letRun(100ms);
+    screenshot(app.window(), "bar-synchronised");
+    stopRecording(app);
+    require([&] { return !recordsByItself(recorder) && button().isEnabled(); }, "the card to stop");
 }
 
 TEST(PreviewTools, TransformTurnsAndMirrorsAndSurvivesAReload)

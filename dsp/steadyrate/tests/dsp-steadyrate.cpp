@@ -80,9 +80,12 @@ TEST(SteadyRate, IgnoresJitter)
 
 TEST(SteadyRate, ABacklogAtTheStartAddsNoLag)
 {
-    const Result result = run(2, 0, [](int i) { return std::optional(std::max(8 - i, 0) * 10.); });
-    EXPECT_EQ(result.gaps + result.jumps, 0);
-    EXPECT_NEAR(result.lag, 0, 1);
+    for (const double backlogMs : {6., 80., 87.}) {
+        const Result result =
+            run(2, 0, [=](int i) { return std::optional(std::max(backlogMs - 10 * i, 0.)); });
+        EXPECT_EQ(result.gaps + result.jumps, 0) << backlogMs;
+        EXPECT_NEAR(result.lag, 0, 1) << backlogMs;
+    }
 }
 
 TEST(SteadyRate, ResyncsOnceAfterALoss)

@@ -1,6 +1,5 @@
 #include "cardsource.h"
 #include "platform/devices/sound.h"
-#include "platform/devices/soundcapture.h"
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -93,7 +92,7 @@ try {
         state.lost = false;
     });
     state.capture = std::make_unique<SoundCapture>(
-        state.currentEndpoint(), rate, channels,
+        state.currentEndpoint(), kindOf(source).sampleType, rate, channels,
         [source, pack = kindOf(source).makePacker(rate, channels)](auto bytes,
                                                                    std::chrono::nanoseconds backlog) {
             enqueue(source, pack(bytes), GstClockTime(backlog.count()));
@@ -122,7 +121,9 @@ GstFlowReturn create(GstPushSrc* source, GstBuffer** buffer)
     if (state.queue.empty()) {
         lock.unlock();
         GST_ELEMENT_ERROR(source, RESOURCE, NOT_FOUND, ("The device was removed."), (nullptr));
-        return GST_FLOW_ERROR;
+        // GST_FLOW_ERROR would add a second error and an EOS, which also ends the graphs that read this
+        // source.
+        return GST_FLOW_FLUSHING;
     }
     *buffer = state.queue.front().release();
     state.queue.pop_front();

@@ -1,7 +1,8 @@
-// What the two sources for the audio of capture cards share: a live push source that reads 16-bit samples
-// from an endpoint of the sound server. The server's thread turns them into buffers and queues them; the
-// streaming thread takes them from there. Nothing is queued unless the element is playing.
+// What the sources for capture cards and microphones share: a live push source that reads samples from an
+// endpoint of the sound server. The server's thread turns them into buffers and queues them; the streaming
+// thread takes them from there. Nothing is queued unless the element is playing.
 #pragma once
+#include "platform/devices/soundcapture.h"
 #include "platform/gst/ptr.h"
 #include <functional>
 #include <gst/base/gstpushsrc.h>
@@ -19,6 +20,7 @@ struct Kind {
     const char* longName;
     const char* description;
     const char* caps; // with "rate" and "channels", which the endpoint is opened with
+    devices::SoundCapture::SampleType sampleType = devices::SoundCapture::Int16;
     Packer (*makePacker)(int rate, int channels);
     GstClockTime latency; // the duration of a buffer
     bool hasAvailabilityCheck;

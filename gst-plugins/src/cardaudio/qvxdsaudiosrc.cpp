@@ -3,7 +3,6 @@
 //
 //   gst-launch-1.0 qvxdsaudiosrc device-path=ENDPOINT ! audio/x-raw,channels=2,rate=44100 ! pulsesink
 #include "cardsource.h"
-#include "platform/devices/soundcapture.h"
 #include "vc-config.h"
 
 namespace {

@@ -4,6 +4,7 @@ namespace vc::elements {
 namespace {
 
 constexpr std::size_t maxFrames = 256; // bounds a source whose timestamps do not advance
+constexpr int maxLateFrames = 30;
 
 } // namespace
 
@@ -27,6 +28,7 @@ void FrameQueue::clear()
 {
     waiting_.clear();
     current_.reset();
+    catchingUp_ = true;
 }
 
 void FrameQueue::advance(GstClockTime shownSince)
@@ -38,13 +40,17 @@ void FrameQueue::advance(GstClockTime shownSince)
 
 bool FrameQueue::isCurrentExpired(Slot slot) const
 {
-    return !current_ || shownSince_ + current_->duration <= slot.time + slot.duration / 4;
+    if (!current_ || catchingUp_ || current_->duration < slot.duration * 3 / 4) return true;
+    return shownSince_ + current_->duration <= slot.time + slot.duration / 4;
 }
 
 bool FrameQueue::expects(Slot slot) const
 {
-    if (!waiting_.empty() || !current_ || !current_->duration) return false;
-    return isCurrentExpired(slot) && current_->time + current_->duration <= slot.time + slot.duration / 2;
+    if (!current_ || !current_->duration) return false;
+    const Frame& newest = waiting_.empty() ? *current_ : waiting_.back();
+    const bool takesAll = catchingUp_ || newest.duration < slot.duration * 3 / 4;
+    if (!takesAll && !(waiting_.empty() && isCurrentExpired(slot))) return false;
+    return newest.duration && newest.time + newest.duration <= slot.time + slot.duration / 2;
 }
 
 const FrameQueue::Frame* FrameQueue::select(Slot slot)
@@ -55,7 +61,16 @@ const FrameQueue::Frame* FrameQueue::select(Slot slot)
         if (isCurrentExpired(slot) ? time > slot.time + half : time + half > slot.time) break;
         advance(slot.time);
     }
+    if (current_ && shownSince_ == slot.time) watchLag(slot);
     return current_ ? &*current_ : nullptr;
+}
+
+// Called when the current frame is shown for the first time.
+void FrameQueue::watchLag(Slot slot)
+{
+    const GstClockTimeDiff lag = GST_CLOCK_DIFF(current_->time, slot.time);
+    lateFrames_ = lag > GstClockTimeDiff(slot.duration * 3 / 4) ? lateFrames_ + 1 : 0;
+    catchingUp_ = catchingUp_ ? lag > GstClockTimeDiff(slot.duration / 2) : lateFrames_ >= maxLateFrames;
 }
 
 } // namespace vc::elements

@@ -3,6 +3,10 @@
 // Timestamps jitter. To avoid repeating one frame and dropping the next near a slot boundary, the choice has
 // a hysteresis of one slot: a frame may be half a slot early once its predecessor has been shown for its
 // duration, and otherwise must be half a slot overdue.
+//
+// The hysteresis alone would keep a stream a whole slot behind its audio once a frame has come late, as the
+// first one does. So the queue catches up at the start, and when frames are late for longer than jitter
+// explains. Inputs faster than the output lose frames anyway and have no hysteresis.
 #pragma once
 #include "platform/gst/ptr.h"
 #include <deque>
@@ -37,10 +41,13 @@ public:
 private:
     void advance(GstClockTime shownSince);
     bool isCurrentExpired(Slot slot) const;
+    void watchLag(Slot slot);
 
     std::deque<Frame> waiting_;
     std::optional<Frame> current_;
     GstClockTime shownSince_ = 0;
+    bool catchingUp_ = true; // the hysteresis is off
+    int lateFrames_ = 0;     // consecutive ones
 };
 
 } // namespace vc::elements

@@ -113,6 +113,7 @@ int AudioStage::link(Chain& chain, int channels)
     if (!hasAudioMixer(mFeature) && !mInputs.empty()) disconnect(mInputs.back());
     mInputs.push_back(input);
     if (mMixer || !hasAudioMixer(mFeature)) connect(input);
+    setSilenceBlock(true);
     return SUCCESS;
 }
 
@@ -120,6 +121,7 @@ void AudioStage::unlink(GstElement* input)
 {
     const std::lock_guard lock(mLock);
     if (!std::erase(mInputs, input)) return;
+    setSilenceBlock(!mInputs.empty());
     disconnect(input);
     if (!hasAudioMixer(mFeature) && !mInputs.empty()) connect(mInputs.back());
 }
@@ -168,8 +170,9 @@ bool AudioStage::startMixer()
         chain.drop();
         return false;
     }
-    g_object_set(source, "is-live", TRUE, "wave", silence, "samplesperbuffer",
-                 mFeature.mAudio.mValue.mMixer.mValue.mSampleRate / 100, nullptr);
+    g_object_set(source, "is-live", TRUE, "wave", silence, nullptr);
+    mSilence = source;
+    setSilenceBlock(false);
     g_object_set(mixer, "start-time-selection", startWithFirstBuffer, "min-upstream-latency", arrivalReserve,
                  "discont-wait", resyncTime, "latency", mLatency, nullptr);
     mFeed.publishFrom(padOf(mixer, "src").get(), latencyOfMixer);
@@ -177,7 +180,17 @@ bool AudioStage::startMixer()
     mMixerElements = chain.elements();
     chain.play();
     for (GstElement* input : mInputs) connect(input);
+    setSilenceBlock(!mInputs.empty());
     return true;
+}
+
+// Silence arrives a block ahead of time, so on its own it must come in blocks as short as the mixer's. Once
+// an input paces the mixer, longer blocks save two threads most of their wake-ups.
+void AudioStage::setSilenceBlock(bool hasInputs)
+{
+    const int milliseconds = hasInputs ? 50 : 10;
+    const int samples = mFeature.mAudio.mValue.mMixer.mValue.mSampleRate * milliseconds / 1000;
+    if (mSilence) g_object_set(mSilence, "samplesperbuffer", samples, nullptr);
 }
 
 void AudioStage::stopMixer()
@@ -188,7 +201,7 @@ void AudioStage::stopMixer()
         gst_element_set_state(element, GST_STATE_NULL);
     for (GstElement* element : mMixerElements) GstHelper::dropElement(element);
     mMixerElements.clear();
-    mMixer = nullptr;
+    mMixer = mSilence = nullptr;
 }
 
 } // namespace QVXSDK::Graph

@@ -40,6 +40,7 @@ private:
     void update();
     bool startMixer();
     void stopMixer();
+    void setSilenceBlock(bool hasInputs);
     void connect(GstElement* input);
     void disconnect(GstElement* input);
 
@@ -54,6 +55,7 @@ private:
     std::vector<GstElement*> mInputs; // the valves
     std::vector<GstElement*> mMixerElements;
     GstElement* mMixer = nullptr;
+    GstElement* mSilence = nullptr;
 
     const DataFlow::Connection mDemandObserver; // last: it is called at once
 };

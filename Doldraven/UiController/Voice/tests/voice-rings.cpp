@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Voice/VoiceRings.h"
-#include <gtest/gtest.h>
+#include "Doldraven/UiController/Voice/VoiceWaveformThreadWidget.h"
+#include "tests/ui/UiTest.h"
 
 namespace {
 
@@ -51,6 +52,23 @@ TEST(VoiceRings, FramesAreNeverLargerThan320By180)
                                              {{9000, 2}, {320, 1}}};
     for (const auto& [widget, frame] : cases)
         EXPECT_EQ(VoiceRingPainter::frameSize(widget), frame) << widget.width();
+}
+
+TEST(VoiceView, DrawsWhileShownWhateverHappensToItsSize)
+{
+    VoiceWaveformThreadWidget view;
+    for (const QSize size : {QSize(640, 360), QSize(100, 400), QSize(333, 130)}) {
+        uitest::show(view);
+        view.resize(size);
+        EXPECT_TRUE(uitest::waitFor([&] {
+            view.setAudioLevels("microphone", {-3}, false);
+            const QImage image = view.grab().toImage();
+            return qBlue(image.pixel(image.rect().center())) > 50;
+        }));
+        view.hide();
+        EXPECT_FALSE(view.isRenderThreadRunning());
+    }
+    view.show(); // it is destroyed while its thread runs
 }
 
 } // namespace

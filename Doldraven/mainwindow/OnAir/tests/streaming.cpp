@@ -176,6 +176,7 @@ TEST(Streaming, StartsNoTargetWhenOneHasNoEncoder)
     click(failure, "btnCancel");
     OnAir& onAir = app.window().onAir();
     EXPECT_FALSE(onAir.isActive());
+    EXPECT_TRUE(app.find("rbVertical").isEnabled()) << "the modes and the HDR switch stay locked";
     EXPECT_TRUE(server.recordings("fine").empty());
 
     // A stream to a bare address counts as streaming like any other, and outlives the monitor's ticks.

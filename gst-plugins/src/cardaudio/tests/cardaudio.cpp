@@ -55,7 +55,7 @@ protected:
     {
         return vc::harness::eventually([] {
             return vc::harness::outputOf({"pactl", "list", "source-outputs"}, {{{"LD_PRELOAD", ""}}})
-                       .find("Capture card") != std::string::npos;
+                       .find("Audio capture") != std::string::npos;
         });
     }
 

@@ -1,37 +1,32 @@
-#include <gst/app/gstappsink.h>
+#include "platform/gst/ptr.h"
+#include <gst/check/gstharness.h>
 #include <gtest/gtest.h>
 
-// Audio with wrong timestamps gets continuous ones from its arrival time.
-TEST(AudioRate, TimestampsFollowTheClockWithoutGaps)
+// A device delivers 10 ms blocks with wrong timestamps, the first three at once. The clock is simulated.
+TEST(AudioRate, SamplesAreStampedWithTheTimeOfTheirCapture)
 {
     gst_init(nullptr, nullptr);
-    GstElement* const pipeline = gst_parse_launch(
-        "audiotestsrc is-live=true num-buffers=50 samplesperbuffer=480 timestamp-offset=7000000000 ! "
-        "audio/x-raw,format=F32LE,rate=48000,channels=6 ! qvxaudiorate ! "
-        "appsink name=sink sync=false",
-        nullptr);
-    ASSERT_TRUE(pipeline);
-    GstElement* const sink = gst_bin_get_by_name(GST_BIN(pipeline), "sink");
-    gst_element_set_state(pipeline, GST_STATE_PLAYING);
-    constexpr double frame = 6 * sizeof(float), second = 1e9;
-    double next = -1;
-    int frames = 0;
-    while (GstSample* const sample = gst_app_sink_pull_sample(GST_APP_SINK(sink))) {
-        GstBuffer* const buffer = gst_sample_get_buffer(sample);
-        const double time = double(GST_BUFFER_PTS(buffer)),
-                     count = double(gst_buffer_get_size(buffer)) / frame;
-        if (next >= 0)
-            EXPECT_NEAR(time, next, 2);
-        else
-            EXPECT_LT(time, second);
-        next = time + count * second / 48000;
-        frames += int(count);
-        gst_sample_unref(sample);
+    const std::unique_ptr<GstHarness, void (*)(GstHarness*)> harness(gst_harness_new("qvxaudiorate"),
+                                                                     gst_harness_teardown);
+    gst_harness_set_src_caps_str(
+        harness.get(),
+        "audio/x-raw,format=F32LE,layout=interleaved,rate=48000,channels=6,channel-mask=(bitmask)0x3F");
+    constexpr std::size_t frameSize = 6 * sizeof(float);
+    constexpr GstClockTime start = GST_SECOND, block = 10 * GST_MSECOND;
+    double next = start + 2 * block; // two blocks of the backlog are dropped
+    std::size_t frames = 0;
+    for (int index = 0; index < 50; ++index) {
+        gst_harness_set_time(harness.get(), start + std::max(index + 1, 3) * block);
+        GstBuffer* const input = gst_harness_create_buffer(harness.get(), 480 * frameSize);
+        gst_buffer_memset(input, 0, 0, 480 * frameSize);
+        GST_BUFFER_PTS(input) = 7 * GST_SECOND;
+        ASSERT_EQ(gst_harness_push(harness.get(), input), GST_FLOW_OK);
+        const GstPtr<GstBuffer> output(gst_harness_try_pull(harness.get()));
+        if (!output) continue;
+        EXPECT_NEAR(double(GST_BUFFER_PTS(output.get())), next, 50);
+        const std::size_t count = gst_buffer_get_size(output.get()) / frameSize;
+        next += double(count) * GST_SECOND / 48000;
+        frames += count;
     }
-    // A backlog at the start is dropped, and its size depends on how busy the machine is.
-    EXPECT_GT(frames, 0);
-    EXPECT_LE(frames, 50 * 480 + 16);
-    gst_element_set_state(pipeline, GST_STATE_NULL);
-    gst_object_unref(sink);
-    gst_object_unref(pipeline);
+    EXPECT_NEAR(double(frames), 48 * 480, 16); // the resampler holds a few back
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
+#include <utility>
 
 using vc::elements::FrameQueue;
 
@@ -43,6 +44,33 @@ TEST(FrameQueue, JitterNeitherRepeatsNorDropsFrames)
                 irregular += rate == 120 ? shown[i] == shown[i - 1] : shown[i] - shown[i - 2] != rate / 30;
             EXPECT_LE(irregular, 2) << rate << " fps at phase " << phase;
             EXPECT_NEAR(shown.back(), rate * 10, 5) << rate << " fps at phase " << phase;
+        }
+    }
+}
+
+// A camera's frame arrives when it is over. The mixer waits only for the frames that the queue expects.
+TEST(FrameQueue, FramesAreShownInTheNearestSlotAlsoAfterAStall)
+{
+    for (const int rate : {30, 60, 120}) {
+        const GstClockTime duration = GST_SECOND / rate;
+        for (GstClockTime phase = duration / 32; phase < duration; phase += duration / 16) {
+            FrameQueue queue;
+            int number = 0, shown = -1;
+            const auto timeOf = [&](int frame) { return start + phase + frame * duration; };
+            for (int index = 0; index < 200; ++index) {
+                const FrameQueue::Slot now{start + index * slot, slot};
+                const bool stalled = index == 100 || index == 101;
+                for (; !stalled && (timeOf(number + 1) <= now.time + slot / 2 || queue.expects(now));
+                     ++number)
+                    queue.push(frameAt(timeOf(number), duration, number), GST_SECOND);
+                const auto* frame = queue.select(now);
+                if (!frame || std::exchange(shown, frame->info.width) == frame->info.width) continue;
+                const GstClockTimeDiff lag = std::abs(GST_CLOCK_DIFF(frame->time, now.time));
+                if (index > 5 && (index < 100 || index > 170)) {
+                    ASSERT_LE(lag, index < 100 ? slot / 2 : slot * 3 / 4)
+                        << rate << " fps at phase " << phase << ", slot " << index;
+                }
+            }
         }
     }
 }

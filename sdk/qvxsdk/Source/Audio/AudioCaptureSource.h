@@ -14,26 +14,9 @@ namespace QVXSDK::Source {
 // layouts.
 int getSourceChannels(int deviceChannels);
 
-// From an endpoint of the sound server; 0 or a negative code.
+// Captures this endpoint of the sound server and never another one. Returns 0 or a negative code.
 int addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate,
                int channels);
-// Ends the capture with an error when its device is removed. Otherwise the sound server would move the stream
-// to another microphone, which the user never chose.
-class DeviceWatch {
-public:
-    ~DeviceWatch() { stop(); }
-    void start(GstElement* capture, const Device::QvxDevice& device);
-    void stop();
-
-private:
-    static void onChange(Device::QvxDeviceType type, Device::QvxDeviceEvent event, const char* id,
-                         void* self);
-
-    GstElement* mCapture = nullptr; // a reference
-    Device::QvxDeviceType mType = Device::DEVICE_TYPE_UNKNOWN;
-    std::string mId;
-    int mRegistration = 0;
-};
 
 // Converts to the internal format of graphs and effects. Returns the last element, or null.
 GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask = "");
@@ -100,7 +83,6 @@ protected:
     }
     int predestroyPipeline() override
     {
-        mDeviceWatch.stop();
         stopMonitor();
         return SUCCESS;
     }
@@ -117,8 +99,6 @@ protected:
     }
 
     GstElement* mOutputTee = nullptr; // null until the pipeline is built
-
-    DeviceWatch mDeviceWatch;
 
 private:
     Processor::Audio::AudioProcessorChain mEffects;

@@ -90,10 +90,7 @@ private:
             QVX_LOG(WARNING, "Failed to get audio device path.");
             return result;
         }
-        const int result =
-            addCapture(chain, endpoint, mProperty.mFormat, mProperty.mSampleRate, mProperty.mChannels);
-        if (result == SUCCESS && isKnown) mDeviceWatch.start(chain.elements().front(), known);
-        return result;
+        return addCapture(chain, endpoint, mProperty.mFormat, mProperty.mSampleRate, mProperty.mChannels);
     }
 
     int addCard(Chain& chain)

@@ -32,7 +32,6 @@ private:
             QVX_LOG(WARNING, "Failed to create audio source.");
             return result;
         }
-        if (isKnown) mDeviceWatch.start(chain.elements().front(), known);
         addInternalFormat(chain, getChannels());
         return finishAudio(chain);
     }

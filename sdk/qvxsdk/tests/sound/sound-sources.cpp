@@ -231,6 +231,25 @@ TEST(AudioSources, StationaryNoiseIsReported)
     EXPECT_EQ(hears.controller().setNoiseDetectorParam({}), SUCCESS);
 }
 
+// The sound server moves the streams on the default input to a new default, unless they forbid it.
+TEST(AudioSources, AMicrophoneStaysWhenTheDefaultInputChanges)
+{
+    Sound sound(Sound::around);
+    sound.plugMicrophone("private", "Private Microphone");
+    const auto chosen = sound.play("microphone-feed", hz, tone), other = sound.play("private-feed", hz, 0);
+    HearingGraph hears(microphone());
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    const auto capturedEndpoints = [] {
+        return vc::harness::outputOf({"pactl", "list", "short", "source-outputs"});
+    };
+    const std::string before = capturedEndpoints();
+    vc::harness::outputOf({"pactl", "set-default-source", "private"});
+    EXPECT_EQ(capturedEndpoints(), before);
+    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    vc::harness::outputOf({"pactl", "set-default-source", "microphone"});
+    sound.unplug("private");
+}
+
 // The second graph receives it too and keeps running when the microphone is unplugged. The host is notified.
 TEST(AudioSources, GraphsGoOnWithoutAMicrophone)
 {
