@@ -18,8 +18,8 @@ bool exchange(const AudioDeviceInfo& device, Report& report)
 {
     static std::mutex mutex; // nothing may come between a read command and its reply
     const std::lock_guard lock(mutex);
-    // A USB microphone's path ends with "<serial number or port>:<profile>&&<endpoint>".
-    const QString unique = device.strPath.section("&&", 0, 0).section('#', -1).section(':', 0, -2);
+    // A USB microphone's path is "usb#<product key>#<serial number or port>:<profile>&&<endpoint>".
+    const QString unique = device.strPath.section("&&", 0, 0).section('#', 2).section(':', 0, -2);
     const auto hid = openHid({.vendor = Vendor, .product = Product, .unique = unique.toStdString()}).link;
     if (!hid) {
         UI_LOG(Error) << "get UQ195 HID handle fail";

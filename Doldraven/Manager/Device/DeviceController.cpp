@@ -77,7 +77,8 @@ DeviceControllerPtr DeviceController::open(const QvxVideoSourceDevice& device, c
     AutoLogger trace("DeviceController::open");
     // The last owner may be a worker, while queued calls are still on their way to the object.
     DeviceControllerPtr controller(new DeviceController(device, info), [](QObject* object) {
-        QMetaObject::invokeMethod(object, &QObject::deleteLater);
+        // At exit, Qt destroys undelivered calls under the lock that posting another one would need.
+        if (QCoreApplication::instance()) QMetaObject::invokeMethod(object, &QObject::deleteLater);
     });
     controller->moveToThread(QCoreApplication::instance()->thread());
     return controller;

@@ -1,5 +1,6 @@
 // The audio effect dialog in the real window, with the real plug-ins on running microphones.
 #include "Doldraven/Interface/IDllPluginInterface.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
@@ -122,14 +123,18 @@ protected:
     // Null if the row's menu has no such entry.
     QAction* effectsEntry(const AudioEditor& source) const
     {
-        for (auto* row : app.window().findChildren<WidgetAudioItem*>()) {
-            if (row->source() != source) continue;
-            click(*row, "btnSoundMenu");
-            QMenu* const menu = row->findChildren<QMenu*>().last();
-            menu->close();
-            return menu->findChild<QAction*>("actionEffects");
-        }
-        throw std::runtime_error("The source has no row");
+        WidgetAudioItem* found = nullptr;
+        require(
+            [&] {
+                for (auto* row : app.window().findChildren<WidgetAudioItem*>())
+                    if (row->isVisible() && row->source() == source) found = row;
+                return found != nullptr;
+            },
+            "the source's row");
+        click(*found, "btnSoundMenu");
+        QMenu* const menu = found->findChildren<QMenu*>().last();
+        menu->close();
+        return menu->findChild<QAction*>("actionEffects");
     }
 
     QWidget& open(const AudioEditor& source, const QString& effect) const
@@ -191,6 +196,11 @@ TEST_F(EffectDialog, EachMicrophoneKeepsItsOwnEffectsThroughARestartAndRepluggin
     guestVoice.reset();
     sound.unplug("Guest");
     EXPECT_TRUE(waitFor([&] { return !shown; })) << "the dialog outlives its microphone";
+    require(
+        [&] {
+            return !DeviceManager::singleton()->findAudioDevice(guest.deviceId) && guest.record()->bBuildFail;
+        },
+        "the guest to go");
     EXPECT_FALSE(effectsEntry(guest)->isEnabled());
     sound.plugMicrophone("Guest", "Guest");
     guestVoice = sound.play("Guest-feed", 1000, inputDb);
@@ -264,7 +274,7 @@ TEST_F(EffectDialog, StaysWithItsMicrophoneWhileOthersAreAddedAndTheGraphsAreReb
 
 TEST_F(EffectDialog, OffersWhatSuitsTheSource)
 {
-    cameras.plug("port=4,serial=S4,product=b195,name=Castelle MIC 195");
+    cameras.plug("port=4,serial=S4,product=c195,name=Castelle MIC 195");
     cameras.plug("port=6,serial=S6,model=8,name=Plain card,formats=YUY2:640x360@30");
     cameras.plug("port=7,serial=S7,model=14,name=Card with input,formats=YUY2:640x360@30");
     EXPECT_EQ(effectsEntry({GraphId::DefaultAudio, DefaultSpeakerId}), nullptr);
@@ -332,8 +342,8 @@ TEST_F(EffectDialog, TheNoiseNoticeSwitchesSuppressionOnForTheMakersMicrophonesO
 
 TEST_F(EffectDialog, VoiceProfilesAreAddedForkedRenamedAndDeleted)
 {
-    cameras.plug("port=4,serial=S4,product=b195,name=Voice 195");
-    const AudioEditor source = add("Voice 195");
+    cameras.plug("port=4,serial=S4,product=c195,name=Castelle MIC 195");
+    const AudioEditor source = add("Castelle MIC 195");
     EXPECT_EQ(storedOf(source, "NoiseGate").children(), (QStringList{"0000", "0001", "0002"}));
     QWidget* dialog = &open(source, "Noise Gate");
     const auto tiles = [&] {
