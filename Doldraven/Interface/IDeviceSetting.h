@@ -6,7 +6,7 @@
 #include <QObject>
 #include <QVariant>
 
-class DeviceInfoController;
+struct DeviceInfoController;
 class IDllPluginInterface;
 class QWidget;
 

@@ -15,7 +15,7 @@
 #include <QObject>
 #include <QVariant>
 
-class DeviceInfoController;
+struct DeviceInfoController;
 class IDllPluginInterface;
 class QJsonObject;
 class QWidget;

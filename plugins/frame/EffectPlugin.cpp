@@ -65,7 +65,7 @@ void EffectPlugin::slotForceUpdateDeviceValue()
     const AutoLogger trace("EffectPlugin::slotForceUpdateDeviceValue");
     forgetValues();
     showValues();
-    if (valueGroup()) apply(values());
+    if (isFunctionEnabled() && valueGroup()) apply(values());
 }
 
 void EffectPlugin::slotRestoreLastValue()
