@@ -1,5 +1,4 @@
-// The SDK calls for audio sources. Those that open a source, and setVolume() and setMonitor(), belong on the
-// graph's worker.
+// The SDK calls for audio sources. Those that take a graph belong on its worker.
 #pragma once
 #include "Doldraven/Manager/Audio/AudioRules.h"
 

@@ -28,10 +28,13 @@ NoiseWatch::NoiseWatch(AudioSources& sources, SdkGraph& graph) : m_sources(sourc
             Qt::QueuedConnection);
 }
 
+// On the worker, which may hold the graph's lock for as long as a device takes to open.
 void NoiseWatch::updateDetectors()
 {
     for (const GraphAudioSourceInfo& record : m_sources.records())
-        if (isMicrophone(record)) AudioSdk::setNoiseDetector(m_graph, record.nSourceId, isWatched(record));
+        if (isMicrophone(record))
+            m_graph.post([graph = &m_graph, id = record.nSourceId, on = isWatched(record)](
+                             SdkGraph::QvxGraph&) { AudioSdk::setNoiseDetector(*graph, id, on); });
 }
 
 void NoiseWatch::setNoiseRemoval(const QString& deviceId, bool enable)

@@ -69,6 +69,17 @@ void stopRecording(const RunningApp& app)
     waitUntilUsable(app, "recordFuncBtn");
 }
 
+int switchSourceRecording(const QString& id, bool start)
+{
+    QSize size, rate;
+    CSceneManager::singleton()->getOutputGraphVrrDeviceResolutionFps(id, size, rate);
+    const auto code = std::make_shared<std::optional<int>>();
+    CSceneManager::singleton()->startOutputGraphVrrDeviceRecord(start, id, size, rate, 2, false,
+                                                                [code](int result) { *code = result; });
+    require([&] { return code->has_value(); }, "the source recording");
+    return **code;
+}
+
 std::vector<std::uint32_t> frameColours(const QString& file)
 {
     const std::string pixels = vc::harness::outputOf(

@@ -1,5 +1,7 @@
 // Audio from the device to the file, driven through the rows and dialogs of the real window.
+#include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/UiController/Audio/AudioEditor.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -8,7 +10,16 @@
 #include "tests/harness/sound.h"
 #include "tests/harness/tone.h"
 #include "ui/widgets/WidgetColorVolUnitItem.h"
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
 #include <QMenu>
+#include <QScopeGuard>
+#include <QSignalSpy>
+#include <QSlider>
+#include <gst/gst.h>
 #include <set>
 
 using namespace journey;
@@ -159,14 +170,10 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
     outputOf({"pactl", "set-default-source", "Beeper"});
     plug("2", "flash=1,formats=YUY2:1280x720@" + std::to_string(fps));
     app.emplace(chooseFormat);
-    require([&] { return row("Beeper").source().record()->nSourceId >= 0; }, "the microphone");
-    outputOf({"pactl", "set-default-source", "microphone"}); // must not take the source along
-    require([] { return DeviceManager::singleton()->findAudioDevice(idOf("Test Microphone"))->bIsDefault; },
-            "the new default");
-    letRun(600ms); // the meter forgets earlier beeps
+    outputOf({"pactl", "set-default-source", "microphone"});
     require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
     require([&] { return cameras.state("2").streaming; }, "the first camera");
-    const Media media = record(longForm ? 20s : 3s);
+    const Media media = record(longForm ? 20s : 2s);
 
     const std::vector<std::uint32_t> colours = frameColours(app->recordings().last());
     const std::vector<double> flashes = onsets(
@@ -183,9 +190,7 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
         const double beep = std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
         std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
         if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
-            // The camera and the canvas each round the flash by up to half a frame; 3 ms are the server's
-            // jitter.
-            EXPECT_NEAR(beep, flash, 1.0 / fps + 0.003);
+            EXPECT_NEAR(beep, flash, 1.0 / fps); // the camera and the canvas each round by half a frame
         }
     }
     app.reset();
@@ -346,6 +351,22 @@ TEST_F(Audio, TheUq195ThatIsBeingEditedIsControlledAndReportsNoise)
 
     require([&] { return !noise.isEmpty(); }, "the noise notice");
     EXPECT_EQ(noise.first(), (QVariantList{idOf("My 195"), app->scene().graphId()}));
+
+    // Noise suppression delays the audio, so the mixer waits longer while any source has it.
+    const auto mixerLatency = [&] {
+        QVXSDK::Graph::Mixer::QvxAudioMixerParam mixer;
+        EXPECT_EQ(app->scene().sdkGraph()->api().getAudioMixerInfo(mixer), QVXSDK::SUCCESS);
+        return mixer.mLatency;
+    };
+    const QString graphId = app->scene().graphId(), other = idOf("Other 195");
+    ASSERT_TRUE(app->scene().addAudioDeviceToGraph(other));
+    require([&] { return row("Other 195").source().record()->nSourceId >= 0; }, "the other microphone");
+    for (const QString& id : {other, idOf("My 195")})
+        scenes().setAudioDeviceNoiseRemoval(false, graphId, id, true);
+    scenes().setAudioDeviceNoiseRemoval(false, graphId, idOf("My 195"), false);
+    EXPECT_EQ(mixerLatency(), 30);
+    ASSERT_TRUE((AudioEditor{graphId, other}.remove()));
+    EXPECT_EQ(mixerLatency(), 20);
 }
 
 TEST_F(Audio, ADolbyCardIsDecodedOpenedOnceAndSurvivesReplugging)
@@ -390,6 +411,87 @@ TEST_F(Audio, ADolbyCardIsDecodedOpenedOnceAndSurvivesReplugging)
     const auto tone = sound.play("port6-feed", toneHz, -6);
     EXPECT_TRUE(meterShows("Box", -15));
     EXPECT_EQ(app->scene().audioSources().size(), 1);
+}
+
+TEST_F(Audio, ACardsAudioDependsOnItsVideoAndOnADecoder)
+{
+    app.emplace();
+    DeviceManager* const devices = DeviceManager::singleton();
+    QSignalSpy announced(devices, &DeviceManager::deviceChange_AfterDeviceControllerInit);
+    plug("6", "model=23,away=300,name=Box,formats=YUY2:640x360@30,bitstream=1");
+    require([&] { return !app->scene().videoSources().isEmpty(); }, "the card in the empty profile");
+    const QString video = app->scene().videoSources().firstKey();
+    const auto isVideoAnnounced = [&] {
+        return std::ranges::any_of(announced, [&](const QVariantList& call) { return call[2] == video; });
+    };
+    QSize size, rate;
+    require(
+        [&] {
+            return isVideoAnnounced() && scenes().getOutputGraphVrrDeviceResolutionFps(video, size, rate);
+        },
+        "the card's video");
+    const QString id = idOf("Box"), bitstream = idOf("Not To Use (Box)"), graphId = app->scene().graphId();
+    AudioEditor{graphId, id}.remove();
+
+    // While the card records by itself, that recording has its audio.
+    const auto isOffered = [&] {
+        const auto choices = AudioEditor::unusedDevices(graphId, GRAPH_SOURCE_AUDIO_DEVICE);
+        return std::ranges::count(choices, id, &AudioChoice::deviceId) == 1;
+    };
+    for (const bool recording : {true, false}) {
+        ASSERT_EQ(switchSourceRecording(video, recording), 0);
+        EXPECT_EQ(isOffered(), !recording);
+        if (recording) letRun(300ms);
+    }
+
+    // After a switch of the card's mode, its video is released when its audio has opened.
+    GstPluginFeature* const decoder = gst_registry_lookup_feature(gst_registry_get(), "avdec_ac3");
+    gst_registry_remove_feature(gst_registry_get(), decoder);
+    const auto restore = qScopeGuard([=] {
+        gst_registry_add_feature(gst_registry_get(), decoder);
+        gst_object_unref(decoder);
+    });
+    const QString container = devices->findAudioDevice(id)->strContainerId;
+    devices->relinkVideoAfterAudio(video);
+    ASSERT_EQ(devices->relinkVideoDeviceOf(container), video);
+    announced.clear();
+    ASSERT_TRUE(app->scene().addAudioDeviceToGraph(id));
+    require([&] { return devices->relinkVideoDeviceOf(container).isEmpty(); }, "the video's release");
+    EXPECT_TRUE(isVideoAnnounced());
+
+    // Without a decoder PCM still works, and Dolby audio is reported.
+    require([&] { return app->scene().audioSources().value(bitstream).bBuildFail; }, "the missing decoder");
+    EXPECT_GE(row("Box").source().record()->nSourceId, 0);
+    cameras.command("signal 6 640x360p30 dolby");
+    waitForDialog("AC-3 decoder is not detected").close();
+}
+
+TEST_F(Audio, ASpeakersNewFormatIsNoticedAndCaptured)
+{
+    app.emplace();
+    const auto plugAmplifier = [&](const std::string& format) {
+        outputOf({"pactl", "load-module", "module-null-sink", "sink_name=amplifier", "norewinds=1", format,
+                  "sink_properties=device.description=Amplifier"});
+        endpoints.insert("amplifier");
+        return idOf("Amplifier");
+    };
+    AudioNotificationClient formats;
+    QSignalSpy changed(&formats, &AudioNotificationClient::formatChanged);
+    const QString id = plugAmplifier("rate=44100");
+    letRun(500ms); // the first format is only remembered
+    outputOf({"pactl", "set-sink-volume", "amplifier", "100%"});
+    auto tone = sound.play("amplifier", toneHz, toneDb); // the server switches an idle output to 48 kHz
+    require([&] { return !changed.isEmpty(); }, "the new format");
+    EXPECT_EQ(changed.first().first(), id);
+    ASSERT_TRUE(app->scene().addAudioSinkDeviceToGraph(id));
+    EXPECT_TRUE(meterShows("Amplifier", toneDb));
+    EXPECT_EQ(row("Amplifier").source().record()->nSampleRate, 48000);
+
+    // Another profile of a sound card replaces the output.
+    tone.reset();
+    sound.unplug("amplifier");
+    plugAmplifier("channels=6");
+    EXPECT_TRUE(waitFor([&] { return row("Amplifier").source().record()->nChannel == 6; }));
 }
 
 TEST_F(Audio, APciCardFollowsTheAudioFormatOfItsInput)

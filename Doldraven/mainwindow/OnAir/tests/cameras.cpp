@@ -126,17 +126,6 @@ void place(CGraphManager& scene, const QString& id, QRect rect, int flip = 0)
     ASSERT_TRUE(scene.setVideoOverlayInfo(scene.videoSources().value(id).nSourceId, overlay, id, true));
 }
 
-int switchSourceRecording(const QString& id, bool start)
-{
-    QSize size, rate;
-    scenes().getOutputGraphVrrDeviceResolutionFps(id, size, rate);
-    const auto code = std::make_shared<std::optional<int>>();
-    scenes().startOutputGraphVrrDeviceRecord(start, id, size, rate, 2, false,
-                                             [code](int result) { *code = result; });
-    require([&] { return code->has_value(); }, "the source recording");
-    return **code;
-}
-
 } // namespace
 
 // The simulated camera refuses a second capture, so every scene that shows it shares the first.
