@@ -141,14 +141,18 @@ TEST(DeviceNotices, ThePerformancePopupFollowsTheInput)
 {
     const RunningApp app;
     EXPECT_FALSE(app.find("btnPerformance").isEnabled());
-    Box card(app, "model=16,name=Game Card,formats=YUY2:1280x720@30");
+    std::optional<Box> card(std::in_place, app, "model=16,name=Game Card,formats=YUY2:1280x720@30");
     waitUntilUsable(app, "btnPerformance");
     click(app.window(), "btnPerformance");
     QWidget& popup = waitForDialog("DialogCapDeviceInfo");
     EXPECT_TRUE(visibleText(popup).contains("1280×720p 30"));
-    card.cameras.command("signal 3 3840x2160p60 hdr");
+    card->cameras.command("signal 3 3840x2160p60 hdr");
     require([&] { return visibleText(popup).contains("3840×2160p 60 HDR"); }, "the new input");
     screenshot(popup, "performance");
+
+    card.reset();
+    EXPECT_TRUE(waitFor([&] { return !visibleText(popup).contains("Game Card"); }));
+    EXPECT_FALSE(app.find("btnPerformance").isEnabled());
     click(popup, "btnClose");
 }
 
