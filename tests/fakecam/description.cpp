@@ -24,6 +24,8 @@ const std::map<std::string, std::string> defaults = {
     {"endpoint", "1"},
     {"flash", "0"},
     {"bitstream", "0"},
+    {"loose", "0"},
+    {"hid", "1"},
     {"away", "2000"},
     {"formats", "YUY2:1920x1080@60/30+YUY2:1280x720@60/30+YUY2:640x480@60/30+NV12:1920x1080@60/30+"
                 "MJPG:1920x1080@60/30+MJPG:1280x720@60/30"},
@@ -102,6 +104,8 @@ Description parse(const std::string& text)
     camera.endpoint = values["endpoint"] != "0";
     camera.flash = values["flash"] != "0";
     camera.bitstream = values["bitstream"] != "0";
+    camera.loose = values["loose"] != "0";
+    camera.hid = values["hid"] != "0";
     camera.away = std::stoi(values["away"]);
     camera.model = findProduct(values["model"], camera);
     if (!values["model"].empty()) {

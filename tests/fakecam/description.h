@@ -38,6 +38,8 @@ struct Description {
     bool flash = false;   // YUY2 and NV12 are white in the first 200 ms of each second, as Sound::Beeps sound
     bool bitstream = false; // a Dolby card's second endpoint, "port2-bitstream"
     int away = 0;           // milliseconds off the bus when it restarts
+    bool loose = false;     // it is unplugged at the first query of its controls
+    bool hid = true;        // without it, a product's HID interface is missing, as with an unsuitable cable
 
     // "product=c195" is the maker's USB microphone, which has a HID interface and no video node.
     bool isUq195() const { return vendor == "3a9f" && product == "c195"; }

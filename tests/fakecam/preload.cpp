@@ -7,6 +7,7 @@
 #include "protocol.h"
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -18,10 +19,12 @@
 #include <linux/uvcvideo.h>
 #include <linux/videodev2.h>
 #include <mutex>
+#include <optional>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/select.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -76,13 +79,15 @@ int receiveDescriptor(int socket)
     return fd;
 }
 
-// The descriptor itself stays the node's file; the connection lies beside it.
-int attach(const char* path, int fd)
+bool isHidNode(const char* path)
 {
-    const char* folder = std::getenv(fakecam::folderVariable);
-    if (fd < 0 || fd >= tableSize || !folder || !path) return fd;
-    const bool hid = std::strncmp(path, "/dev/hidraw", 11) == 0;
-    if (!hid && std::strncmp(path, "/dev/video", 10) != 0) return fd;
+    return std::strncmp(path, "/dev/hidraw", 11) == 0;
+}
+
+// The descriptor itself stays the node's file; the connection lies beside it.
+int attach(const char* folder, const char* path, int fd)
+{
+    if (fd < 0 || fd >= tableSize) return fd;
     const int control = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
@@ -100,9 +105,22 @@ int attach(const char* path, int fd)
     auto* file = new OpenFile;
     file->control = control;
     file->ready = ready;
-    file->hid = hid;
+    file->hid = isHidNode(path);
     table[fd] = file;
     return fd;
+}
+
+// Returns nothing for a path that is not a node. This bypasses umockdev's open(), which keeps a socket and a
+// table entry for every open that fails, and aborts the program at the fiftieth.
+std::optional<int> openNode(const char* path, int flags)
+{
+    if (!path || (!isHidNode(path) && std::strncmp(path, "/dev/video", 10) != 0)) return std::nullopt;
+    const char* const folder = std::getenv(fakecam::folderVariable);
+    const char* const root = std::getenv("UMOCKDEV_DIR");
+    if (!folder || !root) return std::nullopt;
+    char file[PATH_MAX];
+    std::snprintf(file, sizeof file, "%s%s", root, path);
+    return attach(folder, path, int(syscall(SYS_openat, AT_FDCWD, file, flags & ~O_CREAT)));
 }
 
 void detach(int fd)
@@ -217,7 +235,8 @@ extern "C" {
         const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(list, mode_t) : 0;                        \
         va_end(list);                                                                                        \
         static const auto call = reinterpret_cast<int (*)(const char*, int, ...)>(next(#name));              \
-        return attach(path, call(path, flags, mode));                                                        \
+        const std::optional<int> node = openNode(path, flags);                                               \
+        return node ? *node : call(path, flags, mode);                                                       \
     }
 OPEN(open)
 OPEN(open64)
@@ -226,7 +245,8 @@ OPEN(open64)
     int name(const char* path, int flags)                                                                    \
     {                                                                                                        \
         static const auto call = reinterpret_cast<int (*)(const char*, int)>(next(#name));                   \
-        return attach(path, call(path, flags));                                                              \
+        const std::optional<int> node = openNode(path, flags);                                               \
+        return node ? *node : call(path, flags);                                                             \
     }
 OPEN_2(__open_2)
 OPEN_2(__open64_2)

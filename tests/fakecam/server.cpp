@@ -123,7 +123,7 @@ void Server::attach(Port& port)
     // Create the camera first, since programs open it as soon as it is announced.
     port.camera = std::make_shared<Camera>(description, "video" + std::to_string(number), m_bus.file(number));
     const Port* sibling = findSibling(description);
-    const bool newHid = !sibling && port.device->box()->hid;
+    const bool newHid = !sibling && port.device->box()->hid && description.hid;
     port.hid = newHid ? std::make_shared<HidNode>(m_hidCount++) : sibling ? sibling->hid : nullptr;
     m_bus.plug(description, number, newHid ? port.hid->number : -1);
     if (!hasEndpoint(description)) return;
@@ -254,9 +254,8 @@ int Server::answer(int client, Message& message)
 {
     const Client& file = m_clients[client];
     if (file.hid) return file.hid->plugged ? file.device->box()->answerHid(message) : ENODEV;
-    // The kernel answers ENODEV to everything. GStreamer 1.22 loops for ever if that begins exactly at its
-    // first VIDIOC_QUERYCTRL, a window of one system call that this server makes thousands of times wider.
-    if (file.camera != at(file.port).camera) return message.request == VIDIOC_QUERYCTRL ? EINVAL : ENODEV;
+    if (file.camera != at(file.port).camera) return ENODEV;
+    if (message.request == VIDIOC_QUERYCTRL && file.device->description().loose) return ENODEV;
     file.camera->describeStream(file.device->surroundings());
     const std::optional<int> result = file.device->answer(message);
     return result ? *result : file.camera->answer(client, message);
@@ -276,7 +275,7 @@ void Server::answer(int client)
     const int error = answer(client, message);
     Port& port = at(file.port);
     const bool present = file.hid ? port.hid == file.hid : port.camera == file.camera;
-    if (present && error == ENODEV) detach(port); // ordered by the command "drop"
+    if (present && error == ENODEV) detach(port); // a loose plug, or the command "drop"
     if (present && !error && file.device->takeRestart()) restart(port);
     message.request = std::uint64_t(error);
     send(client, &message, message.length(), MSG_NOSIGNAL);

@@ -18,6 +18,7 @@ namespace {
 constexpr auto parkingTime = 1000ms;
 constexpr int lastLook = 3; // then a recorder that does not answer is listed without its controls
 constexpr auto relinkDelay = 500ms;
+constexpr auto audioTimeout = 3s;   // then a card whose audio stays away is announced without it
 constexpr auto returnTime = 1000ms; // of a TK364G2 that restarts; the panels need not show the gap
 
 void closeLater(const DeviceControllerPtr& controller)
@@ -179,24 +180,26 @@ void HotPlug::onVideoExamined(const DeviceArrival::Video& video, int look)
     reportInsertion(m_manager.getProductName(info.strId));
 }
 
+// A device that waits for its audio is normally announced earlier, by releaseVideoDevice(). A second
+// announcement leaves an open camera alone.
 void HotPlug::announceVideo(const AttachedVideoDevice& device, bool atStart)
 {
-    const QString id = device.info.strId;
-    if (device.info.pInfo && device.info.pInfo->bWaitRelink) {
-        QTimer::singleShot(relinkDelay, this, [=, this, controller = device.controller] {
-            if (m_stopped || m_manager.getDeviceController(id) != controller) return;
-            m_relink.videoAfterAudio.remove(id);
-            emit m_manager.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, true);
-        });
-        return;
-    }
-    const QString container = device.info.strContainerId;
+    const QString id = device.info.strId, container = device.info.strContainerId;
+    const bool needsTime = device.info.pInfo && device.info.pInfo->bWaitRelink;
+    const auto announce = [=, this, controller = device.controller] {
+        if (m_stopped || m_manager.getDeviceController(id) != controller) return;
+        m_relink.videoAfterAudio.remove(id);
+        emit m_manager.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id,
+                                                              atStart || needsTime);
+    };
     const auto isCardAudio = [&](const AudioDeviceInfo& audio) { return audio.strContainerId == container; };
-    if (m_relink.videoAfterAudio.contains(id) && m_relink.audioInUse.values().contains(container) &&
-        std::ranges::none_of(m_devices.audioSources(), isCardAudio))
-        return;
-    m_relink.videoAfterAudio.remove(id);
-    emit m_manager.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, atStart);
+    if (needsTime)
+        QTimer::singleShot(relinkDelay, this, announce);
+    else if (m_relink.videoAfterAudio.contains(id) && m_relink.audioInUse.values().contains(container) &&
+             std::ranges::none_of(m_devices.audioSources(), isCardAudio))
+        QTimer::singleShot(audioTimeout, this, announce);
+    else
+        announce();
 }
 
 // If the audio is back first, the video device is announced by its own arrival.

@@ -46,6 +46,7 @@ DialogCapDeviceInfo::DialogCapDeviceInfo(QWidget* parent)
     connect(scenes, &CSceneManager::currentGraphChange, this, refreshIfVisible, Qt::QueuedConnection);
     connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, refreshIfVisible);
     connect(DeviceManager::singleton(), &DeviceManager::sourceStateChange, this, refreshIfVisible);
+    connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this, refreshIfVisible);
 }
 
 void DialogCapDeviceInfo::attachTo(QPushButton* button)
@@ -54,12 +55,14 @@ void DialogCapDeviceInfo::attachTo(QPushButton* button)
     const CSceneManager* scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::updateVideoDeviceList, button, updateButton, Qt::QueuedConnection);
     connect(scenes, &CSceneManager::currentGraphChange, button, updateButton, Qt::QueuedConnection);
+    connect(DeviceManager::singleton(), &DeviceManager::deviceChange, button, updateButton);
     updateButton();
     connect(button, &QPushButton::clicked, button, [button] {
         auto* popup = button->window()->findChild<DialogCapDeviceInfo*>();
         if (!popup) popup = new DialogCapDeviceInfo(button->window());
         popup->show();
         popup->raise();
+        popup->activateWindow();
     });
 }
 

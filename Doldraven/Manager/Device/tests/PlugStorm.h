@@ -5,6 +5,8 @@
 #include "tests/harness/camera.h"
 #include "tests/ui/UiTest.h"
 #include <QElapsedTimer>
+#include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -21,6 +23,19 @@ inline QMap<QString, QString> listedDevices()
     return ids;
 }
 
+inline auto openDescriptors()
+{
+    return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd"));
+}
+
+// How long this thread has been ready to run while other programs had the processors.
+inline qint64 msWithoutProcessor()
+{
+    qint64 running = 0, waiting = 0;
+    std::ifstream("/proc/thread-self/schedstat") >> running >> waiting;
+    return waiting / 1'000'000;
+}
+
 // Uses the ports 11 to 15, each with the serial number "S" and its port, and leaves them empty.
 inline void run()
 {
@@ -29,6 +44,7 @@ inline void run()
     const std::string models[] = {"", "", "11", "16", "18"};
     const auto port = [](int index) { return std::to_string(11 + index); };
     const QStringList before = listedDevices().keys();
+    const auto descriptorsBefore = openDescriptors();
     bool plugged[std::size(models)] = {};
     std::atomic<bool> done = false;
     std::jthread hands([&] {
@@ -47,10 +63,13 @@ inline void run()
         done = true;
     });
 
-    qint64 longestGap = 0;
+    qint64 longestGap = 0, waited = msWithoutProcessor();
     QElapsedTimer sinceTick;
     QTimer tick;
-    tick.callOnTimeout([&] { longestGap = std::max(longestGap, sinceTick.restart()); });
+    tick.callOnTimeout([&] {
+        const qint64 gap = sinceTick.restart(), before = std::exchange(waited, msWithoutProcessor());
+        longestGap = std::max(longestGap, gap - (waited - before));
+    });
     sinceTick.start();
     tick.start(5);
     const QSignalSpy announced(DeviceManager::singleton(),
@@ -85,8 +104,10 @@ inline void run()
                        [](const auto& audio) { return audio.strSerialNumber.startsWith("S1"); });
         },
         60s));
-    std::cout << announced.size() << " announcements, longest gap in the event loop " << longestGap
-              << " ms\n";
+    // A few belong to connections and threads that are created on first use.
+    EXPECT_TRUE(uitest::waitFor([&] { return openDescriptors() <= descriptorsBefore + 8; }));
+    std::cout << announced.size() << " announcements, longest gap in the event loop " << longestGap << " ms, "
+              << openDescriptors() - descriptorsBefore << " more descriptors\n";
     if (longForm) {
         EXPECT_LE(longestGap, 100);
     }

@@ -221,6 +221,56 @@ TEST_F(Devices, ACardInTheWrongModeWaitsForTheScenesWithoutHoldingUpOthers)
     EXPECT_FALSE(manager->isDeviceExpectedBack(id));
 }
 
+TEST_F(Devices, ARelinkedCardWaitsForItsAudioButNotForEver)
+{
+    plug("3", "model=18");
+    const QString id = announced("3"), container = manager->findVideoDevice(id)->strContainerId;
+    manager->setAudioRelinkDevice("its audio", container);
+    for (const bool audioReturns : {true, false}) {
+        manager->relinkVideoAfterAudio(id);
+        unplug("3");
+        require(
+            [&] {
+                return events.last() == '-' + id &&
+                       std::ranges::count(manager->getAudioDeviceList(), container,
+                                          &AudioDeviceInfo::strContainerId) == 0;
+            },
+            "the removal");
+
+        // An arrival ends with this signal, in the same pass of the event loop as an immediate announcement.
+        const QObject round;
+        bool held = false;
+        QObject::connect(manager, &DeviceManager::signalDeviceChanged, &round, [&] {
+            if (!manager->findVideoDevice(id) || events.last() != '-' + id) return;
+            held = true;
+            if (!audioReturns) return;
+            manager->receiveForeceRebuildRelinkDevice(manager->relinkVideoDeviceOf(container));
+            EXPECT_EQ(events.last(), '+' + id);
+        });
+        plug("3", "model=18,endpoint=0");
+        require([&] { return events.last() == '+' + id; }, "the announcement");
+        EXPECT_TRUE(held);
+        EXPECT_EQ(manager->relinkVideoDeviceOf(container), "");
+    }
+    manager->setAudioRelinkDevice("its audio", {});
+}
+
+TEST_F(Devices, OnlyTheCardThatNeedsItIsOpenedAgainAfterWakeUp)
+{
+    plug("3", "product=7a1a");
+    plug("4", "model=18");
+    const QString sleeper = announced("3"), other = announced("4");
+    const auto answers = [](DeviceController& d) {
+        DeviceController::StateInfo state;
+        return d.getSourceStateInfo(state);
+    };
+    for (const QString& id : {sleeper, other}) manager->getDeviceController(id)->vendorController()->close();
+    EXPECT_FALSE(run(sleeper, answers));
+    manager->reopenAfterWakeUp();
+    EXPECT_TRUE(run(sleeper, answers));
+    EXPECT_FALSE(run(other, answers));
+}
+
 TEST_F(Devices, TheListsAreRightAfterAStormOfPlugs)
 {
     // These two stay, so that both polls run throughout; another thread reads as the graphs' workers do.

@@ -1,9 +1,11 @@
 // The real window with simulated capture devices: hot button, light, notices and a storm of plugs.
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/tests/PlugStorm.h"
+#include "Doldraven/Util/Settings/SettingsGroup.h"
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/rtmp.h"
 #include "ui/Texts.h"
 #include <QApplication>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
@@ -52,7 +54,7 @@ public:
     QString id;
 };
 
-constexpr int idle = 1, recording = 8;
+constexpr int idle = 1, recording = 8, streaming = 9;
 
 TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
 {
@@ -92,18 +94,65 @@ TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
     EXPECT_FALSE(onAir.isActive());
 }
 
+TEST(HotButton, StartsAndStopsAStreamWithoutAQuestion)
+{
+    const vc::harness::RtmpServer server;
+    const RunningApp app([&] {
+        GlobalSettingController::getInstance()->setStreamProfileInfo2("show", CDN_RTMP, "show",
+                                                                      QString::fromStdString(server.url()),
+                                                                      "show", 800, "640x360", 30, "H.264");
+    });
+    Box recorder(app, "model=11,formats=H264:1280x720@30");
+    SettingsGroup("DeviceSetting/Video/HotButton").child(recorder.id).set("ShortClickType", 1);
+
+    recorder.cameras.command("press 3 short");
+    require([&] { return app.window().onAir().isStreaming(); }, "the stream");
+    EXPECT_TRUE(recorder.showsPattern(streaming));
+    EXPECT_FALSE(app.window().onAir().isRecording());
+    recorder.cameras.command("press 3 short");
+    require([&] { return !app.window().onAir().isActive(); }, "its end");
+    EXPECT_TRUE(recorder.showsPattern(idle));
+}
+
+TEST(DeviceNotices, ACardWithoutItsHidInterfaceAsksForTheOriginalCable)
+{
+    const RunningApp app;
+    const Box card(app, "model=23,hid=0,away=300,formats=YUY2:640x360@30");
+    DeviceManager::singleton()->catchDeviceTotalVersion(card.id, &app.window(), [](const QString&) {});
+    QWidget& box = waitForDialog(uiText("LAB_ERROR_HID_Q"));
+    screenshot(box, "cable-warning");
+    click(box, "btnCancel");
+}
+
+TEST(DeviceNotices, ASlowCardGetsABox)
+{
+    const RunningApp app;
+    Box card(app, "model=16,formats=YUY2:640x360@30");
+    bool frozen = false;
+    QTimer stutter;
+    stutter.callOnTimeout([&] { (frozen = !frozen) ? card.cameras.freeze("3") : card.cameras.thaw("3"); });
+    stutter.start(150ms);
+    QWidget& box = waitForDialog(uiText("LAB_LOW_PERF"));
+    screenshot(box, "low-frame-rate");
+    click(box, "btnCancel");
+}
+
 TEST(DeviceNotices, ThePerformancePopupFollowsTheInput)
 {
     const RunningApp app;
     EXPECT_FALSE(app.find("btnPerformance").isEnabled());
-    Box card(app, "model=16,name=Game Card,formats=YUY2:1280x720@30");
+    std::optional<Box> card(std::in_place, app, "model=16,name=Game Card,formats=YUY2:1280x720@30");
     waitUntilUsable(app, "btnPerformance");
     click(app.window(), "btnPerformance");
     QWidget& popup = waitForDialog("DialogCapDeviceInfo");
     EXPECT_TRUE(visibleText(popup).contains("1280×720p 30"));
-    card.cameras.command("signal 3 3840x2160p60 hdr");
+    card->cameras.command("signal 3 3840x2160p60 hdr");
     require([&] { return visibleText(popup).contains("3840×2160p 60 HDR"); }, "the new input");
     screenshot(popup, "performance");
+
+    card.reset();
+    EXPECT_TRUE(waitFor([&] { return !visibleText(popup).contains("Game Card"); }));
+    EXPECT_FALSE(app.find("btnPerformance").isEnabled());
     click(popup, "btnClose");
 }
 

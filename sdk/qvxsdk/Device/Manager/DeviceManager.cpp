@@ -1,5 +1,6 @@
 #include "qvxsdk/Device/Manager/DeviceManager.h"
 #include "platform/devices/sound.h"
+#include "platform/devices/v4l2guard.h"
 #include "platform/gst/ptr.h"
 #include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
@@ -55,6 +56,15 @@ auto findId(List& list, const QvxString& id)
     return std::find_if(list.begin(), list.end(), [&](const auto& one) { return one.record.mId == id; });
 }
 
+// This covers "v4l2src" too, because a source looks its device up here first.
+void guardCameraPlugin()
+{
+    const GstPtr<GstPlugin> plugin(gst_plugin_load_by_name("video4linux2"));
+    const char* const file = plugin ? gst_plugin_get_filename(plugin.get()) : nullptr;
+    if (file && !vc::devices::guardControlQueries(file))
+        QVX_LOG(WARNING, "A camera that is unplugged while it opens may block %s.", file);
+}
+
 } // namespace
 
 DeviceManager& DeviceManager::instance()
@@ -69,6 +79,7 @@ DeviceManager::DeviceManager()
     gst_init(nullptr, nullptr);
     const auto found = std::make_shared<std::promise<void>>();
     mThread.post([this, found] {
+        guardCameraPlugin();
         open(mCameras, "v4l2deviceprovider");
         open(mVirtualCameras, "mfdeviceprovider");
         open(mAudio, "pulsedeviceprovider");

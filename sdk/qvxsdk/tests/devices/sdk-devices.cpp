@@ -293,6 +293,14 @@ TEST_F(Devices, ReportHotplugInOrder)
 }
 
 // A callback that runs while it is deregistered has ended afterwards.
+TEST_F(Devices, HotplugSurvivesACameraThatLeavesWhileItIsOpened)
+{
+    cameras.plug("port=3,loose=1");
+    ASSERT_TRUE(eventually([&] { return cameras.command("list").empty(); }));
+    const std::string node = cameras.plug("port=4,serial=NEXT");
+    EXPECT_TRUE(eventually([&] { return !idAt(node).empty() && cameraList().size() == 1; }));
+}
+
 TEST_F(Devices, NoCallbackAfterItsEnd)
 {
     struct Slow {
