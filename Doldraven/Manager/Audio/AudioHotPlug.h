@@ -18,6 +18,7 @@ public:
 
     // The format of an audio output changed.
     void onNeedUpdateAudioSpeaker(const QString& deviceId);
+    void setIgnoreAudioInsert(bool ignore) { m_ignoreAudioInsert = ignore; }
 
 private:
     void onDeviceChanged(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
@@ -35,4 +36,5 @@ private:
     QString m_defaultSpeaker;
     QString m_defaultInput;
     QTimer m_retryTimer;
+    bool m_ignoreAudioInsert = false;
 };
