@@ -233,6 +233,12 @@ bool CGraphManager::addTextToGraph(const QString& deviceId, const QString& name)
            m_video->add(deviceId, SourceRequest::text(name, settings().video(deviceId), canvasSize()));
 }
 
+bool CGraphManager::addVtuberToGraph(const QString&, const QString&, const QString&, const QString&)
+{
+    AutoLogger trace("CGraphManager::addVtuberToGraph");
+    return true;
+}
+
 bool CGraphManager::updateMonitorToGraph(const QString& oldDeviceId, const QString& newDeviceId,
                                          const QString& name, const ScreenInfo& screen, bool hideCursor,
                                          bool forceSdr)
@@ -304,6 +310,11 @@ void CGraphManager::onTimerCheckSourceStatus()
 bool CGraphManager::addDeviceToGraph(const QString& deviceId)
 {
     return m_cameras && m_cameras->add(deviceId);
+}
+
+void CGraphManager::setForceAddOneDevice(bool on)
+{
+    if (m_audio) m_audio->hotPlug.setIgnoreAudioInsert(on);
 }
 
 int CGraphManager::getChildType(int sourceId, const QString& deviceId) const

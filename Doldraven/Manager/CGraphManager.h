@@ -99,6 +99,9 @@ public:
     bool addImageToGraph(const QString& deviceId, const QString& name, const QString& path);
     // Text and style come from the source's stored settings.
     bool addTextToGraph(const QString& deviceId, const QString& name);
+    // Avatars are drawn by a separate component, so a stored one is accepted but adds no source.
+    bool addVtuberToGraph(const QString& deviceId, const QString& name, const QString& path,
+                          const QString& arCameraPath);
 
     // These replace a source by a new one with the same center and z-order.
     bool updateMonitorToGraph(const QString& oldDeviceId, const QString& newDeviceId, const QString& name,
@@ -124,10 +127,13 @@ public:
 
     // Cameras and capture cards. A device is opened once, on a worker; its other sources are copies. The
     // record exists at once, and videoSourceRebuilt() follows whenever the device opens, fails, leaves or
-    // returns. removeDeviceFromGraph() takes a camera's fill copies along.
+    // returns. removeDeviceFromGraph() takes a camera's fill copies along. To open a device in another mode,
+    // store the mode, remove the source without its settings, and add it again in the same turn.
 
     // Returns false only when the graph already has this source.
     bool addDeviceToGraph(const QString& deviceId);
+    // While on, the arrival of an audio input does not restart the opening of its source.
+    void setForceAddOneDevice(bool on);
     int getChildType(int sourceId, const QString& deviceId) const; // either argument; 0 when unknown
 
     // Electronic pan, tilt and zoom of a source without a fill mode. `zoom` is in percent, from 100;

@@ -70,7 +70,7 @@ void AudioHotPlug::onArrived(const AudioDeviceInfo& device)
             m_sources.reopen(sibling->strId);
         else if (!m_sources.reopen(device.strId))
             m_sources.updateCompanion(sibling->strId);
-    } else {
+    } else if (!m_ignoreAudioInsert) {
         revive(device.strId);
     }
 }

@@ -18,6 +18,7 @@ public:
 
     // The format of an audio output changed.
     void onNeedUpdateAudioSpeaker(const QString& deviceId);
+    void setIgnoreAudioInsert(bool ignore) { m_ignoreAudioInsert = ignore; }
 
 private:
     void onDeviceChanged(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
@@ -33,4 +34,5 @@ private:
     std::map<QString, QTimer> m_siblingTimeouts; // by the id of a regular endpoint that has returned alone
     QString m_defaultSpeaker;
     QTimer m_retryTimer;
+    bool m_ignoreAudioInsert = false;
 };

@@ -38,7 +38,7 @@ void CameraSource::remove(bool deleteSetting, bool notify)
 {
     m_joined = false;
     release(m_content, m_sourceId);
-    m_camera.leave(*this, true);
+    m_camera.leave(*this, deleteSetting);
     m_sources.forget(m_id, deleteSetting, notify);
 }
 

@@ -14,7 +14,8 @@ public:
     ~CameraSource();
     Q_DISABLE_COPY_MOVE(CameraSource)
 
-    // Removes the record, and hands the device to a copy if this is its main source.
+    // Removes the record. A main source hands the device to a copy, unless it keeps its settings and is added
+    // again before the event loop runs.
     void remove(bool deleteSetting, bool notify);
     // Exchanges the SDK source for the one that the camera's state asks for.
     void refresh();

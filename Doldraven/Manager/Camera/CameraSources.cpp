@@ -12,7 +12,19 @@ bool CameraSources::add(const QString& id)
     if (FillId::isCopy(id) && !contains(withoutFillModeSuffix(id))) return false;
     // The source is listed before it announces its record.
     (m_cameras[id] = std::make_unique<CameraSource>(m_sources, id))->refresh();
+    if (!FillId::isCopy(id)) restoreFillCopiesOf(id);
     return true;
+}
+
+// They have kept their settings if the camera was only removed to be opened again.
+void CameraSources::restoreFillCopiesOf(const QString& id)
+{
+    const auto& [profile, graphId] = m_sources.settings();
+    for (const QString& copyId : {FillId::first(id), FillId::second(id)}) {
+        const DeviceSettingController* const stored =
+            DeviceManager::singleton()->checkDeviceSettingExist("Video", copyId, profile, graphId);
+        if (stored && stored->getSceneChildType() == GRAPH_SOURCE_VIDEO_DEVICE) add(copyId);
+    }
 }
 
 bool CameraSources::remove(const QString& id, bool deleteSetting, bool notify)

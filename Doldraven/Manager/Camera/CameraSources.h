@@ -18,6 +18,8 @@ public:
     bool restoreOneOf(const QStringList& storedIds);                 // false when there is none left to add
 
 private:
+    void restoreFillCopiesOf(const QString& id);
+
     VideoSources& m_sources;
     std::map<QString, std::unique_ptr<CameraSource>> m_cameras;
 };

@@ -178,8 +178,11 @@ std::optional<SourceLayout::Overlay> SourceLayout::read(int sourceId) const
     return overlay;
 }
 
-bool SourceLayout::apply(int sourceId, const Overlay& overlay)
+bool SourceLayout::apply(int sourceId, Overlay overlay)
 {
+    // A crop is in pixels of the real source, and could leave nothing of a stand-in.
+    const GraphVideoSourceInfo record = m_records.value(deviceIdOf(sourceId));
+    if (record.bBuildFail || record.bOpening) setCrop(overlay, {});
     const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
     if (result != SUCCESS) UI_LOG(Error) << "setVideoOverlayInfo fail, result =" << result;
     return result == SUCCESS;

@@ -35,7 +35,7 @@ public:
     bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);
 
     std::optional<Overlay> read(int sourceId) const;
-    bool apply(int sourceId, const Overlay& overlay); // neither clamps nor stores
+    bool apply(int sourceId, Overlay overlay); // neither clamps nor stores
     std::optional<QRect> storedRect(const QString& deviceId) const;
 
     static QRect rectOf(const Overlay& overlay);

@@ -80,5 +80,8 @@ void CardSync::checkCards()
     if (std::exchange(m_card, card) == card) return;
     emit cardStateChanged();
     if (endsRecording(card)) emit failed();
-    if (card != CardState::Fine) m_messages.showCardProblem(card);
+    if (card == CardState::Low)
+        emit runningLow();
+    else if (card != CardState::Fine)
+        m_messages.showCardProblem(card);
 }

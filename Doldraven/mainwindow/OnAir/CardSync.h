@@ -23,6 +23,8 @@ public:
 
 signals:
     void cardStateChanged();
+    // The receiver warns the user, in one message with the disk if that is low too.
+    void runningLow();
     // The cards cannot go on. The receiver ends the recording.
     void failed();
 

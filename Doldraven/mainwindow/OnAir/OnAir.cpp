@@ -134,7 +134,7 @@ void OnAir::onRecordStateChanged(OutputState state)
     const bool wasRecording = std::exchange(m_parts->recording, recording);
     if (recording && !wasRecording) {
         armOverloadWarning();
-        m_parts->analytics.recordStarted();
+        m_parts->analytics.recordStarted(m_parts->record.cards().isActive());
     } else if (wasRecording && !recording) {
         m_parts->analytics.recordStopped();
     }

@@ -1,4 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/OnAirAnalytics.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
@@ -32,12 +33,15 @@ QString platformText(const QList<StreamTargetInfo>& targets)
 
 } // namespace
 
-void OnAirAnalytics::recordStarted()
+void OnAirAnalytics::recordStarted(bool withCard)
 {
     m_recordTime.start();
+    Ga4Library* analytics = Ga4Library::getInstance();
+    if (DeviceManager::singleton()->hasDeviceOfModel("TK208"))
+        analytics->sendDevicePropertyIsOn("TK208", "SyncApRecord", withCard);
     reportUse("Record");
     const RecordSettings settings = storedRecordSettings(false);
-    Ga4Library* analytics = Ga4Library::getInstance();
+    if (settings.hdr) analytics->sendRecordType(true);
     analytics->sendRecordResolutionFps(modeText(settings.mode.size, settings.mode.fps));
     analytics->sendRecordVideoBitrate(QString::number(settings.videoBitrate));
     analytics->sendRecordAudioBitrate(QString::number(settings.audioBitrate));

@@ -6,7 +6,7 @@
 
 class OnAirAnalytics {
 public:
-    void recordStarted();
+    void recordStarted(bool withCard);
     void recordStopped();
     void streamStarted(const QList<StreamTargetInfo>& targets);
     void streamStopped();

@@ -156,10 +156,12 @@ void OnAirMessages::showSnapshotError()
     showWithLinks(uiText("LAB_SNAPSHOT_FAILED"), {});
 }
 
-void OnAirMessages::showLowSpaceWarning()
+void OnAirMessages::showLowSpaceWarning(bool cardToo)
 {
+    if (m_lowSpaceWarning) m_lowSpaceWarning->reject();
     MessageDialog* box = createBox(uiText("LAB_STORAGE_SPACE_RUNNING_OUT"));
-    box->setText(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN"), uiText("LAB_MSG_CLEANING_UNNEED_FILE"));
+    box->setText(uiText(cardToo ? "LAB_SD_PC_STORAGE_SPACE_LESS_MIN" : "LAB_PC_STORAGE_SPACE_LESS_MIN"),
+                 uiText("LAB_MSG_CLEANING_UNNEED_FILE"));
     box->setButtonInfo(true, uiText("LAB_MSG_OPEN_FILE"), true, uiText("LAB_OK"));
     connect(box, &QDialog::accepted, this, &Tool::openFolder);
     showWithoutInterrupting(box);

@@ -30,7 +30,7 @@ public:
     void showRecordAborted();
     void showRecordIncomplete();
     void showSnapshotError();
-    void showLowSpaceWarning();
+    void showLowSpaceWarning(bool cardToo);
     // Both offer to change the save folder, and call back once another one is stored.
     void showDiskFull(Callback folderChanged);
     void showFolderMissing(Callback folderChanged);

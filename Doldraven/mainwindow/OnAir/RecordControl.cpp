@@ -18,6 +18,10 @@ RecordControl::RecordControl(OnAirMessages& messages) : m_messages(messages)
     connect(&m_tick, &QTimer::timeout, this, &RecordControl::onTimeToCheckRecordTime);
     connect(this, &OutputControl::stateChanged, this, &RecordControl::onStateChanged);
     connect(&m_cards, &CardSync::failed, this, &RecordControl::finish);
+    connect(&m_cards, &CardSync::runningLow, this, [this] {
+        m_warnedOfLowSpace ? m_messages.showLowSpaceWarning(true)
+                           : m_messages.showCardProblem(CardState::Low);
+    });
 }
 
 void RecordControl::start()
@@ -155,7 +159,8 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
         return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
 
     const bool low = storage.level == StorageState::Low;
-    if (!std::exchange(m_warnedOfLowSpace, low) && low) m_messages.showLowSpaceWarning();
+    if (!std::exchange(m_warnedOfLowSpace, low) && low)
+        m_messages.showLowSpaceWarning(m_cards.cardState() == CardState::Low);
 }
 
 // The files are completed before the user is asked, so they are safe however long the answer takes.

@@ -2,10 +2,12 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include <QTimer>
 
 namespace {
 
 constexpr std::chrono::seconds AudioWait{10};
+constexpr std::chrono::milliseconds ArrivalEcho{200};
 
 bool isOwnVirtualCamera(const VideoDeviceInfo& device)
 {
@@ -98,6 +100,10 @@ void FirstCamera::addPendingAudio()
     const bool unused = manager->findPairAudioDevice(m_pendingAudio.cameraId, containerId, audioId);
     if (audioId.isEmpty()) return;
     const PendingAudio audio = std::exchange(m_pendingAudio, {});
-    if (unused && manager->addPairedAudio(audio.graphId, audio.cameraId) && audio.monitor)
+    if (!unused) return;
+    // The scene has yet to receive the arrival that brought us here.
+    scene->setForceAddOneDevice(true);
+    QTimer::singleShot(ArrivalEcho, scene, [scene] { scene->setForceAddOneDevice(false); });
+    if (manager->addPairedAudio(audio.graphId, audio.cameraId) && audio.monitor)
         scene->forceMonitorAudioDevice(audioId);
 }

@@ -69,12 +69,12 @@ void stopRecording(const RunningApp& app)
     waitUntilUsable(app, "recordFuncBtn");
 }
 
-int switchSourceRecording(const QString& id, bool start)
+int switchSourceRecording(const QString& id, bool start, bool vrr)
 {
     QSize size, rate;
     CSceneManager::singleton()->getOutputGraphVrrDeviceResolutionFps(id, size, rate);
     const auto code = std::make_shared<std::optional<int>>();
-    CSceneManager::singleton()->startOutputGraphVrrDeviceRecord(start, id, size, rate, 2, false,
+    CSceneManager::singleton()->startOutputGraphVrrDeviceRecord(start, id, size, rate, 2, vrr,
                                                                 [code](int result) { *code = result; });
     require([&] { return code->has_value(); }, "the source recording");
     return **code;

@@ -45,7 +45,7 @@ void startRecording(const RunningApp& app);
 // Returns when the file is complete.
 void stopRecording(const RunningApp& app);
 // Starts or stops the recording of one capture card by itself, and returns the result.
-int switchSourceRecording(const QString& id, bool start);
+int switchSourceRecording(const QString& id, bool start, bool vrr = false);
 
 // The colour (0xRRGGBB) at the centre of every frame.
 std::vector<std::uint32_t> frameColours(const QString& file);

@@ -5,11 +5,14 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
+#include "tests/harness/sound.h"
 #include "ui/Texts.h"
 #include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QFileInfo>
+#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
+#include <set>
 
 using namespace journey;
 using namespace uitest;
@@ -43,34 +46,45 @@ auto* const emptyBus = testing::AddGlobalTestEnvironment(new EmptyBus);
 // Plugged in for as long as the object exists. Create it after the RunningApp, which starts the SDK.
 class Device {
 public:
-    explicit Device(const std::string& description) : m_description("port=2," + description) { plug(); }
+    explicit Device(const std::string& description, const std::string& port = "2")
+        : m_port(port), m_description("port=" + port + ",serial=S" + port + "," + description)
+    {
+        plug();
+    }
     ~Device() { unplug(); }
 
     void plug()
     {
+        const QStringList before = listed();
         m_bus.plug(m_description);
-        require([] { return !listed().isEmpty(); }, "the device");
-        id = listed().first().strId;
-        require([&] { return DeviceManager::singleton()->getDeviceController(id) != nullptr; },
-                "its controller");
+        require([&] { return listed().size() > before.size(); }, "the device");
+        for (const QString& other : listed())
+            if (!before.contains(other)) id = other;
     }
     void unplug()
     {
-        if (listed().isEmpty()) return;
-        m_bus.unplug("2");
-        EXPECT_TRUE(waitFor([] { return listed().isEmpty(); }));
+        if (!listed().contains(id)) return;
+        m_bus.unplug(m_port);
+        EXPECT_TRUE(waitFor([&] { return !listed().contains(id); }));
     }
     std::string command(const std::string& name, const std::string& arguments)
     {
-        return m_bus.command(name + " 2 " + arguments);
+        return m_bus.command(name + " " + m_port + " " + arguments);
     }
-    vc::harness::Cameras::State state() { return m_bus.state("2"); }
+    vc::harness::Cameras::State state() { return m_bus.state(m_port); }
 
     QString id;
 
 private:
-    static QList<VideoDeviceInfo> listed() { return DeviceManager::singleton()->getAllVideoDeviceList(); }
+    static QStringList listed()
+    {
+        QStringList ids;
+        for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
+            ids << device.strId;
+        return ids;
+    }
 
+    const std::string m_port;
     const std::string m_description;
     vc::harness::Cameras m_bus;
 };
@@ -126,6 +140,20 @@ void place(CGraphManager& scene, const QString& id, QRect rect, int flip = 0)
     ASSERT_TRUE(scene.setVideoOverlayInfo(scene.videoSources().value(id).nSourceId, overlay, id, true));
 }
 
+// Records one card by itself for a moment.
+Media recordSource(const RunningApp& app, const QString& id, bool vrr = false)
+{
+    if (switchSourceRecording(id, true, vrr) != 0) throw std::runtime_error("The recording did not start");
+    letRun(1500ms);
+    EXPECT_EQ(switchSourceRecording(id, false), 0);
+    return Media(app.recordings().last().toStdString());
+}
+
+void useProfile(ProfileUiMode mode)
+{
+    GlobalSettingController::getInstance()->setCurrentProfile(BUILT_IN_PROFILES[mode]);
+}
+
 } // namespace
 
 // The simulated camera refuses a second capture, so every scene that shows it shares the first.
@@ -174,6 +202,68 @@ TEST(Cameras, OneCameraServesThreeScenesAndOutlivesTheFirst)
     EXPECT_TRUE(waitFor([&] { return !camera.state().busy; }));
 }
 
+TEST(Cameras, TheFirstCameraFillsAPortraitCanvas)
+{
+    const RunningApp app;
+    Device camera(Webcam);
+    useProfile(PROFILE_PORTRAIT);
+    startAfresh(app);
+    EXPECT_EQ(overlayOf(app.scene(), camera.id).mSize.mHeight, 1280);
+    EXPECT_TRUE(shows(app, 0.7, 0.2, Yellow)); // turned clockwise
+    screenshot(app.window(), "cameras-first-portrait");
+
+    useProfile(PROFILE_DUAL);
+    startAfresh(app);
+    EXPECT_TRUE(shows(app, 0.2, 0.3, Yellow));
+    const CGraphManager& twin = *scenes().getMainGraphVertical();
+    EXPECT_TRUE(openSource(twin, camera.id).bIsCopySource);
+    EXPECT_EQ(overlayOf(twin, camera.id).mSize.mHeight, 1280);
+    EXPECT_EQ(overlayOf(twin, camera.id).mX, (720 - 2276) / 2);
+    EXPECT_TRUE(waitFor([&] {
+        const QImage image = grab(app.find("screenWidget_V"));
+        return barOf(image.pixel(image.width() / 2 - 10, image.height() / 3)) == Green;
+    }));
+    screenshot(app.window(), "cameras-first-dual");
+}
+
+TEST(Cameras, ASourceThatIsAddedAgainOpensItsNewModeAndKeepsItsCopies)
+{
+    const RunningApp app;
+    Device camera(Webcam + "+YUY2:320x180@30");
+    CGraphManager& first = app.scene();
+    ASSERT_TRUE(first.addDeviceToGraph(camera.id));
+    place(first, camera.id, {0, 0, 405, 720}, QVXSDK::Graph::FLIP_METHOD_CLOCKWISE);
+    ASSERT_TRUE(first.setDeviceCopyFill(camera.id));
+    click(app.window(), "btnAddScene");
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+    ASSERT_EQ(openSource(app.scene(), camera.id).nWidth, 640);
+
+    DeviceManager::singleton()
+        ->getDeviceSetting("Video", camera.id, {}, first.graphId())
+        ->setLastResolution({320, 180});
+    ASSERT_TRUE(first.removeDeviceFromGraph(camera.id, false, true));
+    ASSERT_TRUE(first.addDeviceToGraph(camera.id));
+    EXPECT_FALSE(openSource(first, camera.id).bIsCopySource);
+    EXPECT_EQ(first.videoSources().size(), 3);
+    EXPECT_EQ(openSource(app.scene(), camera.id).nWidth, 320);
+    EXPECT_TRUE(shows(app, 0.2, 0.3, Yellow));
+}
+
+TEST(Cameras, TheZoomYieldsToACameraThatFramesByItself)
+{
+    const RunningApp app;
+    Device camera("product=6e21,formats=YUY2:640x360@30");
+    const int sourceId = openSource(app.scene(), camera.id).nSourceId;
+    const auto crop = [&] { return overlayOf(app.scene(), camera.id).mCropLeft; };
+    ASSERT_TRUE(app.scene().updateEptzZoom(sourceId, 200, {}));
+    EXPECT_EQ(crop(), 160);
+
+    const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(camera.id);
+    ASSERT_EQ(device->vendorController()->setAutoFramingMode(true), QVXSDK::SUCCESS);
+    ASSERT_TRUE(app.scene().updateEptzZoom(sourceId, 200, {}));
+    EXPECT_TRUE(waitFor([&] { return crop() == 0; }));
+}
+
 TEST(Cameras, FillModesKeepTheirOwnLayouts)
 {
     const RunningApp app;
@@ -210,6 +300,8 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
 
     camera.unplug();
     EXPECT_TRUE(waitFor([&] { return near(onAir(app, 0.3, 0.3), Placeholder); }));
+    ASSERT_TRUE(app.scene().updateEptzZoom(app.scene().videoSources()[camera.id].nSourceId, 200, {}));
+    EXPECT_EQ(overlayOf(app.scene(), camera.id).mCropRight, 0); // the placeholder stays whole
     screenshot(app.window(), "cameras-unplugged");
     letRun(500ms);
     QElapsedTimer away;
@@ -300,6 +392,68 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     EXPECT_FALSE(scenes().isAnyDeviceRecording());
     ASSERT_EQ(app.recordings().size(), 2);
     EXPECT_GT(Media(app.recordings().last().toStdString()).video().frames, 0u);
+}
+
+TEST(CaptureCards, TwoRecordAtOnceEachWithItsOwnAudio)
+{
+    const RunningApp app;
+    vc::harness::Sound sound;
+    Device dolby("model=18,name=Box,bitstream=1,formats=NV12:640x360@30");
+    Device pci("model=22,name=Card,formats=YUY2:640x360@30", "7");
+    // Six channels at 44.1 kHz, from byte 28 of the driver's audio property.
+    pci.command("value", "Device.1043 " + std::string(56, '0') + "06000000" + "44ac0000" + "00000000");
+    ASSERT_TRUE(app.scene().addDeviceToGraph(pci.id));
+    openSource(app.scene(), dolby.id);
+    openSource(app.scene(), pci.id);
+    require(
+        [&] {
+            return std::ranges::any_of(app.scene().audioSources(), [](const auto& source) {
+                return !source.strMainDeviceId.isEmpty() && source.nSourceId >= 0;
+            });
+        },
+        "the bitstream");
+    require(
+        [&] {
+            QString containerId, audioId;
+            return scenes().findPairAudioDevice(pci.id, containerId, audioId);
+        },
+        "the audio input of the PCI card");
+    const std::string film = app.folder().toStdString() + "/film.ac3";
+    vc::harness::Sound::encodeAc3(film, 440, 60);
+    const auto player = sound.playAc3("port2-bitstream-feed", film);
+    const auto tone = sound.play("port7-feed", toneHz, toneDb);
+
+    ASSERT_EQ(switchSourceRecording({}, true), 0);
+    letRun(2000ms);
+    ASSERT_EQ(switchSourceRecording({}, false), 0);
+    ASSERT_EQ(app.recordings().size(), 2);
+    std::multiset<std::pair<bool, bool>> tones;
+    for (const QString& file : app.recordings()) {
+        const Media media(file.toStdString());
+        std::printf("video %.2f s, audio %.2f s, AC-3 tone %.0f dB, PCM tone %.0f dB\n",
+                    media.video().duration, media.audio().duration, media.level(440), media.level(toneHz));
+        tones.insert({media.level(440) > -50, media.level(toneHz) > -50});
+    }
+    EXPECT_EQ(tones, (std::multiset<std::pair<bool, bool>>{{true, false}, {false, true}}));
+}
+
+TEST(CaptureCards, AnHdrSourceIsRecordedInTenBitsOrToneMapped)
+{
+    scenes().setHdrPreview(true);
+    const auto restore = qScopeGuard([] { scenes().setHdrPreview(false); });
+    const RunningApp app;
+    Device card("model=18,name=Box,formats=NV12:640x360@30+P010:640x360@30");
+    card.command("signal", "640x360p30 hdr");
+    require([&] { return scenes().getSourceFpsInfo(card.id).hdr; }, "the HDR signal");
+
+    const Media mapped = recordSource(app, card.id, true);
+    EXPECT_EQ(mapped.video().properties.at("pix_fmt"), "yuv420p");
+    EXPECT_EQ(barOf(mapped.picture(0).colour(120, 100)), Yellow);
+
+    GlobalSettingController::getInstance()->setRecordVideoFormat("HEVC");
+    const Media tenBit = recordSource(app, card.id);
+    EXPECT_EQ(tenBit.video().properties.at("pix_fmt"), "yuv420p10le");
+    EXPECT_EQ(tenBit.video().properties.at("color_transfer"), "smpte2084");
 }
 
 TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)

@@ -62,7 +62,7 @@ void RecordFeed::openAudioInputs()
         QvxAudioSourceProperty property;
         property.mDevice = device;
         property.mFormat = capability.mFormat;
-        property.mSampleRate = capability.mSampleRate;
+        property.mSampleRate = mFormat.inputSampleRate ? mFormat.inputSampleRate : capability.mSampleRate;
         for (const int channels : capability.mChannels)
             property.mChannels = std::max(property.mChannels, channels);
         std::unique_ptr<BaseSource> capture(

@@ -26,6 +26,7 @@ public:
         bool toneMap = false;
         int sampleRate = 0;
         int channels = 0;
+        int inputSampleRate = 0; // of the audio inputs; 0 for that of their first capability
     };
 
     // `camera` is the running pipeline that holds the proxysink `frames`. An empty `containerId` means no

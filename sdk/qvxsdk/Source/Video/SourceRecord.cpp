@@ -1,8 +1,10 @@
 #include "qvxsdk/Source/Video/SourceRecord.h"
+#include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Pipeline/TeeBranch.h"
+#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <utility>
 
 namespace QVXSDK::Source {
@@ -14,6 +16,18 @@ bool takesTenBits(Encoder::QvxVideoEncoder encoder)
 {
     const auto* const row = Encoder::EncoderTable::find(encoder);
     return row && row->tenBitFormat;
+}
+
+// This PCI card delivers its HDMI audio at the rate of the signal, whatever it is asked for. Returns 0 for
+// other devices, and when the rate is unknown.
+int signalSampleRate(const Device::QvxDevice& device)
+{
+    constexpr int pciCard = 22;
+    if (Device::SupportedDeviceTable::getModelId(device) != pciCard) return 0;
+    Device::Controller::QvxQVXDeviceController controller(device);
+    Device::Controller::QvxDeviceStateInfo state;
+    if (controller.open() != SUCCESS || controller.getDeviceState(state) != SUCCESS) return 0;
+    return Device::sampleRateFromCode(state.audioSampleRate);
 }
 
 } // namespace
@@ -52,14 +66,15 @@ int SourceRecord::assemble()
     mBranch = GstHelper::createElement(mCamera.getPipeline(), "proxysink");
     if (!mBranch) return CREATE_FAILED;
 
+    const bool wantsAudio = mParam.withAudio && audio.mEncoder != Encoder::AUDIO_ENCODER_NONE;
     const RecordFeed::Format format{.api = mGraph.getVideoFeature().mGraphicsAPI,
                                     .video = mTenBit ? row->tenBitFormat : row->format,
                                     .colorimetry = mTenBit ? "2:6:14:7"
                                                            : GstHelper::getColorimetry(mProperty.mResolution),
                                     .toneMap = mHDR && !mTenBit,
                                     .sampleRate = audio.mSampleRate,
-                                    .channels = audio.mChannel};
-    const bool wantsAudio = mParam.withAudio && audio.mEncoder != Encoder::AUDIO_ENCODER_NONE;
+                                    .channels = audio.mChannel,
+                                    .inputSampleRate = wantsAudio ? signalSampleRate(mProperty.mDevice) : 0};
     mFeed = std::make_unique<RecordFeed>(mGraph, mCamera, mBranch, format,
                                          wantsAudio ? mProperty.mDevice.mContainerId.getString() : "");
     if (const int result = mFeed->createPipeline(); result != SUCCESS) return result;
