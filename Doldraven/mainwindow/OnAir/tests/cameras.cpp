@@ -397,7 +397,7 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
 TEST(CaptureCards, TwoRecordAtOnceEachWithItsOwnAudio)
 {
     const RunningApp app;
-    vc::harness::Sound sound;
+    vc::harness::Sound sound(vc::harness::Sound::around);
     Device dolby("model=18,name=Box,bitstream=1,formats=NV12:640x360@30");
     Device pci("model=22,name=Card,formats=YUY2:640x360@30", "7");
     // Six channels at 44.1 kHz, from byte 28 of the driver's audio property.

@@ -15,6 +15,19 @@ const char logTag[] = "AudioSourceInterface";
 constexpr unsigned queuedBuffers = 20; // of about 10 ms
 constexpr int levelTopic = 1001;       // of the source's reports in the queue
 
+// `level` reports at EOS and divides by the sample rate, which is 0 when the device failed to start.
+void bypassEarlyEos(GstElement* level)
+{
+    const auto onEvent = [](GstPad* pad, GstPadProbeInfo* info, gpointer) {
+        GstEvent* const event = GST_PAD_PROBE_INFO_EVENT(info);
+        if (GST_EVENT_TYPE(event) != GST_EVENT_EOS || gst_pad_has_current_caps(pad)) return GST_PAD_PROBE_OK;
+        gst_pad_event_default(pad, GST_OBJECT_PARENT(pad), event);
+        return GST_PAD_PROBE_HANDLED;
+    };
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(level, "sink"));
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM, onEvent, nullptr, nullptr);
+}
+
 } // namespace
 
 struct AudioTaps::Level {
@@ -46,6 +59,7 @@ GstElement* AudioTaps::addTaps(Chain& chain, int channels)
     mLevelElement = chain.add("level");
     mTee = chain.add("tee");
     if (!mTee) return nullptr;
+    bypassEarlyEos(mLevelElement);
     applyLevel();
     return mTee;
 }
