@@ -173,9 +173,10 @@ bool SourceLayout::arrangeCompanions(int mainSourceId, int firstId, int secondId
 
 std::optional<SourceLayout::Overlay> SourceLayout::read(int sourceId) const
 {
+    if (const auto known = m_known.constFind(sourceId); known != m_known.cend()) return *known;
     Overlay overlay;
     if (m_graph.getVideoOverlayInfo(sourceId, overlay) != SUCCESS) return std::nullopt;
-    return overlay;
+    return m_known[sourceId] = overlay;
 }
 
 bool SourceLayout::apply(int sourceId, Overlay overlay)
@@ -184,7 +185,11 @@ bool SourceLayout::apply(int sourceId, Overlay overlay)
     const GraphVideoSourceInfo record = m_records.value(deviceIdOf(sourceId));
     if (record.bBuildFail || record.bOpening) setCrop(overlay, {});
     const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
-    if (result != SUCCESS) UI_LOG(Error) << "setVideoOverlayInfo fail, result =" << result;
+    m_known.removeIf([this](const auto& known) { return deviceIdOf(known.key()).isEmpty(); });
+    if (result == SUCCESS)
+        m_known[sourceId] = overlay;
+    else
+        UI_LOG(Error) << "setVideoOverlayInfo fail, result =" << result;
     return result == SUCCESS;
 }
 

@@ -49,4 +49,6 @@ private:
     const QSize m_canvas;
     const GraphSettings m_settings;
     const Records& m_records;
+    // By source id. Asking the SDK would wait for its lock while a worker links or unlinks a camera.
+    mutable QMap<int, Overlay> m_known;
 };
