@@ -1,8 +1,6 @@
 #include "service/Halvorin/Startup/InstanceLock.h"
-#include <cerrno>
-// Channel has a function of this name.
-#undef signals
 #include "platform/channel/channel.h"
+#include <cerrno>
 
 static constexpr char instanceKey[] = "com.quorvane.Halvorin.SingleInstance";
 
