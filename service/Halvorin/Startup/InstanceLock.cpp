@@ -1,8 +1,6 @@
 #include "service/Halvorin/Startup/InstanceLock.h"
-#include <cerrno>
-// Channel has a function of this name.
-#undef signals
 #include "platform/channel/channel.h"
+#include <cerrno>
 
 static constexpr char instanceKey[] = "com.quorvane.Halvorin.SingleInstance";
 
@@ -15,8 +13,8 @@ InstanceLock::InstanceLock()
     }
     m_channel = std::make_unique<vc::Channel>(std::move(channel));
     // Channel::wait wakes a hundred times a second, which is too often for a program that idles all day.
-    m_pollTimer.callOnTimeout([this, seen = m_channel->signals()]() mutable {
-        const uint32_t now = m_channel->signals();
+    m_pollTimer.callOnTimeout([this, seen = m_channel->signalCount()]() mutable {
+        const uint32_t now = m_channel->signalCount();
         if (std::exchange(seen, now) != now) emit startedAgain();
     });
     m_pollTimer.start(std::chrono::milliseconds(300));

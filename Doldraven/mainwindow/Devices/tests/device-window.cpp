@@ -1,11 +1,11 @@
 // The real window with simulated capture devices: hot button, light, notices and a storm of plugs.
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/tests/PlugStorm.h"
-#include "Doldraven/Util/Settings/SettingsGroup.h"
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/rtmp.h"
+#include "ui/SettingsGroup.h"
 #include "ui/Texts.h"
 #include <QApplication>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
