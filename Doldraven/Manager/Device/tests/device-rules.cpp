@@ -238,7 +238,6 @@ TEST(DeviceControllerDeathTest, AnUndeliveredCallDoesNotBlockTheExit)
         std::destroy_at(QCoreApplication::instance());
         _exit(0);
     };
-    testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_EXIT(exitWithPendingCall(), testing::ExitedWithCode(0), "");
 }
 
