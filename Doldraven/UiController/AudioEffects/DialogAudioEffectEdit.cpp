@@ -93,9 +93,9 @@ void DialogAudioEffectEdit::showPage(IPluginInterface& plugin)
 
 void DialogAudioEffectEdit::retranslate()
 {
-    if (m_source.record())
-        setTitle(
-            uiText("LAB_AUDIO_EFFECTS_OF_SOURCE").arg(uiText("LAB_AUDIO_EFFECT_SETTINGS"), m_source.name()));
+    if (!m_source.record()) return;
+    const QString name = fontMetrics().elidedText(m_source.name(), Qt::ElideRight, width() / 2);
+    setTitle(uiText("LAB_AUDIO_EFFECTS_OF_SOURCE").arg(uiText("LAB_AUDIO_EFFECT_SETTINGS"), name));
 }
 
 void DialogAudioEffectEdit::deviceChanged()
