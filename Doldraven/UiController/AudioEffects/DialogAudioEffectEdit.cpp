@@ -18,6 +18,14 @@ AudioPluginCoordinator& coordinator()
     return *AudioPluginCoordinator::singleton();
 }
 
+QWidget* lastTabStopOf(const QWidget& page)
+{
+    const QWidget* const window = page.window();
+    for (QWidget* stop = window->previousInFocusChain(); stop != window; stop = stop->previousInFocusChain())
+        if (page.isAncestorOf(stop) && stop->focusPolicy() & Qt::TabFocus) return stop;
+    return nullptr;
+}
+
 } // namespace
 
 DialogAudioEffectEdit::DialogAudioEffectEdit(const AudioEditor& source, QWidget* parent)
@@ -38,11 +46,11 @@ DialogAudioEffectEdit::DialogAudioEffectEdit(const AudioEditor& source, QWidget*
     add<QLabel>(pageArea, "footerLine", "line")->setFixedHeight(1);
     QHBoxLayout* footer = Build::row(add<QWidget>(pageArea, "footer"), {16, 16, 16, 16});
     footer->addStretch();
-    auto* close = add<QPushButton>(footer, "btnOk", "normalBtn");
-    close->setMinimumSize(110, 32);
-    close->setAutoDefault(false);
-    Texts::bind(close, "LAB_CLOSE");
-    connect(close, &QPushButton::clicked, this, &QDialog::accept);
+    m_close = add<QPushButton>(footer, "btnOk", "normalBtn");
+    m_close->setMinimumSize(110, 32);
+    m_close->setAutoDefault(false);
+    Texts::bind(m_close, "LAB_CLOSE");
+    connect(m_close, &QPushButton::clicked, this, &QDialog::accept);
 
     const CSceneManager* const scenes = CSceneManager::singleton();
     connect(&coordinator(), &AudioPluginCoordinator::pluginsBorrowed, this,
@@ -74,15 +82,20 @@ WidgetEffectFunctionItem* DialogAudioEffectEdit::addRow(QVBoxLayout* column, IPl
 
 void DialogAudioEffectEdit::showPage(IPluginInterface& plugin)
 {
+    // A page that is hidden would pass its focus on to the first row.
+    if (m_pages->isAncestorOf(focusWidget())) setFocus();
     if (QWidget* previous = m_pages->currentWidget()) m_pages->removeWidget(previous);
-    if (QWidget* page = plugin.getMainUiWidget()) m_pages->addWidget(page);
+    QWidget* const page = plugin.getMainUiWidget();
+    if (!page) return;
+    m_pages->addWidget(page);
+    if (QWidget* last = lastTabStopOf(*page)) setTabOrder(last, m_close);
 }
 
 void DialogAudioEffectEdit::retranslate()
 {
-    if (m_source.record())
-        setTitle(
-            uiText("LAB_AUDIO_EFFECTS_OF_SOURCE").arg(uiText("LAB_AUDIO_EFFECT_SETTINGS"), m_source.name()));
+    if (!m_source.record()) return;
+    const QString name = fontMetrics().elidedText(m_source.name(), Qt::ElideRight, width() / 2);
+    setTitle(uiText("LAB_AUDIO_EFFECTS_OF_SOURCE").arg(uiText("LAB_AUDIO_EFFECT_SETTINGS"), name));
 }
 
 void DialogAudioEffectEdit::deviceChanged()
@@ -91,6 +104,9 @@ void DialogAudioEffectEdit::deviceChanged()
     m_pages->setEnabled(bound);
     if (!bound) return;
 
+    // Nothing else announces the deletion of a scene that is no longer the edited one.
+    connect(m_source.graph(), &QObject::destroyed, this, &DialogAudioEffectEdit::followSource,
+            Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
     retranslate();
     coordinator().profilePage().slotUpdateUi();
     for (WidgetEffectFunctionItem* row : std::as_const(m_rows)) {

@@ -2,13 +2,14 @@
 // Every change is heard and stored at once.
 //
 // The dialog stays with its source, also while other microphones are opened and while the graphs are rebuilt.
-// It closes when that source is removed or unplugged.
+// It closes when that source is removed or unplugged, or its scene is deleted.
 #pragma once
 #include "Doldraven/UiController/Audio/AudioEditor.h"
 #include "ui/FramelessDialog.h"
 
 class IPluginInterface;
 class QButtonGroup;
+class QPushButton;
 class QStackedWidget;
 class QVBoxLayout;
 class WidgetEffectFunctionItem;
@@ -32,5 +33,6 @@ private:
     const AudioEditor m_source;
     QButtonGroup* m_buttonGroup;
     QStackedWidget* m_pages;
+    QPushButton* m_close;
     QList<WidgetEffectFunctionItem*> m_rows; // without the hidden one of the voice profiles
 };

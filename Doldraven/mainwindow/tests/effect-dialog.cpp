@@ -272,6 +272,60 @@ TEST_F(EffectDialog, StaysWithItsMicrophoneWhileOthersAreAddedAndTheGraphsAreReb
     sound.unplug("Second");
 }
 
+TEST_F(EffectDialog, ClosesWhenItsSceneIsDeletedOrTheModeChanges)
+{
+    const auto* const settings = GlobalSettingController::getInstance();
+    const auto isStored = [&](const AudioEditor& source) {
+        return SettingsGroup("Profile")
+            .child(settings->getCurrentProfile())
+            .children()
+            .contains(source.graphId);
+    };
+    sound.plugMicrophone("Second", "Second");
+    app.addScenes({Qt::red, Qt::green, Qt::blue});
+    for (const bool leaveFirst : {false, true}) {
+        const AudioEditor source = add("Second");
+        const QPointer<QWidget> dialog = &open(source, "Effects");
+        ASSERT_TRUE(isStored(source));
+        if (leaveFirst) {
+            ASSERT_TRUE(app.window().setCurrentSceneBySceneId(app.sceneIds().first()));
+        }
+        ASSERT_TRUE(app.window().removeSceneBySceneId(source.graphId));
+        ASSERT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its scene";
+        EXPECT_FALSE(isStored(source));
+    }
+
+    const AudioEditor source = add("Second");
+    const QPointer<QWidget> dialog = &open(source, "Effects");
+    waitUntilUsable(app, "rbVoice");
+    app.find<QAbstractButton>("rbVoice").click();
+    EXPECT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its mode";
+    require([&] { return app.window().areScenesLoaded(); }, "the voice mode");
+    EXPECT_FALSE(isStored(source)) << "the scene has appeared in the other mode";
+    sound.unplug("Second");
+}
+
+TEST_F(EffectDialog, TheFocusGoesFromTheListThroughThePageToTheButton)
+{
+    QWidget& dialog = open(defaultMicrophone(), "Reverb");
+    dialog.activateWindow();
+    require([&] { return dialog.isActiveWindow(); }, "the focus");
+    click(dialog, "OnOffSwitch");
+    find(dialog, "OnOffSwitch").setFocus();
+    click(rowOf(dialog, "Effects"));
+    EXPECT_EQ(dialog.focusWidget(), &dialog) << "a focus frame marks a second row";
+
+    find<QCheckBox>(*rowOf(dialog, "Effects").plugin().getMainUiWidget(), "OnOffSwitch").click();
+    rowOf(dialog, "Effects").setFocus();
+    QStringList order;
+    while (order.size() < 20 && !order.contains("btnOk")) {
+        QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
+        order << dialog.focusWidget()->objectName();
+    }
+    EXPECT_EQ(order.value(order.size() - 2), "AmplifySlider") << qPrintable(order.join(' '));
+    click(dialog, "btnOk");
+}
+
 TEST_F(EffectDialog, OffersWhatSuitsTheSource)
 {
     cameras.plug("port=4,serial=S4,product=c195,name=Castelle MIC 195");

@@ -1,12 +1,14 @@
 // The rules of the device manager that need no device: capability table, format choice, lists.
 #include "Doldraven/Manager/Device/CapabilityTable.h"
 #include "Doldraven/Manager/Device/CardRecording.h"
+#include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/DeviceRegistry.h"
 #include "Doldraven/Manager/Device/VideoFormats.h"
 #include "platform/paths/paths.h"
 #include "platform/products/products.h"
 #include "tests/ui/UiTest.h"
 #include <QTemporaryDir>
+#include <unistd.h>
 
 using namespace QVXSDK;
 using namespace QVXSDK::Device;
@@ -224,6 +226,19 @@ TEST(DeviceRegistry, AUsbDeviceHasOneOutputButTheDefaultIsNeverHidden)
     EXPECT_EQ(listed(), "front plain1 plain2");
     devices.setDefaults({.output = "headset"});
     EXPECT_EQ(listed(), "headset front plain1 plain2");
+}
+
+// As when a camera has just arrived: the call that announces it is the controller's last owner.
+TEST(DeviceControllerDeathTest, AnUndeliveredCallDoesNotBlockTheExit)
+{
+    const auto exitWithPendingCall = [] {
+        alarm(60);
+        QMetaObject::invokeMethod(
+            new QObject, [controller = DeviceController::open({}, nullptr)] {}, Qt::QueuedConnection);
+        std::destroy_at(QCoreApplication::instance());
+        _exit(0);
+    };
+    EXPECT_EXIT(exitWithPendingCall(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
