@@ -67,4 +67,30 @@ const Product* ofPath(std::string_view path)
                : nullptr;
 }
 
+bool is(Special what, UsbId id)
+{
+    return id.vendor == makerUsb && std::ranges::any_of(specialTable(), [&](const auto& row) {
+               return row.first == what && row.second == id.product;
+           });
+}
+
+bool is(Special what, std::string_view path)
+{
+    return is(what, UsbId{numberAfter(path, "vid_").value_or(0), numberAfter(path, "&pid_").value_or(0)});
+}
+
+UsbId usbIdOf(Special what)
+{
+    for (const auto& [kind, id] : specialTable())
+        if (kind == what) return {makerUsb, id};
+    return {};
+}
+
+std::string keyOf(int model, std::string_view part)
+{
+    for (const Product& product : table())
+        if (product.model == model && product.part == part) return product.key();
+    return {};
+}
+
 } // namespace vc::products

@@ -174,7 +174,20 @@ constexpr Product products[] = {
 constexpr std::pair<int, int> hidProducts[] = {
     {TK226, 0xF226}, {TK364G2, 0xD364}, {TK456, 0xE456}, {TK690, 0xA690}};
 
+constexpr std::pair<Special, std::uint16_t> specialProducts[] = {
+    {Special::autoNoiseSuppression, 0x5D21}, {Special::autoNoiseSuppression, 0x5D11},
+    {Special::autoNoiseSuppression, 0xC7E0}, {Special::autoNoiseSuppression, 0xC7E1},
+    {Special::autoNoiseSuppression, 0xC7E2}, {Special::autoNoiseSuppression, 0xC7E3},
+    {Special::voicePresets, 0xB195},         {Special::diracScenarios, 0xE4C7},
+    {Special::hidMicrophone, 0xC195},        {Special::framesItself, 0x6E21},
+};
+
 } // namespace
+
+std::span<const std::pair<Special, std::uint16_t>> specialTable()
+{
+    return specialProducts;
+}
 
 int Product::hidProduct() const
 {

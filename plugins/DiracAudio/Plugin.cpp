@@ -1,5 +1,6 @@
 // Voice scenarios for one microphone model. Each is a configuration in the Dirac engine's preset file.
 #include "platform/paths/paths.h"
+#include "platform/products/special.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 #include "plugins/frame/EffectPanel.h"
 #include "ui/Look.h"
@@ -56,7 +57,7 @@ public:
 
     bool isFunctionEnabled() const override
     {
-        return devicePath().contains("vid_3a9f&pid_e4c7", Qt::CaseInsensitive) ||
+        return is(vc::products::Special::diracScenarios, devicePath().toStdString()) ||
                deviceName().contains("Castelle MIC 195", Qt::CaseInsensitive);
     }
 

@@ -1,5 +1,6 @@
 #include "Doldraven/Manager/Audio/Uq195.h"
 #include "platform/link/link.h"
+#include "platform/products/special.h"
 #include "ui/AutoLogger.h"
 #include <mutex>
 
@@ -8,7 +9,7 @@ using namespace vc::link;
 namespace Uq195 {
 namespace {
 
-constexpr quint32 Vendor = 0x3A9F, Product = 0xC195;
+constexpr auto Kind = vc::products::Special::hidMicrophone;
 constexpr std::uint8_t ReadCommand = 0x81, WriteCommand = 0x01, ShieldOn = 2;
 constexpr int ReplyDelayMs = 10;
 using Report = std::array<std::uint8_t, 17>;
@@ -20,7 +21,9 @@ bool exchange(const AudioDeviceInfo& device, Report& report)
     const std::lock_guard lock(mutex);
     // A USB microphone's path is "usb#<product key>#<serial number or port>:<profile>&&<endpoint>".
     const QString unique = device.strPath.section("&&", 0, 0).section('#', 2).section(':', 0, -2);
-    const auto hid = openHid({.vendor = Vendor, .product = Product, .unique = unique.toStdString()}).link;
+    const vc::products::UsbId id = usbIdOf(Kind);
+    const auto hid =
+        openHid({.vendor = int(id.vendor), .product = int(id.product), .unique = unique.toStdString()}).link;
     if (!hid) {
         UI_LOG(Error) << "get UQ195 HID handle fail";
         return false;
@@ -36,7 +39,7 @@ bool exchange(const AudioDeviceInfo& device, Report& report)
 bool is(const AudioDeviceInfo& device)
 {
     return device.nTransportType == QVXSDK::Device::TRANSPORT_TYPE_USB &&
-           ((device.nVid == Vendor && device.nPid == Product) ||
+           (vc::products::is(Kind, vc::products::UsbId{device.nVid, device.nPid}) ||
             device.strName.contains("Castelle MIC 195", Qt::CaseInsensitive));
 }
 

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Camera/FramingRules.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "platform/products/special.h"
 #include <QSet>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
@@ -10,7 +11,6 @@ using namespace QVXSDK;
 namespace {
 
 constexpr int WholePicture = 100;
-constexpr quint32 AutoFramingVendor = 0x3A9F, AutoFramingProduct = 0x6E21;
 
 QPointF middleOf(const GraphVideoSourceInfo& record)
 {
@@ -83,7 +83,8 @@ bool SourceZoom::show(const GraphVideoSourceInfo& record, SourceLayout::Overlay 
 void SourceZoom::yieldToAutoFraming(const QString& deviceId)
 {
     const auto device = DeviceManager::singleton()->findVideoDevice(deviceId);
-    if (!device || device->nVid != AutoFramingVendor || device->nPid != AutoFramingProduct) return;
+    if (!device || !is(vc::products::Special::framesItself, vc::products::UsbId{device->nVid, device->nPid}))
+        return;
     const DeviceControllerPtr controller = DeviceManager::singleton()->getDeviceController(deviceId);
     // A slider asks at every step; one open question per camera is enough.
     static QSet<QString> asking;

@@ -6,6 +6,7 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/products/products.h"
+#include "platform/products/special.h"
 #include "ui/AutoLogger.h"
 
 namespace {
@@ -20,11 +21,9 @@ bool hasMicrophoneInput(const AudioDeviceInfo& card)
 // Every device that the noise notice can be about counts, so that the notice's button always has an effect.
 bool isMakerAudioDevice(const QString& deviceId)
 {
-    static const QStringList unlistedProducts{"vid_3a9f&pid_5d21", "vid_3a9f&pid_5d11", "vid_3a9f&pid_c7e0",
-                                              "vid_3a9f&pid_c7e1", "vid_3a9f&pid_c7e2", "vid_3a9f&pid_c7e3"};
     const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
     return device && (AudioRules::isNoiseNotifyDevice(*device) ||
-                      unlistedProducts.contains(device->strVidPid, Qt::CaseInsensitive));
+                      is(vc::products::Special::autoNoiseSuppression, device->strVidPid.toStdString()));
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/AudioEffects/VoiceProfileStore.h"
+#include "platform/products/special.h"
 #include "ui/Texts.h"
 
 namespace {
@@ -7,7 +8,7 @@ constexpr int LastProfile = 9999;
 
 bool isSpecialMic(const SettingsGroup& source)
 {
-    return source.get("DevicePath", "").contains("vid_3a9f&pid_b195", Qt::CaseInsensitive) ||
+    return is(vc::products::Special::voicePresets, source.get("DevicePath", "").toStdString()) ||
            source.get("DeviceName", "").contains("Castelle MIC 195");
 }
 

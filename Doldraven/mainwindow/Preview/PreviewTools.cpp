@@ -10,9 +10,9 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "platform/products/products.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
-#include <QRegularExpression>
 
 namespace {
 
@@ -24,10 +24,9 @@ struct FillModeState {
 
 bool supportsFillModes(const QString& deviceId, const DeviceSettingController& stored)
 {
-    static const QRegularExpression products("vid_3a9f&pid_6d1[0-3]",
-                                             QRegularExpression::CaseInsensitiveOption);
+    const auto* const product = vc::products::ofPath(stored.getDevicePath().toStdString());
     const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(deviceId, true);
-    return (info && info->flag("SupportFillMode")) || stored.getDevicePath().contains(products);
+    return (info && info->flag("SupportFillMode")) || (product && product->model == vc::products::TK690);
 }
 
 FillModeState getFillModeState()

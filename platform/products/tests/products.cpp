@@ -75,6 +75,8 @@ TEST(Products, NoOtherCodeNamesAnId)
             entry.disable_recursion_pending();
         if (!entry->is_regular_file() || (type != ".cpp" && type != ".h" && type != ".c" && type != ".ini"))
             continue;
+        if (name == "deviceInfo.ini")
+            continue; // the application's data, whose groups are named by product key
         ++files;
         std::ifstream file(entry->path());
         for (std::string line; std::getline(file, line);)

@@ -1,5 +1,7 @@
 // Builds the JSON records about a TK690, with the texts that a phone shows.
 #pragma once
+#include "platform/products/products.h"
+#include "platform/products/special.h"
 #include <QJsonArray>
 #include <QJsonObject>
 #include <array>
@@ -9,13 +11,16 @@ namespace DeviceRecords {
 
 // Each output is a USB video device of its own. The first two also stand for the inputs A and B.
 struct Output {
+    Output(const char* name, std::string_view part)
+        : name(name), usbIds(QByteArray::fromStdString(vc::products::keyOf(vc::products::TK690, part)))
+    {
+    }
+
     const char* name;
-    const char* usbIds; // as they appear in the device's path
+    QByteArray usbIds; // as they appear in the device's path
 };
-inline constexpr std::array<Output, 4> outputs{{{"C1-1", "vid_3a9f&pid_6d10"},
-                                                {"C1-2", "vid_3a9f&pid_6d11"},
-                                                {"C2-1", "vid_3a9f&pid_6d12"},
-                                                {"C2-2", "vid_3a9f&pid_6d13"}}};
+inline const std::array<Output, 4> outputs{
+    {{"C1-1", "1_1"}, {"C1-2", "1_2"}, {"C2-1", "2_1"}, {"C2-2", "2_2"}}};
 
 using InputState = QVXSDK::Device::Controller::QvxDeviceStateInfo;
 
