@@ -37,6 +37,8 @@ Loopback::~Loopback()
     gst_element_post_message(
         pipeline_, gst_message_new_application(GST_OBJECT(pipeline_), gst_structure_new_empty("end")));
     thread_.join();
+    // A queued message holds a reference to the pipeline, and with it the bus and its descriptors.
+    gst_bus_set_flushing(GstPtr<GstBus>(gst_element_get_bus(pipeline_)).get(), TRUE);
     gst_object_unref(pipeline_);
 }
 
