@@ -3,10 +3,33 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 
 namespace QVXSDK::Graph {
+namespace {
+
+// A tee copies its sticky events to a new pad before it adds the pad, so the branch misses an event that
+// passes in between. Without its caps the branch fails, and that ends the whole stream. The next item
+// therefore copies them again.
+void repeatStickyEvents(GstElement* tee, GstPad* branch)
+{
+    const auto onNextItem = [](GstPad* teeSink, GstPadProbeInfo* info, gpointer branch) {
+        if (GST_IS_EVENT(info->data) && !GST_EVENT_IS_SERIALIZED(GST_PAD_PROBE_INFO_EVENT(info)))
+            return GST_PAD_PROBE_OK;
+        const auto store = [](GstPad*, GstEvent** event, gpointer branch) -> gboolean {
+            return gst_pad_store_sticky_event(GST_PAD(branch), *event) == GST_FLOW_OK;
+        };
+        gst_pad_sticky_events_foreach(teeSink, store, branch);
+        return GST_PAD_PROBE_REMOVE;
+    };
+    const GstPtr<GstPad> teeSink(gst_element_get_static_pad(tee, "sink"));
+    gst_pad_add_probe(teeSink.get(), GST_PAD_PROBE_TYPE_DATA_DOWNSTREAM, onNextItem, gst_object_ref(branch),
+                      gst_object_unref);
+}
+
+} // namespace
 
 bool linkToTee(GstElement* tee, GstElement* element)
 {
     const GstPtr<GstPad> branch(gst_element_request_pad_simple(tee, "src_%u"));
+    if (branch) repeatStickyEvents(tee, branch.get());
     const GstPtr<GstPad> sink(gst_element_get_static_pad(element, "sink"));
     const bool linked = branch && sink && gst_pad_link(branch.get(), sink.get()) == GST_PAD_LINK_OK;
     if (!linked && branch) gst_element_release_request_pad(tee, branch.get());

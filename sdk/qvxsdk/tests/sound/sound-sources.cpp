@@ -201,7 +201,7 @@ TEST(AudioSources, HostGetsAudioInItsRequestedFormat)
         std::lock_guard guard(heard.lock);
         return heard.samples.size();
     };
-    EXPECT_TRUE(eventually([&] { return count() > 12000; }));
+    ASSERT_TRUE(eventually([&] { return count() > 12000; }));
     source.stopAudioCapturing();
     source.stopAudioCapturing();
     const std::size_t before = count();
