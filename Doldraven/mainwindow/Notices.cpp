@@ -39,13 +39,7 @@ void Notices::showMicrophoneProblem(int code)
 
 void Notices::showSceneUnavailable()
 {
-    auto* box = new MessageDialog(m_previewArea.window());
-    box->setAttribute(Qt::WA_DeleteOnClose);
-    box->setMode(MessageDialog::Text);
-    box->setTitle(PRODUCT_DISPLAY_NAME);
-    box->setText(uiText("LAB_SCENE_UNAVAILABLE"));
-    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
-    box->open();
+    MessageDialog::notify(m_previewArea.window(), PRODUCT_DISPLAY_NAME, uiText("LAB_SCENE_UNAVAILABLE"));
 }
 
 void Notices::showToast(int type, const QString& text)

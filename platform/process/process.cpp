@@ -151,8 +151,9 @@ Child::~Child()
 std::optional<int> Child::exitStatus()
 {
     int status = 0;
-    if (started() && !exitStatus_ && waitpid(id_, &status, WNOHANG) == id_)
-        exitStatus_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    const pid_t ended = started() && !exitStatus_ ? waitpid(id_, &status, WNOHANG) : 0;
+    if (ended > 0) exitStatus_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    if (ended < 0) exitStatus_ = 255; // it is gone, and its status with it
     return exitStatus_;
 }
 

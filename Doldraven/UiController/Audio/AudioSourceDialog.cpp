@@ -23,9 +23,13 @@ AudioSourceDialog::AudioSourceDialog(const AudioEditor& source, GRAPH_SOURCE_TYP
 
     connect(m_devices, &QComboBox::activated, this,
             [this](int index) { chooseDevice(m_devices->itemData(index).toString()); });
-    connect(m_mute, &QCheckBox::clicked, this, [this](bool mute) { m_source.setMute(mute); });
+    connect(m_mute, &QCheckBox::clicked, this, [this](bool mute) {
+        if (!m_source.setMute(mute)) showSettings();
+    });
     connect(m_volume, &QSlider::valueChanged, this, [this](int percent) { m_source.setLevel(percent); });
-    connect(m_monitor, &QCheckBox::clicked, this, [this](bool monitor) { m_source.setMonitor(monitor); });
+    connect(m_monitor, &QCheckBox::clicked, this, [this](bool monitor) {
+        if (!m_source.setMonitor(monitor)) showSettings();
+    });
 
     // Queued: during a replacement the old source goes before the dialog learns of the new one.
     const CSceneManager* const scenes = CSceneManager::singleton();

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ElidedLabel.h"
@@ -52,7 +53,7 @@ void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
     m_name->setFullText(source.strDeviceName);
     m_input->setText(inputText(source.strDeviceId));
     const bool open = !source.bBuildFail && !source.bOpening && source.frameRate.height() > 0;
-    const double rate = double(source.frameRate.width()) / source.frameRate.height();
+    const double rate = PanelWidgets::framesPerSecond(source.frameRate);
     m_capture->setText(open ? modeText(source.nWidth, source.nHeight, rate) : "–");
     const QString measured = CSceneManager::singleton()->getSourceFpsInfo(source.strDeviceId).fps;
     m_delivered->setText(open ? measured + " fps" : "–");

@@ -67,7 +67,9 @@ void AppDownloadWindow::prepareDownload(const QUrl& url)
     m_filePath = DownloadController::targetPath(url);
     m_folder->setFullText(tr("DESKTOP_FILELOCATION") + " : " + DownloadController::downloadFolder());
     m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + " : " + QFileInfo(m_filePath).fileName());
-    if (QFileInfo(m_filePath).isFile()) return enter(State::Complete);
+    const bool exists = QFileInfo(m_filePath).isFile();
+    m_isOurFile = !exists || QFileInfo::exists(m_filePath + ".p7s");
+    if (exists) return enter(State::Complete);
     enter(State::Downloading);
     m_downloader.appendDownload(url);
 }
@@ -95,7 +97,7 @@ void AppDownloadWindow::onInstallerFailed(Installer::Failure failure, const QStr
     qWarning() << "[AppDownloadWindow]" << reason;
     if (failure == Installer::Failure::NotStarted) return enter(State::Complete, reason);
     // Otherwise the next attempt would find the file and not download it again.
-    DownloadController::removeDownload(m_filePath);
+    if (m_isOurFile) DownloadController::removeDownload(m_filePath);
     enter(State::Failed, reason);
 }
 
