@@ -40,6 +40,7 @@ Camera::Camera(Description description, std::string node, std::string file)
     : m_description(std::move(description)), m_node(std::move(node)), m_file(std::move(file)),
       m_mode(m_description.modes.front()), m_rate(m_mode.rates.front()), m_thread([this] { run(); })
 {
+    show(m_description.film);
 }
 
 Camera::~Camera()
@@ -88,6 +89,12 @@ void Camera::freeze(bool frozen)
         m_frozen = frozen;
     }
     m_changed.notify_all();
+}
+
+void Camera::show(const std::string& film)
+{
+    const std::lock_guard guard(m_lock);
+    m_scene.loadFilm(film);
 }
 
 std::string Camera::state()
@@ -310,7 +317,6 @@ int Camera::buffers(int client, void* argument)
         return 0;
     }
     m_scene.setup(m_mode.format, m_mode.width, m_mode.height);
-    m_scene.loadFilm(m_description.film);
     m_stride = (m_scene.limit() + 4095) & ~std::size_t(4095);
     const unsigned count = std::min(std::max(wanted.count, 2u), 32u);
     const int file = ::open(m_file.c_str(), O_RDWR | O_CLOEXEC);

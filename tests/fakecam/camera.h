@@ -28,8 +28,9 @@ public:
     void close(int client);
     int answer(int client, Message& message); // 0 or an errno
 
-    void freeze(bool frozen); // no frames, but ioctls still work
-    std::string state();      // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
+    void freeze(bool frozen);           // no frames, but ioctls still work
+    void show(const std::string& film); // see Scene::loadFilm(); also while streaming
+    std::string state();                // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
     void describeStream(Surroundings& world);
     // On other makers' cameras: the value of an extension-unit control, which a program sets and reads with
     // UVCIOC_CTRL_QUERY.

@@ -202,6 +202,10 @@ std::string Server::perform(const std::string& text)
     if (verb == "unplug") return cameraAt(port), detach(at(port)), "";
     if (verb == "restart") return cameraAt(port), restart(at(port)), "";
     if (verb == "freeze" || verb == "thaw") return cameraAt(port).freeze(verb == "freeze"), "";
+    if (verb == "film") {
+        std::getline(words >> std::ws, value);
+        return cameraAt(port).show(value), "";
+    }
     if (verb == "state") return cameraAt(port).state();
     if (verb == "microphone") return m_bus.microphone(cameraAt(port).description(), numberOf(cameraAt(port)));
     if (verb != "control" || at(port).device->hasExtensionUnit())

@@ -1,4 +1,5 @@
 #include "camera.h"
+#include "process.h"
 #include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
@@ -48,6 +49,24 @@ void Cameras::thaw(const std::string& port)
 {
     command("thaw " + port);
 }
+
+void Cameras::film(const std::string& port, unsigned width, unsigned height,
+                   const std::vector<std::string>& input)
+{
+    const Folder folder;
+    const std::string film = folder / "film";
+    std::vector<std::string> command{"ffmpeg", "-v", "error"};
+    command.insert(command.end(), input.begin(), input.end());
+    const std::string scale = "scale=" + std::to_string(width) + ":" + std::to_string(height) +
+                              ":out_color_matrix=" + (height >= 720 ? "bt709" : "bt601");
+    // 256 frames are one round of the camera's counter; a single frame is repeated by the camera.
+    for (const char* word :
+         {"-vf", scale.c_str(), "-frames:v", "256", "-pix_fmt", "yuyv422", "-f", "rawvideo", film.c_str()})
+        command.push_back(word);
+    outputOf(command);
+    this->command("film " + port + " " + film);
+}
+
 std::string Cameras::microphone(const std::string& port)
 {
     return command("microphone " + port);

@@ -22,6 +22,11 @@ public:
     void unplug(const std::string& port);
     void freeze(const std::string& port); // it stays present but sends no frames
     void thaw(const std::string& port);
+    // Shows frames of this size from now on, in a loop, instead of the test pattern. `input` is anything that
+    // ffmpeg reads, with its options: {"-i", "face.png"} or {"-f", "lavfi", "-i",
+    // "color=green,noise=alls=20"}. The camera must stream YUY2.
+    void film(const std::string& port, unsigned width, unsigned height,
+              const std::vector<std::string>& input);
 
     struct State {
         std::string node; // "video0"
