@@ -1,5 +1,6 @@
 // A plug-in's access to the SDK graph of the source that it edits.
 #pragma once
+#include <QString>
 #include <functional>
 #include <memory>
 
@@ -23,3 +24,12 @@ protected:
 
 // Expires with the graph. The application rebuilds its graphs at any time, so lock it for one use only.
 using PluginGraph = std::weak_ptr<IPluginGraph>;
+
+// A source of a graph, and where the values of its effects are stored. A plain value.
+struct PluginSource {
+    PluginGraph graph;
+    int sourceId = -1;
+    QString deviceId;
+    QString devicePath;
+    QString root, sub; // see IPluginInterface::initSettingControllerPath()
+};

@@ -10,6 +10,7 @@
 //
 // `dllId` is always a plug-in's getPluginGuid().
 #pragma once
+#include "Doldraven/Interface/DownloadDetail.h"
 #include "Doldraven/Interface/IPluginGraph.h"
 #include "platform/api.h"
 #include <QObject>
@@ -105,18 +106,32 @@ public:
     virtual void slotValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value) {}
     virtual void slotConflictProperty(const QString& property, bool on) {}
     virtual void setLockRtxRmvBg(bool locked) {}
-    // Remote control of any source; the current one stays. Returns whether this plug-in has served the
-    // request.
-    virtual bool setEffectOnOff(const QString& dllId, const PluginGraph& graph, const QString& deviceId,
-                                int sourceId, bool on)
+    // Remote control of any source; the current one stays. They return false, and drop `done`, if the request
+    // is not for this plug-in. Otherwise `done` is called once, with whether the request was carried out.
+    using EffectRequestDone = std::function<void(bool success)>;
+    virtual bool setEffectOnOff(const QString& dllId, const PluginSource& source, bool on,
+                                const EffectRequestDone& done)
     {
         return false;
     }
-    virtual bool updateEffectSetting(const QString& dllId, const PluginGraph& graph, const QString& deviceId,
-                                     int sourceId, const QJsonObject& settings)
+    virtual bool updateEffectSetting(const QString& dllId, const PluginSource& source,
+                                     const QJsonObject& settings, const EffectRequestDone& done)
     {
         return false;
     }
+
+    // ---- Files that the effect needs and that the host downloads on the user's request
+
+    virtual bool isNeedDownload() const { return false; }
+    virtual bool isDownloaded() const { return false; }
+    virtual QMap<QString, DownloadDetail> getDownloadInfoMap() const { return {}; }
+    virtual QString getModelTargetPath() const { return {}; }
+    virtual QString getDescription() const { return {}; }
+    virtual QString getIntroImageStyle() const { return {}; }
+    virtual QString getAccountIconStyle() const { return {}; }
+    virtual QString getHelpLink() const { return {}; }
+    // Whether a removal of the files that the user has cancelled may be undone.
+    virtual bool cancelRemoveModel() { return false; }
 
     // ---- A button in the feature strip, which opens getMainUiWidget() as a dialog
 
@@ -126,8 +141,6 @@ public:
     virtual bool isFunctionButtonCheckable() const { return true; }
     virtual bool isFunctionButtonAutoExclusive() const { return true; }
     virtual void slotToolBarFuncBtnClicked() {}
-    virtual bool isNeedDownload() const { return false; }
-    virtual bool isDownloaded() const { return false; }
 
 signals:
     void onStateChanged(const QString& dllId, bool on);

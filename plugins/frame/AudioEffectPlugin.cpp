@@ -1,5 +1,5 @@
 #include "plugins/frame/AudioEffectPlugin.h"
-#include "ui/AutoLogger.h"
+#include "plugins/frame/ProcessorSwitch.h"
 
 AudioEffectPlugin::AudioEffectPlugin(const EffectDescription& description, Configure configure)
     : EffectPlugin(description, "Audio"), m_configure(std::move(configure))
@@ -9,13 +9,7 @@ AudioEffectPlugin::AudioEffectPlugin(const EffectDescription& description, Confi
 void AudioEffectPlugin::put(AudioParam& param, const QVXSDK::Source::Processor::QvxAudioProcessor& processor,
                             bool on)
 {
-    const bool wasOn = param.isProcessorEnabled(processor.type);
-    if (!on && !wasOn) return;
-    const QVXSDK::QvxResult result = !on     ? param.disableProcessor(processor.type)
-                                     : wasOn ? param.updateProcessor(processor)
-                                             : param.enableProcessor(processor);
-    if (result != QVXSDK::SUCCESS)
-        UI_LOG(Error) << "Cannot set the audio processor" << int(processor.type) << ", result =" << result;
+    putProcessor(param, processor, on);
 }
 
 void AudioEffectPlugin::setCurrentAudioConfig(int number)

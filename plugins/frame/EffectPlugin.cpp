@@ -101,7 +101,7 @@ void EffectPlugin::onValueEdited(const char* key, const QVariant& value)
 void EffectPlugin::edit(const EffectValues& next)
 {
     const char* const first = m_description.table.front().key;
-    if (next[first] != values()[first])
+    if (m_description.switchAnalytics && next[first] != values()[first])
         sendAnalytics(next.isOn(), next.isOn(), m_description.switchAnalytics, next.integer(first));
     change(next);
 }

@@ -16,7 +16,7 @@ struct EffectDescription {
     const char* nameId;
     const char* descriptionId;   // may be null
     const char* group;           // in the settings; also the name of its analytics events
-    const char* switchAnalytics; // the property of the event that a change of the first row sends
+    const char* switchAnalytics; // the property of the event that a change of the first row sends; or null
     EffectTable table;
     const char* version = "1.0.1.1";
 };

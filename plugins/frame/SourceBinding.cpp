@@ -1,5 +1,7 @@
 #include "plugins/frame/SourceBinding.h"
 #include "ui/AutoLogger.h"
+#include <QCoreApplication>
+#include <QPointer>
 #include <qvxsdk/qvxsdk.h>
 
 using namespace QVXSDK;
@@ -17,6 +19,63 @@ QvxResult readEditWrite(const Controller& controller,
     return controller.setAudioProcessorParam(param);
 }
 
+QvxResult editAudioOf(const QvxSourceController* controller,
+                      const std::function<void(SourceBinding::AudioParam&)>& edit)
+{
+    if (const auto* microphone = dynamic_cast<const QvxAudioSourceController*>(controller))
+        return readEditWrite(*microphone, edit);
+    if (const auto* desktop = dynamic_cast<const QvxDesktopAudioSourceController*>(controller))
+        return readEditWrite(*desktop, edit);
+    return controller ? NOT_SUPPORTED : UNKNOWN_SOURCE_ID;
+}
+
+// Calls `job` with the source's controller, which is null when the source is gone.
+bool post(const SourceBinding& source, std::function<QvxResult(const QvxSourceController*)> job,
+          SourceBinding::Done done)
+{
+    const auto target = source.graph.lock();
+    if (!target || source.sourceId < 0) return false;
+    target->post([job = std::move(job), done = std::move(done), id = source.sourceId](Graph::QvxGraph& api) {
+        const QvxResult result = job(api.getSourceController(id));
+        if (result != SUCCESS)
+            UI_LOG(Error) << "Cannot change the effects of source" << id << ", result =" << result;
+        if (done) done(result);
+    });
+    return true;
+}
+
+SourceBinding::Done onGuiThread(QObject* context, SourceBinding::Done done)
+{
+    return [context = QPointer(context), done = std::move(done)](QvxResult result) {
+        QMetaObject::invokeMethod(
+            QCoreApplication::instance(),
+            [context, done, result] {
+                if (context) done(result);
+            },
+            Qt::QueuedConnection);
+    };
+}
+
+auto videoJob(std::function<QvxResult(const QvxVideoSourceController&)> call)
+{
+    return [call = std::move(call)](const QvxSourceController* controller) {
+        const auto* const video = dynamic_cast<const QvxVideoSourceController*>(controller);
+        if (video) return call(*video);
+        return controller ? NOT_SUPPORTED : UNKNOWN_SOURCE_ID;
+    };
+}
+
+auto videoEdit(std::function<void(SourceBinding::VideoParam&)> edit)
+{
+    return videoJob([edit = std::move(edit)](const QvxVideoSourceController& controller) {
+        SourceBinding::VideoParam param;
+        if (const QvxResult result = controller.getVideoProcessorParam(param); result != SUCCESS)
+            return result;
+        edit(param);
+        return controller.setVideoProcessorParam(param);
+    });
+}
+
 } // namespace
 
 std::optional<SettingsGroup> SourceBinding::settings(const char* kind) const
@@ -27,18 +86,25 @@ std::optional<SettingsGroup> SourceBinding::settings(const char* kind) const
 
 bool SourceBinding::editAudio(std::function<void(AudioParam&)> edit) const
 {
-    const auto target = graph.lock();
-    if (!target || sourceId < 0) return false;
-    target->post([edit = std::move(edit), sourceId = sourceId](Graph::QvxGraph& api) {
-        const QvxSourceController* const controller = api.getSourceController(sourceId);
-        QvxResult result = controller ? NOT_SUPPORTED : UNKNOWN_SOURCE_ID;
-        if (const auto* microphone = dynamic_cast<const QvxAudioSourceController*>(controller))
-            result = readEditWrite(*microphone, edit);
-        else if (const auto* desktop = dynamic_cast<const QvxDesktopAudioSourceController*>(controller))
-            result = readEditWrite(*desktop, edit);
-        if (result != SUCCESS)
-            UI_LOG(Error) << "Cannot change the audio effects of source" << sourceId
-                          << ", result =" << result;
-    });
-    return true;
+    return post(*this,
+                [edit = std::move(edit)](const QvxSourceController* controller) {
+                    return editAudioOf(controller, edit);
+                },
+                {});
+}
+
+bool SourceBinding::editVideo(std::function<void(VideoParam&)> edit) const
+{
+    return post(*this, videoEdit(std::move(edit)), {});
+}
+
+bool SourceBinding::editVideo(std::function<void(VideoParam&)> edit, QObject* context, Done done) const
+{
+    return post(*this, videoEdit(std::move(edit)), onGuiThread(context, std::move(done)));
+}
+
+bool SourceBinding::callVideo(std::function<QvxResult(const VideoController&)> call, QObject* context,
+                              Done done) const
+{
+    return post(*this, videoJob(std::move(call)), onGuiThread(context, std::move(done)));
 }

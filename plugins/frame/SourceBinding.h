@@ -1,26 +1,39 @@
-// The source that a plug-in edits, and where its values are stored. A plain value.
+// The source that a plug-in edits: its settings, and its effects in the SDK. A plain value.
+//
+// The edits run on the graph's worker, so that a stalled source cannot block the window; a failure there is
+// logged. Each edit reads all effects of the source, and writes them back at once. An edit returns false if
+// the graph is gone.
 #pragma once
 #include "Doldraven/Interface/IPluginGraph.h"
 #include "ui/SettingsGroup.h"
+#include <QObject>
 #include <optional>
+#include <qvxsdk/QvxResult.h>
 
-namespace QVXSDK::Source::Processor {
-class QvxAudioProcessorParam;
+namespace QVXSDK::Source {
+namespace Controller {
+class QvxVideoSourceController;
 }
+namespace Processor {
+class QvxAudioProcessorParam;
+class QvxVideoProcessorParam;
+} // namespace Processor
+} // namespace QVXSDK::Source
 
-struct SourceBinding {
+struct SourceBinding : PluginSource {
     using AudioParam = QVXSDK::Source::Processor::QvxAudioProcessorParam;
-
-    PluginGraph graph;
-    int sourceId = -1;
-    QString deviceId;
-    QString devicePath;
-    QString root, sub; // see IPluginInterface::initSettingControllerPath()
+    using VideoParam = QVXSDK::Source::Processor::QvxVideoProcessorParam;
+    using VideoController = QVXSDK::Source::Controller::QvxVideoSourceController;
+    using Done = std::function<void(QVXSDK::QvxResult)>;
 
     // The application's record of the source; `kind` is "Audio" or "Video". Nothing without a source or path.
     VC_API std::optional<SettingsGroup> settings(const char* kind) const;
 
-    // Changes the source's audio effects with one write. `edit` runs on the graph's worker, so that a stalled
-    // source cannot block the window; a failure there is logged. Returns false if the graph is gone.
     VC_API bool editAudio(std::function<void(AudioParam&)> edit) const;
+    VC_API bool editVideo(std::function<void(VideoParam&)> edit) const;
+    // `done` gets the result on the GUI thread, unless `context` was deleted in the meantime.
+    VC_API bool editVideo(std::function<void(VideoParam&)> edit, QObject* context, Done done) const;
+    // For everything else that a camera's controller does, such as taking a picture.
+    VC_API bool callVideo(std::function<QVXSDK::QvxResult(const VideoController&)> call, QObject* context,
+                          Done done) const;
 };

@@ -54,11 +54,11 @@ protected:
 
     // As for a source that was just added. The plug-in's panel replaces the one in `page`.
     IPluginInterface& bind(const QString& pluginId, const PluginGraph& graph, const QString& deviceId,
-                           int sourceId)
+                           int sourceId, const QString& graphId = GraphId::DefaultAudio)
     {
         IPluginInterface* const plugin = host.find(pluginId);
         if (!plugin) throw std::runtime_error("No plug-in " + pluginId.toStdString());
-        const auto [root, sub] = DeviceSettingController::pluginPath({}, GraphId::DefaultAudio);
+        const auto [root, sub] = DeviceSettingController::pluginPath(settings->getCurrentProfile(), graphId);
         plugin->slotDeviceChanged(graph, {}, deviceId, sourceId);
         plugin->initSettingControllerPath(root, sub);
         plugin->setCurrentAudioConfig(0);

@@ -59,7 +59,7 @@ TEST_F(AudioPlugins, AFailedWriteIsLoggedAndItsValueAppliedLater)
     vc::log::stop();
     QFile log(logs.filePath(logs.entryList({"*.log"}, QDir::Files).value(0)));
     ASSERT_TRUE(log.open(QIODevice::ReadOnly));
-    EXPECT_TRUE(log.readAll().contains("Cannot change the audio effects of source 999"));
+    EXPECT_TRUE(log.readAll().contains("Cannot change the effects of source 999"));
 
     bindMicrophone(voiceId);
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -12));

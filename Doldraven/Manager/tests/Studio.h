@@ -88,12 +88,12 @@ protected:
         return testing::AssertionFailure() << "the color is " << QColor(seen).name().toStdString();
     }
 
-    void startRecording(const QString& path, bool vertical = false)
+    void startRecording(const QString& path, bool vertical = false, int bitrate = 2000)
     {
         CGraphManager* const output = scenes->runOutputGraph(vertical);
         ASSERT_TRUE(output);
         const auto result = std::make_shared<std::optional<OutputResult>>();
-        output->outputs().startRecord(path, {.mode = {output->canvasSize(), Fps}, .videoBitrate = 2000},
+        output->outputs().startRecord(path, {.mode = {output->canvasSize(), Fps}, .videoBitrate = bitrate},
                                       [result](const OutputResult& started) { *result = started; });
         ASSERT_TRUE(uitest::waitFor([&] { return result->has_value(); }));
         ASSERT_EQ((*result)->code, 0);

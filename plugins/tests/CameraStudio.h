@@ -1,0 +1,75 @@
+// A fixture for the video plug-ins: a scene with one webcam that films what the test chooses.
+//
+//     film({"-i", "face.png"});
+//     bindCamera(keystoneId);                  as the video effect dialog does
+//     operate({"OnOffSwitch"});
+//     const Media media = recordScene();
+#pragma once
+#include "plugins/tests/PluginStudio.h"
+#include "tests/harness/camera.h"
+#include "tests/harness/media.h"
+
+class CameraStudio : public PluginStudio {
+protected:
+    static constexpr char Port[] = "7", SceneId[] = "{scene}";
+
+    // Start it with `vc_test(… WITH camera display sound)`.
+    void SetUp() override
+    {
+        cameras.plug("port=7,name=Film,serial=FILM,formats=YUY2:640x360@30");
+        ASSERT_NO_FATAL_FAILURE(PluginStudio::SetUp());
+        uitest::require([&] { return !filmCameraId().isEmpty(); }, "the camera");
+        deviceId = filmCameraId();
+        start();
+        scene = &loadScene(SceneId);
+        scenes->setCurrentGraph(SceneId);
+        ASSERT_TRUE(scene->addDeviceToGraph(deviceId));
+        uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; }, "the camera to open");
+        ASSERT_FALSE(record().bBuildFail);
+    }
+
+    void TearDown() override
+    {
+        PluginStudio::TearDown();
+        cameras.unplug(Port);
+    }
+
+    // Any input that ffmpeg reads, with its options; see Cameras::film().
+    void film(const std::vector<std::string>& input)
+    {
+        cameras.film(Port, Canvas.width(), Canvas.height(), input);
+    }
+
+    GraphVideoSourceInfo record() const { return scene->videoSources().value(deviceId); }
+
+    IPluginInterface& bindCamera(const QString& pluginId)
+    {
+        return bind(pluginId, scene->sdkGraph(), deviceId, record().nSourceId, SceneId);
+    }
+
+    // What the scene delivers once the changes so far have reached the graph. The camera fills the canvas.
+    vc::harness::Media recordScene(int frames = 15)
+    {
+        SdkGraph::waitForAll();
+        const QString path = folder.filePath(QString("scene%1.mp4").arg(++m_recordings));
+        startRecording(path, false, 20000); // keeps fine noise
+        const unsigned first = cameras.state(Port).captured;
+        uitest::require([&] { return cameras.state(Port).captured >= first + unsigned(frames) + 15; },
+                        "the frames");
+        stopRecording();
+        return vc::harness::Media(path.toStdString());
+    }
+
+    vc::harness::Cameras cameras;
+    QString deviceId;
+    CGraphManager* scene = nullptr;
+
+private:
+    static QString filmCameraId()
+    {
+        for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
+            if (device.strName.contains("Film")) return device.strId;
+        return {};
+    }
+    int m_recordings = 0;
+};
