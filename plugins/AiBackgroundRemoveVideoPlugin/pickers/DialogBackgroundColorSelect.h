@@ -8,9 +8,11 @@
 // All numbers run from 0 to 1. What the user leaves alone comes back unchanged.
 #pragma once
 #include "plugins/AiBackgroundRemoveVideoPlugin/pickers/PictureDialog.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/pickers/WidgetImg.h"
 
+class QFormLayout;
 class QSlider;
-class WidgetImg;
+class QSpinBox;
 
 class DialogBackgroundColorSelect : public PictureDialog {
     Q_OBJECT
@@ -24,6 +26,18 @@ public:
     void getMinHsv(float& hue, float& saturation, float& value) const;
 
 private:
-    WidgetImg* m_imageWidget;
-    QSlider *m_minHue, *m_maxHue, *m_minSaturation, *m_minValue;
+    // A slider with its number, both in thousandths.
+    struct Bound {
+        float ColorRange::*value;
+        QSlider* slider;
+        QSpinBox* number;
+    };
+
+    explicit DialogBackgroundColorSelect(WidgetImg* view, QWidget* parent);
+    void addBound(float ColorRange::*value, const QString& name, const char* textId, QFormLayout* form);
+    void onEdited(float ColorRange::*value, int thousandths);
+    void setRange(const ColorRange& range);
+
+    WidgetImg* const m_imageWidget;
+    QList<Bound> m_bounds;
 };

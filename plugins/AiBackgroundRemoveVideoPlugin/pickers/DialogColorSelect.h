@@ -13,4 +13,7 @@ public:
     DialogColorSelect(const QString& picturePath, QWidget* parent);
 
     WidgetImgSelect* const m_imageWidget;
+
+private:
+    explicit DialogColorSelect(WidgetImgSelect* view, QWidget* parent);
 };

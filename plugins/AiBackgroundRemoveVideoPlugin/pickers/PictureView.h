@@ -1,6 +1,7 @@
-// Shows a picture that fills the widget, in quarter turns. The turned and scaled picture is kept, so that
-// repainting costs the same for a 4K picture as for a small one.
+// Shows a picture over the whole widget, in quarter turns. The picture is turned and scaled once for each
+// size, so that a repaint costs the same for a 4K picture as for a small one.
 #pragma once
+#include <QImage>
 #include <QWidget>
 
 class PictureView : public QWidget {
@@ -8,11 +9,11 @@ class PictureView : public QWidget {
 
 public:
     // A picture that cannot be read is logged and leaves the view empty.
-    PictureView(const QString& path, QWidget* parent);
+    explicit PictureView(const QString& path, QWidget* parent = nullptr);
 
-    // In pixels of the file, with width and height exchanged by a turn of 90 or 270 degrees.
+    // In pixels of the file, with width and height exchanged after a turn of 90 or 270 degrees.
     QSize pictureSize() const;
-    // Clockwise, in multiples of 90.
+    // Clockwise; a multiple of 90.
     void setRotation(int degrees);
 
 protected:
@@ -20,8 +21,8 @@ protected:
 
     // The picture as it is drawn: 32 bits per pixel, as large as the widget in device pixels.
     const QImage& drawnPicture() const;
-    // Returns what is shown in `area` (in device pixels), by default that part of drawnPicture().
-    virtual QImage render(const QRect& area) const;
+    // Returns what is shown in a part of drawnPicture(), by default just that part.
+    virtual QImage render(const QRect& part) const;
 
 private:
     const QImage m_picture;
