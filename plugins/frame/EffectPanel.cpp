@@ -9,7 +9,9 @@
 #include <QLocale>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QSlider>
+#include <QSpinBox>
 
 using Build::add;
 
@@ -21,6 +23,26 @@ QLabel* addText(QBoxLayout* layout, const QString& objectName, const char* cssCl
     label->setWordWrap(true);
     Texts::bind(label, textId);
     return label;
+}
+
+QPushButton* addRestoreButton(QBoxLayout* layout)
+{
+    auto* button = add<QPushButton>(layout, "restoreButton", "groupBtn");
+    button->setIcon(Look::icon("ic_default"));
+    button->setIconSize({20, 20});
+    button->setFixedSize(32, 32);
+    button->setFocusPolicy(Qt::TabFocus);
+    Texts::bindToolTip(button, "LAB_RESTORE_DEFAULT");
+    return button;
+}
+
+// An icon whose tool tip is the explanation.
+void addHint(QBoxLayout* layout, const char* textId)
+{
+    auto* icon = add<QLabel>(layout, {});
+    icon->setPixmap(Look::icon("ic_info").pixmap(16));
+    // Only rich text wraps.
+    Texts::onLanguageChange(icon, [=] { icon->setToolTip("<p>" + uiText(textId).toHtmlEscaped() + "</p>"); });
 }
 
 QString textOf(const EffectValue::Slider& slider, double value)
@@ -49,27 +71,30 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     QHBoxLayout* titleRow = Build::row(add<QWidget>(head, "widgetTitle"), {}, 8);
     titleRow->addStrut(32); // the title keeps its place where the restore button is hidden
     titleRow->setStretchFactor(addText(titleRow, "titleLabel", "effectTitle", titleId), 1);
-    m_restore = add<QPushButton>(titleRow, "restoreButton", "groupBtn");
-    m_restore->setIcon(Look::icon("ic_default"));
-    m_restore->setIconSize({20, 20});
-    m_restore->setFixedSize(32, 32);
-    m_restore->setFocusPolicy(Qt::TabFocus);
-    Texts::bindToolTip(m_restore, "LAB_RESTORE_DEFAULT");
+    m_restore = addRestoreButton(titleRow);
     if (descriptionId) addText(head, "description", "effectDescription", descriptionId);
     head->addStretch();
     head->parentWidget()->setMinimumHeight(80); // as with one line of description
     add<QFrame>(page, "line", "effectLine")->setFixedHeight(1);
 
-    auto* scroll = add<QScrollArea>(page, "scrollArea");
-    page->setStretchFactor(scroll, 1);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidgetResizable(true);
-    scroll->setFocusPolicy(Qt::NoFocus);
+    m_scrollArea = add<QScrollArea>(page, "scrollArea");
+    page->setStretchFactor(m_scrollArea, 1);
+    m_scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_scrollArea->setWidgetResizable(true);
+    m_scrollArea->setFocusPolicy(Qt::NoFocus);
     auto* contents = new QWidget;
     Look::setClass(contents, "Hex272727");
-    scroll->setWidget(contents);
-    m_controls = Build::column(contents, {16, 16, 16, 16}, 16);
-    m_controls->addStretch();
+    m_scrollArea->setWidget(contents);
+    m_controls = m_page = Build::column(contents, {16, 16, 16, 16}, 16);
+    m_page->addStretch();
+}
+
+QWidget* EffectPanel::addSection()
+{
+    auto* section = new QWidget;
+    m_page->insertWidget(m_page->count() - 1, section);
+    m_controls = Build::column(section, {}, 16);
+    return section;
 }
 
 void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
@@ -77,6 +102,7 @@ void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
     auto* control = new QWidget;
     QHBoxLayout* layout = Build::row(control, {}, 8);
     layout->setStretchFactor(addText(layout, {}, "effectLabel", labelId), 1);
+    if (row.slider.hintId) addHint(layout, row.slider.hintId);
     auto* box = add<QCheckBox>(layout, row.key + QStringLiteral("Switch"), "1");
     box->setFixedSize(40, 22);
     box->setFocusPolicy(Qt::TabFocus);
@@ -87,13 +113,34 @@ void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
                [box, &row](const EffectValues& values) { box->setChecked(values[row.key].toBool()); });
 }
 
+EffectPanel::ShowNumber EffectPanel::addLevel(QBoxLayout* layout, const EffectValue& row)
+{
+    auto* level = add<QLabel>(layout, row.key + QStringLiteral("Level"), "effectDescription");
+    return [level, &row](double value) { level->setText(textOf(row.slider, value)); };
+}
+
+EffectPanel::ShowNumber EffectPanel::addField(QBoxLayout* layout, const EffectValue& row)
+{
+    auto* field = add<QSpinBox>(layout, row.key + QStringLiteral("Field"));
+    field->setFixedSize(56, 24);
+    field->setAlignment(Qt::AlignCenter);
+    field->setRange(int(row.min), int(row.max));
+    field->setKeyboardTracking(false); // on air, the digits of a number must not act one by one
+    keepFromWheel(field);
+    Texts::onLanguageChange(field, [field, &row] { field->setAccessibleName(uiText(row.slider.labelId)); });
+    connect(field, &QSpinBox::valueChanged, this,
+            [this, &row](int value) { emit valueEdited(row.key, value); });
+    return [field](double value) { field->setValue(qRound(value)); };
+}
+
 QWidget* EffectPanel::addSlider(const EffectValue& row)
 {
     auto* control = new QWidget;
     QVBoxLayout* layout = Build::column(control, {}, 4);
     QHBoxLayout* caption = Build::row(add<QWidget>(layout, {}), {}, 8);
     caption->setStretchFactor(addText(caption, {}, "effectLabel", row.slider.labelId), 1);
-    auto* level = add<QLabel>(caption, row.key + QStringLiteral("Level"), "effectDescription");
+    if (row.slider.hintId) addHint(caption, row.slider.hintId);
+    const ShowNumber showNumber = row.slider.typed ? addField(caption, row) : addLevel(caption, row);
 
     const double scale = row.slider.positionsPerUnit;
     auto* slider = add<QSlider>(layout, row.key + QStringLiteral("Slider"));
@@ -102,9 +149,10 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     slider->setRange(qRound(row.min * scale), qRound(row.max * scale));
     slider->setSingleStep(row.slider.step);
     slider->setPageStep(10 * row.slider.step);
+    keepFromWheel(slider);
     Texts::onLanguageChange(slider, [=, &row] {
         slider->setAccessibleName(uiText(row.slider.labelId));
-        level->setText(textOf(row.slider, slider->value() / scale));
+        showNumber(slider->value() / scale);
     });
 
     connect(slider, &QSlider::valueChanged, this,
@@ -112,9 +160,24 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     addControl(control, [=, &row](const EffectValues& values) {
         control->setEnabled(values.isOn());
         slider->setValue(qRound(values[row.key].toDouble() * scale));
-        level->setText(textOf(row.slider, values[row.key].toDouble()));
+        showNumber(values[row.key].toDouble());
     });
     return control;
+}
+
+void EffectPanel::keepFromWheel(QWidget* control)
+{
+    control->setFocusPolicy(Qt::StrongFocus);
+    control->installEventFilter(this);
+}
+
+bool EffectPanel::eventFilter(QObject* watched, QEvent* event)
+{
+    const bool scrolls = m_scrollArea->verticalScrollBar()->maximum() > 0;
+    if (event->type() != QEvent::Wheel || !scrolls || static_cast<QWidget*>(watched)->hasFocus())
+        return false;
+    event->ignore(); // the page gets it
+    return true;
 }
 
 void EffectPanel::addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds)
@@ -124,6 +187,7 @@ void EffectPanel::addList(const EffectValue& row, const char* labelId, const QLi
     addText(layout, {}, "effectLabel", labelId);
     auto* list = add<BYCombobox>(layout, row.key + QStringLiteral("List"));
     list->setFixedHeight(32);
+    keepFromWheel(list);
     list->addItems(QStringList(entryIds.size()));
     Texts::onLanguageChange(list, [=] {
         list->setAccessibleName(uiText(labelId));
@@ -165,6 +229,16 @@ void EffectPanel::addTiles(const EffectValue& row, const QList<Tile>& tiles, QSi
     addControl(control);
 }
 
+QPushButton* EffectPanel::addHeading(const char* textId, const char* hintId)
+{
+    auto* heading = new QWidget;
+    QHBoxLayout* layout = Build::row(heading, {}, 8);
+    layout->setStretchFactor(addText(layout, {}, "effectLabel", textId), 1);
+    addHint(layout, hintId);
+    addControl(heading);
+    return addRestoreButton(layout);
+}
+
 QWidget* EffectPanel::addNote(const char* textId)
 {
     auto* control = new QWidget;
@@ -183,7 +257,8 @@ void EffectPanel::addLine()
 
 void EffectPanel::addControl(QWidget* control, std::function<void(const EffectValues&)> show)
 {
-    m_controls->insertWidget(m_controls->count() - 1, control,
+    const int end = m_controls->count() - (m_controls == m_page); // the page ends with a stretch
+    m_controls->insertWidget(end, control,
                              control->sizePolicy().expandingDirections().testFlag(Qt::Vertical));
     if (show) m_views << std::move(show);
 }

@@ -5,14 +5,16 @@
 //     connect(&panel, &EffectPanel::valueEdited, …);
 //
 // The panel holds no values of its own. A control has the object name of its value's key, followed by
-// "Switch", "Slider", "List", or "Tile" and the tile's value.
+// "Switch", "Slider", "Field" (a typed number), "List", or "Tile" and the tile's value.
 #pragma once
 #include "plugins/frame/EffectValues.h"
 #include <QIcon>
 #include <QWidget>
 #include <functional>
 
+class QBoxLayout;
 class QPushButton;
+class QScrollArea;
 class QVBoxLayout;
 
 class VC_API EffectPanel : public QWidget {
@@ -28,6 +30,8 @@ public:
     // `descriptionId` may be null.
     EffectPanel(const char* titleId, const char* descriptionId);
 
+    // Controls that are added from now on belong to a section, which can be hidden as a whole.
+    QWidget* addSection();
     void addSwitch(const EffectValue& row, const char* labelId = "LAB_FILTER_ENABLE");
     // Usable while the effect is on. Returns the row with its label.
     QWidget* addSlider(const EffectValue& row);
@@ -35,6 +39,8 @@ public:
     void addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds);
     // Rows of three PictureTiles, of which the one with the current value is checked.
     void addTiles(const EffectValue& row, const QList<Tile>& tiles, QSize fieldSize, QSize pictureSize);
+    // The title of a group of controls. Returns its restore button.
+    QPushButton* addHeading(const char* textId, const char* hintId);
     // An explanation in quiet type, and a line between sections.
     QWidget* addNote(const char* textId);
     void addLine();
@@ -50,8 +56,19 @@ public:
 signals:
     void valueEdited(const char* key, const QVariant& value);
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
+    using ShowNumber = std::function<void(double)>;
+    ShowNumber addLevel(QBoxLayout* layout, const EffectValue& row);
+    ShowNumber addField(QBoxLayout* layout, const EffectValue& row);
+    // Where the page scrolls, the wheel changes this control only while it has the focus.
+    void keepFromWheel(QWidget* control);
+
     QPushButton* m_restore;
-    QVBoxLayout* m_controls;
+    QScrollArea* m_scrollArea;
+    QVBoxLayout* m_page;
+    QVBoxLayout* m_controls; // of the current section, or m_page
     QList<std::function<void(const EffectValues&)>> m_views;
 };

@@ -14,8 +14,10 @@ struct EffectValue {
         const char* labelId = nullptr; // null for a value that has no slider
         const char* unit = "";
         int step = 1;
-        int positionsPerUnit = 1;  // for a value with fractions
-        bool inHundredths = false; // shows 50 as "0.50"
+        int positionsPerUnit = 1;     // for a value with fractions
+        bool inHundredths = false;    // shows 50 as "0.50"
+        bool typed = false;           // the number can be typed, too
+        const char* hintId = nullptr; // an explanation, as the tool tip of an icon
     };
 
     const char* key;      // in the settings; stored files depend on the spelling
