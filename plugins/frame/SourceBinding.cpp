@@ -29,19 +29,30 @@ QvxResult editAudioOf(const QvxSourceController* controller,
     return controller ? NOT_SUPPORTED : UNKNOWN_SOURCE_ID;
 }
 
-// Calls `job` with the source's controller, which is null when the source is gone.
-bool post(const SourceBinding& source, std::function<QvxResult(const QvxSourceController*)> job,
+bool post(const SourceBinding& source, std::function<QvxResult(Graph::QvxGraph&)> job,
           SourceBinding::Done done)
 {
     const auto target = source.graph.lock();
     if (!target || source.sourceId < 0) return false;
     target->post([job = std::move(job), done = std::move(done), id = source.sourceId](Graph::QvxGraph& api) {
-        const QvxResult result = job(api.getSourceController(id));
+        const QvxResult result = job(api);
         if (result != SUCCESS)
             UI_LOG(Error) << "Cannot change the effects of source" << id << ", result =" << result;
         if (done) done(result);
     });
     return true;
+}
+
+// Calls `job` with the source's controller, which is null when the source is gone.
+bool post(const SourceBinding& source, std::function<QvxResult(const QvxSourceController*)> job,
+          SourceBinding::Done done)
+{
+    return post(
+        source,
+        [job = std::move(job), id = source.sourceId](Graph::QvxGraph& api) {
+            return job(api.getSourceController(id));
+        },
+        std::move(done));
 }
 
 SourceBinding::Done onGuiThread(QObject* context, SourceBinding::Done done)
@@ -107,4 +118,10 @@ bool SourceBinding::callVideo(std::function<QvxResult(const VideoController&)> c
                               Done done) const
 {
     return post(*this, videoJob(std::move(call)), onGuiThread(context, std::move(done)));
+}
+
+bool SourceBinding::callGraph(std::function<QvxResult(Graph::QvxGraph&)> call, QObject* context,
+                              Done done) const
+{
+    return post(*this, std::move(call), onGuiThread(context, std::move(done)));
 }

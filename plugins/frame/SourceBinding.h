@@ -36,4 +36,7 @@ struct SourceBinding : PluginSource {
     // For everything else that a camera's controller does, such as taking a picture.
     VC_API bool callVideo(std::function<QVXSDK::QvxResult(const VideoController&)> call, QObject* context,
                           Done done) const;
+    // The same for the graph around the source, such as a snapshot of the whole scene.
+    VC_API bool callGraph(std::function<QVXSDK::QvxResult(IPluginGraph::QvxGraph&)> call, QObject* context,
+                          Done done) const;
 };
