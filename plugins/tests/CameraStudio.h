@@ -18,8 +18,8 @@ protected:
     {
         cameras.plug("port=7,name=Film,serial=FILM,formats=YUY2:640x360@30");
         ASSERT_NO_FATAL_FAILURE(PluginStudio::SetUp());
-        uitest::require([&] { return !filmCameraId().isEmpty(); }, "the camera");
-        deviceId = filmCameraId();
+        uitest::require([&] { return !cameraId("Film").isEmpty(); }, "the camera");
+        deviceId = cameraId("Film");
         start();
         scene = &loadScene(SceneId);
         scenes->setCurrentGraph(SceneId);
@@ -38,6 +38,14 @@ protected:
     void film(const std::vector<std::string>& input)
     {
         cameras.film(Port, Canvas.width(), Canvas.height(), input);
+    }
+
+    // Empty until the camera is found.
+    static QString cameraId(const QString& name)
+    {
+        for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
+            if (device.strName.contains(name)) return device.strId;
+        return {};
     }
 
     GraphVideoSourceInfo record() const { return scene->videoSources().value(deviceId); }
@@ -65,11 +73,5 @@ protected:
     CGraphManager* scene = nullptr;
 
 private:
-    static QString filmCameraId()
-    {
-        for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
-            if (device.strName.contains("Film")) return device.strId;
-        return {};
-    }
     int m_recordings = 0;
 };
