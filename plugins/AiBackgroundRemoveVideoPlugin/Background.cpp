@@ -1,0 +1,82 @@
+#include "plugins/AiBackgroundRemoveVideoPlugin/Background.h"
+#include "platform/settings/settings.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/ModelFiles.h"
+#include <QCryptographicHash>
+#include <QImageReader>
+#include <QSet>
+#include <qvxsdk/Source/Controller/QvxSourceController.h>
+
+using namespace QVXSDK;
+
+namespace {
+
+constexpr const char* pictureKeys[] = {Matting::Picture, Matting::Plate1, Matting::Plate2};
+
+} // namespace
+
+QString Background::folder()
+{
+    const QString path = ModelFiles::targetPath() + '/' + ModelFiles::Name;
+    QDir().mkpath(path);
+    return path;
+}
+
+bool Background::isUsable(const EffectValues& values, QSize sourceSize)
+{
+    const auto exists = [&](const char* key) { return QFileInfo(values[key].toString()).isFile(); };
+    return !sourceSize.isEmpty() && std::ranges::all_of(pictureKeys, exists) &&
+           QImageReader(values[Matting::Picture].toString(), "bmp").size() == sourceSize;
+}
+
+QString Background::newName(const SourceBinding& source)
+{
+    constexpr int MaxIdLength = 80; // file systems limit a name to 255 bytes
+    const QString place = source.root + '/' + source.sub + '/' + source.deviceId + '/' +
+                          QString::number(QDateTime::currentMSecsSinceEpoch());
+    const QByteArray hash = QCryptographicHash::hash(place.toUtf8(), QCryptographicHash::Sha1).toHex();
+    const QString id = QString::fromStdString(vc::settings::segment(source.deviceId.toStdString()));
+    return id.left(MaxIdLength) + '-' + QString::fromLatin1(hash.left(16));
+}
+
+QvxResult Background::capture(const SourceBinding::VideoController& camera, const QString& name,
+                              Matting::Changes& result)
+{
+    const QString base = folder() + '/' + name;
+    const QString picture = base + ".bmp", plate1 = base + "_01.bmp", plate2 = base + "_02.bmp";
+    float minHue, maxHue, minSaturation, maxSaturation, minValue, maxValue;
+    bool adjustHue;
+    QvxResult code = camera.saveVideoMattingBackground(picture.toStdWString().c_str());
+    if (code == SUCCESS)
+        code = camera.updateChromaKeyBackground(picture.toStdWString().c_str(), plate1.toStdWString().c_str(),
+                                                plate2.toStdWString().c_str(), minHue, maxHue, minSaturation,
+                                                maxSaturation, minValue, maxValue, adjustHue);
+    if (code != SUCCESS) {
+        for (const QString& file : {picture, plate1, plate2}) QFile::remove(file);
+        return code;
+    }
+
+    // Some room for noise, and none above for saturation and brightness.
+    const auto lower = [](float limit) { return std::max(limit - 0.02f, 0.0f); };
+    result = {{Matting::Picture, picture},
+              {Matting::Plate1, plate1},
+              {Matting::Plate2, plate2},
+              {"HueAdjust", adjustHue},
+              {"MinH", lower(minHue)},
+              {"MinS", lower(minSaturation)},
+              {"MinV", lower(minValue)},
+              {"MaxH", std::min(maxHue + 0.04f, 1.0f)},
+              {"MaxS", 1.0},
+              {"MaxV", 1.0}};
+    return SUCCESS;
+}
+
+void Background::removeUnused()
+{
+    QSet<QString> used;
+    const vc::settings::Store& store = vc::settings::store();
+    for (const std::string& key : store.all("Profile"))
+        if (key.find(std::string("/") + Matting::Picture) != std::string::npos)
+            used << QFileInfo(QString::fromStdString(store.get("Profile/" + key, ""))).fileName();
+    for (const QFileInfo& file : QDir(folder()).entryInfoList({"*.bmp"}, QDir::Files))
+        if (!used.contains(file.fileName())) QFile::remove(file.filePath());
+}

@@ -1,0 +1,29 @@
+// The pictures that background removal compares a source with: one of the empty scene, and two plates that
+// the SDK derives from it. They lie in folder(), and a source's values name them.
+//
+// A copied profile shares the pictures of the original, so a capture never overwrites one.
+#pragma once
+#include "plugins/AiBackgroundRemoveVideoPlugin/MattingValues.h"
+#include "plugins/frame/SourceBinding.h"
+
+namespace Background {
+
+// Creates the folder if it is missing.
+QString folder();
+
+// Whether all pictures are there and as large as the source.
+bool isUsable(const EffectValues& values, QSize sourceSize);
+
+// Photographs the source and derives everything that depends on the background, as values to store. It is
+// taken before the source's own background removal. Blocks for up to 3 s; leaves no file if it fails.
+// `name` is that of the files, without the ending.
+QVXSDK::QvxResult capture(const SourceBinding::VideoController& camera, const QString& name,
+                          Matting::Changes& result);
+
+// A new name for pictures of this source.
+QString newName(const SourceBinding& source);
+
+// Deletes the pictures that no source refers to.
+void removeUnused();
+
+} // namespace Background

@@ -1,0 +1,285 @@
+// Makes a green screen transparent by comparing the camera's video with a picture of the empty scene.
+#include "platform/paths/paths.h"
+#include "platform/sysinfo/engines.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/Background.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/BackgroundCapture.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/CardSupport.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/MattingPanel.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/ModelFiles.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/pickers/DialogBackgroundColorSelect.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/pickers/DialogColorSelect.h"
+#include "plugins/frame/EffectPanel.h"
+#include "plugins/frame/VideoEffectPlugin.h"
+#include "ui/Endpoints.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QJsonObject>
+#include <qvxsdk/qvxsdk.h>
+
+using namespace QVXSDK;
+using Matting::Changes;
+
+namespace {
+
+constexpr char noiseReductionId[] = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
+
+const EffectDescription effect{"F91C7BC4-495C-4F2D-88AF-0B5318E6833F",
+                               "LAB_AI_REMOVE_BG",
+                               "LAB_AI_REMOVE_BG_I",
+                               "AiBackGroundRemove",
+                               nullptr,
+                               Matting::table()};
+
+} // namespace
+
+class Plugin : public VideoEffectPlugin {
+    Q_OBJECT
+    Q_PLUGIN_METADATA(IID IPluginInterface_iid)
+
+public:
+    Plugin()
+        : VideoEffectPlugin(effect), m_capture([this](const SourceBinding& target, const Changes& background,
+                                                      const EffectRequestDone& done) {
+              update(target, background, done);
+              if (isCurrent(target)) reportDenoise();
+          })
+    {
+        connect(&m_capture, &BackgroundCapture::changed, this, [this] { showValues(); });
+    }
+
+    int getPluginType() const override { return BackgroundRemoval; }
+
+    bool isFunctionEnabled() const override
+    {
+        return vc::sysinfo::hasBuiltIn(vc::sysinfo::Engine::BackgroundRemoval) ||
+               canCardRemoveBackground(m_adapters) ||
+               QFileInfo::exists(ModelFiles::targetPath() + "/testEnable.txt");
+    }
+
+    bool checkDisplayCardSupport(const QVariantMap& adapters) override
+    {
+        m_adapters = adapters;
+        return canCardRemoveBackground(adapters);
+    }
+
+    // ---- The source
+
+    void slotDeviceChanged(const PluginGraph& graph, const QString& devicePath, const QString& deviceId,
+                           int sourceId) override
+    {
+        m_sourceSize = {};
+        VideoEffectPlugin::slotDeviceChanged(graph, devicePath, deviceId, sourceId);
+    }
+
+    bool setSourceResolution(int width, int height) override
+    {
+        if (width < 1 || height < 1) return false;
+        m_sourceSize = {width, height};
+        return true;
+    }
+
+    void slotUpdateEditPreviewWidget(QWidget*, QWidget* preview) override { m_preview = preview; }
+
+    void slotValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value) override
+    {
+        if (dllId != noiseReductionId || !propertyName.contains("Denoise", Qt::CaseInsensitive)) return;
+        if (!value.isValid()) return;
+        store(values().row(Matting::Denoise), value.toBool());
+        slotUpdateUi();
+    }
+
+    bool setEffectOnOff(const QString& dllId, const PluginSource& source, bool on,
+                        const EffectRequestDone& done) override
+    {
+        if (dllId != getPluginGuid()) return false;
+        update({source}, {{Matting::OnOff, on}}, done);
+        return true;
+    }
+
+    bool updateEffectSetting(const QString& dllId, const PluginSource& source, const QJsonObject& settings,
+                             const EffectRequestDone& done) override
+    {
+        if (dllId != getPluginGuid()) return false;
+        if (settings["captureImage"].toBool())
+            capture({source}, done);
+        else if (done)
+            done(true); // there is nothing else to set
+        return true;
+    }
+
+    // ---- The model of an outside engine
+
+    bool isDownloaded() const override { return true; } // the built-in engine needs none
+    QMap<QString, DownloadDetail> getDownloadInfoMap() const override
+    {
+        const auto file = vc::paths::program() / "config/AiBackgroundRemove.json";
+        return ModelFiles::read(QString::fromStdString(file), getModelTargetPath(), Texts::language());
+    }
+    QString getModelTargetPath() const override { return ModelFiles::targetPath(); }
+    QString getDescription() const override { return uiText("LAB_AUTO_REMOVE_BG_WITHOUT_GREEN_SCREEN"); }
+    QString getIntroImageStyle() const override
+    {
+        return "image: url(" + Look::iconPath("img_background_removal") + ");";
+    }
+    QString getAccountIconStyle() const override
+    {
+        return "image: url(" + Look::iconPath("ic_account_n") + ");";
+    }
+    QString getHelpLink() const override { return Endpoints::value("Support/BackgroundRemoval"); }
+    bool cancelRemoveModel() override { return true; }
+
+protected:
+    void fillPanel(EffectPanel& panel) override
+    {
+        m_controls = new MattingPanel(panel, [this](const EffectValues& values) {
+            return MattingPanel::State{.hasBackground = Background::isUsable(values, sizeOf(source())),
+                                       .isCapturing = m_capture.isRunning(source()),
+                                       .hasFailed = m_capture.hasFailed(source())};
+        });
+        connect(m_controls, &MattingPanel::captureRequested, this, [this] { capture(source(), {}); });
+        connect(m_controls, &MattingPanel::colorRangeRequested, this, &Plugin::chooseColorRange);
+        connect(m_controls, &MattingPanel::colorPickRequested, this, &Plugin::pickColor);
+        connect(m_controls, &MattingPanel::colorEdited, this, [this](const auto& keys, const QColor& color) {
+            update(source(), Matting::toChanges(keys, color));
+        });
+        connect(m_controls, &MattingPanel::restoreRequested, this,
+                [this](Matting::Group group) { update(source(), Matting::defaultsOf(group)); });
+        panel.installEventFilter(this);
+    }
+
+    // Without its page, the user cannot see that a count-down is running.
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->type() == QEvent::Hide) m_capture.cancelCountDown();
+        return false;
+    }
+
+    void apply(const EffectValues& values) override { send(source(), values, {}); }
+
+    void onValueEdited(const char* key, const QVariant& value) override
+    {
+        VideoEffectPlugin::onValueEdited(key, value);
+        if (key == std::string_view(Matting::OnOff)) emit onStateChanged(getPluginGuid(), value.toBool());
+        if (key == std::string_view(Matting::Denoise)) reportDenoise();
+    }
+
+    bool canRestoreDefaults() const override { return Background::isUsable(values(), sizeOf(source())); }
+
+    void restoreDefaults() override
+    {
+        using enum Matting::Group;
+        update(source(),
+               Matting::defaultsOf(Main) + Matting::defaultsOf(Shadow) + Matting::defaultsOf(Protection));
+    }
+
+private:
+    bool isCurrent(const SourceBinding& target) const
+    {
+        return target.deviceId == source().deviceId && target.root == source().root &&
+               target.sub == source().sub;
+    }
+
+    QSize sizeOf(const SourceBinding& target) const
+    {
+        if (!m_sourceSize.isEmpty() && isCurrent(target)) return m_sourceSize;
+        const auto record = target.settings("Video");
+        return record ? QSize(record->get("LastResolutionW", 0), record->get("LastResolutionH", 0)) : QSize();
+    }
+
+    void reportDenoise()
+    {
+        emit onValueChanged(getPluginGuid(), "Denoise", values()[Matting::Denoise].toBool());
+    }
+
+    // Gives the values to any source.
+    void send(const SourceBinding& target, const EffectValues& values, const EffectRequestDone& done)
+    {
+        const bool on = values.isOn() && Background::isUsable(values, sizeOf(target));
+        const bool isSent = target.editVideo(
+            [values, on](VideoParam& param) { put(param, Matting::processorOf(values), on); }, this,
+            [done](QvxResult result) {
+                if (done) done(result == SUCCESS);
+            });
+        if (!isSent && done) done(false);
+    }
+
+    // Stores and applies new values of any source, which need not be the current one.
+    void update(const SourceBinding& target, const Changes& changes, const EffectRequestDone& done = {})
+    {
+        const auto record = target.settings("Video");
+        if (!record) {
+            if (done) done(false);
+            return;
+        }
+        const SettingsGroup group = record->group(effect.group);
+        for (const auto& [key, value] : changes) values().row(key).write(group, value);
+        slotUpdateUi();
+        send(target, EffectValues(effect.table, group), done);
+    }
+
+    // The old background stays in use until the new one is complete. The preview shows the current source.
+    void capture(const SourceBinding& target, const EffectRequestDone& done)
+    {
+        const bool isPreviewed = m_controls && isCurrent(target);
+        m_capture.start(target, isPreviewed ? m_preview : nullptr,
+                        isPreviewed ? m_controls->countDownSeconds() : 0, done);
+    }
+
+    // ---- Colours that the user chooses on a picture
+
+    void chooseColorRange()
+    {
+        auto* dialog =
+            new DialogBackgroundColorSelect(values()[Matting::Picture].toString(), getMainUiWidget());
+        dialog->setMaxHue(values().number("MaxH"));
+        dialog->setMinHsv(values().number("MinH"), values().number("MinS"), values().number("MinV"));
+        connect(dialog, &QDialog::accepted, this, [this, dialog, target = source()] {
+            float maxHue, minHue, minSaturation, minValue;
+            dialog->getMaxHue(maxHue);
+            dialog->getMinHsv(minHue, minSaturation, minValue);
+            update(target, {{"MinH", minHue}, {"MinS", minSaturation}, {"MinV", minValue}, {"MaxH", maxHue}});
+        });
+        dialog->setAttribute(Qt::WA_DeleteOnClose);
+        dialog->open();
+    }
+
+    // The shadow falls on what replaces the background, so its colour is picked on the whole scene.
+    void pickColor(const Matting::ColorKeys& keys)
+    {
+        if (std::exchange(m_isPicking, true)) return;
+        const bool isShadow = &keys == &Matting::ShadowColor;
+        const QString file = Background::folder() + (isShadow ? "/shadow.png" : "/protect.bmp");
+        const std::wstring path = file.toStdWString();
+        const auto open = [this, &keys, file, target = source()](QvxResult result) {
+            m_isPicking = false;
+            if (result != SUCCESS || !getMainUiWidget()->isVisible()) return;
+            auto* dialog = new DialogColorSelect(file, getMainUiWidget());
+            QFile::remove(file);
+            connect(dialog, &QDialog::accepted, this, [this, dialog, &keys, target] {
+                update(target, Matting::toChanges(keys, dialog->m_imageWidget->m_selectColor));
+            });
+            dialog->setAttribute(Qt::WA_DeleteOnClose);
+            dialog->open();
+        };
+        const bool isSent = isShadow ? source().callGraph(
+                                           [path](Graph::QvxGraph& graph) {
+                                               return graph.takeSnapshot(IMAGE_FORMAT_PNG, path.c_str());
+                                           },
+                                           this, open)
+                                     : source().callVideo(
+                                           [path](const SourceBinding::VideoController& camera) {
+                                               return camera.saveVideoMattingBackground(path.c_str());
+                                           },
+                                           this, open);
+        if (!isSent) m_isPicking = false;
+    }
+
+    QVariantMap m_adapters;
+    QSize m_sourceSize; // of the current source; empty if the host has not told it
+    QPointer<QWidget> m_preview;
+    QPointer<MattingPanel> m_controls;
+    BackgroundCapture m_capture;
+    bool m_isPicking = false;
+};
+
+#include "Plugin.moc"
