@@ -41,7 +41,7 @@ public:
         : VideoEffectPlugin(effect), m_capture([this](const SourceBinding& target, const Changes& background,
                                                       const EffectRequestDone& done) {
               update(target, background, done);
-              if (isCurrent(target)) reportDenoise();
+              if (isSame(target, source())) reportDenoise();
           })
     {
         connect(&m_capture, &BackgroundCapture::changed, this, [this] { showValues(); });
@@ -78,7 +78,11 @@ public:
         return true;
     }
 
-    void slotUpdateEditPreviewWidget(QWidget*, QWidget* preview) override { m_preview = preview; }
+    void slotUpdateEditPreviewWidget(QWidget*, QWidget* preview) override
+    {
+        m_preview = preview;
+        m_previewed = source();
+    }
 
     void slotValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value) override
     {
@@ -145,6 +149,7 @@ protected:
         connect(m_controls, &MattingPanel::restoreRequested, this,
                 [this](Matting::Group group) { update(source(), Matting::defaultsOf(group)); });
         panel.installEventFilter(this);
+        m_page = &panel;
     }
 
     // Without its page, the user cannot see that a count-down is running.
@@ -173,15 +178,14 @@ protected:
     }
 
 private:
-    bool isCurrent(const SourceBinding& target) const
+    static bool isSame(const SourceBinding& one, const SourceBinding& other)
     {
-        return target.deviceId == source().deviceId && target.root == source().root &&
-               target.sub == source().sub;
+        return one.deviceId == other.deviceId && one.root == other.root && one.sub == other.sub;
     }
 
     QSize sizeOf(const SourceBinding& target) const
     {
-        if (!m_sourceSize.isEmpty() && isCurrent(target)) return m_sourceSize;
+        if (!m_sourceSize.isEmpty() && isSame(target, source())) return m_sourceSize;
         const auto record = target.settings("Video");
         return record ? QSize(record->get("LastResolutionW", 0), record->get("LastResolutionH", 0)) : QSize();
     }
@@ -217,10 +221,10 @@ private:
         send(target, EffectValues(effect.table, group), done);
     }
 
-    // The old background stays in use until the new one is complete. The preview shows the current source.
+    // The old background stays in use until the new one is complete.
     void capture(const SourceBinding& target, const EffectRequestDone& done)
     {
-        const bool isPreviewed = m_controls && isCurrent(target);
+        const bool isPreviewed = m_controls && isSame(target, m_previewed);
         m_capture.start(target, isPreviewed ? m_preview : nullptr,
                         isPreviewed ? m_controls->countDownSeconds() : 0, done);
     }
@@ -229,8 +233,7 @@ private:
 
     void chooseColorRange()
     {
-        auto* dialog =
-            new DialogBackgroundColorSelect(values()[Matting::Picture].toString(), getMainUiWidget());
+        auto* dialog = new DialogBackgroundColorSelect(values()[Matting::Picture].toString(), m_page);
         dialog->setMaxHue(values().number("MaxH"));
         dialog->setMinHsv(values().number("MinH"), values().number("MinS"), values().number("MinV"));
         connect(dialog, &QDialog::accepted, this, [this, dialog, target = source()] {
@@ -252,8 +255,8 @@ private:
         const std::wstring path = file.toStdWString();
         const auto open = [this, &keys, file, target = source()](QvxResult result) {
             m_isPicking = false;
-            if (result != SUCCESS || !getMainUiWidget()->isVisible()) return;
-            auto* dialog = new DialogColorSelect(file, getMainUiWidget());
+            if (result != SUCCESS || !m_page) return;
+            auto* dialog = new DialogColorSelect(file, m_page);
             QFile::remove(file);
             connect(dialog, &QDialog::accepted, this, [this, dialog, &keys, target] {
                 update(target, Matting::toChanges(keys, dialog->m_imageWidget->m_selectColor));
@@ -277,7 +280,9 @@ private:
     QVariantMap m_adapters;
     QSize m_sourceSize; // of the current source; empty if the host has not told it
     QPointer<QWidget> m_preview;
-    QPointer<MattingPanel> m_controls;
+    SourceBinding m_previewed; // remote control may make another source the current one for a moment
+    QPointer<EffectPanel> m_page;
+    QPointer<MattingPanel> m_controls; // of the page
     BackgroundCapture m_capture;
     bool m_isPicking = false;
 };

@@ -56,10 +56,10 @@ protected:
         painter.drawEllipse(Face, 60, 80);
     }
 
-    void waitForFrames(unsigned count)
+    void waitForFrames(unsigned count, const char* port = Port)
     {
-        const unsigned first = cameras.state(Port).captured;
-        uitest::require([&] { return cameras.state(Port).captured >= first + count; }, "frames");
+        const unsigned first = cameras.state(port).captured;
+        uitest::require([&] { return cameras.state(port).captured >= first + count; }, "frames");
     }
 
     QPushButton& button(const char* name) const { return uitest::find<QPushButton>(page, name); }
@@ -209,63 +209,75 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_TRUE(shows(preview, Corner, Red));
 }
 
-// The user or remote control may turn to another source while a capture waits.
+// The host may point the plug-in at another camera at any time, as for a request by remote control.
 TEST_F(BackgroundRemoval, ACaptureBelongsToItsSource)
 {
     constexpr QRgb BlueWall = 0x2244bb;
     constexpr char OtherPort[] = "8", OtherScene[] = "{other}";
     cameras.plug("port=8,name=Other,serial=OTHER,formats=YUY2:640x360@30");
     uitest::require([] { return !cameraId("Other").isEmpty(); }, "the other camera");
-    CGraphManager& other = loadScene(OtherScene);
     const QString otherId = cameraId("Other");
-    ASSERT_TRUE(other.addDeviceToGraph(otherId));
-    const auto otherRecord = [&] { return other.videoSources().value(otherId); };
+    CGraphManager& otherScene = loadScene(OtherScene);
+    ASSERT_TRUE(otherScene.addDeviceToGraph(otherId));
+    const auto otherRecord = [&] { return otherScene.videoSources().value(otherId); };
     uitest::require([&] { return otherRecord().nSourceId >= 0 && !otherRecord().bOpening; }, "it to open");
     cameras.film(OtherPort, Canvas.width(), Canvas.height(),
                  {"-f", "lavfi", "-i", "color=0x2244bb:s=640x360"});
-    QTest::qWait(500);
+    waitForFrames(15, OtherPort);
 
-    IPluginInterface& plugin = bindCamera(removalId);
-    const auto [root, sub] = DeviceSettingController::pluginPath(settings->getCurrentProfile(), OtherScene);
-    const PluginSource target{other.sdkGraph(), otherRecord().nSourceId, otherId, {}, root, sub};
-    std::optional<bool> done;
-    const auto setDone = [&](bool success) { done = success; };
+    IPluginInterface& plugin = *host.find(removalId);
+    const auto sourceIn = [&](const CGraphManager& graph, const char* sceneId, const QString& id) {
+        const auto [root, sub] = DeviceSettingController::pluginPath(settings->getCurrentProfile(), sceneId);
+        return PluginSource{graph.sdkGraph(), graph.videoSources()[id].nSourceId, id, {}, root, sub};
+    };
+    const PluginSource mine = sourceIn(*scene, SceneId, deviceId);
+    const PluginSource other = sourceIn(otherScene, OtherScene, otherId);
+    const auto handOver = [&](const PluginSource& source) {
+        plugin.slotDeviceChanged(source.graph, {}, source.deviceId, source.sourceId);
+        plugin.initSettingControllerPath(source.root, source.sub);
+        plugin.slotUpdateUi();
+    };
     const auto wallOf = [&](const char* sceneId, const QString& id) {
         return QImage(valuesOf(sceneId, id).get("CapImagePath", "")).pixel(Corner) & RGB_MASK;
     };
+    const auto isCountingDown = [&] { return !preview.findChildren<QWidget*>("countDown").isEmpty(); };
 
-    EXPECT_FALSE(plugin.updateEffectSetting("another plug-in", target, {{"captureImage", true}}, setDone));
-    ASSERT_TRUE(plugin.updateEffectSetting(removalId, target, {{"captureImage", true}}, setDone));
-    uitest::require([&] { return done.has_value(); }, "the remote capture");
-    EXPECT_TRUE(*done);
-    EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, otherId), BlueWall, 12);
-    EXPECT_FALSE(valuesOf(SceneId, deviceId).contains("CapImagePath"));
-    EXPECT_EQ(plugin.getCurrentDeviceId(), deviceId);
-    EXPECT_TRUE(isRemoving(other, otherRecord().nSourceId));
-    EXPECT_FALSE(isRemoving(*scene, record().nSourceId));
-
-    done.reset();
-    ASSERT_TRUE(plugin.setEffectOnOff(removalId, target, false, setDone));
-    uitest::require([&] { return done.has_value(); }, "the switch");
-    EXPECT_TRUE(*done);
-    EXPECT_FALSE(isRemoving(other, otherRecord().nSourceId));
-
-    // Over a visible preview, the user gets time to leave the scene.
+    // Over the preview of its source, the user gets time to leave the scene.
+    handOver(mine);
     plugin.slotUpdateEditPreviewWidget(&page, &preview);
     operate({captureButton});
-    EXPECT_FALSE(button(captureButton).isEnabled());
+    EXPECT_TRUE(isCountingDown());
     uitest::screenshot(preview, "background-removal-countdown");
     page.hide();
-    EXPECT_TRUE(preview.findChildren<QWidget*>("countDown").isEmpty());
-    EXPECT_TRUE(button(captureButton).isEnabled());
+    EXPECT_FALSE(isCountingDown());
     page.show();
+    EXPECT_FALSE(valuesOf(SceneId, deviceId).contains("CapImagePath"));
     operate({captureButton});
-    plugin.slotDeviceChanged(target.graph, {}, otherId, target.sourceId);
-    plugin.initSettingControllerPath(root, sub);
-    plugin.slotUpdateUi();
-    uitest::require([&] { return valuesOf(SceneId, deviceId).contains("CapImagePath"); }, "the capture");
-    EXPECT_PRED3(vc::harness::near, wallOf(SceneId, deviceId), Wall, 24);
+
+    std::optional<bool> done;
+    const auto setDone = [&](bool success) { done = success; };
+    handOver(other);
+    EXPECT_FALSE(plugin.updateEffectSetting("another plug-in", other, {{"captureImage", true}}, setDone));
+    EXPECT_TRUE(plugin.updateEffectSetting(removalId, other, {{"captureImage", true}}, setDone));
+    handOver(mine);
+    uitest::require([&] { return done.has_value(); }, "the remote capture");
+    EXPECT_TRUE(*done);
+    EXPECT_TRUE(isRemoving(otherScene, other.sourceId));
     EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, otherId), BlueWall, 12);
+
+    handOver(other);
+    uitest::require([&] { return valuesOf(SceneId, deviceId).contains("CapImagePath"); }, "the capture");
+    EXPECT_TRUE(isRemoving(*scene, mine.sourceId));
+    EXPECT_PRED3(vc::harness::near, wallOf(SceneId, deviceId), Wall, 24);
+
+    done.reset();
+    handOver(mine);
+    EXPECT_TRUE(plugin.setEffectOnOff(removalId, other, false, setDone));
+    uitest::require([&] { return done.has_value(); }, "the switch");
+    EXPECT_TRUE(*done);
+    EXPECT_FALSE(isRemoving(otherScene, other.sourceId));
+    EXPECT_TRUE(isRemoving(*scene, mine.sourceId));
+    EXPECT_EQ(plugin.getCurrentDeviceId(), deviceId);
     cameras.unplug(OtherPort);
 }
 
