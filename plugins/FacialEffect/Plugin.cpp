@@ -26,7 +26,7 @@ const EffectDescription effect{
 // it, and the last one switches it off.
 constexpr char neededByStickers[] = "FacialEffectsNeed", neededByBeautyEyes[] = "BeautyEyesNeed";
 
-QvxResult setFaceDetection(const VideoController& camera, bool on, const QString& models)
+QvxResult setFaceDetection(const VideoController& camera, bool on, const QString& models = {})
 {
     QvxFeature<Source::QvxFaceDetectionFeature> detection;
     const QvxResult result = camera.getFaceDetectionParam(detection);
@@ -44,6 +44,23 @@ QvxResult setSticker(const VideoController& camera, const QString& file)
     sticker.stickerFile.setString(file.toStdU16String().c_str());
     VideoEffectPlugin::put(param, sticker, !file.isEmpty());
     return camera.setVideoProcessorParam(param);
+}
+
+// The SDK refuses to switch detection off below a sticker.
+QvxResult switchOn(const VideoController& camera, const SettingsGroup& record, const QString& models,
+                   const QString& file)
+{
+    record.set(neededByStickers, true);
+    const QvxResult result = setFaceDetection(camera, true, models);
+    return result == SUCCESS ? setSticker(camera, file) : result;
+}
+
+QvxResult switchOff(const VideoController& camera, const SettingsGroup& record)
+{
+    record.set(neededByStickers, false);
+    const QvxResult result = setSticker(camera, {});
+    if (result != SUCCESS || record.get(neededByBeautyEyes, false)) return result;
+    return setFaceDetection(camera, false);
 }
 
 bool holdsData(const QString& folder)
@@ -116,21 +133,12 @@ protected:
         const auto record = source().settings("Video");
         if (!record) return;
         const Sticker* const sticker = chosen(values);
-        // The SDK wants detection to be on as long as there is a sticker.
-        const auto switchTo = [record = *record, models = m_models,
-                               file = sticker ? sticker->file : QString()](const VideoController& camera) {
-            const bool on = !file.isEmpty();
-            record.set(neededByStickers, on);
-            if (on) {
-                const QvxResult result = setFaceDetection(camera, true, models);
-                return result == SUCCESS ? setSticker(camera, file) : result;
-            }
-            const QvxResult result = setSticker(camera, file);
-            const bool stillNeeded = record.get(neededByBeautyEyes, false);
-            return result == SUCCESS && !stillNeeded ? setFaceDetection(camera, false, models) : result;
+        const auto change = [record = *record, models = m_models,
+                             file = sticker ? sticker->file : QString()](const VideoController& camera) {
+            return file.isEmpty() ? switchOff(camera, record) : switchOn(camera, record, models, file);
         };
         m_failed =
-            !source().callVideo(switchTo, this, [this](QvxResult result) { m_failed = result != SUCCESS; });
+            !source().callVideo(change, this, [this](QvxResult result) { m_failed = result != SUCCESS; });
     }
 
 private:

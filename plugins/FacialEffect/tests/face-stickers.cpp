@@ -94,8 +94,18 @@ TEST_F(FaceStickers, SitOnTheFace)
     choose("cat");
     EXPECT_TRUE(recordingShows("cat", catNose));
     choose("crown");
-    EXPECT_TRUE(recordingShows("crown", [&](const Picture& p) { return ruby(p) && !catNose(p); }));
+    const auto onlyCrown = [&](const Picture& p) { return ruby(p) && !catNose(p); };
+    EXPECT_TRUE(recordingShows("crown", onlyCrown));
     uitest::screenshot(page, "effect-stickers");
+
+    ASSERT_TRUE(scene->removeDeviceFromGraph(deviceId, false, false));
+    ASSERT_TRUE(scene->addDeviceToGraph(deviceId));
+    uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; },
+                    "the camera to open again");
+    EXPECT_FALSE(isDetecting());
+    bindCamera(stickersId);
+    EXPECT_TRUE(recordingShows("crown-again", onlyCrown));
+
     choose("");
     EXPECT_TRUE(recordingShows("none", [&](const Picture& p) { return !ruby(p) && !catNose(p); }));
 }
