@@ -30,15 +30,17 @@ double medianMilliseconds(const std::function<void(int)>& step)
 
 void tintAndScale(const QImage& picture, QImage& target, int step)
 {
-    QImage shown = picture.copy();
-    const cv::Mat4b pixels(shown.height(), shown.width(), reinterpret_cast<cv::Vec4b*>(shown.bits()));
-    cv::Mat hsv, chosen;
+    const cv::Mat4b pixels(picture.height(), picture.width(),
+                           reinterpret_cast<cv::Vec4b*>(const_cast<uchar*>(picture.constBits())));
+    cv::Mat hsv, chosen, shown;
     cv::cvtColor(pixels, hsv, cv::COLOR_BGR2HSV);
     cv::inRange(hsv, cv::Scalar(0, 0, step), cv::Scalar(180, 255, 255), chosen);
-    cv::add(pixels, cv::Scalar(0, 0, 128), pixels, chosen);
+    cv::addWeighted(cv::Mat4b(pixels.size(), {0, 0, 255, 0}), 0.5, pixels, 1, 0, shown);
+    pixels.copyTo(shown, ~chosen);
     QPainter painter(&target);
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(target.rect(), shown);
+    painter.drawImage(target.rect(),
+                      QImage(shown.data, shown.cols, shown.rows, int(shown.step), QImage::Format_RGB32));
 }
 
 TEST(Pickers, SliderStep)
@@ -56,12 +58,13 @@ TEST(Pickers, SliderStep)
         dialog.setMaxHue(1);
         show(dialog);
         auto& slider = find<QSlider>(dialog, "minValueSlider");
+        QWidget& view = *find<QScrollArea>(dialog, "scrollArea").widget();
+        QImage target(view.size(), QImage::Format_RGB32);
+        const double whole = medianMilliseconds([&](int i) { tintAndScale(picture, target, i); });
         const double step = medianMilliseconds([&](int i) {
             slider.setValue(4 * i);
-            QCoreApplication::sendPostedEvents();
+            view.repaint();
         });
-        QImage target(find<QScrollArea>(dialog, "scrollArea").widget()->size(), QImage::Format_RGB32);
-        const double whole = medianMilliseconds([&](int i) { tintAndScale(picture, target, i); });
         std::printf("%d x %d: a step takes %.2f ms, the whole picture %.1f times as long\n", size.width(),
                     size.height(), step, whole / step);
     }

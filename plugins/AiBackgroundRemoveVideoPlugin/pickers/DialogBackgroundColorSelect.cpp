@@ -51,14 +51,13 @@ void DialogBackgroundColorSelect::addBound(float ColorRange::*value, const QStri
     number->setAlignment(Qt::AlignCenter);
     form->addRow(label, field);
 
-    const Bound bound{value, slider, number};
-    for (QWidget* control : {static_cast<QWidget*>(slider), static_cast<QWidget*>(number)})
+    for (QWidget* control : std::initializer_list<QWidget*>{slider, number})
         Texts::onLanguageChange(control, [=] { control->setAccessibleName(uiText(textId)); });
     slider->setRange(0, 1000);
     number->setRange(0, 1000);
     connect(slider, &QSlider::valueChanged, this, [=, this](int position) { onEdited(value, position); });
     connect(number, &QSpinBox::valueChanged, this, [=, this](int entered) { onEdited(value, entered); });
-    m_bounds << bound;
+    m_bounds << Bound{value, slider, number};
 }
 
 void DialogBackgroundColorSelect::onEdited(float ColorRange::*value, int thousandths)
