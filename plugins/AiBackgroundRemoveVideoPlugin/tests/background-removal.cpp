@@ -147,6 +147,7 @@ TEST_F(BackgroundRemoval, ShowsThePictureBelowAndKeepsTheSubject)
     scenes->setCurrentGraph(SceneId);
     uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; }, "the camera to return");
     bindCamera(removalId);
+    EXPECT_TRUE(shows(preview, Face, Skin)); // the camera, and then without its background
     EXPECT_TRUE(shows(preview, Corner, Red));
     EXPECT_GE(replaced(recordScene().picture(0.4)), 0.99);
 }
