@@ -203,11 +203,18 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_TRUE(isRemoving(*scene, record().nSourceId));
 
     bindCamera(removalId);
+    EXPECT_TRUE(shows(preview, Corner, Red));
+    const QString path = folder.filePath("again.mp4");
+    startRecording(path);
     captureBackground();
+    waitForFrames(30);
+    stopRecording();
     EXPECT_FALSE(uitest::visibleText(page).contains("could not be captured"));
     EXPECT_EQ(pictures().size(), old.size());
     EXPECT_NE(pictures(), old);
-    EXPECT_TRUE(shows(preview, Corner, Red));
+    const vc::harness::Media media(path.toStdString());
+    for (double second = 0; second < media.video().duration - 0.1; second += 0.2)
+        expectColour(media.picture(second), Corner, Red, 24); // the wall is never on air
 }
 
 // The host may point the plug-in at another camera at any time, as for a request by remote control.
