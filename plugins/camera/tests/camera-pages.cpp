@@ -336,6 +336,7 @@ TEST_F(CameraPages, AiFramingFollowsTheCamera)
     framing.slotUpdateUi();
     ASSERT_TRUE(uitest::waitFor([&] { return !slider("ZoomLevel").isEnabled(); }));
     EXPECT_TRUE(uitest::visibleText(page).contains("not be available when AI Framing"));
+    uitest::screenshot(page, "camera-Advanced-framing");
     cameras.setControl("3", 21, {0, 0, 0, 0, 0});
     framing.slotUpdateUi();
     EXPECT_TRUE(uitest::waitFor([&] { return slider("ZoomLevel").isEnabled(); }));
