@@ -143,7 +143,7 @@ public:
     virtual void slotToolBarFuncBtnClicked() {}
 
 signals:
-    // The answer of isFunctionEnabled() for the current source has changed, because the device has answered.
+    // The device has reported whether it supports the function; isFunctionEnabled() returns `enabled` now.
     void onFunctionEnabledChanged(const QString& dllId, bool enabled);
     void onStateChanged(const QString& dllId, bool on);
     void onValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value);
