@@ -11,6 +11,7 @@
 #include "ui/Texts.h"
 #include <QLabel>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QTimer>
 
 using namespace QVXSDK::Device;
@@ -52,11 +53,7 @@ public:
     bool isFunctionEnabled() const override { return m_camera != nullptr; }
     bool getOnOff() const override { return isFunctionEnabled() && values().isOn(); }
 
-    void slotUpdateUi() override
-    {
-        CameraPlugin::slotUpdateUi();
-        refresh();
-    }
+    void slotUpdateUi() override { refresh(); }
 
     // The camera keeps its own state.
     void slotForceUpdateDeviceValue() override {}
@@ -164,9 +161,12 @@ private:
         m_camera->ask([read](FramingCamera& camera) { return (camera.*read)(); },
                       [this, edits = m_edits](const FramingCamera::State& state) {
                           m_isPolling = false;
-                          if (edits != m_edits) return; // read before the user's last change
-                          adopt(state);
-                          if (state.isOn) emit onStateChanged(getPluginGuid(), *state.isOn);
+                          const bool outdated = edits != m_edits; // read before the user's last change
+                          if (!outdated) adopt(state);
+                          if (state.isOn && outdated)
+                              refresh();
+                          else if (state.isOn)
+                              emit onStateChanged(getPluginGuid(), *state.isOn);
                       });
     }
 
@@ -178,9 +178,8 @@ private:
         if (state.showsReminder) next.set(reminder, *state.showsReminder);
         if (state.isDetecting) next.set(detection, *state.isDetecting);
         if (state.sensitivity) next.set(sensitivity, *state.sensitivity);
-        m_isAdopting = true;
+        const QScopedValueRollback guard(m_isAdopting, true);
         change(next);
-        m_isAdopting = false;
     }
 
     void addInfo(QWidget& row)

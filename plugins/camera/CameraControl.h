@@ -5,7 +5,6 @@
 #include <QWidget>
 
 class BYCombobox;
-class EffectPanel;
 class QCheckBox;
 class QLabel;
 class QSlider;
@@ -29,8 +28,8 @@ struct CameraControl {
     // How the control is stored.
     VC_API EffectValue levelRow() const;
     VC_API EffectValue automaticRow() const;
-    // What the settings say. A level outside the camera's range counts as the nearest one.
     VC_API CameraValue valueIn(const EffectValues& values) const;
+    // The level that the camera has with that value, within its range.
     VC_API static int levelOf(const CameraValue& value, const QvxDeviceControlRange& range);
 };
 

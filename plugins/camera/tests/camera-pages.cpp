@@ -312,12 +312,12 @@ TEST_F(CameraPages, AiFramingFollowsTheCamera)
     cameras.transcript("3");
 
     uitest::click(page, "OnOffSwitch");
+    operate({"sensitivityList", 0});
     ASSERT_TRUE(uitest::waitFor([&] { return states.size() == 3; }));
     EXPECT_TRUE(framing.getOnOff());
-    EXPECT_TRUE(receives(camera, {"XU W 21: 40"}));
-    operate({"sensitivityList", 0});
+    EXPECT_TRUE(receives(camera, {"XU W 21: 40", "XU W 21: 40 00 00 02"}));
     uitest::click(page, "btnDetection");
-    EXPECT_TRUE(receives(camera, {"XU W 21: 40 00 00 02", "XU W 24: 01"}));
+    EXPECT_TRUE(receives(camera, {"XU W 24: 01"}));
 
     // The gesture: the camera pauses, and shows its reminder.
     cameras.setControl("3", 24, {0});
