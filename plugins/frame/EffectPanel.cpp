@@ -97,7 +97,7 @@ QWidget* EffectPanel::addSection()
     return section;
 }
 
-void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
+QWidget* EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
 {
     auto* control = new QWidget;
     QHBoxLayout* layout = Build::row(control, {}, 8);
@@ -111,6 +111,7 @@ void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
     connect(box, &QCheckBox::toggled, this, [this, &row](bool on) { emit valueEdited(row.key, on); });
     addControl(control,
                [box, &row](const EffectValues& values) { box->setChecked(values[row.key].toBool()); });
+    return control;
 }
 
 EffectPanel::ShowNumber EffectPanel::addLevel(QBoxLayout* layout, const EffectValue& row)
@@ -180,7 +181,7 @@ bool EffectPanel::eventFilter(QObject* watched, QEvent* event)
     return true;
 }
 
-void EffectPanel::addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds)
+QWidget* EffectPanel::addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds)
 {
     auto* control = new QWidget;
     QVBoxLayout* layout = Build::column(control, {}, 8);
@@ -198,6 +199,7 @@ void EffectPanel::addList(const EffectValue& row, const char* labelId, const QLi
             [this, &row](int index) { emit valueEdited(row.key, index); });
     addControl(control,
                [list, &row](const EffectValues& values) { list->setCurrentIndex(values.integer(row.key)); });
+    return control;
 }
 
 void EffectPanel::addTiles(const EffectValue& row, const QList<Tile>& tiles, QSize fieldSize,
