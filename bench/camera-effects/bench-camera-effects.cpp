@@ -1,6 +1,7 @@
 // What the effect dialogs of a camera cost the GUI thread, in 60 Hz frame times, and what they leave behind.
 //
 //   build/alone 120 --fresh with-sound with-display with-camera test_bench-camera-effects
+#include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include <QAbstractButton>

@@ -167,7 +167,7 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     EXPECT_FALSE(denoise.isChecked());
 
     scenes().setCurrentVideoDeviceId(otherId);
-    bus.unplug("8");
+    unplug("8");
     require([&] { return visibleText(*dialog).contains("Not available"); }, "the loss of the camera");
     EXPECT_FALSE(denoise.isEnabled());
     screenshot(*dialog, "video-effects-missing");
@@ -177,8 +177,42 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     EXPECT_TRUE(hasNoiseReduction(otherId));
     EXPECT_FALSE(hasNoiseReduction(cameraId));
 
+    app.reload();
+    EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
     app.scene().removeDeviceFromGraph(otherId, true, true);
     EXPECT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its source";
+}
+
+TEST_F(VideoEffects, AreOnACameraBeforeItIsShown)
+{
+    std::atomic<bool> applied = false;
+    QObject listener;
+    QObject::connect(&scenes(), &CSceneManager::videoSourceAdded, &listener,
+                     [&](int, const QString& graphId) {
+                         scenes().getGraph(graphId)->sdkGraph()->post([&](auto&) {
+                             QThread::msleep(300);
+                             applied = true;
+                         });
+                     });
+    add(cameraId);
+    EXPECT_TRUE(applied);
+}
+
+TEST_F(VideoEffects, AnotherCameraForASourceBringsItsOwnSound)
+{
+    // The new profile takes the first of the maker's devices by itself, with its sound.
+    CGraphManager& scene = app.scene();
+    const QString oldId = plug("8", "model=14,name=Old card"), newId = plug("9", "model=14,name=New card");
+    opened(oldId);
+    require([&] { return scene.audioSources().size() == 1; }, "the sound of the old card");
+    QString container, newAudio;
+    require([&] { return scenes().findPairAudioDevice(newId, container, newAudio); }, "that of the new one");
+
+    QWidget& dialog = open();
+    ASSERT_TRUE(scene.removeDeviceFromGraph(oldId, true, true));
+    add(newId);
+    QTest::keyClick(&dialog, Qt::Key_Escape);
+    EXPECT_EQ(scene.audioSources().keys(), QStringList{newAudio});
 }
 
 TEST_F(VideoEffects, ACameraThatNeedsNoiseReductionStartsWithIt)
