@@ -62,6 +62,8 @@ protected:
     virtual void restoreDefaults();
     // Where the current values are stored; nothing without a source.
     virtual std::optional<SettingsGroup> valueGroup() const { return effectGroup(); }
+    // By default both use the table.
+    virtual EffectValues read(const SettingsGroup& group) const;
     virtual void store(const EffectValue& row, const QVariant& value);
     virtual bool canRestoreDefaults() const { return true; }
 
@@ -79,8 +81,8 @@ protected:
     const EffectDescription& description() const { return m_description; }
     const SourceBinding& source() const { return m_source; }
     std::optional<SettingsGroup> effectGroup() const;
-    // As the application has stored them for the current source.
-    QString deviceName() const { return sourceText("DeviceName"); }
+    // As the application has stored them for the current source. Analytics events carry the name.
+    virtual QString deviceName() const { return sourceText("DeviceName"); }
     QString devicePath() const { return sourceText("DevicePath"); }
 
 private:
