@@ -53,6 +53,8 @@ void VideoPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugin
                 &VideoPluginCoordinator::onPlugInStateChanged, Qt::UniqueConnection);
         connect(plugin, &IPluginInterface::onValueChanged, this,
                 &VideoPluginCoordinator::onPlugInPropertyValueChanged, Qt::UniqueConnection);
+        connect(plugin, &IPluginInterface::onFunctionEnabledChanged, this,
+                &VideoPluginCoordinator::onFunctionEnabledChanged, Qt::UniqueConnection);
     }
 }
 
@@ -173,6 +175,14 @@ void VideoPluginCoordinator::request(const QString& graphId, const QString& devi
     });
     emit pluginsBorrowed();
     if (!accepted) done(false);
+}
+
+// A camera may tell what it supports only after its stored values were due.
+void VideoPluginCoordinator::onFunctionEnabledChanged(const QString& dllId, bool enabled)
+{
+    IPluginInterface* const plugin = find(dllId);
+    if (plugin && enabled) plugin->slotForceUpdateDeviceValue();
+    emit pluginsBorrowed();
 }
 
 void VideoPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)

@@ -2,6 +2,7 @@
 // with `WITH display sound camera`.
 #pragma once
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
@@ -84,10 +85,12 @@ protected:
         return menu->findChild<QAction*>(name);
     }
 
-    QWidget& open() const
+    QWidget& open(const QString& effect = "Video Details") const
     {
         menuEntry("actionEdit")->trigger();
-        return journey::waitForDialog("DialogVideoEffectEdit");
+        QWidget& dialog = journey::waitForDialog("DialogVideoEffectEdit");
+        uitest::click(journey::effectRow(dialog, effect));
+        return dialog;
     }
 
     static CSceneManager& scenes() { return *CSceneManager::singleton(); }

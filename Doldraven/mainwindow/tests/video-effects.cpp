@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Camera/Camera.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include <QJsonObject>
@@ -24,7 +25,7 @@ class FakePlugin : public IPluginInterface {
 public:
     FakePlugin(const QString& id, int kind) : m_id(id), m_kind(kind)
     {
-        coordinator().updatePlugin(m_others + QList<IPluginInterface*>{this});
+        coordinator().updatePlugin(QList<IPluginInterface*>{this} + m_others);
     }
     ~FakePlugin() override { coordinator().updatePlugin(m_others); }
 
@@ -183,6 +184,23 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     EXPECT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its source";
 }
 
+TEST_F(VideoEffects, EachHasAPageInTheDialog)
+{
+    opened(plug("8", "product=7a17"));
+    QWidget& dialog = open();
+    int pages = 0;
+    for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>()) {
+        if (!row->isVisible()) continue;
+        click(*row);
+        letRun(200ms);
+        EXPECT_TRUE(row->plugin().getMainUiWidget()->isVisible());
+        EXPECT_FALSE(visibleText(dialog).contains("LAB_"));
+        screenshot(dialog, "video-effects-" + QString::number(++pages));
+    }
+    EXPECT_GE(pages, 5);
+    click(dialog, "btnOk");
+}
+
 TEST_F(VideoEffects, AreOnACameraBeforeItIsShown)
 {
     std::atomic<bool> applied = false;
@@ -230,7 +248,9 @@ TEST_F(VideoEffects, ACameraThatNeedsNoiseReductionStartsWithIt)
         for (int row = 0; row < cameras.count(); ++row)
             if (cameras.item(row)->data(Qt::UserRole) == id) clickRow(dialog, "listCameras", row);
         click(dialog, "btnOk");
-        return &waitForDialog("DialogVideoEffectEdit");
+        QWidget& effects = waitForDialog("DialogVideoEffectEdit");
+        click(effectRow(effects, "Video Details"));
+        return &effects;
     };
     QWidget* dialog = chooseCamera();
     opened(id);
