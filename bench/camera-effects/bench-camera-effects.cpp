@@ -1,6 +1,7 @@
 // What the effect dialogs of a camera cost the GUI thread, in 60 Hz frame times, and what they leave behind.
 //
 //   build/alone 120 --fresh with-sound with-display with-camera test_bench-camera-effects
+#include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include <QAbstractButton>
@@ -53,6 +54,7 @@ double processorTime()
 
 TEST_F(CameraWindow, OpeningAndClosing)
 {
+    const int rounds = longForm ? 50 : 5;
     add(cameraId);
     const double before = processorTime();
     std::vector<double> opening;
@@ -62,7 +64,7 @@ TEST_F(CameraWindow, OpeningAndClosing)
         [](QWidget& dialog) { dialog.close(); },
     };
     for (const auto& close : ways) {
-        for (int round = 0; round < 50; ++round) {
+        for (int round = 0; round < rounds; ++round) {
             QAction* const entry = menuEntry("actionEdit");
             opening.push_back(measure([&] { entry->trigger(); }));
             const QPointer<QWidget> dialog = &waitForDialog("DialogVideoEffectEdit");
@@ -72,8 +74,8 @@ TEST_F(CameraWindow, OpeningAndClosing)
     }
     const double after = processorTime();
     print("opening the dialog", opening, 6);
-    std::printf("processor time after / before 150 dialogs: %.2f (limit 1.1), %.1f %% of a core\n",
-                after / before, before);
+    std::printf("processor time after / before %zu dialogs: %.2f (limit 1.1), %.1f %% of a core\n",
+                opening.size(), after / before, before);
 }
 
 TEST_F(CameraWindow, SelectingAndEditing)
@@ -92,7 +94,7 @@ TEST_F(CameraWindow, SelectingAndEditing)
     select(true);
 
     for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>()) {
-        if (!row->isVisible()) continue;
+        if (row->isHidden()) continue;
         row->setChecked(true);
         const QWidget* const page = row->plugin().getMainUiWidget();
         for (auto* box : page->findChildren<QAbstractButton*>())

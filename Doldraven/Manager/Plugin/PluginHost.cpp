@@ -21,6 +21,8 @@ const QStringList displayOrder{
     PluginId::AdvancedControls,
     "9C58E2A0-3804-4BF9-A179-0526CBF61A92",
     "8e7c0d55-fe82-11eg-be59-0242ac120005",
+    PluginId::RtxBackground,
+    PluginId::Crop,
     PluginId::AutoFraming,
     "A45398A5-4D0D-44C1-9910-038074C42B0B",
 };

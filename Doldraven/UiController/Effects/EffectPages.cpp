@@ -64,10 +64,11 @@ void EffectPages::refresh(const std::function<bool(const IPluginInterface&)>& is
     for (WidgetEffectFunctionItem* row : std::as_const(m_rows)) {
         const bool available = isAvailable(row->plugin());
         row->setVisible(available);
-        if (!available) continue;
+        // The page stays in sight, disabled, if there is no other.
+        if (!available && !row->isChecked()) continue;
         row->plugin().slotUpdateUi();
         row->refresh();
-        if (!first) first = row;
+        if (available && !first) first = row;
     }
     setEnabled(first);
     const QAbstractButton* const chosen = m_buttonGroup->checkedButton();

@@ -12,6 +12,7 @@ WidgetAdvanceFunction::WidgetAdvanceFunction(QWidget* parent)
     setAttribute(Qt::WA_StyledBackground);
     setMouseTracking(true);
     m_text->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_text->setIndent(0);
 }
 
 void WidgetAdvanceFunction::setText(const QString& text)

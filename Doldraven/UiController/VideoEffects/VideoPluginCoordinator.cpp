@@ -3,8 +3,10 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Graph/SourceLayout.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/UiController/VideoEffects/RtxBackground.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
@@ -53,6 +55,8 @@ void VideoPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugin
                 &VideoPluginCoordinator::onPlugInStateChanged, Qt::UniqueConnection);
         connect(plugin, &IPluginInterface::onValueChanged, this,
                 &VideoPluginCoordinator::onPlugInPropertyValueChanged, Qt::UniqueConnection);
+        connect(plugin, &IPluginInterface::onFunctionEnabledChanged, this,
+                &VideoPluginCoordinator::onFunctionEnabledChanged, Qt::UniqueConnection);
     }
 }
 
@@ -175,15 +179,30 @@ void VideoPluginCoordinator::request(const QString& graphId, const QString& devi
     if (!accepted) done(false);
 }
 
+// A camera may tell what it supports only after its stored values were due.
+void VideoPluginCoordinator::onFunctionEnabledChanged(const QString& dllId, bool enabled)
+{
+    IPluginInterface* const plugin = find(dllId);
+    if (plugin && enabled) plugin->slotForceUpdateDeviceValue();
+    emit pluginsBorrowed();
+}
+
 void VideoPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)
 {
-    if (dllId != PluginId::AutoFraming) return;
-    if (IPluginInterface* const advanced = find(PluginId::AdvancedControls))
-        advanced->slotConflictProperty("AutoFraming", on);
-    // The zoom returns to the whole picture while the camera frames by itself.
     const SceneEditor scene = SceneEditor::current();
-    if (const auto source = scene.selectedSource())
-        scene.zoom(source->strDeviceId, scene.zoomOf(source->strDeviceId));
+    const auto selected = scene.selectedSource();
+    if (dllId == PluginId::AutoFraming) {
+        if (IPluginInterface* const advanced = find(PluginId::AdvancedControls))
+            advanced->slotConflictProperty("AutoFraming", on);
+        // The zoom returns to the whole picture while the camera frames by itself.
+        if (selected) scene.zoom(selected->strDeviceId, scene.zoomOf(selected->strDeviceId));
+    } else if (dllId == PluginId::Crop && !on && selected) {
+        OrderedSourceInfo source = *selected;
+        SourceLayout::setCrop(source.overlayInfo, {});
+        scene.graph()->setVideoOverlayInfo(source.nSourceId, source.overlayInfo, source.strDeviceId, true);
+    } else if (dllId == PluginId::RtxBackground && m_target && RtxBackground::needsReopening(*m_target, on)) {
+        CSceneManager::singleton()->onPluginNeedRebuild(m_target->deviceId);
+    }
 }
 
 // Noise reduction and background removal each have a switch for the camera's noise.

@@ -44,12 +44,14 @@ public:
                                const QJsonObject& settings, const RequestDone& done);
 
 signals:
-    // The plug-ins were bound to another camera for a moment. Whoever shows their pages must hand over again.
+    // The plug-ins were bound to another camera for a moment, or offer something else now. Whoever shows
+    // their pages must hand over again.
     void pluginsBorrowed();
 
 private:
     VideoPluginCoordinator();
     void onCameraOpened(int sourceId, const QString& graphId, const QString& deviceId, QSize size);
+    void onFunctionEnabledChanged(const QString& dllId, bool enabled);
     void onPlugInStateChanged(const QString& dllId, bool on);
     void onPlugInPropertyValueChanged(const QString& dllId, const QString& property, const QVariant& value);
     IPluginInterface* find(const QString& id) const; // null if it is not loaded

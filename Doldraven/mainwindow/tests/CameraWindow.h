@@ -2,34 +2,43 @@
 // with `WITH display sound camera`.
 #pragma once
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
 #include <QMenu>
+#include <set>
 
 class CameraWindow : public testing::Test {
 protected:
-    static constexpr char Port[] = "7";
     static constexpr QRgb filmed = 0x808080;
 
     static void SetUpTestSuite() { vc::harness::Cameras().unplug("2"); }
 
-    void SetUp() override { cameraId = plug(Port, "vendor=1234,product=0001"); }
+    void SetUp() override { cameraId = plug("7", "vendor=1234,product=0001"); }
     void TearDown() override
     {
-        for (const char* port : {Port, "8"})
-            if (QString::fromStdString(bus.command("list")).contains(port)) bus.unplug(port);
+        while (!m_ports.empty()) unplug(std::string(*m_ports.begin()));
     }
 
     QString plug(const std::string& port, const std::string& description)
     {
         const QStringList before = listed();
+        m_ports.insert(port);
         bus.plug("port=" + port + ",serial=S" + port + ",formats=YUY2:640x360@30," + description);
         uitest::require([&] { return listed().size() > before.size(); }, "the device");
         bus.film(port, 640, 360, {"-f", "lavfi", "-i", "color=gray:s=640x360:r=30,noise=c0s=3:c0f=t"});
         QStringList added = listed();
         added.removeIf([&](const QString& id) { return before.contains(id); });
         return added.first();
+    }
+
+    void unplug(const std::string& port)
+    {
+        const QStringList before = listed();
+        bus.unplug(port);
+        m_ports.erase(port);
+        uitest::require([&] { return listed().size() < before.size(); }, "the device to go");
     }
 
     static QStringList listed()
@@ -76,10 +85,12 @@ protected:
         return menu->findChild<QAction*>(name);
     }
 
-    QWidget& open() const
+    QWidget& open(const QString& effect = "Video Details") const
     {
         menuEntry("actionEdit")->trigger();
-        return journey::waitForDialog("DialogVideoEffectEdit");
+        QWidget& dialog = journey::waitForDialog("DialogVideoEffectEdit");
+        uitest::click(journey::effectRow(dialog, effect));
+        return dialog;
     }
 
     static CSceneManager& scenes() { return *CSceneManager::singleton(); }
@@ -88,4 +99,7 @@ protected:
     RunningApp app{
         [] { GlobalSettingController::getInstance()->setRecordVideoBitrate(40000); }}; // keeps noise
     QString cameraId;
+
+private:
+    std::set<std::string> m_ports;
 };

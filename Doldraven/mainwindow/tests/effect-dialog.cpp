@@ -141,15 +141,8 @@ protected:
     {
         effectsEntry(source)->trigger();
         QWidget& dialog = waitForDialog("DialogAudioEffectEdit");
-        click(rowOf(dialog, effect));
+        click(effectRow(dialog, effect));
         return dialog;
-    }
-
-    static WidgetEffectFunctionItem& rowOf(const QWidget& dialog, const QString& effect)
-    {
-        for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>())
-            if (row->plugin().getName() == effect) return *row;
-        throw std::runtime_error("No effect named " + effect.toStdString());
     }
 
     // Ten steps are one decibel.
@@ -312,11 +305,11 @@ TEST_F(EffectDialog, TheFocusGoesFromTheListThroughThePageToTheButton)
     require([&] { return dialog.isActiveWindow(); }, "the focus");
     click(dialog, "OnOffSwitch");
     find(dialog, "OnOffSwitch").setFocus();
-    click(rowOf(dialog, "Effects"));
+    click(effectRow(dialog, "Effects"));
     EXPECT_EQ(dialog.focusWidget(), &dialog) << "a focus frame marks a second row";
 
-    find<QCheckBox>(*rowOf(dialog, "Effects").plugin().getMainUiWidget(), "OnOffSwitch").click();
-    rowOf(dialog, "Effects").setFocus();
+    find<QCheckBox>(*effectRow(dialog, "Effects").plugin().getMainUiWidget(), "OnOffSwitch").click();
+    effectRow(dialog, "Effects").setFocus();
     QStringList order;
     while (order.size() < 20 && !order.contains("btnOk")) {
         QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
@@ -339,7 +332,7 @@ TEST_F(EffectDialog, OffersWhatSuitsTheSource)
     }
 
     QWidget& ordinary = open(defaultMicrophone(), "Reverb");
-    EXPECT_FALSE(rowOf(ordinary, "Scenario").isVisible());
+    EXPECT_FALSE(effectRow(ordinary, "Scenario").isVisible());
     click(ordinary, "btnOk");
 
     QWidget& dialog = open(add("Castelle MIC 195"), "Scenario");
@@ -411,7 +404,7 @@ TEST_F(EffectDialog, VoiceProfilesAreAddedForkedRenamedAndDeleted)
     };
 
     // A change to a preset becomes a profile.
-    IPluginInterface& gate = rowOf(*dialog, "Noise Gate").plugin();
+    IPluginInterface& gate = effectRow(*dialog, "Noise Gate").plugin();
     gate.setCurrentAudioConfig(1);
     gate.slotUpdateUi();
     find<QSlider>(*dialog, "VgThresholdSlider").setValue(-50);
@@ -419,7 +412,7 @@ TEST_F(EffectDialog, VoiceProfilesAreAddedForkedRenamedAndDeleted)
     EXPECT_EQ(storedOf(source, "NoiseGate/0003").get("VgThreshold", 0), -50);
     EXPECT_EQ(storedOf(source, "VoiceEffect/0003").get("Amplify", 0), 50);
 
-    rowOf(*dialog, "Voice Profile").setChecked(true);
+    effectRow(*dialog, "Voice Profile").setChecked(true);
     find(*dialog, "addBtn").setEnabled(true);
     click(*dialog, "addBtn");
     click(waitForDialog("Voice Profile Name"), "btnRed");
@@ -440,7 +433,7 @@ TEST_F(EffectDialog, VoiceProfilesAreAddedForkedRenamedAndDeleted)
     app.reload();
     require([&] { return isOpen(source); }, "the microphone");
     dialog = &open(source, "Noise Gate");
-    rowOf(*dialog, "Voice Profile").setChecked(true);
+    effectRow(*dialog, "Voice Profile").setChecked(true);
     EXPECT_EQ(tiles().keys(), (QStringList{"Custom", "Evening show", "Man", "Woman"}));
     EXPECT_EQ(storedOf(source, "NoiseGate").children(), (QStringList{"0000", "0001", "0002", "0004"}));
     click(*dialog, "btnOk");

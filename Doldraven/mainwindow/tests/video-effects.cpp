@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Camera/Camera.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include <QJsonObject>
@@ -24,7 +25,7 @@ class FakePlugin : public IPluginInterface {
 public:
     FakePlugin(const QString& id, int kind) : m_id(id), m_kind(kind)
     {
-        coordinator().updatePlugin(m_others + QList<IPluginInterface*>{this});
+        coordinator().updatePlugin(QList<IPluginInterface*>{this} + m_others);
     }
     ~FakePlugin() override { coordinator().updatePlugin(m_others); }
 
@@ -167,7 +168,7 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     EXPECT_FALSE(denoise.isChecked());
 
     scenes().setCurrentVideoDeviceId(otherId);
-    bus.unplug("8");
+    unplug("8");
     require([&] { return visibleText(*dialog).contains("Not available"); }, "the loss of the camera");
     EXPECT_FALSE(denoise.isEnabled());
     screenshot(*dialog, "video-effects-missing");
@@ -177,8 +178,59 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     EXPECT_TRUE(hasNoiseReduction(otherId));
     EXPECT_FALSE(hasNoiseReduction(cameraId));
 
+    app.reload();
+    EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
     app.scene().removeDeviceFromGraph(otherId, true, true);
     EXPECT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its source";
+}
+
+TEST_F(VideoEffects, EachHasAPageInTheDialog)
+{
+    opened(plug("8", "product=7a17"));
+    QWidget& dialog = open();
+    int pages = 0;
+    for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>()) {
+        if (!row->isVisible()) continue;
+        click(*row);
+        letRun(200ms);
+        EXPECT_TRUE(row->plugin().getMainUiWidget()->isVisible());
+        EXPECT_FALSE(visibleText(dialog).contains("LAB_"));
+        screenshot(dialog, "video-effects-" + QString::number(++pages));
+    }
+    EXPECT_GE(pages, 5);
+    click(dialog, "btnOk");
+}
+
+TEST_F(VideoEffects, AreOnACameraBeforeItIsShown)
+{
+    std::atomic<bool> applied = false;
+    QObject listener;
+    QObject::connect(&scenes(), &CSceneManager::videoSourceAdded, &listener,
+                     [&](int, const QString& graphId) {
+                         scenes().getGraph(graphId)->sdkGraph()->post([&](auto&) {
+                             QThread::msleep(300);
+                             applied = true;
+                         });
+                     });
+    add(cameraId);
+    EXPECT_TRUE(applied);
+}
+
+TEST_F(VideoEffects, AnotherCameraForASourceBringsItsOwnSound)
+{
+    // The new profile takes the first of the maker's devices by itself, with its sound.
+    CGraphManager& scene = app.scene();
+    const QString oldId = plug("8", "model=14,name=Old card"), newId = plug("9", "model=14,name=New card");
+    opened(oldId);
+    require([&] { return scene.audioSources().size() == 1; }, "the sound of the old card");
+    QString container, newAudio;
+    require([&] { return scenes().findPairAudioDevice(newId, container, newAudio); }, "that of the new one");
+
+    QWidget& dialog = open();
+    ASSERT_TRUE(scene.removeDeviceFromGraph(oldId, true, true));
+    add(newId);
+    QTest::keyClick(&dialog, Qt::Key_Escape);
+    EXPECT_EQ(scene.audioSources().keys(), QStringList{newAudio});
 }
 
 TEST_F(VideoEffects, ACameraThatNeedsNoiseReductionStartsWithIt)
@@ -196,7 +248,9 @@ TEST_F(VideoEffects, ACameraThatNeedsNoiseReductionStartsWithIt)
         for (int row = 0; row < cameras.count(); ++row)
             if (cameras.item(row)->data(Qt::UserRole) == id) clickRow(dialog, "listCameras", row);
         click(dialog, "btnOk");
-        return &waitForDialog("DialogVideoEffectEdit");
+        QWidget& effects = waitForDialog("DialogVideoEffectEdit");
+        click(effectRow(effects, "Video Details"));
+        return &effects;
     };
     QWidget* dialog = chooseCamera();
     opened(id);

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/VideoEffects/EffectTarget.h"
+#include "Doldraven/UiController/VideoEffects/RtxBackground.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -62,4 +63,24 @@ TEST(EffectTarget, IsTheSourceThatHasTheCameraOpen)
         EXPECT_EQ(target->failed, c.failed);
         EXPECT_EQ(target->size, QSize(640, 360));
     }
+}
+
+TEST(RtxBackground, ReopensACameraThatDeliversTooMuch)
+{
+    const CaptureMode uhd{-1, {3840, 2160}, {30, 1}}, fast{-1, {1920, 1080}, {60, 1}},
+        slow{-1, {1280, 720}, {30, 1}};
+    const QSize at30(30, 1), at60(60, 1);
+    const struct {
+        bool on;
+        CaptureMode captured, configured;
+        QSize rateNear30;
+        bool expected;
+    } cases[] = {
+        {true, uhd, uhd, at30, true},     {true, fast, fast, at30, true}, {true, fast, fast, at60, false},
+        {true, slow, slow, at30, false},  {false, slow, uhd, at30, true}, {false, slow, fast, at30, true},
+        {false, slow, slow, at30, false}, {false, uhd, uhd, at30, false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(RtxBackground::needsReopening(c.on, c.captured, c.configured, c.rateNear30), c.expected)
+            << &c - cases;
 }

@@ -1,5 +1,7 @@
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "tests/harness/tone.h"
 #include <QApplication>
 #include <QDialog>
@@ -55,6 +57,13 @@ QWidget& waitForDialog(const QString& textOrName)
     // Only the screenshots need this, and a notice may be gone before a busy display has shown it.
     std::ignore = QTest::qWaitForWindowExposed(found, 2000);
     return *found;
+}
+
+WidgetEffectFunctionItem& effectRow(const QWidget& dialog, const QString& effect)
+{
+    for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>())
+        if (row->plugin().getName() == effect) return *row;
+    throw std::runtime_error("No effect named " + effect.toStdString());
 }
 
 void startRecording(const RunningApp& app)

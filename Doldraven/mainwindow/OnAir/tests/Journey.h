@@ -10,6 +10,8 @@
 #include "tests/harness/process.h"
 #include "tests/ui/UiTest.h"
 
+class WidgetEffectFunctionItem;
+
 namespace journey {
 
 using uitest::require;
@@ -40,6 +42,8 @@ void letRun(std::chrono::milliseconds time);
 void waitUntilUsable(const RunningApp& app, const char* controlName);
 // Waits for a visible dialog that shows this text, or has this object name.
 QWidget& waitForDialog(const QString& textOrName);
+// The row of this effect in an effect dialog.
+WidgetEffectFunctionItem& effectRow(const QWidget& dialog, const QString& effect);
 
 void startRecording(const RunningApp& app);
 // Returns when the file is complete.
