@@ -16,7 +16,7 @@ protected:
     // Start it with `vc_test(… WITH camera display sound)`.
     void SetUp() override
     {
-        cameras.plug("port=7,name=Film,serial=FILM,formats=YUY2:640x360@30");
+        cameras.plug("port=7,name=Film,serial=FILM," + description);
         ASSERT_NO_FATAL_FAILURE(PluginStudio::SetUp());
         uitest::require([&] { return !filmCameraId().isEmpty(); }, "the camera");
         deviceId = filmCameraId();
@@ -37,7 +37,13 @@ protected:
     // Any input that ffmpeg reads, with its options; see Cameras::film().
     void film(const std::vector<std::string>& input)
     {
-        cameras.film(Port, Canvas.width(), Canvas.height(), input);
+        cameras.film(Port, unsigned(record().nWidth), unsigned(record().nHeight), input);
+    }
+    void film(const QImage& picture)
+    {
+        const QString path = folder.filePath("film.png");
+        ASSERT_TRUE(picture.save(path));
+        film({"-i", path.toStdString()});
     }
 
     GraphVideoSourceInfo record() const { return scene->videoSources().value(deviceId); }
@@ -45,6 +51,15 @@ protected:
     IPluginInterface& bindCamera(const QString& pluginId)
     {
         return bind(pluginId, scene->sdkGraph(), deviceId, record().nSourceId, SceneId);
+    }
+
+    void describeDevice(IPluginInterface& plugin) override
+    {
+        plugin.slotDeviceInfoChanged(DeviceManager::singleton()->getDeviceInfoController(deviceId, true));
+        DeviceController::StateInfo state;
+        const auto device = DeviceManager::singleton()->getDeviceController(deviceId);
+        if (device && device->getDeviceSourceStateInfo(state)) plugin.slotSourceInfoChange(deviceId, state);
+        plugin.setSourceResolution(record().nWidth, record().nHeight);
     }
 
     // What the scene delivers once the changes so far have reached the graph. The camera fills the canvas.
@@ -60,6 +75,8 @@ protected:
         return vc::harness::Media(path.toStdString());
     }
 
+    // The keys of tests/fakecam/description.cpp; set it in a fixture's constructor.
+    std::string description = "formats=YUY2:640x360@30";
     vc::harness::Cameras cameras;
     QString deviceId;
     CGraphManager* scene = nullptr;
