@@ -5,6 +5,7 @@
 //     operate({"OnOffSwitch"});
 //     const Media media = recordScene();
 #pragma once
+#include "Doldraven/Manager/Device/DeviceController.h"
 #include "plugins/tests/PluginStudio.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/media.h"
@@ -24,8 +25,13 @@ protected:
         scene = &loadScene(SceneId);
         scenes->setCurrentGraph(SceneId);
         ASSERT_TRUE(scene->addDeviceToGraph(deviceId));
-        uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; }, "the camera to open");
-        ASSERT_FALSE(record().bBuildFail);
+        waitUntilOpen();
+    }
+
+    void waitUntilOpen() const
+    {
+        uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening && !record().bBuildFail; },
+                        "the camera to open");
     }
 
     void TearDown() override

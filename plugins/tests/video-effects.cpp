@@ -5,6 +5,7 @@
 namespace {
 
 constexpr char noiseReductionId[] = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
+constexpr char toneMappingId[] = "4k6j1e25-ad39-12je-ge23-5193qd120402";
 
 using VideoEffects = CameraStudio;
 
@@ -37,6 +38,52 @@ TEST_F(VideoEffects, NoiseReductionCalmsANoisyCamera)
     EXPECT_FALSE(plugin.getOnOff());
     EXPECT_EQ(reports.size(), 1) << "the change travelled back";
     EXPECT_GT(grain(recordScene().picture(0.4)), 0.9 * noisy);
+}
+
+class HdrBox : public CameraStudio {
+protected:
+    HdrBox() { description = "product=1364,formats=NV12:640x360@30+P010:640x360@30"; }
+
+    void receive(bool hdr)
+    {
+        cameras.command(hdr ? "signal 7 640x360p30 hdr" : "signal 7 640x360p30");
+        const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(deviceId);
+        DeviceController::StateInfo state;
+        uitest::require(
+            [&] {
+                return device->getDeviceSourceStateInfo(state) && state.width == Canvas.width() &&
+                       (state.dynamicRange == QVXSDK::Device::Controller::DYNAMIC_RANGE_HDR) == hdr;
+            },
+            "the signal");
+    }
+    void setFormat(int format) const
+    {
+        DeviceManager::singleton()->getDeviceSetting("Video", deviceId, {}, SceneId)->setLastFormat(format);
+    }
+    int highlight() { return recordScene().picture(0.4).colour(20, 100) >> 8 & 0xff; }
+};
+
+TEST_F(HdrBox, TheChosenBrightnessBecomesWhite)
+{
+    constexpr int Flat = 242, White = 255;
+    receive(false);
+    setFormat(QVXSDK::VIDEO_FORMAT_P010);
+    scenes->onPluginNeedRebuild(deviceId);
+    uitest::require([&] { return record().nVideoFormat == QVXSDK::VIDEO_FORMAT_P010; }, "the 10-bit video");
+    waitUntilOpen();
+    IPluginInterface& plugin = bindCamera(toneMappingId);
+    EXPECT_FALSE(plugin.isFunctionEnabled());
+    slider("HdrToneMapping").setValue(203);
+    receive(true);
+    EXPECT_NEAR(highlight(), White, 3) << "the camera did not keep the value for an HDR signal";
+
+    bindCamera(toneMappingId);
+    EXPECT_TRUE(plugin.isFunctionEnabled());
+    uitest::screenshot(page, "effect-HDR Tone Mapping");
+    operate({"restoreButton"});
+    EXPECT_NEAR(highlight(), Flat, 3);
+    setFormat(QVXSDK::VIDEO_FORMAT_NV12);
+    EXPECT_FALSE(plugin.isFunctionEnabled()) << "although the device maps 8-bit video by itself";
 }
 
 } // namespace
