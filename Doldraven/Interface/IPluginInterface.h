@@ -144,6 +144,8 @@ public:
     virtual void slotToolBarFuncBtnClicked() {}
 
 signals:
+    // The device has reported whether it supports the function; isFunctionEnabled() returns `enabled` now.
+    void onFunctionEnabledChanged(const QString& dllId, bool enabled);
     void onStateChanged(const QString& dllId, bool on);
     void onValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value);
     // The user has changed a preset. The change is applied but not stored; the host derives a configuration.

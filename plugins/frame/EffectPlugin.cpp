@@ -130,6 +130,11 @@ void EffectPlugin::change(const EffectValues& next)
         if (next[row.key] != previous[row.key]) store(row, next[row.key]);
 }
 
+EffectValues EffectPlugin::read(const SettingsGroup& group) const
+{
+    return EffectValues(m_description.table, group);
+}
+
 void EffectPlugin::store(const EffectValue& row, const QVariant& value)
 {
     if (const auto group = valueGroup()) row.write(*group, value);
@@ -139,7 +144,7 @@ const EffectValues& EffectPlugin::values() const
 {
     if (!m_values) {
         const auto group = valueGroup();
-        m_values = group ? EffectValues(m_description.table, *group) : EffectValues(m_description.table);
+        m_values = group ? read(*group) : EffectValues(m_description.table);
     }
     return *m_values;
 }

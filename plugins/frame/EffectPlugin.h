@@ -62,6 +62,8 @@ protected:
     virtual void restoreDefaults();
     // Where the current values are stored; nothing without a source.
     virtual std::optional<SettingsGroup> valueGroup() const { return effectGroup(); }
+    // By default both use the table.
+    virtual EffectValues read(const SettingsGroup& group) const;
     virtual void store(const EffectValue& row, const QVariant& value);
     virtual bool canRestoreDefaults() const { return true; }
 
