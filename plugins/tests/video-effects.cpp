@@ -5,6 +5,7 @@
 namespace {
 
 constexpr char noiseReductionId[] = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
+constexpr char superResolutionId[] = "45cbc834-e823-4e97-9974-94bdf334698f";
 constexpr char toneMappingId[] = "4k6j1e25-ad39-12je-ge23-5193qd120402";
 
 using VideoEffects = CameraStudio;
@@ -38,6 +39,43 @@ TEST_F(VideoEffects, NoiseReductionCalmsANoisyCamera)
     EXPECT_FALSE(plugin.getOnOff());
     EXPECT_EQ(reports.size(), 1) << "the change travelled back";
     EXPECT_GT(grain(recordScene().picture(0.4)), 0.9 * noisy);
+}
+
+class SmallCamera : public CameraStudio {
+protected:
+    SmallCamera() { description = "formats=YUY2:320x180@30"; }
+
+    // The brightness gained across the soft edge in the middle of the recording.
+    int steepness()
+    {
+        const vc::harness::Picture picture = recordScene().picture(0.4);
+        const auto brightness = [&](unsigned x) { return int(picture.colour(x, 100) >> 8 & 0xff); };
+        return brightness(323) - brightness(319);
+    }
+};
+
+TEST_F(SmallCamera, SuperResolutionSharpensItsEdges)
+{
+    constexpr std::array<uint, 7> edge{0x50, 0x54, 0x60, 0x80, 0xa0, 0xac, 0xb0};
+    QImage picture(320, 180, QImage::Format_RGB32);
+    for (int x = 0; x < picture.width(); ++x)
+        for (int y = 0; y < picture.height(); ++y)
+            picture.setPixel(x, y, 0x010101 * edge[std::clamp(x - 157, 0, 6)]);
+    film(picture);
+
+    IPluginInterface& plugin = bindCamera(superResolutionId);
+    const QSignalSpy notices(&plugin, &IPluginInterface::onStateChanged);
+    const int plain = steepness();
+    operate({"SuperResOnOffSwitch"});
+    uitest::screenshot(page, "effect-Super Resolution");
+    const int best = steepness();
+    operate({"SuperResLevelSlider", 1});
+    const int lightest = steepness();
+    EXPECT_GT(lightest, plain + 1);
+    EXPECT_GT(best, lightest + 1);
+    operate({"restoreButton"});
+    EXPECT_NEAR(steepness(), plain, 1);
+    EXPECT_EQ(notices, (QList<QVariantList>{{superResolutionId, true}, {superResolutionId, true}}));
 }
 
 class HdrBox : public CameraStudio {
