@@ -313,10 +313,7 @@ void CSceneManager::connectCameras()
         const SourceFpsInfo info = getSourceFpsInfo(deviceId);
         emit emitDevUvcOutChanged(deviceId, info.fps, info.hdr);
     };
-    connect(hub, &CameraHub::opened, this, [this, hub](const QString& deviceId) {
-        for (const Camera* camera : hub->openCameras(deviceId))
-            emit videoSourceAdded(camera->opened().sourceId, camera->mainSource()->graphId());
-    });
+    connect(hub, &CameraHub::prepared, this, &CSceneManager::videoSourceAdded);
     connect(hub, &CameraHub::hdrChanged, this, [this, hub, reportOutput](const QString& deviceId) {
         for (const Camera* camera : hub->openCameras(deviceId))
             emit updatePluginSourceState(camera->mainSource()->graphId(), deviceId, camera->fpsInfo().hdr);

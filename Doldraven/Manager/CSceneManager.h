@@ -239,9 +239,10 @@ signals:
     void snapshotFinished(const QString& path, bool success);
 
     // Cameras and capture cards
-    void videoSourceAdded(int sourceId, const QString& graphId); // a device was opened
-    void notifyDeviceOccupied();                                 // see takeOccupiedDevices()
-    void needUpdateVideoFormatTable();                           // a card's input signal has changed
+    // A device was opened in that graph. What is posted to the graph now is done before a scene shows it.
+    void videoSourceAdded(int sourceId, const QString& graphId, const QString& deviceId, QSize size);
+    void notifyDeviceOccupied();       // see takeOccupiedDevices()
+    void needUpdateVideoFormatTable(); // a card's input signal has changed
     // A capture card's measured frame rate, with two decimals, and whether its input is HDR.
     void emitDevUvcOutChanged(const QString& deviceId, const QString& fps, bool hdr);
     void updatePluginSourceState(const QString& graphId, const QString& deviceId, bool hdr);

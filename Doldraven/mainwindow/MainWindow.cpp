@@ -7,6 +7,7 @@
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Devices/DeviceNotices.h"
@@ -132,6 +133,8 @@ void MainWindow::connectModes()
     });
     connect(form.previewArea, &PreviewArea::panRefused, this,
             [this] { customToast(zoomToast, true, uiText("LAB_ZOOM_BEFORE_PANNING")); });
+    connect(&m_parts->previewTools, &PreviewTools::zoomRefused, this,
+            [this] { customToast(zoomToast, true, uiText("LAB_TURN_OFF_EPTZ_AI")); });
 
     DetachedPreview* detached = &m_parts->detachedPreview;
     connect(form.toolRow->tools().previewWindow, &QPushButton::clicked, detached,
@@ -167,6 +170,8 @@ void MainWindow::loadFunctionDll(const QString& onlyFile)
     PluginHost& host = PluginHost::instance();
     host.load(QString::fromStdString(vc::paths::program() / "dll"), Ga4Library::getInstance(), onlyFile);
     AudioPluginCoordinator::singleton()->updatePlugin(host.plugins(IPluginInterface::Audio));
+    VideoPluginCoordinator::singleton()->updatePlugin(host.plugins(IPluginInterface::Video) +
+                                                      host.plugins(IPluginInterface::BackgroundRemoval));
     for (IPluginInterface* plugin : host.plugins(IPluginInterface::FunctionButton))
         m_parts->form.featureStrip->addPluginButton(*plugin);
 }

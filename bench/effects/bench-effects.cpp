@@ -1,10 +1,12 @@
 // What one step of an effect's slider costs, on a running microphone with all effects switched on.
 //
-//   build/alone 60 --fresh with-display with-sound test_bench-effects
+//   build/alone 60 --fresh with-camera with-display with-sound test_bench-effects
 //
 // "GUI thread" includes the repaint, in 60 Hz frame times; its limit is 0.25. "Applied" is the time until the
-// SDK has the value; below 1, a drag cannot build up a backlog.
+// SDK has the value; below 1, a drag cannot build up a backlog. The second table has the pages that change a
+// camera; there a value that comes too early replaces the one that waits.
 #include "plugins/tests/PluginStudio.h"
+#include "tests/harness/camera.h"
 #include <QElapsedTimer>
 
 namespace {
@@ -33,6 +35,17 @@ double percentile(std::vector<double> values, std::size_t percent)
     return values[values.size() * percent / 100];
 }
 
+// Moves the slider by one step and returns how long the GUI thread is busy with it.
+double step(QSlider& control, int number)
+{
+    QTest::qWait(16);
+    QElapsedTimer timer;
+    timer.start();
+    control.setValue(control.minimum() + number % (control.maximum() - control.minimum()));
+    QCoreApplication::sendPostedEvents();
+    return double(timer.nsecsElapsed()) / FrameNanoseconds;
+}
+
 TEST_F(PluginStudio, SliderStep)
 {
     const auto tone = sound.play("microphone-feed", 440, -18);
@@ -49,18 +62,40 @@ TEST_F(PluginStudio, SliderStep)
         const QString name = bindMicrophone(drag.pluginId).getName();
         QSlider& control = slider(drag.key);
         std::vector<double> gui, applied;
-        for (int step = 0; step < Steps; ++step) {
-            QTest::qWait(16);
+        for (int number = 0; number < Steps; ++number) {
+            gui.push_back(step(control, number));
             QElapsedTimer timer;
             timer.start();
-            control.setValue(control.minimum() + step % (control.maximum() - control.minimum()));
-            QCoreApplication::sendPostedEvents();
-            gui.push_back(double(timer.nsecsElapsed()) / FrameNanoseconds);
             SdkGraph::waitForAll();
-            applied.push_back(double(timer.nsecsElapsed()) / FrameNanoseconds);
+            applied.push_back(gui.back() + double(timer.nsecsElapsed()) / FrameNanoseconds);
         }
         std::printf("%-12s %17.3f %.3f %17.3f %.3f\n", qPrintable(name), percentile(gui, 50),
                     percentile(gui, 95), percentile(applied, 50), percentile(applied, 95));
+    }
+}
+
+TEST_F(PluginStudio, CameraSliderStep)
+{
+    constexpr std::pair<const char*, const char*> sliders[] = {
+        {"8e7c0d53-fe80-11ee-be57-0242ac120003", "Brightness"},
+        {"8e7c0d54-fe81-11ef-be58-0242ac120004", "GammaLevel"}};
+    vc::harness::Cameras().plug("port=3,model=33,name=Camera");
+    QString camera;
+    uitest::require(
+        [&] {
+            for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
+                if (device.strName == "Camera") camera = device.strId;
+            return !camera.isEmpty();
+        },
+        "the camera");
+
+    std::printf("%-12s %23s\n", "frame times", "GUI thread: median, 95%");
+    for (const auto& [pluginId, key] : sliders) {
+        const QString name = bind(pluginId, {}, camera, 0, "{scene}").getName();
+        uitest::require([&] { return slider(key).isVisible(); }, "the slider");
+        std::vector<double> gui;
+        for (int number = 0; number < Steps; ++number) gui.push_back(step(slider(key), number));
+        std::printf("%-12s %17.3f %.3f\n", qPrintable(name), percentile(gui, 50), percentile(gui, 95));
     }
 }
 

@@ -69,9 +69,9 @@ const Product* ofPath(std::string_view path)
 
 bool is(Special what, UsbId id)
 {
-    return id.vendor == makerUsb && std::ranges::any_of(specialTable(), [&](const auto& row) {
-               return row.first == what && row.second == id.product;
-           });
+    return std::ranges::any_of(specialTable(), [&](const SpecialProduct& row) {
+        return row.what == what && row.vendor == id.vendor && row.product == id.product;
+    });
 }
 
 bool is(Special what, std::string_view path)
@@ -81,8 +81,8 @@ bool is(Special what, std::string_view path)
 
 UsbId usbIdOf(Special what)
 {
-    for (const auto& [kind, id] : specialTable())
-        if (kind == what) return {makerUsb, id};
+    for (const SpecialProduct& row : specialTable())
+        if (row.what == what) return {row.vendor, row.product};
     return {};
 }
 

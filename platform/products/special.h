@@ -12,8 +12,10 @@ enum class Special {
     autoNoiseSuppression, // microphones and cameras whose noise suppression may be switched on for the user
     voicePresets,
     diracScenarios,
-    hidMicrophone, // the UQ195, with its pickup pattern and clipping shield
-    framesItself,  // the camera whose own framing excludes the electronic zoom
+    hidMicrophone,      // the UQ195, with its pickup pattern and clipping shield
+    framesItself,       // the camera whose own framing excludes the electronic zoom
+    hasFixedFocusMode,  // focuses once on request; that mode is switched in a register of its chip
+    resetsWhiteBalance, // takes a manual white balance only after it was automatic
 };
 
 struct UsbId {

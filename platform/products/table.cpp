@@ -121,8 +121,9 @@ constexpr Product products[] = {
     usb(13, {0x1749, 0x7A08}, nullptr, {},
         vendorVrrCard +
             Capabilities{supportsLED, supportsDolbyOutput, supportsDolbyDevice, supportsSuffixName}),
-    usb(28, {0x7A09}),
+    usb(28, {0xE6D4, 0x7A09}),
     usb(27, {0x7A0A}),
+    {.model = 27, .vendor = 0x2574, .ids = {0x0554}}, // the same camera under its first maker's ids
     usb(31, {0x7A0B}),
     usb(29, {0x7A0C}),
     usb(30, {0x7A0D}),
@@ -174,17 +175,25 @@ constexpr Product products[] = {
 constexpr std::pair<int, int> hidProducts[] = {
     {TK226, 0xF226}, {TK364G2, 0xD364}, {TK456, 0xE456}, {TK690, 0xA690}};
 
-constexpr std::pair<Special, std::uint16_t> specialProducts[] = {
-    {Special::autoNoiseSuppression, 0x5D21}, {Special::autoNoiseSuppression, 0x5D11},
-    {Special::autoNoiseSuppression, 0xC7E0}, {Special::autoNoiseSuppression, 0xC7E1},
-    {Special::autoNoiseSuppression, 0xC7E2}, {Special::autoNoiseSuppression, 0xC7E3},
-    {Special::voicePresets, 0xB195},         {Special::diracScenarios, 0xE4C7},
-    {Special::hidMicrophone, 0xC195},        {Special::framesItself, 0x6E21},
+constexpr SpecialProduct specialProducts[] = {
+    {Special::autoNoiseSuppression, 0x5D21},
+    {Special::autoNoiseSuppression, 0x5D11},
+    {Special::autoNoiseSuppression, 0xC7E0},
+    {Special::autoNoiseSuppression, 0xC7E1},
+    {Special::autoNoiseSuppression, 0xC7E2},
+    {Special::autoNoiseSuppression, 0xC7E3},
+    {Special::voicePresets, 0xB195},
+    {Special::diracScenarios, 0xE4C7},
+    {Special::hidMicrophone, 0xC195},
+    {Special::framesItself, 0x6E21},
+    {Special::framesItself, 0xD47A},
+    {Special::hasFixedFocusMode, 0xE6D4},
+    {Special::resetsWhiteBalance, 0x0554, 0x2574},
 };
 
 } // namespace
 
-std::span<const std::pair<Special, std::uint16_t>> specialTable()
+std::span<const SpecialProduct> specialTable()
 {
     return specialProducts;
 }

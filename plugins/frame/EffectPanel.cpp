@@ -72,7 +72,7 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     m_controls->addStretch();
 }
 
-void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
+QWidget* EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
 {
     auto* control = new QWidget;
     QHBoxLayout* layout = Build::row(control, {}, 8);
@@ -85,6 +85,7 @@ void EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
     connect(box, &QCheckBox::toggled, this, [this, &row](bool on) { emit valueEdited(row.key, on); });
     addControl(control,
                [box, &row](const EffectValues& values) { box->setChecked(values[row.key].toBool()); });
+    return control;
 }
 
 QWidget* EffectPanel::addSlider(const EffectValue& row)
@@ -117,7 +118,7 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     return control;
 }
 
-void EffectPanel::addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds)
+QWidget* EffectPanel::addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds)
 {
     auto* control = new QWidget;
     QVBoxLayout* layout = Build::column(control, {}, 8);
@@ -134,6 +135,7 @@ void EffectPanel::addList(const EffectValue& row, const char* labelId, const QLi
             [this, &row](int index) { emit valueEdited(row.key, index); });
     addControl(control,
                [list, &row](const EffectValues& values) { list->setCurrentIndex(values.integer(row.key)); });
+    return control;
 }
 
 void EffectPanel::addTiles(const EffectValue& row, const QList<Tile>& tiles, QSize fieldSize,

@@ -28,11 +28,12 @@ public:
     // `descriptionId` may be null.
     EffectPanel(const char* titleId, const char* descriptionId);
 
-    void addSwitch(const EffectValue& row, const char* labelId = "LAB_FILTER_ENABLE");
-    // Usable while the effect is on. Returns the row with its label.
+    // These three return the control with its label.
+    QWidget* addSwitch(const EffectValue& row, const char* labelId = "LAB_FILTER_ENABLE");
+    // Usable while the effect is on.
     QWidget* addSlider(const EffectValue& row);
     // A drop-down list; the value is the index of the entry.
-    void addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds);
+    QWidget* addList(const EffectValue& row, const char* labelId, const QList<const char*>& entryIds);
     // Rows of three PictureTiles, of which the one with the current value is checked.
     void addTiles(const EffectValue& row, const QList<Tile>& tiles, QSize fieldSize, QSize pictureSize);
     // An explanation in quiet type, and a line between sections.

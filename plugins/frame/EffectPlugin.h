@@ -81,8 +81,8 @@ protected:
     const EffectDescription& description() const { return m_description; }
     const SourceBinding& source() const { return m_source; }
     std::optional<SettingsGroup> effectGroup() const;
-    // As the application has stored them for the current source.
-    QString deviceName() const { return sourceText("DeviceName"); }
+    // As the application has stored them for the current source. Analytics events carry the name.
+    virtual QString deviceName() const { return sourceText("DeviceName"); }
     QString devicePath() const { return sourceText("DevicePath"); }
 
 private:

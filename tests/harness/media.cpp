@@ -2,6 +2,7 @@
 #include "process.h"
 #include "tone.h"
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <sstream>
 #include <stdexcept>
@@ -36,6 +37,19 @@ std::uint32_t Picture::colour(unsigned x, unsigned y) const
     if (x >= width || y >= height) throw std::out_of_range("outside the picture");
     const std::uint8_t* pixel = bgra.data() + (std::size_t(y) * width + x) * 4;
     return std::uint32_t(pixel[2]) << 16 | std::uint32_t(pixel[1]) << 8 | pixel[0];
+}
+
+double Picture::grain() const
+{
+    double sum = 0, squares = 0;
+    int count = 0;
+    for (unsigned y = height / 4; y < height * 3 / 4; ++y)
+        for (unsigned x = width / 4; x < width * 3 / 4; ++x, ++count) {
+            const double value = colour(x, y) >> 8 & 0xff;
+            sum += value;
+            squares += value * value;
+        }
+    return std::sqrt(squares / count - sum / count * sum / count);
 }
 
 bool near(std::uint32_t colour, std::uint32_t expected, int tolerance)

@@ -19,6 +19,8 @@ struct Picture {
     unsigned width = 0, height = 0;
     std::vector<std::uint8_t> bgra;
     std::uint32_t colour(unsigned x, unsigned y) const; // 0xRRGGBB
+    // How noisy an even surface is: the standard deviation of green in the middle half.
+    double grain() const;
 };
 
 // Whether no channel differs by more than the tolerance: encoders change colours a little.

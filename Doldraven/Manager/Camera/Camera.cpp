@@ -113,8 +113,18 @@ void Camera::openIfReady()
             *sourceId = opened.sourceId;
             return opened;
         },
-        m_receiver.get(), [this](const OpenedCamera& opened) { onOpened(opened); });
+        m_receiver.get(), [this](const OpenedCamera& opened) { prepare(opened); });
     setState(Opening);
+}
+
+// The receivers of prepared() queue the camera's effects, so it is never seen without them.
+void Camera::prepare(const OpenedCamera& opened)
+{
+    if (opened.result != SUCCESS) return onOpened(opened);
+    emit m_hub.prepared(opened.sourceId, m_main->graphId(), m_deviceId, opened.mode.resolution);
+    if (m_state != Opening) return;
+    m_graph->post([opened](Graph::QvxGraph&) { return opened; }, m_receiver.get(),
+                  [this](const OpenedCamera& ready) { onOpened(ready); });
 }
 
 void Camera::onOpened(const OpenedCamera& opened)

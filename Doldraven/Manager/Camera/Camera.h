@@ -55,6 +55,7 @@ public:
 private:
     void chooseMainSource();
     void openIfReady();
+    void prepare(const OpenedCamera& opened);
     void onOpened(const OpenedCamera& opened);
     void onSourceLost(int sourceId);
     void onFpsMeasured(int sourceId, double fps);

@@ -26,6 +26,8 @@ public:
     QMap<QString, QString> takeOccupied() { return std::exchange(m_occupied, {}); }
 
 signals:
+    // The device is open, but no scene shows it yet.
+    void prepared(int sourceId, const QString& graphId, const QString& deviceId, QSize size);
     void opened(const QString& deviceId);
     void closed(const QString& deviceId);   // it may be opened again
     void released(const QString& deviceId); // its last source is gone

@@ -18,7 +18,7 @@ const QStringList displayOrder{
     "4a75dc5a-88c2-478d-902e-15a5d220a7f8",
     // Video: basic and advanced controls, facial effects, focus, auto framing, keystone.
     "8e7c0d53-fe80-11ee-be57-0242ac120003",
-    "8e7c0d54-fe81-11ef-be58-0242ac120004",
+    PluginId::AdvancedControls,
     "9C58E2A0-3804-4BF9-A179-0526CBF61A92",
     "8e7c0d55-fe82-11eg-be59-0242ac120005",
     PluginId::AutoFraming,

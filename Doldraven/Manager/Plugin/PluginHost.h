@@ -6,7 +6,10 @@
 
 namespace PluginId {
 inline const QString NoiseSuppression = QStringLiteral("3f53768b-1bbb-45e0-81ff-a50116dd1f9b");
+inline const QString AdvancedControls = QStringLiteral("8e7c0d54-fe81-11ef-be58-0242ac120004");
 inline const QString AutoFraming = QStringLiteral("D4D355CE-E40F-4FF0-BC76-524C7D07D670");
+inline const QString BackgroundRemoval = QStringLiteral("F91C7BC4-495C-4F2D-88AF-0B5318E6833F");
+inline const QString VideoDetails = QStringLiteral("88d9163f-af1f-4ef1-a496-ed3d05891bd8"); // noise reduction
 } // namespace PluginId
 
 struct GraphicsAdapter {

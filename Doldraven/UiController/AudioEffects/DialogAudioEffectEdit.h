@@ -7,17 +7,13 @@
 #include "Doldraven/UiController/Audio/AudioEditor.h"
 #include "ui/FramelessDialog.h"
 
-class IPluginInterface;
-class QButtonGroup;
-class QPushButton;
-class QStackedWidget;
+class EffectPages;
 class QVBoxLayout;
-class WidgetEffectFunctionItem;
 
 class DialogAudioEffectEdit : public FramelessDialog {
     Q_OBJECT
 public:
-    // One at a time, since each plug-in has one page. The pages are destroyed with the dialog.
+    // One at a time; see EffectPages.
     DialogAudioEffectEdit(const AudioEditor& source, QWidget* parent);
 
 protected:
@@ -25,14 +21,9 @@ protected:
 
 private:
     void createRows(QVBoxLayout* column);
-    WidgetEffectFunctionItem* addRow(QVBoxLayout* column, IPluginInterface& plugin);
-    void showPage(IPluginInterface& plugin);
     void deviceChanged();
     void followSource();
 
     const AudioEditor m_source;
-    QButtonGroup* m_buttonGroup;
-    QStackedWidget* m_pages;
-    QPushButton* m_close;
-    QList<WidgetEffectFunctionItem*> m_rows; // without the hidden one of the voice profiles
+    EffectPages* m_pages;
 };

@@ -12,6 +12,8 @@ public:
     explicit WidgetEffectFunctionItem(IPluginInterface& plugin, QWidget* parent = nullptr);
 
     IPluginInterface& plugin() const { return m_plugin; }
+    // The plug-in was pointed at a source, or its values have changed.
+    virtual void refresh() {}
 
 protected:
     bool hitButton(const QPoint& position) const override { return rect().contains(position); }

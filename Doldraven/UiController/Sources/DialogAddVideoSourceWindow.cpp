@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Sources/Forms/CameraForm.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
@@ -110,5 +111,6 @@ void DialogAddVideoSourceWindow::accept()
         return MessageDialog::inform(this, uiText("LAB_BTN_ADD_SOURCE"), uiText("LAB_SOURCE_NOT_ADDED"));
     m_scene.select(deviceId);
     FramelessDialog::accept();
-    emit CSceneManager::singleton()->showEditWindow(deviceId);
+    const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(deviceId, true);
+    emit CSceneManager::singleton()->showEditWindow(deviceId, info && info->bDefaultNoiseReduce);
 }

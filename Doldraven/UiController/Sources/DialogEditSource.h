@@ -9,7 +9,7 @@ class SourceForm;
 class DialogEditSource : public FramelessDialog {
     Q_OBJECT
 public:
-    // The source's kind must be editable.
+    // Cameras have a dialog of their own.
     DialogEditSource(const SceneEditor& scene, const OrderedSourceInfo& source, QWidget* parent);
 
     void accept() override;

@@ -35,6 +35,7 @@ public:
         return source.type == GRAPH_SOURCE_VIDEO_DEVICE && FillId::isCopy(source.strDeviceId);
     }
 
+    const QString& graphId() const { return m_graphId; }
     CGraphManager* graph() const; // null when the scene is gone
     QSize canvasSize() const;
     QList<OrderedSourceInfo> sources() const; // back to front

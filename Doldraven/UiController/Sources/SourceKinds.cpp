@@ -14,7 +14,7 @@ SourceForm* create()
 }
 
 constexpr SourceKind kinds[] = {
-    {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "iconCamera", create<CameraForm>, false},
+    {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "iconCamera", create<CameraForm>},
     {GRAPH_SOURCE_MONITOR, "LAB_SOURCE_KIND_SCREEN", "iconScreen", create<ScreenForm>},
     {GRAPH_SOURCE_WINDOW, "LAB_SOURCE_KIND_WINDOW", "iconWindow", create<WindowForm>},
     {GRAPH_SOURCE_IMAGE, "LAB_SOURCE_KIND_PICTURE", "iconPicture", create<PictureForm>},

@@ -10,8 +10,7 @@ struct SourceKind {
     GRAPH_SOURCE_TYPE type;
     const char* nameId;
     const char* iconClass;
-    SourceForm* (*createForm)();
-    bool editable = true; // in the same form
+    SourceForm* (*createForm)(); // also edits the source, unless it is a camera
 };
 
 std::span<const SourceKind> sourceKinds();

@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Sources/SourceList.h"
-#include "Doldraven/UiController/Sources/SourceKinds.h"
+#include "Doldraven/UiController/Sources/WidgetAdvanceFunction.h"
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "ui/Texts.h"
 #include <QKeyEvent>
 #include <QMenu>
@@ -168,6 +169,17 @@ void SourceList::moveSource(const QString& deviceId, int steps)
     m_scene.reorder(ids);
 }
 
+void SourceList::addBackgroundRemoval(QMenu& menu, bool enabled)
+{
+    const auto plugins = VideoPluginCoordinator::singleton()->plugins(IPluginInterface::BackgroundRemoval);
+    if (plugins.isEmpty()) return;
+    auto* entry = new QCustomAction(plugins.first()->getName(), &menu);
+    entry->setObjectName("actionRemoveBackground");
+    entry->setEnabled(enabled && VideoPluginCoordinator::isBackgroundRemovalAllowed());
+    connect(entry, &QAction::triggered, this, &SourceList::backgroundRemovalRequested);
+    menu.addAction(entry);
+}
+
 void SourceList::showMenu(const QString& deviceId, const QPoint& globalPos)
 {
     const auto source = m_scene.find(deviceId);
@@ -185,8 +197,11 @@ void SourceList::showMenu(const QString& deviceId, const QPoint& globalPos)
         entry->setEnabled(enabled);
     };
     const bool isFillCopy = SceneEditor::isFillCopy(*source);
-    add("actionEdit", "LAB_EDIT_SOURCE", sourceKind(source->type).editable,
+    const bool isCamera = source->type == GRAPH_SOURCE_VIDEO_DEVICE;
+    const auto camera = isCamera ? EffectTarget::find(m_scene.graphId(), deviceId) : std::nullopt;
+    add("actionEdit", "LAB_EDIT_SOURCE", !isCamera || camera,
         [this, deviceId] { emit editRequested(m_scene, deviceId); });
+    if (isCamera) addBackgroundRemoval(*menu, camera && !camera->failed);
     add("actionRename", "LAB_RENAME", !isFillCopy, [row] { row->startRename(); });
     add("actionForward", "LAB_LAYER_UP", index > 0, [this, deviceId] { moveSource(deviceId, -1); });
     add("actionBackward", "LAB_LAYER_DOWN", index < count() - 1,

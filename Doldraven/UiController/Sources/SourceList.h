@@ -7,6 +7,7 @@
 #include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "ui/widgets/QListWidgetCustom.h"
 
+class QMenu;
 class WidgetSourceItem;
 
 class SourceList : public QListWidgetCustom {
@@ -23,6 +24,7 @@ public:
 
 signals:
     void editRequested(const SceneEditor& scene, const QString& deviceId);
+    void backgroundRemovalRequested(); // of the selected camera
     void removeRequested(const SceneEditor& scene, const QString& deviceId);
 
 protected:
@@ -41,6 +43,7 @@ private:
     void moveRow(int from, int to);
     void moveSource(const QString& deviceId, int steps);
     void showMenu(const QString& deviceId, const QPoint& globalPos);
+    void addBackgroundRemoval(QMenu& menu, bool enabled);
 
     SceneEditor m_scene;
     QString m_draggedId;

@@ -6,8 +6,10 @@
 #include "Doldraven/UiController/Sources/DialogAddVideoSourceWindow.h"
 #include "Doldraven/UiController/Sources/DialogEditSource.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "Doldraven/UiController/Sources/SourceList.h"
+#include "Doldraven/UiController/VideoEffects/DialogAiBackgroundRemove.h"
+#include "Doldraven/UiController/VideoEffects/DialogVideoEffectEdit.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -72,7 +74,10 @@ WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
     connect(&m_resizeDelay, &QTimer::timeout, this, &WidgetSourceSetting::updateVideoList);
 
     connect(m_sourceList, &SourceList::editRequested, this, &WidgetSourceSetting::editSource);
+    connect(m_sourceList, &SourceList::backgroundRemovalRequested, this,
+            [this] { openAndDelete(new DialogAiBackgroundRemove(window())); });
     connect(m_sourceList, &SourceList::removeRequested, this, &WidgetSourceSetting::removeSource);
+    connect(scenes, &CSceneManager::showEditWindow, this, &WidgetSourceSetting::editAddedCamera);
     Texts::onLanguageChange(this, [this] { refresh(); });
 }
 
@@ -150,10 +155,24 @@ void WidgetSourceSetting::addSource()
 void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& deviceId)
 {
     const auto source = scene.find(deviceId);
-    if (!source || !sourceKind(source->type).editable) return;
+    if (!source) return;
+    if (source->type == GRAPH_SOURCE_VIDEO_DEVICE) {
+        if (EffectTarget::find(scene.graphId(), deviceId)) openAndDelete(new DialogVideoEffectEdit(window()));
+        return;
+    }
     auto* dialog = new DialogEditSource(scene, *source, window());
     connect(dialog, &QDialog::finished, this, &WidgetSourceSetting::updateVideoList);
     openAndDelete(dialog);
+}
+
+// The other kinds were set up before they were added.
+void WidgetSourceSetting::editAddedCamera(const QString& deviceId, bool forceDeNoise)
+{
+    const SceneEditor scene = SceneEditor::current();
+    const auto source = scene.find(deviceId);
+    if (!source || source->type != GRAPH_SOURCE_VIDEO_DEVICE) return;
+    if (forceDeNoise) VideoPluginCoordinator::singleton()->forceDefaultDeNoise(scene.graphId(), deviceId);
+    editSource(scene, deviceId);
 }
 
 void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& deviceId)

@@ -31,6 +31,7 @@ private:
     void addSource();
     void addAudioSource();
     void editSource(const SceneEditor& scene, const QString& deviceId);
+    void editAddedCamera(const QString& deviceId, bool forceDeNoise);
     void removeSource(const SceneEditor& scene, const QString& deviceId);
 
     SourceList* m_sourceList;

@@ -7,6 +7,7 @@
 #include "Doldraven/UiController/Preview/DialogVideoControl.h"
 #include "Doldraven/UiController/Preview/DialogZoomSlider.h"
 #include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
@@ -45,6 +46,14 @@ FillModeState getFillModeState()
                 OverlayRules::isQuarterTurn(source->overlayInfo.mFlip) || shown.height() >= shown.width()};
 }
 
+bool isSelectionFramedByItself()
+{
+    const SceneEditor scene = SceneEditor::current();
+    const auto source = scene.selectedSource();
+    return source &&
+           VideoPluginCoordinator::singleton()->isAutoFramingOn(scene.graphId(), source->strDeviceId);
+}
+
 template <class Popup>
 Popup* attachPopup(QCheckBox* tool)
 {
@@ -64,8 +73,13 @@ PreviewTools::PreviewTools(const ToolRow::Tools& tools, PreviewArea& preview)
     connect(tools.dragMode, &QCheckBox::toggled, moveType, &DialogMoveTypeSelectWidget::setCheckState);
     connect(tools.dragMode, &QCheckBox::toggled, this, &PreviewTools::fillModeStateChanged);
 
-    connect(attachPopup<DialogZoomSlider>(tools.zoom), &ToolPopup::visibleChanged, tools.zoom,
-            &QCheckBox::setChecked);
+    auto* zoom = new DialogZoomSlider(tools.zoom->window());
+    connect(tools.zoom, &QCheckBox::clicked, this, [this, zoom] {
+        if (!isSelectionFramedByItself()) return zoom->popUpBelow(m_tools.zoom);
+        m_tools.zoom->setChecked(false);
+        emit zoomRefused();
+    });
+    connect(zoom, &ToolPopup::visibleChanged, tools.zoom, &QCheckBox::setChecked);
     auto* transform = attachPopup<DialogVideoControl>(tools.transform);
     connect(transform, &ToolPopup::visibleChanged, tools.transform, &QCheckBox::setChecked);
     connect(transform, &DialogVideoControl::videoStateChanged, this, &PreviewTools::fillModeStateChanged);

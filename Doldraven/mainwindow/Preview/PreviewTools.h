@@ -11,6 +11,9 @@ class PreviewTools : public QObject {
 public:
     PreviewTools(const ToolRow::Tools& tools, PreviewArea& preview);
 
+signals:
+    void zoomRefused(); // the selected camera frames people by itself
+
 private:
     void fillModeStateChanged();
 

@@ -1,6 +1,7 @@
 #include "Doldraven/mainwindow/Scenes/FirstCamera.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include <QTimer>
 
@@ -82,6 +83,8 @@ void FirstCamera::forceAddOneDevice(const VideoDeviceInfo& device)
     if (!scene || !scene->addDeviceToGraph(device.strId)) return;
     if (CGraphManager* const twin = manager->getMainGraphVertical()) addToTwin(*twin, device.strId);
     manager->setCurrentVideoDeviceId(device.strId);
+    if (device.pInfo && device.pInfo->bDefaultNoiseReduce)
+        VideoPluginCoordinator::singleton()->forceDefaultDeNoise(scene->graphId(), device.strId);
 
     if (!device.pInfo || !device.pInfo->bDefaultAddAudio) return;
     m_pendingAudio = {scene->graphId(), device.strId, device.pInfo->bIsCaptureCard,

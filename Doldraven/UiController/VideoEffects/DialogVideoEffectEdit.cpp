@@ -1,0 +1,51 @@
+#include "Doldraven/UiController/VideoEffects/DialogVideoEffectEdit.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+
+namespace {
+
+QList<WidgetEffectFunctionItem*> createRows()
+{
+    QList<WidgetEffectFunctionItem*> rows;
+    for (IPluginInterface* plugin : VideoPluginCoordinator::singleton()->plugins(IPluginInterface::Video))
+        rows << new WidgetEffectFunctionItem(*plugin);
+    return rows;
+}
+
+} // namespace
+
+DialogVideoEffectEdit::DialogVideoEffectEdit(QWidget* parent)
+    : CameraEffectDialog(createRows(), {1127, 462}, parent)
+{
+    setObjectName("DialogVideoEffectEdit");
+}
+
+void DialogVideoEffectEdit::showEvent(QShowEvent* event)
+{
+    CameraEffectDialog::showEvent(event);
+    if (!m_firstDeviceId.isEmpty()) return;
+    m_firstDeviceId = deviceId();
+    const DeviceSettingController& stored = scene().settings(m_firstDeviceId);
+    if (stored.getAddAudio()) m_pairedAudioId = stored.getAddAudioId();
+}
+
+void DialogVideoEffectEdit::done(int result)
+{
+    exchangePairedAudio();
+    CameraEffectDialog::done(result);
+}
+
+// The source may have got another camera meanwhile, whose own audio then takes the place of the old one's.
+void DialogVideoEffectEdit::exchangePairedAudio()
+{
+    const CSceneManager* const scenes = CSceneManager::singleton();
+    CGraphManager* const graph = scenes->getAudioGraph(scene().graphId());
+    const QString audioId = std::exchange(m_pairedAudioId, {});
+    if (audioId.isEmpty() || !graph || !scene().find(deviceId()) ||
+        scenes->isVideoDeviceInHorizontalOrVerticalGraph(m_firstDeviceId))
+        return;
+    graph->removeAudioDeviceFromGraph(audioId, true);
+    CSceneManager::singleton()->addPairedAudio(scene().graphId(), deviceId());
+}

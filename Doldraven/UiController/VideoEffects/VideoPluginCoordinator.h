@@ -1,0 +1,63 @@
+// Points the video plug-ins at one camera at a time, and keeps those that depend on each other in step.
+// Whenever a camera is opened, whether it was added, restored, plugged in again or rebuilt, it puts the
+// stored effects on it before a scene shows it; no dialog is needed for that. One per process, on the GUI
+// thread.
+//
+//     coordinator->updatePlugin(host.plugins(…));       before the scenes load
+//     coordinator->handOver(target);                    again after every pluginsBorrowed()
+#pragma once
+#include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/UiController/VideoEffects/EffectTarget.h"
+
+class VideoPluginCoordinator : public QObject {
+    Q_OBJECT
+public:
+    using RequestDone = IPluginInterface::EffectRequestDone;
+
+    static VideoPluginCoordinator* singleton();
+
+    // Of the kinds Video and BackgroundRemoval.
+    void updatePlugin(const QList<IPluginInterface*>& plugins);
+    QList<IPluginInterface*> plugins(int kind) const;
+
+    // Binds all plug-ins to the camera; it neither shows nor applies values.
+    void handOver(const EffectTarget& target);
+    static void bind(IPluginInterface& plugin, const EffectTarget& target);
+    // HDR recording leaves backgrounds as they are.
+    static bool isBackgroundRemovalAllowed();
+    // Whether the plug-in has something to offer for the camera that it is bound to.
+    static bool isAvailable(const IPluginInterface& plugin);
+    // Puts the stored effects on the camera.
+    void applyStoredEffects(const EffectTarget& target);
+
+    // Switches noise reduction on for a source that was just added. A copy of a camera that other scenes
+    // show leaves that camera's effects alone.
+    void forceDefaultDeNoise(const QString& graphId, const QString& deviceId);
+    // Whether the camera frames people by itself, which excludes zooming by hand.
+    bool isAutoFramingOn(const QString& graphId, const QString& deviceId);
+
+    // Remote control of the effects on any source; `effectId` is the id of a plug-in. `done` is called once,
+    // maybe at once, with whether the plug-in has carried out the request.
+    void onEffectOnOff(const QString& effectId, const QString& graphId, const QString& deviceId, bool on,
+                       const RequestDone& done);
+    void onEffectUpdateSetting(const QString& effectId, const QString& graphId, const QString& deviceId,
+                               const QJsonObject& settings, const RequestDone& done);
+
+signals:
+    // The plug-ins were bound to another camera for a moment. Whoever shows their pages must hand over again.
+    void pluginsBorrowed();
+
+private:
+    VideoPluginCoordinator();
+    void onCameraOpened(int sourceId, const QString& graphId, const QString& deviceId, QSize size);
+    void onPlugInStateChanged(const QString& dllId, bool on);
+    void onPlugInPropertyValueChanged(const QString& dllId, const QString& property, const QVariant& value);
+    IPluginInterface* find(const QString& id) const; // null if it is not loaded
+
+    using Request = std::function<bool(IPluginInterface&, const PluginSource&)>;
+    void request(const QString& graphId, const QString& deviceId, const Request& send,
+                 const RequestDone& done);
+
+    QList<IPluginInterface*> m_plugins;
+    std::optional<EffectTarget> m_target;
+};

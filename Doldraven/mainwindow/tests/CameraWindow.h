@@ -1,0 +1,91 @@
+// A fixture for the real window with a webcam that films noise, and for its effect dialogs. Declare the test
+// with `WITH display sound camera`.
+#pragma once
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Sources/WidgetSourceItem.h"
+#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/camera.h"
+#include <QMenu>
+
+class CameraWindow : public testing::Test {
+protected:
+    static constexpr char Port[] = "7";
+    static constexpr QRgb filmed = 0x808080;
+
+    static void SetUpTestSuite() { vc::harness::Cameras().unplug("2"); }
+
+    void SetUp() override { cameraId = plug(Port, "vendor=1234,product=0001"); }
+    void TearDown() override
+    {
+        for (const char* port : {Port, "8"})
+            if (QString::fromStdString(bus.command("list")).contains(port)) bus.unplug(port);
+    }
+
+    QString plug(const std::string& port, const std::string& description)
+    {
+        const QStringList before = listed();
+        bus.plug("port=" + port + ",serial=S" + port + ",formats=YUY2:640x360@30," + description);
+        uitest::require([&] { return listed().size() > before.size(); }, "the device");
+        bus.film(port, 640, 360, {"-f", "lavfi", "-i", "color=gray:s=640x360:r=30,noise=c0s=3:c0f=t"});
+        QStringList added = listed();
+        added.removeIf([&](const QString& id) { return before.contains(id); });
+        return added.first();
+    }
+
+    static QStringList listed()
+    {
+        QStringList ids;
+        for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
+            ids << device.strId;
+        return ids;
+    }
+
+    // Adds the camera to the scene on air, in its own size in the middle, and selects it.
+    GraphVideoSourceInfo add(const QString& id) const
+    {
+        EXPECT_TRUE(app.scene().addDeviceToGraph(id));
+        scenes().setCurrentVideoDeviceId(id);
+        const GraphVideoSourceInfo source = opened(id);
+        EXPECT_TRUE(SceneEditor::current().place(id, {320, 180, 640, 360}));
+        return source;
+    }
+
+    GraphVideoSourceInfo opened(const QString& id) const
+    {
+        const auto source = [&] { return app.scene().videoSources().value(id); };
+        uitest::require([&] { return source().nSourceId >= 0 && !source().bOpening && !source().bBuildFail; },
+                        "the camera");
+        return source();
+    }
+
+    // The entry in the menu of the selected source; null if there is none.
+    QAction* menuEntry(const char* name) const
+    {
+        WidgetSourceItem* row = nullptr;
+        uitest::require(
+            [&] {
+                for (auto* item : app.window().findChildren<WidgetSourceItem*>())
+                    if (item->isVisible() && item->deviceId() == scenes().getCurrentVideoDeviceId())
+                        row = item;
+                return row != nullptr;
+            },
+            "the row");
+        uitest::click(*row, "btnSourceMenu");
+        QMenu* const menu = row->findChildren<QMenu*>().last();
+        menu->close();
+        return menu->findChild<QAction*>(name);
+    }
+
+    QWidget& open() const
+    {
+        menuEntry("actionEdit")->trigger();
+        return journey::waitForDialog("DialogVideoEffectEdit");
+    }
+
+    static CSceneManager& scenes() { return *CSceneManager::singleton(); }
+
+    vc::harness::Cameras bus;
+    RunningApp app{
+        [] { GlobalSettingController::getInstance()->setRecordVideoBitrate(40000); }}; // keeps noise
+    QString cameraId;
+};

@@ -1,0 +1,268 @@
+// The effect dialogs of a camera in the real window, with the real noise reduction on a camera that films
+// noise.
+#include "Doldraven/Manager/Camera/Camera.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
+#include "Doldraven/mainwindow/tests/CameraWindow.h"
+#include <QJsonObject>
+#include <qvxsdk/qvxsdk.h>
+
+using namespace journey;
+using namespace uitest;
+using vc::harness::Media;
+
+namespace {
+
+VideoPluginCoordinator& coordinator()
+{
+    return *VideoPluginCoordinator::singleton();
+}
+
+// Stands in for a plug-in that is not under test, and keeps what the host tells it.
+class FakePlugin : public IPluginInterface {
+public:
+    FakePlugin(const QString& id, int kind) : m_id(id), m_kind(kind)
+    {
+        coordinator().updatePlugin(m_others + QList<IPluginInterface*>{this});
+    }
+    ~FakePlugin() override { coordinator().updatePlugin(m_others); }
+
+    QString getPluginGuid() const override { return m_id; }
+    QString getName() const override { return "Fake Effect"; }
+    QString getPluginVersion() const override { return {}; }
+    int getPluginType() const override { return m_kind; }
+    QWidget* getMainUiWidget() override
+    {
+        if (!page) page = new QLabel("A page");
+        return page;
+    }
+    void slotDeviceChanged(const PluginGraph&, const QString&, const QString& id, int source) override
+    {
+        deviceId = id;
+        sourceId = source;
+    }
+    void initSettingControllerPath(const QString&, const QString& sub) override { path = sub; }
+    QString getCurrentDeviceId() const override { return deviceId; }
+    bool isFunctionEnabled() const override { return true; }
+    void slotUpdateUi() override {}
+    void slotForceUpdateDeviceValue() override { applied << deviceId; }
+    bool getOnOff() const override { return on; }
+    void setOnOff(bool value) override { on = value; }
+    void slotValueChanged(const QString&, const QString& name, const QVariant& value) override
+    {
+        relayed << name + '=' + value.toString();
+    }
+    void slotConflictProperty(const QString& name, bool value) override
+    {
+        relayed << name + '=' + QVariant(value).toString();
+    }
+    bool setEffectOnOff(const QString& id, const PluginSource& source, bool value,
+                        const EffectRequestDone& done) override
+    {
+        if (id != m_id) return false;
+        requested = source;
+        on = value;
+        answer = done;
+        return true;
+    }
+
+    QPointer<QWidget> page;
+    QString deviceId, path;
+    int sourceId = -1;
+    bool on = false;
+    QStringList applied, relayed;
+    PluginSource requested;
+    EffectRequestDone answer;
+
+private:
+    const QString m_id;
+    const int m_kind;
+    const QList<IPluginInterface*> m_others =
+        coordinator().plugins(Video) + coordinator().plugins(BackgroundRemoval);
+};
+
+class VideoEffects : public CameraWindow {
+protected:
+    // On the source that has the camera open.
+    static bool hasNoiseReduction(const QString& id)
+    {
+        SdkGraph::waitForAll();
+        for (const CGraphManager* scene : scenes().getAllGraphList()) {
+            const GraphVideoSourceInfo source = scene->videoSources().value(id);
+            if (source.nSourceId < 0 || source.bIsCopySource) continue;
+            QVXSDK::Source::Processor::QvxVideoProcessorParam param;
+            const auto* camera = Camera::controller(scene->sdkGraph()->api(), source.nSourceId);
+            return camera && camera->getVideoProcessorParam(param) == QVXSDK::SUCCESS &&
+                   param.isProcessorEnabled(QVXSDK::Source::Processor::Video::QvxVideoATANRProcessor().type);
+        }
+        return false;
+    }
+
+    double recordedGrain() const
+    {
+        startRecording(app);
+        letRun(1500ms);
+        stopRecording(app);
+        return Media(app.recordings().last().toStdString()).picture(1).grain();
+    }
+};
+
+TEST_F(VideoEffects, AreRecordedInEveryScenesOfTheCameraAlsoAfterARestart)
+{
+    add(cameraId);
+    const double noisy = recordedGrain();
+    app.window().createSceneBySceneName("{B}");
+    EXPECT_TRUE(add(cameraId).bIsCopySource);
+    const QPointer<QWidget> dialog = &open();
+    EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+    click(*dialog, "NoiceReductionOnOffSwitch");
+    screenshot(*dialog, "video-effects");
+    click(*dialog, "btnOk");
+
+    const QStringList ids = app.sceneIds();
+    for (const bool restarted : {false, true}) {
+        if (restarted) app.reload();
+        for (const QString& id : ids) {
+            app.window().setCurrentSceneBySceneId(id);
+            opened(cameraId);
+            EXPECT_LT(recordedGrain(), 0.75 * noisy) << "of " << noisy << " in " << qPrintable(id);
+        }
+    }
+}
+
+TEST_F(VideoEffects, TheDialogLeavesNoPreviewHoweverItIsClosed)
+{
+    const int sourceId = add(cameraId).nSourceId;
+    const std::function<void(QWidget&)> ways[] = {
+        [](QWidget& dialog) { click(dialog, "btnOk"); },
+        [](QWidget& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); },
+        [](QWidget& dialog) { dialog.close(); },
+    };
+    for (int round = 0; round < (longForm ? 50 : 2); ++round) {
+        for (const auto& close : ways) {
+            const QPointer<QWidget> dialog = &open();
+            ASSERT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+            close(*dialog);
+            ASSERT_TRUE(waitFor([&] { return !dialog; }));
+            const auto* camera = Camera::controller(app.scene().sdkGraph()->api(), sourceId);
+            ASSERT_EQ(camera->stopPreview(), QVXSDK::WRONG_STATE);
+        }
+    }
+}
+
+TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
+{
+    const QString otherId = plug("8", "vendor=1234,product=0002,name=Other");
+    add(otherId);
+    add(cameraId);
+    const QPointer<QWidget> dialog = &open();
+    auto& denoise = find<QAbstractButton>(*dialog, "NoiceReductionOnOffSwitch");
+
+    scenes().setCurrentVideoDeviceId(otherId);
+    require([&] { return visibleText(*dialog).contains("Other"); }, "the other camera's name");
+    denoise.click();
+    scenes().setCurrentVideoDeviceId(cameraId);
+    require([&] { return !visibleText(*dialog).contains("Other"); }, "the first camera's name");
+    EXPECT_FALSE(denoise.isChecked());
+
+    scenes().setCurrentVideoDeviceId(otherId);
+    bus.unplug("8");
+    require([&] { return visibleText(*dialog).contains("Not available"); }, "the loss of the camera");
+    EXPECT_FALSE(denoise.isEnabled());
+    screenshot(*dialog, "video-effects-missing");
+    plug("8", "vendor=1234,product=0002,name=Other");
+    EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+    EXPECT_TRUE(denoise.isEnabled() && denoise.isChecked());
+    EXPECT_TRUE(hasNoiseReduction(otherId));
+    EXPECT_FALSE(hasNoiseReduction(cameraId));
+
+    app.scene().removeDeviceFromGraph(otherId, true, true);
+    EXPECT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its source";
+}
+
+TEST_F(VideoEffects, ACameraThatNeedsNoiseReductionStartsWithIt)
+{
+    // The new profile takes the first of the maker's cameras by itself.
+    const QString id = plug("8", "product=7a17");
+    opened(id);
+    EXPECT_TRUE(hasNoiseReduction(id));
+
+    ASSERT_TRUE(app.scene().removeDeviceFromGraph(id, true, true));
+    const auto chooseCamera = [&] {
+        click(app.window(), "btnAddSource");
+        QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
+        auto& cameras = find<QListWidget>(dialog, "listCameras");
+        for (int row = 0; row < cameras.count(); ++row)
+            if (cameras.item(row)->data(Qt::UserRole) == id) clickRow(dialog, "listCameras", row);
+        click(dialog, "btnOk");
+        return &waitForDialog("DialogVideoEffectEdit");
+    };
+    QWidget* dialog = chooseCamera();
+    opened(id);
+    EXPECT_TRUE(hasNoiseReduction(id));
+    click(*dialog, "NoiceReductionOnOffSwitch");
+    click(*dialog, "btnOk");
+
+    app.window().createSceneBySceneName("{B}");
+    dialog = chooseCamera();
+    EXPECT_FALSE(find<QAbstractButton>(*dialog, "NoiceReductionOnOffSwitch").isChecked())
+        << "another scene has changed the camera";
+    click(*dialog, "btnOk");
+}
+
+TEST_F(VideoEffects, BackgroundRemovalSharesTheNoiseSwitchAndIsControlledFromOutside)
+{
+    FakePlugin removal(PluginId::BackgroundRemoval, IPluginInterface::BackgroundRemoval);
+    const GraphVideoSourceInfo original = add(cameraId);
+    EXPECT_EQ(removal.applied, QStringList{cameraId});
+    const QString firstScene = app.scene().graphId();
+    app.window().createSceneBySceneName("{B}");
+    add(cameraId);
+
+    QPointer<QWidget> dialog = &open();
+    click(*dialog, "NoiceReductionOnOffSwitch");
+    EXPECT_EQ(removal.relayed, QStringList{"Denoise=true"});
+    click(*dialog, "btnOk");
+    menuEntry("actionRemoveBackground")->trigger();
+    dialog = &waitForDialog("DialogAiBackgroundRemove");
+    EXPECT_TRUE(removal.page && removal.page->isVisible());
+    EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+    screenshot(*dialog, "background-removal");
+    emit removal.onValueChanged(PluginId::BackgroundRemoval, "denoiseOnOff", false);
+    EXPECT_FALSE(hasNoiseReduction(cameraId));
+
+    QList<bool> answers;
+    const auto answer = [&](bool success) { answers << success; };
+    coordinator().onEffectOnOff(PluginId::BackgroundRemoval, "{B}", cameraId, true, answer);
+    EXPECT_TRUE(removal.on);
+    EXPECT_EQ(removal.requested.sourceId, original.nSourceId);
+    EXPECT_TRUE(removal.requested.sub.contains(firstScene)) << "the copy was not resolved";
+    EXPECT_TRUE(answers.isEmpty()) << "the plug-in has not acted yet";
+    removal.answer(true);
+    coordinator().onEffectOnOff("unknown", "{B}", cameraId, true, answer);
+    coordinator().onEffectOnOff(PluginId::BackgroundRemoval, "{B}", "unknown", true, answer);
+    coordinator().onEffectUpdateSetting("unknown", "{B}", cameraId, QJsonObject(), answer);
+    EXPECT_EQ(answers, (QList{true, false, false, false}));
+    click(*dialog, "btnOk");
+    EXPECT_TRUE(waitFor([&] { return !dialog; }));
+}
+
+TEST_F(VideoEffects, AutoFramingExcludesTheZoomAndTellsTheOtherCameraControls)
+{
+    FakePlugin framing(PluginId::AutoFraming, IPluginInterface::Video);
+    FakePlugin advanced(PluginId::AdvancedControls, IPluginInterface::Video);
+    add(cameraId);
+    framing.on = true;
+    emit framing.onStateChanged(PluginId::AutoFraming, true);
+    EXPECT_EQ(advanced.relayed, QStringList{"AutoFraming=true"});
+    auto& zoom = app.find<QAbstractButton>("dialogForZoom");
+    click(zoom);
+    EXPECT_FALSE(zoom.isChecked());
+    framing.on = false;
+    click(zoom);
+    EXPECT_TRUE(zoom.isChecked());
+    QTest::keyClick(&waitForDialog("DialogZoomSlider"), Qt::Key_Escape);
+}
+
+} // namespace
