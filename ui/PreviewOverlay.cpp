@@ -1,4 +1,5 @@
 #include "ui/PreviewOverlay.h"
+#include "ui/VideoSurface.h"
 #include <QCoreApplication>
 #include <QEvent>
 #include <QPainter>
@@ -24,8 +25,14 @@ PreviewOverlay::PreviewOverlay(QWidget* parent) : QWidget(parent)
 void PreviewOverlay::setShape(const QRegion& shape)
 {
     if (shape == m_shape) return;
+    // The X server erases the whole bounding box when it uncovers more rectangles than this.
+    constexpr int exactRectangles = 25;
+    auto* const surface = qobject_cast<VideoSurface*>(parentWidget());
+    const bool keepsVideo = surface && (m_shape - shape).rectCount() > exactRectangles;
     m_shape = shape;
+    if (keepsVideo) surface->setErasing(false);
     setMask(shape.isEmpty() ? nothing() : shape);
+    if (keepsVideo) surface->setErasing(true);
     update();
 }
 

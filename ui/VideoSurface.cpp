@@ -37,11 +37,19 @@ void VideoSurface::clear()
 {
     xcb_connection_t* connection = x11Connection();
     if (!connection || !internalWinId()) return;
-    // From now on the server also fills every exposed area with this background.
-    const std::uint32_t black = 0xFF000000;
-    xcb_change_window_attributes(connection, internalWinId(), XCB_CW_BACK_PIXEL, &black);
+    setErasing(true);
     xcb_clear_area(connection, true, internalWinId(), 0, 0, 0, 0);
     xcb_flush(connection);
+}
+
+// The server fills every exposed area with the window's background, if it has one.
+void VideoSurface::setErasing(bool on)
+{
+    xcb_connection_t* connection = x11Connection();
+    if (!connection || !internalWinId()) return;
+    const std::uint32_t black = 0xFF000000, none = XCB_BACK_PIXMAP_NONE;
+    xcb_change_window_attributes(connection, internalWinId(), on ? XCB_CW_BACK_PIXEL : XCB_CW_BACK_PIXMAP,
+                                 on ? &black : &none);
 }
 
 bool VideoSurface::event(QEvent* event)

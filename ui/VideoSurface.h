@@ -18,6 +18,8 @@ public:
     std::uint64_t handle();
     // Erases the last frame; call it after removing the preview.
     void clear();
+    // While off, the last frame stays where an overlay uncovers it, until the next frame comes.
+    void setErasing(bool on);
 
     QPaintEngine* paintEngine() const override { return nullptr; }
 

@@ -98,6 +98,7 @@ public:
     {
     }
     virtual bool setSourceResolution(int width, int height) { return false; }
+    // The preview shows the current source by itself, turned by the QvxFlipMethod in its property "flip".
     virtual void slotUpdateEditPreviewWidget(QWidget* dialog, QWidget* preview) {}
     // True to get the source when its effects are next opened instead of at every scene switch.
     virtual bool isDeferredOnSceneSwitch() const { return false; }

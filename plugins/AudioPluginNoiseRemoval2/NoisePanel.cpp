@@ -2,12 +2,10 @@
 #include "plugins/AudioPluginNoiseRemoval2/NoiseValues.h"
 #include "plugins/AudioPluginNoiseRemoval2/RtxDetector.h"
 #include "plugins/frame/EffectPanel.h"
+#include "plugins/frame/SdkButtons.h"
 #include "ui/Build.h"
-#include "ui/Desktop.h"
-#include "ui/Endpoints.h"
 #include "ui/Texts.h"
 #include <QLabel>
-#include <QPushButton>
 #include <QRadioButton>
 
 using Build::add;
@@ -50,27 +48,12 @@ QWidget* createSdkPage(RtxDetector& detector)
     addText("labelNvidiaSdkDetail1", "effectDescription", "LAB_SOPPORTS_AI_NOISE");
     addText("labelNvidiaSdkDetail2", "errorLabel", "LAB_SDK");
 
-    QHBoxLayout* buttons = Build::row(add<QWidget>(layout, {}), {0, 4, 0, 0}, 8);
-    auto* download = add<QPushButton>(buttons, "pushButtonNvidiaSdkDownload", "redBtn");
-    auto* redetect = add<QPushButton>(buttons, "pushButtonNvidiaSdkRedetect", "normalBtn");
-    buttons->addStretch();
-    for (QPushButton* button : {download, redetect}) {
-        button->setFixedHeight(32);
-        button->setAutoDefault(false);
-    }
-
-    const QString address = Endpoints::value("Nvidia/AudioEffectsSdk");
-    Texts::bind(download, "LAB_DOWNLOAD");
-    download->setHidden(address.isEmpty());
-    QObject::connect(download, &QPushButton::clicked, page, [address] { Desktop::openAddress(address); });
-
-    const auto showProgress = [redetect, &detector] {
-        redetect->setEnabled(!detector.isRunning());
-        Texts::bind(redetect, detector.isRunning() ? "LAB_DETECTING" : "LAB_REDETECT");
-    };
+    auto* buttons = new SdkButtons("Nvidia/AudioEffectsSdk");
+    layout->addWidget(buttons);
+    const auto showProgress = [buttons, &detector] { buttons->setDetecting(detector.isRunning()); };
     showProgress();
     QObject::connect(&detector, &RtxDetector::runningChanged, page, showProgress);
-    QObject::connect(redetect, &QPushButton::clicked, &detector, &RtxDetector::start);
+    QObject::connect(buttons, &SdkButtons::redetectClicked, &detector, &RtxDetector::start);
     return page;
 }
 

@@ -5,6 +5,7 @@
 //     operate({"OnOffSwitch"});
 //     const Media media = recordScene();
 #pragma once
+#include "Doldraven/Manager/Device/DeviceController.h"
 #include "plugins/tests/PluginStudio.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/media.h"
@@ -16,7 +17,7 @@ protected:
     // Start it with `vc_test(… WITH camera display sound)`.
     void SetUp() override
     {
-        cameras.plug("port=7,name=Film,serial=FILM,formats=YUY2:640x360@30");
+        cameras.plug("port=7,name=Film,serial=FILM," + description);
         ASSERT_NO_FATAL_FAILURE(PluginStudio::SetUp());
         uitest::require([&] { return !cameraId("Film").isEmpty(); }, "the camera");
         deviceId = cameraId("Film");
@@ -24,8 +25,13 @@ protected:
         scene = &loadScene(SceneId);
         scenes->setCurrentGraph(SceneId);
         ASSERT_TRUE(scene->addDeviceToGraph(deviceId));
-        uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; }, "the camera to open");
-        ASSERT_FALSE(record().bBuildFail);
+        waitUntilOpen();
+    }
+
+    void waitUntilOpen() const
+    {
+        uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening && !record().bBuildFail; },
+                        "the camera to open");
     }
 
     void TearDown() override
@@ -37,7 +43,13 @@ protected:
     // Any input that ffmpeg reads, with its options; see Cameras::film().
     void film(const std::vector<std::string>& input)
     {
-        cameras.film(Port, Canvas.width(), Canvas.height(), input);
+        cameras.film(Port, unsigned(record().nWidth), unsigned(record().nHeight), input);
+    }
+    void film(const QImage& picture)
+    {
+        const QString path = folder.filePath("film.png");
+        ASSERT_TRUE(picture.save(path));
+        film({"-i", path.toStdString()});
     }
 
     // Empty until the camera is found.
@@ -55,6 +67,15 @@ protected:
         return bind(pluginId, scene->sdkGraph(), deviceId, record().nSourceId, SceneId);
     }
 
+    void describeDevice(IPluginInterface& plugin) override
+    {
+        plugin.slotDeviceInfoChanged(DeviceManager::singleton()->getDeviceInfoController(deviceId, true));
+        DeviceController::StateInfo state;
+        const auto device = DeviceManager::singleton()->getDeviceController(deviceId);
+        if (device && device->getDeviceSourceStateInfo(state)) plugin.slotSourceInfoChange(deviceId, state);
+        plugin.setSourceResolution(record().nWidth, record().nHeight);
+    }
+
     // What the scene delivers once the changes so far have reached the graph. The camera fills the canvas.
     vc::harness::Media recordScene(int frames = 15)
     {
@@ -68,6 +89,8 @@ protected:
         return vc::harness::Media(path.toStdString());
     }
 
+    // The keys of tests/fakecam/description.cpp; set it in a fixture's constructor.
+    std::string description = "formats=YUY2:640x360@30";
     vc::harness::Cameras cameras;
     QString deviceId;
     CGraphManager* scene = nullptr;

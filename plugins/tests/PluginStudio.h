@@ -62,6 +62,7 @@ protected:
         plugin->slotDeviceChanged(graph, {}, deviceId, sourceId);
         plugin->initSettingControllerPath(root, sub);
         plugin->setCurrentAudioConfig(0);
+        describeDevice(*plugin);
         for (QWidget* other : page.findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) other->hide();
         plugin->getMainUiWidget()->setParent(&page);
         plugin->getMainUiWidget()->setGeometry(page.rect());
@@ -71,6 +72,9 @@ protected:
         plugin->slotForceUpdateDeviceValue();
         return *plugin;
     }
+
+    // What the host adds about the source's device.
+    virtual void describeDevice(IPluginInterface& plugin) {}
 
     IPluginInterface& bindMicrophone(const QString& pluginId)
     {

@@ -5,6 +5,8 @@
 namespace {
 
 constexpr char noiseReductionId[] = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
+constexpr char superResolutionId[] = "45cbc834-e823-4e97-9974-94bdf334698f";
+constexpr char toneMappingId[] = "4k6j1e25-ad39-12je-ge23-5193qd120402";
 
 using VideoEffects = CameraStudio;
 
@@ -23,6 +25,89 @@ TEST_F(VideoEffects, NoiseReductionCalmsANoisyCamera)
     EXPECT_FALSE(plugin.getOnOff());
     EXPECT_EQ(reports.size(), 1) << "the change travelled back";
     EXPECT_GT(recordScene().picture(0.4).grain(), 0.9 * noisy);
+}
+
+class SmallCamera : public CameraStudio {
+protected:
+    SmallCamera() { description = "formats=YUY2:320x180@30"; }
+
+    // The brightness gained across the soft edge in the middle of the recording.
+    int steepness()
+    {
+        const vc::harness::Picture picture = recordScene().picture(0.4);
+        const auto brightness = [&](unsigned x) { return int(picture.colour(x, 100) >> 8 & 0xff); };
+        return brightness(323) - brightness(319);
+    }
+};
+
+TEST_F(SmallCamera, SuperResolutionSharpensItsEdges)
+{
+    constexpr std::array<uint, 7> edge{0x50, 0x54, 0x60, 0x80, 0xa0, 0xac, 0xb0};
+    QImage picture(320, 180, QImage::Format_RGB32);
+    for (int x = 0; x < picture.width(); ++x)
+        for (int y = 0; y < picture.height(); ++y)
+            picture.setPixel(x, y, 0x010101 * edge[std::clamp(x - 157, 0, 6)]);
+    film(picture);
+
+    IPluginInterface& plugin = bindCamera(superResolutionId);
+    const QSignalSpy notices(&plugin, &IPluginInterface::onStateChanged);
+    const int plain = steepness();
+    operate({"SuperResOnOffSwitch"});
+    uitest::screenshot(page, "effect-Super Resolution");
+    const int best = steepness();
+    operate({"SuperResLevelSlider", 1});
+    const int lightest = steepness();
+    EXPECT_GT(lightest, plain + 1);
+    EXPECT_GT(best, lightest + 1);
+    operate({"restoreButton"});
+    EXPECT_NEAR(steepness(), plain, 1);
+    EXPECT_EQ(notices, (QList<QVariantList>{{superResolutionId, true}, {superResolutionId, true}}));
+}
+
+class HdrBox : public CameraStudio {
+protected:
+    HdrBox() { description = "product=1364,formats=NV12:640x360@30+P010:640x360@30"; }
+
+    void receive(bool hdr)
+    {
+        cameras.command(hdr ? "signal 7 640x360p30 hdr" : "signal 7 640x360p30");
+        const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(deviceId);
+        DeviceController::StateInfo state;
+        uitest::require(
+            [&] {
+                return device->getDeviceSourceStateInfo(state) && state.width == Canvas.width() &&
+                       (state.dynamicRange == QVXSDK::Device::Controller::DYNAMIC_RANGE_HDR) == hdr;
+            },
+            "the signal");
+    }
+    void setFormat(int format) const
+    {
+        DeviceManager::singleton()->getDeviceSetting("Video", deviceId, {}, SceneId)->setLastFormat(format);
+    }
+    int highlight() { return recordScene().picture(0.4).colour(20, 100) >> 8 & 0xff; }
+};
+
+TEST_F(HdrBox, TheChosenBrightnessBecomesWhite)
+{
+    constexpr int Flat = 242, White = 255;
+    receive(false);
+    setFormat(QVXSDK::VIDEO_FORMAT_P010);
+    scenes->onPluginNeedRebuild(deviceId);
+    uitest::require([&] { return record().nVideoFormat == QVXSDK::VIDEO_FORMAT_P010; }, "the 10-bit video");
+    waitUntilOpen();
+    IPluginInterface& plugin = bindCamera(toneMappingId);
+    EXPECT_FALSE(plugin.isFunctionEnabled());
+    slider("HdrToneMapping").setValue(203);
+    receive(true);
+    EXPECT_NEAR(highlight(), White, 3) << "the camera did not keep the value for an HDR signal";
+
+    bindCamera(toneMappingId);
+    EXPECT_TRUE(plugin.isFunctionEnabled());
+    uitest::screenshot(page, "effect-HDR Tone Mapping");
+    operate({"restoreButton"});
+    EXPECT_NEAR(highlight(), Flat, 3);
+    setFormat(QVXSDK::VIDEO_FORMAT_NV12);
+    EXPECT_FALSE(plugin.isFunctionEnabled()) << "although the device maps 8-bit video by itself";
 }
 
 } // namespace

@@ -103,6 +103,20 @@ TEST_F(Video, AnOverlayShowsOnlyItsShapeAndLetsClicksThrough)
     }
 }
 
+// The server would erase all of the video between the lines.
+TEST_F(Video, ACurvedOverlayLeavesTheVideoInsideItAlone)
+{
+    gst_element_set_state(pipeline, GST_STATE_PAUSED);
+    PreviewOverlay overlay(surface);
+    overlay.setColor(Qt::red);
+    overlay.setShape(QRegion(40, 20, 140, 140, QRegion::Ellipse) -
+                     QRegion(50, 30, 120, 120, QRegion::Ellipse));
+    overlay.show();
+    ASSERT_TRUE(shows({45, 90}, Qt::red));
+    overlay.setShape({});
+    EXPECT_EQ(grab(*surface).pixelColor(110, 90), Qt::blue);
+}
+
 TEST_F(Video, TheLoadingOverlayDimsItAndRunsItsWorkOnce)
 {
     LoadingOverlayWidget overlay(&window);
