@@ -1,6 +1,6 @@
 // The values that CorvellCloud takes and returns.
 #pragma once
-#include <QMetaType>
+#include "Doldraven/Util/Settings/StreamTargetStore.h"
 #include <QObject>
 #include <QPointer>
 #include <QString>
@@ -54,15 +54,6 @@ private:
     std::function<void(const Result&)> m_done;
 };
 
-// The service's numbers for the streaming platforms.
-enum CorvellPlatformId : int {
-    CORVELL_FACEBOOK = 1,
-    CORVELL_TWITCH = 5,
-    CORVELL_YOUTUBE = 6,
-    CORVELL_SOOP = 7,
-    CORVELL_KICK = 8,
-};
-
 // A place where a Facebook account can post.
 struct FbPageInfo {
     enum Kind { Timeline = 0, Page = 3 };
@@ -77,7 +68,7 @@ Q_DECLARE_METATYPE(FbPageInfo)
 struct StreamAddressRequest {
     QString token;
     QString accountId;
-    CorvellPlatformId platform = CORVELL_TWITCH;
+    CDN_TYPE platform = CDN_TWITCH;
     QString resolution; // "1920x1080"
     QString frameRate;  // "30fps" or "60fps"
     QString title;

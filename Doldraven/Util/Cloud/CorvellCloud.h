@@ -29,6 +29,8 @@ public:
 
     // Whether the user's language leads to the maker's global services, not to those for China.
     static bool getIsCurrentSetToGlobalServer();
+    // Explains a failure to the user, in one sentence.
+    static QString describe(const CloudResult& result);
     // The names of all countries and regions by their lower-case ISO code, such as "de".
     const QMap<QString, QString> m_mapCountry;
 
@@ -58,7 +60,7 @@ public:
     // for the user, and then stores the account and its tokens in the target. The link ends, and stores
     // nothing, when the callback's context is destroyed, when finishQuery() is called or when another link
     // begins.
-    void loginThirdPartyRequestId(CorvellPlatformId platform, const QString& targetId, const Callback& done);
+    void loginThirdPartyRequestId(CDN_TYPE platform, const QString& targetId, const Callback& done);
     // Ends the running link with this result. sendResult() is emitted only on request.
     void finishQuery(int nResultCode, int nErrorCode, bool emitResult);
 
@@ -70,9 +72,8 @@ public:
     void getLiveStreamUrl(const StreamAddressRequest& request, const CloudCallback<StreamAddress>& done);
     // The same from SOOP itself, for a target that has a token of that platform.
     void getSoopLiveStreamUrl(const StreamAddressRequest& request, const CloudCallback<StreamAddress>& done);
-    // Renews the tokens of a linked account and stores them in the target. Returns whether it succeeded.
-    void updateStreamToken(const QString& accessToken, const QString& refreshToken, const QString& targetId,
-                           const CloudCallback<bool>& done = {});
+    // Renews the tokens of a linked account and stores them in its target. Returns whether it succeeded.
+    void updateStreamToken(const QString& targetId, const CloudCallback<bool>& done = {});
 
 signals:
     void sendResult(int nResultCode, int nErrorCode);
@@ -86,7 +87,13 @@ signals:
 private:
     CorvellCloud();
 
+    void report(const CloudResult& result, const Callback& done);
+    std::function<void(const CloudResult&)> reporting(const Callback& done);
+    void fetchAddress(bool fromSoop, const StreamAddressRequest& request,
+                      const CloudCallback<StreamAddress>& done);
+
     CloudApi* const m_api;
     AccountSession* const m_account;
     LinkedAccounts* const m_linked;
+    Callback m_linkDone;
 };
