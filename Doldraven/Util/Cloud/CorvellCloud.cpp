@@ -11,15 +11,16 @@ namespace {
 
 QMap<QString, QString> countryNames()
 {
+    // Regions with a code of their own that are no countries to the service: Canary Islands, Ceuta, Diego
+    // Garcia.
+    const QStringList excluded = {"ic", "ea", "dg"};
     QMap<QString, QString> names;
     for (const QLocale& locale :
          QLocale::matchingLocales(QLocale::AnyLanguage, QLocale::AnyScript, QLocale::AnyTerritory)) {
         const QString code = QLocale::territoryToCode(locale.territory()).toLower();
-        // Regions such as "001" have no letters.
-        if (code.size() != 2 || names.contains(code)) continue;
-        const QString name = QLocale::territoryToString(locale.territory());
-        const QString nativeName = QLocale(QLocale::AnyLanguage, locale.territory()).nativeTerritoryName();
-        names[code] = nativeName.isEmpty() || nativeName == name ? name : name + " (" + nativeName + ')';
+        // Continents have numbers.
+        if (code.size() == 2 && !excluded.contains(code))
+            names[code] = QLocale::territoryToString(locale.territory());
     }
     return names;
 }

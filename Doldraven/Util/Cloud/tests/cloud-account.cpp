@@ -43,8 +43,7 @@ TEST_F(CloudAccount, SignsInRenewsAndSignsOut)
     EXPECT_EQ(login(service.password).code, CloudResult::SignedIn);
     EXPECT_TRUE(account.getLoginState());
     EXPECT_EQ(account.getLoginType(), "Quorvane");
-    EXPECT_EQ(userInfo(), QStringList({"ada@example.org", "Ada L.", cloud.m_mapCountry["tw"], "1990-12-10"}));
-    EXPECT_TRUE(cloud.m_mapCountry["tw"].startsWith("Taiwan"));
+    EXPECT_EQ(userInfo(), QStringList({"ada@example.org", "Ada L.", "Taiwan", "1990-12-10"}));
     EXPECT_EQ(results.takeFirst(), QVariantList({1150, 0}));
     EXPECT_EQ(ends.size(), 1);
 
@@ -182,6 +181,8 @@ TEST_F(CloudAccount, SignsInThroughTheBrowserDespiteAWrongClock)
     const QString id = QUuid::createUuid().toString(QUuid::WithoutBraces);
     cloud.loginThirdParty("abandoned", "qvx_google_login",
                           {&context, [&](const auto& result) { first = result.code; }});
+    const auto pages = [&] { return service.requests("/tw/users/social/login"); };
+    ASSERT_TRUE(uitest::waitFor([&] { return pages().size() == 1; }));
     cloud.loginThirdParty(id, "qvx_weixin_login",
                           {&context, [&](const auto& result) { second = result.code; }});
     ASSERT_TRUE(uitest::waitFor([&] { return checks().size() >= 4; }));
@@ -198,7 +199,7 @@ TEST_F(CloudAccount, SignsInThroughTheBrowserDespiteAWrongClock)
     EXPECT_EQ(account.getLoginType(), "Weixin");
     EXPECT_EQ(userInfo(), QStringList({"ada@example.org", "Ada", "", ""}));
 
-    const auto page = service.requests("/tw/users/social/login").back();
+    const auto page = pages().back();
     EXPECT_EQ(page.field("request_id"), id.toStdString());
     EXPECT_EQ(page.field("request_type"), "qvx_weixin_login");
     EXPECT_EQ(page.field("client_id"), "China-client");
