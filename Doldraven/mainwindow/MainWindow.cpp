@@ -19,6 +19,7 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/OnAir/StreamAddresses.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "Doldraven/mainwindow/Preview/DetachedPreview.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
@@ -157,6 +158,7 @@ void MainWindow::init()
                                                          [this, suspending] { onPowerChange(suspending); });
                            });
 
+    StreamAddresses::renewTokens();
     loadFunctionDll();
     auto* devices = DeviceManager::singleton();
     if (devices->isInitFinished())

@@ -1,8 +1,10 @@
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 
+#include "Doldraven/UiController/Streaming/AccountLinkRow.h"
 #include "Doldraven/UiController/Streaming/DialogEditCdnSettingForm.h"
 #include "Doldraven/UiController/Streaming/LimitedTextEdit.h"
 #include "Doldraven/UiController/Streaming/StreamPlatforms.h"
+#include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/MessageDialog.h"
@@ -40,6 +42,9 @@ DialogEditCdnSetting::DialogEditCdnSetting(QWidget* parent)
 
     connect(m_form->platform, &QComboBox::currentIndexChanged, this, &DialogEditCdnSetting::onPlatformChosen);
     connect(m_form->format, &QComboBox::currentIndexChanged, this, &DialogEditCdnSetting::slotDeviceChanged);
+    connect(m_form->link, &AccountLinkRow::linking, m_form->platform, &QWidget::setDisabled);
+    connect(m_form->link, &AccountLinkRow::connectFinish, this, &DialogEditCdnSetting::onLinked);
+    connect(m_form->publish, &QComboBox::currentIndexChanged, this, &DialogEditCdnSetting::updateRows);
     for (QLineEdit* edit : {m_form->channel, m_form->url, m_form->key, m_form->bitrate})
         connect(edit, &QLineEdit::textChanged, this, &DialogEditCdnSetting::checkEnableConfirm);
     for (LimitedTextEdit* edit : {m_form->title, m_form->description})
@@ -69,12 +74,15 @@ void DialogEditCdnSetting::setCdnInfo(const StreamProfileInfo2& target, bool edi
     m_form->bitrate->setText(QString::number(target.bitRate));
     selectData(m_form->fps, target.fps, m_form->fps->count() - 1);
     showPlatform();
+    if (editMode && m_target.type == CDN_FACEBOOK) readFacebookPages();
 }
 
 void DialogEditCdnSetting::onPlatformChosen()
 {
     m_target.type = CDN_TYPE(m_form->platform->currentData().toInt());
     m_ready = false;
+    // An account of the platform that was chosen before may be linked already.
+    GlobalSettingController::getInstance()->removeStreamProfileKey(m_target.id);
     showPlatform();
 }
 
@@ -82,6 +90,7 @@ void DialogEditCdnSetting::onPlatformChosen()
 void DialogEditCdnSetting::showPlatform()
 {
     const StreamPlatform& platform = streamPlatform(m_target.type);
+    m_form->link->setTarget(platform.type, m_target.id);
 
     const bool portrait = isPortraitTarget(m_target);
     m_form->resolution->clear();
@@ -100,6 +109,68 @@ void DialogEditCdnSetting::showPlatform()
     fillFormats(m_target.encoder);
     updateRows();
     checkEnableConfirm();
+}
+
+void DialogEditCdnSetting::onLinked(const CloudResult& result)
+{
+    if (result.code != CloudResult::PlatformLinked) return showFailure(result);
+    m_ready = true;
+    QString accountId, mail;
+    GlobalSettingController::getInstance()->getStreamProfileInfo2AccoutIdAndName(m_target.id, accountId,
+                                                                                 m_target.channel, mail);
+    if (m_target.type == CDN_FACEBOOK) fillPublishList({});
+    updateRows();
+    checkEnableConfirm();
+}
+
+void DialogEditCdnSetting::readFacebookPages()
+{
+    const auto* settings = GlobalSettingController::getInstance();
+    QString token, accountId, unused;
+    int ignored = 0;
+    settings->getStreamProfileInfo2TokenAndExpireOn(m_target.id, token, unused, ignored);
+    settings->getStreamProfileInfo2AccoutIdAndName(m_target.id, accountId, unused, unused);
+    m_form->publish->clear();
+    m_form->publishRow->setEnabled(false);
+    CorvellCloud::getInstance()->getFacebookUserAndPages(token, accountId,
+                                                         {this, [this, settings](const CloudResult& result) {
+                                                              if (result.code != CloudResult::PlatformLinked)
+                                                                  return showFailure(result);
+                                                              QString pageId, name;
+                                                              int kind = 0;
+                                                              settings->getStreamProfileInfo2FbPageIdAndName(
+                                                                  m_target.id, pageId, name, kind);
+                                                              fillPublishList(pageId);
+                                                              m_ready = true;
+                                                              checkEnableConfirm();
+                                                          }});
+}
+
+void DialogEditCdnSetting::fillPublishList(const QString& selectedId)
+{
+    const QSignalBlocker blocker(m_form->publish);
+    m_form->publish->clear();
+    int selected = 0;
+    for (const FbPageInfo& page : CorvellCloud::getInstance()->getFbPageList()) {
+        if (page.id == selectedId) selected = m_form->publish->count();
+        const char* kindId = page.kind == FbPageInfo::Page ? "LAB_STREAM_FB_F" : "LAB_STREAM_FB_P";
+        m_form->publish->addItem(uiText(kindId) + " - " + page.name, QVariant::fromValue(page));
+    }
+    m_form->publish->setCurrentIndex(selected);
+    m_form->publishRow->setEnabled(true);
+    updateRows();
+}
+
+void DialogEditCdnSetting::showFailure(const CloudResult& result)
+{
+    auto* box = new MessageDialog(this);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setMode(MessageDialog::Text);
+    box->setTitle(PRODUCT_DISPLAY_NAME);
+    box->setText(CorvellCloud::describe(result),
+                 result.code == CloudResult::NotSetUp ? uiText("LAB_STREAM_USE_RTMP") : QString());
+    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+    box->open();
 }
 
 void DialogEditCdnSetting::setVideoFormats(const QStringList& formats)
@@ -136,10 +207,16 @@ void DialogEditCdnSetting::updateRows()
     m_form->platform->setVisible(!m_editMode);
     m_form->serviceName->setVisible(m_editMode);
     m_form->serverRows->setVisible(custom);
-    m_form->connectRow->setVisible(!linked);
+    m_form->link->setVisible(!linked);
     m_form->titleRow->setVisible(linked && platform.titleMax > 0);
     m_form->descriptionRow->setVisible(linked && platform.descriptionMax > 0);
-    m_form->privacyRow->setVisible(linked && !platform.privacies.isEmpty());
+    const bool facebook = platform.type == CDN_FACEBOOK;
+    // What a page posts is public.
+    const bool onPage =
+        facebook && m_form->publish->currentData().value<FbPageInfo>().kind == FbPageInfo::Page;
+    m_form->publishRow->setVisible(facebook);
+    m_form->privacyRow->setVisible(!onPage);
+    m_form->postingRow->setVisible(linked && !platform.privacies.isEmpty());
     m_form->accountRows->setVisible(!custom);
     m_form->videoRows->setVisible(custom || linked);
     m_form->formatRow->setVisible(platform.choosesFormat);
@@ -181,12 +258,18 @@ void DialogEditCdnSetting::accept()
         return;
     }
     settings->setStreamProfileInfo2Title(target.id, target.title, target.desc, target.privacy);
+    if (target.type == CDN_FACEBOOK) {
+        const auto page = m_form->publish->currentData().value<FbPageInfo>();
+        settings->setStreamProfileInfo2FbPageIdAndName(target.id, page.id, page.name, page.kind);
+    }
     emit addNewStream(target.id, target.type, target.channel, target.size(), target.fps);
     FramelessDialog::accept();
 }
 
 void DialogEditCdnSetting::reject()
 {
+    // Before the target is removed, so that the link cannot store anything in it any more.
+    m_form->link->stop();
     if (!m_editMode) GlobalSettingController::getInstance()->removeStreamProfileKey(m_target.id);
     FramelessDialog::reject();
 }

@@ -3,10 +3,12 @@
 //   editor.setCdnInfo(settings->getStreamProfileInfo2(id), true);
 //   if (editor.exec() == QDialog::Accepted) …
 //
-// Only OK writes to the store. Leaving a new target in any other way removes whatever is stored under its id.
-// The object may be reused: setCdnInfo() sets the whole form.
+// A target on a streaming platform first needs an account of that platform, which the user links in the
+// browser. The link stores it in the target; apart from that, only OK writes to the store. Leaving a new
+// target in any other way removes whatever is stored under its id. The object may be reused: setCdnInfo()
+// sets the whole form.
 #pragma once
-#include "Doldraven/Util/Settings/StreamTargetStore.h"
+#include "Doldraven/Util/Cloud/CloudTypes.h"
 #include "ui/FramelessDialog.h"
 #include <memory>
 
@@ -38,6 +40,10 @@ private:
 
     void showPlatform();
     void onPlatformChosen();
+    void onLinked(const CloudResult& result);
+    void readFacebookPages();
+    void fillPublishList(const QString& selectedId);
+    void showFailure(const CloudResult& result);
     void fillFormats(const QString& selected);
     void updateRows();
     void checkEnableConfirm();

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Streaming/DialogEditCdnSettingForm.h"
 
+#include "Doldraven/UiController/Streaming/AccountLinkRow.h"
 #include "Doldraven/UiController/Streaming/LimitedTextEdit.h"
 #include "Doldraven/UiController/Streaming/StreamPlatforms.h"
 #include "ui/Look.h"
@@ -8,7 +9,6 @@
 #include <QBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
 #include <QRegularExpressionValidator>
 #include <QScrollArea>
 #include <QWheelEvent>
@@ -90,7 +90,7 @@ DialogEditCdnSetting::Form::Form(QWidget* parent)
     rows->addWidget(createServerRows());
     rows->addWidget(createAccountRows());
     rows->addWidget(createVideoRows());
-    rows->addStretch();
+    rows->addStretch(1);
 
     // Scrolls only on a screen that is lower than the dialog.
     auto* scroll = new QScrollArea;
@@ -129,23 +129,17 @@ QWidget* DialogEditCdnSetting::Form::createServerRows()
 
 QWidget* DialogEditCdnSetting::Form::createAccountRows()
 {
-    // Linking an account needs the cloud client, which the application does not have.
-    auto* connectButton = control<QPushButton>("btnConnect");
-    connectButton->setEnabled(false);
-    Look::setClass(connectButton, "normalBtn");
-    Texts::bind(connectButton, "LAB_STREAM_ACCOUNT");
-    QLabel* hint = label("lbConnectHint", "rowInfo", "LAB_STREAM_USE_RTMP");
-    hint->setWordWrap(true);
-    connectRow = column(8, {connectButton, hint});
-    connectRow->setObjectName("widgetConnectBtn");
-
+    link = new AccountLinkRow;
+    publish = control<FormComboBox>("cbPublish");
+    publishRow = field("widgetPublish", "LAB_STREAM_FB_LOCATION", {publish});
     title = new LimitedTextEdit("lineEditTitle", "lbTitleWarning", 52);
     titleRow = field("widgetTitle", "LAB_STREAM_YT_TITLE", {title});
-    description = new LimitedTextEdit("txtEditDescription", "lbDescWarning", 72);
+    description = new LimitedTextEdit("txtEditDescription", "lbDescWarning", 60);
     descriptionRow = field("widgetDescription", "LAB_DESCRIPTION", {description});
     privacy = control<FormComboBox>("cbbxPrivacy");
     privacyRow = field("widgetPrivacy", "LAB_PRIVACY", {privacy});
-    accountRows = column(0, {connectRow, titleRow, descriptionRow, privacyRow});
+    postingRow = box(QBoxLayout::LeftToRight, 24, {publishRow, privacyRow});
+    accountRows = column(ROW_SPACING, {link, titleRow, descriptionRow, postingRow});
     return accountRows;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 
+class AccountLinkRow;
 class LimitedTextEdit;
 class QComboBox;
 class QLineEdit;
@@ -21,11 +22,14 @@ struct DialogEditCdnSetting::Form {
 
     // A platform account
     QWidget* accountRows;
-    QWidget* connectRow;
+    AccountLinkRow* link;
     QWidget* titleRow;
     LimitedTextEdit* title;
     QWidget* descriptionRow;
     LimitedTextEdit* description;
+    QWidget* postingRow; // holds the next two side by side
+    QWidget* publishRow;
+    QComboBox* publish;
     QWidget* privacyRow;
     QComboBox* privacy;
 

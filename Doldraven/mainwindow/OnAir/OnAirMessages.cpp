@@ -4,6 +4,7 @@
 #include "Doldraven/Util/Tool.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
+#include "Doldraven/mainwindow/OnAir/StreamAddresses.h"
 #include "platform/process/process.h"
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
@@ -14,6 +15,7 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileDialog>
+#include <QNetworkReply>
 
 namespace {
 
@@ -22,6 +24,7 @@ constexpr char fixCacheLink[] = "callback://FIX_CACHE";
 constexpr int lowSpaceWarningMs = 300'000;
 constexpr int lowCardWarningMs = 120'000;
 constexpr int noticeBottomMargin = 155;
+constexpr std::chrono::milliseconds unnoticedWait(300);
 
 void setCloseButtonOnly(MessageDialog* box, const char* textId = "LAB_CLOSE")
 {
@@ -43,6 +46,16 @@ QStringList confirmationRow(const StreamTargetInfo& target)
     return {cdnName(target.nType), target.strChannel,
             QStringLiteral("%1x%2(FPS:%3)").arg(size.width()).arg(size.height()).arg(target.nFps),
             QStringLiteral("%1kbps").arg(target.nBitrate)};
+}
+
+QStringList addressRow(const StreamTargetInfo& target, const std::optional<CloudResult>& failure)
+{
+    const char* status = "LAB_STREAM_OK";
+    if (failure && failure->code == CloudResult::NotSetUp)
+        status = "LAB_CLOUD_NOT_SET_UP";
+    else if (failure)
+        status = failure->error == QNetworkReply::TimeoutError ? "LAB_STREAM_FAIL5" : "LAB_STREAM_FAIL4";
+    return {cdnName(target.nType), target.strChannel, uiText(status)};
 }
 
 // The new process waits for this one to end.
@@ -300,5 +313,44 @@ void OnAirMessages::showStreamError(const OutputResult& result)
                  result.code == OutputResult::SoftwareLimit ? uiText("LAB_STREAM_SOFTWARE_LIMIT")
                                                             : QString());
     setCloseButtonOnly(box);
+    box->open();
+}
+
+void OnAirMessages::showStreamPreparation(StreamAddresses* addresses, Callback cancelled)
+{
+    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    box->setMode(MessageDialog::WaitingWithCancel);
+    box->setText(uiText("LAB_STREAM_LOAD"));
+    box->setButtonInfo(false, {}, true, uiText("LAB_BTN_CANCEL"));
+    connect(addresses, &StreamAddresses::fetched, box, &QDialog::accept);
+    connect(addresses, &QObject::destroyed, box, &QDialog::accept);
+    connect(box, &QDialog::rejected, this, std::move(cancelled));
+    QTimer::singleShot(unnoticedWait, box, &QDialog::open);
+}
+
+void OnAirMessages::askIncompleteStart(StreamAddresses* addresses, std::function<void(int)> answered)
+{
+    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    box->setMode(MessageDialog::Table);
+    box->setText(uiText("LAB_STREAM_INCOMPLETE"));
+    box->setButtonInfo(true, uiText("LAB_START_LIVE"), true, uiText("LAB_BTN_CANCEL"), true,
+                       uiText("LAB_TRY_AGAIN"));
+    const QList<StreamTargetInfo>& targets = addresses->targets();
+    box->setTableInfo(int(targets.size()), 3, false);
+    for (int row = 0; row < targets.size(); ++row)
+        box->setTableRowInfo(row, addressRow(targets[row], addresses->failureOf(targets[row])), false);
+    connect(addresses, &QObject::destroyed, box, &QDialog::reject);
+    connect(box, &QDialog::finished, addresses, std::move(answered));
+    box->open();
+}
+
+void OnAirMessages::showNoStreamAddress(const CloudResult& failure)
+{
+    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    if (failure.code == CloudResult::NotSetUp)
+        box->setText(uiText("LAB_CLOUD_NOT_SET_UP"), uiText("LAB_STREAM_USE_RTMP"));
+    else
+        box->setText(uiText("LAB_STREAM_FAIL2"), uiText("LAB_STREAM_FAIL2_Q"));
+    setCloseButtonOnly(box, "LAB_OK");
     box->open();
 }

@@ -11,6 +11,8 @@
 class DialogMsgForSnapshot;
 class MessageDialog;
 class QDialog;
+class StreamAddresses;
+struct CloudResult;
 
 class OnAirMessages : public QObject {
     Q_OBJECT
@@ -45,6 +47,14 @@ public:
     // Does nothing while the same question is open.
     void confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed);
     void showStreamError(const OutputResult& result);
+
+    // Linked accounts. The first two boxes close by themselves when `addresses` is destroyed, without calling
+    // back. Shown until all addresses are fetched, unless that is quick.
+    void showStreamPreparation(StreamAddresses* addresses, Callback cancelled);
+    // Some targets have an address. The answer is QDialog::Accepted to start those, MessageDialog::TryAgain
+    // or QDialog::Rejected.
+    void askIncompleteStart(StreamAddresses* addresses, std::function<void(int answer)> answered);
+    void showNoStreamAddress(const CloudResult& failure);
 
 signals:
     void openSettingPage();

@@ -87,9 +87,13 @@ QList<StreamTargetInfo> buildStreamTargetList()
     if (store().getIsDualStreamMode(store().getCurrentProfile())) ids += store().getVerticalProfileList(true);
 
     QList<StreamTargetInfo> targets;
-    for (const QString& id : std::as_const(ids))
-        if (const StreamProfileInfo2 stored = store().getStreamProfileInfo2(id); stored.enable)
-            targets.append(toTarget(stored));
+    for (const QString& id : std::as_const(ids)) {
+        const StreamProfileInfo2 stored = store().getStreamProfileInfo2(id);
+        // If the program is killed between linking an account and saving its target, only the account is
+        // stored.
+        const bool unfinished = stored.type == CDN_RTMP && stored.serverUrl.isEmpty();
+        if (stored.enable && !unfinished) targets.append(toTarget(stored));
+    }
     return targets;
 }
 

@@ -6,7 +6,9 @@
 #include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
+#include "Doldraven/mainwindow/OnAir/StreamAddresses.h"
 #include "ui/AutoLogger.h"
+#include "ui/MessageDialog.h"
 
 namespace {
 
@@ -45,9 +47,11 @@ bool StreamControl::startMultiStream(const QList<StreamTargetInfo>& targets)
     return begin(targets, storedStreamSettings(false));
 }
 
-bool StreamControl::startStream(const QString& url, const QString& key)
+bool StreamControl::startStream(const QString& url, const QString& key, int bitRate)
 {
-    return begin({singleStreamTarget(url, key)}, singleStreamSettings());
+    StreamTargetInfo target = singleStreamTarget(url, key);
+    if (bitRate > 0) target.nBitrate = bitRate;
+    return begin({target}, singleStreamSettings());
 }
 
 bool StreamControl::begin(const QList<StreamTargetInfo>& targets, const StreamSettings& settings)
@@ -55,6 +59,45 @@ bool StreamControl::begin(const QList<StreamTargetInfo>& targets, const StreamSe
     AutoLogger trace("StreamControl::begin");
     if (state() != OutputState::Idle || targets.isEmpty()) return false;
     setState(OutputState::Starting);
+    auto* addresses = new StreamAddresses(targets, this);
+    connect(this, &StreamControl::stateChanged, addresses, &QObject::deleteLater);
+    connect(addresses, &StreamAddresses::fetched, this,
+            [this, addresses, settings] { onAddressesFetched(addresses, settings); });
+    if (addresses->isComplete())
+        startStreams(targets, settings);
+    else
+        fetchAddresses(addresses);
+    return true;
+}
+
+void StreamControl::fetchAddresses(StreamAddresses* addresses)
+{
+    m_messages.showStreamPreparation(addresses, [this] { stop(); });
+    addresses->fetch();
+}
+
+void StreamControl::onAddressesFetched(StreamAddresses* addresses, const StreamSettings& settings)
+{
+    if (state() != OutputState::Starting) return;
+    if (addresses->isComplete()) return startStreams(addresses->targets(), settings);
+    const QList<StreamTargetInfo> ready = addresses->readyTargets();
+    if (ready.isEmpty()) {
+        const CloudResult failure = *addresses->failureOf(addresses->targets().first());
+        return stop([this, failure] { m_messages.showNoStreamAddress(failure); });
+    }
+    m_messages.askIncompleteStart(addresses, [this, addresses, ready, settings](int answer) {
+        if (state() != OutputState::Starting) return;
+        if (answer == QDialog::Accepted)
+            startStreams(ready, settings);
+        else if (answer == MessageDialog::TryAgain)
+            fetchAddresses(addresses);
+        else
+            stop();
+    });
+}
+
+void StreamControl::startStreams(const QList<StreamTargetInfo>& targets, const StreamSettings& settings)
+{
     const JoinedCallback started(this, unlessStopped([this](const OutputResult& result) {
                                      if (result.ok())
                                          setState(OutputState::Running);
@@ -63,7 +106,6 @@ bool StreamControl::begin(const QList<StreamTargetInfo>& targets, const StreamSe
                                  }));
     for (const bool portraitTwin : {false, true})
         startOnOutputGraph(portraitTwin, targets, settings, started);
-    return true;
 }
 
 void StreamControl::stopOn(GraphOutputs& outputs, const JoinedCallback& stopped)

@@ -4,6 +4,7 @@
 #include "Doldraven/mainwindow/OnAir/OutputControl.h"
 
 class OnAirMessages;
+class StreamAddresses;
 
 class StreamControl : public OutputControl {
     Q_OBJECT
@@ -18,7 +19,8 @@ public:
     // the outcome of a start follows as stateChanged(), and a failure is shown to the user.
     bool checkStreamPlatformAndStartQuickly();
     bool startMultiStream(const QList<StreamTargetInfo>& targets);
-    bool startStream(const QString& url, const QString& key);
+    // Without a bitrate (in kbit/s) the stream takes the stored one.
+    bool startStream(const QString& url, const QString& key, int bitRate = 0);
 
     // The running targets with their status, the landscape ones first.
     QList<StreamTargetInfo> targets() const;
@@ -31,6 +33,9 @@ private:
     void stopOn(GraphOutputs& outputs, const JoinedCallback& stopped) override;
 
     bool begin(const QList<StreamTargetInfo>& targets, const StreamSettings& settings);
+    void fetchAddresses(StreamAddresses* addresses);
+    void onAddressesFetched(StreamAddresses* addresses, const StreamSettings& settings);
+    void startStreams(const QList<StreamTargetInfo>& targets, const StreamSettings& settings);
     QList<StreamTargetInfo> enabledTargetsOrOpenSettings();
 
     OnAirMessages& m_messages;

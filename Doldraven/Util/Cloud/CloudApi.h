@@ -1,0 +1,64 @@
+// The requests that the cloud services know, as one table, and how they are sent. Private to CorvellCloud.
+#pragma once
+#include "Doldraven/Util/Cloud/CloudTypes.h"
+#include <QJsonObject>
+#include <QMap>
+
+class CloudApi : public QObject {
+public:
+    enum class Query {
+        Login,
+        RenewLogin,
+        Logout,
+        Register,
+        Profile,
+        CheckBrowserLogin,
+        RequestId,
+        CheckRequestId,
+        PlatformAccounts,
+        FacebookPages,
+        SoopToken,
+        RenewPlatformToken,
+        StreamAddress,
+        SoopStreamAddress,
+    };
+
+    struct Request {
+        Query query;
+        // Only those that the table names for the query are sent. The client's id and secret are added.
+        QMap<QString, QString> fields = {};
+        QString token = {};
+        QString pathArgument = {};
+    };
+
+    struct Reply {
+        int status = 0; // 0 without a response
+        int error = 0;  // a QNetworkReply::NetworkError
+        QJsonObject body;
+        bool sent = true;
+
+        CloudResult failure() const;
+    };
+
+    using QObject::QObject;
+
+    // Calls `handler` from the event loop. Destroying `owner` cancels the request.
+    void send(QObject* owner, const Request& request, std::function<void(const Reply&)> handler) const;
+
+    // Open pages in the browser. They return false if the page has no address or there is no browser.
+    bool openLoginPage(const QString& requestId, const QString& requestType) const;
+    bool openAuthorizePage(const QString& requestId, const QString& requestType) const;
+
+    // Sends all account requests to the service for China, whatever the user's language.
+    void setChinaAccount(bool china) { m_chinaAccount = china; }
+
+private:
+    enum class Server { Account, Platform, Soop };
+    struct Endpoint;
+    struct Service;
+
+    static const Endpoint& endpoint(Query query);
+    Service service(Server server) const;
+
+    bool m_chinaAccount = false;
+};
