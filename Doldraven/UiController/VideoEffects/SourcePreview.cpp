@@ -14,6 +14,7 @@ void SourcePreview::show(const std::shared_ptr<SdkGraph>& graph, int sourceId, F
     m_graph = graph;
     m_sourceId = sourceId;
     m_flip = flip;
+    m_surface.setProperty("flip", flip); // for plug-ins; see IPluginInterface::slotUpdateEditPreviewWidget()
     graph->post([sourceId, flip, window = m_surface.handle()](Graph::QvxGraph& api) {
         const auto* const camera = Camera::controller(api, sourceId);
         const QvxResult result = camera ? camera->showPreview(window, flip) : UNKNOWN_SOURCE_ID;

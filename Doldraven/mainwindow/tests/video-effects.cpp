@@ -6,6 +6,7 @@
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
+#include "ui/PreviewOverlay.h"
 #include <QJsonObject>
 #include <qvxsdk/qvxsdk.h>
 
@@ -317,6 +318,21 @@ TEST_F(VideoEffects, AutoFramingExcludesTheZoomAndTellsTheOtherCameraControls)
     click(zoom);
     EXPECT_TRUE(zoom.isChecked());
     QTest::keyClick(&waitForDialog("DialogZoomSlider"), Qt::Key_Escape);
+}
+
+TEST_F(VideoEffects, MarksInThePreviewFollowATurnedSource)
+{
+    add(cameraId);
+    OrderedSourceInfo source = SceneEditor::current().selectedSource().value();
+    source.overlayInfo.mFlip = QVXSDK::Graph::FLIP_METHOD_CLOCKWISE;
+    ASSERT_TRUE(app.scene().setVideoOverlayInfo(source.nSourceId, source.overlayInfo, cameraId, true));
+
+    QWidget& dialog = open("Keystone Correction");
+    click(dialog, "OnOffSwitch");
+    const QSize marked = find<PreviewOverlay>(dialog, "DialogKeystonePainter").shape().boundingRect().size();
+    EXPECT_GT(marked.height(), marked.width());
+    screenshot(dialog, "video-effects-keystone");
+    click(dialog, "btnOk");
 }
 
 } // namespace
