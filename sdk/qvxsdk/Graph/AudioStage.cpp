@@ -20,6 +20,7 @@ constexpr GstClockTime arrivalReserve = 120 * GST_MSECOND;
 // When a device has lost samples, the mixer places its audio too early, and discards it as late, until it has
 // seen the offset for this long. The default is a second. A burst after a stall is over sooner than this.
 constexpr GstClockTime resyncTime = 150 * GST_MSECOND;
+constexpr std::chrono::milliseconds mixerLimit{500}; // a mixer without output for this long mixes nothing
 
 GstClockTime latencyOfMixer(GstPad* output)
 {
@@ -37,6 +38,18 @@ GstPadProbeReturn dropReconfigure(GstPad*, GstPadProbeInfo* info)
 GstPtr<GstPad> padOf(GstElement* element, const char* name)
 {
     return GstPtr<GstPad>(gst_element_get_static_pad(element, name));
+}
+
+// `audiomixer` keeps using the pad that it is mixing even if another thread releases it. So a running mixer
+// must release its pads itself, between two buffers.
+void releaseMixerPad(GstElement* mixer, GstPad* pad)
+{
+    const auto release = [=] {
+        gst_element_release_request_pad(mixer, pad);
+        return true;
+    };
+    const bool isRunning = GST_STATE(mixer) == GST_STATE_PLAYING;
+    if (!isRunning || !GstHelper::whileIdle(padOf(mixer, "src").get(), release, mixerLimit)) release();
 }
 
 } // namespace
@@ -145,7 +158,7 @@ void AudioStage::disconnect(GstElement* input)
     const GstPtr<GstPad> target(gst_pad_get_peer(output.get()));
     if (!target) return;
     if (mMixer)
-        gst_element_release_request_pad(mMixer, target.get());
+        releaseMixerPad(mMixer, target.get());
     else
         gst_pad_unlink(output.get(), target.get());
     // A buffer in flight fails now. The valve hides that only while it is closed, so wait for it.
@@ -195,10 +208,11 @@ void AudioStage::setSilenceBlock(bool hasInputs)
 
 void AudioStage::stopMixer()
 {
-    for (GstElement* input : mInputs) disconnect(input);
+    for (GstElement* input : mInputs) g_object_set(input, "drop", TRUE, nullptr);
     // Stop from downstream, before unlinking, so that no element blocks or reports an error.
     for (GstElement* element : mMixerElements | std::views::reverse)
         gst_element_set_state(element, GST_STATE_NULL);
+    for (GstElement* input : mInputs) disconnect(input);
     for (GstElement* element : mMixerElements) GstHelper::dropElement(element);
     mMixerElements.clear();
     mMixer = mSilence = nullptr;
