@@ -20,6 +20,7 @@ constexpr GstClockTime arrivalReserve = 120 * GST_MSECOND;
 // When a device has lost samples, the mixer places its audio too early, and discards it as late, until it has
 // seen the offset for this long. The default is a second. A burst after a stall is over sooner than this.
 constexpr GstClockTime resyncTime = 150 * GST_MSECOND;
+constexpr std::chrono::milliseconds mixerLimit{500}; // a mixer without output for this long mixes nothing
 
 GstClockTime latencyOfMixer(GstPad* output)
 {
@@ -37,6 +38,33 @@ GstPadProbeReturn dropReconfigure(GstPad*, GstPadProbeInfo* info)
 GstPtr<GstPad> padOf(GstElement* element, const char* name)
 {
     return GstPtr<GstPad>(gst_element_get_static_pad(element, name));
+}
+
+// `audiotestsrc` may change its block size only on its own thread. A change while it negotiates can set the
+// size to 0: it then floods the mixer with empty buffers, and no input is heard any more.
+void followBlockSize(GstElement* silence, std::shared_ptr<const std::atomic<int>> samples)
+{
+    const auto resize = [samples](GstPad* pad, GstPadProbeInfo* info) {
+        const GstBuffer* const block = GST_PAD_PROBE_INFO_BUFFER(info);
+        const int wanted = *samples;
+        if (int(GST_BUFFER_OFFSET_END(block) - GST_BUFFER_OFFSET(block)) != wanted)
+            g_object_set(GST_PAD_PARENT(pad), "samplesperbuffer", wanted, nullptr);
+        return GST_PAD_PROBE_OK;
+    };
+    g_object_set(silence, "samplesperbuffer", samples->load(), nullptr);
+    DataFlow::addProbe(padOf(silence, "src").get(), GST_PAD_PROBE_TYPE_BUFFER, resize);
+}
+
+// `audiomixer` keeps using the pad that it is mixing even if another thread releases it. So a running mixer
+// must release its pads itself, between two buffers.
+void releaseMixerPad(GstElement* mixer, GstPad* pad)
+{
+    const auto release = [=] {
+        gst_element_release_request_pad(mixer, pad);
+        return true;
+    };
+    const bool isRunning = GST_STATE(mixer) == GST_STATE_PLAYING;
+    if (!isRunning || !GstHelper::whileIdle(padOf(mixer, "src").get(), release, mixerLimit)) release();
 }
 
 } // namespace
@@ -145,7 +173,7 @@ void AudioStage::disconnect(GstElement* input)
     const GstPtr<GstPad> target(gst_pad_get_peer(output.get()));
     if (!target) return;
     if (mMixer)
-        gst_element_release_request_pad(mMixer, target.get());
+        releaseMixerPad(mMixer, target.get());
     else
         gst_pad_unlink(output.get(), target.get());
     // A buffer in flight fails now. The valve hides that only while it is closed, so wait for it.
@@ -171,8 +199,8 @@ bool AudioStage::startMixer()
         return false;
     }
     g_object_set(source, "is-live", TRUE, "wave", silence, nullptr);
-    mSilence = source;
-    setSilenceBlock(false);
+    setSilenceBlock(!mInputs.empty());
+    followBlockSize(source, mSilenceBlock);
     g_object_set(mixer, "start-time-selection", startWithFirstBuffer, "min-upstream-latency", arrivalReserve,
                  "discont-wait", resyncTime, "latency", mLatency, nullptr);
     mFeed.publishFrom(padOf(mixer, "src").get(), latencyOfMixer);
@@ -180,7 +208,6 @@ bool AudioStage::startMixer()
     mMixerElements = chain.elements();
     chain.play();
     for (GstElement* input : mInputs) connect(input);
-    setSilenceBlock(!mInputs.empty());
     return true;
 }
 
@@ -189,19 +216,19 @@ bool AudioStage::startMixer()
 void AudioStage::setSilenceBlock(bool hasInputs)
 {
     const int milliseconds = hasInputs ? 50 : 10;
-    const int samples = mFeature.mAudio.mValue.mMixer.mValue.mSampleRate * milliseconds / 1000;
-    if (mSilence) g_object_set(mSilence, "samplesperbuffer", samples, nullptr);
+    *mSilenceBlock = mFeature.mAudio.mValue.mMixer.mValue.mSampleRate * milliseconds / 1000;
 }
 
 void AudioStage::stopMixer()
 {
-    for (GstElement* input : mInputs) disconnect(input);
+    for (GstElement* input : mInputs) g_object_set(input, "drop", TRUE, nullptr);
     // Stop from downstream, before unlinking, so that no element blocks or reports an error.
     for (GstElement* element : mMixerElements | std::views::reverse)
         gst_element_set_state(element, GST_STATE_NULL);
+    for (GstElement* input : mInputs) disconnect(input);
     for (GstElement* element : mMixerElements) GstHelper::dropElement(element);
     mMixerElements.clear();
-    mMixer = mSilence = nullptr;
+    mMixer = nullptr;
 }
 
 } // namespace QVXSDK::Graph

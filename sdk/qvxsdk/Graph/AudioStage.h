@@ -55,7 +55,8 @@ private:
     std::vector<GstElement*> mInputs; // the valves
     std::vector<GstElement*> mMixerElements;
     GstElement* mMixer = nullptr;
-    GstElement* mSilence = nullptr;
+    // In samples. The streaming thread of the silence reads it.
+    const std::shared_ptr<std::atomic<int>> mSilenceBlock = std::make_shared<std::atomic<int>>();
 
     const DataFlow::Connection mDemandObserver; // last: it is called at once
 };

@@ -2,7 +2,9 @@
 // caps, and editing of running pipelines. Callable from any thread. Failures are logged here, so callers only
 // propagate them.
 #pragma once
+#include <chrono>
 #include <cstdint>
+#include <functional>
 #include <gst/gst.h>
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxBackground.h>
@@ -79,6 +81,12 @@ GstCaps* getMemoryVideoCaps(QvxVideoFormat format, QvxGraphicsAPI api, const Qvx
 // The stream is held between two buffers while its elements are relinked: none is lost, and none needs
 // to flow. Never from a streaming thread of the pipeline. A stream that cannot be held within 2 seconds
 // (its buffer is stuck further down) leaves everything as it was, and the answer is false.
+
+// Runs `work` while no data passes the source pad: on the streaming thread before the next buffer, or on some
+// thread if none arrives within `limit`. The default is long enough for a frame at 24 fps and for any audio.
+// Returns the result of `work`.
+bool whileIdle(GstPad* pad, std::function<bool()> work,
+               std::chrono::milliseconds limit = std::chrono::milliseconds(60));
 
 // Inserts after `anchor`'s "src" pad, in order and in the pipeline's state. Takes ownership of the elements;
 // on failure they are released.

@@ -4,9 +4,7 @@
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
-#include <chrono>
 #include <condition_variable>
-#include <functional>
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
 #include <mutex>
@@ -18,7 +16,6 @@ namespace QVXSDK::GstHelper {
 namespace {
 
 const char logTag[] = "GstHelper";
-constexpr auto bufferLimit = 60ms; // long enough for a frame at 24 fps and for any audio
 constexpr auto holdLimit = 2s;     // for a buffer on its way through the pad
 constexpr auto drainLimit = 200ms; // for draining a chain; the stream is blocked meanwhile
 constexpr GstClockTime convertLimit = 2 * GST_SECOND;
@@ -76,32 +73,6 @@ GstPadProbeReturn edit(GstPad*, GstPadProbeInfo*, gpointer data)
     edit->phase = Edit::Done;
     edit->changed.notify_all();
     return GST_PAD_PROBE_REMOVE;
-}
-
-// Runs `work` while no data passes the source pad: on the streaming thread before the next buffer, or, if
-// none arrives, from an idle probe. The idle probe is only the fallback, because it also fires between the
-// sticky events and the first buffer, which would then find the pad unlinked and end the stream.
-bool whileIdle(GstPad* pad, std::function<bool()> work)
-{
-    const auto buffer = static_cast<GstPadProbeType>(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER |
-                                                     GST_PAD_PROBE_TYPE_BUFFER_LIST);
-    const auto shared = std::make_shared<Edit>();
-    const auto begun = [&] { return shared->phase != Edit::Waiting; };
-    shared->work = std::move(work);
-    const gulong first = shared->addProbe(pad, buffer, edit, shared);
-    std::unique_lock guard(shared->lock);
-    if (!shared->changed.wait_for(guard, bufferLimit, begun)) {
-        guard.unlock();
-        const gulong second = shared->addProbe(pad, GST_PAD_PROBE_TYPE_IDLE, edit, shared);
-        guard.lock();
-        if (!shared->changed.wait_for(guard, holdLimit, begun)) shared->phase = Edit::GivenUp;
-        guard.unlock();
-        gst_pad_remove_probe(pad, first);
-        if (second) gst_pad_remove_probe(pad, second);
-        guard.lock();
-    }
-    shared->changed.wait(guard, [&] { return shared->phase != Edit::Working; });
-    return shared->result;
 }
 
 struct Drain : Shared {
@@ -240,6 +211,31 @@ GstSample* convert(GstElement* pipeline, GstElement* source, GstElement* sink, G
 GVariant* pathBytes(const QvxWString& path)
 {
     return vc::variantFromPath(vc::text::toUtf16(std::wstring_view(path.getString())));
+}
+
+// The idle probe is only the fallback, because it also fires between the sticky events and the first buffer,
+// which would then find the pad unlinked and end the stream.
+bool whileIdle(GstPad* pad, std::function<bool()> work, std::chrono::milliseconds limit)
+{
+    const auto buffer = static_cast<GstPadProbeType>(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER |
+                                                     GST_PAD_PROBE_TYPE_BUFFER_LIST);
+    const auto shared = std::make_shared<Edit>();
+    const auto begun = [&] { return shared->phase != Edit::Waiting; };
+    shared->work = std::move(work);
+    const gulong first = shared->addProbe(pad, buffer, edit, shared);
+    std::unique_lock guard(shared->lock);
+    if (!shared->changed.wait_for(guard, limit, begun)) {
+        guard.unlock();
+        const gulong second = shared->addProbe(pad, GST_PAD_PROBE_TYPE_IDLE, edit, shared);
+        guard.lock();
+        if (!shared->changed.wait_for(guard, holdLimit, begun)) shared->phase = Edit::GivenUp;
+        guard.unlock();
+        gst_pad_remove_probe(pad, first);
+        if (second) gst_pad_remove_probe(pad, second);
+        guard.lock();
+    }
+    shared->changed.wait(guard, [&] { return shared->phase != Edit::Working; });
+    return shared->result;
 }
 
 bool insertElements(GstElement* anchor, const std::vector<GstElement*>& elements)
