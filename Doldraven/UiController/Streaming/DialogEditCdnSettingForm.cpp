@@ -11,18 +11,11 @@
 #include <QLineEdit>
 #include <QRegularExpressionValidator>
 #include <QScrollArea>
-#include <QWheelEvent>
 
 namespace {
 
 constexpr int FIELD_HEIGHT = 32;
 constexpr int ROW_SPACING = 18;
-
-// The wheel scrolls the form and never changes a selection.
-class FormComboBox : public BYCombobox {
-protected:
-    void wheelEvent(QWheelEvent* event) override { event->ignore(); }
-};
 
 template <class Control>
 Control* control(const char* objectName)
@@ -105,7 +98,7 @@ DialogEditCdnSetting::Form::Form(QWidget* parent)
 
 QWidget* DialogEditCdnSetting::Form::createServiceRow()
 {
-    platform = control<FormComboBox>("cbPlatform");
+    platform = control<BYCombobox>("cbPlatform");
     for (const StreamPlatform& entry : streamPlatforms())
         platform->addItem(cdnName(entry.type), int(entry.type));
     serviceName = label("lbServiceName", "");
@@ -136,7 +129,7 @@ QWidget* DialogEditCdnSetting::Form::createAccountRows()
     titleRow = field("widgetTitle", "LAB_STREAM_YT_TITLE", {title});
     description = new LimitedTextEdit("txtEditDescription", "lbDescWarning", 60);
     descriptionRow = field("widgetDescription", "LAB_DESCRIPTION", {description});
-    privacy = control<FormComboBox>("cbbxPrivacy");
+    privacy = control<BYCombobox>("cbbxPrivacy");
     privacyRow = field("widgetPrivacy", "LAB_PRIVACY", {privacy});
     postingRow = box(QBoxLayout::LeftToRight, 24, {publishRow, privacyRow});
     accountRows = column(ROW_SPACING, {link, titleRow, descriptionRow, postingRow});
@@ -148,15 +141,15 @@ QWidget* DialogEditCdnSetting::Form::createVideoRows()
     QLabel* line = label("", "line");
     line->setFixedHeight(1);
 
-    resolution = control<FormComboBox>("cbResolution");
-    fps = control<FormComboBox>("cbFps");
+    resolution = control<BYCombobox>("cbResolution");
+    fps = control<BYCombobox>("cbFps");
     for (const int rate : {60, 30}) fps->addItem(QString::number(rate), rate);
 
     bitrate = control<QLineEdit>("lineEditBitrate");
     bitrate->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,6}"), bitrate));
     QLabel* unit = label("lbUnit", "fieldName");
     unit->setText("kbps");
-    format = control<FormComboBox>("cbStreamingVideoFormat");
+    format = control<BYCombobox>("cbStreamingVideoFormat");
     formatRow = field("vWFormat", "LAB_SOURCE_FORMAT", {format});
 
     av1Warning = label("labWarning_2", "errorLabel", "LAB_AV1_NO_SUPPORT_DEVICE");
