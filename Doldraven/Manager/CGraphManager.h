@@ -127,8 +127,8 @@ public:
 
     // Cameras and capture cards. A device is opened once, on a worker; its other sources are copies. The
     // record exists at once, and videoSourceRebuilt() follows whenever the device opens, fails, leaves or
-    // returns. removeDeviceFromGraph() takes a camera's fill copies along. To open a device in another mode,
-    // store the mode, remove the source without its settings, and add it again in the same turn.
+    // returns. removeDeviceFromGraph() takes a camera's fill copies along. CSceneManager::setCaptureMode()
+    // opens a device in another mode.
 
     // Returns false only when the graph already has this source.
     bool addDeviceToGraph(const QString& deviceId);

@@ -361,6 +361,16 @@ void CSceneManager::onPluginNeedRebuild(const QString& deviceId)
     rebuildPairAudioDevice(deviceId);
 }
 
+CaptureRules::Offer CSceneManager::captureOffer(const QString& deviceId, const CaptureMode* wanted) const
+{
+    return CameraHub::instance().camera(deviceId).offer(wanted);
+}
+
+bool CSceneManager::setCaptureMode(const QString& deviceId, const CaptureMode& mode)
+{
+    return CameraHub::instance().camera(deviceId).setMode(mode);
+}
+
 void CSceneManager::checkDeviceIsOccupied()
 {
     DeviceManager* const devices = DeviceManager::singleton();

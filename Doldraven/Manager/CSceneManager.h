@@ -26,6 +26,10 @@ class SceneRegistry;
 class SceneSelection;
 class SourceRecordings;
 class VirtualDevices;
+struct CaptureMode;
+namespace CaptureRules {
+struct Offer;
+}
 
 class CSceneManager : public QObject {
     Q_OBJECT
@@ -99,6 +103,12 @@ public:
     SourceFpsInfo getSourceFpsInfo(const QString& deviceId) const;
     // Opens the device again with the format, size and rate that are now stored for its main source.
     void onPluginNeedRebuild(const QString& deviceId);
+    // The modes that the user may choose for a device now, whether a scene shows it or not. Without `wanted`
+    // the current mode is chosen.
+    CaptureRules::Offer captureOffer(const QString& deviceId, const CaptureMode* wanted = nullptr) const;
+    // Opens the device in another mode, for all scenes that show it. Their sources keep everything but their
+    // source id. A format of -1 keeps the current one. Returns false if no scene shows the device.
+    bool setCaptureMode(const QString& deviceId, const CaptureMode& mode);
     // Reports the devices that did not come back from a mode switch as occupied.
     void checkDeviceIsOccupied();
     // Name to device id of the cameras that another program holds; each is returned once.

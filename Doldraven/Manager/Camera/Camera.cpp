@@ -177,6 +177,14 @@ void Camera::reopen(bool yieldToPartner)
     close(Waiting);
 }
 
+bool Camera::setMode(const CaptureMode& mode)
+{
+    if (!m_main) return false;
+    m_main->storeMode(mode);
+    reopen();
+    return true;
+}
+
 // Events
 
 void Camera::onArrived()
@@ -214,10 +222,7 @@ void Camera::onSignalChanged()
     if (now.hdr != before.hdr) followHdr(now.hdr);
     if (!m_info->bFixResolutionBySource || (now.size == before.size && now.rate == before.rate)) return;
     emit m_hub.inputFormatChanged();
-
-    // A USB 2 link could not carry the larger modes.
-    const auto device = DeviceManager::singleton()->findVideoDevice(m_deviceId);
-    if (!m_info->bFixResolutionBySourceTK208 && !(device && device->isSuperSpeed())) return;
+    if (!CaptureRules::followsSignal(*m_info, isSuperSpeed())) return;
     const std::optional<CaptureMode> next = now.size.isEmpty() ? std::nullopt : chooseMode();
     if (next && (next->format != m_opened.mode.format || next->resolution != m_opened.mode.resolution)) {
         UI_LOG(Info) << "reAddDevice dev =" << m_deviceId << "signal =" << now.size << now.rate;
@@ -258,13 +263,30 @@ std::optional<CaptureMode> Camera::chooseMode() const
     return CaptureRules::choose(device, *info, request(*info));
 }
 
+CaptureRules::Offer Camera::offer(const CaptureMode* wanted) const
+{
+    DeviceManager::VideoDevice device;
+    if (DeviceManager::getVideoSourceDeviceExpandedFps(m_deviceId, device) != SUCCESS) return {};
+    const DeviceInfoPtr info = capabilitiesOf(m_deviceId);
+    CaptureRules::Request current = request(*info);
+    current.stored = m_state == Open ? m_opened.mode : CaptureRules::choose(device, *info, current);
+    return CaptureRules::offer(device, *info, current, wanted ? *wanted : current.stored);
+}
+
 CaptureRules::Request Camera::request(const DeviceInfoController& info) const
 {
-    return {.stored = m_main->storedMode(),
+    return {.stored = m_main ? m_main->storedMode() : CaptureMode(),
             .signal = signal(),
-            .hdrGraph = m_main->graph()->api().getGraphFeature().mVideo.mValue.mHDR.mEnabled,
+            .hdrGraph = m_main && m_main->graph()->api().getGraphFeature().mVideo.mValue.mHDR.mEnabled,
+            .superSpeed = isSuperSpeed(),
             .partnerIsLarge = m_hub.largePartnerOf(info) != nullptr,
             .yieldToPartner = m_yieldToPartner};
+}
+
+bool Camera::isSuperSpeed() const
+{
+    const auto device = DeviceManager::singleton()->findVideoDevice(m_deviceId);
+    return device && device->isSuperSpeed();
 }
 
 InputSignal Camera::signal() const

@@ -30,6 +30,8 @@ public:
     void leave(CameraSource& source, bool bequeath);
 
     void reopen(bool yieldToPartner = false);
+    // Opens the device in this mode. A format of -1 keeps the stored one. Returns false without a source.
+    bool setMode(const CaptureMode& mode);
     void scheduleOpening();
     void onArrived();
     void onRemoved();
@@ -41,6 +43,8 @@ public:
     const CameraSource* mainSource() const { return m_main; }
     // The mode of the open device, else the one that it will probably get.
     CaptureMode mode() const;
+    // See CSceneManager::captureOffer().
+    CaptureRules::Offer offer(const CaptureMode* wanted) const;
 
     // These are valid while the device is open.
     const DeviceInfoController& info() const { return *m_info; }
@@ -65,6 +69,7 @@ private:
     CaptureRules::Request request(const DeviceInfoController& info) const;
     std::optional<CaptureMode> chooseMode() const;
     InputSignal signal() const;
+    bool isSuperSpeed() const;
 
     CameraHub& m_hub;
     const QString m_deviceId;

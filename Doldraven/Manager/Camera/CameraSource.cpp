@@ -1,5 +1,6 @@
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
+#include "Doldraven/Manager/Camera/FramingRules.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
@@ -47,6 +48,15 @@ CaptureMode CameraSource::storedMode() const
     return {settings().getLastFormat(), settings().getLastResolution(), settings().getLastFps()};
 }
 
+void CameraSource::storeMode(const CaptureMode& mode)
+{
+    DeviceSettingController& stored = settings();
+    adaptLayout(stored.getLastResolution(), mode.resolution);
+    stored.setLastResolution(mode.resolution);
+    stored.setLastFps(mode.fps);
+    if (mode.format >= 0) stored.setLastFormat(mode.format);
+}
+
 // The mode is stored with every source, and the layout belongs to the scene; the groups hold the effects.
 void CameraSource::inheritEffects(const CameraSource& from)
 {
@@ -70,14 +80,13 @@ void CameraSource::describeDevice()
     if (device->pInfo) stored.setProductName(device->pInfo->strProductName);
 }
 
-// In a portrait profile a wide camera starts turned, as it is probably mounted.
 void CameraSource::placeFirstTime(QSize size)
 {
     DeviceSettingController& stored = settings();
     const auto* const global = GlobalSettingController::getInstance();
-    if (global->getIsPortraitMode(global->getCurrentProfile()) && size.width() > size.height() &&
-        stored.getRotateFlipMode() == Graph::FLIP_METHOD_NONE)
-        stored.setRotateFlipMode(Graph::FLIP_METHOD_CLOCKWISE);
+    if (stored.getRotateFlipMode() == Graph::FLIP_METHOD_NONE)
+        stored.setRotateFlipMode(
+            FramingRules::firstFlip(size, global->getIsPortraitMode(global->getCurrentProfile())));
     const bool turned = OverlayRules::isQuarterTurn(stored.getRotateFlipMode());
     SourceLayout& layout = m_sources.layout();
     layout.store(m_id, layout.initialOverlay(m_id, turned ? size.transposed() : size));
@@ -128,14 +137,11 @@ void CameraSource::refresh()
 void CameraSource::storeOpenedMode()
 {
     const OpenedCamera& opened = m_camera.opened();
-    DeviceSettingController& stored = settings();
     describeDevice();
-    adaptLayout(stored.getLastResolution(), opened.mode.resolution);
-    stored.setLastResolution(opened.mode.resolution);
-    stored.setLastFps(opened.mode.fps);
-    // The SDR format must come back when HDR is switched off.
-    if (!opened.hdrPassThrough) stored.setLastFormat(opened.mode.format);
-    if (opened.quality >= 0) stored.setLastVideoQuality(opened.quality);
+    CaptureMode mode = opened.mode;
+    if (opened.hdrPassThrough) mode.format = -1; // the SDR format must come back when HDR is switched off
+    storeMode(mode);
+    if (opened.quality >= 0) settings().setLastVideoQuality(opened.quality);
 }
 
 // Keeps the picture undistorted, and the same part of it in view, when the capture size changes.

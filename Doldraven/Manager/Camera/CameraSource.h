@@ -26,6 +26,8 @@ public:
     const std::shared_ptr<SdkGraph>& graph() const { return m_sources.graph(); }
     DeviceSettingController& settings() const { return m_sources.settings().video(m_id); }
     CaptureMode storedMode() const;
+    // Also adapts the layout to the new size. A format of -1 keeps the stored one.
+    void storeMode(const CaptureMode& mode);
 
 private:
     enum class Content { None, Blank, Placeholder, Device, Reference };

@@ -20,21 +20,67 @@ CaptureMode defaultMode(const VideoFormats::Device& device, int format)
     return {format, mode.resolution, mode.fps};
 }
 
+// HDR needs the 10-bit format.
+bool recordsHdr(const VideoFormats::Device& device, const DeviceInfoController& info, bool hdrGraph)
+{
+    return hdrGraph && info.bSupportHdrRecord && VideoFormats::hasFormat(device, VIDEO_FORMAT_P010);
+}
+
+// The signal as the computer sees it: the recorder scales a fast 4K one down.
+InputSignal passedOn(const DeviceInfoController& info, InputSignal signal)
+{
+    if (info.bFixResolutionBySourceTK208 && signal.size == UltraHd && signal.rate >= 5000)
+        signal.size = FullHd;
+    return signal;
+}
+
+bool isLargeAndFast(const InputSignal& signal)
+{
+    const bool large = signal.size.width() > FullHd.width() || signal.size.height() > FullHd.height();
+    return large && signal.rate > 6000;
+}
+
+// Other formats would not fit through the link.
+bool needsNv12(const DeviceInfoController& info, const InputSignal& signal)
+{
+    return !info.bFixResolutionBySourceTK208 && (isLargeAndFast(signal) || signal.rate > 14400);
+}
+
+// This model scales by itself in this format.
+bool scales(const DeviceInfoController& info, int format)
+{
+    return info.strProductName == "TK341G2" && format == VIDEO_FORMAT_YUY2;
+}
+
+bool isScaledDown(const InputSignal& signal, QSize resolution)
+{
+    return signal.size == UltraHd && resolution == FullHd;
+}
+
+bool suitsSignal(const DeviceInfoController& info, const InputSignal& signal, int format, QSize resolution)
+{
+    if (!info.bFixResolutionBySourceTK208 && format == VIDEO_FORMAT_YUY2 && resolution == UltraHd)
+        return false;
+    if (signal.size.isEmpty() || resolution == signal.size || isScaledDown(signal, resolution)) return true;
+    const auto area = [](QSize size) { return size.width() * size.height(); };
+    return scales(info, format) && area(resolution) <= area(signal.size);
+}
+
+// The first wish that is in the list, else the first entry.
+template <class T>
+T choiceFrom(const QList<T>& list, std::initializer_list<T> wishes)
+{
+    const auto wish = std::ranges::find_if(wishes, [&](const T& value) { return list.contains(value); });
+    return wish == wishes.end() ? list.value(0) : *wish;
+}
+
 CaptureMode followSignal(const DeviceInfoController& info, InputSignal signal, CaptureMode mode)
 {
     if (!info.bFixResolutionBySource || signal.size.isEmpty()) return mode;
-    if (info.bFixResolutionBySourceTK208) {
-        if (signal.size == UltraHd && signal.rate >= 5000) signal.size = FullHd;
-    } else {
-        const bool large = signal.size.width() > FullHd.width() || signal.size.height() > FullHd.height();
-        const bool largeAndFast = large && signal.rate > 6000;
-        // This model scales every other signal by itself.
-        if (info.strProductName == "TK341G2" && mode.format == VIDEO_FORMAT_YUY2 && !largeAndFast)
-            return mode;
-        if (largeAndFast || signal.rate > 14400) mode.format = VIDEO_FORMAT_NV12;
-    }
-    const bool scaledDown = signal.size == UltraHd && mode.resolution == FullHd;
-    if (!scaledDown) mode.resolution = signal.size;
+    if (scales(info, mode.format) && !isLargeAndFast(signal)) return mode;
+    signal = passedOn(info, signal);
+    if (needsNv12(info, signal)) mode.format = VIDEO_FORMAT_NV12;
+    if (!isScaledDown(signal, mode.resolution)) mode.resolution = signal.size;
     return mode;
 }
 
@@ -43,14 +89,14 @@ CaptureMode followSignal(const DeviceInfoController& info, InputSignal signal, C
 CaptureMode choose(const VideoFormats::Device& device, const DeviceInfoController& info,
                    const Request& request)
 {
-    const bool hdr = request.hdrGraph && info.bSupportHdrRecord;
+    const bool hdr = recordsHdr(device, info, request.hdrGraph);
     CaptureMode mode = request.stored;
     if (mode.format <= 0) mode.format = info.nDefaultFormat;
     if (hdr) mode.format = VIDEO_FORMAT_P010;
 
     const bool isNew = mode.format <= 0 || mode.resolution.isEmpty();
     if (isNew) mode = defaultMode(device, mode.format > 0 ? mode.format : preferredFormat(device));
-    mode = followSignal(info, request.signal, mode);
+    if (isNew || followsSignal(info, request.superSpeed)) mode = followSignal(info, request.signal, mode);
     if (request.partnerIsLarge && (isNew || request.yieldToPartner)) mode.resolution = Hd;
 
     if (const auto fps = VideoFormats::rateOrHighest(device, mode.format, mode.resolution, mode.fps))
@@ -70,6 +116,46 @@ bool arePairedInputs(const DeviceInfoController& one, const DeviceInfoController
     };
     return one.bAutoVideoFormat && other.bAutoVideoFormat &&
            (isLeftAndRight(one, other) || isLeftAndRight(other, one));
+}
+
+bool followsSignal(const DeviceInfoController& info, bool superSpeed)
+{
+    return info.bFixResolutionBySource && (info.bFixResolutionBySourceTK208 || superSpeed);
+}
+
+Offer offer(const VideoFormats::Device& device, const DeviceInfoController& info, const Request& current,
+            const CaptureMode& wanted)
+{
+    const bool follows = followsSignal(info, current.superSpeed);
+    const InputSignal signal = follows ? passedOn(info, current.signal) : InputSignal();
+    const CaptureMode& inUse = current.stored;
+    Offer offer{.formats = VideoFormats::formats(device)};
+    CaptureMode& chosen = offer.chosen;
+
+    offer.formats.removeIf([&](int format) {
+        return needsNv12(info, signal) && format != VIDEO_FORMAT_NV12 && format != inUse.format;
+    });
+    if (offer.formats.isEmpty()) return offer;
+    offer.isFormatFixed =
+        recordsHdr(device, info, current.hdrGraph) && offer.formats.contains(VIDEO_FORMAT_P010);
+    chosen.format =
+        offer.isFormatFixed
+            ? int(VIDEO_FORMAT_P010)
+            : choiceFrom(offer.formats, {wanted.format, info.nDefaultFormat, preferredFormat(device)});
+
+    offer.resolutions = VideoFormats::resolutions(device, chosen.format);
+    offer.resolutions.removeIf([&](QSize resolution) {
+        const bool isInUse = chosen.format == inUse.format && resolution == inUse.resolution;
+        return follows && !isInUse && !suitsSignal(info, signal, chosen.format, resolution);
+    });
+    chosen.resolution =
+        choiceFrom(offer.resolutions, {wanted.resolution, signal.size,
+                                       VideoFormats::defaultMode(device, chosen.format).resolution});
+
+    offer.rates = VideoFormats::rates(device, chosen.format, chosen.resolution);
+    chosen.fps = VideoFormats::rateOrHighest(device, chosen.format, chosen.resolution, wanted.fps)
+                     .value_or(QSize(-1, -1));
+    return offer;
 }
 
 int bufferingMs(const CaptureMode& mode)

@@ -29,6 +29,7 @@ struct Request {
     CaptureMode stored;
     InputSignal signal;
     bool hdrGraph = false;
+    bool superSpeed = true;      // of its USB link
     bool partnerIsLarge = false; // the other of two paired inputs has the larger mode
     bool yieldToPartner = false; // also when a mode is stored
 };
@@ -39,6 +40,22 @@ CaptureMode choose(const VideoFormats::Device& device, const DeviceInfoControlle
 
 // Whether the two are the left and the right input of a device whose inputs share their bandwidth.
 bool arePairedInputs(const DeviceInfoController& one, const DeviceInfoController& other);
+
+// Whether the capture size of an open device follows its input. A USB 2 link could not carry every signal.
+bool followsSignal(const DeviceInfoController& info, bool superSpeed);
+
+// The modes among which the user may choose.
+struct Offer {
+    QList<int> formats;       // the most preferred first
+    QList<QSize> resolutions; // of the chosen format, the largest first
+    QList<QSize> rates;       // of the chosen resolution, the highest first
+    CaptureMode chosen;       // what is wanted, as far as it is offered
+    bool isFormatFixed = false;
+};
+
+// `current` has the mode in use as `stored`, which is always offered.
+Offer offer(const VideoFormats::Device& device, const DeviceInfoController& info, const Request& current,
+            const CaptureMode& wanted);
 
 // How long frames are buffered to even out the decoder's delay.
 int bufferingMs(const CaptureMode& mode);

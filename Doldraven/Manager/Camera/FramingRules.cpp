@@ -6,6 +6,11 @@ using namespace QVXSDK::Graph;
 
 namespace FramingRules {
 
+int firstFlip(QSize source, bool portraitProfile)
+{
+    return portraitProfile && source.width() > source.height() ? FLIP_METHOD_CLOCKWISE : FLIP_METHOD_NONE;
+}
+
 QPointF pan(QSize source, int zoomPercent, QPointF center, QPointF move, int flip)
 {
     constexpr float ReferenceLength = 1920, MaxSpeed = 2;

@@ -7,6 +7,9 @@
 
 namespace FramingRules {
 
+// In a portrait profile a wide camera starts turned, as it is probably mounted.
+int firstFlip(QSize source, bool portraitProfile);
+
 // The center of the zoom window after a drag of `move` canvas pixels. A null `center` means the middle.
 QPointF pan(QSize source, int zoomPercent, QPointF center, QPointF move, int flip);
 

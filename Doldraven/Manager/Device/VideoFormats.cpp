@@ -98,6 +98,39 @@ bool hasFormat(const Device& device, int format)
     return std::ranges::count(device.mCapabilities, format, &QvxVideoDeviceCapability::mFormat) > 0;
 }
 
+QList<int> formats(const Device& device)
+{
+    QList<int> formats;
+    for (const QvxVideoDeviceCapability& capability : device.mCapabilities)
+        if (!formats.contains(capability.mFormat)) formats.append(capability.mFormat);
+    std::ranges::stable_sort(formats, {}, [](int format) {
+        return std::ranges::find(preferredFormats, format) - std::begin(preferredFormats);
+    });
+    return formats;
+}
+
+QList<QSize> resolutions(const Device& device, int format)
+{
+    QList<QSize> resolutions;
+    for (const Mode& mode : modes(device, format))
+        if (!resolutions.contains(mode.resolution)) resolutions.append(mode.resolution);
+    std::ranges::stable_sort(resolutions, std::greater(), area);
+    return resolutions;
+}
+
+QList<QSize> rates(const Device& device, int format, QSize resolution)
+{
+    constexpr double visible = 0.01;
+    QList<QSize> rates;
+    for (const Mode& mode : modes(device, format)) {
+        const auto equals = [&](QSize rate) { return std::abs(value(rate) - value(mode.fps)) <= visible; };
+        if (mode.resolution == resolution && whole(mode.fps) > 0 && std::ranges::none_of(rates, equals))
+            rates.append(mode.fps);
+    }
+    std::ranges::stable_sort(rates, std::greater(), whole);
+    return rates;
+}
+
 Mode defaultMode(const Device& device, int format)
 {
     const auto score = [](const Mode& mode) {
@@ -110,11 +143,11 @@ Mode defaultMode(const Device& device, int format)
 
 std::optional<QSize> rateOrHighest(const Device& device, int format, QSize resolution, QSize wanted)
 {
-    const auto best = bestMode(
-        device, format,
-        [=](const Mode& mode) { return mode.resolution == resolution && whole(mode.fps) > 0; },
-        [=](const Mode& mode) { return std::pair(whole(mode.fps) == whole(wanted), whole(mode.fps)); });
-    return best ? std::optional(best->fps) : std::nullopt;
+    const QList<QSize> offered = rates(device, format, resolution);
+    if (offered.isEmpty()) return std::nullopt;
+    if (offered.contains(wanted)) return wanted;
+    const auto similar = std::ranges::find(offered, whole(wanted), whole);
+    return similar == offered.end() ? offered.first() : *similar;
 }
 
 std::optional<QSize> nearestRate(const Device& device, int format, QSize resolution, QSize wanted)

@@ -7,6 +7,7 @@
 // A frame rate is a QSize of numerator and denominator; its whole rate is their integer quotient. A format
 // is a QvxVideoFormat.
 #pragma once
+#include <QList>
 #include <QSize>
 #include <optional>
 #include <qvxsdk/Device/QvxDevice.h>
@@ -27,12 +28,16 @@ void expandRanges(Device& device);
 // Returns 0 if there is none.
 int firstFormat(const Device& device, int minWidth, bool anyRate);
 bool hasFormat(const Device& device, int format);
+QList<int> formats(const Device& device);                   // the most preferred first
+QList<QSize> resolutions(const Device& device, int format); // the largest first
 
 // The functions below expect expanded ranges.
 
 // 1920x1080 at 60 fps if it is offered, else the largest resolution at its highest rate.
 Mode defaultMode(const Device& device, int format);
-// The offered rate with the same whole rate as `wanted`, else the highest one.
+// The highest first. Of two rates that nobody could tell apart only one is listed.
+QList<QSize> rates(const Device& device, int format, QSize resolution);
+// `wanted` if it is listed, else the rate with the same whole rate, else the highest one.
 std::optional<QSize> rateOrHighest(const Device& device, int format, QSize resolution, QSize wanted);
 // The offered rate closest to `wanted`.
 std::optional<QSize> nearestRate(const Device& device, int format, QSize resolution, QSize wanted);

@@ -58,6 +58,12 @@ private:
     int m_sinkId = -1;
 };
 
+bool VirtualDevices::isOwnCamera(const QString& deviceName)
+{
+    return deviceName.contains("Vireocast", Qt::CaseInsensitive) ||
+           deviceName == GlobalSettingController::getInstance()->getVirtualCamName();
+}
+
 VirtualDevices::VirtualDevices(const ProgramOutput& program)
     : m_program(program), m_cameraSink(std::make_unique<CameraSink>())
 {

@@ -21,6 +21,9 @@ public:
     explicit VirtualDevices(const ProgramOutput& program);
     ~VirtualDevices() override;
 
+    // Whether a video device with this name is the camera that the application itself offers.
+    static bool isOwnCamera(const QString& deviceName);
+
     // These return false when the device exists already or cannot be created.
     bool createVirtualVideoDevice();
     bool createVirtualAudioDevice();

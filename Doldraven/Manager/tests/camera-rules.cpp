@@ -52,15 +52,85 @@ TEST(CaptureRules, ChoosesAnOfferedMode)
         {"4K scaled down", follows, {stored, {Uhd, 6000}}, stored},
         {"4K at a lower rate", follows, {{Nv12, Hd, Fps60}, {Uhd, 6000}}, {Nv12, Uhd, Fps30}},
         {"the recorder's 4K", recorder, {{Nv12, Hd, Fps60}, {Uhd, 5994}}, {Nv12, FullHd, Fps60}},
+        {"a slow link", follows, {stored, {Hd, 6000}, false, false}, stored},
+        {"a new source on a slow link", follows, {{}, {Hd, 6000}, false, false}, {Nv12, Hd, Fps60}},
         {"a card that scales", scaler, {stored, {Hd, 6000}}, stored},
         {"HDR", hdr, {.stored = {Nv12, Qhd, Fps30}, .hdrGraph = true}, {P010, FullHd, Fps30}},
         {"HDR without support", {}, {.stored = stored, .hdrGraph = true}, stored},
         {"a new second input", {}, {.partnerIsLarge = true}, {Nv12, Hd, Fps60}},
         {"a stored second input", {}, {.stored = stored, .partnerIsLarge = true}, stored},
-        {"the input that yields", {}, {stored, {}, false, true, true}, {Yuy2, Hd, Fps60}},
+        {"the input that yields", {}, {stored, {}, false, true, true, true}, {Yuy2, Hd, Fps60}},
     };
     for (const auto& [what, capabilities, request, expected] : cases)
         EXPECT_EQ(CaptureRules::choose(card(), {{}, capabilities, {}}, request), expected) << what;
+}
+
+TEST(CaptureRules, OffersTheModesThatTheDeviceCanBeOpenedIn)
+{
+    const QVariantMap follows{{"FixResolutionBySource", true}};
+    const QVariantMap recorder{{"FixResolutionBySource", true}, {"FixResolutionBySourceTK208", true}};
+    const QVariantMap scaler{{"FixResolutionBySource", true}, {"ProductName", "TK341G2"}};
+    const QList<int> all{Nv12, Yuy2, P010};
+    const CaptureMode hd{Nv12, Hd, Fps30}, fullHd{Yuy2, FullHd, Fps60};
+    const struct {
+        const char* what;
+        QVariantMap capabilities;
+        CaptureRules::Request current;
+        CaptureMode wanted;
+        QList<int> formats;
+        QList<QSize> resolutions;
+        CaptureMode chosen;
+    } cases[] = {
+        {"a camera", {}, {hd}, hd, all, {Uhd, Qhd, FullHd, Hd}, hd},
+        {"another format", {}, {hd}, {Yuy2, Uhd, Fps30}, all, {Qhd, FullHd, Hd}, {Yuy2, FullHd, Fps30}},
+        {"a slower size", {}, {fullHd}, {Nv12, Uhd, Fps60}, all, {Uhd, Qhd, FullHd, Hd}, {Nv12, Uhd, Fps30}},
+        {"no such format", {{"DefaultFormat", Yuy2}}, {hd}, {}, all, {Qhd, FullHd, Hd}, fullHd},
+        {"a signal", follows, {fullHd, {FullHd, 6000}}, fullHd, all, {FullHd}, fullHd},
+        {"no signal", follows, {fullHd}, fullHd, all, {Qhd, FullHd, Hd}, fullHd},
+        {"a slow link", follows, {hd, {FullHd, 6000}, false, false}, hd, all, {Uhd, Qhd, FullHd, Hd}, hd},
+        {"large and fast",
+         follows,
+         {{Nv12, Qhd, Fps60}, {Qhd, 12000}},
+         fullHd,
+         {Nv12},
+         {Qhd},
+         {Nv12, Qhd, Fps60}},
+        {"4K",
+         follows,
+         {{Nv12, Uhd, Fps30}, {Uhd, 3000}},
+         {Nv12, FullHd, Fps30},
+         all,
+         {Uhd, FullHd},
+         {Nv12, FullHd, Fps30}},
+        {"the recorder's 4K", recorder, {fullHd, {Uhd, 5994}}, fullHd, all, {FullHd}, fullHd},
+        {"a card that scales",
+         scaler,
+         {fullHd, {FullHd, 6000}},
+         {Yuy2, Hd, Fps60},
+         all,
+         {FullHd, Hd},
+         {Yuy2, Hd, Fps60}},
+        {"a mode that is in use", scaler, {fullHd, {Hd, 6000}}, fullHd, all, {FullHd, Hd}, fullHd},
+    };
+    for (const auto& [what, capabilities, current, wanted, formats, resolutions, chosen] : cases) {
+        const auto offer = CaptureRules::offer(card(), {{}, capabilities, {}}, current, wanted);
+        EXPECT_EQ(offer.formats, formats) << what;
+        EXPECT_EQ(offer.resolutions, resolutions) << what;
+        EXPECT_EQ(offer.chosen, chosen) << what;
+        EXPECT_FALSE(offer.isFormatFixed) << what;
+    }
+
+    const DeviceInfoController hdr({}, {{"SupportHdrRecord", true}}, {});
+    const auto offer = CaptureRules::offer(card(), hdr, {.stored = hd, .hdrGraph = true}, hd);
+    EXPECT_TRUE(offer.isFormatFixed);
+    EXPECT_EQ(offer.chosen, (CaptureMode{P010, FullHd, Fps30}));
+    EXPECT_EQ(offer.rates, (QList<QSize>{Fps60, Fps30}));
+    VideoFormats::Device eightBit;
+    eightBit.mCapabilities.pushBack(card().mCapabilities.at(1));
+    EXPECT_FALSE(CaptureRules::offer(eightBit, hdr, {.hdrGraph = true}, {}).isFormatFixed);
+    EXPECT_EQ(CaptureRules::choose(eightBit, hdr, {.stored = {Yuy2, FullHd, Fps30}, .hdrGraph = true}),
+              (CaptureMode{Yuy2, FullHd, Fps30}));
+    EXPECT_TRUE(CaptureRules::offer({}, hdr, {}, hd).formats.isEmpty());
 }
 
 TEST(FramingRules, TheZoomWindowFollowsTheDragInsideThePicture)

@@ -1,6 +1,7 @@
 #include "Doldraven/mainwindow/Scenes/FirstCamera.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include <QTimer>
@@ -12,9 +13,7 @@ constexpr std::chrono::milliseconds ArrivalEcho{200};
 
 bool isOwnVirtualCamera(const VideoDeviceInfo& device)
 {
-    return device.strName.contains("Vireocast") ||
-           device.strName.contains(GlobalSettingController::getInstance()->getVirtualCamName(),
-                                   Qt::CaseInsensitive);
+    return VirtualDevices::isOwnCamera(device.strName);
 }
 
 // The first capture card, else the first of the maker's cameras, else the last listed camera, else any.

@@ -171,6 +171,10 @@ TEST(VideoFormats, ChoosesAmongWhatIsOffered)
     EXPECT_EQ(rateOrHighest(device, yuy2, ultraHd, {30, 1}), std::nullopt);
     EXPECT_EQ(nearestRate(device, yuy2, fullHd, {40, 1}), QSize(30, 1));
 
+    const auto broadcast = deviceOffering(
+        {{nv12, hd, {{30, 1}, {30000, 1001}, {2997, 100}}}, {nv12, hd, {{60, 1}, {60000, 1001}}}});
+    EXPECT_EQ(rates(broadcast, nv12, hd), (QList<QSize>{{60, 1}, {60000, 1001}, {30, 1}, {2997, 100}}));
+
     EXPECT_EQ(resolutionOrLargest(device, yuy2, hd, {30, 1}), hd);
     EXPECT_EQ(resolutionOrLargest(device, yuy2, ultraHd, {30, 1}), quadHd);
     EXPECT_EQ(resolutionOrLargest(device, yuy2, hd, {120, 1}), std::nullopt);
