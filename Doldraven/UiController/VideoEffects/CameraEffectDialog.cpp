@@ -117,6 +117,7 @@ void CameraEffectDialog::showTarget(const EffectTarget& target)
     if (hasOpened && target.sourceId >= 0) return coordinator().applyStoredEffects(target);
 
     coordinator().handOver(target);
+    bindOwnPlugins(target);
     for (IPluginInterface* plugin : std::as_const(m_plugins))
         plugin->slotUpdateEditPreviewWidget(this, m_surface);
     m_pages->refresh([this](const IPluginInterface& plugin) { return isOffered(plugin); });

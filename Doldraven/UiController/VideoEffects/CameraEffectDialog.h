@@ -30,6 +30,8 @@ protected:
 
     // Whether the list offers the plug-in, which is bound to the shown camera.
     virtual bool isOffered(const IPluginInterface& plugin) const;
+    // Binds the plug-ins that belong to this dialog alone.
+    virtual void bindOwnPlugins(const EffectTarget& target) {}
     bool isCameraMissing() const { return !m_target || m_target->failed; }
 
     void retranslate() override;

@@ -1,6 +1,9 @@
-// Edits a camera of the edited scene: its video effects and its own controls.
+// Edits a camera of the edited scene: which device it is and in what mode, its video effects and its own
+// controls. While the device is missing, another one can be chosen.
 #pragma once
 #include "Doldraven/UiController/VideoEffects/CameraEffectDialog.h"
+
+class WidgetDeviceSetting;
 
 class DialogVideoEffectEdit : public CameraEffectDialog {
     Q_OBJECT
@@ -11,10 +14,14 @@ public:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    bool isOffered(const IPluginInterface& plugin) const override;
+    void bindOwnPlugins(const EffectTarget& target) override;
 
 private:
+    DialogVideoEffectEdit(WidgetDeviceSetting* devicePage, QWidget* parent);
     void exchangePairedAudio();
 
+    WidgetDeviceSetting* const m_devicePage;
     QString m_firstDeviceId;
     QString m_pairedAudioId; // the audio input that was added with that camera
 };

@@ -171,7 +171,7 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     scenes().setCurrentVideoDeviceId(otherId);
     unplug("8");
     require([&] { return visibleText(*dialog).contains("Not available"); }, "the loss of the camera");
-    EXPECT_FALSE(denoise.isEnabled());
+    EXPECT_FALSE(denoise.isVisible());
     screenshot(*dialog, "video-effects-missing");
     plug("8", "vendor=1234,product=0002,name=Other");
     EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
