@@ -2,6 +2,7 @@
 // so kernel files (see vc_kernels) may include it.
 #pragma once
 #include <cstdint>
+#include <cstring>
 
 namespace vc::video {
 
@@ -19,5 +20,10 @@ struct Frame {
         return reinterpret_cast<uint32_t*>(data + y * stride);
     }
 };
+
+[[gnu::always_inline]] inline void makeTransparent(const Frame& frame)
+{
+    for (int y = 0; y < frame.height; ++y) std::memset(frame.row(y), 0, frame.width * 4L);
+}
 
 } // namespace vc::video

@@ -127,6 +127,12 @@ bool qvxChromaKeyVideoProcessorClearBuffer(Processor* processor)
     return processor;
 }
 
+bool qvxChromaKeyVideoProcessorHideUnkeyed(Processor* processor, bool hide)
+{
+    if (processor) processor->worker.hideUnkeyed(hide);
+    return processor;
+}
+
 bool qvxChromaKeyVideoProcessorSetConfig(Processor* processor, const ChromaKeyProcessorConfig* config)
 {
     if (!processor || !config) return false;

@@ -39,6 +39,8 @@ VC_API void qvxDeleteChromaKeyVideoProcessor(CQorvChromaKeyVideoProcessor*);
 VC_API bool qvxChromaKeyVideoProcessorProcess(CQorvChromaKeyVideoProcessor*, const vc::video::Frame* frame);
 // Frames pass unchanged until the worker finishes the next one.
 VC_API bool qvxChromaKeyVideoProcessorClearBuffer(CQorvChromaKeyVideoProcessor*);
+// Makes frames transparent, instead of passing them unchanged, while there is no result.
+VC_API bool qvxChromaKeyVideoProcessorHideUnkeyed(CQorvChromaKeyVideoProcessor*, bool hide);
 
 VC_API bool qvxChromaKeyVideoProcessorSetConfig(CQorvChromaKeyVideoProcessor*,
                                                 const ChromaKeyProcessorConfig*);

@@ -30,7 +30,10 @@ void KeyWorker::keySubmitted(const KeySetup& setup)
 void KeyWorker::fetchResult(const Frame& into)
 {
     const std::lock_guard lock(resultMutex_);
-    if (result_.origin) copy(result_, into);
+    if (result_.origin)
+        copy(result_, into);
+    else if (hidesUnkeyed_)
+        makeTransparent(into);
 }
 
 void KeyWorker::clearResult()

@@ -1,8 +1,9 @@
 /*
 qvxd3d11chromakey makes a green or blue screen transparent by comparing each frame with "origin-bg1", a
-picture of the empty screen. Without that picture, and until the first frame is keyed, frames pass unchanged.
+picture of the empty screen. Frames pass unchanged without that picture, or if it cannot be read.
 Keying runs beside the stream, so each buffer carries the latest finished frame, usually the previous one.
 Pictures are loaded beside the stream too; the old one keys until then, and stays if the new one is bad.
+Until the first frame is keyed, frames are transparent: the user wants the real background hidden.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11chromakey origin-bg1=plate.png ! d3d11videosink
 */
@@ -112,7 +113,15 @@ public:
     void request(Size size, const Plates& plates)
     {
         thread_.cancel();
-        thread_.post([=, this] { load(size, plates); });
+        const std::lock_guard lock(mutex_);
+        thread_.post([=, this, request = ++requested_] { load(size, plates, request); });
+    }
+
+    // Whether the last request is still to be done.
+    bool isLoading() const
+    {
+        const std::lock_guard lock(mutex_);
+        return loaded_ != requested_;
     }
 
     // Null until one of this size is ready.
@@ -126,11 +135,11 @@ public:
     {
         thread_.cancel();
         thread_.waitForRunning();
-        publish({}, nullptr);
+        publish({}, nullptr, requested_);
     }
 
 private:
-    void load(Size size, const Plates& plates)
+    void load(Size size, const Plates& plates, int request)
     {
         Processor next = plates[0].path.empty() ? nullptr : processor(size);
         plates[0].decode([&](const Frame& plate) {
@@ -139,17 +148,19 @@ private:
             else
                 next.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0),
                            qvxDeleteChromaKeyVideoProcessor);
+            qvxChromaKeyVideoProcessorHideUnkeyed(next.get(), true);
         });
         if (next)
             plates[1].decode([&](const Frame& plate) {
                 qvxChromaKeyVideoProcessorSetBackgroundAdjustmentTexture(next.get(), &plate);
             });
-        publish(size, std::move(next));
+        publish(size, std::move(next), request);
     }
 
-    void publish(Size size, Processor processor)
+    void publish(Size size, Processor processor, int request)
     {
         const std::lock_guard lock(mutex_);
+        loaded_ = request;
         size_ = size;
         processor_.swap(processor);
     }
@@ -157,7 +168,8 @@ private:
     mutable std::mutex mutex_;
     Size size_;
     Processor processor_;
-    vc::tasks::Queue thread_; // last: it stops first
+    int requested_ = 0, loaded_ = 0; // numbers of requests
+    vc::tasks::Queue thread_;        // last: it stops first
 };
 
 class ChromaKey : public Effect {
@@ -187,11 +199,15 @@ public:
     {
         const Size size{frame.width, frame.height};
         if (std::exchange(size_, size) != size) loader_.request(size, plates_);
+        const bool isHidden = !plates_[0].path.empty() && loader_.isLoading(); // unless it is ready by now
         if (const Processor ready = loader_.processor(size); ready != processor_) {
             processor_ = ready;
             applied_.reset();
         }
-        if (!processor_) return;
+        if (!processor_) {
+            if (isHidden) makeTransparent(frame);
+            return;
+        }
         configure();
         qvxChromaKeyVideoProcessorProcess(processor_.get(), &frame);
     }

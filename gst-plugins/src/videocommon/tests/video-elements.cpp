@@ -181,9 +181,11 @@ TEST_F(VideoElements, ChromaKeyFollowsItsPlateSizeAndMask)
     Element key("qvxd3d11chromakey");
     EXPECT_EQ(key.process(green).at(0), green);
     key.set("origin-bg1", "plate.png");
-    EXPECT_TRUE(key.reachesAlpha(green, false));
-    key.resize(90, 70);
-    EXPECT_TRUE(key.reachesAlpha(green, false));
+    // The screen must not show while the key is prepared, nor after a change of size.
+    for (const int width : {64, 90}) {
+        key.resize(width, 70);
+        for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(key.process(green).at(0) >> 24, 0u) << width;
+    }
     EXPECT_TRUE(key.reachesAlpha(red, true));
 
     const std::string everywhere(90 * 70, '\xff');
