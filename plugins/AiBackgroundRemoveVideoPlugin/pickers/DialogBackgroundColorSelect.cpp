@@ -24,6 +24,11 @@ DialogBackgroundColorSelect::DialogBackgroundColorSelect(WidgetImg* view, QWidge
 
     auto* form = Build::layOut<QFormLayout>(add<QWidget>(content(), "vWToolWidget"), {16, 16, 16, 16}, 8);
     form->setHorizontalSpacing(16);
+    auto* note = new QLabel;
+    note->setProperty("cssClass", "effectDescription");
+    note->setWordWrap(true);
+    Texts::bind(note, "LAB_HUE_RANGE_I");
+    form->addRow(note);
     addBound(&ColorRange::minHue, "minHue", "LAB_GREEN_RANGE_MIN", form);
     addBound(&ColorRange::maxHue, "maxHue", "LAB_GREEN_RANGE_MAX", form);
     addBound(&ColorRange::minSaturation, "minSat", "LAB_SATURATION_MIN", form);
