@@ -74,9 +74,9 @@ protected:
                 put(param, processor, on);
             },
             this,
-            [=, this](QVXSDK::QvxResult) {
+            [=, this](QVXSDK::QvxResult result) {
                 // The host takes this as a notice that the size of the camera's frames has changed.
-                if (*isSwitched) emit onStateChanged(getPluginGuid(), true);
+                if (result == QVXSDK::SUCCESS && *isSwitched) emit onStateChanged(getPluginGuid(), true);
             });
     }
 
