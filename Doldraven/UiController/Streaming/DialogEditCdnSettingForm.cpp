@@ -123,7 +123,7 @@ QWidget* DialogEditCdnSetting::Form::createServerRows()
 QWidget* DialogEditCdnSetting::Form::createAccountRows()
 {
     link = new AccountLinkRow;
-    publish = control<FormComboBox>("cbPublish");
+    publish = control<BYCombobox>("cbPublish");
     publishRow = field("widgetPublish", "LAB_STREAM_FB_LOCATION", {publish});
     title = new LimitedTextEdit("lineEditTitle", "lbTitleWarning", 52);
     titleRow = field("widgetTitle", "LAB_STREAM_YT_TITLE", {title});
