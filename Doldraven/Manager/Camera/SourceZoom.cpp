@@ -3,7 +3,7 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/products/special.h"
-#include <QSet>
+#include <QMap>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
 using namespace QVXSDK;
@@ -86,10 +86,15 @@ void SourceZoom::yieldToAutoFraming(const QString& deviceId)
     if (!device || !is(vc::products::Special::framesItself, vc::products::UsbId{device->nVid, device->nPid}))
         return;
     const DeviceControllerPtr controller = DeviceManager::singleton()->getDeviceController(deviceId);
-    // A slider asks at every step; one open question per camera is enough.
-    static QSet<QString> asking;
-    if (!controller || !controller->vendorController() || asking.contains(deviceId)) return;
-    asking.insert(deviceId);
+    // A slider asks at every step. One open question per camera is enough, and a last one after its answer,
+    // which may already be outdated.
+    static QMap<QString, bool> askAgain;
+    if (!controller || !controller->vendorController()) return;
+    if (askAgain.contains(deviceId)) {
+        askAgain[deviceId] = true;
+        return;
+    }
+    askAgain[deviceId] = false;
     controller->post(
         [](DeviceController& camera) {
             bool on = false;
@@ -97,9 +102,12 @@ void SourceZoom::yieldToAutoFraming(const QString& deviceId)
         },
         DeviceManager::singleton(),
         [sources = QPointer(&m_sources), deviceId](bool on) {
-            asking.remove(deviceId);
-            if (on && sources &&
-                SourceZoom(*sources).update(sources->records().value(deviceId).nSourceId, WholePicture, {}))
+            const bool outdated = askAgain.take(deviceId);
+            if (!sources) return;
+            SourceZoom zoom(*sources);
+            if (on && zoom.update(sources->records().value(deviceId).nSourceId, WholePicture, {}))
                 emit sources->resized();
+            else if (outdated)
+                zoom.yieldToAutoFraming(deviceId);
         });
 }
