@@ -210,7 +210,7 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     EXPECT_TRUE(find<QAbstractButton>(*dialog, "NoiceReductionOnOffSwitch").isChecked());
 
     // Without its camera, the dialog offers the others.
-    bus.unplug("8");
+    unplug("8");
     EXPECT_TRUE(waitFor([&] { return list("cbbSource").isVisible(); }));
     EXPECT_EQ(entries("cbbSource"), (QStringList{"Maker", "Webcam"}));
     EXPECT_EQ(list("cbbSource").currentText(), "Maker");
