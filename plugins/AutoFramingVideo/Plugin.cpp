@@ -55,8 +55,8 @@ public:
 
     void slotUpdateUi() override { refresh(); }
 
-    // The camera keeps its own state.
-    void slotForceUpdateDeviceValue() override {}
+    // The camera keeps its own state, which may have changed while it was away.
+    void slotForceUpdateDeviceValue() override { refresh(); }
 
     // The page and its information icon.
     bool eventFilter(QObject* watched, QEvent* event) override

@@ -127,7 +127,6 @@ EffectPanel::ShowNumber EffectPanel::addField(QBoxLayout* layout, const EffectVa
     field->setAlignment(Qt::AlignCenter);
     field->setRange(int(row.min), int(row.max));
     field->setKeyboardTracking(false); // on air, the digits of a number must not act one by one
-    keepFromWheel(field);
     Texts::onLanguageChange(field, [field, &row] { field->setAccessibleName(uiText(row.slider.labelId)); });
     connect(field, &QSpinBox::valueChanged, this,
             [this, &row](int value) { emit valueEdited(row.key, value); });
@@ -150,7 +149,6 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     slider->setRange(qRound(row.min * scale), qRound(row.max * scale));
     slider->setSingleStep(row.slider.step);
     slider->setPageStep(10 * row.slider.step);
-    keepFromWheel(slider);
     Texts::onLanguageChange(slider, [=, &row] {
         slider->setAccessibleName(uiText(row.slider.labelId));
         showNumber(slider->value() / scale);
@@ -188,7 +186,6 @@ QWidget* EffectPanel::addList(const EffectValue& row, const char* labelId, const
     addText(layout, {}, "effectLabel", labelId);
     auto* list = add<BYCombobox>(layout, row.key + QStringLiteral("List"));
     list->setFixedHeight(32);
-    keepFromWheel(list);
     list->addItems(QStringList(entryIds.size()));
     Texts::onLanguageChange(list, [=] {
         list->setAccessibleName(uiText(labelId));
@@ -262,6 +259,9 @@ void EffectPanel::addControl(QWidget* control, std::function<void(const EffectVa
     const int end = m_controls->count() - (m_controls == m_page); // the page ends with a stretch
     m_controls->insertWidget(end, control,
                              control->sizePolicy().expandingDirections().testFlag(Qt::Vertical));
+    for (QWidget* part : control->findChildren<QWidget*>())
+        if (qobject_cast<QSlider*>(part) || qobject_cast<QComboBox*>(part) || qobject_cast<QSpinBox*>(part))
+            keepFromWheel(part);
     if (show) m_views << std::move(show);
 }
 

@@ -99,6 +99,15 @@ protected:
             uitest::click(control);
     }
 
+    // Scrolls down by one notch with the mouse over the control.
+    static void turnWheel(QWidget& control)
+    {
+        QWheelEvent wheel({5, 5}, control.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, {}, {},
+                          Qt::NoScrollPhase, false);
+        QSpontaneKeyEvent::setSpontaneous(&wheel); // only such events reach parents
+        qApp->notify(&control, &wheel);
+    }
+
     static SettingsGroup stored(const QString& deviceId, const char* path)
     {
         return SettingsGroup("Global/DefaultAudioGraph/Audio").child(deviceId).group(path);

@@ -28,6 +28,20 @@ PluginSource sourceOf(const EffectTarget& target)
             sub};
 }
 
+void bind(IPluginInterface& plugin, const EffectTarget& target)
+{
+    const PluginSource source = sourceOf(target);
+    plugin.slotDeviceChanged(source.graph, source.devicePath, source.deviceId, source.sourceId);
+    plugin.initSettingControllerPath(source.root, source.sub);
+    plugin.setLockRtxRmvBg(GlobalSettingController::getInstance()->getIsEnableHdrRecord());
+    plugin.slotDeviceInfoChanged(DeviceManager::singleton()->getDeviceInfoController(target.deviceId, true));
+    DeviceController::StateInfo state;
+    const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(target.deviceId);
+    if (device && device->getDeviceSourceStateInfo(state))
+        plugin.slotSourceInfoChange(target.deviceId, state);
+    plugin.setSourceResolution(target.size.width(), target.size.height());
+}
+
 } // namespace
 
 VideoPluginCoordinator* VideoPluginCoordinator::singleton()
@@ -71,20 +85,6 @@ IPluginInterface* VideoPluginCoordinator::find(const QString& id) const
 {
     const auto found = std::ranges::find(m_plugins, id, &IPluginInterface::getPluginGuid);
     return found == m_plugins.end() ? nullptr : *found;
-}
-
-void VideoPluginCoordinator::bind(IPluginInterface& plugin, const EffectTarget& target)
-{
-    const PluginSource source = sourceOf(target);
-    plugin.slotDeviceChanged(source.graph, source.devicePath, source.deviceId, source.sourceId);
-    plugin.initSettingControllerPath(source.root, source.sub);
-    plugin.setLockRtxRmvBg(GlobalSettingController::getInstance()->getIsEnableHdrRecord());
-    plugin.slotDeviceInfoChanged(DeviceManager::singleton()->getDeviceInfoController(target.deviceId, true));
-    DeviceController::StateInfo state;
-    const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(target.deviceId);
-    if (device && device->getDeviceSourceStateInfo(state))
-        plugin.slotSourceInfoChange(target.deviceId, state);
-    plugin.setSourceResolution(target.size.width(), target.size.height());
 }
 
 void VideoPluginCoordinator::handOver(const EffectTarget& target)
@@ -135,11 +135,11 @@ bool VideoPluginCoordinator::isAutoFramingOn(const QString& graphId, const QStri
     const auto target = EffectTarget::find(graphId, deviceId);
     IPluginInterface* const framing = find(PluginId::AutoFraming);
     if (!framing || !target) return false;
-    if (framing->getCurrentDeviceId() != target->deviceId) {
-        bind(*framing, *target);
-        m_target.reset();
-    }
-    return framing->isFunctionEnabled() && framing->getOnOff();
+    if (framing->getCurrentDeviceId() != target->deviceId) handOver(*target);
+    const bool on = framing->isFunctionEnabled() && framing->getOnOff();
+    // The camera may have stopped by itself. It answers later, so that is right the next time.
+    if (on) framing->slotUpdateUi();
+    return on;
 }
 
 void VideoPluginCoordinator::onEffectOnOff(const QString& effectId, const QString& graphId,

@@ -22,7 +22,6 @@ public:
 
     // Binds all plug-ins to the camera; it neither shows nor applies values.
     void handOver(const EffectTarget& target);
-    static void bind(IPluginInterface& plugin, const EffectTarget& target);
     // HDR recording leaves backgrounds as they are.
     static bool isBackgroundRemovalAllowed();
     // Whether the plug-in has something to offer for the camera that it is bound to.

@@ -321,10 +321,7 @@ TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
 
     // The wheel scrolls the page and leaves the sliders that it passes alone.
     QSlider& level = slider("BackgroundRemovalLevel");
-    QWheelEvent wheel({5, 5}, level.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
-                      false);
-    QSpontaneKeyEvent::setSpontaneous(&wheel); // only such events reach parents
-    qApp->notify(&level, &wheel);
+    turnWheel(level);
     EXPECT_EQ(level.value(), 40);
     EXPECT_GT(uitest::find<QScrollArea>(page, "scrollArea").verticalScrollBar()->value(), 0);
 

@@ -6,6 +6,8 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 namespace {
@@ -169,6 +171,20 @@ TEST_F(CameraPages, AnAutomaticModeHidesItsSlider)
 
     uitest::click(page, "restoreButton");
     EXPECT_TRUE(receives(camera, {"power_line_frequency 1", "exposure_automatic 3", "gamma 220"}));
+}
+
+TEST_F(CameraPages, ScrollingThePageChangesNothing)
+{
+    const Camera camera = add("3", "model=33");
+    open(advancedId, camera);
+    waitForControl("BacklightLevelSlider");
+    QScrollBar& bar = *uitest::find<QScrollArea>(page, "scrollArea").verticalScrollBar();
+    for (const char* name : {"BacklightLevelSlider", "PowerLineFrequencyLevelList"}) {
+        bar.setValue(0);
+        turnWheel(uitest::find(page, name));
+        EXPECT_GT(bar.value(), 0) << name;
+    }
+    EXPECT_TRUE(receives(camera, {}));
 }
 
 TEST_F(CameraPages, AnAddedCameraGetsItsValuesWhileAnotherIsSelected)
@@ -338,7 +354,7 @@ TEST_F(CameraPages, AiFramingFollowsTheCamera)
     EXPECT_TRUE(uitest::visibleText(page).contains("not be available when AI Framing"));
     uitest::screenshot(page, "camera-Advanced-framing");
     cameras.setControl("3", 21, {0, 0, 0, 0, 0});
-    framing.slotUpdateUi();
+    framing.slotForceUpdateDeviceValue(); // as for a camera that was opened again
     EXPECT_TRUE(uitest::waitFor([&] { return slider("ZoomLevel").isEnabled(); }));
 }
 
