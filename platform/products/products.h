@@ -127,7 +127,16 @@ private:
 enum class Transport { Usb = 1, Pci = 4 };
 
 // Models with a name; the others have only a number.
-enum Model { TK208 = 11, TK226 = 14, TK364G2 = 17, TK456 = 23, TK690 = 24, HV644 = 32 };
+enum Model {
+    TK208 = 11,
+    TK226 = 14,
+    TK364G2 = 17,
+    TK417D = 20, // a PCI card with two inputs
+    TK439 = 22,  // a PCI card
+    TK456 = 23,
+    TK690 = 24,
+    HV644 = 32,
+};
 
 // Identifies a UVC extension unit, in the byte order of the USB descriptor.
 using Guid = std::array<std::uint8_t, 16>;

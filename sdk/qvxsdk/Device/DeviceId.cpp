@@ -136,7 +136,7 @@ bool hasCardAudio(const QvxDevice& device)
 {
     if (device.mTransport != TRANSPORT_TYPE_PCI) return false;
     const int model = SupportedDeviceTable::getModelId(device);
-    return model == 20 || model == 22;
+    return model == vc::products::TK417D || model == vc::products::TK439;
 }
 
 int SupportedDeviceTable::getModelIdByIds(QvxTransportType transport, int vendorId, int productId)

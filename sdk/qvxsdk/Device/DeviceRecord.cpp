@@ -122,7 +122,7 @@ QvxAudioDeviceCapability readCapability(const Description& description)
 void addCardCapabilities(QvxAudioSourceDevice& device)
 {
     const bool surround =
-        SupportedDeviceTable::getModelId(device) == 22 ||
+        SupportedDeviceTable::getModelId(device) == vc::products::TK439 ||
         std::string_view(device.mDisplayName.getString()).find("Capturo PAIRO - 1") != std::string_view::npos;
     for (const int sampleRate : {48000, 44100, 32000}) {
         QvxAudioDeviceCapability capability{AUDIO_FORMAT_S16LE, sampleRate};

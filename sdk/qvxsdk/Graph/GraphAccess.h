@@ -25,8 +25,10 @@ public:
     // Returns the implementation of a graph, or null when that graph no longer exists.
     static GraphAccess* of(const QvxGraph* graph);
     static bool isGraphAlive(const QvxGraph* graph);
-    // Finds an audio capture source of this device that runs in some graph and must not be opened twice.
-    static bool findNotToUseAudioSource(const std::string& deviceId, GraphAccess*& graph, int& sourceId);
+    // Looks for an audio capture source of this device that some graph has and that must not be opened twice.
+    // `use` may call operations of that graph's references; the graph cannot be destroyed meanwhile.
+    using UseSource = std::function<void(SourceReferences& references, int sourceId)>;
+    static bool findNotToUseAudioSource(const std::string& deviceId, const UseSource& use);
 
     virtual std::mutex& getGraphLock() = 0;
     virtual const QvxVideoGraphFeature& getVideoFeature() const = 0;

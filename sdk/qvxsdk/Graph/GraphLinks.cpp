@@ -113,16 +113,14 @@ bool GraphAccess::isGraphAlive(const QvxGraph* graph)
     return GraphImpl::of(graph);
 }
 
-bool GraphAccess::findNotToUseAudioSource(const std::string& deviceId, GraphAccess*& graph, int& sourceId)
+bool GraphAccess::findNotToUseAudioSource(const std::string& deviceId, const UseSource& use)
 {
     std::lock_guard lock(registry().lock);
-    for (const NotToUse& entry : registry().notToUse) {
-        if (entry.deviceId != deviceId) continue;
-        graph = entry.graph;
-        sourceId = entry.sourceId;
-        return true;
-    }
-    return false;
+    const auto& known = registry().notToUse;
+    const auto found = std::ranges::find(known, deviceId, &NotToUse::deviceId);
+    if (found == known.end()) return false;
+    use(found->graph->getReferences(), found->sourceId);
+    return true;
 }
 
 } // namespace QVXSDK::Graph

@@ -1,5 +1,5 @@
-// The process-wide registry of graphs and their relations. Each function takes one short lock and calls
-// nothing while holding it, so it may be used with or without any graph's lock.
+// The process-wide registry of graphs and their relations. Each function takes one short lock, under which it
+// waits for no graph's lock, so it may be used with or without one.
 #pragma once
 #include <string>
 

@@ -108,7 +108,7 @@ private:
         const bool ofLens = setting == DEVICE_SETTING_WHITE_BALANCE || setting == DEVICE_SETTING_EXPOSURE ||
                             setting == DEVICE_SETTING_FOCUS ||
                             setting == DEVICE_SETTING_LOW_LIGHT_COMPENSATION;
-        return mProduct->model == 20 || (mProduct->model == 7 && ofLens);
+        return mProduct->model == vc::products::TK417D || (mProduct->model == 7 && ofLens);
     }
 
     QvxResult check(QvxDeviceSetting setting) const

@@ -32,7 +32,6 @@ constexpr Property colorAndSpeed{LEDPropertySet, 8, 8};
 
 constexpr std::uint8_t edidBlockCommand = 3, edidRestoreCommand = 4;
 constexpr std::uint8_t aviInfoFrame = 0x82, hdrInfoFrame = 0x87;
-constexpr int newerCard = 22;
 
 constexpr Codes splitterCodes({{0, 0}, {1, 1}, {2, 5}}, -1);
 constexpr Codes depthCodes({{1, 6}, {2, 8}, {3, 10}, {4, 12}, {5, 16}}, 0);
@@ -241,7 +240,8 @@ public:
     QvxResult getSupportedLEDPattern(QvxList<QvxLEDPattern>& patterns) override
     {
         for (const Codes::Pair& pair : patternCodes.pairs())
-            if (pair.value != 32 || mProduct.model == newerCard) patterns.pushBack(QvxLEDPattern(pair.value));
+            if (pair.value != 32 || mProduct.model == vc::products::TK439)
+                patterns.pushBack(QvxLEDPattern(pair.value));
         return SUCCESS;
     }
 
@@ -387,7 +387,7 @@ private:
                 table.push_back(*entry);
             }
         }
-        if (mProduct.model == newerCard)
+        if (mProduct.model == vc::products::TK439)
             std::ranges::copy(Edid::TK439or417DExtraDetailedTimings, std::back_inserter(table));
         return SUCCESS;
     }

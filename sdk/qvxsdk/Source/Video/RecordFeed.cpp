@@ -14,14 +14,6 @@ constexpr unsigned maxQueuedAudioBuffers = 100; // of about 10 ms
 constexpr int startWithFirstBuffer = 1;
 constexpr GstClockTime mixerLatency = 60 * GST_MSECOND;
 
-// The references of the graph that runs an input which cannot be opened twice, or null.
-Graph::SourceReferences* findSharedInput(const std::string& deviceId, int& sourceId)
-{
-    Graph::GraphAccess* graph = nullptr;
-    return Graph::GraphAccess::findNotToUseAudioSource(deviceId, graph, sourceId) ? &graph->getReferences()
-                                                                                  : nullptr;
-}
-
 } // namespace
 
 RecordFeed::RecordFeed(Graph::GraphAccess& graph, const BasePipeline& camera, GstElement* frames,
@@ -54,8 +46,12 @@ void RecordFeed::openAudioInputs()
     for (const Device::QvxAudioSourceDevice& device : devices) {
         if (device.mContainerId.getString() != mContainerId || !device.mCapabilities.size()) continue;
         const std::string deviceId = device.mId.getString();
-        if (int sourceId = -1; findSharedInput(deviceId, sourceId)) {
-            mAudioInputs.push_back({deviceId, nullptr});
+        bool running = false;
+        if (Graph::GraphAccess::findNotToUseAudioSource(
+                deviceId, [&](Graph::SourceReferences& references, int sourceId) {
+                    running = references.find(sourceId).has_value();
+                })) {
+            if (running) mAudioInputs.push_back({deviceId, nullptr});
             continue;
         }
         const Device::QvxAudioDeviceCapability& capability = device.mCapabilities.at(0);
@@ -101,11 +97,13 @@ GstElement* RecordFeed::addAudioInput(Chain& chain, const AudioInput& input)
     chain.addCaps(GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mFormat.sampleRate,
                                         unsigned(mFormat.channels)));
     if (!chain.isComplete()) return nullptr;
-    int sourceId = -1;
+    const auto share = [&](Graph::SourceReferences& references, int sourceId) {
+        references.addProxy(sourceId, this, proxysrc);
+    };
     if (input.capture)
         input.capture->attachProxySrc(proxysrc);
-    else if (Graph::SourceReferences* const shared = findSharedInput(input.deviceId, sourceId))
-        shared->addProxy(sourceId, this, proxysrc);
+    else if (!Graph::GraphAccess::findNotToUseAudioSource(input.deviceId, share))
+        return nullptr; // removed in the meantime
     return proxysrc;
 }
 
@@ -120,11 +118,11 @@ void RecordFeed::endOutputs()
 
 int RecordFeed::predestroyPipeline()
 {
-    for (const AudioInput& input : mAudioInputs) {
-        int sourceId = -1;
-        if (auto* const shared = input.capture ? nullptr : findSharedInput(input.deviceId, sourceId))
-            shared->release(sourceId, this);
-    }
+    const auto release = [this](Graph::SourceReferences& references, int sourceId) {
+        references.release(sourceId, this);
+    };
+    for (const AudioInput& input : mAudioInputs)
+        if (!input.capture) Graph::GraphAccess::findNotToUseAudioSource(input.deviceId, release);
     mAudioInputs.clear();
     return SUCCESS;
 }

@@ -1,4 +1,5 @@
 #include "qvxsdk/Source/Video/SourceRecord.h"
+#include "platform/products/products.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Log/Logger.h"
@@ -22,8 +23,7 @@ bool takesTenBits(Encoder::QvxVideoEncoder encoder)
 // other devices, and when the rate is unknown.
 int signalSampleRate(const Device::QvxDevice& device)
 {
-    constexpr int pciCard = 22;
-    if (Device::SupportedDeviceTable::getModelId(device) != pciCard) return 0;
+    if (Device::SupportedDeviceTable::getModelId(device) != vc::products::TK439) return 0;
     Device::Controller::QvxQVXDeviceController controller(device);
     Device::Controller::QvxDeviceStateInfo state;
     if (controller.open() != SUCCESS || controller.getDeviceState(state) != SUCCESS) return 0;
