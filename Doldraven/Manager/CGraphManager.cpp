@@ -442,7 +442,7 @@ int CGraphManager::createDefaultMicGraph(int channels)
     speakers.removeIf([this](const QString& id) {
         return settings().audio(id).getSceneChildType() != GRAPH_SOURCE_DESKTOP_AUDIO;
     });
-    addAudioSinkDeviceToGraph(speakers.value(0, DefaultSpeakerId));
+    speakers.isEmpty() ? addDefaultAduioSpeakerToGraph() : addAudioSinkDeviceToGraph(speakers.first());
 
     DefaultMicrophone& microphone = m_audio->defaultMicrophone.emplace(m_audio->sources, settings());
     connect(&microphone, &DefaultMicrophone::arrived, this, &CGraphManager::defaultMicNeedForceUpdate);

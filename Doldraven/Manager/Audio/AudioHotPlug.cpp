@@ -31,6 +31,7 @@ AudioHotPlug::AudioHotPlug(AudioSources& sources, const SourceCallbacks& callbac
     connect(&m_sources, &AudioSources::opened, this, &AudioHotPlug::onOpened);
     connect(&m_sources, &AudioSources::removed, this, endRelinking);
     m_retryTimer.callOnTimeout(this, &AudioHotPlug::retryFailedSources);
+    m_retryTimer.callOnTimeout(&m_sources, &AudioSources::retryMonitors);
     m_retryTimer.start(RetryInterval);
 }
 

@@ -1,6 +1,6 @@
 // Keeps the audio sources of one graph in step with their devices. It reopens a source when its device
 // returns, when the default output becomes another one and when a card's input changes its format, and it
-// retries every 3 s a source that has failed although its device is there.
+// retries every 3 s a source that has failed although its device is there, or that could not be monitored.
 #pragma once
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/GraphTypes.h"

@@ -4,6 +4,7 @@
 AudioReplacement::AudioReplacement(AudioSources& sources) : m_sources(sources)
 {
     connect(&m_sources, &AudioSources::opened, this, &AudioReplacement::onOpened);
+    connect(&m_sources, &AudioSources::removed, this, &AudioReplacement::onRemoved);
 }
 
 bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDeviceId)
@@ -22,4 +23,11 @@ void AudioReplacement::onOpened(const GraphAudioSourceInfo& record)
     if (oldDeviceId.isEmpty()) return;
     m_sources.remove(record.bBuildFail ? record.strDeviceId : oldDeviceId, true);
     emit finished(oldDeviceId, record.strDeviceId, !record.bBuildFail);
+}
+
+// The new source may be removed while it is being opened.
+void AudioReplacement::onRemoved(const GraphAudioSourceInfo& record)
+{
+    const QString oldDeviceId = m_oldIds.take(record.strDeviceId);
+    if (!oldDeviceId.isEmpty()) emit finished(oldDeviceId, record.strDeviceId, false);
 }

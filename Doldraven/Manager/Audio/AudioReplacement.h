@@ -22,6 +22,7 @@ signals:
 
 private:
     void onOpened(const GraphAudioSourceInfo& record);
+    void onRemoved(const GraphAudioSourceInfo& record);
 
     AudioSources& m_sources;
     QMap<QString, QString> m_oldIds; // by new id

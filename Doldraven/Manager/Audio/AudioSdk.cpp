@@ -70,7 +70,7 @@ Opened capture(SdkGraph& graph, const Device::QvxDevice& device, CaptureFormat f
 
 // The two kinds of controller have the same operations but no common base class.
 template <class Operation>
-void control(SdkGraph& graph, int sourceId, const char* what, Operation operation)
+bool control(SdkGraph& graph, int sourceId, const char* what, Operation operation)
 {
     const auto* const source = sourceId < 0 ? nullptr : graph.api().getSourceController(sourceId);
     QvxResult result = SUCCESS;
@@ -80,6 +80,7 @@ void control(SdkGraph& graph, int sourceId, const char* what, Operation operatio
         result = operation(static_cast<const QvxDesktopAudioSourceController&>(*source));
     if (result != SUCCESS)
         UI_LOG(Error) << "Cannot set the" << what << "of an audio source, result =" << result;
+    return result == SUCCESS;
 }
 
 } // namespace
@@ -130,10 +131,10 @@ void setVolume(SdkGraph& graph, int sourceId, Volume volume)
     });
 }
 
-void setMonitor(SdkGraph& graph, int sourceId, bool on)
+bool setMonitor(SdkGraph& graph, int sourceId, bool on)
 {
-    control(graph, sourceId, "monitor",
-            [&](const auto& controller) { return controller.setMonitorState(on); });
+    return control(graph, sourceId, "monitor",
+                   [&](const auto& controller) { return controller.setMonitorState(on); });
 }
 
 void setNoiseDetector(SdkGraph& graph, int sourceId, bool on)

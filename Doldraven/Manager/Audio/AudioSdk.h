@@ -26,7 +26,7 @@ Opened openCopy(SdkGraph& graph, SdkGraph& original, const Opened& source);
 
 // These log a failure. They do nothing for a copy.
 void setVolume(SdkGraph& graph, int sourceId, Volume volume); // leaves the other processors as they are
-void setMonitor(SdkGraph& graph, int sourceId, bool on);      // blocks while it connects to the output
+bool setMonitor(SdkGraph& graph, int sourceId, bool on);      // blocks while it connects to the output
 void setNoiseDetector(SdkGraph& graph, int sourceId, bool on);
 
 } // namespace AudioSdk

@@ -419,6 +419,11 @@ void AudioSources::applyVolume(const QString& deviceId)
     });
 }
 
+void AudioSources::retryMonitors()
+{
+    for (const QString& deviceId : m_records.keys()) applyMonitor(deviceId);
+}
+
 // The original plays for its copies too.
 void AudioSources::applyMonitor(const QString& deviceId)
 {
@@ -427,9 +432,13 @@ void AudioSources::applyMonitor(const QString& deviceId)
     const bool on = settings(deviceId).getAudioMonitor() &&
                     std::ranges::any_of(sharersOf(deviceId), &AudioSources::m_monitoringAllowed);
     if (std::exchange(m_links[deviceId].monitored, on) == on) return;
-    m_graph->post([graph = m_graph.get(), sourceId = record.nSourceId, on](SdkGraph::QvxGraph&) {
-        AudioSdk::setMonitor(*graph, sourceId, on);
-    });
+    m_graph->post([graph = m_graph.get(), sourceId = record.nSourceId,
+                   on](SdkGraph::QvxGraph&) { return AudioSdk::setMonitor(*graph, sourceId, on); },
+                  this,
+                  [this, deviceId, sourceId = record.nSourceId](bool done) {
+                      if (!done && m_records.value(deviceId).nSourceId == sourceId)
+                          m_links[deviceId].monitored = false;
+                  });
 }
 
 // A card sends on one of its two endpoints at a time, so the louder one stands for both.

@@ -46,6 +46,7 @@ public:
     bool setMonitor(const QString& deviceId, bool monitor);
     // While this is off, no source plays on the default output, whatever is stored.
     void setMonitoringAllowed(bool allowed);
+    void retryMonitors(); // those that could not connect to the output
     // Some graph captures the default output, so whatever is monitored is in its mix a second time.
     static bool monitoringEchoes();
 

@@ -89,6 +89,28 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedAtTheNextStart)
     EXPECT_EQ(settings->getDefaultAudioGraphMicId(), defaultAudio(Microphone).strDeviceId);
 }
 
+TEST_F(DefaultAudio, AReplacementThatIsTakenBackCanBeTriedAgain)
+{
+    sound.plugMicrophone("headset", "Headset");
+    ASSERT_TRUE(waitForMicrophones(2));
+    ASSERT_EQ(start(), 0);
+    CGraphManager& graph = *scenes->getDefaultMicGraph();
+    const QString old = defaultAudio(Microphone).strDeviceId;
+    QString headset;
+    for (const AudioDeviceInfo& device : DeviceManager::singleton()->getAudioDeviceList())
+        if (device.strId != old) headset = device.strId;
+
+    const QSignalSpy replaced(&graph, &CGraphManager::audioDeviceReplaced);
+    ASSERT_TRUE(graph.replaceAudioDevice(old, headset));
+    ASSERT_TRUE(graph.removeAudioDeviceFromGraph(headset, true));
+    EXPECT_EQ(QList<QVariantList>(replaced), QList<QVariantList>({{old, headset, false}}));
+    ASSERT_TRUE(graph.replaceAudioDevice(old, headset));
+    ASSERT_TRUE(uitest::waitFor([&] { return replaced.size() == 2; }));
+    EXPECT_EQ(replaced[1], QVariantList({old, headset, true}));
+    sound.unplug("headset");
+    ASSERT_TRUE(waitForMicrophones(1));
+}
+
 TEST_F(DefaultAudio, FirstMicrophoneReplacesThePlaceholder)
 {
     sound.unplug("microphone");
