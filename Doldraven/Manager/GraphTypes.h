@@ -1,5 +1,6 @@
 // Records, enumerations and graph ids that the managers share with the panels and the main window.
 #pragma once
+#include "Doldraven/Util/Settings/FillId.h"
 #include <QMetaType>
 #include <QSize>
 #include <QString>
@@ -77,27 +78,6 @@ struct VideoEncoderSupport {
     bool amdH264 = false, amdHevc = false, amdAv1 = false;
     bool tenBit = false;
 };
-
-// The copies that fill the canvas around a camera have its device id plus a suffix; see also
-// withoutFillModeSuffix().
-namespace FillId {
-
-inline QString first(const QString& deviceId) // the blurred background or the left band
-{
-    return deviceId + QStringLiteral("_FillMode1");
-}
-
-inline QString second(const QString& deviceId) // the right band
-{
-    return deviceId + QStringLiteral("_FillMode2");
-}
-
-inline bool isCopy(const QString& id)
-{
-    return id.contains("_FillMode");
-}
-
-} // namespace FillId
 
 struct GraphAudioSourceInfo {
     int nSourceId = -1; // -1 while the device is being opened, and when that failed

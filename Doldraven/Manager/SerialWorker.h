@@ -3,7 +3,7 @@
 //     worker.post([] { return slowCall(); }, [](int result) { … });
 //
 // The thread exists only while there is work. Destruction waits for the jobs and drops their callbacks.
-// Where the owner must be able to go away without waiting, use the queue of an SdkGraph instead.
+// Where the owner must be able to go away without waiting, use a JobQueue instead.
 #pragma once
 #include <QObject>
 #include <QThreadPool>

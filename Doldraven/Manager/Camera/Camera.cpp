@@ -3,7 +3,9 @@
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "platform/products/special.h"
 #include "ui/AutoLogger.h"
+#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 using namespace QVXSDK;
@@ -228,6 +230,35 @@ void Camera::onSignalChanged()
         UI_LOG(Info) << "reAddDevice dev =" << m_deviceId << "signal =" << now.size << now.rate;
         reopen();
     }
+}
+
+void Camera::askAutoFraming(std::function<void()> yes)
+{
+    if (m_askingAutoFraming) {
+        m_askAgain = yes;
+        return;
+    }
+    const auto* const devices = DeviceManager::singleton();
+    const auto device = devices->findVideoDevice(m_deviceId);
+    const DeviceControllerPtr controller = devices->getDeviceController(m_deviceId);
+    if (!device || !controller || !controller->vendorController() ||
+        !is(vc::products::Special::framesItself, vc::products::UsbId{device->nVid, device->nPid}))
+        return;
+    m_askingAutoFraming = true;
+    controller->post(
+        [](DeviceController& camera) {
+            bool on = false;
+            return camera.vendorController()->getAutoFramingMode(on) == SUCCESS && on;
+        },
+        this,
+        [this, yes](bool on) {
+            m_askingAutoFraming = false;
+            const auto next = std::exchange(m_askAgain, nullptr);
+            if (on)
+                yes();
+            else if (next)
+                askAutoFraming(next);
+        });
 }
 
 void Camera::followHdr(bool hdr)

@@ -36,6 +36,9 @@ public:
     void onArrived();
     void onRemoved();
     void onSignalChanged();
+    // Calls `yes` if the device itself frames the picture at the moment. Asking it can take a second; of the
+    // questions that come meanwhile, only the last is asked.
+    void askAutoFraming(std::function<void()> yes);
 
     const QString& deviceId() const { return m_deviceId; }
     State state() const { return m_state; }
@@ -91,5 +94,7 @@ private:
     int m_closing = 0;
     bool m_yieldToPartner = false;
     bool m_reportedOccupied = false;
+    bool m_askingAutoFraming = false;
+    std::function<void()> m_askAgain;
     QTimer m_retry;
 };

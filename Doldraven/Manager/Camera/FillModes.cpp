@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Camera/FillModes.h"
 #include "Doldraven/Manager/Camera/FramingRules.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "ui/AutoLogger.h"
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 using namespace QVXSDK;
@@ -54,16 +55,19 @@ bool FillModes::setBlurLevel(const QString& id, int level)
 {
     const QString deviceId = withoutFillModeSuffix(id), copyId = FillId::first(deviceId);
     if (!m_cameras.contains(copyId)) return false;
-    // A stand-in has no effects; the reference reads the stored level when it replaces it.
-    if (const auto* const copy = dynamic_cast<const Source::Controller::QvxReferenceSourceController*>(
-            m_sources.graph()->api().getSourceController(sourceIdOf(copyId)))) {
-        Source::Processor::QvxVideoProcessorParam effects;
-        if (copy->getVideoProcessorParam(effects) != SUCCESS) return false;
-        applyCopyBlurLevel(level, effects);
-        if (copy->setVideoProcessorParam(effects) != SUCCESS) return false;
-    }
     settings(copyId).setBlurModeLevelValue(level);
     settings(deviceId).setBlurModeLevelValue(level);
+    m_sources.graph()->post([sourceId = sourceIdOf(copyId), level](Graph::QvxGraph& api) {
+        // A stand-in has no effects; the reference reads the stored level when it replaces it.
+        const auto* const copy = dynamic_cast<const Source::Controller::QvxReferenceSourceController*>(
+            api.getSourceController(sourceId));
+        if (!copy) return;
+        Source::Processor::QvxVideoProcessorParam effects;
+        QvxResult result = copy->getVideoProcessorParam(effects);
+        applyCopyBlurLevel(level, effects);
+        if (result == SUCCESS) result = copy->setVideoProcessorParam(effects);
+        if (result != SUCCESS) UI_LOG(Error) << "Cannot blur a fill copy, result =" << result;
+    });
     return true;
 }
 

@@ -1,10 +1,7 @@
 #include "Doldraven/Manager/Camera/SourceZoom.h"
+#include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/FramingRules.h"
-#include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include "platform/products/special.h"
-#include <QMap>
-#include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
 using namespace QVXSDK;
 
@@ -79,35 +76,12 @@ bool SourceZoom::show(const GraphVideoSourceInfo& record, SourceLayout::Overlay 
     return true;
 }
 
-// Returns to the whole picture if the camera turns out to frame by itself. Asking it can take a second.
+// Returns to the whole picture if the camera turns out to frame by itself.
 void SourceZoom::yieldToAutoFraming(const QString& deviceId)
 {
-    const auto device = DeviceManager::singleton()->findVideoDevice(deviceId);
-    if (!device || !is(vc::products::Special::framesItself, vc::products::UsbId{device->nVid, device->nPid}))
-        return;
-    const DeviceControllerPtr controller = DeviceManager::singleton()->getDeviceController(deviceId);
-    // A slider asks at every step. One open question per camera is enough, and a last one after its answer,
-    // which may already be outdated.
-    static QMap<QString, bool> askAgain;
-    if (!controller || !controller->vendorController()) return;
-    if (askAgain.contains(deviceId)) {
-        askAgain[deviceId] = true;
-        return;
-    }
-    askAgain[deviceId] = false;
-    controller->post(
-        [](DeviceController& camera) {
-            bool on = false;
-            return camera.vendorController()->getAutoFramingMode(on) == SUCCESS && on;
-        },
-        DeviceManager::singleton(),
-        [sources = QPointer(&m_sources), deviceId](bool on) {
-            const bool outdated = askAgain.take(deviceId);
-            if (!sources) return;
-            SourceZoom zoom(*sources);
-            if (on && zoom.update(sources->records().value(deviceId).nSourceId, WholePicture, {}))
-                emit sources->resized();
-            else if (outdated)
-                zoom.yieldToAutoFraming(deviceId);
-        });
+    CameraHub::instance().camera(deviceId).askAutoFraming([sources = QPointer(&m_sources), deviceId] {
+        if (sources &&
+            SourceZoom(*sources).update(sources->records().value(deviceId).nSourceId, WholePicture, {}))
+            emit sources->resized();
+    });
 }

@@ -3,7 +3,6 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "ui/AutoLogger.h"
 #include <QCoreApplication>
-#include <QThreadPool>
 #include <qvxsdk/Device/Controller/QvxDeviceController.h>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
@@ -16,15 +15,10 @@ namespace {
 constexpr int openRetries = 5;
 constexpr int retryPauseMs = 100;
 
-// Jobs mostly wait for their device, so each device gets a thread however few cores there are.
 QThreadPool& jobPool()
 {
-    static QThreadPool* const pool = [] {
-        auto* const created = new QThreadPool;
-        created->setMaxThreadCount(64);
-        return created;
-    }();
-    return *pool;
+    static QThreadPool& pool = JobQueue::makePool();
+    return pool;
 }
 
 bool succeeded(QvxResult result, const char* operation)
@@ -86,7 +80,7 @@ DeviceControllerPtr DeviceController::open(const QvxVideoSourceDevice& device, c
 
 DeviceController::DeviceController(const QvxVideoSourceDevice& device, const DeviceInfoPtr& info)
     : m_deviceId(toQString(device.mId)), m_name(toQString(device.mDisplayName)), m_camera(openCamera(device)),
-      m_vendor(openVendor(device, info ? info->strProductName : QString()))
+      m_vendor(openVendor(device, info ? info->strProductName : QString())), m_jobs(jobPool())
 {
 }
 
@@ -99,22 +93,7 @@ void DeviceController::waitForJobs()
 
 void DeviceController::post(std::function<void(DeviceController&)> job)
 {
-    const std::lock_guard lock(m_mutex);
-    m_jobs.push_back(std::move(job));
-    if (!std::exchange(m_jobRunning, true)) jobPool().start([self = shared_from_this()] { self->runJobs(); });
-}
-
-void DeviceController::runJobs()
-{
-    while (true) {
-        std::unique_lock lock(m_mutex);
-        m_jobRunning = !m_jobs.empty();
-        if (!m_jobRunning) return;
-        const auto job = std::move(m_jobs.front());
-        m_jobs.pop_front();
-        lock.unlock();
-        job(*this);
-    }
+    m_jobs.post(shared_from_this(), [this, job = std::move(job)] { job(*this); });
 }
 
 bool DeviceController::getDeviceSourceStateInfo(StateInfo& info) const

@@ -10,10 +10,10 @@
 // the GUI thread hands them to post(). They return false for an ordinary webcam and after an unplug.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceInfoController.h"
+#include "Doldraven/Manager/JobQueue.h"
 #include <QObject>
 #include <QPointer>
 #include <atomic>
-#include <deque>
 #include <functional>
 #include <mutex>
 #include <qvxsdk/Device/Controller/QvxDeviceValues.h>
@@ -98,7 +98,6 @@ signals:
 
 private:
     DeviceController(const QVXSDK::Device::QvxVideoSourceDevice& device, const DeviceInfoPtr& info);
-    void runJobs();
 
     const QString m_deviceId;
     const QString m_name;
@@ -109,10 +108,9 @@ private:
     std::atomic<int> m_recordQuality = 3;
 
     std::mutex m_refreshMutex;  // keeps a refresh from storing a state that predates startRecord()
-    mutable std::mutex m_mutex; // guards the members below; never held while the device is asked
+    mutable std::mutex m_mutex; // guards m_state; never held while the device is asked
     StateInfo m_state;
-    std::deque<std::function<void(DeviceController&)>> m_jobs;
-    bool m_jobRunning = false;
+    JobQueue m_jobs;
 };
 
 using DeviceControllerPtr = std::shared_ptr<DeviceController>;

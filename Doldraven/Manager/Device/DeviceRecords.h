@@ -1,6 +1,7 @@
 // The values that DeviceManager keeps for each attached device.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceInfoController.h"
+#include "Doldraven/Util/Settings/FillId.h"
 #include <qvxsdk/Device/QvxDevice.h>
 
 struct DeviceRecord {
@@ -39,9 +40,3 @@ struct AudioDeviceInfo : DeviceRecord {
     bool bPcmMultiOnOtherPort = false;
     bool bIsDefault = false; // the system's default input or output
 };
-
-// The id of a fill-mode copy without its suffix; any other id unchanged.
-inline QString withoutFillModeSuffix(QString id)
-{
-    return id.remove("_FillMode2").remove("_FillMode1").remove("_FillMode");
-}

@@ -20,6 +20,7 @@ constexpr int lastLook = 3; // then a recorder that does not answer is listed wi
 constexpr auto relinkDelay = 500ms;
 constexpr auto audioTimeout = 3s;   // then a card whose audio stays away is announced without it
 constexpr auto returnTime = 1000ms; // of a TK364G2 that restarts; the panels need not show the gap
+constexpr auto modeSwitchTimeout = 10s;
 
 void closeLater(const DeviceControllerPtr& controller)
 {
@@ -153,7 +154,11 @@ void HotPlug::onVideoExamined(const DeviceArrival::Video& video, int look)
         UI_LOG(Info) << info.strName << "has to change its 4K144 mode";
         m_relink.expected.insert(info.strId, info.strName);
         m_relink.leavingContainers.insert(info.strContainerId);
-        (video.outcome == Outcome::Switched ? m_relink.switched : m_relink.postponed).insert(info.strId);
+        if (video.outcome == Outcome::Switched) {
+            m_relink.switched.insert(info.strId);
+            return limitModeSwitch(info.strId, info.strContainerId);
+        }
+        m_relink.postponed.insert(info.strId, info.strContainerId);
         // The scenes may have been loaded while the device was examined.
         if (m_relink.scenesLoaded) resumePostponedDevices();
         return;
@@ -172,10 +177,7 @@ void HotPlug::onVideoExamined(const DeviceArrival::Video& video, int look)
     if (look != AtStart) emit m_manager.deviceChange(true, info.nType, info.strId, false);
     reportModels();
     announceVideo(video.device, look == AtStart);
-    if (audioWasHeld)
-        for (const AudioDeviceInfo& audio : m_devices.audioSources())
-            if (audio.strContainerId == info.strContainerId)
-                emit m_manager.deviceChange_AfterDeviceControllerInit(true, audio.nType, audio.strId, false);
+    if (audioWasHeld) announceAudio(info.strContainerId);
     if (look != AtStart) emit m_manager.signalDeviceChanged();
     reportInsertion(m_manager.getProductName(info.strId));
 }
@@ -202,6 +204,13 @@ void HotPlug::announceVideo(const AttachedVideoDevice& device, bool atStart)
         announce();
 }
 
+void HotPlug::announceAudio(const QString& containerId)
+{
+    for (const AudioDeviceInfo& audio : m_devices.audioSources())
+        if (audio.strContainerId == containerId)
+            emit m_manager.deviceChange_AfterDeviceControllerInit(true, audio.nType, audio.strId, false);
+}
+
 // If the audio is back first, the video device is announced by its own arrival.
 void HotPlug::releaseVideoDevice(const QString& id)
 {
@@ -212,8 +221,23 @@ void HotPlug::releaseVideoDevice(const QString& id)
 
 void HotPlug::resumePostponedDevices()
 {
-    for (const QString& id : std::exchange(m_relink.postponed, {}))
+    const auto postponed = std::exchange(m_relink.postponed, {});
+    for (const auto& [id, containerId] : postponed.asKeyValueRange()) {
         examine(DEVICE_TYPE_VIDEO_SOURCE, id, OnArrival);
+        limitModeSwitch(id, containerId);
+    }
+}
+
+// A device that has not left the bus in time is used as it is. If its video function is gone, its audio works
+// alone.
+void HotPlug::limitModeSwitch(const QString& id, const QString& containerId)
+{
+    QTimer::singleShot(modeSwitchTimeout, this, [=, this] {
+        if (!m_relink.leavingContainers.remove(containerId)) return;
+        examine(DEVICE_TYPE_VIDEO_SOURCE, id, OnArrival);
+        m_relink.switched.remove(id);
+        announceAudio(containerId);
+    });
 }
 
 void HotPlug::onAudioExamined(Type type, const QString& id, const DeviceArrival::Audio& audio, int look)
@@ -235,7 +259,6 @@ void HotPlug::onRemoved(Type type, const QString& id)
     m_parked.remove(id);
     bool restarts = false;
     if (type == DEVICE_TYPE_VIDEO_SOURCE) {
-        m_relink.postponed.remove(id);
         const std::optional<AttachedVideoDevice> device = m_devices.takeVideoDevice(id);
         if (!device) return;
         closeLater(device->controller);

@@ -36,6 +36,8 @@ private:
     void onVideoExamined(const DeviceArrival::Video& video, int look);
     void onAudioExamined(Type type, const QString& id, const DeviceArrival::Audio& audio, int look);
     void announceVideo(const AttachedVideoDevice& device, bool atStart);
+    void announceAudio(const QString& containerId);
+    void limitModeSwitch(const QString& id, const QString& containerId);
     void onRemoved(Type type, const QString& id);
     void refreshDefaults();
     void reportModels();

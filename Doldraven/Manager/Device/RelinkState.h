@@ -11,6 +11,7 @@ public:
     QMap<QString, QString> audioInUse;      // audio device id to container
     QSet<QString> leavingContainers;        // their audio must not be opened
     QSet<QString> switched;                 // video device ids that return from the application's switch
-    QSet<QString> postponed;                // video device ids in the wrong mode, until the scenes are loaded
+    // Video device id to container: in the wrong mode, which is switched when the scenes are loaded.
+    QMap<QString, QString> postponed;
     bool scenesLoaded = false;
 };

@@ -1,22 +1,16 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
 #include "ui/AutoLogger.h"
-#include <QThreadPool>
 #include <qvxsdk/QvxCore.h>
 
 using namespace QVXSDK;
 
 namespace {
 
-// Jobs mostly wait for the SDK, so the pool is sized for the number of graphs, not of cores.
 QThreadPool& workers()
 {
-    static QThreadPool* const pool = [] {
-        auto* const pool = new QThreadPool;
-        pool->setMaxThreadCount(64);
-        return pool;
-    }();
-    return *pool;
+    static QThreadPool& pool = JobQueue::makePool();
+    return pool;
 }
 
 } // namespace
@@ -34,7 +28,7 @@ try {
 }
 
 SdkGraph::SdkGraph(const Graph::QvxGraphFeature& feature)
-    : m_callbacks(std::make_unique<SourceCallbacks>()), m_graph(feature)
+    : m_callbacks(std::make_unique<SourceCallbacks>()), m_graph(feature), m_jobs(workers())
 {
 }
 
@@ -46,22 +40,7 @@ SdkGraph::~SdkGraph()
 
 void SdkGraph::post(std::function<void(QvxGraph&)> job)
 {
-    const std::lock_guard lock(m_mutex);
-    m_jobs.push_back(std::move(job));
-    if (!std::exchange(m_working, true)) workers().start([self = shared_from_this()] { self->runJobs(); });
-}
-
-void SdkGraph::runJobs()
-{
-    while (true) {
-        std::unique_lock lock(m_mutex);
-        m_working = !m_jobs.empty();
-        if (!m_working) return;
-        const auto job = std::move(m_jobs.front());
-        m_jobs.pop_front();
-        lock.unlock();
-        job(m_graph);
-    }
+    m_jobs.post(shared_from_this(), [this, job = std::move(job)] { job(m_graph); });
 }
 
 bool SdkGraph::allIdle()

@@ -9,13 +9,12 @@
 // they were posted; jobs of different graphs run in parallel.
 #pragma once
 #include "Doldraven/Interface/IPluginGraph.h"
+#include "Doldraven/Manager/JobQueue.h"
 #include <QCoreApplication>
 #include <QObject>
 #include <QPointer>
-#include <deque>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <qvxsdk/Graph/QvxGraph.h>
 
 class SourceCallbacks;
@@ -55,11 +54,8 @@ public:
 private:
     explicit SdkGraph(const QVXSDK::Graph::QvxGraphFeature& feature);
     ~SdkGraph();
-    void runJobs();
 
     std::unique_ptr<SourceCallbacks> m_callbacks;
     QvxGraph m_graph;
-    std::mutex m_mutex;
-    std::deque<std::function<void(QvxGraph&)>> m_jobs;
-    bool m_working = false;
+    JobQueue m_jobs;
 };

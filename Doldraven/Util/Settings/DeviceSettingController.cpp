@@ -1,5 +1,6 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
+#include "Doldraven/Util/Settings/FillId.h"
 #include "Doldraven/Util/Settings/Profiles.h"
 #include "Doldraven/Util/Tool.h"
 #include "platform/log/log.h"
@@ -31,7 +32,7 @@ DeviceSettingController::DeviceSettingController(const QString& kind, const QStr
       m_source(ownGroup())
 {
     if (kind != "Video") return;
-    setIsFillModeItem(childId.contains("_FillMode"));
+    setIsFillModeItem(FillId::isCopy(childId));
     bool initialised = false;
     switchFillModeConfig(getParentFillMode(), initialised);
 }
@@ -186,7 +187,7 @@ void DeviceSettingController::setIsFillModeItem(bool isItem)
 
 SettingsGroup DeviceSettingController::baseGroup() const
 {
-    return m_kind.child(QString(m_strChildId).remove("_FillMode2").remove("_FillMode1").remove("_FillMode"));
+    return m_kind.child(withoutFillModeSuffix(m_strChildId));
 }
 
 int DeviceSettingController::getParentFillMode() const
@@ -205,8 +206,8 @@ const char* DeviceSettingController::layoutPath(int mode) const
         return m_bIsFillModeItem ? "FileMode/Blur" : "FileMode/Base_Blur";
     case FILL_MODE_TRIPLE:
         if (!m_bIsFillModeItem) return "FileMode/Base_Copy";
-        if (m_strChildId.contains("_FillMode2")) return "FileMode/Copy2";
-        return m_strChildId.contains("_FillMode1") ? "FileMode/Copy1" : "";
+        if (FillId::isSecond(m_strChildId)) return "FileMode/Copy2";
+        return FillId::isFirst(m_strChildId) ? "FileMode/Copy1" : "";
     default:
         return nullptr;
     }

@@ -1,5 +1,6 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
+#include "Doldraven/Util/Settings/FillId.h"
 #include "platform/log/log.h"
 #include <QCoreApplication>
 #include <QFile>
@@ -163,7 +164,7 @@ void GlobalSettingController::setVirtualMicId(const QString& id)
 
 int GlobalSettingController::getPluginUpdateDelayMs(const QString& deviceId) const
 {
-    return deviceId.contains("_FillMode", Qt::CaseInsensitive) ? 0 : PLUGIN_UPDATE_DELAY_MS;
+    return FillId::isCopy(deviceId) ? 0 : PLUGIN_UPDATE_DELAY_MS;
 }
 
 // ---- Profiles

@@ -108,9 +108,11 @@ inline void run()
     EXPECT_TRUE(uitest::waitFor([&] { return openDescriptors() <= descriptorsBefore + 8; }));
     std::cout << announced.size() << " announcements, longest gap in the event loop " << longestGap << " ms, "
               << openDescriptors() - descriptorsBefore << " more descriptors\n";
+#ifndef __SANITIZE_THREAD__ // it slows everything down
     if (longForm) {
         EXPECT_LE(longestGap, 100);
     }
+#endif
 }
 
 } // namespace storm

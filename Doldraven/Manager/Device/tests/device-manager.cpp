@@ -5,6 +5,7 @@
 #include "Doldraven/Manager/Device/DevicePolls.h"
 #include "Doldraven/Manager/Device/tests/PlugStorm.h"
 #include "Doldraven/Util/Tool.h"
+#include "tests/harness/sound.h"
 #include "ui/SettingsGroup.h"
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 
@@ -213,12 +214,31 @@ TEST_F(Devices, ACardInTheWrongModeWaitsForTheScenesWithoutHoldingUpOthers)
     announced("4");
     EXPECT_FALSE(manager->hasDeviceOfModel("TK364G2"));
 
+    // One more stays on the bus in spite of its switch, and of the last only a second audio function returns.
+    plug("5", "model=17,away=0");
+    plug("6", "model=17,away=100000,endpoint=0");
+    vc::harness::Sound sound(vc::harness::Sound::around);
+    sound.plugMicrophone("line-in", "Line in", cameras.microphone("6"));
+    const auto isHeld = [&] {
+        for (const AudioDeviceInfo& audio : manager->getAudioDeviceList())
+            if (audio.strName == "Line in") return manager->isWaitingForRelink(audio.strContainerId);
+        return false;
+    };
+    require(isHeld, "their postponement");
+    EXPECT_EQ(manager->takeExpectedDevices().size(), 2);
+
     manager->setScenesLoaded();
     const QString id = announced("3");
     EXPECT_TRUE(ask(id, &Vendor::get4K144));
     EXPECT_EQ(events.count('+' + id), 1);
     EXPECT_FALSE(manager->isWaitingForRelink(manager->findVideoDevice(id)->strContainerId));
     EXPECT_FALSE(manager->isDeviceExpectedBack(id));
+
+    EXPECT_TRUE(isHeld());
+    announced("5");
+    EXPECT_TRUE(uitest::waitFor([&] { return !isHeld(); }));
+    EXPECT_FALSE(storm::listedDevices().contains("P6"));
+    sound.unplug("line-in");
 }
 
 TEST_F(Devices, ARelinkedCardWaitsForItsAudioButNotForEver)
