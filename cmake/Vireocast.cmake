@@ -86,6 +86,7 @@ configure_file(${CMAKE_CURRENT_LIST_DIR}/ApInfo.ini.in ${VC_DIST}/ApInfo.ini)
 set(VC_ENV_SANITIZE "")
 if(VC_SANITIZE STREQUAL thread)
     set(VC_ENV_SANITIZE [=[
+export G_SLICE=always-malloc
 export TSAN_OPTIONS="ignore_noninstrumented_modules=1 die_after_fork=0 ${TSAN_OPTIONS-}"
 set -- setarch -R /usr/bin/env "LD_PRELOAD=libtsan.so.2:$VC_TESTS/libtsanlocks.so${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
 elseif(VC_SANITIZE STREQUAL address)

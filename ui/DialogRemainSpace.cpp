@@ -33,11 +33,7 @@ void DialogRemainSpace::setRemainSdTime(const QMap<QString, int>& secsByDevice)
 
 void DialogRemainSpace::showTime(QLabel* line, const char* textId, qint64 secs)
 {
-    if (secs > 0) {
-        const QString time =
-            QString::asprintf("%02lld:%02lld:%02lld", secs / 3600, secs / 60 % 60, secs % 60);
-        line->setText(uiText(textId).replace("{00:00:00}", time));
-    }
+    if (secs > 0) line->setText(uiText(textId).replace("{00:00:00}", clockText(secs)));
     line->setVisible(secs > 0);
     ensurePolished();
     const QLayout* lines = line->parentWidget()->layout();

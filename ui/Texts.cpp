@@ -102,6 +102,11 @@ QString uiText(const QString& id)
     return uiText(id.toUtf8().constData());
 }
 
+QString clockText(qint64 seconds)
+{
+    return QString::asprintf("%02lld:%02lld:%02lld", seconds / 3600, seconds / 60 % 60, seconds % 60);
+}
+
 void Texts::setLanguage(const QString& language)
 {
     Catalog& catalog = Catalog::instance();

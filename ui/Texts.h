@@ -17,6 +17,7 @@ class QObject;
 
 VC_API QString uiText(const char* id);
 VC_API QString uiText(const QString& id);
+VC_API QString clockText(qint64 seconds); // "01:02:03"
 
 namespace Texts {
 

@@ -45,6 +45,7 @@ DialogCapDeviceInfo::DialogCapDeviceInfo(QWidget* parent)
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, refreshIfVisible, Qt::QueuedConnection);
     connect(scenes, &CSceneManager::currentGraphChange, this, refreshIfVisible, Qt::QueuedConnection);
     connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, refreshIfVisible);
+    connect(scenes, &CSceneManager::emitUpdateDevPairAudioInfo, this, &DialogCapDeviceInfo::showAudio);
     connect(DeviceManager::singleton(), &DeviceManager::sourceStateChange, this, refreshIfVisible);
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this, refreshIfVisible);
 }
@@ -81,5 +82,26 @@ void DialogCapDeviceInfo::refresh()
         row->showSource(source);
     }
     qDeleteAll(oldRows);
+    for (const QString& deviceId : m_rows.keys()) requestAudio(deviceId);
     setFixedSize(350, m_rows.size() < 3 ? 314 : 500);
+}
+
+// The reply comes to showAudio(), and there is none for a card whose audio is not in the scene.
+void DialogCapDeviceInfo::requestAudio(const QString& deviceId)
+{
+    m_rows[deviceId]->showAudio(0, 0);
+    CSceneManager* scenes = CSceneManager::singleton();
+    QString containerId, audioId;
+    scenes->findPairAudioDevice(deviceId, containerId, audioId);
+    for (const QString& graphId : {GraphId::DefaultAudio, scenes->getCurrentAudioGraphId()})
+        scenes->forceUpdatePairAudioInfo(graphId, audioId);
+}
+
+void DialogCapDeviceInfo::showAudio(const QString& containerId, const QString&, bool insert, int channels,
+                                    int sampleRate)
+{
+    for (const auto& [deviceId, row] : m_rows.asKeyValueRange()) {
+        const auto card = DeviceManager::singleton()->findVideoDevice(deviceId);
+        if (card && card->strContainerId == containerId) row->showAudio(insert ? channels : 0, sampleRate);
+    }
 }

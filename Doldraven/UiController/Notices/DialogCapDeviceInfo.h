@@ -23,6 +23,9 @@ protected:
 
 private:
     void refresh();
+    void requestAudio(const QString& deviceId);
+    void showAudio(const QString& containerId, const QString& audioId, bool insert, int channels,
+                   int sampleRate);
 
     QScrollArea* m_scrollArea;
     QBoxLayout* m_rowLayout;

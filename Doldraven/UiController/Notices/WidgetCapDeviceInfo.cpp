@@ -30,6 +30,15 @@ QString inputText(const QString& deviceId)
            (hdr ? " HDR" : "");
 }
 
+// "5.1, 48 kHz"
+QString audioText(int channels, int sampleRate)
+{
+    const QString layout = channels == 1   ? uiText("LAB_PERFORMANCE_MONO")
+                           : channels == 2 ? uiText("LAB_PERFORMANCE_STEREO")
+                                           : QString("%1.1").arg(channels - 1);
+    return QString("%1, %2 kHz").arg(layout).arg(sampleRate / 1000.0);
+}
+
 } // namespace
 
 WidgetCapDeviceInfo::WidgetCapDeviceInfo(QWidget* parent) : QWidget(parent)
@@ -46,6 +55,7 @@ WidgetCapDeviceInfo::WidgetCapDeviceInfo(QWidget* parent) : QWidget(parent)
     m_input = addLine("labelInput", "LAB_PERFORMANCE_INPUT");
     m_capture = addLine("labelCapture", "LAB_PERFORMANCE_CAPTURE");
     m_delivered = addLine("labelDelivered", "LAB_PERFORMANCE_DELIVERED");
+    m_audio = addLine("labelAudio", "LAB_PERFORMANCE_AUDIO");
 }
 
 void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
@@ -57,4 +67,9 @@ void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
     m_capture->setText(open ? modeText(source.nWidth, source.nHeight, rate) : "–");
     const QString measured = CSceneManager::singleton()->getSourceFpsInfo(source.strDeviceId).fps;
     m_delivered->setText(open ? measured + " fps" : "–");
+}
+
+void WidgetCapDeviceInfo::showAudio(int channels, int sampleRate)
+{
+    m_audio->setText(channels > 0 ? audioText(channels, sampleRate) : "–");
 }

@@ -13,10 +13,13 @@ public:
     explicit WidgetCapDeviceInfo(QWidget* parent = nullptr);
 
     void showSource(const GraphVideoSourceInfo& source);
+    // What the scene receives from the card's audio input; 0 channels for nothing.
+    void showAudio(int channels, int sampleRate);
 
 private:
     ElidedLabel* m_name;
     QLabel* m_input;
     QLabel* m_capture;
     QLabel* m_delivered;
+    QLabel* m_audio;
 };

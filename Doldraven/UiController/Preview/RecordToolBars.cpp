@@ -13,11 +13,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-QString clockText(qint64 seconds)
-{
-    return QString::asprintf("%02lld:%02lld:%02lld", seconds / 3600, seconds / 60 % 60, seconds % 60);
-}
-
 // Null when the card can be recorded on.
 const char* cardProblemId(const QString& deviceId)
 {

@@ -32,7 +32,7 @@ void HotButtons::toggleRecording()
         status.bIsSdRecording)
         scenes->startOutputGraphDeviceRecord(false);
     else
-        m_onAir.record().start();
+        m_onAir.record().startWithoutQuestion();
 }
 
 void HotButtons::toggleStream()

@@ -45,12 +45,26 @@ void CardSync::confirmStart(const std::function<void()>& start)
     showCard();
 }
 
+void CardSync::startWithoutQuestion(const std::function<void()>& start)
+{
+    m_messages.closeCardQuestion();
+    const Cards cards;
+    const bool usable =
+        cards.status.bHasDevice && !cards.status.bIsSdRecording && !endsRecording(cards.state());
+    begin(usable && store().getIsSyncDeviceRecord(), start);
+}
+
 void CardSync::proceed(bool useCard, const std::function<void()>& start)
 {
     const CardState card = useCard ? Cards().state() : CardState::Fine;
     if (card == CardState::Missing || card == CardState::WrongFormat)
         return m_messages.confirmWithoutCard(card, [this, start] { proceed(false, start); });
-    if (card == CardState::Full) return m_messages.showCardProblem(card);
+    if (card == CardState::Full) return emit full();
+    begin(useCard, start);
+}
+
+void CardSync::begin(bool useCard, const std::function<void()>& start)
+{
     m_wanted = useCard;
     m_card = CardState::Fine;
     CSceneManager::singleton()->checkDeviceRecordFormatChanged();
@@ -82,6 +96,8 @@ void CardSync::checkCards()
     if (endsRecording(card)) emit failed();
     if (card == CardState::Low)
         emit runningLow();
+    else if (card == CardState::Full)
+        emit full();
     else if (card != CardState::Fine)
         m_messages.showCardProblem(card);
 }

@@ -15,6 +15,8 @@ public:
 
     // Calls `start` unless the user or a full card refuses; at once when there is nothing to ask.
     void confirmStart(const std::function<void()>& start);
+    // Does as the user has chosen before. Cards that cannot record are left out.
+    void startWithoutQuestion(const std::function<void()>& start);
     void follow(OutputState recording);
 
     bool isActive() const; // the cards take part in the recording that runs
@@ -23,13 +25,15 @@ public:
 
 signals:
     void cardStateChanged();
-    // The receiver warns the user, in one message with the disk if that is low too.
+    // The receiver tells the user, in one message with the disk if that is in the same state.
     void runningLow();
+    void full();
     // The cards cannot go on. The receiver ends the recording.
     void failed();
 
 private:
     void proceed(bool useCard, const std::function<void()>& start);
+    void begin(bool useCard, const std::function<void()>& start);
     void checkCards();
 
     OnAirMessages& m_messages;

@@ -90,7 +90,7 @@ void OnAirMessages::track(QDialog* dialog)
 
 void OnAirMessages::dismissAll()
 {
-    m_cardQuestion = nullptr; // its "No" would start a recording
+    closeCardQuestion(); // its "No" would start a recording
     for (const QPointer<QDialog>& dialog : std::exchange(m_dialogs, {}))
         if (dialog && dialog->isVisible()) dialog->reject();
     m_notice->hide();
@@ -182,10 +182,11 @@ void OnAirMessages::showLowSpaceWarning(bool cardToo)
     m_lowSpaceWarning = box;
 }
 
-void OnAirMessages::showDiskFull(Callback folderChanged)
+void OnAirMessages::showDiskFull(bool cardToo, Callback folderChanged)
 {
     MessageDialog* box = createBox(uiText("LAB_STORAGE_SPACE_IS_FULL"));
-    box->setText(uiText("LAB_STORAGE_OF_PC_IS_FULL"), uiText("LAB_MSG_CHANGE_PATH_2"));
+    box->setText(uiText(cardToo ? "LAB_STORAGE_OF_SD_PC_IS_FULL" : "LAB_STORAGE_OF_PC_IS_FULL"),
+                 uiText("LAB_MSG_CHANGE_PATH_2"));
     offerFolderChange(box, std::move(folderChanged));
 }
 
@@ -249,6 +250,11 @@ void OnAirMessages::confirmWithoutCard(CardState problem, Callback confirmed)
     box->open();
 }
 
+void OnAirMessages::closeCardQuestion()
+{
+    if (const auto question = std::exchange(m_cardQuestion, nullptr)) question->reject();
+}
+
 void OnAirMessages::showCardProblem(CardState problem)
 {
     static const QMap<CardState, const char*> texts{
@@ -263,7 +269,9 @@ void OnAirMessages::showCardProblem(CardState problem)
                  low || problem == CardState::Full ? uiText("LAB_MSG_CHANGE_SD") : QString());
     setCloseButtonOnly(box, low || problem == CardState::Missing ? "LAB_OK" : "LAB_CLOSE");
     showWithoutInterrupting(box);
-    if (low) box->startCloseTimer(lowCardWarningMs);
+    if (!low) return;
+    box->startCloseTimer(lowCardWarningMs);
+    m_lowSpaceWarning = box; // the warning of both replaces it
 }
 
 void OnAirMessages::showAv1Refusal(bool record)

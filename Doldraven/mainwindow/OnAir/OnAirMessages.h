@@ -34,12 +34,13 @@ public:
     void showSnapshotError();
     void showLowSpaceWarning(bool cardToo);
     // Both offer to change the save folder, and call back once another one is stored.
-    void showDiskFull(Callback folderChanged);
+    void showDiskFull(bool cardToo, Callback folderChanged);
     void showFolderMissing(Callback folderChanged);
 
     // Either answer calls back. Returns null while the same question is open.
     MessageDialog* askCardRecording(std::function<void(bool useCard, bool askAgain)> answered);
     void confirmWithoutCard(CardState problem, Callback confirmed);
+    void closeCardQuestion(); // either of the two, without an answer
     void showCardProblem(CardState problem);
 
     void showAv1Refusal(bool record);

@@ -18,6 +18,7 @@ RecordControl::RecordControl(OnAirMessages& messages) : m_messages(messages)
     connect(&m_tick, &QTimer::timeout, this, &RecordControl::onTimeToCheckRecordTime);
     connect(this, &OutputControl::stateChanged, this, &RecordControl::onStateChanged);
     connect(&m_cards, &CardSync::failed, this, &RecordControl::finish);
+    connect(&m_cards, &CardSync::full, this, &RecordControl::onCardFull);
     connect(&m_cards, &CardSync::runningLow, this, [this] {
         m_warnedOfLowSpace ? m_messages.showLowSpaceWarning(true)
                            : m_messages.showCardProblem(CardState::Low);
@@ -32,6 +33,27 @@ void RecordControl::start()
         m_cards.confirmStart([this] { begin(false); });
     else
         m_messages.showAv1Refusal(true);
+}
+
+void RecordControl::startWithoutQuestion()
+{
+    AutoLogger trace("RecordControl::startWithoutQuestion");
+    if (state() != OutputState::Idle) return;
+    if (Tool::getInstance()->checkAv1EncoderSupported(true))
+        m_cards.startWithoutQuestion([this] { begin(false); });
+    else
+        m_messages.showAv1Refusal(true);
+}
+
+// There is no recording, or it has just been stopped.
+void RecordControl::onCardFull()
+{
+    m_saveFolder.prepare([this](const SaveFolder::Report& report) {
+        if (judge(report).level == StorageState::Full)
+            m_messages.showDiskFull(true, [this] { start(); });
+        else
+            m_messages.showCardProblem(CardState::Full);
+    });
 }
 
 void RecordControl::begin(bool paused)
@@ -171,7 +193,7 @@ void RecordControl::continueInAnotherFolder(StorageState::Level problem, bool pa
     UI_LOG(Error) << (full ? "The save folder is full" : "The save folder has disappeared");
     stop([this, full, paused] {
         const auto restart = [this, paused] { begin(paused); };
-        full ? m_messages.showDiskFull(restart) : m_messages.showFolderMissing(restart);
+        full ? m_messages.showDiskFull(false, restart) : m_messages.showFolderMissing(restart);
     });
 }
 

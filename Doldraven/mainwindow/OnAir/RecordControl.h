@@ -17,8 +17,12 @@ class RecordControl : public OutputControl {
 public:
     explicit RecordControl(OnAirMessages& messages);
 
-    // Does nothing unless idle. Failures are shown to the user.
+    // These do nothing unless idle. Failures are shown to the user.
+
     void start();
+    // For a button on a device: its user may not see the window, so no question delays the recording.
+    void startWithoutQuestion();
+
     void setPaused(bool paused);
     // Stops a running recording and tells the user where it was saved, or that it is incomplete.
     void finish();
@@ -41,6 +45,7 @@ private:
     void stopOn(GraphOutputs& outputs, const JoinedCallback& stopped) override;
 
     void begin(bool paused);
+    void onCardFull();
     void startFiles(const QString& folder, bool paused);
     void onStarted(bool paused);
     void onAborted(bool diskFull);

@@ -4,12 +4,10 @@
 #include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include <QTimer>
 
 namespace {
 
 constexpr std::chrono::seconds AudioWait{10};
-constexpr std::chrono::milliseconds ArrivalEcho{200};
 
 bool isOwnVirtualCamera(const VideoDeviceInfo& device)
 {
@@ -103,9 +101,10 @@ void FirstCamera::addPendingAudio()
     if (audioId.isEmpty()) return;
     const PendingAudio audio = std::exchange(m_pendingAudio, {});
     if (!unused) return;
-    // The scene has yet to receive the arrival that brought us here.
+    // The arrival that brought us here has yet to reach the scene, in this pass of the event loop.
     scene->setForceAddOneDevice(true);
-    QTimer::singleShot(ArrivalEcho, scene, [scene] { scene->setForceAddOneDevice(false); });
+    QMetaObject::invokeMethod(
+        scene, [scene] { scene->setForceAddOneDevice(false); }, Qt::QueuedConnection);
     if (manager->addPairedAudio(audio.graphId, audio.cameraId) && audio.monitor)
         scene->forceMonitorAudioDevice(audioId);
 }

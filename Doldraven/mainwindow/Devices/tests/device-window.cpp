@@ -3,7 +3,7 @@
 #include "Doldraven/Manager/Device/tests/PlugStorm.h"
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
-#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
 #include "tests/harness/rtmp.h"
 #include "ui/SettingsGroup.h"
 #include "ui/Texts.h"
@@ -15,22 +15,13 @@ using namespace uitest;
 
 namespace {
 
-// A simulated device on port 3, as a source of the scene on air.
-class Box {
+// A simulated device that is a source of the scene on air.
+class Box : public PluggedDevice {
 public:
-    Box(const RunningApp& app, const std::string& description)
+    Box(const RunningApp& app, const std::string& description) : PluggedDevice(description, "3")
     {
-        cameras.plug("port=3,serial=BOX," + description);
-        require([this] { return !(id = storm::listedDevices().value("BOX")).isEmpty(); }, "the device");
         app.scene().addDeviceToGraph(id);
-        require([&] { return cameras.state("3").streaming && !app.scene().videoSources()[id].bOpening; },
-                "its video");
-    }
-
-    ~Box()
-    {
-        cameras.unplug("3");
-        EXPECT_TRUE(waitFor([] { return !storm::listedDevices().contains("BOX"); }));
+        require([&] { return state().streaming && !app.scene().videoSources()[id].bOpening; }, "its video");
     }
 
     DeviceController& controller() const { return *DeviceManager::singleton()->getDeviceController(id); }
@@ -49,24 +40,21 @@ public:
         DeviceController::StateInfo state;
         return controller().getSourceStateInfo(state) && state.recording;
     }
-
-    vc::harness::Cameras cameras;
-    QString id;
 };
 
 constexpr int idle = 1, recording = 8, streaming = 9;
 
 TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
 {
-    const RunningApp app([] { GlobalSettingController::getInstance()->setShowSyncDeviceRecordMsg(false); });
+    const RunningApp app;
     OnAir& onAir = app.window().onAir();
     Box recorder(app, "model=11,name=Recorder,formats=H264:1280x720@30");
     EXPECT_TRUE(recorder.showsPattern(idle));
     auto* scenes = CSceneManager::singleton();
-    recorder.cameras.command("card 3 ready 50000");
+    recorder.command("card", "ready 50000");
     require([&] { return scenes->getDeviceRecordState(recorder.id).remainingSeconds > 0; }, "the card");
 
-    recorder.cameras.command("press 3 short");
+    recorder.command("press", "short");
     require([&] { return onAir.isRecording(); }, "the recording");
     EXPECT_TRUE(recorder.showsPattern(recording));
     require([&] { return recorder.recordsToCard(); }, "the card to record too");
@@ -74,11 +62,11 @@ TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
 
     // A long press is the close button, which asks first.
     ModalAnswer keepRunning("btnCancel");
-    recorder.cameras.command("press 3 long");
+    recorder.command("press", "long");
     EXPECT_TRUE(keepRunning.wait());
     EXPECT_TRUE(onAir.isRecording());
 
-    recorder.cameras.command("press 3 short");
+    recorder.command("press", "short");
     require([&] { return !onAir.isActive(); }, "the file");
     EXPECT_TRUE(recorder.showsPattern(idle));
     ASSERT_EQ(app.recordings().size(), 1);
@@ -88,7 +76,7 @@ TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
     require([&] { return !scenes->isAnyDeviceRecording() && !recorder.recordsToCard(); }, "the card to rest");
     scenes->startOutputGraphDeviceRecord(true);
     require([&] { return scenes->isAnyDeviceRecording(); }, "the card recording");
-    recorder.cameras.command("press 3 short");
+    recorder.command("press", "short");
     require([&] { return !recorder.recordsToCard(); }, "the card to stop");
     EXPECT_TRUE(recorder.showsPattern(idle));
     EXPECT_FALSE(onAir.isActive());
@@ -105,11 +93,11 @@ TEST(HotButton, StartsAndStopsAStreamWithoutAQuestion)
     Box recorder(app, "model=11,formats=H264:1280x720@30");
     SettingsGroup("DeviceSetting/Video/HotButton").child(recorder.id).set("ShortClickType", 1);
 
-    recorder.cameras.command("press 3 short");
+    recorder.command("press", "short");
     require([&] { return app.window().onAir().isStreaming(); }, "the stream");
     EXPECT_TRUE(recorder.showsPattern(streaming));
     EXPECT_FALSE(app.window().onAir().isRecording());
-    recorder.cameras.command("press 3 short");
+    recorder.command("press", "short");
     require([&] { return !app.window().onAir().isActive(); }, "its end");
     EXPECT_TRUE(recorder.showsPattern(idle));
 }
@@ -130,7 +118,7 @@ TEST(DeviceNotices, ASlowCardGetsABox)
     Box card(app, "model=16,formats=YUY2:640x360@30");
     bool frozen = false;
     QTimer stutter;
-    stutter.callOnTimeout([&] { (frozen = !frozen) ? card.cameras.freeze("3") : card.cameras.thaw("3"); });
+    stutter.callOnTimeout([&] { (frozen = !frozen) ? card.command("freeze") : card.command("thaw"); });
     stutter.start(150ms);
     QWidget& box = waitForDialog(uiText("LAB_LOW_PERF"));
     screenshot(box, "low-frame-rate");
@@ -146,7 +134,10 @@ TEST(DeviceNotices, ThePerformancePopupFollowsTheInput)
     click(app.window(), "btnPerformance");
     QWidget& popup = waitForDialog("DialogCapDeviceInfo");
     EXPECT_TRUE(visibleText(popup).contains("1280×720p 30"));
-    card->cameras.command("signal 3 3840x2160p60 hdr");
+    auto* scenes = CSceneManager::singleton();
+    require([&] { return scenes->addPairedAudio(app.scene().graphId(), card->id); }, "its audio input");
+    EXPECT_TRUE(waitFor([&] { return visibleText(popup).contains("Stereo, 48 kHz"); }));
+    card->command("signal", "3840x2160p60 hdr");
     require([&] { return visibleText(popup).contains("3840×2160p 60 HDR"); }, "the new input");
     screenshot(popup, "performance");
 
@@ -200,13 +191,9 @@ TEST(DeviceNotices, ASlowCardIsReportedOnceAndOnlyWhenItStaysSlow)
 TEST(HotPlug, TheWindowKeepsRunningThroughAStormOfPlugs)
 {
     const RunningApp app;
-    const Box recorder(app, "model=11,formats=H264:1280x720@30");
+    const Box recorder(app, "model=11,formats=H264:640x360@30");
     // One of the cameras that come and go is a source.
-    vc::harness::Cameras().plug("port=11,serial=S11,formats=YUY2:640x360@30");
-    require([] { return storm::listedDevices().contains("S11"); }, "the camera");
-    app.scene().addDeviceToGraph(storm::listedDevices()["S11"]);
-    vc::harness::Cameras().unplug("11");
-    require([] { return !storm::listedDevices().contains("S11"); }, "its removal");
+    app.scene().addDeviceToGraph(PluggedDevice("formats=YUY2:640x360@30", "11").id);
 
     storm::run();
     EXPECT_FALSE(app.scene().videoSources()[recorder.id].bBuildFail);

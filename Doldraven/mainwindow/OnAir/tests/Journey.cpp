@@ -4,8 +4,11 @@
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "tests/harness/tone.h"
 #include <QApplication>
-#include <QDialog>
+#include <QFileDialog>
 #include <QListWidget>
+#include <QStorageInfo>
+#include <fcntl.h>
+#include <sys/mount.h>
 
 namespace journey {
 
@@ -64,6 +67,36 @@ WidgetEffectFunctionItem& effectRow(const QWidget& dialog, const QString& effect
     for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>())
         if (row->plugin().getName() == effect) return *row;
     throw std::runtime_error("No effect named " + effect.toStdString());
+}
+
+SmallDisk::SmallDisk() : m_mounted(mount("tmpfs", qPrintable(path()), "tmpfs", 0, "size=400m") == 0) {}
+
+SmallDisk::~SmallDisk()
+{
+    if (m_mounted) umount2(qPrintable(path()), MNT_DETACH);
+}
+
+void SmallDisk::leaveFree(qint64 megabytes) const
+{
+    QFile file(m_folder.filePath("ballast"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    for (qint64 at = 0, step = 1 << 20; step >= 4096;) {
+        const bool fits = QStorageInfo(path()).bytesAvailable() - step >= megabytes << 20;
+        if (fits && posix_fallocate(file.handle(), at, step) == 0)
+            at += step;
+        else
+            step /= 2;
+    }
+}
+
+void chooseFolder(QWidget& question, const QString& folder)
+{
+    uitest::click(question, "btnRed");
+    auto& chooser = static_cast<QFileDialog&>(waitForDialog("QFileDialog"));
+    uitest::screenshot(chooser, "save-folder-chooser");
+    chooser.setDirectory(folder);
+    ASSERT_EQ(chooser.selectedFiles(), QStringList{folder});
+    static_cast<QDialog&>(chooser).accept();
 }
 
 void startRecording(const RunningApp& app)

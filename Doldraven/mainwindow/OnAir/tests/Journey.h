@@ -45,6 +45,25 @@ QWidget& waitForDialog(const QString& textOrName);
 // The row of this effect in an effect dialog.
 WidgetEffectFunctionItem& effectRow(const QWidget& dialog, const QString& effect);
 
+// A disk of 400 MB for the save folder, where the test may mount one.
+class SmallDisk {
+public:
+    SmallDisk();
+    ~SmallDisk();
+
+    bool isMounted() const { return m_mounted; }
+    QString path() const { return m_folder.path(); }
+    // Takes the space with another file.
+    void leaveFree(qint64 megabytes) const;
+
+private:
+    QTemporaryDir m_folder;
+    const bool m_mounted;
+};
+
+// Accepts the offer to change the save folder.
+void chooseFolder(QWidget& question, const QString& folder);
+
 void startRecording(const RunningApp& app);
 // Returns when the file is complete.
 void stopRecording(const RunningApp& app);

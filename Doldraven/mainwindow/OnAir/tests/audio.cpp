@@ -16,7 +16,6 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
-#include <QScopeGuard>
 #include <QSignalSpy>
 #include <QSlider>
 #include <gst/gst.h>
@@ -34,6 +33,25 @@ CSceneManager& scenes()
 {
     return *CSceneManager::singleton();
 }
+
+// GStreamer cannot create this element for as long as the object exists.
+class WithoutElement {
+public:
+    explicit WithoutElement(const char* name)
+        : m_feature(gst_registry_lookup_feature(gst_registry_get(), name))
+    {
+        gst_registry_remove_feature(gst_registry_get(), m_feature);
+    }
+    ~WithoutElement()
+    {
+        gst_registry_add_feature(gst_registry_get(), m_feature);
+        gst_object_unref(m_feature);
+    }
+    Q_DISABLE_COPY_MOVE(WithoutElement)
+
+private:
+    GstPluginFeature* const m_feature;
+};
 
 class Audio : public testing::Test {
 protected:
@@ -251,7 +269,11 @@ TEST_F(Audio, ScenesHaveSourcesOfTheirOwnThatAreMonitoredOnlyWhileEdited)
     chooseInMenu("Guitar", "actionUp");
     ASSERT_TRUE(isMonitored(false));
     QWidget& dialog = edit("Guitar");
-    click(dialog, "cbMonitor_2");
+    {
+        const WithoutElement output("pulsesink"); // the first attempt to play fails
+        click(dialog, "cbMonitor_2");
+        SdkGraph::waitForAll();
+    }
     EXPECT_TRUE(isMonitored(true));
     EXPECT_TRUE(visibleText(dialog).contains("echo"));
     screenshot(dialog, "microphone-settings");
@@ -445,12 +467,7 @@ TEST_F(Audio, ACardsAudioDependsOnItsVideoAndOnADecoder)
     }
 
     // After a switch of the card's mode, its video is released when its audio has opened.
-    GstPluginFeature* const decoder = gst_registry_lookup_feature(gst_registry_get(), "avdec_ac3");
-    gst_registry_remove_feature(gst_registry_get(), decoder);
-    const auto restore = qScopeGuard([=] {
-        gst_registry_add_feature(gst_registry_get(), decoder);
-        gst_object_unref(decoder);
-    });
+    const WithoutElement decoder("avdec_ac3");
     const QString container = devices->findAudioDevice(id)->strContainerId;
     devices->relinkVideoAfterAudio(video);
     ASSERT_EQ(devices->relinkVideoDeviceOf(container), video);

@@ -1,16 +1,17 @@
 // Cameras and capture cards in the real window, with simulated devices.
 #include "Doldraven/Manager/Device/DeviceController.h"
-#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
-#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
-#include "tests/harness/camera.h"
+#include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
+#include "platform/paths/paths.h"
 #include "tests/harness/sound.h"
 #include "ui/Texts.h"
 #include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <set>
 
@@ -20,6 +21,8 @@ using vc::harness::Media;
 using vc::harness::near;
 
 namespace {
+
+using Device = PluggedDevice;
 
 const std::string Webcam = "vendor=1234,product=0001,formats=YUY2:640x360@30";
 constexpr QRgb Placeholder = 0x2d2d2d;
@@ -37,57 +40,6 @@ CSceneManager& scenes()
 {
     return *CSceneManager::singleton();
 }
-
-struct EmptyBus : testing::Environment {
-    void SetUp() override { vc::harness::Cameras().unplug("2"); }
-};
-auto* const emptyBus = testing::AddGlobalTestEnvironment(new EmptyBus);
-
-// Plugged in for as long as the object exists. Create it after the RunningApp, which starts the SDK.
-class Device {
-public:
-    explicit Device(const std::string& description, const std::string& port = "2")
-        : m_port(port), m_description("port=" + port + ",serial=S" + port + "," + description)
-    {
-        plug();
-    }
-    ~Device() { unplug(); }
-
-    void plug()
-    {
-        const QStringList before = listed();
-        m_bus.plug(m_description);
-        require([&] { return listed().size() > before.size(); }, "the device");
-        for (const QString& other : listed())
-            if (!before.contains(other)) id = other;
-    }
-    void unplug()
-    {
-        if (!listed().contains(id)) return;
-        m_bus.unplug(m_port);
-        EXPECT_TRUE(waitFor([&] { return !listed().contains(id); }));
-    }
-    std::string command(const std::string& name, const std::string& arguments)
-    {
-        return m_bus.command(name + " " + m_port + " " + arguments);
-    }
-    vc::harness::Cameras::State state() { return m_bus.state(m_port); }
-
-    QString id;
-
-private:
-    static QStringList listed()
-    {
-        QStringList ids;
-        for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList())
-            ids << device.strId;
-        return ids;
-    }
-
-    const std::string m_port;
-    const std::string m_description;
-    vc::harness::Cameras m_bus;
-};
 
 // Loads a profile that has no scenes yet, which takes the attached camera.
 void startAfresh(const RunningApp& app)
@@ -482,4 +434,55 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(waitForDialog(uiText("LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD")), "btnCancel");
     waitUntilUsable(app, "recordFuncBtn");
     EXPECT_GT(Media(app.recordings().value(0).toStdString()).video().frames, 0u);
+}
+
+TEST(CaptureCards, TheDiskAndTheSdCardShareTheirWarnings)
+{
+    const SmallDisk disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "may not mount";
+    const RunningApp app;
+    GlobalSettingController::getInstance()->setSnapshotPath(disk.path());
+    GlobalSettingController::getInstance()->setShowSyncDeviceRecordMsg(false);
+    Device recorder("product=1806,name=Recorder,formats=H264:640x360@30");
+    const auto insertCard = [&](const std::string& freeMb, auto isExpected) {
+        recorder.command("card", "ready " + freeMb);
+        require([&] { return isExpected(scenes().getDeviceRecordState(recorder.id).remainingSeconds); },
+                "the card");
+    };
+    insertCard("500", [](int seconds) { return seconds > 60 && seconds < 900; });
+    click(app.window(), "recordFuncBtn");
+    QWidget& warning = waitForDialog(uiText("LAB_SD_PC_STORAGE_SPACE_LESS_MIN"));
+    screenshot(warning, "disk-and-card-low");
+    click(warning, "btnCancel");
+    stopRecording(app);
+
+    insertCard("1", [](int seconds) { return seconds >= 0 && seconds < 60; });
+    disk.leaveFree(100);
+    click(app.window(), "recordFuncBtn");
+    QWidget& refusal = waitForDialog(uiText("LAB_STORAGE_OF_SD_PC_IS_FULL"));
+    screenshot(refusal, "disk-and-card-full");
+    chooseFolder(refusal, app.folder());
+    click(waitForDialog(uiText("LAB_STORAGE_OF_SD_IS_FULL")), "btnCancel");
+    EXPECT_FALSE(app.window().onAir().isActive());
+}
+
+TEST(CaptureCards, ArrivalsAndSourceRecordingsAreCounted)
+{
+    QDir().mkpath(QString::fromStdString(vc::paths::config()));
+    QFile endpoints(QString::fromStdString(vc::paths::config() / "endpoints.ini"));
+    ASSERT_TRUE(endpoints.open(QIODevice::WriteOnly));
+    endpoints.write("[Analytics]\nMeasurementId=G-1\nApiSecret=s\n");
+    endpoints.close();
+    const auto restore = qScopeGuard([&] { endpoints.remove(); });
+    const RunningApp app([] { GlobalSettingController::getInstance()->setAgreeGa(true); });
+    Ga4Library::collectUserInfo();
+    QStringList events;
+    QObject context;
+    QObject::connect(Ga4Library::getInstance(), &Ga4Library::eventAccepted, &context,
+                     [&](const QByteArray& body) { events << body; });
+    const Device card("product=1364,name=Card,formats=NV12:640x360@30");
+    openSource(app.scene(), card.id);
+    recordSource(app, card.id);
+    EXPECT_EQ(events.filter("Device_Change").filter("Insert").size(), 1) << qPrintable(events.join('\n'));
+    EXPECT_EQ(events.filter("SourceRecord").size(), 1) << qPrintable(events.join('\n'));
 }

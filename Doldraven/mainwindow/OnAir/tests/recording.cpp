@@ -4,10 +4,6 @@
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "ui/Texts.h"
 #include <QApplication>
-#include <QFileDialog>
-#include <QStorageInfo>
-#include <fcntl.h>
-#include <sys/mount.h>
 
 using namespace journey;
 using namespace uitest;
@@ -15,36 +11,6 @@ using vc::harness::Media;
 using vc::harness::near;
 
 namespace {
-
-class SmallDisk {
-public:
-    SmallDisk() : m_mounted(mount("tmpfs", qPrintable(path()), "tmpfs", 0, "size=400m") == 0) {}
-    ~SmallDisk()
-    {
-        if (m_mounted) umount2(qPrintable(path()), MNT_DETACH);
-    }
-
-    bool isMounted() const { return m_mounted; }
-    QString path() const { return m_folder.path(); }
-
-    // Takes the space with another file.
-    void leaveFree(qint64 megabytes) const
-    {
-        QFile file(m_folder.filePath("ballast"));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        for (qint64 at = 0, step = 1 << 20; step >= 4096;) {
-            const bool fits = QStorageInfo(path()).bytesAvailable() - step >= megabytes << 20;
-            if (fits && posix_fallocate(file.handle(), at, step) == 0)
-                at += step;
-            else
-                step /= 2;
-        }
-    }
-
-private:
-    QTemporaryDir m_folder;
-    const bool m_mounted;
-};
 
 GlobalSettingController& settings()
 {
@@ -67,16 +33,6 @@ void expectPlaysToItsEnd(const QString& file, const QColor& colour)
     const Media media(file.toStdString());
     EXPECT_GT(media.video().duration, 0.4);
     EXPECT_TRUE(near(frameColours(file).back(), colour.rgb() & 0xFFFFFF));
-}
-
-void chooseFolder(QWidget& question, const QString& folder)
-{
-    click(question, "btnRed");
-    auto& chooser = static_cast<QFileDialog&>(waitForDialog("QFileDialog"));
-    screenshot(chooser, "save-folder-chooser");
-    chooser.setDirectory(folder);
-    ASSERT_EQ(chooser.selectedFiles(), QStringList{folder});
-    static_cast<QDialog&>(chooser).accept();
 }
 
 TEST(Recording, FollowsSceneSwitchesWithoutABlackFrame)
