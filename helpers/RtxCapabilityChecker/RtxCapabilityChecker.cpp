@@ -1,6 +1,6 @@
 #include "helpers/RtxCapabilityChecker/RtxCapabilityChecker.h"
 #include "helpers/RtxCapabilityChecker/Steps.h"
-#include <QtConcurrentRun>
+#include <QFuture>
 #include <atomic>
 #include <mutex>
 
@@ -12,7 +12,7 @@ class RtxCapabilityCheckerPrivate {
 public:
     enum Form { Plain, Detailed };
     struct State {
-        std::atomic<bool> checking = false;
+        std::atomic<int> checks = 0; // that run now
         std::atomic<Checker::CheckResult> lastResult = Checker::CheckResult::NotChecked;
     };
 
@@ -20,8 +20,7 @@ public:
 
     Checker::DetailedResult run(Form form, const QList<Kind>& kinds)
     {
-        const std::scoped_lock turn(m_turn);
-        setChecking(kinds, true);
+        for (const Kind kind : kinds) ++stateOf(kind).checks;
         announceChecking(kinds, true);
 
         const Reporter log(q);
@@ -30,7 +29,7 @@ public:
         if (form == Plain && kinds.contains(Audio)) result.audioResult = check(Audio, log);
         if (form == Plain && kinds.contains(Video)) result.videoResult = check(Video, log);
 
-        setChecking(kinds, false);
+        for (const Kind kind : kinds) --stateOf(kind).checks;
         if (kinds.contains(Audio)) audio.lastResult = result.audioResult;
         if (kinds.contains(Video)) video.lastResult = result.videoResult;
         if (form == Detailed) {
@@ -45,15 +44,14 @@ public:
     void runAsync(Form form, const QList<Kind>& kinds)
     {
         const std::scoped_lock lock(m_mutex);
-        m_tasks.removeIf([](const QFuture<void>& task) { return task.isFinished(); });
-        m_tasks << QtConcurrent::run([=, this] { run(form, kinds); });
+        m_lastTask = m_lastTask.then(QtFuture::Launch::Async, [=, this] { run(form, kinds); });
     }
 
     // Includes those that the slots of a finishing check start.
     void waitForTasks()
     {
-        for (std::unique_lock lock(m_mutex); !m_tasks.isEmpty(); lock.lock()) {
-            QFuture<void> task = m_tasks.takeFirst();
+        for (std::unique_lock lock(m_mutex); !m_lastTask.isFinished(); lock.lock()) {
+            QFuture<void> task = m_lastTask;
             lock.unlock();
             task.waitForFinished();
         }
@@ -69,10 +67,7 @@ public:
     std::atomic<bool> verboseLogging = false;
 
 private:
-    void setChecking(const QList<Kind>& kinds, bool checking)
-    {
-        for (const Kind kind : kinds) (kind == Audio ? audio : video).checking = checking;
-    }
+    State& stateOf(Kind kind) { return kind == Audio ? audio : video; }
 
     void announceChecking(const QList<Kind>& kinds, bool checking) const
     {
@@ -94,12 +89,9 @@ private:
     }
 
     Checker* const q;
-    // Keeps the checks and their signals in sequence. It guards no data, and it is recursive so that a slot
-    // may run another check.
-    std::recursive_mutex m_turn;
-    mutable std::mutex m_mutex; // for the members below
+    mutable std::mutex m_mutex; // for the members below; never held while a signal is emitted
     Checker::DetailedResult m_lastDetailed;
-    QList<QFuture<void>> m_tasks;
+    QFuture<void> m_lastTask = QtFuture::makeReadyFuture(); // each task starts after the one before it
 };
 
 using enum RtxCapabilityCheckerPrivate::Form;
@@ -208,12 +200,12 @@ void RtxCapabilityChecker::checkDetailedAsync()
 
 bool RtxCapabilityChecker::isAudioChecking() const
 {
-    return d->audio.checking;
+    return d->audio.checks > 0;
 }
 
 bool RtxCapabilityChecker::isVideoChecking() const
 {
-    return d->video.checking;
+    return d->video.checks > 0;
 }
 
 Checker::CheckResult RtxCapabilityChecker::lastAudioResult() const

@@ -6,8 +6,8 @@
 //   checker.videoCheckDetailedAsync();
 //
 // Thread-safe. A check emits all its signals on the thread that runs it: the caller's, or one of the global
-// pool. The checks of one checker run one after the other. Nothing is cached, and no library stays loaded.
-// Failures are part of the result; no text is translated.
+// pool. The asynchronous checks of one checker run one after the other; a synchronous one waits for none.
+// Nothing is cached, and no library stays loaded. Failures are part of the result; no text is translated.
 #pragma once
 #include "platform/api.h"
 #include <QObject>

@@ -413,8 +413,9 @@ TEST_F(EffectDialog, VoiceProfilesAreAddedForkedRenamedAndDeleted)
     EXPECT_EQ(storedOf(source, "VoiceEffect/0003").get("Amplify", 0), 50);
 
     effectRow(*dialog, "Voice Profile").setChecked(true);
-    find(*dialog, "addBtn").setEnabled(true);
-    click(*dialog, "addBtn");
+    auto& add = find<QPushButton>(*dialog, "addBtn");
+    EXPECT_FALSE(add.isEnabled()) << "the plug-ins would not use the new profile";
+    emit add.clicked();
     click(waitForDialog("Voice Profile Name"), "btnRed");
     ASSERT_EQ(tiles().keys(), (QStringList{"Custom", "Custom2", "Man", "ManCustom1", "Woman"}));
     screenshot(*dialog, "effect-dialog-profiles");

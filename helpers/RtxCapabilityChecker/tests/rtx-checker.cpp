@@ -185,6 +185,19 @@ TEST(RtxChecker, SignalsInOrderAndFinishesBeforeItIsDestroyed)
     EXPECT_EQ(events, expected);
 }
 
+TEST(RtxChecker, SlotMayWaitForACheckOnAnotherThread)
+{
+    const NvidiaMachine machine(rtx4070);
+    Checker checker;
+    Checker::CheckResult other = NotChecked;
+    QObject::connect(&checker, &Checker::audioCheckCompleted, [&] {
+        EXPECT_FALSE(checker.isAudioChecking());
+        std::jthread([&] { other = checker.videoCheckSync(); });
+    });
+    EXPECT_EQ(checker.audioCheckSync(), SupportSdk);
+    EXPECT_EQ(other, SupportSdk);
+}
+
 TEST(RtxChecker, DeliversTheResultToAnotherThread)
 {
     int count = 0;

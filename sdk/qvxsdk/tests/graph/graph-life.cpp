@@ -61,6 +61,31 @@ TEST(GraphLife, RunsWithoutSources)
     }
 }
 
+// The element can end up with blocks of 0 samples when another thread changes their size.
+TEST(GraphLife, ChangesTheMixersSilenceOnItsOwnThread)
+{
+    struct Changes {
+        const std::thread::id caller = std::this_thread::get_id();
+        std::atomic<int> byCaller = 0, byStream = 0;
+    };
+    const auto changes = std::make_shared<Changes>();
+    const auto watch = [changes](GstElement* element) {
+        if (std::string(G_OBJECT_TYPE_NAME(element)) != "GstAudioTestSrc") return;
+        const auto count = [changes, element](GParamSpec*) {
+            if (GST_STATE(element) == GST_STATE_NULL) return;
+            ++(std::this_thread::get_id() == changes->caller ? changes->byCaller : changes->byStream);
+        };
+        DataFlow::connectSignal<GParamSpec*>(element, "notify::samplesperbuffer", count);
+    };
+    RunningGraph graph;
+    DataFlow::connectSignal<GstElement*>(graph.impl().getPipeline(), "element-added", watch);
+    const Flow mixed(graph.impl().getAudioTee(), "sink");
+    int id = -1;
+    ASSERT_EQ(graph.addSource(microphone(), id), SUCCESS);
+    EXPECT_TRUE(waitFor([&] { return changes->byStream > 0; }));
+    EXPECT_EQ(changes->byCaller, 0);
+}
+
 // A source appears at its overlay whether it is added before or during the run. Ids are never reused.
 TEST(GraphLife, MixesSourcesAtTheirOverlays)
 {
