@@ -28,20 +28,6 @@ PluginSource sourceOf(const EffectTarget& target)
             sub};
 }
 
-void bind(IPluginInterface& plugin, const EffectTarget& target)
-{
-    const PluginSource source = sourceOf(target);
-    plugin.slotDeviceChanged(source.graph, source.devicePath, source.deviceId, source.sourceId);
-    plugin.initSettingControllerPath(source.root, source.sub);
-    plugin.setLockRtxRmvBg(GlobalSettingController::getInstance()->getIsEnableHdrRecord());
-    plugin.slotDeviceInfoChanged(DeviceManager::singleton()->getDeviceInfoController(target.deviceId, true));
-    DeviceController::StateInfo state;
-    const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(target.deviceId);
-    if (device && device->getDeviceSourceStateInfo(state))
-        plugin.slotSourceInfoChange(target.deviceId, state);
-    plugin.setSourceResolution(target.size.width(), target.size.height());
-}
-
 } // namespace
 
 VideoPluginCoordinator* VideoPluginCoordinator::singleton()
@@ -85,6 +71,20 @@ IPluginInterface* VideoPluginCoordinator::find(const QString& id) const
 {
     const auto found = std::ranges::find(m_plugins, id, &IPluginInterface::getPluginGuid);
     return found == m_plugins.end() ? nullptr : *found;
+}
+
+void VideoPluginCoordinator::bind(IPluginInterface& plugin, const EffectTarget& target)
+{
+    const PluginSource source = sourceOf(target);
+    plugin.slotDeviceChanged(source.graph, source.devicePath, source.deviceId, source.sourceId);
+    plugin.initSettingControllerPath(source.root, source.sub);
+    plugin.setLockRtxRmvBg(GlobalSettingController::getInstance()->getIsEnableHdrRecord());
+    plugin.slotDeviceInfoChanged(DeviceManager::singleton()->getDeviceInfoController(target.deviceId, true));
+    DeviceController::StateInfo state;
+    const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(target.deviceId);
+    if (device && device->getDeviceSourceStateInfo(state))
+        plugin.slotSourceInfoChange(target.deviceId, state);
+    plugin.setSourceResolution(target.size.width(), target.size.height());
 }
 
 void VideoPluginCoordinator::handOver(const EffectTarget& target)

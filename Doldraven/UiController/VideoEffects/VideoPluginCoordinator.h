@@ -22,6 +22,8 @@ public:
 
     // Binds all plug-ins to the camera; it neither shows nor applies values.
     void handOver(const EffectTarget& target);
+    // The same for one plug-in, such as a page that belongs to a dialog.
+    static void bind(IPluginInterface& plugin, const EffectTarget& target);
     // HDR recording leaves backgrounds as they are.
     static bool isBackgroundRemovalAllowed();
     // Whether the plug-in has something to offer for the camera that it is bound to.
