@@ -107,7 +107,12 @@ TEST(VideoEffects, KeyFromACapturedPlateIntoARecording)
     ASSERT_EQ(param.enableProcessor(key), QVXSDK::SUCCESS);
     ASSERT_EQ(camera.setVideoProcessorParam(param), SUCCESS);
     constexpr int screenX = 640 * 7 / 16, subjectX = 640 * 11 / 16, y = 120;
-    ASSERT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(screenX, y), 0xff8000); }));
+    const std::uint32_t subject = readPicture(shot).at(subjectX, y) & 0xffffff;
+    // The whole camera is hidden until the first frame is keyed.
+    ASSERT_TRUE(within(patience, [&] {
+        const Picture mixed = grab(shown.tee);
+        return isNear(mixed.at(screenX, y), 0xff8000) && isNear(mixed.at(subjectX, y), subject);
+    }));
 
     Encoder::QvxEncoderParam encoding;
     encoding.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H264_SOFTWARE;
@@ -125,8 +130,7 @@ TEST(VideoEffects, KeyFromACapturedPlateIntoARecording)
     ASSERT_EQ(shown.graph.removeRecord(recording), SUCCESS);
     const vc::harness::Picture recorded = vc::harness::Media(folder / "keyed.mp4").picture(0);
     EXPECT_PRED3(vc::harness::near, recorded.colour(screenX, y), 0xff8000, 12);
-    EXPECT_PRED3(vc::harness::near, recorded.colour(subjectX, y),
-                 readPicture(shot).at(subjectX, y) & 0xffffff, 12);
+    EXPECT_PRED3(vc::harness::near, recorded.colour(subjectX, y), subject, 12);
 }
 
 TEST(VideoEffects, SuperResolutionKeepsTheCrop)
