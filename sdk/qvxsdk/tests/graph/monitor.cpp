@@ -61,8 +61,10 @@ TEST(AudioMonitor, PlaysBuffersAndPipelines)
         if (!buffers) monitor.setProxySink(tone.end);
         monitor.followClock(tone);
         ASSERT_EQ(monitor.runPipeline(), SUCCESS);
-        g_usleep(500000);
-        EXPECT_NEAR(sound.level("speaker.monitor", 440), -12, 1);
+        double level = 0;
+        EXPECT_TRUE(vc::harness::eventually([&] {
+            return std::abs((level = sound.level("speaker.monitor", 440)) + 12) < 1;
+        })) << level;
         EXPECT_EQ(tone.destroyPipeline(), SUCCESS);
         EXPECT_EQ(monitor.destroyPipeline(), SUCCESS);
         EXPECT_LT(sound.level("speaker.monitor", 440), -60);
