@@ -144,9 +144,11 @@ int GraphSources::add(const QvxSourceProperty& property, GraphImpl* other, const
     if (const int result = createSource(id, property, other, entry); result != SUCCESS) return result;
     if (overlay && entry.overlay) entry.overlay = *overlay;
     if (mGraph.isRunning()) {
-        int result = connectSource(id, entry);
         // A graph source opens no device, and must be registered before another can claim the video tee.
-        if (result == SUCCESS) result = runSource(id, entry, !entry.feeds);
+        const bool opensDevice = !entry.feeds;
+        int result = opensDevice ? withoutLock([&] { return entry.source->openDevice(); }) : SUCCESS;
+        if (result == SUCCESS) result = connectSource(id, entry);
+        if (result == SUCCESS) result = runSource(id, entry, opensDevice);
         if (result != SUCCESS) {
             releaseSource(id, entry);
             return result;

@@ -39,6 +39,10 @@ public:
     virtual const QvxSourceProperty& getProperty() const = 0;
     QvxSourceType getSourceType() const { return getProperty().mType; }
 
+    // Talks to the device, which can take a second. A running graph calls this without its lock, before
+    // createPipeline(), which does the same where it has not been called.
+    virtual int openDevice() { return SUCCESS; }
+
     // A graph source has no "proxysink"; it receives the "appsrc" through which its video enters the graph.
     virtual void attachProxySrc(GstElement* proxysrc) = 0;
     // Graph and reference sources decide these when they are created.

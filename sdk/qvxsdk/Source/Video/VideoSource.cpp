@@ -82,7 +82,7 @@ void VideoSource::followDemand(GstElement* queue)
     });
 }
 
-int VideoSource::addCapture(Chain& chain)
+int VideoSource::openDevice()
 {
     // Look the device up by id: the host's stored path may be stale.
     Device::QvxVideoSourceDevice device;
@@ -90,25 +90,28 @@ int VideoSource::addCapture(Chain& chain)
     const bool isListed = Device::Manager::QvxDeviceManager::getVideoSourceDevice(
                               mProperty.mDevice.mId.getString(), device) == SUCCESS;
     // PipeWire would connect a source to any other camera in place of one that is absent.
-    if (const auto node = vc::devices::virtualCameraNode(device.mPath.getString()); node && isListed) {
-        addVirtualCamera(chain, *node);
-        return addCaptureFormat(chain);
-    }
-    std::string node;
-    if (Device::findCaptureFilter(device.mPath.getString(), node) != SUCCESS) {
+    mVirtualNode = isListed ? vc::devices::virtualCameraNode(device.mPath.getString()) : std::nullopt;
+    if (mVirtualNode) return SUCCESS;
+    if (Device::findCaptureFilter(device.mPath.getString(), mNode) != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create video source.");
         return PORT_OPEN_FAILED;
     }
     // The pipeline would only report a busy device after it has started.
-    mReservation.reset();
-    mReservation = vc::devices::reserve(node);
-    if (!mReservation) {
-        QVX_LOG(WARNING, "%s is in use.", node.c_str());
-        return DEVICE_NOT_OPENED;
-    }
-    if (GstElement* const camera =
-            chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src"))
-        g_object_set(camera, "device", node.c_str(), nullptr);
+    mReservation = vc::devices::reserve(mNode);
+    if (mReservation) return SUCCESS;
+    QVX_LOG(WARNING, "%s is in use.", mNode.c_str());
+    return DEVICE_NOT_OPENED;
+}
+
+int VideoSource::addCapture(Chain& chain)
+{
+    if (!mReservation)
+        if (const int result = openDevice(); result != SUCCESS) return result;
+    if (mVirtualNode)
+        addVirtualCamera(chain, *mVirtualNode);
+    else if (GstElement* const camera =
+                 chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src"))
+        g_object_set(camera, "device", mNode.c_str(), nullptr);
     return addCaptureFormat(chain);
 }
 

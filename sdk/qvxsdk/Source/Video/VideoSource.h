@@ -28,6 +28,8 @@ public:
     explicit VideoSource(const SourceArguments& arguments);
     ~VideoSource() override;
 
+    int openDevice() override;
+
     QvxResolution getResolution() const override { return mProperty.mResolution; }
     QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
     GstCaps* getReferenceCaps() const override;
@@ -93,8 +95,10 @@ private:
     bool isHDRSignal() const { return mProperty.mHDRGraph || mProperty.mHDR2SDR.mEnabled; }
     bool isHDROutput() const { return mProperty.mHDRGraph && !mHDRToSDR.element; }
 
-    const int mModel;                   // the maker's number for the device, or 0
-    std::shared_ptr<void> mReservation; // of the camera, as long as there is a pipeline
+    const int mModel; // the maker's number for the device, or 0
+    std::string mNode;
+    std::optional<std::string> mVirtualNode; // of another program's virtual camera, in place of mNode
+    std::shared_ptr<void> mReservation;      // of the camera, as long as there is a pipeline
     int mPreviewLuminance;
     Graph::QvxFlipMethod mFlip = Graph::FLIP_METHOD_NONE;
 

@@ -1,6 +1,8 @@
 // Cameras in graphs: what the mix shows, what the host receives, and hot-plugging.
 #include "source-graph.h"
 #include <condition_variable>
+#include <csignal>
+#include <future>
 #include <mutex>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
@@ -256,6 +258,23 @@ TEST(Camera, ReturnsAfterReplugging)
     cameras.unplug("4");
     cameras.plug("port=2," + modes);
     EXPECT_TRUE(within(patience, [] { return devices().size() == 1; }));
+}
+
+// The process above this test plays the camera, so the camera does not reply while that is stopped.
+TEST(Camera, DoesNotBlockItsGraphWhileItOpens)
+{
+    RunningGraph target(tiny);
+    const auto property = tinyCamera();
+    kill(getppid(), SIGSTOP);
+    auto opening =
+        std::async(std::launch::async, [&] { return target.graph.addSource(property, target.id); });
+    EXPECT_EQ(opening.wait_for(300ms), std::future_status::timeout);
+    auto change = std::async(std::launch::async, [&] { return target.graph.setAudioMixerInfo({30}); });
+    EXPECT_EQ(change.wait_for(patience), std::future_status::ready);
+    kill(getppid(), SIGCONT);
+    EXPECT_EQ(change.get(), SUCCESS);
+    EXPECT_EQ(opening.get(), SUCCESS);
+    EXPECT_TRUE(target.moves());
 }
 
 // The second graph gets the frames of the first, and keeps running without it.
