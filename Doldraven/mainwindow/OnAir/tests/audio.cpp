@@ -1,5 +1,4 @@
 // Audio from the device to the file, driven through the rows and dialogs of the real window.
-#include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/UiController/Audio/AudioEditor.h"
@@ -492,17 +491,27 @@ TEST_F(Audio, ASpeakersNewFormatIsNoticedAndCaptured)
         endpoints.insert("amplifier");
         return idOf("Amplifier");
     };
-    AudioNotificationClient formats;
-    QSignalSpy changed(&formats, &AudioNotificationClient::formatChanged);
-    const QString id = plugAmplifier("rate=44100");
+    const auto sampleRate = [&] {
+        const GraphAudioSourceInfo source = *row("Amplifier").source().record();
+        return source.nSourceId >= 0 ? source.nSampleRate : 0;
+    };
+    ASSERT_TRUE(app->scene().addAudioSinkDeviceToGraph(plugAmplifier("rate=44100")));
+    require([&] { return sampleRate() == 44100; }, "the amplifier");
     letRun(500ms); // the first format is only remembered
+
+    // The server changes the format of an output that is at rest, here to that of the tone.
+    outputOf({"pactl", "suspend-sink", "amplifier", "1"});
+    auto tone = sound.play("amplifier", toneHz, toneDb);
+    require(
+        [&] {
+            return outputOf({"pactl", "list", "sinks", "short"}).find("48000Hz\tSUSPENDED") !=
+                   std::string::npos;
+        },
+        "the new format");
+    outputOf({"pactl", "suspend-sink", "amplifier", "0"});
+    EXPECT_TRUE(waitFor([&] { return sampleRate() == 48000; }));
     outputOf({"pactl", "set-sink-volume", "amplifier", "100%"});
-    auto tone = sound.play("amplifier", toneHz, toneDb); // the server switches an idle output to 48 kHz
-    require([&] { return !changed.isEmpty(); }, "the new format");
-    EXPECT_EQ(changed.first().first(), id);
-    ASSERT_TRUE(app->scene().addAudioSinkDeviceToGraph(id));
     EXPECT_TRUE(meterShows("Amplifier", toneDb));
-    EXPECT_EQ(row("Amplifier").source().record()->nSampleRate, 48000);
 
     // Another profile of a sound card replaces the output.
     tone.reset();
