@@ -5,7 +5,7 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceLayout.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/VideoEffects/RtxBackground.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"

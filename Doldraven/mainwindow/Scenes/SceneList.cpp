@@ -1,7 +1,7 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
