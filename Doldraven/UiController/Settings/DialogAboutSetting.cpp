@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 
+#include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Look.h"
@@ -38,6 +39,8 @@ constexpr TabRow TABS[] = {
     {DialogAboutSetting::Streaming, "rbtn_1_MultiCdn", "LAB_STREAM_SET", nullptr, create<widgetMultiCdn>},
     {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr, nullptr},
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", nullptr},
+    {DialogAboutSetting::Tab(6), "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE", "LAB_WEBSOCKET_REMOTE",
+     create<WidgetAboutRemoteControlPage>},
     {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
 };
 

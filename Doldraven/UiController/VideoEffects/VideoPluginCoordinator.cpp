@@ -165,6 +165,18 @@ void VideoPluginCoordinator::onEffectUpdateSetting(const QString& effectId, cons
         done);
 }
 
+std::optional<bool> VideoPluginCoordinator::isEffectOn(const QString& effectId, const QString& graphId,
+                                                       const QString& deviceId)
+{
+    const auto target = EffectTarget::find(graphId, deviceId);
+    IPluginInterface* const plugin = find(effectId);
+    if (!plugin || !target) return std::nullopt;
+    handOver(*target);
+    const auto on = isAvailable(*plugin) ? std::optional(plugin->getOnOff()) : std::nullopt;
+    emit pluginsBorrowed();
+    return on;
+}
+
 void VideoPluginCoordinator::request(const QString& graphId, const QString& deviceId, const Request& send,
                                      const RequestDone& done)
 {
