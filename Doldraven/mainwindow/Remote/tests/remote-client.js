@@ -169,6 +169,24 @@ async function drive(encoding) {
     await Promise.all([studio.disconnect(), watcher.disconnect()]);
 }
 
+// In director mode, with two scenes: prepares the one that is not on air, and puts it there.
+async function direct() {
+    const studio = await connect('json');
+    const reported = [];
+    for (const which of ['Preview', 'Program'])
+        studio.on(`Current${which}SceneChanged`, ({sceneName}) => reported.push(`${which} ${sceneName}`));
+    const {currentProgramSceneName: live, scenes} = await studio.call('GetSceneList');
+    const {sceneName: next} = scenes.find(({sceneName}) => sceneName !== live);
+    await studio.call('SetCurrentPreviewScene', {sceneName: next});
+    assert.equal((await studio.call('GetCurrentPreviewScene')).sceneName, next);
+    assert.equal((await studio.call('GetCurrentProgramScene')).sceneName, live);
+    await studio.call('SetCurrentProgramScene', {sceneName: next});
+    assert.equal((await studio.call('GetCurrentPreviewScene')).sceneName, live);
+    await eventually(() => reported.length === 3);
+    assert.deepEqual(reported, [`Preview ${next}`, `Program ${next}`, `Preview ${live}`]);
+    await studio.disconnect();
+}
+
 // Stays connected until the server ends that, and prints the reason.
 async function wait() {
     const client = await connect('json');
@@ -213,7 +231,7 @@ async function attack(count) {
     console.log([...codes].sort().join(' '));
 }
 
-const tasks = {drive: () => drive(argument), wait, refused, accepted, attack: () => attack(Number(argument))};
+const tasks = {drive: () => drive(argument), direct, wait, refused, accepted, attack: () => attack(Number(argument))};
 tasks[task]().then(() => process.exit(0), error => {
     console.error(error);
     process.exit(1);

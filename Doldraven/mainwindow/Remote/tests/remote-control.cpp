@@ -83,6 +83,7 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
 {
     const vc::harness::RtmpServer service;
     const RunningApp app([&] {
+        settings().setShowInstructionsDialog(false);
         settings().setStreamProfileInfo2("show", CDN_RTMP, "show", QString::fromStdString(service.url()),
                                          "show", 800, "640x360", 30, "H.264");
     });
@@ -103,6 +104,10 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
         EXPECT_GT(file.video().duration, 2);
         EXPECT_TRUE(vc::harness::near(file.picture(1).colour(640, 360), 0x0000ff));
     }
+
+    app.addScenes({Qt::red});
+    click(app.window(), "cbModeSwitch");
+    Client({"direct", pairing.url, pairing.password}).finish();
 }
 
 TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
