@@ -104,6 +104,14 @@ void Admission::admit(QWebSocket& socket)
     if (auto* deadline = socket.findChild<QTimer*>(deadlineName)) deadline->stop();
 }
 
+// The listener takes both protocols, and so reports an IPv4 peer as "::ffff:192.168.1.20".
+QString Admission::addressOf(const QWebSocket& socket)
+{
+    bool isV4 = false;
+    const quint32 v4 = socket.peerAddress().toIPv4Address(&isV4);
+    return (isV4 ? QHostAddress(v4) : socket.peerAddress()).toString();
+}
+
 QString Admission::randomPassword()
 {
     const QLatin1String alphabet("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");

@@ -42,6 +42,9 @@ VC_API void restrict(QWebSocket& socket, std::chrono::milliseconds timeout = ide
 // Lifts both limits.
 VC_API void admit(QWebSocket& socket);
 
+// The peer's address, for the log and the user.
+VC_API QString addressOf(const QWebSocket& socket);
+
 // Eight letters and digits.
 VC_API QString randomPassword();
 // Takes the same time wherever the texts differ.

@@ -104,7 +104,7 @@ void RemoteClient::identify(const QJsonObject& data)
     if (!data.contains("rpcVersion")) return close(MissingField, "\"rpcVersion\" is missing.");
     if (data["rpcVersion"] != rpcVersion) return close(UnsupportedVersion, "Unsupported \"rpcVersion\".");
     if (m_secret.isRequired() && !m_secret.accepts(m_challenge, data["authentication"].toString())) {
-        UI_LOG(Warning) << "Remote control refused a client from" << m_socket->peerAddress().toString();
+        UI_LOG(Warning) << "Remote control refused a client from" << Admission::addressOf(*m_socket);
         return close(AuthenticationFailed, "Authentication failed.");
     }
     m_identified = true;

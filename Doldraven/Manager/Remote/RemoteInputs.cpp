@@ -48,6 +48,7 @@ QJsonObject RemoteInput::identify(const QString& name, const QString& deviceId)
 QJsonObject RemoteInput::toJson() const
 {
     QJsonObject json = identify(name, deviceId);
-    json["inputKind"] = json["unversionedInputKind"] = kind;
+    json["inputKind"] = kind;
+    json["unversionedInputKind"] = kind;
     return json;
 }

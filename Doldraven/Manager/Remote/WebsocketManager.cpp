@@ -31,6 +31,15 @@ QJsonObject describeScene(const QString& sceneId, const QString& sceneName = {})
     return {{"sceneName", name}, {"sceneUuid", sceneId}};
 }
 
+QJsonObject describeItem(const QString& graphId, const QString& deviceId, const QString& name)
+{
+    QJsonObject item = describeScene(graphId);
+    item["sourceName"] = name;
+    item["sourceUuid"] = name;
+    item["sceneItemId"] = deviceId;
+    return item;
+}
+
 QJsonObject describeOutput(bool active, const char* state)
 {
     return {{"outputActive", active}, {"outputState", QString("OBS_WEBSOCKET_OUTPUT_%1").arg(state)}};
@@ -195,9 +204,7 @@ void WebsocketManager::emitCurrentPreviewSceneChanged(const QString& sceneId)
 void WebsocketManager::emitSceneItemCreated(const QString& graphId, const QString& deviceId,
                                             const QString& name, int sourceId)
 {
-    QJsonObject item = describeScene(graphId);
-    item["sourceName"] = item["sourceUuid"] = name;
-    item["sceneItemId"] = deviceId;
+    QJsonObject item = describeItem(graphId, deviceId, name);
     item["sceneItemIndex"] = sourceId;
     send(SceneItems, "SceneItemCreated", item);
 }
@@ -205,17 +212,15 @@ void WebsocketManager::emitSceneItemCreated(const QString& graphId, const QStrin
 void WebsocketManager::emitSceneItemRemoved(const QString& graphId, const QString& deviceId,
                                             const QString& name)
 {
-    QJsonObject item = describeScene(graphId);
-    item["sourceName"] = item["sourceUuid"] = name;
-    item["sceneItemId"] = deviceId;
-    send(SceneItems, "SceneItemRemoved", item);
+    send(SceneItems, "SceneItemRemoved", describeItem(graphId, deviceId, name));
 }
 
 void WebsocketManager::emitInputCreated(const QString& name, const QString& inputId, const QString& kind)
 {
     QJsonObject input = RemoteInput{name, inputId.isEmpty() ? name : inputId, kind}.toJson();
     input["inputKindCaps"] = 0;
-    input["inputSettings"] = input["defaultInputSettings"] = QJsonObject();
+    input["inputSettings"] = QJsonObject();
+    input["defaultInputSettings"] = QJsonObject();
     send(Inputs, "InputCreated", input);
 }
 

@@ -86,10 +86,12 @@ async function drive(encoding) {
     const {inputs: [camera]} = await ask('GetSupportInputList');
     const {sceneItemId} = await ask('CreateInput', {...scene, inputUuid: camera.inputUuid, inputKind: 'video'});
     await refuses(601, 'CreateInput', {...scene, inputName: camera.inputName});
-    assert((await ask('GetInputList')).inputs.some(({inputUuid}) => inputUuid === camera.inputUuid));
-    const added = await reported();
-    assert.deepEqual(added.map(([type]) => type), ['InputCreated', 'SceneItemCreated']);
-    assert.equal(added[1][1].sceneItemId, sceneItemId);
+    assert.deepEqual((await ask('GetInputList', {inputKind: 'video'})).inputs, [camera]);
+    const [[created, input], [listed, source], ...others] = await reported();
+    assert.deepEqual([created, listed, others], ['InputCreated', 'SceneItemCreated', []]);
+    const {inputName: name, inputUuid: uuid, inputKind: kind} = input;
+    assert.deepEqual([name, uuid, kind], [camera.inputName, camera.inputUuid, 'video']);
+    assert.deepEqual([source.sceneName, source.sourceName, source.sceneItemId], [first.sceneName, name, sceneItemId]);
 
     const item = async () => {
         const {sceneItems} = await ask('GetSceneItemList', scene);

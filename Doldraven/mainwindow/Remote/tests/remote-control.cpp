@@ -3,7 +3,9 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
 #include "tests/harness/rtmp.h"
+#include "ui/Texts.h"
 #include <QRegularExpression>
+#include <QTcpServer>
 
 using namespace journey;
 using namespace uitest;
@@ -142,6 +144,23 @@ TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
         << codes.toStdString();
     EXPECT_EQ(app.sceneIds(), scenes);
     Client({"accepted", now.url, now.password}).finish();
+
+    // A port that another program has is refused by the light beside it.
+    QTcpServer other;
+    ASSERT_TRUE(other.listen());
+    const QString taken = QString::number(other.serverPort());
+    const auto enterPort = [&] {
+        type(page, "lineEditPortValue", taken);
+        QTest::keyClick(&find(page, "lineEditPortValue"), Qt::Key_Return);
+        return find(page, "labelPortEnableStateIcon").toolTip();
+    };
+    Client leaving({"wait", now.url, now.password});
+    require([&] { return leaving.output() == "connected"; }, "the connection");
+    EXPECT_EQ(enterPort(), uiText("LAB_WEBSOCKET_PORT_ERROR"));
+    EXPECT_EQ(leaving.finish(), "connected\n1001 WebSocket port changed");
+    other.close();
+    EXPECT_EQ(enterPort(), uiText("LAB_WEBSOCKET_ENABLED"));
+    Client({"accepted", "ws://127.0.0.1:" + taken, now.password}).finish();
 
     // An emptied password returns; without the last device nobody can connect.
     type(page, "editPassword", "");
