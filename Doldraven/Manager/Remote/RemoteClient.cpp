@@ -20,6 +20,16 @@ QString digest(const QString& text)
     return QCryptographicHash::hash(text.toUtf8(), QCryptographicHash::Sha256).toBase64();
 }
 
+// Some clients send null for the fields that they leave out.
+QJsonObject dataOf(const QJsonObject& request)
+{
+    const QJsonObject sent = request["requestData"].toObject();
+    QJsonObject data;
+    for (auto field = sent.begin(); field != sent.end(); ++field)
+        if (!field.value().isNull()) data.insert(field.key(), field.value());
+    return data;
+}
+
 QJsonObject describe(const QJsonObject& request, const RemoteResponse& response)
 {
     QJsonObject status{{"result", response.code == RemoteResponse::Success}, {"code", response.code}};
@@ -122,7 +132,7 @@ void RemoteClient::handleRequest(const QJsonObject& request)
 {
     if (!request["requestType"].isString() || !request.contains("requestId"))
         return close(MissingField, "\"requestType\" or \"requestId\" is missing.");
-    emit requested(request["requestType"].toString(), request["requestData"].toObject(),
+    emit requested(request["requestType"].toString(), dataOf(request),
                    [client = QPointer(this), request](const RemoteResponse& response) {
                        if (client) client->send(RequestResponse, describe(request, response));
                    });
@@ -149,7 +159,7 @@ void RemoteClient::runNext(const std::shared_ptr<Batch>& batch)
             QMetaObject::invokeMethod(
                 client, [client, batch] { client->runNext(batch); }, Qt::QueuedConnection);
     };
-    emit requested(request["requestType"].toString(), request["requestData"].toObject(), reply);
+    emit requested(request["requestType"].toString(), dataOf(request), reply);
 }
 
 void RemoteClient::sendEvent(int intent, const QString& type, const QJsonObject& data)

@@ -189,12 +189,12 @@ void run(const QString& name, const Context& context)
     }
 }
 
-// Fields. A standard client sends null for what it leaves out.
+// Fields
 
 static QJsonValue require(const QJsonObject& data, const char* field, QJsonValue::Type type)
 {
     const QJsonValue value = data[field];
-    if (value.isUndefined() || value.isNull()) throw RemoteResponse(RemoteResponse::MissingField, field);
+    if (value.isUndefined()) throw RemoteResponse(RemoteResponse::MissingField, field);
     if (value.type() != type) throw RemoteResponse(RemoteResponse::InvalidField, field);
     return value;
 }

@@ -63,14 +63,14 @@ void RemoteWatch::check()
             m_events.emitSceneItemCreated(source.first, source.second, item.name, item.sourceId);
 
     // An input can have a volume of its own in each scene; clients know only one.
-    QMap<QString, Volume> louder, muted;
+    QMap<QString, Volume> levels, mutes;
     for (const auto& [source, volume] : std::as_const(m_known.volumes).asKeyValueRange()) {
         const Volume old = before.volumes.value(source, volume);
-        if (old.level != volume.level) louder[source.second] = volume;
-        if (old.mute != volume.mute) muted[source.second] = volume;
+        if (old.level != volume.level) levels[source.second] = volume;
+        if (old.mute != volume.mute) mutes[source.second] = volume;
     }
-    for (const auto& [deviceId, volume] : louder.asKeyValueRange())
+    for (const auto& [deviceId, volume] : levels.asKeyValueRange())
         m_events.emitInputVolumeChanged(m_known.inputs[deviceId].name, volume.level / 100.0, deviceId);
-    for (const auto& [deviceId, volume] : muted.asKeyValueRange())
+    for (const auto& [deviceId, volume] : mutes.asKeyValueRange())
         m_events.emitInputMuteStateChanged(m_known.inputs[deviceId].name, volume.mute, deviceId);
 }

@@ -189,6 +189,15 @@ async function direct() {
     await studio.disconnect();
 }
 
+// The recording cannot start.
+async function fail() {
+    const studio = await connect('json');
+    await assert.rejects(studio.call('StartRecord'), {code: 400});
+    assert.equal((await studio.call('GetRecordStatus')).outputActive, false);
+    await studio.call('StopRecord');
+    await studio.disconnect();
+}
+
 // Stays connected until the server ends that, and prints the reason.
 async function wait() {
     const client = await connect('json');
@@ -233,7 +242,7 @@ async function attack(count) {
     console.log([...codes].sort().join(' '));
 }
 
-const tasks = {drive: () => drive(argument), direct, wait, refused, accepted, attack: () => attack(Number(argument))};
+const tasks = {drive: () => drive(argument), direct, fail, wait, refused, accepted, attack: () => attack(Number(argument))};
 tasks[task]().then(() => process.exit(0), error => {
     console.error(error);
     process.exit(1);

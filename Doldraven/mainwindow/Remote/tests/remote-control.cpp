@@ -110,6 +110,11 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
     app.addScenes({Qt::red});
     click(app.window(), "cbModeSwitch");
     Client({"direct", pairing.url, pairing.password}).finish();
+
+    // Only the client learns of a failure.
+    settings().setSnapshotPath("/proc/none");
+    Client({"fail", pairing.url, pairing.password}).finish();
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
 }
 
 TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
