@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 
+#include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -34,7 +35,8 @@ struct TabRow {
 
 // Top to bottom.
 constexpr TabRow TABS[] = {
-    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL", nullptr},
+    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL",
+     create<WidgetAboutSettingNormalPage>},
     {DialogAboutSetting::Record, "rbtn_1_Output", "LAB_RECORD_SET", "LAB_VOICE_RECORD_SET",
      create<WidgetAboutOutputPage>},
     {DialogAboutSetting::Streaming, "rbtn_1_MultiCdn", "LAB_STREAM_SET", nullptr, create<widgetMultiCdn>},
