@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/UiController/Settings/Remote/DialogWebSocketQrCode.h"
 #include "Doldraven/UiController/Settings/Remote/LocalAddress.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
@@ -15,7 +16,6 @@
 namespace {
 
 constexpr int largestPort = 65535;
-constexpr int fieldHeight = 32;
 
 GlobalSettingController& settings()
 {
@@ -40,26 +40,18 @@ QVBoxLayout* addSection(QVBoxLayout* page, const char* objectName)
     return Build::column(Build::add<QWidget>(page, objectName), {}, 12);
 }
 
-void addTitle(QBoxLayout* layout, const char* textId)
+QLineEdit* createField(const char* objectName)
 {
-    Texts::bind(Build::add<QLabel>(layout, {}, "groupTitle"), textId);
-}
-
-// A field below its name, which is returned.
-QLabel* addField(QBoxLayout* layout, const char* nameId, QLineEdit*& field, const char* objectName)
-{
-    QVBoxLayout* column = Build::column(Build::add<QWidget>(layout, {}), {}, 4);
-    auto* name = Build::add<QLabel>(column, {}, "fieldName");
-    Texts::bind(name, nameId);
-    field = Build::add<QLineEdit>(column, objectName);
-    field->setFixedHeight(fieldHeight);
-    name->setBuddy(field);
-    return name;
+    auto* field = new QLineEdit;
+    field->setObjectName(objectName);
+    return field;
 }
 
 } // namespace
 
-WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent) : QWidget(parent)
+WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent)
+    : QWidget(parent), m_address(createField("lineEditIpValue")), m_port(createField("lineEditPortValue")),
+      m_password(createField("editPassword"))
 {
     setObjectName("WidgetAboutRemoteControlPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 24);
@@ -79,38 +71,31 @@ WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent) : QW
 void WidgetAboutRemoteControlPage::createConnectionInfo(QVBoxLayout* page)
 {
     QVBoxLayout* section = addSection(page, "containerConnInfo");
-    addTitle(section, "LAB_WEBSOCKET_CONNECTION_INFO");
+    Texts::bind(Build::add<QLabel>(section, {}, "groupTitle"), "LAB_WEBSOCKET_CONNECTION_INFO");
     Build::add<QLabel>(section, {}, "line")->setFixedHeight(1);
 
-    QHBoxLayout* row = Build::row(Build::add<QWidget>(section, {}), {}, 24);
-    addField(row, "LAB_WEBSOCKET_IP_ADDRESS", m_address, "lineEditIpValue");
     m_address->setReadOnly(true);
-
-    QHBoxLayout* port = Build::row(Build::add<QWidget>(row, {}), {}, 8);
-    addField(port, "LAB_WEBSOCKET_PORT", m_port, "lineEditPortValue");
     m_port->setValidator(new QIntValidator(1, largestPort, m_port));
+    QHBoxLayout* row = Build::row(Build::add<QWidget>(section, {}), {}, 24);
+    PanelWidgets::addField(row, "LAB_WEBSOCKET_IP_ADDRESS", m_address, 1);
+    QHBoxLayout* port = Build::row(Build::add<QWidget>(row, {}), {}, 8);
+    PanelWidgets::addField(port, "LAB_WEBSOCKET_PORT", m_port, 1);
     m_portState = Build::add<QLabel>(port, "labelPortEnableStateIcon");
-    m_portState->setFixedSize(20, fieldHeight);
+    m_portState->setFixedSize(20, PanelWidgets::controlHeight);
     port->setAlignment(m_portState, Qt::AlignBottom);
 }
 
 void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)
 {
     QVBoxLayout* section = addSection(page, "containerAuth");
-    QHBoxLayout* title = Build::row(Build::add<QWidget>(section, {}));
-    addTitle(title, "LAB_WS_AUTH");
-    title->addStretch();
-    m_requirePassword = Build::add<QCheckBox>(title, "checkRequirePassword", "1");
-    Texts::bindToolTip(m_requirePassword, "LAB_WS_AUTH");
-    Build::add<QLabel>(section, {}, "line")->setFixedHeight(1);
-
-    m_passwordName = addField(section, "LAB_PASSWORD", m_password, "editPassword");
-    m_passwordName->setObjectName("labelPassword");
+    m_requirePassword = PanelWidgets::addSwitch(section, "checkRequirePassword", "LAB_WS_AUTH");
     m_password->setEchoMode(QLineEdit::Password);
+    m_passwordName = PanelWidgets::addField(section, "LAB_PASSWORD", m_password);
+    m_passwordName->setObjectName("labelPassword");
 
     auto* qrCode = Build::add<QPushButton>(section, "btnShowQrCode", "normalBtn");
     section->setAlignment(qrCode, Qt::AlignLeft);
-    qrCode->setFixedHeight(fieldHeight);
+    qrCode->setFixedHeight(PanelWidgets::controlHeight);
     qrCode->setAutoDefault(false);
     Texts::bind(qrCode, "LAB_SHOW_QR_CODE");
     connect(qrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
