@@ -4,7 +4,6 @@
 #include <QBoxLayout>
 #include <QDialog>
 #include <QPainter>
-#include <QPushButton>
 
 PictureLabel::PictureLabel(QWidget* parent) : QLabel(parent)
 {
@@ -34,17 +33,6 @@ void PictureLabel::paintEvent(QPaintEvent* event)
 }
 
 namespace PanelWidgets {
-
-QPushButton* iconButton(const QString& objectName, const QString& cssClass, const QString& toolTipId)
-{
-    auto* button = new QPushButton;
-    button->setObjectName(objectName);
-    button->setFixedSize(controlHeight, controlHeight);
-    button->setFocusPolicy(Qt::TabFocus);
-    Look::setClass(button, cssClass);
-    Texts::bindToolTip(button, toolTipId);
-    return button;
-}
 
 void openAndDelete(QDialog* dialog)
 {
