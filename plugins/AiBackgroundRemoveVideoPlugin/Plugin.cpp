@@ -14,6 +14,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QJsonObject>
+#include <QScopedValueRollback>
 #include <qvxsdk/qvxsdk.h>
 
 using namespace QVXSDK;
@@ -76,6 +77,13 @@ public:
         if (width < 1 || height < 1) return false;
         m_sourceSize = {width, height};
         return true;
+    }
+
+    // The camera was opened, and nobody has seen its background yet.
+    void slotForceUpdateDeviceValue() override
+    {
+        const QScopedValueRollback opening(m_isOpening, true);
+        VideoEffectPlugin::slotForceUpdateDeviceValue();
     }
 
     void slotUpdateEditPreviewWidget(QWidget*, QWidget* preview) override
@@ -199,11 +207,12 @@ private:
     void send(const SourceBinding& target, const EffectValues& values, const EffectRequestDone& done)
     {
         const bool on = values.isOn() && Background::isUsable(values, sizeOf(target));
-        const bool isSent = target.editVideo(
-            [values, on](VideoParam& param) { put(param, Matting::processorOf(values), on); }, this,
-            [done](QvxResult result) {
-                if (done) done(result == SUCCESS);
-            });
+        Matting::Processor key = Matting::processorOf(values);
+        key.hideUnkeyed = m_isOpening;
+        const bool isSent = target.editVideo([key, on](VideoParam& param) { put(param, key, on); }, this,
+                                             [done](QvxResult result) {
+                                                 if (done) done(result == SUCCESS);
+                                             });
         if (!isSent && done) done(false);
     }
 
@@ -285,6 +294,7 @@ private:
     QPointer<MattingPanel> m_controls; // of the page
     BackgroundCapture m_capture;
     bool m_isPicking = false;
+    bool m_isOpening = false;
 };
 
 #include "Plugin.moc"
