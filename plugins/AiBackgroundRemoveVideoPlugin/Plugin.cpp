@@ -69,6 +69,7 @@ public:
                            int sourceId) override
     {
         m_sourceSize = {};
+        m_failedPick = nullptr;
         VideoEffectPlugin::slotDeviceChanged(graph, devicePath, deviceId, sourceId);
     }
 
@@ -144,9 +145,10 @@ protected:
     void fillPanel(EffectPanel& panel) override
     {
         m_controls = new MattingPanel(panel, [this](const EffectValues& values) {
-            return MattingPanel::State{.hasBackground = Background::isUsable(values, sizeOf(source())),
+            return MattingPanel::State{.background = Background::fitOf(values, sizeOf(source())),
                                        .isCapturing = m_capture.isRunning(source()),
-                                       .hasFailed = m_capture.hasFailed(source())};
+                                       .hasFailed = m_capture.hasFailed(source()),
+                                       .failedPick = m_failedPick};
         });
         connect(m_controls, &MattingPanel::captureRequested, this, [this] { capture(source(), {}); });
         connect(m_controls, &MattingPanel::colorRangeRequested, this, &Plugin::chooseColorRange);
@@ -176,7 +178,10 @@ protected:
         if (key == std::string_view(Matting::Denoise)) reportDenoise();
     }
 
-    bool canRestoreDefaults() const override { return Background::isUsable(values(), sizeOf(source())); }
+    bool canRestoreDefaults() const override
+    {
+        return Background::fitOf(values(), sizeOf(source())) == Background::Usable;
+    }
 
     void restoreDefaults() override
     {
@@ -206,7 +211,7 @@ private:
     // Gives the values to any source.
     void send(const SourceBinding& target, const EffectValues& values, const EffectRequestDone& done)
     {
-        const bool on = values.isOn() && Background::isUsable(values, sizeOf(target));
+        const bool on = values.isOn() && Background::fitOf(values, sizeOf(target)) == Background::Usable;
         Matting::Processor key = Matting::processorOf(values);
         key.hideUnkeyed = m_isOpening;
         const bool isSent = target.editVideo([key, on](VideoParam& param) { put(param, key, on); }, this,
@@ -264,6 +269,8 @@ private:
         const std::wstring path = file.toStdWString();
         const auto open = [this, &keys, file, target = source()](QvxResult result) {
             m_isPicking = false;
+            m_failedPick = result == SUCCESS ? nullptr : &keys;
+            showValues();
             if (result != SUCCESS || !m_page) return;
             auto* dialog = new DialogColorSelect(file, m_page);
             QFile::remove(file);
@@ -283,7 +290,7 @@ private:
                                                return camera.saveVideoMattingBackground(path.c_str());
                                            },
                                            this, open);
-        if (!isSent) m_isPicking = false;
+        if (!isSent) open(FAILED);
     }
 
     QVariantMap m_adapters;
@@ -294,6 +301,7 @@ private:
     QPointer<MattingPanel> m_controls; // of the page
     BackgroundCapture m_capture;
     bool m_isPicking = false;
+    const Matting::ColorKeys* m_failedPick = nullptr; // the colour for which no picture could be taken
     bool m_isOpening = false;
 };
 

@@ -152,6 +152,22 @@ TEST_F(BackgroundRemoval, ShowsThePictureBelowAndKeepsTheSubject)
     EXPECT_GE(replaced(recordScene().picture(0.4)), 0.99);
 }
 
+TEST_F(BackgroundRemoval, KeepsTheCameraOnAirWhileItIsSwitchedOn)
+{
+    captureBackground();
+    operate({"OnOffSwitch"});
+    filmScene(true);
+    EXPECT_TRUE(shows(preview, Corner, Wall));
+    const QString path = folder.filePath("switched.mp4");
+    startRecording(path);
+    operate({"OnOffSwitch"});
+    EXPECT_TRUE(shows(preview, Corner, Red));
+    stopRecording();
+    const vc::harness::Media media(path.toStdString());
+    for (double second = 0; second < media.video().duration - 0.1; second += 1. / 15)
+        expectColour(media.picture(second), Face, Skin, 40);
+}
+
 TEST_F(BackgroundRemoval, UsesTheColoursThatThePicturesOffer)
 {
     captureBackground();
@@ -201,8 +217,14 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_TRUE(uitest::visibleText(page).contains("could not be captured"));
     EXPECT_EQ(pictures(), old);
     EXPECT_TRUE(isRemoving(*scene, record().nSourceId));
+    operate({"cbbAdvanceFunc"});
+    operate({"btnProtect"});
+    uitest::require([&] { return uitest::visibleText(page).contains("No picture could be taken"); },
+                    "the reason why no colour can be picked");
+    uitest::screenshot(page, "background-removal-failed");
 
     bindCamera(removalId);
+    EXPECT_FALSE(uitest::visibleText(page).contains("No picture could be taken"));
     EXPECT_TRUE(shows(preview, Corner, Red));
     const QString path = folder.filePath("again.mp4");
     startRecording(path);
@@ -329,6 +351,8 @@ TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
     plugin.setSourceResolution(1280, 720);
     plugin.slotUpdateUi();
     EXPECT_EQ(button(captureButton).text(), "Background capture");
+    EXPECT_TRUE(uitest::visibleText(page).contains("new resolution"));
+    uitest::screenshot(page, "background-removal-resolution");
 }
 
 } // namespace
