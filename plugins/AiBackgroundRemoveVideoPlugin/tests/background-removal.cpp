@@ -163,9 +163,8 @@ TEST_F(BackgroundRemoval, KeepsTheCameraOnAirWhileItIsSwitchedOn)
     operate({"OnOffSwitch"});
     EXPECT_TRUE(shows(preview, Corner, Red));
     stopRecording();
-    const vc::harness::Media media(path.toStdString());
-    for (double second = 0; second < media.video().duration - 0.1; second += 1. / 15)
-        expectColour(media.picture(second), Face, Skin, 40);
+    for (const QRgb colour : vc::harness::Media(path.toStdString()).colours(Face.x(), Face.y()))
+        ASSERT_PRED3(vc::harness::near, colour, Skin, 40);
 }
 
 TEST_F(BackgroundRemoval, UsesTheColoursThatThePicturesOffer)
@@ -234,9 +233,8 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_FALSE(uitest::visibleText(page).contains("could not be captured"));
     EXPECT_EQ(pictures().size(), old.size());
     EXPECT_NE(pictures(), old);
-    const vc::harness::Media media(path.toStdString());
-    for (double second = 0; second < media.video().duration - 0.1; second += 0.2)
-        expectColour(media.picture(second), Corner, Red, 24); // the wall is never on air
+    for (const QRgb colour : vc::harness::Media(path.toStdString()).colours(Corner.x(), Corner.y()))
+        ASSERT_PRED3(vc::harness::near, colour, Red, 24) << "the wall is on air";
 }
 
 // The host may point the plug-in at another camera at any time, as for a request by remote control.
