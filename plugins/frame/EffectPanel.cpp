@@ -4,6 +4,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/IconButton.h"
 #include <QCheckBox>
 #include <QLabel>
 #include <QLocale>
@@ -27,12 +28,8 @@ QLabel* addText(QBoxLayout* layout, const QString& objectName, const char* cssCl
 
 QPushButton* addRestoreButton(QBoxLayout* layout)
 {
-    auto* button = add<QPushButton>(layout, "restoreButton", "groupBtn");
-    button->setIcon(Look::icon("ic_default"));
-    button->setIconSize({20, 20});
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
-    Texts::bindToolTip(button, "LAB_RESTORE_DEFAULT");
+    QPushButton* button = iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT", "ic_default");
+    layout->addWidget(button);
     return button;
 }
 

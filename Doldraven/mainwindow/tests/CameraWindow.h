@@ -85,10 +85,21 @@ protected:
         return menu->findChild<QAction*>(name);
     }
 
+    // The dialogs for the effects of the selected source, with their entries in its menu.
+    struct EffectDialog {
+        const char *entry, *name;
+    };
+    static constexpr EffectDialog videoEffects{"actionEdit", "DialogVideoEffectEdit"};
+    static constexpr EffectDialog backgroundRemoval{"actionRemoveBackground", "DialogAiBackgroundRemove"};
+
+    QWidget& open(const EffectDialog& dialog) const
+    {
+        menuEntry(dialog.entry)->trigger();
+        return journey::waitForDialog(dialog.name);
+    }
     QWidget& open(const QString& effect = "Video Details") const
     {
-        menuEntry("actionEdit")->trigger();
-        QWidget& dialog = journey::waitForDialog("DialogVideoEffectEdit");
+        QWidget& dialog = open(videoEffects);
         uitest::click(journey::effectRow(dialog, effect));
         return dialog;
     }

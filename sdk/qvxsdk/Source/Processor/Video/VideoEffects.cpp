@@ -170,7 +170,7 @@ constexpr struct {
      &Key::edgeProtectionColor},
 };
 
-GstElement* createChromaKey(const EffectPlace& place, const QvxVideoProcessor&)
+GstElement* createChromaKey(const EffectPlace& place, const QvxVideoProcessor& values)
 {
     GstElement* const key = GstHelper::createElement("qvxd3d11chromakey", "key");
     const std::string name = GstHelper::getTransformationName(place.api);
@@ -180,6 +180,8 @@ GstElement* createChromaKey(const EffectPlace& place, const QvxVideoProcessor&)
         if (key) gst_object_unref(key);
         return nullptr;
     }
+    g_object_set(key, "hide-unkeyed", place.isStarting || static_cast<const Key&>(values).hideUnkeyed,
+                 nullptr);
     g_object_set(backdrop, "width", place.size.mWidth, "height", place.size.mHeight, nullptr);
     GstElement* const bin = gst_bin_new(nullptr);
     gst_bin_add_many(GST_BIN(bin), key, backdrop, nullptr);

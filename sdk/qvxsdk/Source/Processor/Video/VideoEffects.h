@@ -13,6 +13,7 @@ struct EffectPlace {
     QvxResolution size; // of the source's frames
     Graph::QvxGraphicsAPI api;
     Graph::QvxFlipMethod flip;
+    bool isStarting = false; // the source has not shown a frame yet
 };
 
 struct Effect {

@@ -140,8 +140,10 @@ void VideoProcessorChain::build(Chain& chain)
         const GstPtr<GstObject> bin(gst_object_get_parent(GST_OBJECT(previous)));
         return gst_bin_add(GST_BIN(bin.get()), element) && chain.link(element);
     };
+    state.place.isStarting = true;
     for (std::size_t row = 0; row < state.slots.size(); ++row)
         if (state.param.isProcessorEnabled(videoEffects()[row].type)) state.switchOn(row, chain.last(), add);
+    state.place.isStarting = false;
 }
 
 void VideoProcessorChain::release()
