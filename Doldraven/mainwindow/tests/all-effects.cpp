@@ -112,6 +112,15 @@ protected:
         bus.command("film " + std::string(Port) + " " + raw.toStdString());
     }
 
+    // Waits until the plug-in has carried out a request by remote control.
+    static void carryOut(const std::function<void(const VideoPluginCoordinator::RequestDone&)>& request)
+    {
+        std::optional<bool> result;
+        request([&](bool success) { result = success; });
+        require([&] { return result.has_value(); }, "background removal");
+        EXPECT_TRUE(*result);
+    }
+
     // By processor; tone mapping has none, and stands for the brightness that becomes white.
     std::map<int, bool> onCamera() const
     {
@@ -136,20 +145,15 @@ protected:
 
 TEST_F(AllEffects, AreSwitchedInRandomOrderWhileTheCameraIsRecorded)
 {
-    const auto switchRemoval = [&](const QJsonObject& settings, bool on) {
-        std::optional<bool> done;
-        const auto report = [&](bool success) { done = success; };
-        auto& coordinator = *VideoPluginCoordinator::singleton();
-        const QString graph = app.scene().graphId();
-        if (!settings.isEmpty())
-            coordinator.onEffectUpdateSetting(PluginId::BackgroundRemoval, graph, id, settings, report);
-        else
-            coordinator.onEffectOnOff(PluginId::BackgroundRemoval, graph, id, on, report);
-        require([&] { return done.has_value(); }, "background removal");
-        EXPECT_TRUE(*done);
+    auto& coordinator = *VideoPluginCoordinator::singleton();
+    const QString sceneId = app.scene().graphId(), removal = PluginId::BackgroundRemoval;
+    const auto switchRemoval = [&](bool on) {
+        carryOut([&](const auto& done) { coordinator.onEffectOnOff(removal, sceneId, id, on, done); });
     };
-    switchRemoval({{"captureImage", true}}, true);
-    switchRemoval({}, false);
+    carryOut([&](const auto& done) {
+        coordinator.onEffectUpdateSetting(removal, sceneId, id, {{"captureImage", true}}, done);
+    });
+    switchRemoval(false);
     QList<QImage> numbers;
     for (int number = 0; number < NumberedFrame::Count; ++number) numbers << NumberedFrame::draw(number);
     film(numbers);
@@ -175,7 +179,7 @@ TEST_F(AllEffects, AreSwitchedInRandomOrderWhileTheCameraIsRecorded)
          [&](bool on) { click(dialog, on ? "JsonPathTilecrown" : "JsonPathTile"); }},
         {ToneMapping, "HDR Tone Mapping",
          [&](bool on) { find<QSlider>(dialog, "HdrToneMappingSlider").setValue(on ? 1000 : 3000); }},
-        {Processor::CHROMA_KEY_BGRM, nullptr, [&](bool on) { switchRemoval({}, on); }},
+        {Processor::CHROMA_KEY_BGRM, nullptr, switchRemoval},
     };
     std::map<int, bool> expected = onCamera();
     std::mt19937 random(1);
