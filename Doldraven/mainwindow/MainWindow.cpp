@@ -7,6 +7,7 @@
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -110,6 +111,7 @@ void MainWindow::connectParts()
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
+    connect(&StudioReload::instance(), &StudioReload::requested, this, [this] { loadSceneSetting(); });
     connect(&m_parts->balloons, &DialogMessageControl::autoEnableAiNs, AudioPluginCoordinator::singleton(),
             &AudioPluginCoordinator::onUpdateAutoEnableAiNs);
 
@@ -285,7 +287,9 @@ void MainWindow::updateEnabledControls()
     const bool loaded = areScenesLoaded();
     m_parts->form.sceneStrip->setEnabled(loaded);
     const bool idle = loaded && !m_parts->onAir.isActive();
-    m_parts->form.toolRow->setModesEnabled(idle && !CSceneManager::singleton()->isAnyDeviceRecording());
+    const bool deviceRecords = CSceneManager::singleton()->isAnyDeviceRecording();
+    m_parts->form.toolRow->setModesEnabled(idle && !deviceRecords);
+    StudioReload::instance().setAllowed(!m_parts->onAir.isActive() && !deviceRecords);
     m_parts->hdr.setAvailable(idle);
     m_parts->form.toolRow->setToolsEnabled(loaded);
     m_parts->onAir.setReady(loaded);

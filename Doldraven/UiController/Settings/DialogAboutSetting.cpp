@@ -1,5 +1,8 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 
+#include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
+#include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
+#include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Look.h"
@@ -33,10 +36,13 @@ struct TabRow {
 
 // Top to bottom.
 constexpr TabRow TABS[] = {
-    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL", nullptr},
-    {DialogAboutSetting::Record, "rbtn_1_Output", "LAB_RECORD_SET", "LAB_VOICE_RECORD_SET", nullptr},
+    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL",
+     create<WidgetAboutSettingNormalPage>},
+    {DialogAboutSetting::Record, "rbtn_1_Output", "LAB_RECORD_SET", "LAB_VOICE_RECORD_SET",
+     create<WidgetAboutOutputPage>},
     {DialogAboutSetting::Streaming, "rbtn_1_MultiCdn", "LAB_STREAM_SET", nullptr, create<widgetMultiCdn>},
-    {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr, nullptr},
+    {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr,
+     create<WidgetAboutVirtualCamPage>},
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", nullptr},
     {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
 };
