@@ -175,7 +175,7 @@ TEST_F(AllEffects, AreSwitchedInRandomOrderWhileTheCameraIsRecorded)
          [&](bool) { click(dialog, "SuperResOnOffSwitch"); }},
         {Processor::PERSPECTIVE_TRANSFORM, "Keystone Correction",
          [&](bool) { click(dialog, "OnOffSwitch"); }},
-        {Processor::FACE_STICKER, "Face stickers",
+        {Processor::FACE_STICKER, "Effects",
          [&](bool on) { click(dialog, on ? "JsonPathTilecrown" : "JsonPathTile"); }},
         {ToneMapping, "HDR Tone Mapping",
          [&](bool on) { find<QSlider>(dialog, "HdrToneMappingSlider").setValue(on ? 1000 : 3000); }},
