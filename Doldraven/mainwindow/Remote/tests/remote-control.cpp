@@ -21,6 +21,13 @@ GlobalSettingController& settings()
     return *GlobalSettingController::getInstance();
 }
 
+// Another Vireocast on this machine may have the usual port.
+void chooseFreePort()
+{
+    QTcpServer probe;
+    if (probe.listen()) settings().setWebSocketPort(probe.serverPort());
+}
+
 // A run of remote-client.js beside the application.
 class Client {
 public:
@@ -85,6 +92,7 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
 {
     const vc::harness::RtmpServer service;
     const RunningApp app([&] {
+        chooseFreePort();
         settings().setShowInstructionsDialog(false);
         settings().setStreamProfileInfo2("show", CDN_RTMP, "show", QString::fromStdString(service.url()),
                                          "show", 800, "640x360", 30, "H.264");
@@ -119,7 +127,10 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
 
 TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
 {
-    const RunningApp app(&WebsocketManager::ensurePassword);
+    const RunningApp app([] {
+        chooseFreePort();
+        WebsocketManager::ensurePassword();
+    });
     WebsocketManager::singleton()->reloadWebSocketAuthFromSettings();
     PluggedDevice device(webcam);
     waitUntilListening();
