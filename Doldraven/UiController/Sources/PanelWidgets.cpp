@@ -43,6 +43,7 @@ QPushButton* iconButton(const QString& objectName, const QString& cssClass, cons
     button->setObjectName(objectName);
     button->setFixedSize(controlHeight, controlHeight);
     button->setFocusPolicy(Qt::TabFocus);
+    button->setAutoDefault(false); // or a dialog would click its first one on Enter
     Look::setClass(button, cssClass);
     Texts::bindToolTip(button, toolTipId);
     return button;
