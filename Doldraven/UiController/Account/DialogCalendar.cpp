@@ -19,6 +19,9 @@ DialogCalendar::DialogCalendar(QWidget* parent)
     QTextCharFormat weekend;
     weekend.setForeground(Look::color("text"));
     for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday}) m_calendar->setWeekdayTextFormat(day, weekend);
+    QTextCharFormat future;
+    future.setForeground(Look::color("text-off"));
+    for (int days = 1; days <= 42; ++days) m_calendar->setDateTextFormat(today.addDays(days), future);
     for (const auto& [button, icon] :
          {std::pair("qt_calendar_prevmonth", "ic_back"), {"qt_calendar_nextmonth", "ic_next"}})
         m_calendar->findChild<QToolButton*>(button)->setIcon(Look::icon(icon));
