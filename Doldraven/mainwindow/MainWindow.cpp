@@ -14,6 +14,7 @@
 #include "Doldraven/mainwindow/Devices/HotButtons.h"
 #include "Doldraven/mainwindow/Frame/MainWindowForm.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
+#include "Doldraven/mainwindow/Hotkeys.h"
 #include "Doldraven/mainwindow/Modes/HdrSwitch.h"
 #include "Doldraven/mainwindow/Modes/OutputModes.h"
 #include "Doldraven/mainwindow/Notices.h"
@@ -57,6 +58,7 @@ struct MainWindow::Parts {
     DeviceNotices deviceNotices{*form.previewArea->window(), notices};
     DialogMessageControl balloons{*form.previewArea->window()};
     HotButtons hotButtons{onAir};
+    Hotkeys hotkeys{onAir, *form.previewArea};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
 };
