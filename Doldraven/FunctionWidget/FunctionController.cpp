@@ -1,5 +1,6 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/FunctionWidget/WidgetDescription.h"
+#include "Doldraven/FunctionWidget/WidgetDeviceSettingPage.h"
 #include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
@@ -43,6 +44,7 @@ FunctionController::FunctionController(QWidget* parent) : QWidget(parent)
     m_pages->addWidget(m_sourcePanel = new WidgetSourceSetting);
     m_pages->addWidget(m_description = new WidgetDescription);
     m_pages->addWidget(m_profilePanel = new WidgetProfileSetting);
+    m_pages->addWidget(m_devicePage = new WidgetDeviceSettingPage);
 }
 
 void FunctionController::initFunctionKey()
@@ -54,6 +56,7 @@ void FunctionController::initFunctionKey()
     m_column->addStretch();
     addButton(WidgetFunctionBtn::Trevikon)->setEnabled(false);
     addButton(WidgetFunctionBtn::Account)->setEnabled(false);
+    addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage);
     connect(addButton(WidgetFunctionBtn::Settings), &WidgetFunctionBtn::on_Clicked, this,
             &FunctionController::settingsRequested);
 
