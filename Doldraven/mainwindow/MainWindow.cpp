@@ -109,6 +109,7 @@ void MainWindow::connectParts()
     connect(form.featureStrip, &FunctionController::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
+    connect(onAir, &OnAir::openRecordPage, this, openSettings(&DialogAboutSetting::openEncoderSettings));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
@@ -250,8 +251,13 @@ OnAir& MainWindow::onAir()
 
 DialogAboutSetting* MainWindow::ensureAboutSettingWindow()
 {
-    if (!m_parts->settingsDialog) m_parts->settingsDialog = new DialogAboutSetting(this);
-    return m_parts->settingsDialog;
+    DialogAboutSetting*& dialog = m_parts->settingsDialog;
+    if (!dialog) {
+        dialog = new DialogAboutSetting(this);
+        dialog->setOutputsActive(m_parts->onAir.isActive());
+        connect(&m_parts->onAir, &OnAir::activeChanged, dialog, &DialogAboutSetting::setOutputsActive);
+    }
+    return dialog;
 }
 
 void MainWindow::customToast(int type, bool show, const QString& text)
