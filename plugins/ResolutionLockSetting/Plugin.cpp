@@ -75,8 +75,10 @@ public:
         // While the device is away, the page goes on saying why.
         if (worker || id != deviceId()) m_notice = nullptr;
         DeviceSettingPlugin::slotDeviceChanged(worker, std::move(info), graph, id, sourceId);
-        if (worker && isFunctionEnabled()) ask();
+        ask();
     }
+
+    void slotUpdateUi() override { ask(); }
 
 protected:
     void fillPanel(EffectPanel& panel) override
@@ -114,6 +116,7 @@ protected:
 private:
     void ask()
     {
+        if (!device() || !isFunctionEnabled()) return;
         const QVersionNumber last = lastUnsupported.value(info()->strProductName, {INT_MAX});
         device()([this, last, id = deviceId()](QvxQVXDeviceController& device) {
             const std::optional<bool> mode = readMode(device, last);
@@ -138,7 +141,7 @@ private:
             UI_LOG(Warning) << "set4K144 res =" << result;
             QMetaObject::invokeMethod(this, [this] {
                 m_notice = "LAB_MJPG_4K144_FAILED";
-                showValues();
+                ask();
             });
         });
     }

@@ -2,7 +2,7 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
 #include <QDir>
-#include <QMouseEvent>
+#include <QLineEdit>
 
 using namespace journey;
 using namespace uitest;
@@ -60,6 +60,25 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     ASSERT_EQ(app.recordings().size(), 1);
     EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
     EXPECT_FALSE(onAir.isStreaming());
+}
+
+TEST(Hotkeys, DoNothingWhileTheUserEntersOne)
+{
+    const RunningApp app;
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setHotkeyRecordAllow(true);
+    require([&] { return app.window().onAir().isReady(); }, "the scenes");
+    click(app.window(), "btnSettings");
+    QWidget& dialog = waitForDialog("DialogAboutSetting");
+    click(dialog, "rbtn_6_HotKey");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    auto& field = find<QLineEdit>(find(dialog, "hotkey200"), "txtHotkey");
+    click(field);
+    press("F1");
+    EXPECT_TRUE(waitFor([&] { return field.text() == " F1"; }));
+    letRun(300ms);
+    EXPECT_FALSE(app.window().onAir().isActive());
+    click(dialog, "btnClose");
 }
 
 TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)

@@ -79,6 +79,15 @@ TEST_F(Keyboard, ACyrillicLayoutKeepsTheLatinShortcuts)
     outputOf({"setxkbmap", "us"});
 }
 
+// A repeat would stop the recording that the press has started.
+TEST_F(Keyboard, AHeldKeyIsReportedOnce)
+{
+    outputOf({"xdotool", "keydown", "F1"});
+    EXPECT_TRUE(uitest::waitFor([&] { return window.presses.size() > 3; }));
+    outputOf({"xdotool", "keyup", "F1"});
+    EXPECT_EQ(heard, std::vector<Press>{{Qt::Key_F1}});
+}
+
 TEST(Hotkey, TheMatchWithTheMostModifiersWins)
 {
     using enum Hotkey::Function;

@@ -86,8 +86,7 @@ void DeviceSettingHost::select(const QString& model)
     Plugin* const plugin = pluginFor(model);
     if (!plugin) return;
     plugin->model = model;
-    updateDevice(*plugin);
-    plugin->object->slotUpdateUi();
+    if (!updateDevice(*plugin)) plugin->object->slotUpdateUi();
 }
 
 void DeviceSettingHost::setOutputsActive(bool active)
@@ -130,14 +129,15 @@ DeviceSettingHost::Plugin* DeviceSettingHost::pluginFor(const QString& model)
     return found == m_plugins.end() ? nullptr : &*found;
 }
 
-void DeviceSettingHost::updateDevice(Plugin& plugin)
+bool DeviceSettingHost::updateDevice(Plugin& plugin)
 {
     const std::optional<VideoDeviceInfo> found = findDevice(plugin.model);
     const DeviceControllerPtr device = found ? devices().getDeviceController(found->strId) : nullptr;
-    if (device.get() == plugin.device && (!found || found->strId == plugin.deviceId)) return;
+    if (device.get() == plugin.device && (!found || found->strId == plugin.deviceId)) return false;
     plugin.device = device.get();
     if (found) std::tie(plugin.deviceId, plugin.info) = std::tie(found->strId, found->pInfo);
     plugin.object->slotDeviceChanged(workerOf(device), plugin.info, {}, plugin.deviceId, -1);
+    return true;
 }
 
 // The device leaves the bus to change its mode.

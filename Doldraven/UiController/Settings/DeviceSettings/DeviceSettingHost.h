@@ -40,7 +40,8 @@ private:
 
     void load();
     Plugin* pluginFor(const QString& model);
-    static void updateDevice(Plugin& plugin);
+    // Returns false if the plug-in has that device already.
+    static bool updateDevice(Plugin& plugin);
     void updateAll();
     void expectBack(const QString& deviceId);
     void updateLock();

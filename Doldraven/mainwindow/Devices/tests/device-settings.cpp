@@ -102,6 +102,27 @@ TEST(DeviceSettings, ACardThatChangesItsModeComesBackWithItsPageAndItsVideo)
     click(dialog, "btnClose");
 }
 
+TEST(DeviceSettings, OldFirmwareCannotChangeItsMode)
+{
+    const RunningApp app;
+    PluggedDevice card("model=17,formats=YUY2:640x360@30");
+    QWidget& dialog = openSettings(app, "rbtn_4_Mjpg144");
+    const auto& mode = find(dialog, "OnOffSwitch");
+    for (const auto& [version, enabled] : {std::pair("1.0.7.6", false), std::pair("1.0.7.7", true)}) {
+        card.command("value", "version " + QByteArray(version).toHex().toStdString());
+        card.command("restart");
+        require([&] { return !find(dialog, "rbtn_4_Mjpg144").isVisible(); }, "the card to leave");
+        require([&] { return find(dialog, "rbtn_4_Mjpg144").isVisible(); }, "its return");
+        click(dialog, "rbtn_4_Mjpg144");
+        if (enabled)
+            EXPECT_TRUE(waitFor([&] { return mode.isEnabled(); }));
+        else
+            letRun(1s);
+        EXPECT_EQ(mode.isEnabled(), enabled) << version;
+    }
+    click(dialog, "btnClose");
+}
+
 TEST(DeviceSettings, TwoModelsShareOnePage)
 {
     const RunningApp app;
