@@ -254,8 +254,13 @@ DialogAboutSetting* MainWindow::ensureAboutSettingWindow()
     DialogAboutSetting*& dialog = m_parts->settingsDialog;
     if (!dialog) {
         dialog = new DialogAboutSetting(this);
-        dialog->setOutputsActive(m_parts->onAir.isActive());
-        connect(&m_parts->onAir, &OnAir::activeChanged, dialog, &DialogAboutSetting::setOutputsActive);
+        const auto updateLock = [this, dialog] {
+            dialog->setOutputsActive(m_parts->onAir.isActive() ||
+                                     CSceneManager::singleton()->isAnyDeviceRecording());
+        };
+        connect(&m_parts->onAir, &OnAir::activeChanged, dialog, updateLock);
+        connect(CSceneManager::singleton(), &CSceneManager::deviceRecordingChanged, dialog, updateLock);
+        updateLock();
     }
     return dialog;
 }

@@ -71,14 +71,18 @@ public:
     void slotDeviceChanged(const DeviceWorker& worker, std::shared_ptr<const DeviceInfoController> info,
                            const PluginGraph& graph, const QString& id, int sourceId) override
     {
-        m_mode.reset();
+        forgetMode();
         // While the device is away, the page goes on saying why.
         if (worker || id != deviceId()) m_notice = nullptr;
         DeviceSettingPlugin::slotDeviceChanged(worker, std::move(info), graph, id, sourceId);
         ask();
     }
 
-    void slotUpdateUi() override { ask(); }
+    void slotUpdateUi() override
+    {
+        if (device()) m_notice = nullptr;
+        ask();
+    }
 
 protected:
     void fillPanel(EffectPanel& panel) override
@@ -106,22 +110,31 @@ protected:
 
     void onValueEdited(const char*, const QVariant& value) override
     {
-        const MessageDialog* question = MessageDialog::ask(panel(), getName(), uiText("LAB_MJPG_4K144_DESC"));
+        // The window's child, because the page is locked when a recording begins meanwhile.
+        const MessageDialog* question =
+            MessageDialog::ask(panel()->window(), getName(), uiText("LAB_MJPG_4K144_DESC"));
         connect(question, &QDialog::finished, this, [this, on = value.toBool(), id = deviceId()](int result) {
-            if (result == QDialog::Accepted && id == deviceId()) apply(on);
+            if (result == QDialog::Accepted && id == deviceId() && panel()->isEnabled()) apply(on);
             showValues(); // the device's own mode if it stays
         });
     }
 
 private:
+    // An answer that is still on its way does not count any more.
+    void forgetMode()
+    {
+        ++m_lastQuery;
+        m_mode.reset();
+    }
+
     void ask()
     {
         if (!device() || !isFunctionEnabled()) return;
         const QVersionNumber last = lastUnsupported.value(info()->strProductName, {INT_MAX});
-        device()([this, last, id = deviceId()](QvxQVXDeviceController& device) {
+        device()([this, last, query = ++m_lastQuery](QvxQVXDeviceController& device) {
             const std::optional<bool> mode = readMode(device, last);
             QMetaObject::invokeMethod(this, [=, this] {
-                if (id != deviceId()) return;
+                if (query != m_lastQuery) return;
                 m_mode = mode;
                 showValues();
             });
@@ -132,7 +145,7 @@ private:
     {
         store("OnOff", on);
         if (!device()) return; // it is switched when it arrives
-        m_mode.reset();
+        forgetMode();
         m_notice = "LAB_MJPG_4K144_APPLYING";
         emit onStateChanged(deviceId(), getPluginGuid(), true);
         device()([this, on](QvxQVXDeviceController& device) {
@@ -147,6 +160,7 @@ private:
     }
 
     std::optional<bool> m_mode; // of the device, once it has answered; only then the switch is usable
+    int m_lastQuery = 0;
     const char* m_notice = nullptr;
 };
 

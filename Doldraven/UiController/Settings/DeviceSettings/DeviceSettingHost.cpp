@@ -51,11 +51,12 @@ DeviceSettingHost::DeviceSettingHost(QObject* parent) : QObject(parent)
 {
     connect(&devices(), &DeviceManager::deviceChange, this, &DeviceSettingHost::updateAll);
     connect(&devices(), &DeviceManager::isThereDevice, this, &DeviceSettingHost::updateAll);
-    // The user is told of a device that stays away.
+    // The user is told of a device that stays away. One that never left shows its mode again.
     m_returnTime.setSingleShot(true);
     m_returnTime.callOnTimeout(this, [this] {
         CSceneManager::singleton()->checkDeviceIsOccupied();
         updateAll();
+        for (const Plugin& plugin : std::as_const(m_plugins)) plugin.object->slotUpdateUi();
     });
 }
 

@@ -88,15 +88,21 @@ TEST(DeviceSettings, ACardThatChangesItsModeComesBackWithItsPageAndItsVideo)
     EXPECT_EQ(modeOf(card.id), false);
     EXPECT_TRUE(waitFor(isLive));
 
-    // While something records, the card must stay.
-    click(dialog, "btnClose");
-    startRecording(app);
-    openSettings(app, "rbtn_4_Mjpg144");
-    EXPECT_FALSE(mode.isEnabled());
-    click(dialog, "btnClose");
-    stopRecording(app);
+    // While something records, the card must stay. Here a hotkey starts that while the question is open.
+    OnAir& onAir = app.window().onAir();
+    ModalAnswer late([&](QWidget& question) {
+        onAir.toggleRecording();
+        require([&] { return onAir.isRecording(); }, "the recording");
+        click(question, "btnRed");
+    });
+    click(mode);
+    EXPECT_TRUE(late.wait());
+    letRun(1s);
+    EXPECT_FALSE(mode.isEnabled() || mode.isChecked());
+    EXPECT_EQ(modeOf(card.id), false);
+    onAir.toggleRecording();
+    require([&] { return mode.isEnabled(); }, "the file");
 
-    openSettings(app, "rbtn_4_Mjpg144");
     card.unplug();
     EXPECT_TRUE(waitFor([&] { return !find(dialog, "rbtn_4_Mjpg144").isVisible() && !mode.isVisible(); }));
     click(dialog, "btnClose");
