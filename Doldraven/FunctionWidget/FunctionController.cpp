@@ -2,6 +2,7 @@
 #include "Doldraven/FunctionWidget/WidgetDescription.h"
 #include "Doldraven/FunctionWidget/WidgetDeviceSettingPage.h"
 #include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/UiController/Account/DialogLoginWindow.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "ui/FramelessDialog.h"
@@ -55,7 +56,8 @@ void FunctionController::initFunctionKey()
     m_deviceAreaEnd = m_column->count();
     m_column->addStretch();
     addButton(WidgetFunctionBtn::Trevikon)->setEnabled(false);
-    addButton(WidgetFunctionBtn::Account)->setEnabled(false);
+    connect(addButton(WidgetFunctionBtn::Account), &WidgetFunctionBtn::on_Clicked, this,
+            [this] { DialogLoginWindow::singleton(window())->checkLoginState(); });
     addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage);
     connect(addButton(WidgetFunctionBtn::Settings), &WidgetFunctionBtn::on_Clicked, this,
             &FunctionController::settingsRequested);

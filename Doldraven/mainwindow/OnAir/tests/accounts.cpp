@@ -1,6 +1,9 @@
 // Going live with linked accounts: the scripted cloud service hands out the addresses of a local RTMP server.
+#include "Doldraven/UiController/Account/DialogLoginWindow.h"
+#include "Doldraven/UiController/Account/DialogUserInfo.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/UiController/Streaming/DialogStreamManager.h"
+#include "Doldraven/Util/Cloud/UserAccountController.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
@@ -46,6 +49,18 @@ TEST_F(Accounts, AreLinkedInTheBrowserAndStreamedTo)
 {
     service.rtmpUrl = rtmp.url();
     const RunningApp app;
+    auto* account = UserAccountController::getInstance();
+    const auto& accountPage = *DialogUserInfo::singleton(&app.window());
+    const auto requirePage = [&] { require([&] { return accountPage.isVisible(); }, "the account page"); };
+    click(app.window(), "btnAccount");
+    click(*DialogLoginWindow::singleton(&app.window()), "btnGoogleGlobal");
+    requirePage();
+    click(accountPage, "btnDone");
+    account->setLoginState(false); // as after a restart
+    click(app.window(), "btnAccount");
+    requirePage();
+    click(accountPage, "btnDone");
+
     click(app.window(), "streamFuncBtn");
     QWidget& page = *app.window().ensureAboutSettingWindow();
     ModalAnswer onPage([&](QWidget&) {
@@ -73,6 +88,18 @@ TEST_F(Accounts, AreLinkedInTheBrowserAndStreamedTo)
     click(app.window(), "streamStopFuncBtn");
     waitUntilUsable(app, "streamFuncBtn");
     EXPECT_EQ(Media(rtmp.recording(key)).video().width, 1920u);
+
+    click(app.window(), "btnAccount");
+    click(accountPage, "rbtn_2_Logout");
+    QString access, refresh;
+    account->getTokens(access, refresh);
+    EXPECT_EQ(access + refresh, "");
+    const auto* settings = GlobalSettingController::getInstance();
+    const QStringList targets = settings->getVerticalProfileList(false);
+    ASSERT_EQ(targets.size(), 1);
+    int expiresOn = 0;
+    settings->getStreamProfileInfo2TokenAndExpireOn(targets[0], access, refresh, expiresOn);
+    EXPECT_NE(access, "") << "signing out has unlinked the target";
 }
 
 TEST_F(Accounts, ThatGetNoAddressAreNamedAndCanBeTriedAgain)

@@ -1,0 +1,46 @@
+// What the maker's software catalogue knows, as it sends it. All fields are text and named like their JSON
+// members; those that the service leaves out are empty.
+#pragma once
+#include <QList>
+#include <QString>
+
+struct CountryInfo {
+    QString id, country_abb, country_name;
+};
+
+struct BigClassInfo {
+    QString id, category, date;
+};
+
+struct SmallClassInfo {
+    QString id, category_s, date;
+};
+
+struct SupportOsTypeInfo {
+    QString id, os;
+};
+
+// A kind of download, such as a driver or a manual.
+struct DownloadTypeInfo {
+    QString id, show_d_name;
+};
+
+// A product that has releases. d_pnpid is its device key, see QorvServerController::extractDeviceKey().
+struct SupportProductInfo {
+    QString id, p_name, p_model, web_url, d_pnpid, img, img_cn;
+};
+
+// A release. Its package has two addresses, the second one for China; if the service names only one, both
+// fields hold it.
+struct ReturnDetialInfo {
+    QString version, os, description, download_global, download_ftp, zip_name, url, show_download, show_date,
+        p_id, p_name, p_model, force_version, p_category, p_category_s, country, type_os, show_beta,
+        teach_url;
+};
+
+// Which releases to ask for. Empty fields do not restrict the answer.
+struct DOWNLOAD_INFO_REQUEST {
+    QString os = {}, p_id = {}, p_model = {}, type_os = {}, show_beta = {}, country = {}, p_category = {},
+            p_category_s = {}, show_download = {};
+    QString api = "tapewell";
+};
