@@ -7,6 +7,7 @@
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -113,6 +114,7 @@ void MainWindow::connectParts()
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
+    connect(&StudioReload::instance(), &StudioReload::requested, this, [this] { loadSceneSetting(); });
     connect(&m_parts->balloons, &DialogMessageControl::autoEnableAiNs, AudioPluginCoordinator::singleton(),
             &AudioPluginCoordinator::onUpdateAutoEnableAiNs);
 
@@ -251,18 +253,8 @@ OnAir& MainWindow::onAir()
 
 DialogAboutSetting* MainWindow::ensureAboutSettingWindow()
 {
-    DialogAboutSetting*& dialog = m_parts->settingsDialog;
-    if (!dialog) {
-        dialog = new DialogAboutSetting(this);
-        const auto updateLock = [this, dialog] {
-            dialog->setOutputsActive(m_parts->onAir.isActive() ||
-                                     CSceneManager::singleton()->isAnyDeviceRecording());
-        };
-        connect(&m_parts->onAir, &OnAir::activeChanged, dialog, updateLock);
-        connect(CSceneManager::singleton(), &CSceneManager::deviceRecordingChanged, dialog, updateLock);
-        updateLock();
-    }
-    return dialog;
+    if (!m_parts->settingsDialog) m_parts->settingsDialog = new DialogAboutSetting(this);
+    return m_parts->settingsDialog;
 }
 
 void MainWindow::customToast(int type, bool show, const QString& text)
@@ -298,7 +290,9 @@ void MainWindow::updateEnabledControls()
     const bool loaded = areScenesLoaded();
     m_parts->form.sceneStrip->setEnabled(loaded);
     const bool idle = loaded && !m_parts->onAir.isActive();
-    m_parts->form.toolRow->setModesEnabled(idle && !CSceneManager::singleton()->isAnyDeviceRecording());
+    const bool deviceRecords = CSceneManager::singleton()->isAnyDeviceRecording();
+    m_parts->form.toolRow->setModesEnabled(idle && !deviceRecords);
+    StudioReload::instance().setAllowed(!m_parts->onAir.isActive() && !deviceRecords);
     m_parts->hdr.setAvailable(idle);
     m_parts->form.toolRow->setToolsEnabled(loaded);
     m_parts->onAir.setReady(loaded);

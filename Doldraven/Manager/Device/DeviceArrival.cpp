@@ -38,6 +38,7 @@ QvxUSBDeviceInfo readUsbIds(const QvxDevice& device, DeviceRecord& record)
     record.nVid = usb.vendorId;
     record.nPid = usb.productId;
     record.strSerialNumber = toQString(usb.serialNumber);
+    record.strRevision = toQString(usb.version);
     return usb;
 }
 
@@ -45,9 +46,7 @@ VideoDeviceInfo describeVideo(const QvxVideoSourceDevice& device, const Capabili
 {
     auto info = describe<VideoDeviceInfo>(device);
     if (device.mTransport != TRANSPORT_TYPE_PCI) {
-        const QvxUSBDeviceInfo usb = readUsbIds(device, info);
-        info.nUsbSpeed = usb.speed;
-        info.strRevision = toQString(usb.version);
+        info.nUsbSpeed = readUsbIds(device, info).speed;
     } else if (QvxPCIDeviceInfoSimple pci;
                QvxDeviceManager::getPCIDeviceInfo(device.mId.getString(), device.mType, pci) == SUCCESS) {
         std::tie(info.nVid, info.nPid, info.nSubsys) = std::tie(pci.vendorId, pci.deviceId, pci.subsystemId);

@@ -15,14 +15,14 @@ struct DeviceRecord {
     quint32 nPid = 0;    // USB product or PCI device
     quint32 nSubsys = 0; // PCI only
     QString strSerialNumber;
+    QString strRevision;        // the USB release number
     bool bDolbyEnabled = false; // the capture device is set to deliver Dolby audio
     DeviceInfoPtr pInfo;        // null for audio outputs and for video devices that the table does not list
 };
 
 // A camera or the video function of a capture card.
 struct VideoDeviceInfo : DeviceRecord {
-    int nUsbSpeed = 0;   // 3 high speed, 4 super speed, 5 above; 0 unknown or not USB
-    QString strRevision; // the USB release number
+    int nUsbSpeed = 0; // 3 high speed, 4 super speed, 5 above; 0 unknown or not USB
     // Empty until DeviceManager::catchDeviceTotalVersion() has finished.
     QString strFirmwareVersion;
     QString strSubFirmwareVersion;

@@ -61,15 +61,6 @@ QvxH264Profile h264Profile(const QString& name)
     return name == QLatin1String("HIGH") ? H264_PROFILE_HIGH : H264_PROFILE_MAIN;
 }
 
-// The stored bitrate may belong to the other channel layout; surround takes six times that of stereo.
-int recordAudioBitrate(int stored, int channels)
-{
-    if (stored == 256) return channels == 2 ? 192 : 1152;
-    if (stored > 192 && channels != surroundChannels) return stored / surroundChannels;
-    if (stored < 576 && channels == surroundChannels) return stored * surroundChannels;
-    return stored;
-}
-
 void fillVideo(QvxVideoEncoderProfile& video, const VideoMode& mode, int bitrate, int gopSeconds,
                const QString& profile)
 {
@@ -95,6 +86,14 @@ VideoMode singleStreamVideoMode(int streamIndex, int recordIndex)
     // 240 fps, the ultra-wide modes and unknown indices stream at 30 fps.
     const bool keepsRate = recordIndex >= 0 && recordIndex <= 12 && recordIndex != 8;
     return {recordVideoMode(streamIndex).size, keepsRate ? recordVideoMode(recordIndex).fps : 30};
+}
+
+int recordAudioBitrate(int stored, int channels)
+{
+    if (stored == 256) return channels == 2 ? 192 : 1152;
+    if (stored > 192 && channels != surroundChannels) return stored / surroundChannels;
+    if (stored < 576 && channels == surroundChannels) return stored * surroundChannels;
+    return stored;
 }
 
 SupportedEncoders SupportedEncoders::query()

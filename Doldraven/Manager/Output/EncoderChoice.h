@@ -10,6 +10,10 @@
 // record index.
 VideoMode singleStreamVideoMode(int streamIndex, int recordIndex);
 
+// The bitrate that a recording uses for the stored one, which may belong to the other channel layout:
+// surround takes six times that of stereo.
+int recordAudioBitrate(int stored, int channels);
+
 struct RecordSettings {
     bool audioOnly = false; // MP3 instead of MP4
     bool hdr = false;

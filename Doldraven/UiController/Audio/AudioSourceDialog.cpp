@@ -68,7 +68,7 @@ void AudioSourceDialog::createForm()
     m_form = new QVBoxLayout;
     m_form->setSpacing(4);
     layout->addLayout(m_form);
-    m_monitor = addSwitch(m_form, "cbMonitor_2", "LAB_MONITOR_OUTPUT");
+    m_monitor = PanelWidgets::addSwitch(m_form, "cbMonitor_2", "LAB_MONITOR_OUTPUT");
     m_echoHint = Build::add<QLabel>(m_form, "labelEcho", "rowInfo");
     m_echoHint->setWordWrap(true);
     m_echoHint->setMinimumHeight(36); // two lines
@@ -77,20 +77,6 @@ void AudioSourceDialog::createForm()
     m_error->setWordWrap(true);
     m_error->setTextFormat(Qt::PlainText);
     layout->addStretch();
-}
-
-QCheckBox* AudioSourceDialog::addSwitch(QVBoxLayout* layout, const char* objectName, const char* textId)
-{
-    auto* line = Build::add<QWidget>(layout, {});
-    line->setFixedHeight(controlHeight);
-    QHBoxLayout* row = Build::row(line);
-    auto* name = Build::add<QLabel>(row, {}, "rowName");
-    Texts::bind(name, textId);
-    row->addStretch();
-    auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
-    toggle->setFocusPolicy(Qt::TabFocus);
-    name->setBuddy(toggle);
-    return toggle;
 }
 
 void AudioSourceDialog::showError(const QString& text)

@@ -21,8 +21,6 @@ signals:
 protected:
     AudioSourceDialog(const AudioEditor& source, GRAPH_SOURCE_TYPE type, QWidget* parent);
 
-    // Appends a row with a name and a switch to `layout`.
-    static QCheckBox* addSwitch(QVBoxLayout* layout, const char* objectName, const char* textId);
     QVBoxLayout* form() const { return m_form; }
     void showError(const QString& text); // an empty text removes it
 

@@ -12,7 +12,7 @@ DialogAudioSourceSetting::DialogAudioSourceSetting(const AudioEditor& source, QW
     : AudioSourceDialog(source, GRAPH_SOURCE_AUDIO_DEVICE, parent)
 {
     setObjectName("DialogAudioSourceSetting");
-    m_shield = addSwitch(form(), "cbAgc_2", "LAB_CLIPPING SHIELD");
+    m_shield = PanelWidgets::addSwitch(form(), "cbAgc_2", "LAB_CLIPPING SHIELD");
     m_shield->parentWidget()->setObjectName("widgetAgc");
     m_patternRow = Build::add<QWidget>(form(), "widgetPattern");
     m_patternRow->setFixedHeight(PanelWidgets::controlHeight);

@@ -2,7 +2,10 @@
 
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Settings/DeviceSettings/DeviceSettingHost.h"
+#include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
+#include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
+#include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Look.h"
@@ -43,10 +46,13 @@ bool hasRemoteControlDevice()
 
 // Top to bottom.
 constexpr TabRow TABS[] = {
-    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL", nullptr},
-    {DialogAboutSetting::Record, "rbtn_1_Output", "LAB_RECORD_SET", "LAB_VOICE_RECORD_SET", nullptr},
+    {DialogAboutSetting::General, "rbtn_0_Setting", "LAB_GENERAL", "LAB_GENERAL",
+     create<WidgetAboutSettingNormalPage>},
+    {DialogAboutSetting::Record, "rbtn_1_Output", "LAB_RECORD_SET", "LAB_VOICE_RECORD_SET",
+     create<WidgetAboutOutputPage>},
     {DialogAboutSetting::Streaming, "rbtn_1_MultiCdn", "LAB_STREAM_SET", nullptr, create<widgetMultiCdn>},
-    {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr, nullptr},
+    {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr,
+     create<WidgetAboutVirtualCamPage>},
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", create<WidgetHotkeyPage>},
     {DialogAboutSetting::RemoteControl, "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE",
      "LAB_WEBSOCKET_REMOTE", nullptr, hasRemoteControlDevice},
@@ -186,11 +192,6 @@ void DialogAboutSetting::openSettingTab()
     for (const TabRow& tab : TABS)
         if (QAbstractButton* button = m_tabs->button(tab.id); m_pages.contains(tab.id) && !button->isHidden())
             return button->setChecked(true);
-}
-
-void DialogAboutSetting::setOutputsActive(bool active)
-{
-    m_devices->setOutputsActive(active);
 }
 
 void DialogAboutSetting::updateTabs()

@@ -40,8 +40,6 @@ public:
     void openSettingTab();
     void openMultiCdnTab() { showPage(Streaming); }
     void openEncoderSettings() { showPage(Record, 999); } // below the fold
-    // While something records or streams, the settings that would interrupt it are locked.
-    void setOutputsActive(bool active);
 
 protected:
     void retranslate() override;

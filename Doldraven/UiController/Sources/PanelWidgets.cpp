@@ -1,8 +1,10 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
-#include <QBoxLayout>
-#include <QDialog>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
 #include <QPainter>
 #include <QPushButton>
 
@@ -52,7 +54,16 @@ void openAndDelete(QDialog* dialog)
     dialog->open();
 }
 
-void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)
+QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder)
+{
+    auto* chooser =
+        new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), QDir(folder).exists() ? folder : QDir::homePath());
+    chooser->setFileMode(QFileDialog::Directory);
+    chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    return chooser;
+}
+
+QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)
 {
     auto* name = new QLabel;
     Look::setClass(name, "fieldName");
@@ -65,6 +76,42 @@ void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int str
     column->addWidget(name);
     column->addWidget(field);
     layout->addLayout(column, stretch);
+    return name;
+}
+
+QLabel* addValue(QBoxLayout* layout, const QString& name)
+{
+    QHBoxLayout* row = Build::row(Build::add<QWidget>(layout, {}), {}, 8);
+    Build::add<QLabel>(row, {}, "rowName")->setText(name);
+    row->addStretch();
+    return Build::add<QLabel>(row, {}, "groupTitle");
+}
+
+QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId)
+{
+    auto* line = Build::add<QWidget>(layout, {});
+    line->setFixedHeight(controlHeight);
+    QHBoxLayout* row = Build::row(line, {}, 8);
+    auto* name = Build::add<QLabel>(row, {}, "rowName");
+    Texts::bind(name, nameId);
+    row->addStretch();
+    auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
+    toggle->setFixedSize(40, 22); // without the space for a text
+    toggle->setFocusPolicy(Qt::TabFocus);
+    name->setBuddy(toggle);
+    return toggle;
+}
+
+void showChoices(QComboBox* list, const QStringList& labels, qsizetype current)
+{
+    const QSignalBlocker blocker(list);
+    QStringList shown;
+    for (int i = 0; i < list->count(); ++i) shown << list->itemText(i);
+    if (shown != labels) {
+        list->clear();
+        list->addItems(labels);
+    }
+    list->setCurrentIndex(int(current));
 }
 
 QString sizeText(QSize size)

@@ -3,7 +3,10 @@
 #include <QLabel>
 
 class QBoxLayout;
+class QCheckBox;
+class QComboBox;
 class QDialog;
+class QFileDialog;
 class QPushButton;
 
 // A picture in a form, scaled down to fit.
@@ -30,8 +33,18 @@ QPushButton* iconButton(const QString& objectName, const QString& cssClass, cons
 // Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
 // program ends.
 void openAndDelete(QDialog* dialog);
-// Adds `field` to `layout`, below a label with its name.
-void addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch = 0);
+// A dialog that asks for another save folder. It starts in `folder`, or in the home folder if that is
+// missing.
+QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder);
+// Adds `field` to `layout`, below a label with its name, which is returned.
+QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch = 0);
+// Adds a row with a name at the left and a value at the right, whose label is returned.
+QLabel* addValue(QBoxLayout* layout, const QString& name);
+// Adds a row with a name at the left and a switch at the right.
+QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId);
+// Replaces the entries without a signal. An unchanged list is left alone, because the user may have opened
+// it.
+void showChoices(QComboBox* list, const QStringList& labels, qsizetype current);
 // "1920 × 1080"
 QString sizeText(QSize size);
 // "1920 × 1080, 59.94 fps"

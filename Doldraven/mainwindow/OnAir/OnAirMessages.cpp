@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
@@ -207,11 +208,7 @@ void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged
 
 void OnAirMessages::changePathDialog(Callback folderChanged)
 {
-    const QString videos = videosFolder();
-    auto* chooser = new QFileDialog(m_window, uiText("LAB_CHANGE_PATH"),
-                                    QDir(videos).exists() ? videos : QDir::homePath());
-    chooser->setFileMode(QFileDialog::Directory);
-    chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    QFileDialog* chooser = PanelWidgets::saveFolderChooser(m_window, videosFolder());
     track(chooser);
     connect(chooser, &QFileDialog::fileSelected, this, [folderChanged](const QString& folder) {
         if (QFileInfo(folder).isDir()) GlobalSettingController::getInstance()->setSnapshotPath(folder);

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Effects/Source/SourcePage.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -70,16 +71,8 @@ void SourcePage::showContent(const Content& content)
     m_lockedNote->setVisible(content.isLocked);
 }
 
-// An unchanged list is left alone, because the user may have opened it.
 void SourcePage::fill(BYCombobox* list, const QStringList& labels, qsizetype current)
 {
-    const QSignalBlocker blocker(list);
-    QStringList shown;
-    for (int i = 0; i < list->count(); ++i) shown << list->itemText(i);
-    if (shown != labels) {
-        list->clear();
-        list->addItems(labels);
-    }
-    list->setCurrentIndex(int(current));
+    PanelWidgets::showChoices(list, labels, current);
     list->parentWidget()->setEnabled(!labels.isEmpty() && !m_content.isLocked);
 }

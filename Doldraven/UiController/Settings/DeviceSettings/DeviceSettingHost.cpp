@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Plugin/PluginFile.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "platform/paths/paths.h"
 #include <QDir>
@@ -51,6 +52,7 @@ DeviceSettingHost::DeviceSettingHost(QObject* parent) : QObject(parent)
 {
     connect(&devices(), &DeviceManager::deviceChange, this, &DeviceSettingHost::updateAll);
     connect(&devices(), &DeviceManager::isThereDevice, this, &DeviceSettingHost::updateAll);
+    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, &DeviceSettingHost::updateLock);
     // The user is told of a device that stays away. One that never left shows its mode again.
     m_returnTime.setSingleShot(true);
     m_returnTime.callOnTimeout(this, [this] {
@@ -90,17 +92,11 @@ void DeviceSettingHost::select(const QString& model)
     if (!updateDevice(*plugin)) plugin->object->slotUpdateUi();
 }
 
-void DeviceSettingHost::setOutputsActive(bool active)
-{
-    m_outputsActive = active;
-    updateLock();
-}
-
 void DeviceSettingHost::updateLock()
 {
     for (const Plugin& plugin : std::as_const(m_plugins))
         if (plugin.object->getPluginGuid() == resolutionLockId)
-            plugin.object->getMainUiWidget()->setEnabled(!m_outputsActive);
+            plugin.object->getMainUiWidget()->setEnabled(StudioReload::instance().isAllowed());
 }
 
 void DeviceSettingHost::load()

@@ -21,8 +21,6 @@ public:
     QWidget* page(const QString& model);
     // The page is about to show a device of this model.
     void select(const QString& model);
-    // While something records or streams, no device may leave for a change of its mode.
-    void setOutputsActive(bool active);
 
 signals:
     // isPresent() may have changed.
@@ -44,10 +42,10 @@ private:
     static bool updateDevice(Plugin& plugin);
     void updateAll();
     void expectBack(const QString& deviceId);
+    // While something records or streams, no device may leave for a change of its mode.
     void updateLock();
 
     QList<Plugin> m_plugins;
     QTimer m_returnTime; // runs while a device is expected back
     bool m_loaded = false;
-    bool m_outputsActive = false;
 };

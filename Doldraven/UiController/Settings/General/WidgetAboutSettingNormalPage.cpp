@@ -1,0 +1,241 @@
+#include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Settings/General/VersionList.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Tool.h"
+#include "ui/AutoLogger.h"
+#include "ui/Build.h"
+#include "ui/Desktop.h"
+#include "ui/Endpoints.h"
+#include "ui/Texts.h"
+#include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/BYMouseEventLabel.h"
+#include "ui/widgets/ElidedLabel.h"
+#include <QCheckBox>
+#include <QFileDialog>
+#include <QPushButton>
+
+namespace {
+
+// Those without texts are not offered.
+constexpr struct {
+    const char* nameId;
+    const char* language;
+} languages[] = {{"LAB_Global", "en_US"}, {"LAB_CHINA", "zh_CN"},  {"LAB_FRANCE", "fr_FR"},
+                 {"LAB_JAPAN", "ja_JP"},  {"LAB_RUSSIA", "ru_RU"}, {"LAB_SOUTH", "ko_KR"},
+                 {"LAB_SPAIN", "es_ES"},  {"LAB_TAIWAN", "zh_TW"}, {"LAB_THAILAND", "th_TH"},
+                 {"LAB_GERMANY", "de_DE"}};
+
+GlobalSettingController& settings()
+{
+    return *GlobalSettingController::getInstance();
+}
+
+void addLine(QVBoxLayout* page)
+{
+    Build::add<QLabel>(page, {}, "line")->setFixedHeight(1);
+}
+
+QLabel* addHint(QVBoxLayout* page, const char* objectName, const char* textId,
+                const char* cssClass = "rowInfo")
+{
+    auto* hint = Build::add<QLabel>(page, objectName, cssClass);
+    hint->setWordWrap(true);
+    Texts::bind(hint, textId);
+    return hint;
+}
+
+QString createVideosFolder()
+{
+    QDir().mkpath(videosFolder());
+    return videosFolder();
+}
+
+void setCheckedSilently(QCheckBox* box, bool checked)
+{
+    const QSignalBlocker blocker(box);
+    box->setChecked(checked);
+}
+
+} // namespace
+
+WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage(QWidget* parent) : QWidget(parent)
+{
+    const AutoLogger trace("WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage");
+    setObjectName("WidgetAboutSettingNormalPage");
+    QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
+    m_lockedNote = addHint(page, "labelLocked", "LAB_GENERAL_LOCKED_ON_AIR");
+    createLanguageList(page);
+    createFolderRow(page);
+    addLine(page);
+    createSwitches(page);
+    addLine(page);
+    m_versions = Build::add<VersionList>(page, "containerFwVersion");
+    addLine(page);
+    createUsageDataRows(page);
+    page->addStretch();
+    addHint(page, "labelNotice", "LAB_SETTINGS_APPLY_AT_ONCE");
+
+    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this,
+            &WidgetAboutSettingNormalPage::updateLock);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this, [this] {
+        if (isVisible()) m_versions->refresh();
+    });
+}
+
+void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
+{
+    m_language = new BYCombobox;
+    m_language->setObjectName("cbbLanguage");
+    for (const auto& entry : languages)
+        if (Texts::hasLanguage(entry.language)) m_language->addItem(QString(), QString(entry.language));
+    Texts::onLanguageChange(m_language, [list = m_language] {
+        for (const auto& entry : languages)
+            if (const int index = list->findData(QString(entry.language)); index >= 0)
+                list->setItemText(index, uiText(entry.nameId));
+    });
+    PanelWidgets::addField(page, "LAB_CAM_SETTING_LANGUAGE", m_language);
+    connect(m_language, &QComboBox::currentIndexChanged, this, &WidgetAboutSettingNormalPage::chooseLanguage);
+}
+
+void WidgetAboutSettingNormalPage::createFolderRow(QVBoxLayout* page)
+{
+    auto* folder = new QWidget;
+    folder->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QHBoxLayout* row = Build::row(folder, {}, 12);
+    m_folder = new ElidedLabel("lineEditSnapshotPath", "rowName");
+    row->addWidget(m_folder, 1);
+    m_changeFolder = Build::add<QPushButton>(row, "btnChangePath", "normalBtn");
+    m_changeFolder->setFixedHeight(PanelWidgets::controlHeight);
+    m_changeFolder->setAutoDefault(false);
+    Texts::bind(m_changeFolder, "LAB_CHANGE_PATH");
+    PanelWidgets::addField(page, "LAB_TXT_SAVE_PATH", folder);
+    m_folderError = addHint(page, "labelErrorPath", "LAB_UNABLE_ACCESS", "errorLabel");
+    connect(m_changeFolder, &QPushButton::clicked, this, &WidgetAboutSettingNormalPage::chooseFolder);
+}
+
+void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
+{
+    QVBoxLayout* rows = Build::column(Build::add<QWidget>(page, {}), {}, 4);
+    m_noiseNotice = PanelWidgets::addSwitch(rows, "cbNoiseNotify", "LAB_MICROPHONE_NOISE_REDUCT");
+    connect(m_noiseNotice, &QCheckBox::toggled, this, [](bool on) {
+        settings().setAlwaysNoiseNotify(on);
+        settings().setCurrentNoiseNotify(on);
+        CSceneManager::singleton()->rebuildAudioDeviceForNoiseNotify();
+    });
+
+    m_vSync = PanelWidgets::addSwitch(rows, "cbVSync", "LAB_PREVIEW_VSYNC");
+    addHint(rows, "lbVSyncMsg", "LAB_VSYNC_MSG");
+    connect(m_vSync, &QCheckBox::toggled, this, &WidgetAboutSettingNormalPage::switchVSync);
+
+    m_autoUpdate = PanelWidgets::addSwitch(rows, "blockAutoUpdateSwitch", "LAB_SOFTWARE_UPDATE");
+    addHint(rows, "labelNoUpdateService", "LAB_WEB_NO_SERVICE")
+        ->setHidden(!Endpoints::value("WebApi/Address").isEmpty());
+    connect(m_autoUpdate, &QCheckBox::toggled, this, [](bool on) {
+        settings().setAutoUpdate(on);
+        Ga4Library::getInstance()->sendAskForUpdate(on);
+    });
+}
+
+void WidgetAboutSettingNormalPage::createUsageDataRows(QVBoxLayout* page)
+{
+    QHBoxLayout* row = Build::row(Build::add<QWidget>(page, "containerGa"), {}, 8);
+    m_usageData = Build::add<QCheckBox>(row, "cbAllowGa");
+    m_usageData->setFocusPolicy(Qt::TabFocus);
+    auto* description = Build::add<BYMouseEventLabel>(row, "desAllowGa", "rowName");
+    description->setWordWrap(true);
+    description->setBuddy(m_usageData);
+    row->setStretchFactor(description, 1);
+    Texts::bind(description, "LAB_CAM_SETTING_GA_DES");
+    connect(description, &BYMouseEventLabel::MouseReleaseSignal, m_usageData, &QCheckBox::click);
+    connect(m_usageData, &QCheckBox::toggled, this, [](bool agree) { settings().setAgreeGa(agree); });
+
+    const QString statement = Endpoints::value("Support/Privacy");
+    auto* privacy = Build::add<QPushButton>(page, "btnPrivacy", "normalBtn");
+    page->setAlignment(privacy, Qt::AlignLeft);
+    privacy->setFixedHeight(PanelWidgets::controlHeight);
+    privacy->setAutoDefault(false);
+    Texts::bind(privacy, "LAB_CAM_SETTING_PRIVACY");
+    privacy->setHidden(statement.isEmpty());
+    connect(privacy, &QPushButton::clicked, this, [statement] { Desktop::openAddress(statement); });
+}
+
+void WidgetAboutSettingNormalPage::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    updateUi();
+}
+
+void WidgetAboutSettingNormalPage::updateUi()
+{
+    const AutoLogger trace("WidgetAboutSettingNormalPage::updateUi");
+    const QSignalBlocker blocker(m_language);
+    // The system's language may have no texts; then the window is in English.
+    m_language->setCurrentIndex(qMax(0, m_language->findData(Texts::language())));
+    setCheckedSilently(m_noiseNotice, settings().getAlwaysNoiseNotify());
+    setCheckedSilently(m_vSync, settings().getOpenVSync());
+    setCheckedSilently(m_autoUpdate, settings().getAutoUpdate());
+    setCheckedSilently(m_usageData, settings().getAgreeGa());
+    updateLock();
+    m_versions->refresh();
+
+    const QString stored = settings().getSnapshotPath();
+    m_folder->setFullText(QDir::toNativeSeparators(stored));
+    m_folderError->hide();
+    m_worker.post([stored] { return QFileInfo(stored).isDir() ? stored : createVideosFolder(); },
+                  [this, stored](const QString& folder) {
+                      if (folder != stored && StudioReload::instance().isAllowed()) useFolder(folder);
+                  });
+}
+
+void WidgetAboutSettingNormalPage::updateLock()
+{
+    const bool locked = !StudioReload::instance().isAllowed();
+    m_lockedNote->setVisible(locked);
+    m_changeFolder->setDisabled(locked);
+    m_vSync->parentWidget()->setDisabled(locked);
+}
+
+void WidgetAboutSettingNormalPage::chooseLanguage(int index)
+{
+    const QString language = m_language->itemData(index).toString();
+    settings().setAppLanguage(language);
+    Texts::setLanguage(language);
+    Tool::updateFontList(language);
+    Ga4Library::getInstance()->updateLanguage(QString(language).replace('_', '-'));
+}
+
+void WidgetAboutSettingNormalPage::chooseFolder()
+{
+    QFileDialog* chooser = PanelWidgets::saveFolderChooser(this, settings().getSnapshotPath());
+    connect(chooser, &QFileDialog::fileSelected, this, [this](const QString& folder) {
+        m_worker.post(
+            [folder] {
+                QString path = folder;
+                return Tool::ensureVireocastPath(path) ? folder : createVideosFolder();
+            },
+            [this, folder](const QString& usable) {
+                m_folderError->setVisible(usable != folder);
+                useFolder(usable);
+            });
+    });
+    PanelWidgets::openAndDelete(chooser);
+}
+
+void WidgetAboutSettingNormalPage::useFolder(const QString& folder)
+{
+    settings().setSnapshotPath(folder);
+    m_folder->setFullText(QDir::toNativeSeparators(folder));
+}
+
+void WidgetAboutSettingNormalPage::switchVSync(bool on)
+{
+    // A recording may begin between the press and the release of the mouse button.
+    if (!StudioReload::instance().isAllowed()) return setCheckedSilently(m_vSync, settings().getOpenVSync());
+    settings().setOpenVSync(on);
+    StudioReload::instance().request();
+}

@@ -1,0 +1,241 @@
+#include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Output/EncoderChoice.h"
+#include "Doldraven/UiController/Settings/Output/RecordChoices.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Tool.h"
+#include "ui/AutoLogger.h"
+#include "ui/Build.h"
+#include "ui/Texts.h"
+#include "ui/widgets/BYCombobox.h"
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QRegularExpressionValidator>
+
+namespace {
+
+constexpr int stereo = 2, surround = 6;
+
+GlobalSettingController& settings()
+{
+    return *GlobalSettingController::getInstance();
+}
+
+// A row for fields of equal width.
+QHBoxLayout* addRow(QVBoxLayout* column)
+{
+    return Build::row(Build::add<QWidget>(column, {}), {}, 24);
+}
+
+QWidget* addCell(QBoxLayout* row)
+{
+    auto* cell = Build::add<QWidget>(row, {});
+    cell->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    row->setStretchFactor(cell, 1);
+    return cell;
+}
+
+// A control below its name. Its parent widget holds both, so that they can be hidden together.
+template <class Control>
+Control* addField(QBoxLayout* row, const char* objectName, const char* nameId, QLabel** name = nullptr)
+{
+    auto* control = new Control;
+    control->setObjectName(objectName);
+    QLabel* const label = PanelWidgets::addField(Build::column(addCell(row)), nameId, control);
+    if (name) *name = label;
+    return control;
+}
+
+// A stored value that is not offered joins the list, so that the page never shows another one than is used.
+void showValue(BYCombobox* list, QStringList offered, const QString& value)
+{
+    if (!offered.contains(value)) offered << value;
+    PanelWidgets::showChoices(list, offered, offered.indexOf(value));
+}
+
+} // namespace
+
+WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
+{
+    const AutoLogger trace("WidgetAboutOutputPage::WidgetAboutOutputPage");
+    setObjectName("WidgetAboutOutputPage");
+    QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
+    m_lockedNote = Build::add<QLabel>(page, "labelLocked", "rowInfo");
+    m_lockedNote->setWordWrap(true);
+    Texts::bind(m_lockedNote, "LAB_SETTINGS_LOCKED_ON_AIR");
+    m_form = Build::add<QWidget>(page, "containerRecord");
+    page->addStretch();
+
+    QVBoxLayout* form = Build::column(m_form, {}, 12);
+    createTitleRow(form);
+    createBasicRows(form);
+    createEncoderRows(form);
+
+    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, &WidgetAboutOutputPage::updateUi);
+    connect(CSceneManager::singleton(), &CSceneManager::emitUpdateEncoderFinished, this,
+            &WidgetAboutOutputPage::showVideoFormat);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
+            &WidgetAboutOutputPage::showAv1Warning);
+    Texts::onLanguageChange(this, [this] { updateUi(); });
+}
+
+void WidgetAboutOutputPage::createTitleRow(QVBoxLayout* column)
+{
+    QHBoxLayout* row = Build::row(Build::add<QWidget>(column, {}));
+    row->parentWidget()->setFixedHeight(PanelWidgets::controlHeight);
+    m_title = Build::add<QLabel>(row, "labelRecordTitle", "groupTitle");
+    row->addStretch();
+    m_expand = Build::add<QCheckBox>(row, "checkBoxRecordExpand");
+    m_expand->setFixedSize(PanelWidgets::controlHeight, PanelWidgets::controlHeight);
+    m_expand->setFocusPolicy(Qt::TabFocus);
+    Texts::bindToolTip(m_expand, "LAB_RECORD_ENCODER_SETTINGS");
+    connect(m_expand, &QCheckBox::toggled, this, [this](bool expand) {
+        settings().setIsRecordProfileExpand(expand);
+        m_encoderRows->setVisible(expand);
+    });
+    Build::add<QLabel>(column, {}, "line")->setFixedHeight(1);
+}
+
+void WidgetAboutOutputPage::createBasicRows(QVBoxLayout* column)
+{
+    QHBoxLayout* video = addRow(column);
+    m_videoRow = video->parentWidget();
+    m_videoMode = addField<BYCombobox>(video, "cbRecordResolution", "LAB_RESOLUTION");
+    m_videoBitrate = addField<QLineEdit>(video, "lineEditRecordVideoBitrate", "LAB_RECORD_VIDEO_BITRATE");
+    m_videoBitrate->setValidator(
+        new QRegularExpressionValidator(QRegularExpression("[0-9]{0,6}"), m_videoBitrate));
+
+    QHBoxLayout* audio = addRow(column);
+    m_channels = addField<BYCombobox>(audio, "cbRecordAudioChannel", "LAB_AUDIO_CHANNEL");
+    m_audioBitrate = addField<BYCombobox>(audio, "cbRecordAudioBitrate", "LAB_RECORD_AUDIO_BITRATE");
+
+    storeChoice(m_videoMode, [](int mode) { settings().setRecordResolutionFpsIndex(mode); });
+    connect(m_videoBitrate, &QLineEdit::editingFinished, this, [this] {
+        if (StudioReload::instance().isAllowed())
+            settings().setRecordVideoBitrate(RecordChoices::videoBitrate(m_videoBitrate->text()));
+        updateUi();
+    });
+    storeChoice(m_channels,
+                [](int index) { settings().setRecordAudioChannel(index == 1 ? surround : stereo); });
+    storeChoice(m_audioBitrate,
+                [this](int) { settings().setRecordAudioBitrate(m_audioBitrate->currentText().toInt()); });
+}
+
+void WidgetAboutOutputPage::createEncoderRows(QVBoxLayout* column)
+{
+    m_encoderRows = Build::add<QWidget>(column, {});
+    QVBoxLayout* rows = Build::column(m_encoderRows, {}, 12);
+    QHBoxLayout* video = addRow(rows);
+    m_format = addField<BYCombobox>(video, "cbRecordVideoFormat", "LAB_SOURCE_FORMAT");
+    m_profile = addField<BYCombobox>(video, "cbRecordH264Config", "LAB_H264_CONFIG", &m_profileName);
+    m_av1Warning = Build::add<QLabel>(rows, "labWarning_2", "errorLabel");
+    m_av1Warning->setWordWrap(true);
+    Texts::bind(m_av1Warning, "LAB_AV1_NO_SUPPORT_DEVICE");
+    QHBoxLayout* encoder = addRow(rows);
+    m_gop = addField<BYCombobox>(encoder, "cbRecordGop", "LAB_GOP");
+    addCell(encoder); // keeps the other half free
+    m_nvidiaPreset = addField<BYCombobox>(addRow(rows), "cbRecordPreset", "LAB_NV_PRESET");
+
+    storeChoice(m_format, [this](int) { settings().setRecordVideoFormat(m_format->currentText()); });
+    storeChoice(m_profile, [this](int) { settings().setRecordH264Config(m_profile->currentText()); });
+    storeChoice(m_gop, [this](int) { settings().setRecordGop(m_gop->currentText().toInt()); });
+    storeChoice(m_nvidiaPreset, [](int index) { settings().setRecordNvPreset(index + 1); });
+}
+
+void WidgetAboutOutputPage::storeChoice(const BYCombobox* list, std::function<void(int)> store)
+{
+    connect(list, &QComboBox::currentIndexChanged, this, [this, store](int index) {
+        // A recording may have begun since the list was opened.
+        if (StudioReload::instance().isAllowed()) {
+            store(index);
+            updateGraphResolutionFps();
+        }
+        updateUi();
+    });
+}
+
+void WidgetAboutOutputPage::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    updateUi();
+}
+
+void WidgetAboutOutputPage::updateUi()
+{
+    const AutoLogger trace("WidgetAboutOutputPage::updateUi");
+    const QString profile = settings().getCurrentProfile();
+    const bool voice = settings().getIsVoiceMode(profile), dual = settings().getIsDualStreamMode(profile);
+    m_title->setText(dual ? uiText("LAB_COMPUTER_LIVE") + '/' + uiText("LAB_MOBILE_LIVE")
+                          : uiText(voice ? "LAB_VOICE_RECORD" : "LAB_RECORD"));
+    m_expand->setChecked(settings().getIsRecordProfileExpand());
+    m_expand->setVisible(!voice);
+    m_videoRow->setVisible(!voice);
+    m_channels->parentWidget()->setVisible(!voice);
+    m_encoderRows->setVisible(!voice && m_expand->isChecked());
+
+    PanelWidgets::showChoices(m_videoMode,
+                              RecordChoices::videoModes(!dual && settings().getIsPortraitMode(profile)),
+                              RecordChoices::usedVideoMode(settings().getRecordResolutionFpsIndex()));
+    m_videoBitrate->setText(QString::number(settings().getRecordVideoBitrate()));
+    showAudio(voice);
+    showVideoFormat();
+    showValue(m_gop, {"1", "2", "3", "4", "5"}, QString::number(settings().getRecordGop()));
+
+    const bool locked = !StudioReload::instance().isAllowed();
+    m_lockedNote->setVisible(locked);
+    m_form->setDisabled(locked);
+}
+
+void WidgetAboutOutputPage::showAudio(bool voice)
+{
+    const int channels = voice ? stereo : settings().getRecordAudioChannel();
+    PanelWidgets::showChoices(m_channels, {"2", "5.1"}, channels == surround);
+    const int stored = settings().getRecordAudioBitrate(), used = recordAudioBitrate(stored, channels);
+    if (used != stored) settings().setRecordAudioBitrate(used);
+    showValue(m_audioBitrate, RecordChoices::audioBitrates(channels), QString::number(used));
+}
+
+void WidgetAboutOutputPage::showVideoFormat()
+{
+    const auto* scenes = CSceneManager::singleton();
+    const VideoEncoderSupport found = scenes->videoEncoderSupport();
+    const QString stored = settings().getRecordVideoFormat();
+    const auto format = RecordChoices::videoFormats(stored, found, scenes->isMainGraphHdr());
+    if (format.isFinal && format.used != stored) settings().setRecordVideoFormat(format.used);
+    showValue(m_format, format.offered, format.used);
+    showAv1Warning();
+
+    const QStringList profiles = RecordChoices::profiles(format.used);
+    const QString storedProfile = settings().getRecordH264Config();
+    const QString usedProfile = profiles.contains(storedProfile) ? storedProfile : QStringLiteral("MAIN");
+    if (format.isFinal && usedProfile != storedProfile) settings().setRecordH264Config(usedProfile);
+    PanelWidgets::showChoices(m_profile, profiles, profiles.indexOf(usedProfile));
+    Texts::bind(m_profileName, format.used == "AV1"    ? "LAB_AV1_CONFIG"
+                               : format.used == "HEVC" ? "LAB_H265_CONFIG"
+                                                       : "LAB_H264_CONFIG");
+
+    QStringList presets;
+    for (int i = 1; i <= 7; ++i) presets << uiText(QStringLiteral("LAB_NV_PRESET_P%1").arg(i));
+    PanelWidgets::showChoices(m_nvidiaPreset, presets, settings().getRecordNvPreset() - 1);
+    m_nvidiaPreset->parentWidget()->setVisible(RecordChoices::hasNvidiaPreset(format.used, found));
+}
+
+void WidgetAboutOutputPage::showAv1Warning()
+{
+    m_av1Warning->setHidden(Tool::getInstance()->checkAv1EncoderSupported(true));
+}
+
+// The graphs have the format of the recording, so that nothing has to be scaled or mixed twice.
+void WidgetAboutOutputPage::updateGraphResolutionFps()
+{
+    const auto* scenes = CSceneManager::singleton();
+    if (!scenes->getOutputGraph()) return; // the scenes are about to be loaded, with the new values
+    const VideoMode mode = recordVideoMode(settings().getRecordResolutionFpsIndex(),
+                                           settings().getIsPortraitMode(settings().getCurrentProfile()));
+    if (mode.size != scenes->getMainGraphSize() || float(mode.fps) != scenes->getMainGraphFps() ||
+        settings().getRecordAudioChannel() != scenes->getAudioChannel())
+        StudioReload::instance().request();
+}
