@@ -110,7 +110,7 @@ void MainWindow::connectParts()
     connect(form.featureStrip, &FunctionController::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
-    connect(onAir, &OnAir::openRecordPage, this, openSettings(&DialogAboutSetting::openEncoderSettings));
+    connect(onAir, &OnAir::openRecordPage, this, openSettings(&DialogAboutSetting::openRecordTab));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));

@@ -39,7 +39,7 @@ public:
     // Selects the first tab that has a page.
     void openSettingTab();
     void openMultiCdnTab() { showPage(Streaming); }
-    void openEncoderSettings() { showPage(Record, 999); } // below the fold
+    void openRecordTab() { showPage(Record); }
 
 protected:
     void retranslate() override;

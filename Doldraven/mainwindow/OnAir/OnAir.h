@@ -53,8 +53,7 @@ signals:
     void activeChanged(bool active);
     void recordStateChanged(bool recording, bool paused);
     void streamStateChanged(bool streaming);
-    // Requests for the settings dialog: its streaming tab, its first page, the encoder settings of
-    // recordings.
+    // Requests for the settings dialog: its streaming, first and record tabs.
     void openMultiCdnPage();
     void openSettingPage();
     void openRecordPage();
