@@ -52,68 +52,101 @@ double processorTime()
     return (now() - before) * 100 / ms;
 }
 
-TEST_F(CameraWindow, OpeningAndClosing)
-{
-    const int rounds = longForm ? 50 : 5;
-    add(cameraId);
-    const double before = processorTime();
-    std::vector<double> opening;
-    const std::function<void(QWidget&)> ways[] = {
-        [](QWidget& dialog) { uitest::click(dialog, "btnOk"); },
-        [](QWidget& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); },
-        [](QWidget& dialog) { dialog.close(); },
-    };
-    for (const auto& close : ways) {
-        for (int round = 0; round < rounds; ++round) {
-            QAction* const entry = menuEntry("actionEdit");
-            opening.push_back(measure([&] { entry->trigger(); }));
-            const QPointer<QWidget> dialog = &waitForDialog("DialogVideoEffectEdit");
-            close(*dialog);
-            uitest::require([&] { return !dialog; }, "the end of the dialog");
-        }
+class CameraEffects : public CameraWindow {
+protected:
+    // Adds two cameras and selects the first.
+    void addCameras()
+    {
+        otherId = plug("8", "vendor=1234,product=0002");
+        add(otherId);
+        add(cameraId);
     }
-    const double after = processorTime();
-    print("opening the dialog", opening, 6);
-    std::printf("processor time after / before %zu dialogs: %.2f (limit 1.1), %.1f %% of a core\n",
-                opening.size(), after / before, before);
-}
 
-TEST_F(CameraWindow, SelectingAndEditing)
-{
-    const QString otherId = plug("8", "vendor=1234,product=0002");
-    add(otherId);
-    add(cameraId);
-    const auto select = [&](bool open) {
+    void select(const QString& what) const
+    {
         std::vector<double> frames;
         for (int i = 0; i < 100; ++i)
             frames.push_back(measure([&] { scenes().setCurrentVideoDeviceId(i % 2 ? cameraId : otherId); }));
-        print(open ? "selecting, with the dialog open" : "selecting a camera", frames, 2);
-    };
-    select(false);
-    QWidget& dialog = open();
-    select(true);
+        print(what, frames, 2);
+    }
 
-    for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>()) {
-        if (row->isHidden()) continue;
-        row->setChecked(true);
-        const QWidget* const page = row->plugin().getMainUiWidget();
-        for (auto* box : page->findChildren<QAbstractButton*>())
+    static void edit(const IPluginInterface& plugin, const QWidget& page)
+    {
+        for (auto* box : page.findChildren<QAbstractButton*>())
             if (box->isCheckable() && box->isVisible() && !box->isChecked()) box->click();
-        for (auto* slider : page->findChildren<QSlider*>()) {
+        for (auto* slider : page.findChildren<QSlider*>()) {
             if (!slider->isVisible() || !slider->isEnabled()) continue;
             std::vector<double> frames;
             for (int step = 0; step < 100; ++step)
                 frames.push_back(measure([&] {
                     slider->setValue(slider->minimum() + step % (slider->maximum() - slider->minimum()));
                 }));
-            print(row->plugin().getName() + ' ' + slider->objectName(), frames, 0.25);
+            print(plugin.getName() + ' ' + slider->objectName(), frames, 0.25);
         }
-        for (auto* box : page->findChildren<QCheckBox*>()) {
+        for (auto* box : page.findChildren<QCheckBox*>()) {
             std::vector<double> frames;
             for (int i = 0; i < 30; ++i) frames.push_back(measure([&] { box->click(); }));
-            print(row->plugin().getName() + ' ' + box->objectName(), frames, 0.25);
+            print(plugin.getName() + ' ' + box->objectName(), frames, 2); // it may change the page
         }
     }
+
+    QString otherId;
+};
+
+TEST_F(CameraEffects, OpeningAndClosing)
+{
+    const int rounds = longForm ? 50 : 5;
+    add(cameraId);
+    const std::function<void(QWidget&)> ways[] = {
+        [](QWidget& dialog) { uitest::click(dialog, "btnOk"); },
+        [](QWidget& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); },
+        [](QWidget& dialog) { dialog.close(); },
+    };
+    for (const EffectDialog& kind : {videoEffects, backgroundRemoval}) {
+        const double before = processorTime();
+        std::vector<double> opening;
+        for (const auto& close : ways) {
+            for (int round = 0; round < rounds; ++round) {
+                QAction* const entry = menuEntry(kind.entry);
+                opening.push_back(measure([&] { entry->trigger(); }));
+                const QPointer<QWidget> dialog = &waitForDialog(kind.name);
+                close(*dialog);
+                uitest::require([&] { return !dialog; }, "the end of the dialog");
+            }
+        }
+        const double after = processorTime();
+        print(QString("opening ") + kind.name, opening, 6);
+        std::printf("processor time after / before %zu dialogs: %.2f (limit 1.1), %.1f %% of a core\n",
+                    opening.size(), after / before, before);
+    }
+}
+
+TEST_F(CameraEffects, SelectingAndEditing)
+{
+    addCameras();
+    select("selecting a camera");
+    QWidget& dialog = open();
+    select("selecting, with the dialog open");
+    for (auto* row : dialog.findChildren<WidgetEffectFunctionItem*>()) {
+        if (row->isHidden()) continue;
+        row->setChecked(true);
+        edit(row->plugin(), *row->plugin().getMainUiWidget());
+    }
+    uitest::click(dialog, "btnOk");
+}
+
+// The sliders appear once the background was captured.
+TEST_F(CameraEffects, RemovingTheBackground)
+{
+    addCameras();
+    bus.film("7", 640, 360, {"-f", "lavfi", "-i", "color=0x2f9e44:s=640x360:r=30,noise=c0s=3:c0f=t"});
+    QWidget& dialog = open(backgroundRemoval);
+    auto& capture = uitest::find<QAbstractButton>(dialog, "btnCaptureImage");
+    letRun(1s);
+    uitest::click(capture);
+    uitest::require([&] { return capture.isEnabled() && capture.text() == "Capture again"; }, "the capture");
+    select("selecting, with background removal open");
+    edit(dialog.findChild<WidgetEffectFunctionItem*>()->plugin(), uitest::find(dialog, "effectFilterWidget"));
     uitest::click(dialog, "btnOk");
 }
 

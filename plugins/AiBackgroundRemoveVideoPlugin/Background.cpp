@@ -21,11 +21,11 @@ QString Background::folder()
     return path;
 }
 
-bool Background::isUsable(const EffectValues& values, QSize sourceSize)
+Background::Fit Background::fitOf(const EffectValues& values, QSize sourceSize)
 {
     const auto exists = [&](const char* key) { return QFileInfo(values[key].toString()).isFile(); };
-    return !sourceSize.isEmpty() && std::ranges::all_of(pictureKeys, exists) &&
-           QImageReader(values[Matting::Picture].toString(), "bmp").size() == sourceSize;
+    if (sourceSize.isEmpty() || !std::ranges::all_of(pictureKeys, exists)) return Missing;
+    return QImageReader(values[Matting::Picture].toString(), "bmp").size() == sourceSize ? Usable : WrongSize;
 }
 
 QString Background::newName(const SourceBinding& source)

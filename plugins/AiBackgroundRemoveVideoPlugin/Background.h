@@ -11,8 +11,12 @@ namespace Background {
 // Creates the folder if it is missing.
 QString folder();
 
-// Whether all pictures are there and as large as the source.
-bool isUsable(const EffectValues& values, QSize sourceSize);
+enum Fit {
+    Missing,
+    WrongSize, // the source has changed its resolution since
+    Usable
+};
+Fit fitOf(const EffectValues& values, QSize sourceSize);
 
 // Photographs the source and derives everything that depends on the background, as values to store. It is
 // taken before the source's own background removal. Blocks for up to 3 s; leaves no file if it fails.

@@ -97,6 +97,7 @@ void MattingPanel::addCapture()
     m_panel.addLine();
     m_capture = new QWidget;
     QVBoxLayout* layout = Build::column(m_capture, {}, 8);
+    m_wrongSizeNote = addText(layout, "errorLabel", "LAB_BG_WRONG_SIZE");
     addText(layout, "effectLabel", "LAB_COUNTDOWN");
     m_seconds = add<BYCombobox>(layout, "cbWaitSecond");
     m_seconds->setFixedHeight(32);
@@ -126,7 +127,9 @@ void MattingPanel::addHeading(const char* textId, const char* hintId, Group grou
 void MattingPanel::addColor(const Matting::ColorKeys& keys, const char* colorName, const char* pickName)
 {
     auto* control = new QWidget;
-    QHBoxLayout* layout = Build::row(control, {}, 8);
+    QVBoxLayout* column = Build::column(control, {}, 8);
+    QHBoxLayout* layout = Build::row(add<QWidget>(column, {}), {}, 8);
+    m_pickErrors[&keys] = addText(column, "errorLabel", "LAB_COLOR_PICTURE_FAILED");
     auto* color = add<ColorButton>(layout, colorName);
     color->setFixedSize(32, 32);
     QPushButton* pick = addButton(layout, pickName, "LAB__COLOR_EDIT");
@@ -143,7 +146,8 @@ void MattingPanel::addColor(const Matting::ColorKeys& keys, const char* colorNam
 void MattingPanel::show(const EffectValues& values)
 {
     const State state = m_getState(values);
-    const bool isAdjustable = values.isOn() && state.hasBackground;
+    const bool hasBackground = state.background == Background::Usable;
+    const bool isAdjustable = values.isOn() && hasBackground;
     const bool isQuality = values.integer(Matting::Mode) == Matting::Quality;
     m_adjustments->setVisible(isAdjustable);
     m_qualityNote->setVisible(isQuality);
@@ -152,8 +156,11 @@ void MattingPanel::show(const EffectValues& values)
     m_advanced->setVisible(isAdjustable && isQuality && m_expander->isChecked());
 
     m_capture->setEnabled(values.isOn() && !state.isCapturing);
-    Texts::bind(m_captureButton, state.hasBackground ? "LAB_CAPTURE_BG_AGAIN" : "LAB_BG_CAPTURE");
-    m_captureNote->setVisible(!state.hasBackground);
-    m_rangeButton->setVisible(state.hasBackground);
+    Texts::bind(m_captureButton, hasBackground ? "LAB_CAPTURE_BG_AGAIN" : "LAB_BG_CAPTURE");
+    m_wrongSizeNote->setVisible(values.isOn() && state.background == Background::WrongSize);
+    m_captureNote->setVisible(!hasBackground);
+    m_rangeButton->setVisible(hasBackground);
     m_captureError->setVisible(state.hasFailed);
+    for (const auto& [keys, error] : m_pickErrors.asKeyValueRange())
+        error->setVisible(state.failedPick == keys);
 }

@@ -1,7 +1,7 @@
 // The controls of the background removal page. Without a picture of the background they offer to take one;
 // after that, they adjust the result.
 #pragma once
-#include "plugins/AiBackgroundRemoveVideoPlugin/MattingValues.h"
+#include "plugins/AiBackgroundRemoveVideoPlugin/Background.h"
 #include <functional>
 
 class BYCombobox;
@@ -15,9 +15,10 @@ class MattingPanel : public QObject {
 
 public:
     struct State {
-        bool hasBackground = false;
+        Background::Fit background = Background::Missing;
         bool isCapturing = false;
-        bool hasFailed = false; // the last capture
+        bool hasFailed = false;                         // the last capture
+        const Matting::ColorKeys* failedPick = nullptr; // null unless it could not be offered a picture
     };
 
     // Fills `panel`, which becomes the parent. `getState` is called whenever the panel shows values.
@@ -50,5 +51,6 @@ private:
     QCheckBox* m_expander;
     BYCombobox* m_seconds;
     QPushButton *m_captureButton, *m_rangeButton;
-    QLabel *m_captureNote, *m_captureError;
+    QLabel *m_wrongSizeNote, *m_captureNote, *m_captureError;
+    QMap<const Matting::ColorKeys*, QLabel*> m_pickErrors;
 };

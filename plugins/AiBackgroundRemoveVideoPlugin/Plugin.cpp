@@ -14,6 +14,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QJsonObject>
+#include <QScopedValueRollback>
 #include <qvxsdk/qvxsdk.h>
 
 using namespace QVXSDK;
@@ -68,6 +69,7 @@ public:
                            int sourceId) override
     {
         m_sourceSize = {};
+        m_failedPick = nullptr;
         VideoEffectPlugin::slotDeviceChanged(graph, devicePath, deviceId, sourceId);
     }
 
@@ -76,6 +78,13 @@ public:
         if (width < 1 || height < 1) return false;
         m_sourceSize = {width, height};
         return true;
+    }
+
+    // The camera was opened, and nobody has seen its background yet.
+    void slotForceUpdateDeviceValue() override
+    {
+        const QScopedValueRollback opening(m_isOpening, true);
+        VideoEffectPlugin::slotForceUpdateDeviceValue();
     }
 
     void slotUpdateEditPreviewWidget(QWidget*, QWidget* preview) override
@@ -136,9 +145,10 @@ protected:
     void fillPanel(EffectPanel& panel) override
     {
         m_controls = new MattingPanel(panel, [this](const EffectValues& values) {
-            return MattingPanel::State{.hasBackground = Background::isUsable(values, sizeOf(source())),
+            return MattingPanel::State{.background = Background::fitOf(values, sizeOf(source())),
                                        .isCapturing = m_capture.isRunning(source()),
-                                       .hasFailed = m_capture.hasFailed(source())};
+                                       .hasFailed = m_capture.hasFailed(source()),
+                                       .failedPick = m_failedPick};
         });
         connect(m_controls, &MattingPanel::captureRequested, this, [this] { capture(source(), {}); });
         connect(m_controls, &MattingPanel::colorRangeRequested, this, &Plugin::chooseColorRange);
@@ -168,7 +178,10 @@ protected:
         if (key == std::string_view(Matting::Denoise)) reportDenoise();
     }
 
-    bool canRestoreDefaults() const override { return Background::isUsable(values(), sizeOf(source())); }
+    bool canRestoreDefaults() const override
+    {
+        return Background::fitOf(values(), sizeOf(source())) == Background::Usable;
+    }
 
     void restoreDefaults() override
     {
@@ -198,12 +211,13 @@ private:
     // Gives the values to any source.
     void send(const SourceBinding& target, const EffectValues& values, const EffectRequestDone& done)
     {
-        const bool on = values.isOn() && Background::isUsable(values, sizeOf(target));
-        const bool isSent = target.editVideo(
-            [values, on](VideoParam& param) { put(param, Matting::processorOf(values), on); }, this,
-            [done](QvxResult result) {
-                if (done) done(result == SUCCESS);
-            });
+        const bool on = values.isOn() && Background::fitOf(values, sizeOf(target)) == Background::Usable;
+        Matting::Processor key = Matting::processorOf(values);
+        key.hideUnkeyed = m_isOpening;
+        const bool isSent = target.editVideo([key, on](VideoParam& param) { put(param, key, on); }, this,
+                                             [done](QvxResult result) {
+                                                 if (done) done(result == SUCCESS);
+                                             });
         if (!isSent && done) done(false);
     }
 
@@ -255,6 +269,8 @@ private:
         const std::wstring path = file.toStdWString();
         const auto open = [this, &keys, file, target = source()](QvxResult result) {
             m_isPicking = false;
+            m_failedPick = result == SUCCESS ? nullptr : &keys;
+            showValues();
             if (result != SUCCESS || !m_page) return;
             auto* dialog = new DialogColorSelect(file, m_page);
             QFile::remove(file);
@@ -274,7 +290,7 @@ private:
                                                return camera.saveVideoMattingBackground(path.c_str());
                                            },
                                            this, open);
-        if (!isSent) m_isPicking = false;
+        if (!isSent) open(FAILED);
     }
 
     QVariantMap m_adapters;
@@ -285,6 +301,8 @@ private:
     QPointer<MattingPanel> m_controls; // of the page
     BackgroundCapture m_capture;
     bool m_isPicking = false;
+    const Matting::ColorKeys* m_failedPick = nullptr; // the colour for which no picture could be taken
+    bool m_isOpening = false;
 };
 
 #include "Plugin.moc"

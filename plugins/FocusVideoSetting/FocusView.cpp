@@ -1,8 +1,8 @@
 #include "plugins/FocusVideoSetting/FocusView.h"
 #include "ui/Build.h"
-#include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/IconButton.h"
 #include <QLabel>
 #include <QPushButton>
 #include <QSlider>
@@ -55,15 +55,11 @@ FocusView::FocusView()
 void FocusView::addStepButton(QBoxLayout* row, const char* objectName, const char* icon, const char* textId,
                               int direction)
 {
-    auto* button = add<QPushButton>(row, objectName, "groupBtn");
-    button->setIcon(Look::icon(icon));
-    button->setIconSize({20, 20});
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
+    QPushButton* button = iconButton(objectName, "groupBtn", textId, icon);
+    row->addWidget(button);
     button->setAutoRepeat(true);
     button->setAutoRepeatDelay(repeatDelayMs);
     button->setAutoRepeatInterval(repeatIntervalMs);
-    Texts::bindToolTip(button, textId);
     connect(button, &QPushButton::pressed, this,
             [this, direction] { m_level->setValue(m_level->value() + direction * m_level->singleStep()); });
 }

@@ -4,6 +4,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/IconButton.h"
 #include <QCheckBox>
 #include <QLabel>
 #include <QLocale>
@@ -27,12 +28,8 @@ QLabel* addText(QBoxLayout* layout, const QString& objectName, const char* cssCl
 
 QPushButton* addRestoreButton(QBoxLayout* layout)
 {
-    auto* button = add<QPushButton>(layout, "restoreButton", "groupBtn");
-    button->setIcon(Look::icon("ic_default"));
-    button->setIconSize({20, 20});
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
-    Texts::bindToolTip(button, "LAB_RESTORE_DEFAULT");
+    QPushButton* button = iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT", "ic_default");
+    layout->addWidget(button);
     return button;
 }
 
@@ -86,6 +83,8 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     Look::setClass(contents, "Hex272727");
     m_scrollArea->setWidget(contents);
     m_controls = m_page = Build::column(contents, {16, 16, 16, 16}, 16);
+    m_failure = addText(m_page, "failure", "errorLabel", "LAB_EFFECT_FAILED");
+    m_failure->hide();
     m_page->addStretch();
 }
 
@@ -268,6 +267,11 @@ void EffectPanel::addControl(QWidget* control, std::function<void(const EffectVa
 void EffectPanel::hideRestoreButton()
 {
     m_restore->hide();
+}
+
+void EffectPanel::showFailure(bool failed)
+{
+    m_failure->setVisible(failed);
 }
 
 void EffectPanel::showValues(const EffectValues& values)

@@ -117,6 +117,19 @@ Picture Media::picture(double seconds, unsigned video) const
     return picture;
 }
 
+std::vector<std::uint32_t> Media::colours(unsigned x, unsigned y) const
+{
+    const std::string around = "crop=32:32:" + std::to_string(x) + "-16:" + std::to_string(y) + "-16";
+    const std::string data =
+        outputOf({"ffmpeg", "-v", "error", "-nostdin", "-i", m_file, "-an", "-fps_mode", "passthrough", "-vf",
+                  around + ",format=rgb24,scale=1:1:flags=area", "-f", "rawvideo", "-"});
+    const auto byte = [&](std::size_t at) { return std::uint32_t(static_cast<unsigned char>(data[at])); };
+    std::vector<std::uint32_t> colours;
+    for (std::size_t i = 0; i + 2 < data.size(); i += 3)
+        colours.push_back(byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2));
+    return colours;
+}
+
 std::vector<float> Media::samples(unsigned audio, int channel) const
 {
     const Stream& stream = find("audio", audio);

@@ -50,6 +50,8 @@ public:
     double longestAudioHole(unsigned audio = 0) const;
 
     Picture picture(double seconds, unsigned video = 0) const;
+    // Of every frame, the mean colour (0xRRGGBB) of the 32 by 32 pixels around a point.
+    std::vector<std::uint32_t> colours(unsigned x, unsigned y) const;
     std::vector<float> samples(unsigned audio = 0, int channel = -1) const; // -1: the channels' mean
     // Of one frequency, or with 0 Hz of everything; of the whole file or a part of it.
     double level(double hz = 0, double from = 0, double seconds = 1e9, unsigned audio = 0) const;

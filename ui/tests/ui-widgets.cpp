@@ -5,11 +5,13 @@
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include "ui/widgets/ColorButton.h"
 #include "ui/widgets/ColorPickers.h"
+#include "ui/widgets/IconButton.h"
 #include "ui/widgets/WidgetColorVolUnitItem.h"
 #include "ui/widgets/WidgetHistoryItem.h"
 #include <QAbstractItemView>
 #include <QColorDialog>
 #include <QScreen>
+#include <QSpinBox>
 
 using namespace uitest;
 
@@ -106,6 +108,19 @@ TEST(BYCombobox, OpensBelowItselfOrAboveAtTheEndOfTheScreen)
     window.move(100, window.screen()->availableGeometry().bottom() - 40);
     box->showPopup();
     EXPECT_EQ(list->geometry().bottom() + 1, box->mapToGlobal(QPoint()).y());
+}
+
+TEST(IconButton, IsNotPressedByEnterInAField)
+{
+    QDialog dialog;
+    QVBoxLayout* column = Build::column(&dialog);
+    QPushButton* restore = iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT");
+    column->addWidget(restore);
+    auto* field = Build::add<QSpinBox>(column, "field");
+    show(dialog);
+    const QSignalSpy presses(restore, &QPushButton::clicked);
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_TRUE(presses.isEmpty());
 }
 
 TEST(WidgetHistoryItem, TheFolderButtonNeedsTheFile)

@@ -1,7 +1,7 @@
 #include "ui/widgets/WidgetHistoryItem.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/Texts.h"
+#include "ui/widgets/IconButton.h"
 #include <QDateTime>
 #include <QLabel>
 #include <QPushButton>
@@ -14,16 +14,6 @@ QString deviceImage(const HistoryObject& info)
     if (info.type == "CaptureCard") return folder + "All_Device.svg";
     const QString own = folder + info.type + ".png";
     return info.type == info.name && QFile::exists(own) ? own : folder + "All_Webcam.svg";
-}
-
-QPushButton* addIconButton(QBoxLayout* row, const QString& name, const QString& toolTipId)
-{
-    auto* button = Build::add<QPushButton>(row, name, "groupBtn");
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
-    button->setAutoDefault(false);
-    Texts::bindToolTip(button, toolTipId);
-    return button;
 }
 
 } // namespace
@@ -41,8 +31,9 @@ WidgetHistoryItem::WidgetHistoryItem(QWidget* parent) : QWidget(parent)
     names->setAlignment(Qt::AlignVCenter);
     m_name = Build::add<QLabel>(names, "labDeviceName", "rowName");
     m_productName = Build::add<QLabel>(names, "labDeviceProductName", "rowInfo");
-    QPushButton* download = addIconButton(row, "btnDownloadAgain", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
-    m_openFolder = addIconButton(row, "btnOpenFileFolder", "LAB_OPEN_UPDATE_FILE_LOCATION");
+    QPushButton* download = iconButton("btnDownloadAgain", "groupBtn", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
+    m_openFolder = iconButton("btnOpenFileFolder", "groupBtn", "LAB_OPEN_UPDATE_FILE_LOCATION");
+    for (QPushButton* button : {download, m_openFolder}) row->addWidget(button);
     m_time = Build::add<QLabel>(row, "labTime", "rowInfo");
     row->setStretchFactor(m_time, 1);
 

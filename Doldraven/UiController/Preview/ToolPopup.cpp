@@ -22,7 +22,6 @@ ToolPopup::ToolPopup(const char* objectName, const char* titleId, int width, QWi
     QHBoxLayout* headRow = Build::row(head);
     Texts::bind(Build::add<QLabel>(headRow, "label", "groupTitle"), titleId);
     headRow->addWidget(m_restore);
-    m_restore->setAutoDefault(false);
     connect(m_restore, &QPushButton::clicked, this, &ToolPopup::restoreDefaults);
 
     auto* body = Build::add<QWidget>(column, "popupBody");

@@ -6,7 +6,6 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QPainter>
-#include <QPushButton>
 
 PictureLabel::PictureLabel(QWidget* parent) : QLabel(parent)
 {
@@ -36,17 +35,6 @@ void PictureLabel::paintEvent(QPaintEvent* event)
 }
 
 namespace PanelWidgets {
-
-QPushButton* iconButton(const QString& objectName, const QString& cssClass, const QString& toolTipId)
-{
-    auto* button = new QPushButton;
-    button->setObjectName(objectName);
-    button->setFixedSize(controlHeight, controlHeight);
-    button->setFocusPolicy(Qt::TabFocus);
-    Look::setClass(button, cssClass);
-    Texts::bindToolTip(button, toolTipId);
-    return button;
-}
 
 void openAndDelete(QDialog* dialog)
 {

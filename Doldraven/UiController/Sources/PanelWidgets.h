@@ -1,5 +1,6 @@
 // Small parts that the rows of the source panel and the source forms share.
 #pragma once
+#include "ui/widgets/IconButton.h"
 #include <QLabel>
 
 class QBoxLayout;
@@ -7,7 +8,6 @@ class QCheckBox;
 class QComboBox;
 class QDialog;
 class QFileDialog;
-class QPushButton;
 
 // A picture in a form, scaled down to fit.
 class PictureLabel : public QLabel {
@@ -28,8 +28,7 @@ namespace PanelWidgets {
 inline constexpr QSize iconSize(20, 20);
 inline constexpr int controlHeight = 32;
 
-// A square button that shows only an icon, which the style sheet chooses.
-QPushButton* iconButton(const QString& objectName, const QString& cssClass, const QString& toolTipId);
+using ::iconButton;
 // Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
 // program ends.
 void openAndDelete(QDialog* dialog);

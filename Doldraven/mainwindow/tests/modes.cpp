@@ -471,6 +471,9 @@ TEST(PreviewTools, AddsAWebcamByClicksAndRecordsACardFromItsBar)
     QWidget& dialog = waitForDialog("DialogAddVideoSourceWindow");
     clickRow(dialog, "listSourceKinds", 0);
     EXPECT_FALSE(find(dialog, "btnOk").isEnabled()) << "the only camera is in the scene";
+    // What the program itself offers to others, under a name that the user has chosen.
+    GlobalSettingController::getInstance()->setVirtualCamName("Camera 5");
+    const PluggedCamera own("5");
     const PluggedCamera webcam;
     require([&] { return find<QListWidget>(dialog, "listCameras").count() == 2; }, "the webcam's row");
     clickRow(dialog, "listCameras", 1);

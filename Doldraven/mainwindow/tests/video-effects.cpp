@@ -133,7 +133,7 @@ TEST_F(VideoEffects, AreRecordedInEveryScenesOfTheCameraAlsoAfterARestart)
     }
 }
 
-TEST_F(VideoEffects, TheDialogLeavesNoPreviewHoweverItIsClosed)
+TEST_F(VideoEffects, TheirDialogsLeaveNoPreviewHoweverTheyAreClosed)
 {
     const int sourceId = add(cameraId).nSourceId;
     const std::function<void(QWidget&)> ways[] = {
@@ -142,13 +142,15 @@ TEST_F(VideoEffects, TheDialogLeavesNoPreviewHoweverItIsClosed)
         [](QWidget& dialog) { dialog.close(); },
     };
     for (int round = 0; round < (longForm ? 50 : 2); ++round) {
-        for (const auto& close : ways) {
-            const QPointer<QWidget> dialog = &open();
-            ASSERT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
-            close(*dialog);
-            ASSERT_TRUE(waitFor([&] { return !dialog; }));
-            const auto* camera = Camera::controller(app.scene().sdkGraph()->api(), sourceId);
-            ASSERT_EQ(camera->stopPreview(), QVXSDK::WRONG_STATE);
+        for (const EffectDialog& kind : {videoEffects, backgroundRemoval}) {
+            for (const auto& close : ways) {
+                const QPointer<QWidget> dialog = &open(kind);
+                ASSERT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+                close(*dialog);
+                ASSERT_TRUE(waitFor([&] { return !dialog; }));
+                const auto* camera = Camera::controller(app.scene().sdkGraph()->api(), sourceId);
+                ASSERT_EQ(camera->stopPreview(), QVXSDK::WRONG_STATE);
+            }
         }
     }
 }
@@ -279,8 +281,7 @@ TEST_F(VideoEffects, BackgroundRemovalSharesTheNoiseSwitchAndIsControlledFromOut
     click(*dialog, "NoiceReductionOnOffSwitch");
     EXPECT_EQ(removal.relayed, QStringList{"Denoise=true"});
     click(*dialog, "btnOk");
-    menuEntry("actionRemoveBackground")->trigger();
-    dialog = &waitForDialog("DialogAiBackgroundRemove");
+    dialog = &open(backgroundRemoval);
     EXPECT_TRUE(removal.page && removal.page->isVisible());
     EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
     screenshot(*dialog, "background-removal");
@@ -332,6 +333,22 @@ TEST_F(VideoEffects, MarksInThePreviewFollowATurnedSource)
     const QSize marked = find<PreviewOverlay>(dialog, "DialogKeystonePainter").shape().boundingRect().size();
     EXPECT_GT(marked.height(), marked.width());
     screenshot(dialog, "video-effects-keystone");
+    click(dialog, "btnOk");
+}
+
+TEST_F(VideoEffects, SuperResolutionKeepsTheShapeOfACamera)
+{
+    opened(plug("8", "product=1364,formats=YUY2:640x480@30"));
+    bus.film("8", 640, 480, {"-f", "lavfi", "-i", "color=gray:s=640x480"});
+    QWidget& dialog = open("Super Resolution");
+    click(dialog, "SuperResOnOffSwitch");
+    require([&] { return visibleText(dialog).contains("In use"); }, "super resolution");
+    SdkGraph::waitForAll();
+    letRun(300ms);
+    QWidget& preview = find(dialog, "previewWidget");
+    EXPECT_TRUE(shows(preview, QColor(filmed), {0.15, 0.5}));
+    EXPECT_TRUE(shows(preview, Qt::black, {0.05, 0.5})) << "4:3 video does not fill it";
+    screenshot(dialog, "super-resolution-4-3");
     click(dialog, "btnOk");
 }
 

@@ -3,7 +3,8 @@ qvxd3d11chromakey makes a green or blue screen transparent by comparing each fra
 picture of the empty screen. Frames pass unchanged without that picture, or if it cannot be read.
 Keying runs beside the stream, so each buffer carries the latest finished frame, usually the previous one.
 Pictures are loaded beside the stream too; the old one keys until then, and stays if the new one is bad.
-Until the first frame is keyed, frames are transparent: the user wants the real background hidden.
+Until the first frame is keyed, frames pass unchanged, or are transparent if "hide-unkeyed" was set before the
+stream started. After a change of size they are transparent if they were keyed before.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11chromakey origin-bg1=plate.png ! d3d11videosink
 */
@@ -24,6 +25,8 @@ const Property properties[] = {
     {"uniforms", "ChromaKey uniform", "ChromaKey Uniform", Property::structure},
     // One weight per pixel of the frame. It takes effect with the next "uniforms".
     {"foreground-mask", "Foreground mask", "Foreground mask", Property::bytes},
+    {"hide-unkeyed", "Hide unkeyed", "Start with transparent frames until the first one is keyed",
+     Property::flag},
 };
 
 using Config = ChromaKeyProcessorConfig;
@@ -110,11 +113,11 @@ using Processor = std::shared_ptr<CQorvChromaKeyVideoProcessor>;
 class Loader {
 public:
     // Replaces a request that has not begun. A processor of the same size is kept and gets the new plates.
-    void request(Size size, const Plates& plates)
+    void request(Size size, const Plates& plates, bool hideUnkeyed)
     {
         thread_.cancel();
         const std::lock_guard lock(mutex_);
-        thread_.post([=, this, request = ++requested_] { load(size, plates, request); });
+        thread_.post([=, this, request = ++requested_] { load(size, plates, hideUnkeyed, request); });
     }
 
     // Whether the last request is still to be done.
@@ -139,7 +142,7 @@ public:
     }
 
 private:
-    void load(Size size, const Plates& plates, int request)
+    void load(Size size, const Plates& plates, bool hideUnkeyed, int request)
     {
         Processor next = plates[0].path.empty() ? nullptr : processor(size);
         plates[0].decode([&](const Frame& plate) {
@@ -148,7 +151,7 @@ private:
             else
                 next.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0),
                            qvxDeleteChromaKeyVideoProcessor);
-            qvxChromaKeyVideoProcessorHideUnkeyed(next.get(), true);
+            qvxChromaKeyVideoProcessorHideUnkeyed(next.get(), hideUnkeyed);
         });
         if (next)
             plates[1].decode([&](const Frame& plate) {
@@ -192,14 +195,20 @@ public:
     {
         const Plates plates{PlateFile::at(settings.text("origin-bg1")),
                             PlateFile::at(settings.text("origin-bg2"))};
-        if (std::exchange(plates_, plates) != plates) size_ = {};
+        if (std::exchange(plates_, plates) != plates) isRequested_ = false;
+        if (size_ == Size()) hidesUnkeyed_ = settings.number("hide-unkeyed") != 0;
     }
 
     void process(const Frame& frame, const Frame&, GstBuffer*) override
     {
         const Size size{frame.width, frame.height};
-        if (std::exchange(size_, size) != size) loader_.request(size, plates_);
-        const bool isHidden = !plates_[0].path.empty() && loader_.isLoading(); // unless it is ready by now
+        if (std::exchange(size_, size) != size) {
+            if (processor_) hidesUnkeyed_ = true;
+            isRequested_ = false;
+        }
+        if (!std::exchange(isRequested_, true)) loader_.request(size, plates_, hidesUnkeyed_);
+        // Asked for before the processor, which may be ready by then.
+        const bool isHidden = hidesUnkeyed_ && !plates_[0].path.empty() && loader_.isLoading();
         if (const Processor ready = loader_.processor(size); ready != processor_) {
             processor_ = ready;
             applied_.reset();
@@ -244,7 +253,9 @@ private:
     Loader loader_;
     Processor processor_;
     Plates plates_;
-    Size size_; // of the last request; empty when a new one is due
+    Size size_; // of the last frame
+    bool hidesUnkeyed_ = false;
+    bool isRequested_ = false; // a processor for this size and these plates
     std::shared_ptr<const Settings> applied_;
     bool masked_ = false;
 };

@@ -1,10 +1,8 @@
 #include "plugins/AiBackgroundRemoveVideoPlugin/pickers/PictureDialog.h"
 #include "plugins/AiBackgroundRemoveVideoPlugin/pickers/PictureView.h"
 #include "ui/Build.h"
-#include "ui/Look.h"
-#include "ui/Texts.h"
+#include "ui/widgets/IconButton.h"
 #include <QEvent>
-#include <QPushButton>
 #include <QScrollArea>
 
 using Build::add;
@@ -15,28 +13,17 @@ constexpr double ZoomStep = 1.25;
 constexpr double LargestZoom = 4; // times the size that fits
 constexpr double Tolerance = 0.001;
 
-QPushButton* addTool(QBoxLayout* row, const char* objectName, const char* icon, const char* textId)
-{
-    auto* button = add<QPushButton>(row, objectName, "groupBtn");
-    button->setIcon(Look::icon(icon));
-    button->setIconSize({20, 20});
-    button->setFixedSize(32, 32);
-    button->setFocusPolicy(Qt::TabFocus);
-    button->setAutoDefault(false);
-    Texts::bindToolTip(button, textId);
-    return button;
-}
-
 } // namespace
 
 PictureDialog::PictureDialog(PictureView* view, QWidget* parent) : FramelessDialog(parent), m_view(view)
 {
     m_content = Build::column(body());
     QHBoxLayout* tools = Build::row(add<QWidget>(m_content, "toolWidget"), {8, 8, 8, 8}, 4);
-    QPushButton* left = addTool(tools, "btnLeftRotate", "ic_rotate_left", "LAB_TAB_ROTATE_LEFT");
-    QPushButton* right = addTool(tools, "btnRightRotate", "ic_rotate_right", "LAB_TAB_ROTATE_RIGHT");
-    m_zoomIn = addTool(tools, "btnZoomIn", "ic_zoom_closer", "LAB_ZOOM_CLOSER");
-    m_zoomOut = addTool(tools, "btnZoomOut", "ic_zoom_wider", "LAB_ZOOM_WIDER");
+    auto* left = iconButton("btnLeftRotate", "groupBtn", "LAB_TAB_ROTATE_LEFT", "ic_rotate_left");
+    auto* right = iconButton("btnRightRotate", "groupBtn", "LAB_TAB_ROTATE_RIGHT", "ic_rotate_right");
+    m_zoomIn = iconButton("btnZoomIn", "groupBtn", "LAB_ZOOM_CLOSER", "ic_zoom_closer");
+    m_zoomOut = iconButton("btnZoomOut", "groupBtn", "LAB_ZOOM_WIDER", "ic_zoom_wider");
+    for (QPushButton* tool : {left, right, m_zoomIn, m_zoomOut}) tools->addWidget(tool);
     tools->addStretch();
 
     m_scrollArea = add<QScrollArea>(m_content, "scrollArea");

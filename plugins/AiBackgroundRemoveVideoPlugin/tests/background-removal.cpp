@@ -152,6 +152,21 @@ TEST_F(BackgroundRemoval, ShowsThePictureBelowAndKeepsTheSubject)
     EXPECT_GE(replaced(recordScene().picture(0.4)), 0.99);
 }
 
+TEST_F(BackgroundRemoval, KeepsTheCameraOnAirWhileItIsSwitchedOn)
+{
+    captureBackground();
+    operate({"OnOffSwitch"});
+    filmScene(true);
+    EXPECT_TRUE(shows(preview, Corner, Wall));
+    const QString path = folder.filePath("switched.mp4");
+    startRecording(path);
+    operate({"OnOffSwitch"});
+    EXPECT_TRUE(shows(preview, Corner, Red));
+    stopRecording();
+    for (const QRgb colour : vc::harness::Media(path.toStdString()).colours(Face.x(), Face.y()))
+        ASSERT_PRED3(vc::harness::near, colour, Skin, 40);
+}
+
 TEST_F(BackgroundRemoval, UsesTheColoursThatThePicturesOffer)
 {
     captureBackground();
@@ -201,8 +216,14 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_TRUE(uitest::visibleText(page).contains("could not be captured"));
     EXPECT_EQ(pictures(), old);
     EXPECT_TRUE(isRemoving(*scene, record().nSourceId));
+    operate({"cbbAdvanceFunc"});
+    operate({"btnProtect"});
+    uitest::require([&] { return uitest::visibleText(page).contains("No picture could be taken"); },
+                    "the reason why no colour can be picked");
+    uitest::screenshot(page, "background-removal-failed");
 
     bindCamera(removalId);
+    EXPECT_FALSE(uitest::visibleText(page).contains("No picture could be taken"));
     EXPECT_TRUE(shows(preview, Corner, Red));
     const QString path = folder.filePath("again.mp4");
     startRecording(path);
@@ -212,9 +233,8 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_FALSE(uitest::visibleText(page).contains("could not be captured"));
     EXPECT_EQ(pictures().size(), old.size());
     EXPECT_NE(pictures(), old);
-    const vc::harness::Media media(path.toStdString());
-    for (double second = 0; second < media.video().duration - 0.1; second += 0.2)
-        expectColour(media.picture(second), Corner, Red, 24); // the wall is never on air
+    for (const QRgb colour : vc::harness::Media(path.toStdString()).colours(Corner.x(), Corner.y()))
+        ASSERT_PRED3(vc::harness::near, colour, Red, 24) << "the wall is on air";
 }
 
 // The host may point the plug-in at another camera at any time, as for a request by remote control.
@@ -329,6 +349,8 @@ TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
     plugin.setSourceResolution(1280, 720);
     plugin.slotUpdateUi();
     EXPECT_EQ(button(captureButton).text(), "Background capture");
+    EXPECT_TRUE(uitest::visibleText(page).contains("new resolution"));
+    uitest::screenshot(page, "background-removal-resolution");
 }
 
 } // namespace

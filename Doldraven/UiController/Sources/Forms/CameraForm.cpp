@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Sources/Forms/CameraForm.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
@@ -11,6 +12,14 @@
 namespace {
 
 constexpr int idRole = Qt::UserRole;
+
+QList<VideoDeviceInfo> attachedCameras()
+{
+    QList<VideoDeviceInfo> cameras = DeviceManager::singleton()->getAllVideoDeviceList();
+    cameras.removeIf(
+        [](const VideoDeviceInfo& camera) { return VirtualDevices::isOwnCamera(camera.strName); });
+    return cameras;
+}
 
 bool isInScene(const VideoDeviceInfo& camera)
 {
@@ -49,7 +58,7 @@ CameraForm::CameraForm() : m_list(new QListWidget)
 
 bool CameraForm::hasCameraToAdd()
 {
-    return !std::ranges::all_of(DeviceManager::singleton()->getAllVideoDeviceList(), isInScene);
+    return !std::ranges::all_of(attachedCameras(), isInScene);
 }
 
 bool CameraForm::isComplete() const
@@ -78,7 +87,7 @@ void CameraForm::updateList()
     const QString chosen = chosenId();
     QSignalBlocker blocker(m_list);
     m_list->clear();
-    for (const VideoDeviceInfo& camera : DeviceManager::singleton()->getAllVideoDeviceList()) {
+    for (const VideoDeviceInfo& camera : attachedCameras()) {
         const bool used = isInScene(camera);
         auto* item = new QListWidgetItem(
             used ? uiText("LAB_CAMERA_IN_SCENE").arg(camera.strName) : camera.strName, m_list);

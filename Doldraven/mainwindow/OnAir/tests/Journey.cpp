@@ -124,13 +124,8 @@ int switchSourceRecording(const QString& id, bool start, bool vrr)
 
 std::vector<std::uint32_t> frameColours(const QString& file)
 {
-    const std::string pixels = vc::harness::outputOf(
-        {"ffmpeg", "-v", "error", "-i", file.toStdString(), "-an", "-fps_mode", "passthrough", "-vf",
-         "crop=32:32,format=rgb24,scale=1:1:flags=area", "-f", "rawvideo", "-"});
-    std::vector<std::uint32_t> colours;
-    for (std::size_t i = 0; i + 2 < pixels.size(); i += 3)
-        colours.push_back(uchar(pixels[i]) << 16 | uchar(pixels[i + 1]) << 8 | uchar(pixels[i + 2]));
-    return colours;
+    const vc::harness::Media media(file.toStdString());
+    return media.colours(media.video().width / 2, media.video().height / 2);
 }
 
 double longestToneGapMs(const vc::harness::Media& media)

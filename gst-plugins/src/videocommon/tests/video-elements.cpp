@@ -181,11 +181,12 @@ TEST_F(VideoElements, ChromaKeyFollowsItsPlateSizeAndMask)
     Element key("qvxd3d11chromakey");
     EXPECT_EQ(key.process(green).at(0), green);
     key.set("origin-bg1", "plate.png");
-    // The screen must not show while the key is prepared, nor after a change of size.
-    for (const int width : {64, 90}) {
-        key.resize(width, 70);
-        for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(key.process(green).at(0) >> 24, 0u) << width;
-    }
+    // It is switched on in the middle of the stream, which goes on until the key is ready.
+    EXPECT_EQ(key.process(green).at(0), green);
+    EXPECT_TRUE(key.reachesAlpha(green, false));
+    // From then on the screen must not show, not even after a change of size.
+    key.resize(90, 70);
+    for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(key.process(green).at(0) >> 24, 0u);
     EXPECT_TRUE(key.reachesAlpha(red, true));
 
     const std::string everywhere(90 * 70, '\xff');
@@ -205,6 +206,15 @@ TEST_F(VideoElements, ChromaKeyFollowsItsPlateSizeAndMask)
     key.set("origin-bg1", "red.png");
     EXPECT_TRUE(key.reachesAlpha(green, true));
     EXPECT_TRUE(key.reachesAlpha(red, false));
+}
+
+TEST_F(VideoElements, ChromaKeyHidesAScreenThatWasNeverShown)
+{
+    Element key("qvxd3d11chromakey");
+    key.set("origin-bg1", "plate.png");
+    key.set("hide-unkeyed", "true");
+    for (int frame = 0; frame < 20; ++frame) ASSERT_EQ(key.process(green).at(0) >> 24, 0u);
+    EXPECT_TRUE(key.reachesAlpha(red, true));
 }
 
 TEST_F(VideoElements, StabilizerReleasesOnTimeAndInOrder)

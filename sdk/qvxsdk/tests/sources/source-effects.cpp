@@ -108,10 +108,11 @@ TEST(VideoEffects, KeyFromACapturedPlateIntoARecording)
     ASSERT_EQ(camera.setVideoProcessorParam(param), SUCCESS);
     constexpr int screenX = 640 * 7 / 16, subjectX = 640 * 11 / 16, y = 120;
     const std::uint32_t subject = readPicture(shot).at(subjectX, y) & 0xffffff;
-    // The whole camera is hidden until the first frame is keyed.
+    // The camera is on air, so it must not vanish until the first frame is keyed.
     ASSERT_TRUE(within(patience, [&] {
         const Picture mixed = grab(shown.tee);
-        return isNear(mixed.at(screenX, y), 0xff8000) && isNear(mixed.at(subjectX, y), subject);
+        EXPECT_TRUE(isNear(mixed.at(subjectX, y), subject));
+        return isNear(mixed.at(screenX, y), 0xff8000);
     }));
 
     Encoder::QvxEncoderParam encoding;

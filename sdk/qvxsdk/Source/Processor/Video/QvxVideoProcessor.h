@@ -174,6 +174,9 @@ public:
     QvxColor edgeProtectionColor{0, 0, 0, 255};
     bool useForegroundMask = false;
     QvxImage foregroundMask;
+    // For switching the key on: frames are transparent until the first one is keyed, instead of unchanged. A
+    // source that starts with the key on always hides them.
+    bool hideUnkeyed = false;
 };
 
 } // namespace Video
