@@ -5,6 +5,7 @@
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
 #include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
+#include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
 #include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -55,7 +56,7 @@ constexpr TabRow TABS[] = {
      create<WidgetAboutVirtualCamPage>},
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", create<WidgetHotkeyPage>},
     {DialogAboutSetting::RemoteControl, "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE",
-     "LAB_WEBSOCKET_REMOTE", nullptr, hasRemoteControlDevice},
+     "LAB_WEBSOCKET_REMOTE", create<WidgetAboutRemoteControlPage>, hasRemoteControlDevice},
     {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
 };
 
