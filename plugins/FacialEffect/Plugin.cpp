@@ -47,20 +47,22 @@ QvxResult setSticker(const VideoController& camera, const QString& file)
 }
 
 // The SDK refuses to switch detection off below a sticker.
-QvxResult switchOn(const VideoController& camera, const SettingsGroup& record, const QString& models,
-                   const QString& file)
-{
-    record.set(neededByStickers, true);
-    const QvxResult result = setFaceDetection(camera, true, models);
-    return result == SUCCESS ? setSticker(camera, file) : result;
-}
-
 QvxResult switchOff(const VideoController& camera, const SettingsGroup& record)
 {
     record.set(neededByStickers, false);
     const QvxResult result = setSticker(camera, {});
     if (result != SUCCESS || record.get(neededByBeautyEyes, false)) return result;
     return setFaceDetection(camera, false);
+}
+
+QvxResult switchOn(const VideoController& camera, const SettingsGroup& record, const QString& models,
+                   const QString& file)
+{
+    record.set(neededByStickers, true);
+    QvxResult result = setFaceDetection(camera, true, models);
+    if (result == SUCCESS) result = setSticker(camera, file);
+    if (result != SUCCESS) std::ignore = switchOff(camera, record);
+    return result;
 }
 
 bool holdsData(const QString& folder)
@@ -97,8 +99,11 @@ protected:
         for (const Sticker& sticker : m_stickers)
             tiles << EffectPanel::Tile{sticker.id, sticker.textId, QIcon(sticker.icon)};
         panel.addTiles(table[0], tiles, {120, 92}, {106, 80});
-        for (const PictureTile* tile : panel.findChildren<PictureTile*>())
-            connect(tile, &PictureTile::clicked, this, &Plugin::retry);
+        // It is checked already if a sticker could not be started.
+        connect(panel.findChild<PictureTile*>(chosenSticker + QStringLiteral("Tile")), &PictureTile::clicked,
+                this, [this] {
+                    if (hasFailed()) onValueEdited(chosenSticker, QString());
+                });
     }
 
     void onValueEdited(const char* key, const QVariant& value) override
@@ -137,8 +142,7 @@ protected:
                              file = sticker ? sticker->file : QString()](const VideoController& camera) {
             return file.isEmpty() ? switchOff(camera, record) : switchOn(camera, record, models, file);
         };
-        m_failed =
-            !source().callVideo(change, this, [this](QvxResult result) { m_failed = result != SUCCESS; });
+        source().callVideo(change, this, reportResult());
     }
 
 private:
@@ -146,11 +150,6 @@ private:
     {
         const auto found = std::ranges::find(m_stickers, values[chosenSticker].toString(), &Sticker::id);
         return found == m_stickers.end() ? nullptr : &*found;
-    }
-
-    void retry()
-    {
-        if (m_failed) apply(values());
     }
 
     // For stickers of the user's own.
@@ -164,7 +163,6 @@ private:
     const QDir m_resources{QString::fromStdString(vc::paths::program() / "EffectResource")};
     const QString m_models = m_resources.filePath("params");
     const QList<Sticker> m_stickers = installedStickers(m_resources.filePath("OFFICIAL"));
-    bool m_failed = false; // the last change did not reach the source
 };
 
 #include "Plugin.moc"

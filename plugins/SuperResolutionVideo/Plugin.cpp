@@ -64,8 +64,10 @@ protected:
     {
         QvxSuperResolutionVideoProcessor processor;
         processor.qualityLevel = values.integer(Level);
-        processor.outputWidth = canvas().width();
-        processor.outputHeight = canvas().height();
+        // With the camera's own aspect ratio, or whatever shows the camera by itself would distort it.
+        const QSize size = m_frame.scaled(canvas(), Qt::KeepAspectRatio);
+        processor.outputWidth = size.width();
+        processor.outputHeight = size.height();
         const bool on = values.isOn() && isUpscaled(m_frame, canvas());
         const auto isSwitched = std::make_shared<bool>();
         source().editVideo(
@@ -74,7 +76,8 @@ protected:
                 put(param, processor, on);
             },
             this,
-            [=, this](QVXSDK::QvxResult result) {
+            [=, this, report = reportResult()](QVXSDK::QvxResult result) {
+                report(result);
                 // The host takes this as a notice that the size of the camera's frames has changed.
                 if (result == QVXSDK::SUCCESS && *isSwitched) emit onStateChanged(getPluginGuid(), true);
             });

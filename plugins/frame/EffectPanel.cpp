@@ -83,6 +83,8 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     Look::setClass(contents, "Hex272727");
     m_scrollArea->setWidget(contents);
     m_controls = m_page = Build::column(contents, {16, 16, 16, 16}, 16);
+    m_failure = addText(m_page, "failure", "errorLabel", "LAB_EFFECT_FAILED");
+    m_failure->hide();
     m_page->addStretch();
 }
 
@@ -265,6 +267,11 @@ void EffectPanel::addControl(QWidget* control, std::function<void(const EffectVa
 void EffectPanel::hideRestoreButton()
 {
     m_restore->hide();
+}
+
+void EffectPanel::showFailure(bool failed)
+{
+    m_failure->setVisible(failed);
 }
 
 void EffectPanel::showValues(const EffectValues& values)

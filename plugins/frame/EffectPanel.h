@@ -13,6 +13,7 @@
 #include <functional>
 
 class QBoxLayout;
+class QLabel;
 class QPushButton;
 class QScrollArea;
 class QVBoxLayout;
@@ -51,6 +52,8 @@ public:
 
     // Moves the controls without emitting valueEdited().
     void showValues(const EffectValues& values);
+    // Says above the controls that the effect could not be started.
+    void showFailure(bool failed);
     QPushButton& restoreButton() const { return *m_restore; }
     void hideRestoreButton();
 
@@ -68,6 +71,7 @@ private:
     void keepFromWheel(QWidget* control);
 
     QPushButton* m_restore;
+    QLabel* m_failure;
     QScrollArea* m_scrollArea;
     QVBoxLayout* m_page;
     QVBoxLayout* m_controls; // of the current section, or m_page

@@ -152,7 +152,10 @@ const EffectValues& EffectPlugin::values() const
 void EffectPlugin::showValues()
 {
     if (!m_panel) return;
-    m_panel->showValues(values());
+    EffectValues shown = values();
+    if (hasFailed()) shown.set(m_description.table.front().key, {});
+    m_panel->showValues(shown);
+    m_panel->showFailure(hasFailed());
     m_panel->restoreButton().setEnabled(canRestoreDefaults());
 }
 

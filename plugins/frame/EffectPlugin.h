@@ -66,6 +66,8 @@ protected:
     virtual EffectValues read(const SettingsGroup& group) const;
     virtual void store(const EffectValue& row, const QVariant& value);
     virtual bool canRestoreDefaults() const { return true; }
+    // Whether the effect could not be started on the source. The page then shows it as off.
+    virtual bool hasFailed() const { return false; }
 
     const EffectValues& values() const;
     // Shows and applies `next`, and stores the values that differ from the current ones.

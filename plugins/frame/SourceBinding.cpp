@@ -79,11 +79,14 @@ auto videoJob(std::function<QvxResult(const QvxVideoSourceController&)> call)
 auto videoEdit(std::function<void(SourceBinding::VideoParam&)> edit)
 {
     return videoJob([edit = std::move(edit)](const QvxVideoSourceController& controller) {
-        SourceBinding::VideoParam param;
-        if (const QvxResult result = controller.getVideoProcessorParam(param); result != SUCCESS)
+        SourceBinding::VideoParam before;
+        if (const QvxResult result = controller.getVideoProcessorParam(before); result != SUCCESS)
             return result;
-        edit(param);
-        return controller.setVideoProcessorParam(param);
+        SourceBinding::VideoParam after = before;
+        edit(after);
+        const QvxResult result = controller.setVideoProcessorParam(after);
+        if (result != SUCCESS) std::ignore = controller.setVideoProcessorParam(before);
+        return result;
     });
 }
 

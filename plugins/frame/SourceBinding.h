@@ -1,8 +1,8 @@
 // The source that a plug-in edits: its settings, and its effects in the SDK. A plain value.
 //
 // The edits run on the graph's worker, so that a stalled source cannot block the window; a failure there is
-// logged. Each edit reads all effects of the source, and writes them back at once. An edit returns false if
-// the graph is gone.
+// logged. Each edit reads all effects of the source, and writes them back at once. If a video effect cannot
+// be started, all stay as they were. An edit returns false if the graph is gone.
 #pragma once
 #include "Doldraven/Interface/IPluginGraph.h"
 #include "ui/SettingsGroup.h"

@@ -22,6 +22,25 @@ void VideoEffectPlugin::setOnOff(bool on)
 void VideoEffectPlugin::apply(const EffectValues& values)
 {
     if (m_configure)
-        source().editVideo(
-            [configure = m_configure, values](VideoParam& param) { configure(param, values); });
+        source().editVideo([configure = m_configure, values](VideoParam& param) { configure(param, values); },
+                           this, reportResult());
+}
+
+SourceBinding::Done VideoEffectPlugin::reportResult()
+{
+    const QString id = source().deviceId;
+    setFailed(id, false);
+    return [this, id, on = values().isOn()](QVXSDK::QvxResult result) {
+        setFailed(id, on && result != QVXSDK::SUCCESS);
+    };
+}
+
+void VideoEffectPlugin::setFailed(const QString& deviceId, bool failed)
+{
+    if (failed == m_failed.contains(deviceId)) return;
+    if (failed)
+        m_failed.insert(deviceId);
+    else
+        m_failed.remove(deviceId);
+    showValues();
 }

@@ -3,9 +3,11 @@
 //
 //     <root>/<sub>/Video/<device id>/<group>/<key>
 //
-// An effect that does more than set processors overrides apply() and uses source().callVideo().
+// An effect that does more than set processors overrides apply() and passes reportResult() to source(). If it
+// could not be started, its page shows it as off and says so; the next change tries again.
 #pragma once
 #include "plugins/frame/EffectPlugin.h"
+#include <QSet>
 #include <qvxsdk/Source/Processor/Video/QvxVideoProcessorParam.h>
 
 class VC_API VideoEffectPlugin : public EffectPlugin {
@@ -28,7 +30,13 @@ protected:
     explicit VideoEffectPlugin(const EffectDescription& description, Configure configure = {});
 
     void apply(const EffectValues& values) override;
+    // For a change of the current source, which may be another one when the result arrives.
+    SourceBinding::Done reportResult();
+    bool hasFailed() const override { return m_failed.contains(source().deviceId); }
 
 private:
+    void setFailed(const QString& deviceId, bool failed);
+
     const Configure m_configure;
+    QSet<QString> m_failed; // the cameras on which the effect could not be started
 };

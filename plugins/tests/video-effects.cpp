@@ -64,6 +64,27 @@ TEST_F(SmallCamera, SuperResolutionSharpensItsEdges)
     EXPECT_EQ(notices, (QList<QVariantList>{{superResolutionId, true}, {superResolutionId, true}}));
 }
 
+TEST_F(SmallCamera, AnEffectThatCannotBeStartedIsShownAsOffAndTriedAgain)
+{
+    const auto expectShown = [&](bool on) {
+        SdkGraph::waitForAll();
+        QCoreApplication::processEvents();
+        const QString text = uitest::visibleText(page);
+        EXPECT_EQ(uitest::find<QAbstractButton>(page, "SuperResOnOffSwitch").isChecked(), on);
+        EXPECT_EQ(text.contains("Not in use"), !on);
+        EXPECT_EQ(text.contains("could not be started"), !on);
+    };
+    constexpr int Unknown = 1000;
+    bind(superResolutionId, scene->sdkGraph(), deviceId, Unknown, SceneId);
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        operate({"SuperResOnOffSwitch"});
+        expectShown(false);
+    }
+    uitest::screenshot(page, "effect-failed");
+    bindCamera(superResolutionId);
+    expectShown(true);
+}
+
 class HdrBox : public CameraStudio {
 protected:
     HdrBox() { description = "product=1364,formats=NV12:640x360@30+P010:640x360@30"; }

@@ -83,12 +83,12 @@ std::size_t Scene::write(unsigned number, std::uint8_t* target)
     }
     if (const std::size_t size = m_background.size(), frames = m_film.size() / size; frames > 0) {
         std::memcpy(target, &m_film[number % frames * size], size);
-        return size;
+    } else {
+        std::memcpy(target, m_background.data(), m_background.size());
+        mark(target, number % 256);
     }
-    std::memcpy(target, m_background.data(), m_background.size());
-    mark(target, number % 256);
     if (m_format != V4L2_PIX_FMT_P010) return m_background.size();
-    // P010 has the layout of NV12, with each sample in the upper bits of a 16-bit word. The pattern is dimmed
+    // P010 has the layout of NV12, with each sample in the upper bits of a 16-bit word. The picture is dimmed
     // to 80 %, which puts the bars near the HDR reference white, where tone mapping does not clip them.
     for (std::size_t i = m_background.size(); i--;) {
         const int zero = i < std::size_t(m_width) * m_height ? 16 : 128;

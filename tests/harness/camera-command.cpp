@@ -1,6 +1,6 @@
 // camera COMMAND …: changes the fake cameras of the `with-camera` around it; without one, lists them.
 //   camera plug port=3,name=Second Cam     camera unplug 3      camera freeze 3     camera thaw 3
-//   camera film 3 PATH                                frames to show from now on: raw YUY2 or NV12, in a loop
+//   camera film 3 PATH                                frames to show in a loop: YUY2, or NV12 also for P010
 //   camera state 3      camera microphone 3      camera control 3 SELECTOR [HEX]
 //
 // The maker's devices (camera plug model=11, or product=1806) also take these:

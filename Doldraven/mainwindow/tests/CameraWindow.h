@@ -7,13 +7,19 @@
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
 #include <QMenu>
+#include <mutex>
 #include <set>
 
 class CameraWindow : public testing::Test {
 protected:
     static constexpr QRgb filmed = 0x808080;
 
-    static void SetUpTestSuite() { vc::harness::Cameras().unplug("2"); }
+    // A program may have several such suites.
+    static void SetUpTestSuite()
+    {
+        static std::once_flag unplugged;
+        std::call_once(unplugged, [] { vc::harness::Cameras().unplug("2"); });
+    }
 
     void SetUp() override { cameraId = plug("7", "vendor=1234,product=0001"); }
     void TearDown() override

@@ -336,4 +336,20 @@ TEST_F(VideoEffects, MarksInThePreviewFollowATurnedSource)
     click(dialog, "btnOk");
 }
 
+TEST_F(VideoEffects, SuperResolutionKeepsTheShapeOfACamera)
+{
+    opened(plug("8", "product=1364,formats=YUY2:640x480@30"));
+    bus.film("8", 640, 480, {"-f", "lavfi", "-i", "color=gray:s=640x480"});
+    QWidget& dialog = open("Super Resolution");
+    click(dialog, "SuperResOnOffSwitch");
+    require([&] { return visibleText(dialog).contains("In use"); }, "super resolution");
+    SdkGraph::waitForAll();
+    letRun(300ms);
+    QWidget& preview = find(dialog, "previewWidget");
+    EXPECT_TRUE(shows(preview, QColor(filmed), {0.15, 0.5}));
+    EXPECT_TRUE(shows(preview, Qt::black, {0.05, 0.5})) << "4:3 video does not fill it";
+    screenshot(dialog, "super-resolution-4-3");
+    click(dialog, "btnOk");
+}
+
 } // namespace

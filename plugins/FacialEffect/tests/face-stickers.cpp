@@ -154,17 +154,29 @@ TEST_F(FaceStickers, ShareTheFaceDetection)
     }
 }
 
-TEST_F(FaceStickers, AnotherClickRetriesOnlyAfterAFailure)
+TEST_F(FaceStickers, OneThatFailsIsShownAsOffAndTriedAgainByAnotherClick)
 {
     const auto graph = std::make_shared<CountingGraph>(scene->sdkGraph());
     constexpr int Unknown = 1000;
     for (const int sourceId : {Unknown, record().nSourceId}) {
         bind(stickersId, graph, deviceId, sourceId, SceneId);
-        choose(sourceId == Unknown ? "cat" : "crown");
+        const bool fails = sourceId == Unknown;
+        choose("cat");
+        const auto isShownAsFailed = [&] {
+            return isChosen("") && uitest::visibleText(page).contains("could not be started");
+        };
+        EXPECT_EQ(isShownAsFailed(), fails);
+        EXPECT_EQ(isChosen("cat"), !fails);
         const int before = graph->posts;
-        choose(sourceId == Unknown ? "cat" : "crown");
-        EXPECT_EQ(graph->posts - before, sourceId == Unknown);
+        choose("cat");
+        EXPECT_EQ(graph->posts - before, fails);
+        EXPECT_EQ(isShownAsFailed(), fails);
     }
+    bind(stickersId, graph, deviceId, Unknown, SceneId);
+    choose("cat");
+    choose("");
+    EXPECT_FALSE(stored().group("FacialEffect").get("OnOff", true));
+    EXPECT_FALSE(uitest::visibleText(page).contains("could not be started"));
 }
 
 TEST(StickerFolder, ListsWhatCanBeUsed)

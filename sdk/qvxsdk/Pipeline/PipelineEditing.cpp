@@ -145,6 +145,7 @@ bool insertAfter(GstElement* anchor, GstPad* source, const std::vector<GstElemen
     return inserted;
 }
 
+// Leaves the elements running and without links.
 bool cutOut(GstPad* upstream, const std::vector<GstElement*>& elements)
 {
     const GstPtr<GstPad> first(gst_pad_get_peer(upstream));
@@ -152,10 +153,12 @@ bool cutOut(GstPad* upstream, const std::vector<GstElement*>& elements)
     gst_pad_unlink(upstream, first.get());
     const GstPtr<GstPad> last(gst_element_get_static_pad(elements.back(), "src"));
     const GstPtr<GstPad> next(last ? gst_pad_get_peer(last.get()) : nullptr);
-    if (next) drainChain(first.get(), last.get());
-    for (GstElement* element : elements) dropElement(element);
     if (!next) return true;
-    return gst_pad_link(upstream, next.get()) == GST_PAD_LINK_OK;
+    drainChain(first.get(), last.get());
+    gst_pad_unlink(last.get(), next.get());
+    if (gst_pad_link(upstream, next.get()) != GST_PAD_LINK_OK)
+        QVX_LOG(WARNING, "Failed to link past removed elements.");
+    return true;
 }
 
 // "custom-colors" of a mixer: four parts from 0 to 1.
@@ -264,6 +267,9 @@ bool blockAndRemoveElements(const std::vector<GstElement*>& elements)
     const bool removed =
         upstream && whileIdle(upstream.get(), [&] { return cutOut(upstream.get(), elements); });
     if (!removed) QVX_LOG(WARNING, "Failed to remove elements.");
+    // Some take long to stop, for example while they load a model. The stream must not wait for that.
+    for (GstElement* element : elements)
+        if (removed) dropElement(element);
     return removed;
 }
 

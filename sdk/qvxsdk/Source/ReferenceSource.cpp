@@ -53,8 +53,7 @@ public:
     int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override
     {
         mProperty.mProcessorParam = param;
-        if (mEffects) mEffects->update(param);
-        return SUCCESS;
+        return mEffects ? mEffects->update(param) : SUCCESS;
     }
 
 private:

@@ -120,7 +120,8 @@ int VideoSource::setFaceDetectionParam(const FaceDetectionParam& param)
         mFaceDetection.update(mFaces.element, before.mValue);
     else if (insertOption(mFreeze.element ? mFreeze.element : mColours, mFaces))
         mFaceDetection.configure(mFaces.element, mFlip);
-    return SUCCESS;
+    mProperty.mFaceDetection.mEnabled = mFaces.element;
+    return mProperty.mFaceDetection.mEnabled == param.mEnabled ? SUCCESS : OPERATION_FAILED;
 }
 
 void VideoSource::setFlipMethod(Graph::QvxFlipMethod flip)
@@ -206,8 +207,7 @@ int VideoSource::getVideoProcessorParam(Processor::QvxVideoProcessorParam& param
 int VideoSource::setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param)
 {
     mProperty.mProcessorParam = param;
-    mEffects.update(param);
-    return SUCCESS;
+    return mEffects.update(param);
 }
 
 Unlocked VideoSource::saveVideoMattingBackground(const wchar_t* path)

@@ -231,7 +231,7 @@ TEST(Faces, StickersFollowTheFaceAndReplaceEachOther)
     }));
     ASSERT_EQ(camera.setVideoProcessorParam(sticker("cat")), SUCCESS);
     EXPECT_TRUE(shows(shown, "again", [](const Picture& p) { return countOf(p, catNose) > 20; }));
-    ASSERT_EQ(camera.setVideoProcessorParam(sticker("missing")), SUCCESS);
+    ASSERT_EQ(camera.setVideoProcessorParam(sticker("missing")), OPERATION_FAILED);
     EXPECT_TRUE(shows(shown, "none", [](const Picture& p) { return !countOf(p, catNose); }));
 
     // A sticker needs face detection.

@@ -68,6 +68,9 @@ void applySuperResolution(GstElement* element, const EffectPlace&, const QvxVide
 
 // --- Face stickers -----------------------------------------------------------------------------------------
 
+// The path that an element shows.
+constexpr const char* shownKey = "sticker-file";
+
 GstElement* createFaceSticker(const EffectPlace& place, const QvxVideoProcessor&)
 {
     GstElement* const element = make(GstHelper::getBeautyFaceName(place.api));
@@ -78,7 +81,6 @@ GstElement* createFaceSticker(const EffectPlace& place, const QvxVideoProcessor&
 // The element remembers the path that it shows, so a change to another effect does not restart the sticker.
 void setSticker(GstElement* element, const EffectPlace&, const QvxVideoProcessor& values)
 {
-    constexpr const char* shownKey = "sticker-file";
     constexpr int id = 0;
     const std::string path =
         vc::text::toUtf8(static_cast<const QvxVideoFaceStickerProcessor&>(values).stickerFile.getString());
@@ -88,7 +90,9 @@ void setSticker(GstElement* element, const EffectPlace&, const QvxVideoProcessor
 
     g_object_set(element, "remove-effect", id, nullptr);
     StickerEffectCfgParser::Effects parts;
-    if (StickerEffectCfgParser::getParsedStructure(id, vc::text::toWide(path), parts) != SUCCESS) return;
+    if (StickerEffectCfgParser::getParsedStructure(id, vc::text::toWide(path), parts) != SUCCESS ||
+        parts.empty())
+        return;
     for (const auto& part : parts) g_object_set(element, "effect-cfg", part.get(), nullptr);
     g_object_set_data_full(G_OBJECT(element), shownKey, g_strdup(path.c_str()), g_free);
 }
@@ -254,6 +258,11 @@ void setStickerFlip(GstElement* sticker, QvxFlipMethod flip)
     const bool upright = flip == Graph::FLIP_METHOD_NONE || flip == Graph::FLIP_METHOD_ROTATE_180 ||
                          flip == Graph::FLIP_METHOD_HORIZONTAL || flip == Graph::FLIP_METHOD_VERTICAL;
     g_object_set(sticker, "rotate-90-270", !upright, nullptr);
+}
+
+bool hasSticker(GstElement* sticker)
+{
+    return g_object_get_data(G_OBJECT(sticker), shownKey);
 }
 
 // Map the rectangle to the unit square first, which has a closed-form solution.

@@ -29,6 +29,8 @@ std::span<const Effect> videoEffects();
 
 // Passes the source's rotation to the sticker element.
 void setStickerFlip(GstElement* sticker, Graph::QvxFlipMethod flip);
+// False if the sticker's file could not be loaded.
+bool hasSticker(GstElement* sticker);
 
 // The 3 x 3 matrix, row by row, that maps the corners of a rectangle onto four points.
 using Matrix = std::array<double, 9>;

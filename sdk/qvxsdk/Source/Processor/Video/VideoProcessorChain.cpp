@@ -22,7 +22,7 @@ constexpr auto frameLimit = 2s;
 // One for each row of videoEffects().
 struct Slot {
     GstElement* element = nullptr; // of the pipeline
-    bool missing = false;          // logged once, until the effect is disabled
+    bool failed = false;           // logged and reported once, until the effect is disabled
 };
 
 using Header = std::array<unsigned char, 54>;
@@ -102,23 +102,23 @@ struct VideoProcessorChain::State {
     {
         const Effect& effect = videoEffects()[row];
         Slot& slot = slots[row];
-        if (slot.missing) return;
+        if (slot.failed) return;
         GstElement* const element = effect.create(place, *param.getProcessor(effect.type));
-        slot.missing = !element;
-        if (!element) {
-            QVX_LOG_AS("update", WARNING, "Effect %d is left out.", effect.type);
-            return;
-        }
-        apply(effect, element);
-        if (add(previous, element)) slot.element = element;
+        if (element) apply(row, element);
+        if (element && add(previous, element)) slot.element = element;
+        if (slot.element) return;
+        slot.failed = true;
+        QVX_LOG_AS("update", WARNING, "Effect %d is left out.", effect.type);
     }
 
-    void apply(const Effect& effect, GstElement* element) const
+    void apply(std::size_t row, GstElement* element)
     {
+        const Effect& effect = videoEffects()[row];
         const QvxVideoProcessor& values = *param.getProcessor(effect.type);
+        const bool isSticker = effect.type == FACE_STICKER;
         // An invalid sticker is applied too: it takes the previous one away.
-        if (effect.apply && (values.isValid() || effect.type == FACE_STICKER))
-            effect.apply(element, place, values);
+        if (effect.apply && (values.isValid() || isSticker)) effect.apply(element, place, values);
+        slots[row].failed = isSticker && !hasSticker(element);
     }
 };
 
@@ -153,12 +153,13 @@ void VideoProcessorChain::release()
     mState->slots.assign(mState->slots.size(), {});
 }
 
-void VideoProcessorChain::update(const QvxVideoProcessorParam& param)
+int VideoProcessorChain::update(const QvxVideoProcessorParam& param)
 {
     State& state = *mState;
     std::lock_guard guard(state.lock);
     state.param = param;
-    if (!state.input) return;
+    if (!state.input) return SUCCESS;
+    int result = SUCCESS;
     GstElement* previous = state.input;
     for (std::size_t row = 0; row < state.slots.size(); ++row) {
         Slot& slot = state.slots[row];
@@ -170,12 +171,15 @@ void VideoProcessorChain::update(const QvxVideoProcessorParam& param)
                 slot = {};
             continue;
         }
+        const bool hadFailed = slot.failed;
         if (slot.element)
-            state.apply(videoEffects()[row], slot.element);
+            state.apply(row, slot.element);
         else
             state.switchOn(row, previous, GstHelper::insertElement);
         if (slot.element) previous = slot.element;
+        if (slot.failed && !hadFailed) result = OPERATION_FAILED;
     }
+    return result;
 }
 
 QvxVideoProcessorParam VideoProcessorChain::getParam() const

@@ -21,8 +21,9 @@ public:
     void build(Chain& chain);
     // The pipeline is gone, and the elements with it.
     void release();
-    // Without a pipeline the set is only stored. An effect whose element is missing is logged and skipped.
-    void update(const QvxVideoProcessorParam& param);
+    // Without a pipeline the set is only stored. An effect that cannot be started is skipped; the first call
+    // that finds that out returns OPERATION_FAILED.
+    int update(const QvxVideoProcessorParam& param);
     QvxVideoProcessorParam getParam() const;
 
     void setFlipMethod(Graph::QvxFlipMethod flip);
