@@ -164,6 +164,7 @@ void MainWindow::connectRemoteControl()
 {
     WebsocketManager* remote = WebsocketManager::singleton();
     remote->setStudio(this);
+    connect(this, &MainWindow::closeAP, remote, [remote] { remote->setStudio(nullptr); });
     reportToRemoteClients(m_parts->scenes, m_parts->loader, m_parts->onAir);
     const VideoPluginCoordinator* effects = VideoPluginCoordinator::singleton();
     connect(remote, &WebsocketManager::effectOnOff, effects, &VideoPluginCoordinator::onEffectOnOff);

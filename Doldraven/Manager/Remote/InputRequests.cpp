@@ -176,10 +176,11 @@ namespace {
 struct Filter {
     const char* name;
     const char* effectId;
+    const char* command = nullptr; // the setting that starts something when a client sets it to true
 };
 
 constexpr Filter filters[] = {
-    {"EffectBackgroundRemove", "F91C7BC4-495C-4F2D-88AF-0B5318E6833F"},
+    {"EffectBackgroundRemove", "F91C7BC4-495C-4F2D-88AF-0B5318E6833F", "captureImage"},
     {"ColorLut", "2c6b64a9-1e5f-45ea-84aa-dd0159a653ec"},
     {"EffectLongLeg", "93B03CEG-3F52-4A29-B9C3-1DEE4716C2D5"},
     {"ColorCorrection", "93B03CEF-3F51-4A28-B9C2-1DEE4716C2D4"},
@@ -226,13 +227,17 @@ RemoteResponse getSourceFilterList(const Context& context)
 {
     const FilteredSource source = requireSource(context.data);
     QJsonArray list;
-    for (const Filter& filter : filters)
-        if (const auto on = context.studio.isEffectOn(filter.effectId, source.graphId, source.deviceId))
-            list.append(QJsonObject{{"filterName", filter.name},
-                                    {"filterKind", filter.name},
-                                    {"filterIndex", list.size()},
-                                    {"filterEnabled", *on},
-                                    {"filterSettings", QJsonObject()}});
+    for (const Filter& filter : filters) {
+        const auto on = context.studio.isEffectOn(filter.effectId, source.graphId, source.deviceId);
+        if (!on) continue;
+        QJsonObject settings;
+        if (filter.command) settings[filter.command] = false;
+        list.append(QJsonObject{{"filterName", filter.name},
+                                {"filterKind", filter.name},
+                                {"filterIndex", list.size()},
+                                {"filterEnabled", *on},
+                                {"filterSettings", settings}});
+    }
     return QJsonObject{{"filters", list}};
 }
 

@@ -13,6 +13,7 @@ using namespace RemoteProtocol;
 namespace {
 
 constexpr qint64 largestBacklog = 16 << 20;
+constexpr int mostWaiting = 1000;
 constexpr std::chrono::seconds closeTimeout(5);
 
 QString digest(const QString& text)
@@ -73,18 +74,43 @@ RemoteClient::RemoteClient(QWebSocket* socket, const RemoteSecret& secret, QObje
       m_binary(socket->subprotocol() == messagePackName)
 {
     socket->setParent(this);
-    connect(socket, &QWebSocket::disconnected, this, &QObject::deleteLater);
-    connect(socket, &QWebSocket::textMessageReceived, this, [this](const QString& text) {
-        receive(m_binary ? std::nullopt : RemoteCodec::fromJson(text.toUtf8()));
+    connect(socket, &QWebSocket::disconnected, this, [this] {
+        m_disconnected = true;
+        handleLater();
     });
-    connect(socket, &QWebSocket::binaryMessageReceived, this, [this](const QByteArray& data) {
-        receive(m_binary ? RemoteCodec::fromMessagePack(data) : std::nullopt);
-    });
+    connect(socket, &QWebSocket::textMessageReceived, this,
+            [this](const QString& text) { m_binary ? receive({}) : enqueue(text.toUtf8()); });
+    connect(socket, &QWebSocket::binaryMessageReceived, this,
+            [this](const QByteArray& data) { m_binary ? enqueue(data) : receive({}); });
 
     QJsonObject hello{{"obsWebSocketVersion", version}, {"rpcVersion", rpcVersion}};
     if (m_secret.isRequired())
         hello["authentication"] = QJsonObject{{"challenge", m_challenge}, {"salt", m_secret.salt()}};
     send(Hello, hello);
+}
+
+void RemoteClient::enqueue(const QByteArray& message)
+{
+    if (m_waiting.size() >= mostWaiting) return close(TooMuch, "Wait for the responses.");
+    m_waiting.enqueue(message);
+    if (m_waiting.size() == 1) handleLater();
+}
+
+void RemoteClient::handleLater()
+{
+    QMetaObject::invokeMethod(this, &RemoteClient::handleNext, Qt::QueuedConnection);
+}
+
+void RemoteClient::handleNext()
+{
+    if (m_closing) m_waiting.clear();
+    if (m_waiting.isEmpty()) {
+        if (m_disconnected) deleteLater();
+        return;
+    }
+    const QByteArray message = m_waiting.dequeue();
+    if (!m_waiting.isEmpty() || m_disconnected) handleLater();
+    receive(m_binary ? RemoteCodec::fromMessagePack(message) : RemoteCodec::fromJson(message));
 }
 
 void RemoteClient::receive(const std::optional<QJsonObject>& message)
@@ -170,7 +196,7 @@ void RemoteClient::sendEvent(int intent, const QString& type, const QJsonObject&
 
 void RemoteClient::send(Op op, const QJsonObject& data)
 {
-    if (m_closing) return;
+    if (m_closing || m_disconnected) return;
     const QJsonObject message{{"op", op}, {"d", data}};
     if (m_binary)
         m_socket->sendBinaryMessage(RemoteCodec::toMessagePack(message));

@@ -1,8 +1,11 @@
 // One connection of remote control. It greets the client, admits it once it has identified itself, and then
-// passes its requests on; nothing else is accepted before that. It deletes itself when the connection ends.
+// passes its requests on; nothing else is accepted before that. It handles one message in each turn of the
+// event loop, so that a flood of them does not freeze the window. It deletes itself once the connection has
+// ended and all that came before is done.
 #pragma once
 #include "Doldraven/Manager/Remote/RemoteProtocol.h"
 #include <QObject>
+#include <QQueue>
 #include <optional>
 
 class QWebSocket;
@@ -40,6 +43,9 @@ signals:
 private:
     struct Batch;
 
+    void enqueue(const QByteArray& message);
+    void handleLater();
+    void handleNext();
     void receive(const std::optional<QJsonObject>& message);
     void identify(const QJsonObject& data);
     void subscribe(const QJsonObject& data);
@@ -52,6 +58,8 @@ private:
     const RemoteSecret m_secret;
     const QString m_challenge;
     const bool m_binary;
+    QQueue<QByteArray> m_waiting;
+    bool m_disconnected = false;
     bool m_identified = false;
     bool m_closing = false;
     int m_subscriptions = RemoteProtocol::AllEvents;

@@ -42,8 +42,16 @@ private:
     struct Level {
         bool isArray;
         QJsonArray array;
-        QJsonObject object;
+        QMap<QString, QJsonValue> members; // an unsorted insertion into a large QJsonObject is slow
         QString key;
+
+        QJsonValue value() const
+        {
+            if (isArray) return array;
+            QJsonObject object;
+            for (const auto& [name, member] : members.asKeyValueRange()) object.insert(name, member);
+            return object;
+        }
     };
 
     bool open(bool isArray)
@@ -56,7 +64,7 @@ private:
     {
         const Level level = std::move(m_open.back());
         m_open.pop_back();
-        return add(level.isArray ? QJsonValue(level.array) : QJsonValue(level.object));
+        return add(level.value());
     }
     bool add(const QJsonValue& value)
     {
@@ -65,7 +73,7 @@ private:
         else if (m_open.back().isArray)
             m_open.back().array.append(value);
         else
-            m_open.back().object.insert(m_open.back().key, value);
+            m_open.back().members.insert(m_open.back().key, value);
         return true;
     }
 

@@ -33,7 +33,8 @@ QList<RemoteInput> RemoteInput::all()
     for (const CGraphManager* const graph : scenes->getAllGraphList()) {
         const SceneEditor scene(graph->graphId());
         for (const OrderedSourceInfo& source : scene.sources())
-            add({scene.nameOf(source), source.strDeviceId, kindOf(source.type)});
+            if (!SceneEditor::isFillCopy(source))
+                add({scene.nameOf(source), source.strDeviceId, kindOf(source.type)});
     }
     for (const AudioInputInfo& audio : scenes->getSceneList())
         add({audio.strName, audio.strDeviceId, kindOf(GRAPH_SOURCE_AUDIO_DEVICE)});

@@ -24,6 +24,7 @@ enum Op {
 
 enum CloseCode {
     GoingAway = 1001,
+    TooMuch = 1008,
     Undecodable = 4002,
     MissingField = 4003,
     InvalidField = 4005,

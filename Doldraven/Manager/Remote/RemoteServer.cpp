@@ -2,8 +2,8 @@
 #include "Doldraven/Util/Settings/Constants.h"
 #include <QWebSocket>
 
-// Requests are small; the largest holds the settings of an effect.
-static constexpr quint64 largestMessage = 4 << 20;
+// Far more than any request needs, and little enough to be decoded without a noticeable pause.
+static constexpr quint64 largestMessage = 64 << 10;
 
 RemoteServer::RemoteServer() : m_handshakes(PRODUCT_SHORT_NAME, QWebSocketServer::NonSecureMode)
 {
@@ -28,6 +28,7 @@ void RemoteServer::onNewConnection()
             m_listener.admit(*socket);
             socket->setMaxAllowedIncomingFrameSize(largestMessage);
             socket->setMaxAllowedIncomingMessageSize(largestMessage);
+            socket->setReadBufferSize(2 * largestMessage);
         });
     }
 }

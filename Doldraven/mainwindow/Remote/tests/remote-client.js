@@ -120,6 +120,7 @@ async function drive(encoding) {
     const filterIsOn = async () => (await ask('GetSourceFilterList', filter)).filters[0].filterEnabled;
     await ask('SetSourceFilterEnabled', {...filter, filterEnabled: true});
     assert.equal(await filterIsOn(), true);
+    assert.deepEqual((await ask('GetSourceFilterList', filter)).filters[0].filterSettings, {captureImage: false});
     await ask('SetSourceFilterEnabled', {...filter, filterEnabled: false});
     assert.equal(await filterIsOn(), false);
     await ask('SetSourceFilterSettings', {...filter, filterSettings: {}});
@@ -242,7 +243,20 @@ async function attack(count) {
     console.log([...codes].sort().join(' '));
 }
 
-const tasks = {drive: () => drive(argument), direct, fail, wait, refused, accepted, attack: () => attack(Number(argument))};
+// Sends wrong values in each field of the requests that have any. All must be answered, without an effect.
+async function misuse() {
+    const fields = ['sceneName', 'sceneUuid', 'sceneItemId', 'sceneItemIndex', 'sceneItemEnabled', 'sceneItemTransform',
+        'inputName', 'inputUuid', 'inputVolumeMul', 'inputMuted', 'sourceName', 'filterName', 'filterSettings'];
+    const studio = await connect('msgpack');
+    const {availableRequests} = await studio.call('GetVersion');
+    for (const type of availableRequests.filter(name => !/^(Open|Close|Start|Stop|Create)/.test(name)))
+        await Promise.all(fields.flatMap(field => [-1, [[]]].map(value =>
+            studio.call(type, {sceneName: 'Scene1', [field]: value}).catch(({code}) => assert(code >= 300)))));
+    await studio.disconnect();
+}
+
+const tasks = {drive: () => drive(argument), direct, fail, wait, refused, accepted, misuse,
+    attack: () => attack(Number(argument))};
 tasks[task]().then(() => process.exit(0), error => {
     console.error(error);
     process.exit(1);

@@ -158,6 +158,7 @@ TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
     const QString codes = Client({"attack", now.url, now.password, longForm ? "10000" : "300"}).finish();
     EXPECT_TRUE(codes.contains("4002") && codes.contains("4007") && codes.contains("4009"))
         << codes.toStdString();
+    Client({"misuse", now.url, now.password}).finish();
     EXPECT_EQ(app.sceneIds(), scenes);
     Client({"accepted", now.url, now.password}).finish();
 
