@@ -10,9 +10,10 @@ public:
     // Packs all files below a folder, under their paths relative to it. Replaces an existing zip file.
     [[nodiscard]] static bool compressDir(const QString& folder, const QString& zipFile);
 
-    // Unpacks into `destination`, or into a folder in it that is named like the archive up to its first dot, and
-    // replaces existing files. Returns false if anything is missing afterwards. A file that cannot be unpacked
-    // whole is not written, and none is written outside of the folder; the others are still unpacked.
+    // Unpacks into `destination`, or into a folder in it that is named like the archive up to its first dot,
+    // and replaces existing files. Returns false if anything is missing afterwards. A file that cannot be
+    // unpacked whole is not written, and none is written outside of the folder; the others are still
+    // unpacked.
     [[nodiscard]] static bool extractArchive(const QString& archive, const QString& destination,
                                              bool intoSubfolder);
 };
