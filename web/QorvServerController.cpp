@@ -259,6 +259,7 @@ QString QorvServerController::exchangeLanguageToCountryId(const QString& languag
 
 QString QorvServerController::exchangeX64OsId(const QString& systemVersion) const
 {
+    if (systemVersion.isEmpty()) return {};
     for (const SupportOsTypeInfo& system : m_lists.systems)
         if (system.os.contains(systemVersion) && (systemVersion == "11" || system.os.contains("x64")))
             return system.id;
@@ -286,14 +287,14 @@ QList<ReturnDetialInfo> QorvServerController::filterLatestDownloads(const QList<
 {
     // Categories of 30 and more hold one product per ten numbers; the others tell products apart by their id.
     const auto product = [](const ReturnDetialInfo& release) {
-        const int category = release.p_category.toInt();
+        const int category = release.p_category_s.toInt();
         return category < 30 ? release.p_id : QString::number(category / 10 % 1000);
     };
     QList<ReturnDetialInfo> latest;
     for (const auto& [first, last] : {std::pair(20, 29), std::pair(10, 19), std::pair(30, INT_MAX)}) {
         QList<ReturnDetialInfo> kept;
         for (const ReturnDetialInfo& release : releases) {
-            if (const int category = release.p_category.toInt(); category < first || category > last)
+            if (const int category = release.p_category_s.toInt(); category < first || category > last)
                 continue;
             const auto older = std::ranges::find(kept, product(release), product);
             if (older != kept.end()) {

@@ -8,8 +8,9 @@
 //       { … });
 //   });
 //
-// Every request calls its handler once, from the event loop and within 4 s, unless `owner` is destroyed
-// before. The address of the service comes from endpoints.ini; without one all requests fail at once.
+// Every request calls its handler once, from the event loop, unless `owner` is destroyed before. A silent
+// service fails it after 4 s. The address of the service comes from endpoints.ini; without one all requests
+// fail at once.
 #pragma once
 #include "platform/api.h"
 #include "web/Records.h"
@@ -50,7 +51,8 @@ public:
     static int versionCompare(const QString& a, const QString& b);
     // The part of a device path that names the product, such as "vid_3a9f&pid_c52b"; empty if there is none.
     static QString extractDeviceKey(const QString& devicePath);
-    // Keeps the newest release of each product.
+    // Keeps the newest release of each product, with the sub-categories telling the products apart. To ask
+    // for one sub-category, drop the others first: 180 and 181 count as the same product.
     static QList<ReturnDetialInfo> filterLatestDownloads(const QList<ReturnDetialInfo>& releases);
 
 signals:

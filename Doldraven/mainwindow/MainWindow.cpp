@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
@@ -25,10 +26,13 @@
 #include "Doldraven/mainwindow/Preview/DetachedPreview.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/mainwindow/Preview/PreviewTools.h"
+#include "Doldraven/mainwindow/Remote/RemoteEvents.h"
+#include "Doldraven/mainwindow/Remote/RemoteOutputs.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "Doldraven/mainwindow/Shutdown.h"
+#include "Doldraven/mainwindow/Startup/TrayIconController.h"
 #include "platform/paths/paths.h"
 #include "platform/session/session.h"
 #include "ui/AutoLogger.h"
@@ -58,6 +62,7 @@ struct MainWindow::Parts {
     DeviceNotices deviceNotices{*form.previewArea->window(), notices};
     DialogMessageControl balloons{*form.previewArea->window()};
     HotButtons hotButtons{onAir};
+    RemoteOutputs remoteOutputs{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
 };
@@ -73,11 +78,13 @@ MainWindow::MainWindow() : m_parts(std::make_unique<Parts>(this))
     instance = this;
     connectParts();
     connectModes();
+    connectRemoteControl();
     updateEnabledControls();
 }
 
 MainWindow::~MainWindow()
 {
+    WebsocketManager::singleton()->setStudio(nullptr);
     instance = nullptr;
 }
 
@@ -148,6 +155,17 @@ void MainWindow::connectModes()
     connect(&m_parts->modes, &OutputModes::layoutChanged, detached, [detached](WindowLayout layout) {
         if (layout == WindowLayout::Dual || layout == WindowLayout::Voice) detached->close();
     });
+}
+
+void MainWindow::connectRemoteControl()
+{
+    WebsocketManager* remote = WebsocketManager::singleton();
+    remote->setStudio(this);
+    reportToRemoteClients(m_parts->scenes, m_parts->loader, m_parts->onAir);
+    const VideoPluginCoordinator* effects = VideoPluginCoordinator::singleton();
+    connect(remote, &WebsocketManager::effectOnOff, effects, &VideoPluginCoordinator::onEffectOnOff);
+    connect(remote, &WebsocketManager::effectUpdateSetting, effects,
+            &VideoPluginCoordinator::onEffectUpdateSetting);
 }
 
 void MainWindow::init()
@@ -241,6 +259,72 @@ bool MainWindow::setCurrentSceneBySceneId(const QString& sceneId)
 QList<CGraphManager*> MainWindow::getAllSceneGraph() const
 {
     return m_parts->scenes.graphs();
+}
+
+void MainWindow::startStreamFromWebSocket(const Done& done)
+{
+    m_parts->remoteOutputs.startStream(done);
+}
+
+void MainWindow::stopStreamFromWebSocket(const Done& done)
+{
+    m_parts->remoteOutputs.stopStream(done);
+}
+
+void MainWindow::startRecordFromWebSocket(const Done& done)
+{
+    m_parts->remoteOutputs.startRecord(done);
+}
+
+void MainWindow::stopRecordFromWebSocket(const Done& done)
+{
+    m_parts->remoteOutputs.stopRecord(done);
+}
+
+void MainWindow::pauseRecordFromWebSocket(const Done& done)
+{
+    m_parts->remoteOutputs.setRecordPaused(true, done);
+}
+
+void MainWindow::resumeRecordFromWebSocket(const Done& done)
+{
+    m_parts->remoteOutputs.setRecordPaused(false, done);
+}
+
+RemoteOutputStatus MainWindow::streamStatus() const
+{
+    return m_parts->remoteOutputs.streamStatus();
+}
+
+RemoteOutputStatus MainWindow::recordStatus() const
+{
+    return m_parts->remoteOutputs.recordStatus();
+}
+
+QString MainWindow::previewSceneId() const
+{
+    return m_parts->scenes.previewSceneId();
+}
+
+bool MainWindow::setPreviewSceneBySceneId(const QString& sceneId)
+{
+    return !previewSceneId().isEmpty() && m_parts->scenes.select(sceneId);
+}
+
+std::optional<bool> MainWindow::isEffectOn(const QString& effectId, const QString& graphId,
+                                           const QString& deviceId) const
+{
+    return VideoPluginCoordinator::singleton()->isEffectOn(effectId, graphId, deviceId);
+}
+
+void MainWindow::openFromWebSocket()
+{
+    TrayIconController::getInstance()->showMainWindow();
+}
+
+void MainWindow::closeFromWebSocket()
+{
+    QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
 }
 
 OnAir& MainWindow::onAir()

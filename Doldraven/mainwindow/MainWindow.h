@@ -3,6 +3,7 @@
 // It is a facade: it puts the parts together, connects them and forwards to them. The work and its state
 // belong to the classes in Frame/, Modes/, Preview/, Scenes/ and OnAir/, none of which knows the window.
 #pragma once
+#include "Doldraven/Manager/Remote/IRemoteStudio.h"
 #include <QMainWindow>
 #include <functional>
 #include <memory>
@@ -11,7 +12,7 @@ class CGraphManager;
 class DialogAboutSetting;
 class OnAir;
 
-class MainWindow : public QMainWindow {
+class MainWindow : public QMainWindow, public IRemoteStudio {
     Q_OBJECT
 public:
     // Null before the window is created and after the shutdown.
@@ -31,15 +32,31 @@ public:
     // stand, or are gone.
     void loadSceneSetting(std::function<void()> onLoaded = {});
     void unloadScenes(std::function<void()> onUnloaded);
-    bool areScenesLoaded() const;
+    bool areScenesLoaded() const override;
     // Makes a profile the current one and loads its scenes.
     void switchProfile(const QString& profile);
 
     // These return false while the scenes are loading; see SceneList for their other refusals.
-    bool createSceneBySceneName(const QString& sceneId);
-    bool removeSceneBySceneId(const QString& sceneId);
-    bool setCurrentSceneBySceneId(const QString& sceneId);
-    QList<CGraphManager*> getAllSceneGraph() const; // in strip order
+    bool createSceneBySceneName(const QString& sceneId) override;
+    bool removeSceneBySceneId(const QString& sceneId) override;
+    bool setCurrentSceneBySceneId(const QString& sceneId) override;
+    QList<CGraphManager*> getAllSceneGraph() const override; // in strip order
+
+    // The rest of what remote control needs.
+    void startStreamFromWebSocket(const Done& done) override;
+    void stopStreamFromWebSocket(const Done& done) override;
+    void startRecordFromWebSocket(const Done& done) override;
+    void stopRecordFromWebSocket(const Done& done) override;
+    void pauseRecordFromWebSocket(const Done& done) override;
+    void resumeRecordFromWebSocket(const Done& done) override;
+    RemoteOutputStatus streamStatus() const override;
+    RemoteOutputStatus recordStatus() const override;
+    QString previewSceneId() const override;
+    bool setPreviewSceneBySceneId(const QString& sceneId) override;
+    std::optional<bool> isEffectOn(const QString& effectId, const QString& graphId,
+                                   const QString& deviceId) const override;
+    void openFromWebSocket() override;
+    void closeFromWebSocket() override;
 
     OnAir& onAir();
     DialogAboutSetting* ensureAboutSettingWindow();
@@ -58,6 +75,7 @@ protected:
 private:
     void connectParts();
     void connectModes();
+    void connectRemoteControl();
     void updateEnabledControls();
     void setOnScreen(bool onScreen);
     void onPowerChange(bool suspending);

@@ -99,6 +99,7 @@ TEST_F(SoftwareCatalogue, FindsDevicesAndReleases)
     EXPECT_EQ(catalogue.exchangeLanguageToCountryId("en-US"), "");
     EXPECT_EQ(catalogue.exchangeX64OsId("10"), "6");
     EXPECT_EQ(catalogue.exchangeX64OsId("11"), "7");
+    EXPECT_EQ(catalogue.exchangeX64OsId(""), "");
 
     service.on(script, {.body = R"([{"version":"1.2","download_ftp":"b.zip"},
                                     {"version":"1.3","download_global":"a.zip","p_category":20}])"});
@@ -139,10 +140,11 @@ TEST(SoftwareVersions, AreComparedByTheirNumbers)
                                                      {"1", "10", "1.0"},
                                                      {"9", "31", "1.1"},
                                                      {"9", "41", "0.1"}})
-        all << ReturnDetialInfo{.version = version, .p_id = product, .p_category = category};
+        all << ReturnDetialInfo{
+            .version = version, .p_id = product, .p_category = "2", .p_category_s = category};
     QStringList latest;
     for (const ReturnDetialInfo& release : QorvServerController::filterLatestDownloads(all))
-        latest << release.p_category + ":" + release.version;
+        latest << release.p_category_s + ":" + release.version;
     EXPECT_EQ(latest, QStringList({"21:1.0", "22:1.10", "10:1.0", "31:1.1", "41:0.1"}));
 }
 

@@ -1,7 +1,10 @@
 #include "Doldraven/UiController/Account/DialogCalendar.h"
 
 #include "ui/Build.h"
+#include "ui/Look.h"
 #include <QCalendarWidget>
+#include <QTextCharFormat>
+#include <QToolButton>
 
 DialogCalendar::DialogCalendar(QWidget* parent)
     : QDialog(parent, Qt::Popup | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint),
@@ -12,6 +15,16 @@ DialogCalendar::DialogCalendar(QWidget* parent)
     m_calendar->setDateRange(today.addYears(-100), today);
     m_calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
     m_calendar->setHorizontalHeaderFormat(QCalendarWidget::ShortDayNames);
+    // Qt would draw these in red and with icons of its own.
+    QTextCharFormat weekend;
+    weekend.setForeground(Look::color("text"));
+    for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday}) m_calendar->setWeekdayTextFormat(day, weekend);
+    QTextCharFormat future;
+    future.setForeground(Look::color("text-off"));
+    for (int days = 1; days <= 42; ++days) m_calendar->setDateTextFormat(today.addDays(days), future);
+    for (const auto& [button, icon] :
+         {std::pair("qt_calendar_prevmonth", "ic_back"), {"qt_calendar_nextmonth", "ic_next"}})
+        m_calendar->findChild<QToolButton*>(button)->setIcon(Look::icon(icon));
     // Not selectionChanged(), which would close the calendar at the first press of an arrow key.
     const auto choose = [this](QDate date) {
         accept();

@@ -8,14 +8,12 @@
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/Endpoints.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/WaitingCircle.h"
 #include <QLineEdit>
 #include <QLocale>
-#include <QPointer>
 #include <QPushButton>
 #include <QRegularExpression>
 #include <QStackedWidget>
@@ -52,7 +50,7 @@ QPushButton* textButton(QBoxLayout* layout, const char* objectName, const char* 
     return button;
 }
 
-QLabel* addText(QBoxLayout* layout, const char* objectName, const char* cssClass = nullptr)
+QLabel* addText(QBoxLayout* layout, const char* objectName, const char* cssClass = "pageDescription")
 {
     auto* label = Build::add<QLabel>(layout, objectName, cssClass);
     label->setTextFormat(Qt::PlainText);
@@ -60,17 +58,27 @@ QLabel* addText(QBoxLayout* layout, const char* objectName, const char* cssClass
     return label;
 }
 
-QLineEdit* addField(QBoxLayout* layout, const char* objectName, const char* captionId)
+// Puts a star behind the caption of a field that must be filled in.
+void markRequired(QLabel* caption)
+{
+    Texts::onLanguageChange(caption, [caption] {
+        caption->setText(
+            QStringLiteral("%1 <font color='%2'>*</font>").arg(caption->text(), Look::color("alarm").name()));
+    });
+}
+
+QLineEdit* addField(QBoxLayout* layout, const char* objectName, const char* captionId, bool marked = false)
 {
     auto* field = new QLineEdit;
     field->setObjectName(objectName);
-    PanelWidgets::addField(layout, captionId, field);
+    QLabel* caption = PanelWidgets::addField(layout, captionId, field);
+    if (marked) markRequired(caption);
     return field;
 }
 
-QLineEdit* addPasswordField(QBoxLayout* layout, const char* objectName)
+QLineEdit* addPasswordField(QBoxLayout* layout, const char* objectName, bool marked = false)
 {
-    QLineEdit* field = addField(layout, objectName, "LAB_PASSWORD");
+    QLineEdit* field = addField(layout, objectName, "LAB_PASSWORD", marked);
     field->setEchoMode(QLineEdit::Password);
     field->setMaxLength(MAX_PASSWORD);
     return field;
@@ -80,9 +88,8 @@ QLineEdit* addPasswordField(QBoxLayout* layout, const char* objectName)
 
 DialogLoginWindow* DialogLoginWindow::singleton(QWidget* window)
 {
-    static QPointer<DialogLoginWindow> instance;
-    if (!instance) instance = new DialogLoginWindow(window);
-    return instance;
+    auto* dialog = window->findChild<DialogLoginWindow*>({}, Qt::FindDirectChildrenOnly);
+    return dialog ? dialog : new DialogLoginWindow(window);
 }
 
 DialogLoginWindow::DialogLoginWindow(QWidget* window) : FramelessDialog(window)
@@ -117,6 +124,7 @@ DialogLoginWindow::DialogLoginWindow(QWidget* window) : FramelessDialog(window)
         connect(field, &QLineEdit::textChanged, this, &DialogLoginWindow::updateButtons);
     m_browserOpens.setSingleShot(true);
     m_browserOpens.callOnTimeout(this, [this] { setBusy(false); });
+    connect(this, &QDialog::rejected, this, [this] { m_wanted = false; });
     updateButtons();
     setBusy(false);
 }
@@ -172,16 +180,16 @@ void DialogLoginWindow::createAccountPage()
 {
     QVBoxLayout* rows = addPage("pageCreateAcount", "LAB_CREATE_ACCOUNT", Email);
     addText(rows, "lab_Create_Des");
-    m_name = addField(rows, "lineEditName", "LAB_NAME");
+    m_name = addField(rows, "lineEditName", "LAB_NAME", true);
     m_name->setMaxLength(50);
     PanelWidgets::addField(rows, "LAB_BIRTHDAYS", createBirthdayField());
-    m_newPassword = addPasswordField(rows, "lineEditPassword");
+    m_newPassword = addPasswordField(rows, "lineEditPassword", true);
     Texts::onLanguageChange(m_newPassword,
                             [this] { m_newPassword->setPlaceholderText(uiText("LAB_PASSWORD_LENGTH")); });
 
     m_country = new BYCombobox;
     m_country->setObjectName("cbbCountry");
-    PanelWidgets::addField(rows, "LAB_COUNTRY_REGION", m_country);
+    markRequired(PanelWidgets::addField(rows, "LAB_COUNTRY_REGION", m_country));
     const QMap<QString, QString>& countries = CorvellCloud::getInstance()->m_mapCountry;
     for (const QString& code : countries.keys()) m_country->addItem(countries[code], code);
     m_country->model()->sort(0);
@@ -224,9 +232,7 @@ void DialogLoginWindow::createPasswordPage()
     m_password = addPasswordField(rows, "line_Login_Password");
     const QPushButton* forgotten = textButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
     connect(forgotten, &QPushButton::clicked, this, [this] {
-        const bool global = CorvellCloud::getIsCurrentSetToGlobalServer();
-        const QString site = Endpoints::value(global ? "Cloud/GlobalWebsite" : "Cloud/ChinaWebsite");
-        if (!Desktop::openAddress(site + "/forget-password"))
+        if (!Desktop::openAddress(CorvellCloud::webPage("/forget-password")))
             m_error->setText(uiText("LAB_CLOUD_NOT_SET_UP"));
     });
     rows->addStretch();
@@ -243,12 +249,12 @@ void DialogLoginWindow::checkLoginState()
     QString access, refresh;
     account->getTokens(access, refresh);
     if (access.isEmpty() || refresh.isEmpty()) return open();
-    if (!m_controls->isEnabled()) return; // pressed twice
 
-    send(Request::Renew);
+    m_wanted = true;
+    if (m_controls->isEnabled()) send(Request::Renew); // otherwise the button was pressed twice
     // The dialog shows that a slow service is being waited for.
     QTimer::singleShot(SHORT_WAIT, this, [this] {
-        if (!m_controls->isEnabled()) open();
+        if (m_wanted && !m_controls->isEnabled()) open();
     });
 }
 
@@ -334,25 +340,26 @@ void DialogLoginWindow::onResult(Request request, const CloudResult& result)
     // Another sign-in has taken its place.
     if (result.code == CloudResult::SessionEnded || result.code == CloudResult::SignedOut) return;
     setBusy(false);
+    const bool wanted = isVisible() || (request == Request::Renew && m_wanted);
     if (result.code == CloudResult::SignedIn) {
-        const bool wanted = isVisible() || request == Request::Renew;
         accept();
         if (wanted) DialogUserInfo::singleton(parentWidget())->open();
         return;
     }
-    if (request == Request::Renew && !isVisible()) open();
-    if (!isVisible()) return;
+    if (!wanted) return;
+    if (!isVisible()) open();
 
+    const QString codes = QStringLiteral(" (%1-%2)").arg(result.code).arg(result.error);
     switch (result.code) {
     case CloudResult::WrongPassword:
-        if (request == Request::Login) {
-            m_error->setText(uiText("LAB_PASSWORD_INCORRECTLY") +
-                             QStringLiteral(" (%1-%2)").arg(result.code).arg(result.error));
-        } else if (request == Request::CheckEmail) {
+        if (request == Request::CheckEmail) {
             m_password->clear();
             findChild<QLabel*>("lab_Login_Des")
                 ->setText(uiText("LAB_LOGIN_ACCOUNT_MAIL").replace("{0}", m_email->text()));
             showPage(Password);
+        } else if (request != Request::Renew) {
+            const bool typed = request == Request::Login;
+            m_error->setText(uiText(typed ? "LAB_PASSWORD_INCORRECTLY" : "LAB_LOGIN_FAILED") + codes);
         }
         break;
     case CloudResult::NoSuchAccount:
@@ -363,7 +370,7 @@ void DialogLoginWindow::onResult(Request request, const CloudResult& result)
         showPage(Create);
         break;
     case CloudResult::AccountCreationFailed:
-        m_error->setText(uiText("LAB_CREATE_ACCOUNT_FAILED") + QStringLiteral(" (%1)").arg(result.error));
+        m_error->setText(uiText("LAB_CREATE_ACCOUNT_FAILED") + codes);
         break;
     default:
         m_error->setText(CorvellCloud::describe(result));

@@ -62,4 +62,6 @@ private:
     QComboBox* m_country;
     DialogCalendar* m_calendar;
     QTimer m_browserOpens; // keeps the buttons locked meanwhile
+    // The account button was pressed, and the user has not closed the dialog since.
+    bool m_wanted = false;
 };

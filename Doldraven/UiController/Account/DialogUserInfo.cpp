@@ -6,16 +6,16 @@
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/Endpoints.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QDate>
 #include <QLocale>
-#include <QPointer>
 #include <QPushButton>
 #include <QRadioButton>
 
 namespace {
+
+constexpr char PROFILE_PAGE[] = "/my-profile/";
 
 // A caption above a value. Returns the value.
 QLabel* addValue(QBoxLayout* layout, const char* groupName, const char* captionId, const char* valueName)
@@ -37,9 +37,8 @@ QBoxLayout* addBox(QBoxLayout* layout, const char* objectName)
 
 DialogUserInfo* DialogUserInfo::singleton(QWidget* window)
 {
-    static QPointer<DialogUserInfo> instance;
-    if (!instance) instance = new DialogUserInfo(window);
-    return instance;
+    auto* page = window->findChild<DialogUserInfo*>({}, Qt::FindDirectChildrenOnly);
+    return page ? page : new DialogUserInfo(window);
 }
 
 DialogUserInfo::DialogUserInfo(QWidget* window) : FramelessDialog(window)
@@ -88,11 +87,8 @@ QWidget* DialogUserInfo::createProfile()
     name->addStretch();
     QPushButton* edit = PanelWidgets::iconButton("btnEdit", "btn_Edit", "LAB_EDIT_ACCOUNT");
     name->addWidget(edit);
-    connect(edit, &QPushButton::clicked, this, [] {
-        const bool global = CorvellCloud::getIsCurrentSetToGlobalServer();
-        Desktop::openAddress(Endpoints::value(global ? "Cloud/GlobalWebsite" : "Cloud/ChinaWebsite") +
-                             "/my-profile/");
-    });
+    connect(edit, &QPushButton::clicked, this,
+            [] { Desktop::openAddress(CorvellCloud::webPage(PROFILE_PAGE)); });
 
     QBoxLayout* details = addBox(rows, "widget_2");
     addValue(details, "vEmailContainer", "LAB_EMAIL", "lab_email");
@@ -102,6 +98,7 @@ QWidget* DialogUserInfo::createProfile()
 
     auto* close = Build::add<QPushButton>(rows, "btnDone", "normalBtn");
     close->setFixedSize(110, PanelWidgets::controlHeight);
+    close->setDefault(true);
     rows->setAlignment(close, Qt::AlignRight);
     Texts::bind(close, "LAB_CLOSE");
     connect(close, &QPushButton::clicked, this, &QDialog::accept);
@@ -120,6 +117,7 @@ void DialogUserInfo::refreshInfo()
     show("vInfoContainer", "lab_userName", name);
     show("vEmailContainer", "lab_email", email);
     show("vCountryContainer", "lab_country", country);
+    findChild<QWidget*>("btnEdit")->setEnabled(!CorvellCloud::webPage(PROFILE_PAGE).isEmpty());
     const QDate day = QDate::fromString(birthday, "yyyy-MM-dd");
     show("vBirthDayContainer", "lab_birthDay",
          day.isValid() ? QLocale::system().toString(day, QLocale::ShortFormat) : QString());
@@ -134,6 +132,6 @@ void DialogUserInfo::logout()
 void DialogUserInfo::showEvent(QShowEvent* event)
 {
     refreshInfo();
-    findChild<QWidget*>("btnDone")->setFocus();
+    findChild<QWidget*>("tabUserInfo")->setFocus(); // no button has been chosen yet
     FramelessDialog::showEvent(event);
 }

@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Preview/DialogFillModeControl.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"

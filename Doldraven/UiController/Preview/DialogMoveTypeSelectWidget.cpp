@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Preview/DialogMoveTypeSelectWidget.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include <QBoxLayout>
 #include <QPushButton>
 

@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Preview/DialogZoomSlider.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
 #include <QPushButton>

@@ -4,8 +4,8 @@
 // A click selects the front-most visible source, or nothing. Dragging moves it; dragging a corner of the
 // selected source resizes it. Escape undoes a drag that is under way, and otherwise clears the selection.
 #pragma once
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "ui/VideoSurface.h"
 #include <optional>
 

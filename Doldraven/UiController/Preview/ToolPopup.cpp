@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Preview/ToolPopup.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"

@@ -2,6 +2,7 @@
 
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
+#include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
 #include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -44,6 +45,8 @@ constexpr TabRow TABS[] = {
     {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr,
      create<WidgetAboutVirtualCamPage>},
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", nullptr},
+    {DialogAboutSetting::Tab(6), "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE", "LAB_WEBSOCKET_REMOTE",
+     create<WidgetAboutRemoteControlPage>},
     {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
 };
 

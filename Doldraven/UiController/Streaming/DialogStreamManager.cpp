@@ -18,7 +18,7 @@ namespace {
 
 constexpr QSize DIALOG_SIZE(424, 500);
 constexpr int ROW_HEIGHT = 40;
-constexpr int DEFAULT_BIT_RATE = 2500;
+constexpr int DEFAULT_BIT_RATE = 2500, MIN_BIT_RATE = 100, MAX_BIT_RATE = 50000;
 
 enum Page { Select, Edit };
 
@@ -136,6 +136,7 @@ void DialogStreamManager::startEdit(const QString& id)
     QString channel, url, key;
     m_bitRate = DEFAULT_BIT_RATE;
     if (!id.isEmpty()) settings().getStreamProfileInfo(id, channel, url, key, m_bitRate);
+    m_bitRate = std::clamp(m_bitRate, MIN_BIT_RATE, MAX_BIT_RATE);
     m_channel->setText(channel);
     m_url->setText(url);
     m_key->setText(key);

@@ -5,7 +5,7 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceLayout.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/VideoEffects/RtxBackground.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -163,6 +163,18 @@ void VideoPluginCoordinator::onEffectUpdateSetting(const QString& effectId, cons
             return plugin.updateEffectSetting(effectId, source, settings, done);
         },
         done);
+}
+
+std::optional<bool> VideoPluginCoordinator::isEffectOn(const QString& effectId, const QString& graphId,
+                                                       const QString& deviceId)
+{
+    const auto target = EffectTarget::find(graphId, deviceId);
+    IPluginInterface* const plugin = find(effectId);
+    if (!plugin || !target) return std::nullopt;
+    handOver(*target);
+    const auto on = isAvailable(*plugin) ? std::optional(plugin->getOnOff()) : std::nullopt;
+    emit pluginsBorrowed();
+    return on;
 }
 
 void VideoPluginCoordinator::request(const QString& graphId, const QString& deviceId, const Request& send,

@@ -44,6 +44,9 @@ public:
     void onEffectUpdateSetting(const QString& effectId, const QString& graphId, const QString& deviceId,
                                const QJsonObject& settings, const RequestDone& done);
 
+    // Whether an effect is on for a source; nothing if no plug-in offers it there.
+    std::optional<bool> isEffectOn(const QString& effectId, const QString& graphId, const QString& deviceId);
+
 signals:
     // The plug-ins were bound to another camera for a moment, or offer something else now. Whoever shows
     // their pages must hand over again.

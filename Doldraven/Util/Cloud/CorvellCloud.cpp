@@ -3,6 +3,7 @@
 #include "Doldraven/Util/Cloud/AccountSession.h"
 #include "Doldraven/Util/Cloud/LinkedAccounts.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Endpoints.h"
 #include "ui/Texts.h"
 #include <QCoreApplication>
 #include <QLocale>
@@ -49,6 +50,14 @@ bool CorvellCloud::getIsCurrentSetToGlobalServer()
     const QString language = GlobalSettingController::getInstance()->getAppLanguage();
     const bool chosen = !language.isEmpty() && language != "Unknown";
     return (chosen ? language : QLocale::system().name()) != "zh_CN";
+}
+
+QString CorvellCloud::webPage(const QString& path)
+{
+    QString site =
+        Endpoints::value(getIsCurrentSetToGlobalServer() ? "Cloud/GlobalWebsite" : "Cloud/ChinaWebsite");
+    if (site.endsWith('/')) site.chop(1);
+    return site.isEmpty() ? site : site + path;
 }
 
 QString CorvellCloud::describe(const CloudResult& result)

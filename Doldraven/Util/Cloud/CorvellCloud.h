@@ -29,6 +29,8 @@ public:
 
     // Whether the user's language leads to the maker's global services, not to those for China.
     static bool getIsCurrentSetToGlobalServer();
+    // The address of a page on the maker's web site, by its path; empty if there is no site.
+    static QString webPage(const QString& path);
     // Explains a failure to the user, in one sentence.
     static QString describe(const CloudResult& result);
     // The names of all countries and regions by their lower-case ISO code, such as "de".

@@ -17,6 +17,8 @@ public:
     void confirmStart(const std::function<void()>& start);
     // Does as the user has chosen before. Cards that cannot record are left out.
     void startWithoutQuestion(const std::function<void()>& start);
+    // Asks nothing either.
+    void begin(bool useCard, const std::function<void()>& start);
     void follow(OutputState recording);
 
     bool isActive() const; // the cards take part in the recording that runs
@@ -33,7 +35,6 @@ signals:
 
 private:
     void proceed(bool useCard, const std::function<void()>& start);
-    void begin(bool useCard, const std::function<void()>& start);
     void checkCards();
 
     OnAirMessages& m_messages;

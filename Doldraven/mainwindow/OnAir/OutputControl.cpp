@@ -23,7 +23,13 @@ void OutputControl::stop(std::function<void()> stopped)
     for (CGraphManager* graph : OutputGraphs::all()) stopOn(graph->outputs(), joined);
 }
 
+void OutputControl::fail(std::function<void()> tellUser)
+{
+    stop(m_unattended ? nullptr : std::move(tellUser));
+}
+
 void OutputControl::setState(OutputState state)
 {
+    if (state != OutputState::Starting) m_unattended = false;
     if (std::exchange(m_state, state) != state) emit stateChanged(state);
 }

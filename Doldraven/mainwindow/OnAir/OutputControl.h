@@ -18,13 +18,19 @@ public:
     // Ends the output on every graph and calls `stopped` when that is complete; at once when idle. It
     // replaces the callback of a stop that is still under way: the newer request decides what follows.
     void stop(std::function<void()> stopped = {});
+    bool lastStopFailed() const { return m_lastStopFailed; }
+
+    // For remote control: the next start asks and shows nothing, but fails where it would have to ask.
+    void setUnattended(bool unattended) { m_unattended = unattended; }
 
 signals:
     void stateChanged(OutputState state);
 
 protected:
     void setState(OutputState state);
-    bool lastStopFailed() const { return m_lastStopFailed; }
+    bool isUnattended() const { return m_unattended; }
+    // Stops, and then calls `tellUser` unless an unattended start has failed.
+    void fail(std::function<void()> tellUser);
 
     // Wraps a callback so that it is dropped if stop() is called before it.
     template <class Callback>
@@ -41,5 +47,6 @@ private:
     OutputState m_state = OutputState::Idle;
     unsigned m_stops = 0;
     bool m_lastStopFailed = false;
+    bool m_unattended = false;
     std::function<void()> m_stopped;
 };

@@ -45,6 +45,14 @@ void RecordControl::startWithoutQuestion()
         m_messages.showAv1Refusal(true);
 }
 
+void RecordControl::startUnattended()
+{
+    AutoLogger trace("RecordControl::startUnattended");
+    if (state() != OutputState::Idle || !Tool::getInstance()->checkAv1EncoderSupported(true)) return;
+    setUnattended(true);
+    m_cards.begin(false, [this] { begin(false); });
+}
+
 // There is no recording, or it has just been stopped.
 void RecordControl::onCardFull()
 {
@@ -66,7 +74,7 @@ void RecordControl::begin(bool paused)
         const StorageState::Level level = judge(report).level;
         setStorageLevel(level);
         if (level == StorageState::Missing)
-            stop([this] { m_messages.showRecordPathErrorMsg(); });
+            fail([this] { m_messages.showRecordPathErrorMsg(); });
         else if (level == StorageState::Full)
             continueInAnotherFolder(level, paused);
         else
@@ -86,7 +94,7 @@ void RecordControl::startFiles(const QString& folder, bool paused)
                                      if (result.ok())
                                          onStarted(paused);
                                      else
-                                         stop([this, result] { m_messages.showRecordError(result); });
+                                         fail([this, result] { m_messages.showRecordError(result); });
                                  }));
     if (graphs.isEmpty()) started(OutputResult{OutputResult::NoGraph, OutputResult::unknownError});
     for (CGraphManager* graph : graphs) {
@@ -110,9 +118,13 @@ void RecordControl::setPaused(bool paused)
     if (state() != (paused ? OutputState::Running : OutputState::Paused)) return;
 
     // A recording that ignores the button would capture what the user believes to be off the record.
-    const JoinedCallback applied(this, unlessStopped([this](const OutputResult& result) {
-                                     if (!result.ok()) onAborted(false);
-                                 }));
+    const auto abortOnFailure = unlessStopped([this](const OutputResult& result) {
+        if (!result.ok()) onAborted(false);
+    });
+    const JoinedCallback applied(this, [this, abortOnFailure](const OutputResult& result) {
+        abortOnFailure(result);
+        emit pauseApplied(result.ok());
+    });
     for (CGraphManager* graph : recordingGraphs())
         paused ? graph->outputs().pauseRecord(applied) : graph->outputs().resumeRecord(applied);
     setState(paused ? OutputState::Paused : OutputState::Running);
@@ -160,7 +172,7 @@ void RecordControl::onAborted(bool diskFull)
     if (diskFull)
         continueInAnotherFolder(StorageState::Full, state() == OutputState::Paused);
     else
-        stop([this] { m_messages.showRecordAborted(); });
+        fail([this] { m_messages.showRecordAborted(); });
 }
 
 void RecordControl::onTimeToCheckRecordTime()
@@ -189,6 +201,7 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
 void RecordControl::continueInAnotherFolder(StorageState::Level problem, bool paused)
 {
     setStorageLevel(problem);
+    if (isUnattended()) return stop();
     const bool full = problem == StorageState::Full;
     UI_LOG(Error) << (full ? "The save folder is full" : "The save folder has disappeared");
     stop([this, full, paused] {

@@ -22,6 +22,8 @@ public:
     void start();
     // For a button on a device: its user may not see the window, so no question delays the recording.
     void startWithoutQuestion();
+    // For remote control; see setUnattended(). The cards of devices take no part.
+    void startUnattended();
 
     void setPaused(bool paused);
     // Stops a running recording and tells the user where it was saved, or that it is incomplete.
@@ -37,6 +39,7 @@ public:
     StorageState::Level storageLevel() const { return m_storage; }
 
 signals:
+    void pauseApplied(bool success); // also after a resume
     void storageLevelChanged();
     void timeChanged(qint64 milliseconds);
     void remainingTimeChanged(int seconds);

@@ -72,7 +72,7 @@ bool StreamControl::begin(const QList<StreamTargetInfo>& targets, const StreamSe
 
 void StreamControl::fetchAddresses(StreamAddresses* addresses)
 {
-    m_messages.showStreamPreparation(addresses, [this] { stop(); });
+    if (!isUnattended()) m_messages.showStreamPreparation(addresses, [this] { stop(); });
     addresses->fetch();
 }
 
@@ -80,6 +80,7 @@ void StreamControl::onAddressesFetched(StreamAddresses* addresses, const StreamS
 {
     if (state() != OutputState::Starting) return;
     if (addresses->isComplete()) return startStreams(addresses->targets(), settings);
+    if (isUnattended()) return stop();
     const QList<StreamTargetInfo> ready = addresses->readyTargets();
     if (ready.isEmpty()) {
         const CloudResult failure = *addresses->failureOf(addresses->targets().first());
@@ -102,7 +103,7 @@ void StreamControl::startStreams(const QList<StreamTargetInfo>& targets, const S
                                      if (result.ok())
                                          setState(OutputState::Running);
                                      else
-                                         stop([this, result] { m_messages.showStreamError(result); });
+                                         fail([this, result] { m_messages.showStreamError(result); });
                                  }));
     for (const bool portraitTwin : {false, true})
         startOnOutputGraph(portraitTwin, targets, settings, started);

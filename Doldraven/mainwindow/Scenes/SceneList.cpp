@@ -1,7 +1,7 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
@@ -67,6 +67,7 @@ bool SceneList::create(const QString& sceneId)
         sceneIds().size() >= CSceneManager::MaxScenes)
         return false;
     load(sceneId);
+    emit created(sceneId);
     if (select(sceneId)) return true;
     discard(sceneId);
     return false;
@@ -110,9 +111,11 @@ void SceneList::confirmAndRemove(const QString& sceneId)
 
 void SceneList::discard(const QString& sceneId)
 {
+    const QString name = CSceneManager::singleton()->getSceneName(sceneId);
     CSceneManager::singleton()->removeGraph(sceneId, true);
     m_strip.remove(sceneId);
     storeOrder();
+    emit removed(sceneId, name);
     emit countChanged(sceneIds().size());
 }
 
@@ -178,6 +181,11 @@ void SceneList::startEditing()
 QStringList SceneList::sceneIds() const
 {
     return m_strip.sceneIds();
+}
+
+QString SceneList::previewSceneId() const
+{
+    return m_editScreen ? CSceneManager::singleton()->getPreviousGraphHorizontalId() : QString();
 }
 
 QList<CGraphManager*> SceneList::graphs() const

@@ -39,12 +39,17 @@ public:
     void setEditScreen(QWidget* screen);
 
     QStringList sceneIds() const;
+    // Director mode: the edited scene. Empty in other modes.
+    QString previewSceneId() const;
     QList<CGraphManager*> graphs() const; // in strip order
 
     // No thumbnail is drawn while the window is not on screen.
     void setOnScreen(bool onScreen);
 
 signals:
+    // Not when scenes are loaded or cleared.
+    void created(const QString& sceneId);
+    void removed(const QString& sceneId, const QString& sceneName);
     void countChanged(int count);
     void programChanged();
     // A click in the strip had no effect because the scene could not be built.

@@ -2,7 +2,9 @@
 #include "Doldraven/Manager/GraphTypes.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "platform/paths/paths.h"
 #include "platform/settings/settings.h"
+#include "tests/harness/cloud.h"
 #include "tests/harness/display.h"
 #include "tests/harness/media.h"
 #include <QImage>
@@ -26,6 +28,8 @@ constexpr QPoint origin(250, 215);
 constexpr QPoint closeButton = origin + QPoint(1390, 19);
 constexpr QPoint minimizeButton = origin + QPoint(1310, 19);
 constexpr QPoint recordButton = origin + QPoint(1276, 56);
+constexpr QPoint accountButton = origin + QPoint(27, 579);
+constexpr QPoint googleButton = origin + QPoint(570, 223); // in the login dialog
 constexpr QPoint preview = origin + QPoint(872, 300);
 constexpr QPoint sceneTile(int index)
 {
@@ -219,6 +223,28 @@ TEST_F(Lifecycle, ACameraClientThatWasThereFirstGetsTheScene)
         program.signal(ending);
         EXPECT_EQ(exitStatus(program), ending == SIGKILL ? 128 + SIGKILL : 0);
     }
+}
+
+TEST_F(Lifecycle, TheUserStaysSignedIn)
+{
+    const CloudService service;
+    service.install(vc::paths::config());
+    const Browser browser;
+    storeScenes({red});
+    for (const bool firstStart : {true, false}) {
+        Process program = start();
+        ASSERT_TRUE(shows(preview, red));
+        click(accountButton);
+        if (firstStart) {
+            ASSERT_TRUE(display.waitForWindow("Sign In", patience));
+            click(googleButton);
+        }
+        EXPECT_TRUE(display.waitForWindow("Account", patience));
+        program.signal(SIGTERM);
+        EXPECT_EQ(exitStatus(program), 0);
+    }
+    EXPECT_EQ(service.requests("/tw/users/social/login").size(), 1u);
+    fs::remove(vc::paths::config() / "endpoints.ini");
 }
 
 TEST_F(Lifecycle, TheTitleBarMovesTheWindowAndAnEdgeResizesIt)

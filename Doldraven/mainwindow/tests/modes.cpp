@@ -1,6 +1,6 @@
 // The output modes and the tools around the preview, judged by the screen and by the recorded files.
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
 #include "ui/Texts.h"

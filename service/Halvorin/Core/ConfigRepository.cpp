@@ -1,7 +1,7 @@
 #include "service/Halvorin/Core/ConfigRepository.h"
 #include "platform/secrets/secrets.h"
 #include "service/Halvorin/Core/Identity.h"
-#include <QRandomGenerator>
+#include "web/admission/Admission.h"
 
 namespace {
 
@@ -44,7 +44,7 @@ QString ConfigRepository::getAppPassword()
     if (!m_unsavedPassword.isEmpty()) return m_unsavedPassword;
     QString password = QString::fromStdString(vc::secrets::get(store(), passwordKey));
     if (password.isEmpty()) {
-        password = generateRandomPassword();
+        password = Admission::randomPassword();
         storePassword(password);
     }
     return password;
@@ -65,14 +65,6 @@ bool ConfigRepository::storePassword(const QString& password)
     }
     m_unsavedPassword.clear();
     return flush();
-}
-
-QString ConfigRepository::generateRandomPassword()
-{
-    const QLatin1String alphabet("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");
-    QString password;
-    while (password.size() < 8) password += alphabet[QRandomGenerator::system()->bounded(alphabet.size())];
-    return password;
 }
 
 // clang-format off

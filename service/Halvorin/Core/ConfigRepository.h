@@ -18,7 +18,6 @@ public:
     QString getAppPassword();
     // Stored encrypted. Returns false when it could not be saved; it then lasts until the service ends.
     bool setAppPassword(const QString& password);
-    static QString generateRandomPassword();
     bool isPasswordEnabled() const;
     void setPasswordEnabled(bool enabled);
 

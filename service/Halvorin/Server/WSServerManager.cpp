@@ -33,14 +33,6 @@ void send(QWebSocket& socket, const QString& type, const QJsonObject& payload)
     send(socket, envelope(type, payload));
 }
 
-// The listener takes both protocols, and so reports an IPv4 peer as "::ffff:192.168.1.20".
-QString addressOf(const QWebSocket& socket)
-{
-    bool isV4 = false;
-    const quint32 v4 = socket.peerAddress().toIPv4Address(&isV4);
-    return (isV4 ? QHostAddress(v4) : socket.peerAddress()).toString();
-}
-
 QString subscriptionKey(const QString& topic, const QJsonObject& params)
 {
     const QString device = params["deviceId"].toString();
@@ -109,7 +101,7 @@ void WSServerManager::onNewConnection()
         socket, &QWebSocket::disconnected, this, [this, clientId] { closeClient(clientId); },
         Qt::QueuedConnection);
 
-    qDebug() << "New connection from" << addressOf(*socket) << ". Sending HELLO...";
+    qDebug() << "New connection from" << Admission::addressOf(*socket) << ". Sending HELLO...";
     // Phones know the service by this platform name.
     send(*socket, "HELLO",
          {{"version", Identity::version},
@@ -149,7 +141,7 @@ void WSServerManager::identify(const QString& clientId, const QJsonObject& paylo
     m_listener.admit(*client.socket);
     qDebug() << "Client identified:" << name << "(" << deviceId << ")";
     send(*client.socket, "IDENTIFIED", {{"status", "ok"}});
-    emit clientIdentified(clientId, addressOf(*client.socket), name, deviceId);
+    emit clientIdentified(clientId, Admission::addressOf(*client.socket), name, deviceId);
 }
 
 void WSServerManager::closeClient(const QString& clientId)

@@ -7,7 +7,7 @@
 // It runs on the thread that executes the requests, because two thread switches for each of them would take
 // longer than all the rest. Nothing in it blocks.
 #pragma once
-#include "service/Halvorin/Server/Admission.h"
+#include "web/admission/Admission.h"
 #include <QJsonObject>
 #include <QMap>
 #include <QWebSocketServer>

@@ -5,6 +5,7 @@
 #include "ui/Look.h"
 #include "ui/widgets/BYMouseEventLabel.h"
 #include "ui/widgets/QrCodeLabel.h"
+#include "web/admission/Admission.h"
 #include <QCheckBox>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -121,7 +122,7 @@ void MainWindow::buildPasswordRow(QBoxLayout* column)
         reveal->setIcon(Look::icon(concealed ? "ic_eyye_on" : "ic_eyye_off"));
     });
     connect(generate, &QPushButton::clicked, this,
-            [this] { m_password->setText(ConfigRepository::generateRandomPassword()); });
+            [this] { m_password->setText(Admission::randomPassword()); });
 }
 
 void MainWindow::buildPairing(QBoxLayout* column)

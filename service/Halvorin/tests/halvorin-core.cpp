@@ -7,11 +7,11 @@
 #include "service/Halvorin/Core/ConfigRepository.h"
 #include "service/Halvorin/Core/DesktopEntry.h"
 #include "service/Halvorin/Core/WindowsUtils.h"
-#include "service/Halvorin/Server/Admission.h"
 #include "service/Halvorin/Server/WSServerManager.h"
 #include "service/Halvorin/Station/StationController.h"
 #include "service/Halvorin/tests/MockDeviceProvider.h"
 #include "tests/ui/UiTest.h"
+#include "web/admission/Admission.h"
 #include <QJsonDocument>
 #include <QProcess>
 #include <QTcpServer>

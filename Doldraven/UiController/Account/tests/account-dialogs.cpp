@@ -37,6 +37,8 @@ protected:
     {
         pressAccountButton();
         click(login(), "btnEmail");
+        type(login(), "lineEditAccount", "a@b");
+        QTest::keyClick(&find(login(), "lineEditAccount"), Qt::Key_Return);
         type(login(), "lineEditAccount", address);
         click(login(), "btnContinue01");
     }
@@ -72,7 +74,8 @@ TEST_F(AccountDialogs, SignInByPasswordAndOutAgain)
     screenshot(page(), "account-page");
 
     // As after a restart: no password is needed.
-    click(page(), "btnDone");
+    QTest::keyClick(&page(), Qt::Key_Return);
+    EXPECT_FALSE(page().isVisible());
     account.setLoginState(false);
     pressAccountButton();
     requirePage();
@@ -99,6 +102,19 @@ TEST_F(AccountDialogs, SignInByPasswordAndOutAgain)
     EXPECT_TRUE(login().isVisible());
 }
 
+TEST_F(AccountDialogs, StayClosedWhenASlowServiceAnswers)
+{
+    service.on("/api/v2/qvx/token/refresh/", {.status = 500, .delay = 1500ms});
+    account.setTokens("old", "older");
+    for (const bool dismissed : {true, false}) {
+        pressAccountButton();
+        require([&] { return login().isVisible(); }, "the dialog");
+        if (dismissed) login().reject();
+        require([&] { return find(login(), "vWLeft").isEnabled(); }, "the answer");
+        EXPECT_EQ(login().isVisible(), !dismissed);
+    }
+}
+
 TEST_F(AccountDialogs, SignInInTheBrowser)
 {
     pressAccountButton();
@@ -114,12 +130,14 @@ TEST_F(AccountDialogs, CreateAnAccountForANewAddress)
     service.on("/api/v2/qvx/login/",
                {.status = 400, .body = R"({"data":{"status":400,"message":"login_user_not_exist"}})"});
     enterAddress("grace@sea.museum");
+    screenshot(login(), "login-email");
     require([&] { return find(login(), "lineEditName").isVisible(); }, "the page for a new account");
     type(login(), "lineEditName", "Grace");
     type(login(), "lineEditPassword", "cobol60");
     click(login(), "btnCalendar");
     auto& calendar = find<QCalendarWidget>(login(), "calendarWidget");
     calendar.setSelectedDate(QDate(1990, 12, 9));
+    screenshot(*calendar.window(), "login-calendar");
     emit calendar.clicked(calendar.selectedDate());
     EXPECT_FALSE(calendar.isVisible());
     QTest::qWait(50);

@@ -7,7 +7,7 @@
 //     page.slotUpdateUi();
 #pragma once
 #include "Doldraven/Interface/IPluginInterface.h"
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include <QPointer>
 
 class SourcePage;

@@ -1,6 +1,6 @@
-// What the panels do to the video sources of one scene. It is a cheap value that holds only the graph id, so
-// a dialog or a drag may keep it: once the scene or the source is gone, operations do nothing and return
-// false.
+// What the panels and remote control do to the video sources of one scene. It is a cheap value that holds
+// only the graph id, so a dialog or a drag may keep it: once the scene or the source is gone, operations do
+// nothing and return false.
 //
 //     const SceneEditor scene = SceneEditor::current();
 //     for (const OrderedSourceInfo& source : scene.sources()) scene.setHidden(source.strDeviceId, true);

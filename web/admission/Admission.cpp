@@ -1,6 +1,7 @@
-#include "service/Halvorin/Server/Admission.h"
+#include "web/admission/Admission.h"
 #include <QCryptographicHash>
 #include <QNetworkInterface>
+#include <QRandomGenerator>
 #include <QTcpSocket>
 #include <QTimer>
 #include <QWebSocket>
@@ -23,14 +24,15 @@ bool Admission::isAllowedOrigin(const QString& origin)
     return address.isLoopback() || (!address.isNull() && QNetworkInterface::allAddresses().contains(address));
 }
 
-void Admission::refuseForeignOrigins(QWebSocketServer& server)
+void Admission::refuseForeignOrigins(QWebSocketServer& server, std::function<bool()> isOpen)
 {
-    QObject::connect(
-        &server, &QWebSocketServer::originAuthenticationRequired, [](QWebSocketCorsAuthenticator* request) {
-            request->setAllowed(isAllowedOrigin(request->origin()));
-            if (!request->allowed())
-                qWarning() << "Refused a connection from the web page" << request->origin().left(200);
-        });
+    QObject::connect(&server, &QWebSocketServer::originAuthenticationRequired,
+                     [isOpen = std::move(isOpen)](QWebSocketCorsAuthenticator* request) {
+                         request->setAllowed((isOpen && !isOpen()) || isAllowedOrigin(request->origin()));
+                         if (!request->allowed())
+                             qWarning()
+                                 << "Refused a connection from the web page" << request->origin().left(200);
+                     });
 }
 
 Admission::Listener::Listener(QWebSocketServer& server)
@@ -100,6 +102,22 @@ void Admission::admit(QWebSocket& socket)
     socket.setMaxAllowedIncomingMessageSize(QWebSocket::maxIncomingMessageSize());
     socket.setReadBufferSize(0);
     if (auto* deadline = socket.findChild<QTimer*>(deadlineName)) deadline->stop();
+}
+
+// The listener takes both protocols, and so reports an IPv4 peer as "::ffff:192.168.1.20".
+QString Admission::addressOf(const QWebSocket& socket)
+{
+    bool isV4 = false;
+    const quint32 v4 = socket.peerAddress().toIPv4Address(&isV4);
+    return (isV4 ? QHostAddress(v4) : socket.peerAddress()).toString();
+}
+
+QString Admission::randomPassword()
+{
+    const QLatin1String alphabet("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789");
+    QString password;
+    while (password.size() < 8) password += alphabet[QRandomGenerator::system()->bounded(alphabet.size())];
+    return password;
 }
 
 // Digests have one length, so the time does not reveal the length of the secret either.

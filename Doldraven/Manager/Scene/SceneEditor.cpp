@@ -1,4 +1,4 @@
-#include "Doldraven/UiController/Sources/SceneEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"

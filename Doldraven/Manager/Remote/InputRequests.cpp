@@ -1,0 +1,257 @@
+// The requests about inputs and their effects.
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Remote/IRemoteStudio.h"
+#include "Doldraven/Manager/Remote/RemoteInputs.h"
+#include "Doldraven/Manager/Remote/RemoteRequests.h"
+#include "Doldraven/Manager/Remote/WebsocketManager.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include <cmath>
+
+namespace RemoteRequests {
+namespace {
+
+CSceneManager& scenes()
+{
+    return *CSceneManager::singleton();
+}
+
+QString idIn(const QJsonObject& data)
+{
+    const QString uuid = data["inputUuid"].toString();
+    return uuid.isEmpty() ? data["inputId"].toString() : uuid;
+}
+
+QString nameIn(const QJsonObject& data)
+{
+    return data["inputName"].toString();
+}
+
+RemoteInput requireInput(const QJsonObject& data, const QList<RemoteInput>& inputs)
+{
+    const QString id = idIn(data), name = nameIn(data);
+    if (id.isEmpty() && name.isEmpty())
+        throw RemoteResponse(RemoteResponse::MissingField, "inputName/inputId");
+    const auto found = std::ranges::find_if(inputs, [&](const RemoteInput& input) {
+        return id.isEmpty() ? input.name == name : input.deviceId == id;
+    });
+    if (found == inputs.end()) throw RemoteResponse(RemoteResponse::NotFound, "input not found");
+    return *found;
+}
+
+// The cameras and capture cards that a scene may show.
+QList<RemoteInput> attachedCameras()
+{
+    QList<RemoteInput> cameras;
+    for (const VideoDeviceInfo& device : DeviceManager::singleton()->getSupportVideoDeviceList())
+        cameras.append({device.strName, device.strId, RemoteInput::kindOf(GRAPH_SOURCE_VIDEO_DEVICE)});
+    return cameras;
+}
+
+QJsonArray describe(const QList<RemoteInput>& inputs)
+{
+    QJsonArray array;
+    for (const RemoteInput& input : inputs) array.append(input.toJson());
+    return array;
+}
+
+// An audio source, with the graphs that hold it. Those with a level of their own are set together.
+struct AudioInput {
+    QString deviceId;
+    QStringList graphIds; // the one that the client reads comes first
+
+    static AudioInput require(const QJsonObject& data, const char* valueField);
+    RemoteResponse set(const std::function<bool(CGraphManager&)>& change, const char* failure) const;
+    std::pair<int, bool> levelAndMute() const;
+};
+
+AudioInput AudioInput::require(const QJsonObject& data, const char* valueField)
+{
+    QString id = idIn(data), graphId = scenes().getCurrentAudioGraphId();
+    const bool named = !id.isEmpty() || !nameIn(data).isEmpty();
+    const bool valued = !valueField || !data[valueField].isUndefined();
+    if (!named || !valued)
+        throw RemoteResponse(RemoteResponse::MissingField,
+                             valueField ? QString("inputName/inputId or %1").arg(valueField)
+                                        : "inputName/inputId");
+    if (id.isEmpty()) scenes().findAudioDeviceByNameForWebSocket(nameIn(data), id, graphId);
+    QStringList graphIds = scenes().getAudioDeviceListForWebSocket(id);
+    if (graphIds.isEmpty()) throw RemoteResponse(RemoteResponse::NotFound, "audio input not found");
+    if (graphIds.removeOne(graphId)) graphIds.prepend(graphId);
+    return {id, graphIds};
+}
+
+RemoteResponse AudioInput::set(const std::function<bool(CGraphManager&)>& change, const char* failure) const
+{
+    bool changed = false;
+    for (const QString& graphId : graphIds)
+        if (CGraphManager* const graph = scenes().getAudioGraph(graphId)) changed |= change(*graph);
+    return changed ? RemoteResponse() : RemoteResponse(RemoteResponse::InvalidField, failure);
+}
+
+std::pair<int, bool> AudioInput::levelAndMute() const
+{
+    int level = 0;
+    bool mute = false;
+    scenes().getAudioLevelAndMuteForWebSocket(deviceId, graphIds.first(), level, mute);
+    return {level, mute};
+}
+
+} // namespace
+
+RemoteResponse getInputList(const Context& context)
+{
+    QList<RemoteInput> inputs = RemoteInput::all();
+    const QString kind = context.data["inputKind"].toString();
+    if (!kind.isEmpty()) inputs.removeIf([&](const RemoteInput& input) { return input.kind != kind; });
+    return QJsonObject{{"inputs", describe(inputs)}};
+}
+
+RemoteResponse getSupportInputList(const Context&)
+{
+    return QJsonObject{{"inputs", describe(attachedCameras())}};
+}
+
+RemoteResponse createInput(const Context& context)
+{
+    const SceneEditor scene(requireScene(context.data));
+    const RemoteInput camera = requireInput(context.data, attachedCameras());
+    if (scene.find(camera.deviceId)) return {RemoteResponse::AlreadyExists, "the scene has this input"};
+    if (!scene.graph() || !scene.graph()->addDeviceToGraph(camera.deviceId))
+        return {RemoteResponse::CreationFailed, "the input cannot be added"};
+    if (!context.data["sceneItemEnabled"].toBool(true)) scene.setHidden(camera.deviceId, true);
+    QJsonObject data = RemoteInput::identify(camera.name, camera.deviceId);
+    data["sceneItemId"] = camera.deviceId;
+    return data;
+}
+
+// From all scenes, or from the one that is named.
+RemoteResponse removeInput(const Context& context)
+{
+    const QString id = requireInput(context.data, RemoteInput::all()).deviceId;
+    const bool fromOne = context.data.contains("sceneName") || context.data.contains("sceneUuid");
+    const QString onlyScene = fromOne ? requireScene(context.data) : QString();
+    bool removed = false;
+    for (CGraphManager* const graph : scenes().getAllGraphList() + QList{scenes().getDefaultMicGraph()})
+        if (graph && (!fromOne || graph->graphId() == onlyScene))
+            removed |=
+                SceneEditor(graph->graphId()).remove(id) || graph->removeAudioDeviceFromGraph(id, true);
+    return removed ? RemoteResponse() : RemoteResponse(RemoteResponse::NotFound, "input not found");
+}
+
+RemoteResponse getInputVolume(const Context& context)
+{
+    const int level = AudioInput::require(context.data, nullptr).levelAndMute().first;
+    return QJsonObject{{"inputVolumeMul", level / 100.0},
+                       {"inputVolumeDb", CSceneManager::volumePercentToDb(level)}};
+}
+
+RemoteResponse setInputVolume(const Context& context)
+{
+    const AudioInput input = AudioInput::require(context.data, "inputVolumeMul");
+    const double volume = context.data["inputVolumeMul"].toDouble(-1);
+    if (!(volume >= 0 && volume <= 1)) return {RemoteResponse::InvalidField, "inputVolumeMul"};
+    const int level = int(std::lround(volume * 100));
+    return input.set([&](CGraphManager& graph) { return graph.setAudioLevel(input.deviceId, level); },
+                     "set audio level failed");
+}
+
+RemoteResponse getInputMute(const Context& context)
+{
+    return QJsonObject{{"inputMuted", AudioInput::require(context.data, nullptr).levelAndMute().second}};
+}
+
+RemoteResponse setInputMute(const Context& context)
+{
+    const AudioInput input = AudioInput::require(context.data, "inputMuted");
+    const bool mute = requireBool(context.data, "inputMuted");
+    return input.set([&](CGraphManager& graph) { return graph.setAudioMute(input.deviceId, mute); },
+                     "set mute failed");
+}
+
+// Effects
+
+namespace {
+
+struct Filter {
+    const char* name;
+    const char* effectId;
+};
+
+constexpr Filter filters[] = {
+    {"EffectBackgroundRemove", "F91C7BC4-495C-4F2D-88AF-0B5318E6833F"},
+    {"ColorLut", "2c6b64a9-1e5f-45ea-84aa-dd0159a653ec"},
+    {"EffectLongLeg", "93B03CEG-3F52-4A29-B9C3-1DEE4716C2D5"},
+    {"ColorCorrection", "93B03CEF-3F51-4A28-B9C2-1DEE4716C2D4"},
+};
+
+struct FilteredSource {
+    QString graphId;
+    QString deviceId;
+};
+
+// In the scene that the client names, or else in the one that is being edited.
+FilteredSource requireSource(const QJsonObject& data)
+{
+    const bool hasScene = data.contains("sceneName") || data.contains("sceneUuid");
+    const SceneEditor scene = hasScene ? SceneEditor(requireScene(data)) : SceneEditor::current();
+    const QString uuid = data["sourceUuid"].toString();
+    const QString wanted = uuid.isEmpty() ? requireText(data, "sourceName") : uuid;
+    for (const OrderedSourceInfo& source : scene.sources())
+        if (source.strDeviceId == wanted || scene.nameOf(source) == wanted)
+            return {scene.graphId(), source.strDeviceId};
+    throw RemoteResponse(RemoteResponse::NotFound, "source not found");
+}
+
+QString requireEffect(const Context& context, const FilteredSource& source)
+{
+    const QString name = requireText(context.data, "filterName");
+    for (const Filter& filter : filters)
+        if (name == filter.name &&
+            context.studio.isEffectOn(filter.effectId, source.graphId, source.deviceId))
+            return filter.effectId;
+    throw RemoteResponse(RemoteResponse::NotFound, "filter not found");
+}
+
+auto reportTo(const RemoteReply& reply)
+{
+    return [reply](bool success) {
+        reply(success ? RemoteResponse() : RemoteResponse(RemoteResponse::ActionFailed, "the filter failed"));
+    };
+}
+
+} // namespace
+
+RemoteResponse getSourceFilterList(const Context& context)
+{
+    const FilteredSource source = requireSource(context.data);
+    QJsonArray list;
+    for (const Filter& filter : filters)
+        if (const auto on = context.studio.isEffectOn(filter.effectId, source.graphId, source.deviceId))
+            list.append(QJsonObject{{"filterName", filter.name},
+                                    {"filterKind", filter.name},
+                                    {"filterIndex", list.size()},
+                                    {"filterEnabled", *on},
+                                    {"filterSettings", QJsonObject()}});
+    return QJsonObject{{"filters", list}};
+}
+
+void setSourceFilterEnabled(const Context& context)
+{
+    const FilteredSource source = requireSource(context.data);
+    const QString effect = requireEffect(context, source);
+    const bool enabled = requireBool(context.data, "filterEnabled");
+    emit context.manager.effectOnOff(effect, source.graphId, source.deviceId, enabled,
+                                     reportTo(context.reply));
+}
+
+void setSourceFilterSettings(const Context& context)
+{
+    const FilteredSource source = requireSource(context.data);
+    const QString effect = requireEffect(context, source);
+    emit context.manager.effectUpdateSetting(effect, source.graphId, source.deviceId,
+                                             requireObject(context.data, "filterSettings"),
+                                             reportTo(context.reply));
+}
+
+} // namespace RemoteRequests

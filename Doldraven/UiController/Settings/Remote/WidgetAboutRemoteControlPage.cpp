@@ -1,0 +1,166 @@
+#include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
+#include "Doldraven/Manager/Remote/WebsocketManager.h"
+#include "Doldraven/UiController/Settings/Remote/DialogWebSocketQrCode.h"
+#include "Doldraven/UiController/Settings/Remote/LocalAddress.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Build.h"
+#include "ui/Look.h"
+#include "ui/Texts.h"
+#include <QCheckBox>
+#include <QIntValidator>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+constexpr int largestPort = 65535;
+
+GlobalSettingController& settings()
+{
+    return *GlobalSettingController::getInstance();
+}
+
+bool listensOnStoredPort()
+{
+    const WebsocketManager* const server = WebsocketManager::singleton();
+    return server->isServerListening() && server->listeningPort() == settings().getWebSocketPort();
+}
+
+// Returns 0 for any other text.
+int portIn(const QString& text)
+{
+    const int port = text.trimmed().toInt();
+    return port > 0 && port <= largestPort ? port : 0;
+}
+
+QVBoxLayout* addSection(QVBoxLayout* page, const char* objectName)
+{
+    return Build::column(Build::add<QWidget>(page, objectName), {}, 12);
+}
+
+QLineEdit* createField(const char* objectName)
+{
+    auto* field = new QLineEdit;
+    field->setObjectName(objectName);
+    return field;
+}
+
+} // namespace
+
+WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent)
+    : QWidget(parent), m_address(createField("lineEditIpValue")), m_port(createField("lineEditPortValue")),
+      m_password(createField("editPassword"))
+{
+    setObjectName("WidgetAboutRemoteControlPage");
+    QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 24);
+    createConnectionInfo(page);
+    createAuthentication(page);
+    page->addStretch();
+    showSettings();
+
+    // textEdited() leaves out what the page itself writes.
+    connect(m_port, &QLineEdit::textEdited, this, &WidgetAboutRemoteControlPage::checkPort);
+    connect(m_port, &QLineEdit::editingFinished, this, &WidgetAboutRemoteControlPage::applyPort);
+    connect(m_requirePassword, &QCheckBox::clicked, this, &WidgetAboutRemoteControlPage::applyAuthentication);
+    connect(m_password, &QLineEdit::editingFinished, this,
+            &WidgetAboutRemoteControlPage::applyAuthentication);
+}
+
+void WidgetAboutRemoteControlPage::createConnectionInfo(QVBoxLayout* page)
+{
+    QVBoxLayout* section = addSection(page, "containerConnInfo");
+    Texts::bind(Build::add<QLabel>(section, {}, "groupTitle"), "LAB_WEBSOCKET_CONNECTION_INFO");
+    Build::add<QLabel>(section, {}, "line")->setFixedHeight(1);
+
+    m_address->setReadOnly(true);
+    m_port->setValidator(new QIntValidator(1, largestPort, m_port));
+    QHBoxLayout* row = Build::row(Build::add<QWidget>(section, {}), {}, 24);
+    PanelWidgets::addField(row, "LAB_WEBSOCKET_IP_ADDRESS", m_address, 1);
+    QHBoxLayout* port = Build::row(Build::add<QWidget>(row, {}), {}, 8);
+    PanelWidgets::addField(port, "LAB_WEBSOCKET_PORT", m_port, 1);
+    m_portState = Build::add<QLabel>(port, "labelPortEnableStateIcon");
+    m_portState->setFixedSize(20, PanelWidgets::controlHeight);
+    port->setAlignment(m_portState, Qt::AlignBottom);
+}
+
+void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)
+{
+    QVBoxLayout* section = addSection(page, "containerAuth");
+    m_requirePassword = PanelWidgets::addSwitch(section, "checkRequirePassword", "LAB_WS_AUTH");
+    m_password->setEchoMode(QLineEdit::Password);
+    m_passwordName = PanelWidgets::addField(section, "LAB_PASSWORD", m_password);
+    m_passwordName->setObjectName("labelPassword");
+
+    auto* qrCode = Build::add<QPushButton>(section, "btnShowQrCode", "normalBtn");
+    section->setAlignment(qrCode, Qt::AlignLeft);
+    qrCode->setFixedHeight(PanelWidgets::controlHeight);
+    qrCode->setAutoDefault(false);
+    Texts::bind(qrCode, "LAB_SHOW_QR_CODE");
+    connect(qrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
+}
+
+void WidgetAboutRemoteControlPage::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    showSettings();
+}
+
+void WidgetAboutRemoteControlPage::showSettings()
+{
+    m_address->setText(LocalAddress::find());
+    m_port->setText(QString::number(settings().getWebSocketPort()));
+    showPortState(listensOnStoredPort());
+    const bool required = settings().getWebSocketAuthRequired();
+    m_requirePassword->setChecked(required);
+    m_password->setText(settings().getWebSocketPassword());
+    m_password->setEnabled(required);
+    m_passwordName->setEnabled(required);
+}
+
+void WidgetAboutRemoteControlPage::showPortState(bool listening)
+{
+    m_portState->setPixmap(Look::icon(listening ? "ic_green_circle" : "ic_red_circle").pixmap(20));
+    Texts::bindToolTip(m_portState, listening ? "LAB_WEBSOCKET_ENABLED" : "LAB_WEBSOCKET_PORT_ERROR");
+}
+
+// Nothing is stored while the user types.
+void WidgetAboutRemoteControlPage::checkPort(const QString& text)
+{
+    showPortState(portIn(text) == settings().getWebSocketPort() && listensOnStoredPort());
+}
+
+// Leaving the field without a change must not disconnect the clients.
+void WidgetAboutRemoteControlPage::applyPort()
+{
+    const int port = portIn(m_port->text());
+    if (port == settings().getWebSocketPort() && listensOnStoredPort()) return;
+    settings().setWebSocketPort(port);
+    WebsocketManager::singleton()->setPort(port);
+    showPortState(listensOnStoredPort());
+}
+
+void WidgetAboutRemoteControlPage::applyAuthentication()
+{
+    const bool required = m_requirePassword->isChecked();
+    const QString password = m_password->text().trimmed();
+    const bool changed = required != settings().getWebSocketAuthRequired() ||
+                         (!password.isEmpty() && password != settings().getWebSocketPassword());
+    if (changed) {
+        settings().setWebSocketAuthRequired(required);
+        if (!password.isEmpty()) settings().setWebSocketPassword(password);
+        WebsocketManager::ensurePassword();
+        WebsocketManager::singleton()->reloadWebSocketAuthFromSettings();
+    }
+    // An emptied field returns to the stored password.
+    showSettings();
+}
+
+void WidgetAboutRemoteControlPage::showQrCode()
+{
+    if (!m_qrCode) m_qrCode = new DialogWebSocketQrCode(this);
+    m_qrCode->setConnectionInfo(m_address->text(), settings().getWebSocketPort(),
+                                settings().getWebSocketAuthRequired(), settings().getWebSocketPassword());
+    m_qrCode->open();
+}
