@@ -8,7 +8,7 @@ class InstallerReports : public QObject {
 public:
     explicit InstallerReports(const IniController& settings);
 
-    // Removes what an earlier run of the installer has reported.
+    // Drops what an earlier run of the installer has reported.
     void start(const QString& folder);
     void stop() { m_timer.stop(); }
     // Emits what is new. Returns whether the installer is done.

@@ -42,6 +42,14 @@ void setButton(QPushButton* button, const char* textId)
     button->setText(*textId ? uiText(textId) : QString());
 }
 
+// Folders that an installer was left with, or a tool that was killed.
+void removeOldFolders(const QDir& cache)
+{
+    for (const QFileInfo& folder : cache.entryInfoList({"update-*"}, QDir::Dirs))
+        if (folder.lastModified().daysTo(QDateTime::currentDateTime()) > 1)
+            QDir(folder.filePath()).removeRecursively();
+}
+
 QLabel* addText(QBoxLayout* column, const char* name, const char* cssClass)
 {
     auto* label = Build::add<QLabel>(column, name, cssClass);
@@ -159,7 +167,9 @@ void UpdateToolMainWindows::beginPackageDownload()
 {
     enter(Page::Downloading);
     m_installerFile.clear();
-    m_folder = std::make_unique<QTemporaryDir>(QString::fromStdString(vc::paths::cache() / "update-XXXXXX"));
+    const QDir cache(QString::fromStdString(vc::paths::cache()));
+    removeOldFolders(cache);
+    m_folder = std::make_unique<QTemporaryDir>(cache.filePath("update-XXXXXX"));
     m_downloader.startDownload({{.url = m_release.package, .folder = m_folder->path()}});
 }
 

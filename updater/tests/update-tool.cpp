@@ -26,25 +26,34 @@ protected:
     }
     ~UpdateTool() override { std::filesystem::remove(vc::paths::config() / "endpoints.ini"); }
 
-    // Offers a release whose installer is a script.
-    void publish(const std::string& script, const std::string& appendedAfterSigning = "")
+    // Writes a script and signs it.
+    std::filesystem::path makeInstaller(const std::string& script) const
     {
         const std::filesystem::path installer = folder / "package/setup.run";
         std::ofstream(installer) << "#!/bin/sh\n" << script;
         publisher.sign(installer);
-        std::ofstream(installer, std::ios::app) << appendedAfterSigning;
+        return installer;
+    }
+
+    std::filesystem::path pack() const
+    {
         const std::filesystem::path package = folder / "vireocast.zip";
-        ASSERT_TRUE(UnzipController::compressDir(QString::fromStdString(folder / "package"),
+        EXPECT_TRUE(UnzipController::compressDir(QString::fromStdString(folder / "package"),
                                                  QString::fromStdString(package)));
-        service.on("/vireocast.zip", {.file = package, .delay = std::chrono::seconds(1)});
+        return package;
+    }
+
+    void publish(const std::filesystem::path& package)
+    {
+        const std::string path = "/" + package.filename().string();
+        service.on(path, {.file = package, .delay = std::chrono::seconds(1)});
         // The neighbouring sub-category is another product.
         service.on("/software/software_api.php", {.body = R"([
             {"version": "9.0", "p_category_s": "181", "download_global": "http://127.0.0.1/other.zip"},
             {"version": "1.1.8", "p_category_s": "180", "download_global": "http://127.0.0.1/old.zip"},
             {"version": "1.2.0", "p_category_s": "180", "show_date": "2026-12-01", "url": "https://example.org",
              "description": "Record and stream at the same time.<br />Faster start.",
-             "download_global": ")" + service.url("/vireocast.zip") +
-                                                          "\"}]"});
+             "download_global": ")" + service.url(path) + "\"}]"});
     }
 
     void start()
@@ -63,7 +72,7 @@ protected:
     void passPage(const std::string& title, const std::string& key = "Return")
     {
         uitest::require([&] { return display.waitForWindow(title, 0.1); }, title.c_str());
-        QTest::qWait(300); // until it is painted
+        QTest::qWait(title == "Installing" ? 1200 : 300); // until it is painted
         const std::filesystem::path screenshots = vc::paths::program() / "../screenshots";
         std::filesystem::create_directories(screenshots);
         display.screenshot(screenshots / ("update " + title + ".png"));
@@ -87,8 +96,10 @@ TEST_F(UpdateTool, InstallsANewerVersion)
 {
     const std::string log = folder / "log";
     // Fails once.
-    publish("echo \"$@\" >>" + log + "\n[ $(wc -l <" + log + ") = 1 ] && exit 1\n" +
-            "echo 50 >VireocastInstallerUpdateProgress; sleep 2; echo Ok >VireocastInstallerUpdateState\n");
+    makeInstaller(
+        "echo \"$@\" >>" + log + "\n[ $(wc -l <" + log + ") = 1 ] && exit 1\n" +
+        "echo 50 >VireocastInstallerUpdateProgress; sleep 2; echo Ok >VireocastInstallerUpdateState\n");
+    publish(pack());
     start();
     passPage("New Version");
     passPage("Downloading", "");
@@ -103,7 +114,10 @@ TEST_F(UpdateTool, InstallsANewerVersion)
 
 TEST_F(UpdateTool, RunsNoInstallerThatWasChanged)
 {
-    publish("echo Ok >VireocastInstallerUpdateState; touch " + (folder / "ran").string(), "\n");
+    const auto installer =
+        makeInstaller("echo Ok >VireocastInstallerUpdateState; touch " + (folder / "ran").string());
+    std::ofstream(installer, std::ios::app) << "\n";
+    publish(pack());
     start();
     passPage("New Version");
     passPage("Download Failed", "Escape");
@@ -111,6 +125,25 @@ TEST_F(UpdateTool, RunsNoInstallerThatWasChanged)
     EXPECT_EQ(waitForEnd(), "1|1|0");
     EXPECT_FALSE(std::filesystem::exists(folder / "ran"));
     EXPECT_EQ(newFolders(), "");
+}
+
+TEST_F(UpdateTool, DoesNotInstallWhileItAsksWhetherToCancel)
+{
+    // This package is the installer itself.
+    const auto installer =
+        makeInstaller("echo Ok >VireocastInstallerUpdateState; touch " + (folder / "ran").string());
+    publish(installer);
+    service.on("/setup.run.p7s", {.file = installer.string() + ".p7s"});
+    start();
+    passPage("New Version");
+    passPage("Downloading", "Escape");
+    uitest::require([&] { return !service.requests("/setup.run.p7s").empty(); }, "the signature");
+    QTest::qWait(500);
+    EXPECT_FALSE(std::filesystem::exists(folder / "ran"));
+    passPage("Cancel Update");
+    passPage("Update Completed");
+    EXPECT_EQ(waitForEnd(), "1|1|0");
+    EXPECT_TRUE(std::filesystem::exists(folder / "ran"));
 }
 
 TEST_F(UpdateTool, EndsAtOnceWithoutANewerVersion)
