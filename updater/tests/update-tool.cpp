@@ -46,7 +46,10 @@ protected:
     void publish(const std::filesystem::path& package)
     {
         const std::string path = "/" + package.filename().string();
-        service.on(path, {.file = package, .delay = std::chrono::seconds(1)});
+        service.on(path, [this, package](const auto&) {
+            EXPECT_TRUE(vc::harness::eventually([this] { return isPackageReady.load(); }, 60));
+            return vc::harness::WebService::Reply{.file = package};
+        });
         // The neighbouring sub-category is another product.
         service.on("/software/software_api.php", {.body = R"([
             {"version": "9.0", "p_category_s": "181", "download_global": "http://127.0.0.1/other.zip"},
@@ -86,6 +89,7 @@ protected:
 
     const vc::harness::Folder folder;
     const vc::harness::Publisher publisher;
+    std::atomic<bool> isPackageReady = false; // until then the download waits
     vc::harness::WebService service;
     const vc::harness::Display display{1000, 700};
     QObject owner;
@@ -94,17 +98,19 @@ protected:
 
 TEST_F(UpdateTool, InstallsANewerVersion)
 {
-    const std::string log = folder / "log";
-    // Fails once.
-    makeInstaller(
-        "echo \"$@\" >>" + log + "\n[ $(wc -l <" + log + ") = 1 ] && exit 1\n" +
-        "echo 50 >VireocastInstallerUpdateProgress; sleep 2; echo Ok >VireocastInstallerUpdateState\n");
+    const std::string log = folder / "log", go = folder / "go";
+    // Fails at first, and then works until the test lets it finish.
+    makeInstaller("echo \"$@\" >>" + log + "\n[ $(wc -l <" + log + ") = 1 ] && exit 1\n" +
+                  "echo 50 >VireocastInstallerUpdateProgress\n" + "while [ ! -e " + go +
+                  " ]; do sleep 0.1; done\n" + "echo Ok >VireocastInstallerUpdateState\n");
     publish(pack());
     start();
     passPage("New Version");
     passPage("Downloading", "");
+    isPackageReady = true;
     passPage("Installation Failed");
     passPage("Installing", "");
+    std::ofstream{go};
     passPage("Update Completed");
     EXPECT_EQ(waitForEnd(), "1|1|0");
     EXPECT_EQ(contents(log), "--silent\n--silent\n");
@@ -118,6 +124,7 @@ TEST_F(UpdateTool, RunsNoInstallerThatWasChanged)
         makeInstaller("echo Ok >VireocastInstallerUpdateState; touch " + (folder / "ran").string());
     std::ofstream(installer, std::ios::app) << "\n";
     publish(pack());
+    isPackageReady = true;
     start();
     passPage("New Version");
     passPage("Download Failed", "Escape");
@@ -137,6 +144,8 @@ TEST_F(UpdateTool, DoesNotInstallWhileItAsksWhetherToCancel)
     start();
     passPage("New Version");
     passPage("Downloading", "Escape");
+    passPage("Cancel Update", "");
+    isPackageReady = true;
     uitest::require([&] { return !service.requests("/setup.run.p7s").empty(); }, "the signature");
     QTest::qWait(500);
     EXPECT_FALSE(std::filesystem::exists(folder / "ran"));
