@@ -36,3 +36,8 @@ bool Desktop::openFile(const QString& path)
     const QFileInfo file(path);
     return file.isFile() && openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
 }
+
+bool Desktop::isWayland()
+{
+    return qgetenv("XDG_SESSION_TYPE") == "wayland";
+}

@@ -1,4 +1,5 @@
-// Hands addresses, files and folders to the user's desktop. All calls return at once.
+// Hands addresses, files and folders to the user's desktop, and says what kind it is. All calls return at
+// once.
 #pragma once
 #include "platform/api.h"
 #include <QString>
@@ -11,5 +12,8 @@ VC_API bool openAddress(const QString& address);
 VC_API bool openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
+
+// Whether X11 programs see only each other, and neither the rest of the desktop nor its keyboard.
+VC_API bool isWayland();
 
 } // namespace Desktop

@@ -1,5 +1,6 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/FunctionWidget/WidgetDescription.h"
+#include "Doldraven/FunctionWidget/WidgetDeviceSettingPage.h"
 #include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/UiController/Account/DialogLoginWindow.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
@@ -44,6 +45,7 @@ FunctionController::FunctionController(QWidget* parent) : QWidget(parent)
     m_pages->addWidget(m_sourcePanel = new WidgetSourceSetting);
     m_pages->addWidget(m_description = new WidgetDescription);
     m_pages->addWidget(m_profilePanel = new WidgetProfileSetting);
+    m_pages->addWidget(m_devicePage = new WidgetDeviceSettingPage);
 }
 
 void FunctionController::initFunctionKey()
@@ -56,6 +58,7 @@ void FunctionController::initFunctionKey()
     addButton(WidgetFunctionBtn::Trevikon)->setEnabled(false);
     connect(addButton(WidgetFunctionBtn::Account), &WidgetFunctionBtn::on_Clicked, this,
             [this] { DialogLoginWindow::singleton(window())->checkLoginState(); });
+    addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage);
     connect(addButton(WidgetFunctionBtn::Settings), &WidgetFunctionBtn::on_Clicked, this,
             &FunctionController::settingsRequested);
 

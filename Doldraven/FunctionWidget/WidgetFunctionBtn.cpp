@@ -18,6 +18,7 @@ const struct {
     {WidgetFunctionBtn::LiveStreaming, "btnSources", "iconStream", "LAB_STREAM"},
     {WidgetFunctionBtn::Trevikon, "btnTrevikon", "iconTrevikon", "LAB_OPEN_TREVIKON"},
     {WidgetFunctionBtn::Account, "btnAccount", "iconAccount", "LAB_MY_ACCOUNT"},
+    {WidgetFunctionBtn::DeviceSetting, "btnDeviceSetting", "iconDeviceSetting", "LAB_DEVICE_SETTING_UPDATE"},
     {WidgetFunctionBtn::Settings, "btnSettings", "iconSetting", "LAB_TAB_SETING"},
 };
 

@@ -5,14 +5,21 @@
 #include "platform/api.h"
 #include <QObject>
 #include <QVariant>
+#include <functional>
+#include <memory>
 
 struct DeviceInfoController;
 class IDllPluginInterface;
 class QWidget;
 
 namespace QVXSDK::Device::Controller {
-class QvxDeviceController;
+class QvxQVXDeviceController;
 }
+
+// Runs a job on the device's worker, after the jobs that were passed earlier. Every request to a device
+// blocks, so a page never makes one on the GUI thread.
+using DeviceWorker =
+    std::function<void(std::function<void(QVXSDK::Device::Controller::QvxQVXDeviceController&)> job)>;
 
 class VC_API IDeviceSetting : public QObject {
     Q_OBJECT
@@ -28,11 +35,10 @@ public:
     virtual void slotDeviceInfoGa(IDllPluginInterface* analytics) {}
     virtual void initSettingControllerPath(const QString& root, const QString& sub) = 0;
 
-    // `controller` is null while the device is away, for example while it re-enumerates.
-    virtual void
-    slotDeviceChanged(std::shared_ptr<QVXSDK::Device::Controller::QvxDeviceController> controller,
-                      std::shared_ptr<const DeviceInfoController> info, const PluginGraph& graph,
-                      const QString& deviceId, int sourceId) = 0;
+    // `device` is null while the device is away, for example while it re-enumerates.
+    virtual void slotDeviceChanged(const DeviceWorker& device,
+                                   std::shared_ptr<const DeviceInfoController> info, const PluginGraph& graph,
+                                   const QString& deviceId, int sourceId) = 0;
     virtual bool isFunctionEnabled() const = 0;
     virtual void slotUpdateUi() = 0;
     virtual void slotForceUpdateDeviceValue() = 0;

@@ -16,6 +16,7 @@
 #include "Doldraven/mainwindow/Devices/HotButtons.h"
 #include "Doldraven/mainwindow/Frame/MainWindowForm.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
+#include "Doldraven/mainwindow/Hotkeys.h"
 #include "Doldraven/mainwindow/Modes/HdrSwitch.h"
 #include "Doldraven/mainwindow/Modes/OutputModes.h"
 #include "Doldraven/mainwindow/Notices.h"
@@ -62,6 +63,7 @@ struct MainWindow::Parts {
     DeviceNotices deviceNotices{*form.previewArea->window(), notices};
     DialogMessageControl balloons{*form.previewArea->window()};
     HotButtons hotButtons{onAir};
+    Hotkeys hotkeys{onAir, *form.previewArea};
     RemoteOutputs remoteOutputs{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
@@ -115,6 +117,7 @@ void MainWindow::connectParts()
     connect(form.featureStrip, &FunctionController::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
+    connect(onAir, &OnAir::openRecordPage, this, openSettings(&DialogAboutSetting::openRecordTab));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));

@@ -1,8 +1,8 @@
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/Manager/Plugin/PluginFile.h"
 #include "platform/sysinfo/graphics.h"
 #include "ui/AutoLogger.h"
 #include <QDir>
-#include <QPluginLoader>
 
 namespace {
 
@@ -27,19 +27,6 @@ const QStringList displayOrder{
     "A45398A5-4D0D-44C1-9910-038074C42B0B",
 };
 
-IPluginInterface* loadFile(const QFileInfo& file)
-{
-    QPluginLoader loader(file.absoluteFilePath());
-    QObject* const root = loader.instance();
-    if (!root) {
-        UI_LOG(Warning) << "Failed to load plugin:" << file.fileName() << "Error:" << loader.errorString();
-        return nullptr;
-    }
-    auto* const plugin = qobject_cast<IPluginInterface*>(root);
-    if (!plugin) UI_LOG(Warning) << "Failed to cast plugin object to IPluginInterface:" << file.fileName();
-    return plugin;
-}
-
 // The system reports only the names of NVIDIA's cards, so the provider and the memory size stay unknown.
 QList<GraphicsAdapter> installedAdapters()
 {
@@ -62,7 +49,7 @@ void PluginHost::load(const QString& folder, IDllPluginInterface* analytics, con
     const AutoLogger trace("PluginHost::load");
     for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files, QDir::Name)) {
         if (!onlyFile.isEmpty() && file.fileName() != onlyFile) continue;
-        IPluginInterface* const plugin = loadFile(file);
+        IPluginInterface* const plugin = loadPlugin<IPluginInterface>(file);
         if (!plugin) continue;
         if (const IPluginInterface* const known = find(plugin->getPluginGuid())) {
             if (known != plugin) UI_LOG(Warning) << "Another plugin has the id of" << file.fileName();

@@ -40,15 +40,16 @@ void DialogPreviewRect::stopDrawRect()
     hideToolBars();
 }
 
-void DialogPreviewRect::updateToolBars()
+RecordToolBar* DialogPreviewRect::updateToolBars()
 {
     RecordToolBar* wanted = wantedToolBar();
     for (RecordToolBar* bar : {m_cardBar, m_vrrBar, m_sourceBar})
         if (bar != wanted) bar->hide();
-    if (!wanted) return;
+    if (!wanted) return nullptr;
     wanted->setDeviceId(withoutFillModeSuffix(m_deviceId));
     wanted->move(SourceGeometry::toolBarPosition(m_drawn, wanted->sizeHint(), size()));
     wanted->markActivityTime();
+    return wanted;
 }
 
 void DialogPreviewRect::hideToolBars()

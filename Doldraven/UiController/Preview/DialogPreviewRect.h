@@ -21,8 +21,8 @@ public:
     // The marked rectangle in the overlay's pixels; empty while nothing is marked.
     QRect drawnRect() const { return m_drawn; }
 
-    // Shows the record bar that suits the marked source, if there is one, for the next few seconds.
-    void updateToolBars();
+    // Shows the record bar that suits the marked source for the next few seconds. Returns null if none does.
+    RecordToolBar* updateToolBars();
     void hideToolBars();
 
 private:

@@ -80,6 +80,11 @@ void PreviewScreen::setGridVisible(bool visible)
     forceUpdateCurrentSelectSourceResolution();
 }
 
+RecordToolBar* PreviewScreen::showRecordBar()
+{
+    return m_marker->updateToolBars();
+}
+
 void PreviewScreen::onDragModeToggled(bool panMode)
 {
     if (std::exchange(m_panMode, panMode) != panMode) m_drag.reset();

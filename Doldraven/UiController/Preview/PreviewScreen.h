@@ -11,6 +11,7 @@
 
 class DialogGrid;
 class DialogPreviewRect;
+class RecordToolBar;
 
 class PreviewScreen : public VideoSurface {
     Q_OBJECT
@@ -20,6 +21,8 @@ public:
     // False for a screen that does not show the edited scene: it has no frame and ignores the mouse.
     void setRedRectAllowShow(bool allow);
     void setGridVisible(bool visible);
+    // Shows the record bar of the selected source and returns it; null if it has none.
+    RecordToolBar* showRecordBar();
 
 public slots:
     // While true, sources keep their place and size: dragging moves a zoomed video inside its frame.

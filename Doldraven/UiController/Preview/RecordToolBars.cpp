@@ -92,6 +92,12 @@ void RecordToolBar::markActivityTime()
     m_clock.start(500ms);
 }
 
+void RecordToolBar::toggleRecording()
+{
+    showState();
+    m_record->click();
+}
+
 void RecordToolBar::showState()
 {
     const DeviceRecordState state = CSceneManager::singleton()->getDeviceRecordState(m_deviceId);
@@ -195,6 +201,12 @@ widgetToolBar::widgetToolBar(QWidget* parent)
     Texts::bind(m_vrr, "LAB_BAR_VRR");
     Texts::bindToolTip(m_vrr, "LAB_BAR_VRR_TIP");
     layout()->addWidget(m_vrr);
+}
+
+void widgetToolBar::toggleVrr()
+{
+    showState();
+    m_vrr->click();
 }
 
 bool widgetToolBar::usesVrr() const

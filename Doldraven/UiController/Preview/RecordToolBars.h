@@ -14,6 +14,10 @@ public:
     // Shows the bar and restarts its three seconds.
     void markActivityTime();
 
+    // Like a click on the button, for the shortcuts. They do nothing while it is locked or missing.
+    void toggleRecording();
+    virtual void toggleVrr() {}
+
 protected:
     RecordToolBar(const char* objectName, QWidget* parent);
 
@@ -68,6 +72,8 @@ class widgetToolBar : public widgetSourceToolBar {
     Q_OBJECT
 public:
     explicit widgetToolBar(QWidget* parent);
+
+    void toggleVrr() override;
 
 private:
     bool usesVrr() const override;

@@ -1,6 +1,9 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 
+#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Settings/DeviceSettings/DeviceSettingHost.h"
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
+#include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
 #include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
 #include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
 #include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
@@ -33,7 +36,14 @@ struct TabRow {
     // The text in voice mode; null hides the tab there.
     const char* voiceTextId;
     QWidget* (*createPage)();
+    // Null for a tab that needs no device.
+    bool (*isOffered)() = nullptr;
 };
+
+bool hasRemoteControlDevice()
+{
+    return DeviceManager::singleton()->hasRemoteControlDevice();
+}
 
 // Top to bottom.
 constexpr TabRow TABS[] = {
@@ -44,10 +54,21 @@ constexpr TabRow TABS[] = {
     {DialogAboutSetting::Streaming, "rbtn_1_MultiCdn", "LAB_STREAM_SET", nullptr, create<widgetMultiCdn>},
     {DialogAboutSetting::VirtualCamera, "rbtn_8_VirtualCam", "LAB_VIRTUAL_CAM", nullptr,
      create<WidgetAboutVirtualCamPage>},
-    {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", nullptr},
-    {DialogAboutSetting::Tab(6), "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE", "LAB_WEBSOCKET_REMOTE",
-     create<WidgetAboutRemoteControlPage>},
+    {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", create<WidgetHotkeyPage>},
+    {DialogAboutSetting::RemoteControl, "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE",
+     "LAB_WEBSOCKET_REMOTE", create<WidgetAboutRemoteControlPage>, hasRemoteControlDevice},
     {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
+};
+
+// Below the others.
+constexpr struct {
+    DialogAboutSetting::Tab id;
+    const char* buttonName;
+    const char* model;
+} DEVICE_TABS[] = {
+    {DialogAboutSetting::HotButton, "rbtn_3_HotBtn", "TK208"},
+    {DialogAboutSetting::Mjpg144, "rbtn_4_Mjpg144", "TK364G2"},
+    {DialogAboutSetting::TK456, "rbtn_5_TK456", "TK456"},
 };
 
 // The style sheet hides the indicator, which would otherwise be the only clickable part beside the text.
@@ -59,7 +80,8 @@ protected:
 } // namespace
 
 DialogAboutSetting::DialogAboutSetting(QWidget* parent)
-    : FramelessDialog(parent), m_tabs(new QButtonGroup(this)), m_stack(new QStackedWidget)
+    : FramelessDialog(parent), m_tabs(new QButtonGroup(this)), m_stack(new QStackedWidget),
+      m_devices(new DeviceSettingHost(this))
 {
     setObjectName("DialogAboutSetting");
     setTitleId("LAB_CAM_SETTING_TITLE");
@@ -68,7 +90,7 @@ DialogAboutSetting::DialogAboutSetting(QWidget* parent)
 
     m_stack->setObjectName("aboutSettingTabWidget");
     connect(m_tabs, &QButtonGroup::idToggled, this, [this](int id, bool checked) {
-        if (checked) m_stack->setCurrentWidget(m_pages[id]);
+        if (checked) showTab(id);
     });
 
     auto* pageArea = new QVBoxLayout;
@@ -80,7 +102,19 @@ DialogAboutSetting::DialogAboutSetting(QWidget* parent)
     columns->setSpacing(0);
     columns->addWidget(createTabs());
     columns->addLayout(pageArea);
-    openSettingTab();
+    connect(m_devices, &DeviceSettingHost::devicesChanged, this, &DialogAboutSetting::updateTabs);
+    updateTabs();
+}
+
+QAbstractButton* DialogAboutSetting::addTab(Tab id, const char* buttonName)
+{
+    auto* button = new TabButton;
+    button->setObjectName(buttonName);
+    button->setMinimumHeight(44);
+    button->setFocusPolicy(Qt::TabFocus);
+    Look::setClass(button, "noIndicatorRadio");
+    m_tabs->addButton(button, id);
+    return button;
 }
 
 QWidget* DialogAboutSetting::createTabs()
@@ -92,13 +126,8 @@ QWidget* DialogAboutSetting::createTabs()
     column->setContentsMargins(4, 8, 4, 8);
     column->setSpacing(0);
     for (const TabRow& tab : TABS) {
-        auto* button = new TabButton;
-        button->setObjectName(tab.buttonName);
-        button->setMinimumHeight(44);
-        button->setFocusPolicy(Qt::TabFocus);
+        QAbstractButton* const button = addTab(tab.id, tab.buttonName);
         button->setEnabled(tab.createPage != nullptr);
-        Look::setClass(button, "noIndicatorRadio");
-        m_tabs->addButton(button, tab.id);
         column->addWidget(button);
         if (!tab.createPage) continue;
 
@@ -109,6 +138,10 @@ QWidget* DialogAboutSetting::createTabs()
         scroll->setWidget(tab.createPage());
         m_stack->addWidget(scroll);
         m_pages.insert(tab.id, scroll);
+    }
+    for (const auto& tab : DEVICE_TABS) {
+        column->addWidget(addTab(tab.id, tab.buttonName));
+        m_tabs->button(tab.id)->setText(tab.model);
     }
     column->addStretch();
     return tabs;
@@ -136,15 +169,23 @@ QLayout* DialogAboutSetting::createFooter()
     return footer;
 }
 
+void DialogAboutSetting::showTab(int id)
+{
+    for (const auto& tab : DEVICE_TABS)
+        if (tab.id == id) m_devices->select(tab.model);
+    m_stack->setCurrentWidget(m_pages[id]);
+}
+
 void DialogAboutSetting::showPage(int tab, int scrollValue)
 {
-    updateVoiceModeUi();
+    updateTabs();
     if (!m_pages.contains(tab)) return;
     if (m_tabs->button(tab)->isHidden()) return openSettingTab();
     // Callers open the record page to show its encoder section.
     if (tab == Record) GlobalSettingController::getInstance()->setIsRecordProfileExpand(true);
     m_tabs->button(tab)->setChecked(true);
-    m_pages[tab]->verticalScrollBar()->setValue(scrollValue);
+    if (auto* const scroll = qobject_cast<QScrollArea*>(m_pages[tab]))
+        scroll->verticalScrollBar()->setValue(scrollValue);
 }
 
 void DialogAboutSetting::openSettingTab()
@@ -154,30 +195,41 @@ void DialogAboutSetting::openSettingTab()
             return button->setChecked(true);
 }
 
-void DialogAboutSetting::updateVoiceModeUi()
+void DialogAboutSetting::updateTabs()
 {
     const auto* settings = GlobalSettingController::getInstance();
     const bool voice = settings->getIsVoiceMode(settings->getCurrentProfile());
     for (const TabRow& tab : TABS) {
         const char* textId = voice ? tab.voiceTextId : tab.textId;
-        m_tabs->button(tab.id)->setVisible(textId != nullptr);
+        m_tabs->button(tab.id)->setVisible(textId && (!tab.isOffered || tab.isOffered()));
         if (textId) m_tabs->button(tab.id)->setText(uiText(textId));
     }
-    const auto hasCurrentTab = [this] {
-        return m_tabs->checkedButton() && !m_tabs->checkedButton()->isHidden();
-    };
-    if (!hasCurrentTab()) openSettingTab();
-    if (QWidget* page = m_stack->currentWidget()) page->setVisible(hasCurrentTab());
+    updateDeviceTabs();
+    if (!m_tabs->checkedButton() || m_tabs->checkedButton()->isHidden()) openSettingTab();
+}
+
+void DialogAboutSetting::updateDeviceTabs()
+{
+    for (const auto& tab : DEVICE_TABS) {
+        const bool present = m_devices->isPresent(tab.model);
+        if (present && !m_pages.contains(tab.id)) {
+            QWidget* const page = m_devices->page(tab.model);
+            // Two models can share a page.
+            if (page && m_stack->indexOf(page) < 0) m_stack->addWidget(page);
+            if (page) m_pages.insert(tab.id, page);
+        }
+        m_tabs->button(tab.id)->setVisible(present && m_pages.contains(tab.id));
+    }
 }
 
 void DialogAboutSetting::retranslate()
 {
-    updateVoiceModeUi();
+    updateTabs();
 }
 
 void DialogAboutSetting::showEvent(QShowEvent* event)
 {
-    updateVoiceModeUi();
+    updateTabs();
     // Otherwise the first tab would show the keyboard's focus line before any key was pressed.
     setFocus();
     FramelessDialog::showEvent(event);

@@ -4,28 +4,42 @@
 //   dialog->exec();
 //
 // A page is a plain widget that stores its changes at once; the dialog scrolls it. To add one, name its class
-// in the table of tabs in DialogAboutSetting.cpp. A tab without a page is shown disabled.
+// in the table of tabs in DialogAboutSetting.cpp. A tab without a page is shown disabled. The tabs of the
+// maker's devices get their pages from plug-ins, and are there while such a device is attached.
 #pragma once
 #include "ui/FramelessDialog.h"
 #include <QMap>
 
+class DeviceSettingHost;
+class QAbstractButton;
 class QButtonGroup;
-class QScrollArea;
 class QStackedWidget;
 
 class DialogAboutSetting : public FramelessDialog {
     Q_OBJECT
 public:
-    enum Tab { General = 0, Support = 1, Record = 2, Streaming = 3, VirtualCamera = 4, Shortcuts = 5 };
+    enum Tab {
+        General = 0,
+        Support = 1,
+        Record = 2,
+        Streaming = 3,
+        VirtualCamera = 4,
+        Shortcuts = 5,
+        RemoteControl = 6,
+        HotButton = 7,
+        Mjpg144 = 8,
+        TK456 = 9,
+    };
 
     explicit DialogAboutSetting(QWidget* parent = nullptr);
 
-    // Selects a Tab and scrolls its page. A tab that voice mode hides is replaced by the first one; an
-    // unknown tab, or one without a page, changes nothing.
+    // Selects a Tab and scrolls its page. A hidden tab is replaced by the first one; an unknown tab, or one
+    // without a page, changes nothing.
     void showPage(int tab, int scrollValue = 0);
     // Selects the first tab that has a page.
     void openSettingTab();
     void openMultiCdnTab() { showPage(Streaming); }
+    void openRecordTab() { showPage(Record); }
 
 protected:
     void retranslate() override;
@@ -34,10 +48,14 @@ protected:
 
 private:
     QWidget* createTabs();
+    QAbstractButton* addTab(Tab id, const char* buttonName);
     QLayout* createFooter();
-    void updateVoiceModeUi();
+    void showTab(int id);
+    void updateTabs();
+    void updateDeviceTabs();
 
     QButtonGroup* m_tabs;
     QStackedWidget* m_stack;
-    QMap<int, QScrollArea*> m_pages;
+    QMap<int, QWidget*> m_pages;
+    DeviceSettingHost* m_devices;
 };

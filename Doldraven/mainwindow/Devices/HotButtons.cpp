@@ -3,8 +3,6 @@
 #include "Doldraven/Manager/Device/DevicePolls.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
-#include "Doldraven/mainwindow/OnAir/RecordControl.h"
-#include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "ui/AutoLogger.h"
 
 HotButtons::HotButtons(OnAir& onAir) : m_onAir(onAir)
@@ -18,27 +16,19 @@ void HotButtons::receiveShortClick(const QString& deviceId, int type)
 {
     UI_LOG(Info) << "hot button of" << deviceId << "type =" << type;
     if (!m_onAir.isReady()) return;
-    if (type == CHotBtnPoolThread::Record) toggleRecording();
-    if (type == CHotBtnPoolThread::Stream) toggleStream();
+    if (type == CHotBtnPoolThread::Stream) m_onAir.toggleStream();
+    if (type != CHotBtnPoolThread::Record) return;
+    if (m_onAir.isRecording() || !stopCardRecording()) m_onAir.toggleRecording();
 }
 
-void HotButtons::toggleRecording()
+// A recording that only the devices make, each on its own card.
+bool HotButtons::stopCardRecording()
 {
-    if (m_onAir.isRecording()) return m_onAir.record().finish();
     auto* scenes = CSceneManager::singleton();
     DeviceRecordStatus status;
     QMap<QString, int> remainTimes;
-    if (scenes->checkOutputGraphDeviceStatus(status, remainTimes) && status.bHasDevice &&
-        status.bIsSdRecording)
-        scenes->startOutputGraphDeviceRecord(false);
-    else
-        m_onAir.record().startWithoutQuestion();
-}
-
-void HotButtons::toggleStream()
-{
-    if (m_onAir.isStreaming())
-        m_onAir.stream().stop();
-    else
-        m_onAir.stream().checkStreamPlatformAndStartQuickly();
+    const bool runs = scenes->checkOutputGraphDeviceStatus(status, remainTimes) && status.bHasDevice &&
+                      status.bIsSdRecording;
+    if (runs) scenes->startOutputGraphDeviceRecord(false);
+    return runs;
 }

@@ -16,8 +16,7 @@ signals:
 
 private:
     void receiveShortClick(const QString& deviceId, int type);
-    void toggleRecording();
-    void toggleStream();
+    static bool stopCardRecording();
 
     OnAir& m_onAir;
 };

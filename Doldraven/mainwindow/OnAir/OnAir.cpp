@@ -7,6 +7,7 @@
 #include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
 #include "Doldraven/mainwindow/OnAir/RecordControl.h"
 #include "Doldraven/mainwindow/OnAir/SnapshotControl.h"
+#include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/StreamMonitor.h"
 #include "ui/AutoLogger.h"
@@ -66,6 +67,7 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
 
     connect(bar, &OnAirBar::snapshotClicked, &m_parts->snapshot, &SnapshotControl::take);
     connect(&m_parts->messages, &OnAirMessages::openSettingPage, this, &OnAir::openSettingPage);
+    connect(&m_parts->messages, &OnAirMessages::openRecordPage, this, &OnAir::openRecordPage);
     connect(&m_parts->messages, &OnAirMessages::openMultiCdnPage, this, &OnAir::openMultiCdnPage);
 }
 
@@ -110,6 +112,20 @@ void OnAir::finishAll(std::function<void()> done)
     m_parts->record.stop();
     m_parts->stream.stop();
     updateActive();
+}
+
+void OnAir::toggleRecording()
+{
+    isRecording() ? record().finish() : record().startWithoutQuestion();
+}
+
+void OnAir::toggleStream()
+{
+    const bool voiceMode = storedRecordSettings(false).audioOnly;
+    if (isStreaming())
+        stream().stop();
+    else if (!voiceMode) // it has no stream button either
+        stream().checkStreamPlatformAndStartQuickly();
 }
 
 RecordControl& OnAir::record()

@@ -40,7 +40,10 @@ public:
     // when all files are complete, also when nothing ran.
     void finishAll(std::function<void()> done);
 
-    // For hotkeys and remote control.
+    // For hotkeys, buttons on devices and remote control. Their user may not see the window, so the first two
+    // start without a question.
+    void toggleRecording();
+    void toggleStream();
     RecordControl& record();
     StreamControl& stream();
     SnapshotControl& snapshot();
@@ -50,9 +53,10 @@ signals:
     void activeChanged(bool active);
     void recordStateChanged(bool recording, bool paused);
     void streamStateChanged(bool streaming);
-    // Requests for the settings dialog: its streaming tab, its first page.
+    // Requests for the settings dialog: its streaming, first and record tabs.
     void openMultiCdnPage();
     void openSettingPage();
+    void openRecordPage();
 
 private:
     void onRecordStateChanged(OutputState state);

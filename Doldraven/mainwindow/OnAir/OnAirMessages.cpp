@@ -284,7 +284,7 @@ void OnAirMessages::showAv1Refusal(bool record)
     box->setButtonInfo(true, uiText("LAB_AV1_CHANGE_ENCODER"), true,
                        uiText(record ? "LAB_AV1_STOP_RECORD" : "LAB_AV1_STOP_STREAM"));
     connect(box, &QDialog::accepted, this,
-            record ? &OnAirMessages::openSettingPage : &OnAirMessages::openMultiCdnPage);
+            record ? &OnAirMessages::openRecordPage : &OnAirMessages::openMultiCdnPage);
     box->open();
 }
 

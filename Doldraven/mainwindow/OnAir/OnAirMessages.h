@@ -59,6 +59,7 @@ public:
 
 signals:
     void openSettingPage();
+    void openRecordPage();
     void openMultiCdnPage();
 
 private:

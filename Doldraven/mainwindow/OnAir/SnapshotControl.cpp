@@ -3,6 +3,7 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
+#include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "ui/AutoLogger.h"
 #include <QFile>
 #include <algorithm>
@@ -16,6 +17,8 @@ SnapshotControl::SnapshotControl(OnAirMessages& messages) : m_messages(messages)
 void SnapshotControl::take()
 {
     AutoLogger trace("SnapshotControl::take");
+    const bool voiceMode = storedRecordSettings(false).audioOnly;
+    if (voiceMode) return;
     Ga4Library::getInstance()->sendClickEvent("SnapShot");
     m_saveFolder.prepare([this](const SaveFolder::Report& report) {
         report.freeMb < 0 ? m_messages.showRecordPathErrorMsg() : takeInto(report.path);

@@ -90,6 +90,11 @@ void PreviewArea::setPanMode(bool pan)
     for (const Screen& each : {m_edit, m_program, m_portrait}) each.screen->onDragModeToggled(pan);
 }
 
+RecordToolBar* PreviewArea::showRecordBar()
+{
+    return editedScreen().screen->showRecordBar();
+}
+
 void PreviewArea::resizeEvent(QResizeEvent*)
 {
     placeScreens();
@@ -124,14 +129,19 @@ void PreviewArea::placeScreens()
     m_directorTitle->setVisible(top > 0 && !places.isEmpty());
 }
 
+const PreviewArea::Screen& PreviewArea::editedScreen() const
+{
+    if (m_layout == WindowLayout::Director) return m_edit;
+    const bool portrait =
+        m_layout == WindowLayout::Dual && CSceneManager::singleton()->isSourceControlVertical();
+    return portrait ? m_portrait : m_program;
+}
+
 void PreviewArea::updateMarks()
 {
     const bool dual = m_layout == WindowLayout::Dual;
-    const Screen& edited = m_layout == WindowLayout::Director                              ? m_edit
-                           : dual && CSceneManager::singleton()->isSourceControlVertical() ? m_portrait
-                                                                                           : m_program;
     for (const Screen& each : {m_edit, m_program, m_portrait}) {
-        const bool isEdited = each.screen == edited.screen;
+        const bool isEdited = each.screen == editedScreen().screen;
         const bool isRecorded = m_recording && each.screen != m_edit.screen;
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));

@@ -7,6 +7,7 @@
 
 class LoadingOverlayWidget;
 class PreviewScreen;
+class RecordToolBar;
 
 class PreviewArea : public QWidget {
     Q_OBJECT
@@ -26,6 +27,8 @@ public:
     void setGridVisible(bool visible);
     // Whether dragging pans the video inside its frame.
     void setPanMode(bool pan);
+    // Shows the record bar of the selected source and returns it; null if it has none.
+    RecordToolBar* showRecordBar();
 
 signals:
     void transitionClicked();
@@ -45,6 +48,7 @@ private:
 
     void placeScreens();
     void updateMarks();
+    const Screen& editedScreen() const;
 
     Screen m_edit;
     Screen m_program;

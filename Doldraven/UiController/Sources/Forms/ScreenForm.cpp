@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -51,12 +52,6 @@ QImage thumbnailOf(const QString& connector)
     return {};
 }
 
-// XWayland shows other X11 programs only; the rest of the desktop stays black.
-bool isWaylandDesktop()
-{
-    return qgetenv("XDG_SESSION_TYPE") == "wayland";
-}
-
 } // namespace
 
 ScreenForm::ScreenForm()
@@ -73,7 +68,7 @@ ScreenForm::ScreenForm()
     Texts::bind(m_hideCursor, "LAB_HIDE_MOUSE_POINTER");
     fields()->addWidget(m_hideCursor);
 
-    if (isWaylandDesktop()) {
+    if (Desktop::isWayland()) {
         auto* warning = new QLabel;
         warning->setWordWrap(true);
         Look::setClass(warning, "errorLabel");

@@ -169,7 +169,10 @@ TEST(DeviceNotices, TheAv1RefusalNamesTheProductsThatPermitIt)
     click(app.window(), "recordFuncBtn");
     QWidget& box = waitForDialog("Supported devices:\nTK208, TK226");
     screenshot(box, "av1-refusal");
-    click(box, "btnCancel");
+    click(box, "btnRed");
+    QWidget& settings = waitForDialog("DialogAboutSetting");
+    EXPECT_TRUE(find(settings, "cbRecordVideoFormat").isVisible());
+    click(settings, "btnClose");
 }
 
 TEST(DeviceNotices, ASlowCardIsReportedOnceAndOnlyWhenItStaysSlow)

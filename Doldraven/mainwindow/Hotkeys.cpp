@@ -1,0 +1,46 @@
+#include "Doldraven/mainwindow/Hotkeys.h"
+#include "Doldraven/Manager/Hotkey/Hotkey.h"
+#include "Doldraven/UiController/Preview/RecordToolBars.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/OnAir/SnapshotControl.h"
+#include "Doldraven/mainwindow/Preview/PreviewArea.h"
+#include "ui/AutoLogger.h"
+#include "ui/widgets/ByHotkeyTextbox.h"
+#include <QApplication>
+
+Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
+{
+    connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
+}
+
+void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
+{
+    // The user is choosing a shortcut, perhaps the one of another function.
+    if (qobject_cast<ByHotkeyTextbox*>(QApplication::focusWidget())) return;
+    const Hotkey* const hotkey = Hotkey::find(key, held);
+    if (!hotkey || !m_onAir.isReady()) return;
+    const QKeyEvent stored(QEvent::KeyPress, hotkey->key(), hotkey->modifiers());
+    const QString keys = ByHotkeyTextbox::GetKeyText(&stored).remove(' ');
+    UI_LOG(Info) << hotkey->analyticsEvent << keys;
+    run(*hotkey);
+    Ga4Library::getInstance()->sendHotKeyKeyValue(hotkey->analyticsEvent, keys);
+}
+
+void Hotkeys::run(const Hotkey& hotkey)
+{
+    switch (hotkey.function) {
+    case Hotkey::Record:
+        return m_onAir.toggleRecording();
+    case Hotkey::Stream:
+        return m_onAir.toggleStream();
+    case Hotkey::Snapshot:
+        return m_onAir.snapshot().take();
+    case Hotkey::SourceRecord:
+        if (RecordToolBar* const bar = m_previews.showRecordBar()) bar->toggleRecording();
+        return;
+    case Hotkey::VrrSwitch:
+        if (RecordToolBar* const bar = m_previews.showRecordBar()) bar->toggleVrr();
+        return;
+    }
+}

@@ -1,0 +1,23 @@
+// Runs the functions that have a global shortcut: recording, streaming, snapshots, and the record bar of the
+// selected capture card.
+#pragma once
+#include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
+
+class OnAir;
+class PreviewArea;
+struct Hotkey;
+
+class Hotkeys : public QObject {
+    Q_OBJECT
+
+public:
+    Hotkeys(OnAir& onAir, PreviewArea& previews);
+
+private:
+    void onKeyPressed(int key, Qt::KeyboardModifiers held);
+    void run(const Hotkey& hotkey);
+
+    OnAir& m_onAir;
+    PreviewArea& m_previews;
+    HotkeyFunction m_keyboard;
+};

@@ -1,0 +1,107 @@
+// Shortcuts that work while another program has the focus, and that take no key from it.
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
+#include <QDir>
+#include <QLineEdit>
+
+using namespace journey;
+using namespace uitest;
+using vc::harness::contents;
+using vc::harness::outputOf;
+
+namespace {
+
+// Shows each event that its window receives.
+class EventTester {
+public:
+    EventTester()
+    {
+        const std::string window = outputOf({"xdotool", "search", "--sync", "--name", "Event Tester"});
+        outputOf({"xdotool", "windowfocus", "--sync", window.substr(0, window.find('\n'))});
+    }
+
+    [[nodiscard]] bool received(const std::string& text) const
+    {
+        return waitFor([&] { return contents(m_output).find(text) != std::string::npos; });
+    }
+
+private:
+    const vc::harness::Folder m_folder;
+    const std::filesystem::path m_output = m_folder / "events";
+    const vc::harness::Process m_program{{"xev"}, {.environment = {}, .output = m_output, .folder = {}}};
+};
+
+void press(const char* keys)
+{
+    outputOf({"xdotool", "key", keys});
+}
+
+TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
+{
+    const RunningApp app;
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setHotkeyRecord(Qt::Key_F2, int(Qt::ControlModifier));
+    settings->setHotkeyRecordAllow(true);
+    settings->setHotkeyStreamAllow(true); // plain F2, which must stay out of it
+    settings->setHotkeySnapshotAllow(true);
+    const OnAir& onAir = app.window().onAir();
+    require([&] { return onAir.isReady(); }, "the scenes");
+
+    const EventTester other;
+    press("ctrl+F2");
+    require([&] { return onAir.isRecording(); }, "the recording");
+    EXPECT_TRUE(other.received("keysym 0xffbf, F2"));
+    letRun(1s);
+    press("F6");
+    const QDir folder(app.folder() + "/Vireocast");
+    require([&] { return folder.entryList({"*.png"}, QDir::Files).size() == 1; }, "the snapshot");
+    press("ctrl+F2");
+    require([&] { return !onAir.isActive(); }, "the file");
+    ASSERT_EQ(app.recordings().size(), 1);
+    EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
+    EXPECT_FALSE(onAir.isStreaming());
+}
+
+TEST(Hotkeys, DoNothingWhileTheUserEntersOne)
+{
+    const RunningApp app;
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setHotkeyRecordAllow(true);
+    require([&] { return app.window().onAir().isReady(); }, "the scenes");
+    click(app.window(), "btnSettings");
+    QWidget& dialog = waitForDialog("DialogAboutSetting");
+    click(dialog, "rbtn_6_HotKey");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    auto& field = find<QLineEdit>(find(dialog, "hotkey200"), "txtHotkey");
+    click(field);
+    press("F1");
+    EXPECT_TRUE(waitFor([&] { return field.text() == " F1"; }));
+    letRun(300ms);
+    EXPECT_FALSE(app.window().onAir().isActive());
+    click(dialog, "btnClose");
+}
+
+TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)
+{
+    const RunningApp app;
+    const PluggedDevice card("model=14,formats=YUY2:640x360@30"); // has a VRR switch
+    app.scene().addDeviceToGraph(card.id);
+    auto* scenes = CSceneManager::singleton();
+    scenes->setCurrentVideoDeviceId(card.id);
+    require([&] { return !app.scene().videoSources()[card.id].bOpening; }, "its video");
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setHotkeyVrrSwitchAllow(true);
+    settings->setHotkeySourceRecordAllow(true);
+
+    const EventTester other;
+    press("F3");
+    EXPECT_TRUE(waitFor([&] { return app.find<QAbstractButton>("btnVrr").isChecked(); }));
+    press("F5");
+    require([&] { return scenes->getDeviceRecordState(card.id).recording; }, "the recording of the card");
+    letRun(1s);
+    press("F5");
+    require([&] { return !scenes->getDeviceRecordState(card.id).recording; }, "its end");
+    EXPECT_FALSE(app.window().onAir().isRecording());
+}
+
+} // namespace
