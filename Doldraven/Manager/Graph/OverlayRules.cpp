@@ -105,6 +105,14 @@ QRect withAspectOf(QRect rect, QSize natural)
     return rect;
 }
 
+QRect withoutStretch(QRect rect, QSize from, QSize to)
+{
+    const double x = double(to.width()) / from.width(), y = double(to.height()) / from.height();
+    if (from.isEmpty() || x == y) return rect;
+    const double scale = std::min(x, y);
+    return centeredOn(rect, {qRound(rect.width() * scale / x), qRound(rect.height() * scale / y)});
+}
+
 QPointF zoomCenter(QSize source, float zoomPercent, QPointF center)
 {
     return {centerOnAxis(source.width(), zoomPercent, center.x()),

@@ -33,6 +33,9 @@ bool isQuarterTurn(int flip);
 // Changes the width to give the aspect ratio of `natural`, unless only rounding makes them differ.
 QRect withAspectOf(QRect rect, QSize natural);
 
+// Restores the aspect ratio that a rectangle had before it was scaled from one canvas to another.
+QRect withoutStretch(QRect rect, QSize from, QSize to);
+
 // The point nearest to `center` around which the zoom window lies inside the source.
 QPointF zoomCenter(QSize source, float zoomPercent, QPointF center);
 

@@ -195,9 +195,15 @@ bool SourceLayout::apply(int sourceId, Overlay overlay)
 
 std::optional<QRect> SourceLayout::storedRect(const QString& deviceId) const
 {
-    const QRectF stored = m_settings.video(deviceId).getPosition(m_canvas);
+    const DeviceSettingController& settings = m_settings.video(deviceId);
+    const QRectF stored = settings.getPosition(m_canvas);
     const QRect rect(int(stored.x()), int(stored.y()), int(stored.width()), int(stored.height()));
-    return rect.isEmpty() ? std::nullopt : std::optional(rect);
+    if (rect.isEmpty()) return std::nullopt;
+
+    // Text and the parts of a fill mode take the shape of the canvas, which would distort other video.
+    const bool followsCanvas = settings.getSceneChildType() == GRAPH_SOURCE_TEXT ||
+                               settings.getFillMode() != FILL_MODE_OFF || FillId::isCopy(deviceId);
+    return followsCanvas ? rect : OverlayRules::withoutStretch(rect, settings.getPositionCanvas(), m_canvas);
 }
 
 // Everything but the rectangle. A source without a stored order goes on top.

@@ -55,6 +55,16 @@ TEST(OverlayRules, ReplacedAndResizedSourcesKeepCenterAndScale)
     EXPECT_EQ(OverlayRules::rescale({400, 300}, {-1, -1}, {1600, 300}, false), QSize(400, 300));
 }
 
+TEST(OverlayRules, ACanvasOfAnotherShapeDoesNotDistortItsSources)
+{
+    const std::tuple<QRect, QSize, QRect> cases[] = {
+        {{0, 0, 2560, 1080}, {2560, 1080}, {320, 0, 1920, 1080}},
+        {{1280, 540, 1280, 540}, {2560, 1080}, {1440, 540, 960, 540}},
+        {{10, 20, 160, 90}, {1280, 720}, {10, 20, 160, 90}}};
+    for (const auto& [scaled, canvas, expected] : cases)
+        EXPECT_EQ(show(OverlayRules::withoutStretch(scaled, Canvas, canvas)), show(expected));
+}
+
 TEST(OverlayRules, ZoomWindowStaysInsideTheSource)
 {
     const std::tuple<float, QPointF, QMargins> cases[] = {

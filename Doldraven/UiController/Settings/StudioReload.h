@@ -1,8 +1,8 @@
 // The way for the settings dialog to rebuild all graphs, which only the main window can do. That would end
 // every recording and stream, so it is allowed only while there is none.
 //
-//     connect(&reload, &StudioReload::allowedChanged, this, &Page::updateUi);    locks the settings that need
-//     it if (reload.isAllowed()) { settings.setOpenVSync(on); reload.request(); }
+//     connect(&reload, &StudioReload::allowedChanged, this, &Page::updateLock);
+//     if (reload.isAllowed()) { settings.setOpenVSync(on); reload.request(); }
 //
 // There is one, on the GUI thread. The main window keeps it up to date and carries the requests out.
 #pragma once

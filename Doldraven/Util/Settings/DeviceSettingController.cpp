@@ -64,8 +64,9 @@ DeviceSettingController::PluginPath DeviceSettingController::pluginPath(const QS
 QRectF DeviceSettingController::getPosition(QSize canvas) const
 {
     const auto scale = [](int now, int stored) { return stored > 0 ? float(now) / float(stored) : 1.0f; };
-    const float sx = scale(canvas.width(), m_source.get("Position_BaseOnW", 1920));
-    const float sy = scale(canvas.height(), m_source.get("Position_BaseOnH", 1080));
+    const QSize storedFor = getPositionCanvas();
+    const float sx = scale(canvas.width(), storedFor.width());
+    const float sy = scale(canvas.height(), storedFor.height());
     return {sx * m_source.get("Position_X", -1.0f), sy * m_source.get("Position_Y", -1.0f),
             sx * m_source.get("Position_Width", -1.0f), sy * m_source.get("Position_Height", -1.0f)};
 }
@@ -78,6 +79,11 @@ void DeviceSettingController::setPosition(const QRectF& rect, QSize canvas)
     m_source.set("Position_Height", rect.height());
     m_source.set("Position_BaseOnW", canvas.width());
     m_source.set("Position_BaseOnH", canvas.height());
+}
+
+QSize DeviceSettingController::getPositionCanvas() const
+{
+    return {m_source.get("Position_BaseOnW", 1920), m_source.get("Position_BaseOnH", 1080)};
 }
 
 bool DeviceSettingController::getCropRange(int& top, int& left, int& right, int& bottom) const

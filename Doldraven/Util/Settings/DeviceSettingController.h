@@ -59,6 +59,7 @@ public:
     // none is stored.
     QRectF getPosition(QSize canvas) const;
     void setPosition(const QRectF& rect, QSize canvas);
+    QSize getPositionCanvas() const; // the canvas that the rectangle was stored for
     // Always returns true.
     bool getCropRange(int& top, int& left, int& right, int& bottom) const;
     void setCropRange(int top, int left, int right, int bottom);

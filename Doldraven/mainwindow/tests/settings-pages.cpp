@@ -2,7 +2,7 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/RecordControl.h"
-#include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include <QComboBox>
 #include <QLineEdit>
 #include <gmock/gmock.h>
@@ -63,6 +63,53 @@ TEST(RecordSettings, ShapeTheNextFileAndStayLockedWhileItGrows)
     EXPECT_EQ(QSize(int(file.video().width), int(file.video().height)), QSize(1280, 720));
     EXPECT_EQ(file.video().properties.at("r_frame_rate"), "30/1");
     EXPECT_GT(file.video().duration, 0.4);
+}
+
+class RebuiltScenes : public CameraWindow {
+protected:
+    void chooseMode(DialogAboutSetting& dialog, const QString& mode, QSize canvas) const
+    {
+        find<QComboBox>(dialog, "cbRecordResolution").setCurrentText(mode);
+        require([&] { return app.window().areScenesLoaded() && app.scene().canvasSize() == canvas; },
+                "the new canvas");
+        opened(cameraId);
+    }
+
+    Media record() const
+    {
+        startRecording(app);
+        letRun(1500ms);
+        stopRecording(app);
+        return Media(app.recordings().last().toStdString());
+    }
+};
+
+TEST_F(RebuiltScenes, KeepTheirCameraAndMicrophoneWithPlaceLevelAndEffects)
+{
+    const MicrophoneTone tone;
+    add(cameraId);
+    const double noisy = record().picture(1).grain();
+    QWidget& effects = open();
+    click(effects, "NoiceReductionOnOffSwitch");
+    click(effects, "btnOk");
+    CSceneManager::singleton()->getDefaultMicGraph()->setAudioLevel(idOf("Test Microphone"), 50);
+    const Media before = record();
+    const double clean = before.picture(1).grain(), quiet = before.level(toneHz);
+    EXPECT_LT(clean, 0.8 * noisy);
+    EXPECT_LT(quiet, toneDb - 3);
+
+    DialogAboutSetting& dialog = openSettings(app, DialogAboutSetting::Record);
+    const auto place = [&] { return SceneEditor::rectOf(*SceneEditor::current().find(cameraId)); };
+    chooseMode(dialog, "2560x1080 60fps", {2560, 1080});
+    EXPECT_EQ(place(), QRect(800, 270, 960, 540)) << "the wide canvas stretched the camera";
+    screenshot(app.window(), "settings-record-wide");
+    chooseMode(dialog, "1280x720 30fps", {1280, 720});
+    EXPECT_EQ(place(), QRect(320, 180, 640, 360));
+    dialog.accept();
+
+    const Media after = record();
+    EXPECT_LT(after.picture(1).grain(), (clean + noisy) / 2);
+    EXPECT_NEAR(after.level(toneHz), quiet, 1);
 }
 
 void renameCamera(DialogAboutSetting& dialog, const QString& name)

@@ -120,7 +120,8 @@ void WidgetAboutSettingNormalPage::createFolderRow(QVBoxLayout* page)
 
 void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
 {
-    QVBoxLayout* rows = Build::column(Build::add<QWidget>(page, {}), {}, 4);
+    constexpr int afterHint = 12; // keeps it with the switch above it
+    QVBoxLayout* rows = Build::column(Build::add<QWidget>(page, {}));
     m_noiseNotice = PanelWidgets::addSwitch(rows, "cbNoiseNotify", "LAB_MICROPHONE_NOISE_REDUCT");
     connect(m_noiseNotice, &QCheckBox::toggled, this, [](bool on) {
         settings().setAlwaysNoiseNotify(on);
@@ -130,11 +131,13 @@ void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
 
     m_vSync = PanelWidgets::addSwitch(rows, "cbVSync", "LAB_PREVIEW_VSYNC");
     addHint(rows, "lbVSyncMsg", "LAB_VSYNC_MSG");
+    rows->addSpacing(afterHint);
     connect(m_vSync, &QCheckBox::toggled, this, &WidgetAboutSettingNormalPage::switchVSync);
 
     m_autoUpdate = PanelWidgets::addSwitch(rows, "blockAutoUpdateSwitch", "LAB_SOFTWARE_UPDATE");
-    addHint(rows, "labelNoUpdateService", "LAB_WEB_NO_SERVICE")
-        ->setHidden(!Endpoints::value("WebApi/Address").isEmpty());
+    const bool hasService = !Endpoints::value("WebApi/Address").isEmpty();
+    m_autoUpdate->parentWidget()->setEnabled(hasService);
+    addHint(rows, "labelNoUpdateService", "LAB_WEB_NO_SERVICE")->setHidden(hasService);
     connect(m_autoUpdate, &QCheckBox::toggled, this, [](bool on) {
         settings().setAutoUpdate(on);
         Ga4Library::getInstance()->sendAskForUpdate(on);
@@ -219,6 +222,8 @@ void WidgetAboutSettingNormalPage::chooseFolder()
                 return Tool::ensureVireocastPath(path) ? folder : createVideosFolder();
             },
             [this, folder](const QString& usable) {
+                // A recording may have begun while the user was choosing.
+                if (!StudioReload::instance().isAllowed()) return;
                 m_folderError->setVisible(usable != folder);
                 useFolder(usable);
             });

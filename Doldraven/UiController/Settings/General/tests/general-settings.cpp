@@ -3,6 +3,7 @@
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "platform/paths/paths.h"
 #include "tests/ui/UiTest.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
@@ -10,6 +11,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QTemporaryDir>
+#include <fstream>
 
 using namespace uitest;
 
@@ -17,6 +19,13 @@ namespace {
 
 class GeneralPage : public testing::Test {
 protected:
+    static void SetUpTestSuite()
+    {
+        std::filesystem::create_directories(vc::paths::config());
+        std::ofstream(vc::paths::config() / "endpoints.ini")
+            << "[WebApi]\nAddress=https://updates.invalid\n[Support]\nPrivacy=https://privacy.invalid\n";
+    }
+
     void SetUp() override
     {
         SettingsGroup().clear();
