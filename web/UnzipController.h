@@ -1,0 +1,19 @@
+// Packs folders into zip files and unpacks zip files. Thread-safe; both calls block until they are done.
+//
+//   if (!UnzipController::extractArchive(package, folder, true)) …
+#pragma once
+#include "platform/api.h"
+#include <QString>
+
+class VC_API UnzipController {
+public:
+    // Packs all files below a folder, under their paths relative to it. Replaces an existing zip file.
+    [[nodiscard]] static bool compressDir(const QString& folder, const QString& zipFile);
+
+    // Unpacks into `destination`, or into a folder in it that is named like the archive up to its first dot,
+    // and replaces existing files. Returns false if anything is missing afterwards. A file that cannot be
+    // unpacked whole is not written, and none is written outside of the folder; the others are still
+    // unpacked.
+    [[nodiscard]] static bool extractArchive(const QString& archive, const QString& destination,
+                                             bool intoSubfolder);
+};

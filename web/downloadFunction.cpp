@@ -1,0 +1,136 @@
+#include "web/downloadFunction.h"
+
+#include "ui/AutoLogger.h"
+#include "ui/Texts.h"
+#include "ui/WebRequest.h"
+#include "web/UnzipController.h"
+#include <QDir>
+#include <QFutureWatcher>
+#include <QUrl>
+#include <QtConcurrentRun>
+
+namespace {
+
+constexpr std::chrono::seconds STALL_TIMEOUT(15);
+
+// A path in `folder` that does not exist yet: "setup.zip", "setup-1.zip", "setup-2.zip" …
+QString freePath(const QString& folder, const QString& name)
+{
+    const QFileInfo info(name);
+    const QString suffix = info.completeSuffix().isEmpty() ? QString() : '.' + info.completeSuffix();
+    QString path = folder + '/' + name;
+    for (int number = 1; QFileInfo::exists(path); ++number)
+        path = QStringLiteral("%1/%2-%3%4").arg(folder, info.baseName()).arg(number).arg(suffix);
+    return path;
+}
+
+QString fileName(const QString& url)
+{
+    const QString name = QUrl(url).fileName(QUrl::FullyDecoded);
+    // A decoded name may hold a separator.
+    return name.isEmpty() || name.startsWith('.') || name.contains('/') ? QStringLiteral("download") : name;
+}
+
+} // namespace
+
+downloadFunction::downloadFunction(QObject* parent) : QObject(parent) {}
+
+downloadFunction::~downloadFunction()
+{
+    cancelDownload();
+}
+
+void downloadFunction::startDownload(const QList<DownloadFile>& files)
+{
+    const AutoLogger trace("downloadFunction::startDownload");
+    cancelDownload();
+    m_files = files;
+    m_current = 0;
+    m_session = new QObject(this);
+    m_failure.clear();
+    QMetaObject::invokeMethod(
+        m_session, [this] { fetchNext(); }, Qt::QueuedConnection);
+}
+
+void downloadFunction::cancelDownload()
+{
+    delete m_session;
+    if (m_request) m_request->cancel();
+    m_request = nullptr;
+}
+
+void downloadFunction::fetchNext()
+{
+    if (m_current == m_files.size()) return finish(Success);
+    DownloadFile& file = m_files[m_current];
+    file.path = freePath(file.folder, fileName(file.url));
+    m_time.start();
+    m_request = new WebRequest({.url = file.url.toStdString(),
+                                .file = file.path.toStdString(),
+                                .followRedirects = true,
+                                .stallTimeout = STALL_TIMEOUT},
+                               this);
+    connect(m_request, &WebRequest::progress, m_session,
+            [this](const auto& progress) { onProgress(progress); });
+    connect(m_request, &WebRequest::finished, m_session, [this](const auto& result) { onFetched(result); });
+}
+
+void downloadFunction::onProgress(const vc::fetch::Progress& progress)
+{
+    const qint64 total = progress.total.value_or(m_files[m_current].fileSize);
+    if (total <= 0 || progress.received <= 0) {
+        emit downloadPersent(int(100 * m_current / m_files.size()), -1, -1);
+        return;
+    }
+    const double part = std::min(1., double(progress.received) / double(total));
+    emit downloadPersent(int(100 * (double(m_current) + part) / double(m_files.size())),
+                         qint64(double(m_time.elapsed()) * (1 / part - 1) / 1000), total);
+}
+
+void downloadFunction::onFetched(const vc::fetch::Result& result)
+{
+    const DownloadFile& file = m_files[m_current];
+    if (!result.ok()) {
+        UI_LOG(Warning) << "Download failed:" << QUrl(file.url).host() << result.message.c_str();
+        const bool byServer = result.error == vc::fetch::Error::Status && result.status >= 500;
+        return finish(byServer ? ServerFailure : Failed, WebRequest::describe(result));
+    }
+    if (file.fileSize > 0 && QFileInfo(file.path).size() != file.fileSize) {
+        UI_LOG(Warning) << "The size of a download is" << QFileInfo(file.path).size() << "instead of"
+                        << file.fileSize;
+        QFile::remove(file.path);
+        return finish(Failed, uiText("LAB_WEB_BAD_REPLY"));
+    }
+    if (QFileInfo(file.path).suffix().compare("zip", Qt::CaseInsensitive) == 0) return unpack();
+    ++m_current;
+    fetchNext();
+}
+
+void downloadFunction::unpack()
+{
+    DownloadFile& file = m_files[m_current];
+    const QString folder = freePath(file.folder, QFileInfo(file.path).baseName());
+    auto* watcher = new QFutureWatcher<bool>(m_session);
+    connect(watcher, &QFutureWatcher<bool>::finished, m_session, [this, watcher, folder] {
+        DownloadFile& unpacked = m_files[m_current];
+        if (!watcher->result()) {
+            QDir(folder).removeRecursively();
+            QFile::remove(unpacked.path);
+            return finish(Failed, uiText("LAB_DOWNLOAD_DAMAGED"));
+        }
+        unpacked.unpackedFolder = folder;
+        ++m_current;
+        fetchNext();
+    });
+    watcher->setFuture(QtConcurrent::run(
+        [archive = file.path, folder] { return UnzipController::extractArchive(archive, folder, false); }));
+}
+
+void downloadFunction::finish(Result result, const QString& failure)
+{
+    m_session->deleteLater();
+    m_session = nullptr;
+    m_failure = failure;
+    if (result == Success) emit downloadPersent(100, 0, -1);
+    emit allDownloadFinished(result);
+}
