@@ -1,5 +1,6 @@
 #include "web/QorvServerController.h"
 
+#include "platform/products/catalogue.h"
 #include "ui/AutoLogger.h"
 #include "ui/Endpoints.h"
 #include "ui/SettingsGroup.h"
@@ -209,10 +210,12 @@ void QorvServerController::updateDeviceList(QObject* owner, const QStringList& d
              m_lists.products.clear();
              for (SupportProductInfo& product : parse<SupportProductInfo>(*array)) {
                  m_lists.products << product;
-                 // The same product with another id, which the service does not know.
-                 if (product.d_pnpid.compare("vid_3a9f&pid_c52b", Qt::CaseInsensitive) != 0) continue;
-                 product.d_pnpid = "VID_3A9F&PID_E6D4";
-                 m_lists.products << product;
+                 for (const auto& alias : vc::products::catalogueAliases) {
+                     if (product.d_pnpid.compare(QLatin1String(alias.listed), Qt::CaseInsensitive) != 0)
+                         continue;
+                     m_lists.products << product;
+                     m_lists.products.last().d_pnpid = alias.device;
+                 }
              }
              done(true);
          });

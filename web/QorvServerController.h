@@ -49,7 +49,7 @@ public:
 
     // 1 if `a` is newer, -1 if `b` is, otherwise 0. 1.2.0 is newer than 1.2.
     static int versionCompare(const QString& a, const QString& b);
-    // The part of a device path that names the product, such as "vid_3a9f&pid_c52b"; empty if there is none.
+    // The part of a device path that names the product, such as "vid_1234&pid_abcd"; empty if there is none.
     static QString extractDeviceKey(const QString& devicePath);
     // Keeps the newest release of each product, with the sub-categories telling the products apart. To ask
     // for one sub-category, drop the others first: 180 and 181 count as the same product.
