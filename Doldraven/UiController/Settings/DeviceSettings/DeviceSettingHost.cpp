@@ -130,8 +130,10 @@ bool DeviceSettingHost::updateDevice(Plugin& plugin)
 {
     const std::optional<VideoDeviceInfo> found = findDevice(plugin.model);
     const DeviceControllerPtr device = found ? devices().getDeviceController(found->strId) : nullptr;
-    if (device.get() == plugin.device && (!found || found->strId == plugin.deviceId)) return false;
-    plugin.device = device.get();
+    // By owner, since a device that has returned can have the address of its predecessor.
+    const bool isSame = !plugin.device.owner_before(device) && !device.owner_before(plugin.device);
+    if (isSame && (!found || found->strId == plugin.deviceId)) return false;
+    plugin.device = device;
     if (found) std::tie(plugin.deviceId, plugin.info) = std::tie(found->strId, found->pInfo);
     plugin.object->slotDeviceChanged(workerOf(device), plugin.info, {}, plugin.deviceId, -1);
     return true;

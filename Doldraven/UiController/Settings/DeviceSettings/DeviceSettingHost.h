@@ -33,7 +33,7 @@ private:
         // What the plug-in was given last. The device is null while it is away.
         QString deviceId = {};
         DeviceInfoPtr info = {};
-        const DeviceController* device = nullptr;
+        std::weak_ptr<DeviceController> device = {};
     };
 
     void load();
