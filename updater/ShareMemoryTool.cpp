@@ -4,17 +4,15 @@
 #include "web/QorvServerController.h"
 
 // The newest release of exactly this sub-category; its neighbours are other products.
-static std::optional<ReturnDetialInfo> newerRelease(const QList<ReturnDetialInfo>& releases,
+static std::optional<ReturnDetialInfo> newerRelease(QList<ReturnDetialInfo> releases,
                                                     const InstalledProduct& product)
 {
-    std::optional<ReturnDetialInfo> newest;
-    for (const ReturnDetialInfo& release : releases) {
-        const QString& version = newest ? newest->version : product.version;
-        if (release.p_category_s == product.subCategory &&
-            QorvServerController::versionCompare(release.version, version) == 1)
-            newest = release;
-    }
-    return newest;
+    releases.removeIf([&](const auto& release) { return release.p_category_s != product.subCategory; });
+    const QList<ReturnDetialInfo> latest = QorvServerController::filterLatestDownloads(releases);
+    const auto newer = std::ranges::find_if(latest, [&](const ReturnDetialInfo& release) {
+        return QorvServerController::versionCompare(release.version, product.version) == 1;
+    });
+    return newer == latest.end() ? std::nullopt : std::optional(*newer);
 }
 
 ShareMemoryTool::ShareMemoryTool(const IniController& settings)

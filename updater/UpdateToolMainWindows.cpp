@@ -170,6 +170,7 @@ void UpdateToolMainWindows::beginPackageDownload()
     const QDir cache(QString::fromStdString(vc::paths::cache()));
     removeOldFolders(cache);
     m_folder = std::make_unique<QTemporaryDir>(cache.filePath("update-XXXXXX"));
+    if (!m_folder->isValid()) return enter(Page::DownloadFailed, m_folder->errorString());
     m_downloader.startDownload({{.url = m_release.package, .folder = m_folder->path()}});
 }
 

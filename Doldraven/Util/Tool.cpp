@@ -132,6 +132,11 @@ void Tool::getAllChildWidgets(const QObject* root, QObjectList& list)
     collect<QWidget>(root, list, [](const QWidget& widget) { return !widget.toolTip().isEmpty(); });
 }
 
+QString Tool::programVersion()
+{
+    return QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive);
+}
+
 QString Tool::convertBracesToLinks(const QString& text, const QStringList& urls)
 {
     return insertLinks(text, [&](int index, const QString&) {

@@ -78,6 +78,9 @@ public:
     // The same in memory. Returns nothing for a wrong key or damaged data.
     static std::optional<QByteArray> decrypt(const QByteArray& encrypted, const char* keyText);
 
+    // The version of this program without the leading "v".
+    static QString programVersion();
+
     // Links
 
     // Turns the n-th "{label}" into a link to the n-th address. Further placeholders stay as they are.

@@ -6,6 +6,7 @@
 #include "Doldraven/Manager/Remote/RemoteRequests.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include <cmath>
 
 namespace RemoteRequests {
@@ -44,7 +45,8 @@ QList<RemoteInput> attachedCameras()
 {
     QList<RemoteInput> cameras;
     for (const VideoDeviceInfo& device : DeviceManager::singleton()->getSupportVideoDeviceList())
-        cameras.append({device.strName, device.strId, RemoteInput::kindOf(GRAPH_SOURCE_VIDEO_DEVICE)});
+        if (!VirtualDevices::isOwnCamera(device.strName))
+            cameras.append({device.strName, device.strId, RemoteInput::kindOf(GRAPH_SOURCE_VIDEO_DEVICE)});
     return cameras;
 }
 

@@ -1,22 +1,21 @@
 #include "Doldraven/Manager/Remote/RemoteRequests.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Remote/IRemoteStudio.h"
-#include <QCoreApplication>
-#include <QTime>
+#include "Doldraven/Util/Tool.h"
+#include "ui/Texts.h"
 
 namespace RemoteRequests {
 namespace {
 
 RemoteResponse getVersion(const Context&)
 {
-    return QJsonObject{
-        {"obsVersion", QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive)},
-        {"obsWebSocketVersion", RemoteProtocol::version},
-        {"rpcVersion", RemoteProtocol::rpcVersion},
-        {"availableRequests", QJsonArray::fromStringList(names())},
-        {"supportedImageFormats", QJsonArray()},
-        {"platform", QSysInfo::kernelType()},
-        {"platformDescription", QSysInfo::prettyProductName()}};
+    return QJsonObject{{"obsVersion", Tool::programVersion()},
+                       {"obsWebSocketVersion", RemoteProtocol::version},
+                       {"rpcVersion", RemoteProtocol::rpcVersion},
+                       {"availableRequests", QJsonArray::fromStringList(names())},
+                       {"supportedImageFormats", QJsonArray()},
+                       {"platform", QSysInfo::kernelType()},
+                       {"platformDescription", QSysInfo::prettyProductName()}};
 }
 
 RemoteResponse isRunning(const Context&)
@@ -45,12 +44,10 @@ RemoteResponse closeAp(const Context& context)
 
 QJsonObject describe(const RemoteOutputStatus& status)
 {
-    const qint64 hours = status.elapsedMs / 3'600'000;
-    const QTime rest = QTime::fromMSecsSinceStartOfDay(int(status.elapsedMs % 3'600'000));
-    return {
-        {"outputActive", status.active},
-        {"outputDuration", status.elapsedMs},
-        {"outputTimecode", QString("%1:%2").arg(hours, 2, 10, QChar('0')).arg(rest.toString("mm:ss.zzz"))}};
+    const QString milliseconds = QString::asprintf(".%03d", int(status.elapsedMs % 1000));
+    return {{"outputActive", status.active},
+            {"outputDuration", status.elapsedMs},
+            {"outputTimecode", clockText(status.elapsedMs / 1000) + milliseconds}};
 }
 
 RemoteResponse getStreamStatus(const Context& context)

@@ -41,15 +41,6 @@ constexpr struct {
     {"btnWeChatChina", "LAB_CONTINUE_WECHAT", "ic_wechat", "qvx_weixin_login", false},
 };
 
-QPushButton* textButton(QBoxLayout* layout, const char* objectName, const char* textId, const char* cssClass)
-{
-    auto* button = Build::add<QPushButton>(layout, objectName, cssClass);
-    button->setFixedHeight(PanelWidgets::controlHeight);
-    button->setAutoDefault(false);
-    Texts::bind(button, textId);
-    return button;
-}
-
 QLabel* addText(QBoxLayout* layout, const char* objectName, const char* cssClass = "pageDescription")
 {
     auto* label = Build::add<QLabel>(layout, objectName, cssClass);
@@ -153,15 +144,16 @@ void DialogLoginWindow::createFirstPage()
     Texts::bind(addText(rows, "labReason"), "LAB_EMAIL_SERVICE_CONTENT");
     rows->addSpacing(12);
     for (const auto& provider : PROVIDERS) {
-        QPushButton* button = textButton(rows, provider.objectName, provider.textId, "loginWith");
+        QPushButton* button =
+            PanelWidgets::addButton(rows, provider.objectName, provider.textId, "loginWith");
         button->setIcon(Look::icon(provider.icon));
         connect(button, &QPushButton::clicked, this, [&] { loginInBrowser(provider.requestType); });
     }
-    QPushButton* email = textButton(rows, "btnEmail", "LAB_CONTINUE_EMAIL", "loginWith");
+    QPushButton* email = PanelWidgets::addButton(rows, "btnEmail", "LAB_CONTINUE_EMAIL", "loginWith");
     email->setIcon(Look::icon("ic_mail"));
     connect(email, &QPushButton::clicked, this, [this] { showPage(Email); });
     rows->addStretch();
-    connect(textButton(rows, "btnCancel", "LAB_NEXT_TIME", "normalBtn"), &QPushButton::clicked, this,
+    connect(PanelWidgets::addButton(rows, "btnCancel", "LAB_NEXT_TIME"), &QPushButton::clicked, this,
             &QDialog::reject);
 }
 
@@ -171,7 +163,7 @@ void DialogLoginWindow::createEmailPage()
     Texts::bind(addText(rows, "lab_Account_Des"), "LAB_CREATING_ACCOUNT_CONTANT");
     m_email = addField(rows, "lineEditAccount", "LAB_EMAIL");
     rows->addStretch();
-    const QPushButton* next = textButton(rows, "btnContinue01", "LAB_CONTINUE", "redBtn");
+    const QPushButton* next = PanelWidgets::addButton(rows, "btnContinue01", "LAB_CONTINUE", "redBtn");
     connect(next, &QPushButton::clicked, this, [this] { send(Request::CheckEmail); });
     connect(m_email, &QLineEdit::returnPressed, next, &QPushButton::click);
 }
@@ -197,7 +189,7 @@ void DialogLoginWindow::createAccountPage()
     m_country->setCurrentIndex(std::max(0, m_country->findData(home)));
 
     rows->addStretch();
-    const QPushButton* create = textButton(rows, "btnCreateAccount", "LAB_CONTINUE", "redBtn");
+    const QPushButton* create = PanelWidgets::addButton(rows, "btnCreateAccount", "LAB_CONTINUE", "redBtn");
     connect(create, &QPushButton::clicked, this, [this] { send(Request::CreateAccount); });
     connect(m_newPassword, &QLineEdit::returnPressed, create, &QPushButton::click);
 }
@@ -230,13 +222,14 @@ void DialogLoginWindow::createPasswordPage()
     QVBoxLayout* rows = addPage("pageAccountLogin2", "LAB_LOGIN_ACCOUNT", Email);
     addText(rows, "lab_Login_Des");
     m_password = addPasswordField(rows, "line_Login_Password");
-    const QPushButton* forgotten = textButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
+    const QPushButton* forgotten =
+        PanelWidgets::addButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
     connect(forgotten, &QPushButton::clicked, this, [this] {
         if (!Desktop::openAddress(CorvellCloud::webPage("/forget-password")))
             m_error->setText(uiText("LAB_CLOUD_NOT_SET_UP"));
     });
     rows->addStretch();
-    const QPushButton* login = textButton(rows, "btnContinue", "LAB_CONTINUE", "redBtn");
+    const QPushButton* login = PanelWidgets::addButton(rows, "btnContinue", "LAB_CONTINUE", "redBtn");
     connect(login, &QPushButton::clicked, this, [this] { send(Request::Login); });
     connect(m_password, &QLineEdit::returnPressed, login, &QPushButton::click);
 }

@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QPainter>
+#include <QPushButton>
 
 PictureLabel::PictureLabel(QWidget* parent) : QLabel(parent)
 {
@@ -88,6 +89,24 @@ QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QStrin
     toggle->setFocusPolicy(Qt::TabFocus);
     name->setBuddy(toggle);
     return toggle;
+}
+
+QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
+                       const char* cssClass)
+{
+    auto* button = Build::add<QPushButton>(layout, objectName, cssClass);
+    button->setFixedHeight(controlHeight);
+    button->setAutoDefault(false);
+    Texts::bind(button, textId);
+    return button;
+}
+
+QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId, const char* cssClass)
+{
+    auto* note = Build::add<QLabel>(layout, objectName, cssClass);
+    note->setWordWrap(true);
+    Texts::bind(note, textId);
+    return note;
 }
 
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current)

@@ -8,6 +8,7 @@ class QCheckBox;
 class QComboBox;
 class QDialog;
 class QFileDialog;
+class QPushButton;
 
 // A picture in a form, scaled down to fit.
 class PictureLabel : public QLabel {
@@ -41,6 +42,11 @@ QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int 
 QLabel* addValue(QBoxLayout* layout, const QString& name);
 // Adds a row with a name at the left and a switch at the right.
 QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId);
+QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
+                       const char* cssClass = "normalBtn");
+// Adds a text that wraps.
+QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId,
+                const char* cssClass = "rowInfo");
 // Replaces the entries without a signal. An unchanged list is left alone, because the user may have opened
 // it.
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current);

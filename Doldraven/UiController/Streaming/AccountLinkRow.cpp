@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Streaming/AccountLinkRow.h"
 
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
@@ -10,18 +11,8 @@
 
 namespace {
 
-constexpr int CONTROL_HEIGHT = 32;
 constexpr int MAX_WAIT_SECONDS = 180;
 constexpr int PROGRESS_STEP = 20;
-
-QPushButton* addButton(QBoxLayout* layout, const char* objectName, const char* textId)
-{
-    auto* button = Build::add<QPushButton>(layout, objectName, "normalBtn");
-    button->setFixedHeight(CONTROL_HEIGHT);
-    button->setAutoDefault(false);
-    Texts::bind(button, textId);
-    return button;
-}
 
 } // namespace
 
@@ -30,7 +21,7 @@ AccountLinkRow::AccountLinkRow()
     QBoxLayout* rows = Build::column(this);
     m_connectRow = Build::add<QWidget>(rows, "widgetConnectBtn");
     const QPushButton* connectButton =
-        addButton(Build::column(m_connectRow), "btnConnect", "LAB_STREAM_ACCOUNT");
+        PanelWidgets::addButton(Build::column(m_connectRow), "btnConnect", "LAB_STREAM_ACCOUNT");
 
     m_waitRow = Build::add<QWidget>(rows, "widgetWait");
     QBoxLayout* waitRows = Build::column(m_waitRow, {}, 8);
@@ -39,7 +30,7 @@ AccountLinkRow::AccountLinkRow()
     m_progress = Build::add<QProgressBar>(wait, "progressBar");
     m_progress->setTextVisible(false);
     wait->setStretchFactor(m_progress, 1);
-    const QPushButton* stopButton = addButton(wait, "btnStop", "LAB_CANCEL");
+    const QPushButton* stopButton = PanelWidgets::addButton(wait, "btnStop", "LAB_CANCEL");
     m_waitRow->hide();
 
     connect(connectButton, &QPushButton::clicked, this, &AccountLinkRow::start);

@@ -1,9 +1,9 @@
 #include "Doldraven/Util/Updates/ShareMemoryComunication.h"
 
+#include "Doldraven/Util/Tool.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include "ui/Texts.h"
-#include <QCoreApplication>
 #include <QDir>
 #include <QSettings>
 #include <QStandardPaths>
@@ -46,8 +46,7 @@ void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended
     const QString productId = "46", subCategoryId = "180", folder = "Vireocast", subFolder,
                   instancePrefix = "Vireocast";
     std::vector<std::string> command;
-    for (const QString& word : {m_toolPath, productId, subCategoryId,
-                                QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive),
+    for (const QString& word : {m_toolPath, productId, subCategoryId, Tool::programVersion(),
                                 Texts::language().replace('_', '-'), folder, subFolder, instancePrefix})
         command.push_back(word.toStdString());
     m_tool.emplace(command, QFileInfo(m_toolPath).path().toStdString());

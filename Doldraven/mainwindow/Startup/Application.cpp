@@ -33,7 +33,7 @@ void recordStart()
     settings->m_bCultureVersion = settings->getCultureVersion() == 1;
     settings->removeOpenApTime();
     settings->setOpenApStartTime(QDateTime::currentSecsSinceEpoch());
-    settings->setPreApVer(QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive));
+    settings->setPreApVer(Tool::programVersion());
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Tool.h"
 #include "platform/products/products.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
@@ -71,8 +72,7 @@ void VersionList::showVersions()
                 PanelWidgets::addValue(rows, firmware->product + ' ' + uiText("LAB_CAM_SETTING_FW"))
                     ->setText("ver " + firmware->version);
     };
-    PanelWidgets::addValue(rows, uiText("LAB_CAM_SETTING_SW"))
-        ->setText("ver " + QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive));
+    PanelWidgets::addValue(rows, uiText("LAB_CAM_SETTING_SW"))->setText("ver " + Tool::programVersion());
     show(DeviceManager::singleton()->getAllVideoDeviceList());
     show(DeviceManager::singleton()->getAudioDeviceList());
 }

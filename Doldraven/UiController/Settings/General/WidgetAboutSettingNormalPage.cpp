@@ -15,6 +15,7 @@
 #include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/BYMouseEventLabel.h"
 #include "ui/widgets/ElidedLabel.h"
+#include "web/QorvServerController.h"
 #include <QCheckBox>
 #include <QFileDialog>
 #include <QPushButton>
@@ -40,15 +41,6 @@ void addLine(QVBoxLayout* page)
     Build::add<QLabel>(page, {}, "line")->setFixedHeight(1);
 }
 
-QLabel* addHint(QVBoxLayout* page, const char* objectName, const char* textId,
-                const char* cssClass = "rowInfo")
-{
-    auto* hint = Build::add<QLabel>(page, objectName, cssClass);
-    hint->setWordWrap(true);
-    Texts::bind(hint, textId);
-    return hint;
-}
-
 QString createVideosFolder()
 {
     QDir().mkpath(videosFolder());
@@ -68,7 +60,7 @@ WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage(QWidget* parent) : QW
     const AutoLogger trace("WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage");
     setObjectName("WidgetAboutSettingNormalPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
-    m_lockedNote = addHint(page, "labelLocked", "LAB_GENERAL_LOCKED_ON_AIR");
+    m_lockedNote = PanelWidgets::addNote(page, "labelLocked", "LAB_GENERAL_LOCKED_ON_AIR");
     createLanguageList(page);
     createFolderRow(page);
     addLine(page);
@@ -78,7 +70,7 @@ WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage(QWidget* parent) : QW
     addLine(page);
     createUsageDataRows(page);
     page->addStretch();
-    addHint(page, "labelNotice", "LAB_SETTINGS_APPLY_AT_ONCE");
+    PanelWidgets::addNote(page, "labelNotice", "LAB_SETTINGS_APPLY_AT_ONCE");
 
     connect(&StudioReload::instance(), &StudioReload::allowedChanged, this,
             &WidgetAboutSettingNormalPage::updateLock);
@@ -109,12 +101,9 @@ void WidgetAboutSettingNormalPage::createFolderRow(QVBoxLayout* page)
     QHBoxLayout* row = Build::row(folder, {}, 12);
     m_folder = new ElidedLabel("lineEditSnapshotPath", "rowName");
     row->addWidget(m_folder, 1);
-    m_changeFolder = Build::add<QPushButton>(row, "btnChangePath", "normalBtn");
-    m_changeFolder->setFixedHeight(PanelWidgets::controlHeight);
-    m_changeFolder->setAutoDefault(false);
-    Texts::bind(m_changeFolder, "LAB_CHANGE_PATH");
+    m_changeFolder = PanelWidgets::addButton(row, "btnChangePath", "LAB_CHANGE_PATH");
     PanelWidgets::addField(page, "LAB_TXT_SAVE_PATH", folder);
-    m_folderError = addHint(page, "labelErrorPath", "LAB_UNABLE_ACCESS", "errorLabel");
+    m_folderError = PanelWidgets::addNote(page, "labelErrorPath", "LAB_UNABLE_ACCESS", "errorLabel");
     connect(m_changeFolder, &QPushButton::clicked, this, &WidgetAboutSettingNormalPage::chooseFolder);
 }
 
@@ -130,14 +119,14 @@ void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
     });
 
     m_vSync = PanelWidgets::addSwitch(rows, "cbVSync", "LAB_PREVIEW_VSYNC");
-    addHint(rows, "lbVSyncMsg", "LAB_VSYNC_MSG");
+    PanelWidgets::addNote(rows, "lbVSyncMsg", "LAB_VSYNC_MSG");
     rows->addSpacing(afterHint);
     connect(m_vSync, &QCheckBox::toggled, this, &WidgetAboutSettingNormalPage::switchVSync);
 
     m_autoUpdate = PanelWidgets::addSwitch(rows, "blockAutoUpdateSwitch", "LAB_SOFTWARE_UPDATE");
-    const bool hasService = !Endpoints::value("WebApi/Address").isEmpty();
+    const bool hasService = QorvServerController::isSetUp();
     m_autoUpdate->parentWidget()->setEnabled(hasService);
-    addHint(rows, "labelNoUpdateService", "LAB_WEB_NO_SERVICE")->setHidden(hasService);
+    PanelWidgets::addNote(rows, "labelNoUpdateService", "LAB_WEB_NO_SERVICE")->setHidden(hasService);
     connect(m_autoUpdate, &QCheckBox::toggled, this, [](bool on) {
         settings().setAutoUpdate(on);
         Ga4Library::getInstance()->sendAskForUpdate(on);
@@ -158,11 +147,8 @@ void WidgetAboutSettingNormalPage::createUsageDataRows(QVBoxLayout* page)
     connect(m_usageData, &QCheckBox::toggled, this, [](bool agree) { settings().setAgreeGa(agree); });
 
     const QString statement = Endpoints::value("Support/Privacy");
-    auto* privacy = Build::add<QPushButton>(page, "btnPrivacy", "normalBtn");
+    auto* privacy = PanelWidgets::addButton(page, "btnPrivacy", "LAB_CAM_SETTING_PRIVACY");
     page->setAlignment(privacy, Qt::AlignLeft);
-    privacy->setFixedHeight(PanelWidgets::controlHeight);
-    privacy->setAutoDefault(false);
-    Texts::bind(privacy, "LAB_CAM_SETTING_PRIVACY");
     privacy->setHidden(statement.isEmpty());
     connect(privacy, &QPushButton::clicked, this, [statement] { Desktop::openAddress(statement); });
 }

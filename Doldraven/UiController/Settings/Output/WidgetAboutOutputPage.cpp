@@ -63,9 +63,7 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
     const AutoLogger trace("WidgetAboutOutputPage::WidgetAboutOutputPage");
     setObjectName("WidgetAboutOutputPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
-    m_lockedNote = Build::add<QLabel>(page, "labelLocked", "rowInfo");
-    m_lockedNote->setWordWrap(true);
-    Texts::bind(m_lockedNote, "LAB_SETTINGS_LOCKED_ON_AIR");
+    m_lockedNote = PanelWidgets::addNote(page, "labelLocked", "LAB_SETTINGS_LOCKED_ON_AIR");
     m_form = Build::add<QWidget>(page, "containerRecord");
     page->addStretch();
 
@@ -131,9 +129,7 @@ void WidgetAboutOutputPage::createEncoderRows(QVBoxLayout* column)
     QHBoxLayout* video = addRow(rows);
     m_format = addField<BYCombobox>(video, "cbRecordVideoFormat", "LAB_SOURCE_FORMAT");
     m_profile = addField<BYCombobox>(video, "cbRecordH264Config", "LAB_H264_CONFIG", &m_profileName);
-    m_av1Warning = Build::add<QLabel>(rows, "labWarning_2", "errorLabel");
-    m_av1Warning->setWordWrap(true);
-    Texts::bind(m_av1Warning, "LAB_AV1_NO_SUPPORT_DEVICE");
+    m_av1Warning = PanelWidgets::addNote(rows, "labWarning_2", "LAB_AV1_NO_SUPPORT_DEVICE", "errorLabel");
     QHBoxLayout* encoder = addRow(rows);
     m_gop = addField<BYCombobox>(encoder, "cbRecordGop", "LAB_GOP");
     addCell(encoder); // keeps the other half free

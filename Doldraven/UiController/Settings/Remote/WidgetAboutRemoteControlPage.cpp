@@ -93,11 +93,8 @@ void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)
     m_passwordName = PanelWidgets::addField(section, "LAB_PASSWORD", m_password);
     m_passwordName->setObjectName("labelPassword");
 
-    auto* qrCode = Build::add<QPushButton>(section, "btnShowQrCode", "normalBtn");
+    auto* qrCode = PanelWidgets::addButton(section, "btnShowQrCode", "LAB_SHOW_QR_CODE");
     section->setAlignment(qrCode, Qt::AlignLeft);
-    qrCode->setFixedHeight(PanelWidgets::controlHeight);
-    qrCode->setAutoDefault(false);
-    Texts::bind(qrCode, "LAB_SHOW_QR_CODE");
     connect(qrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
 }
 

@@ -30,9 +30,7 @@ WidgetAboutVirtualCamPage::WidgetAboutVirtualCamPage(QWidget* parent) : QWidget(
     m_error = Build::add<QLabel>(page, "labelError", "errorLabel");
     m_error->setWordWrap(true);
     m_error->hide();
-    auto* hint = Build::add<QLabel>(page, "labelHint", "rowInfo");
-    hint->setWordWrap(true);
-    Texts::bind(hint, "LAB_VIRTUAL_CAM_HINT");
+    PanelWidgets::addNote(page, "labelHint", "LAB_VIRTUAL_CAM_HINT");
     page->addStretch();
 
     connect(m_name, &QLineEdit::editingFinished, this, &WidgetAboutVirtualCamPage::rename);
