@@ -58,7 +58,8 @@ void FunctionController::initFunctionKey()
     addButton(WidgetFunctionBtn::Trevikon)->setEnabled(false);
     connect(addButton(WidgetFunctionBtn::Account), &WidgetFunctionBtn::on_Clicked, this,
             [this] { DialogLoginWindow::singleton(window())->checkLoginState(); });
-    addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage);
+    connect(m_devicePage, &WidgetDeviceSettingPage::onFwVersionChanged,
+            addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage), &WidgetFunctionBtn::setHasNewVersion);
     connect(addButton(WidgetFunctionBtn::Settings), &WidgetFunctionBtn::on_Clicked, this,
             &FunctionController::settingsRequested);
 

@@ -8,17 +8,19 @@ namespace {
 
 constexpr QSize buttonSize(44, 44);
 
-const struct {
+const struct BuiltInButton {
     WidgetFunctionBtn::FuncBtnType type;
     const char* objectName;
     const char* iconClass;
     const char* textId;
+    const char* newVersionId = ""; // the tool tip while there is a newer version
 } builtInButtons[] = {
     {WidgetFunctionBtn::Description, "btnDescription", "iconDescription", "LAB_SHOW_BUTTON_NAMES"},
     {WidgetFunctionBtn::LiveStreaming, "btnSources", "iconStream", "LAB_STREAM"},
     {WidgetFunctionBtn::Trevikon, "btnTrevikon", "iconTrevikon", "LAB_OPEN_TREVIKON"},
     {WidgetFunctionBtn::Account, "btnAccount", "iconAccount", "LAB_MY_ACCOUNT"},
-    {WidgetFunctionBtn::DeviceSetting, "btnDeviceSetting", "iconDeviceSetting", "LAB_DEVICE_SETTING_UPDATE"},
+    {WidgetFunctionBtn::DeviceSetting, "btnDeviceSetting", "iconDeviceSetting", "LAB_DEVICE_SETTING_UPDATE",
+     "LAB_DEVICES_HAVE_NEW_FIRMWARE"},
     {WidgetFunctionBtn::Settings, "btnSettings", "iconSetting", "LAB_TAB_SETING"},
 };
 
@@ -69,6 +71,13 @@ QString WidgetFunctionBtn::getDesText() const
 {
     if (m_plugin) return m_plugin->getName();
     return m_type == Description ? QString() : uiText(m_textId);
+}
+
+void WidgetFunctionBtn::setHasNewVersion(bool hasNewVersion)
+{
+    const auto& builtIn = *std::ranges::find(builtInButtons, m_type, &BuiltInButton::type);
+    Look::setClass(m_button, QString(builtIn.iconClass) + (hasNewVersion ? "New" : ""));
+    Texts::bindToolTip(m_button, hasNewVersion ? builtIn.newVersionId : builtIn.textId);
 }
 
 void WidgetFunctionBtn::setChecked(bool checked)

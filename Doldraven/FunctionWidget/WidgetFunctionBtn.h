@@ -36,6 +36,8 @@ public:
     // The button's name in the user's language; empty for the description button.
     QString getDesText() const;
 
+    // Marks a built-in button whose program has a newer version.
+    void setHasNewVersion(bool hasNewVersion);
     // Emits nothing.
     void setChecked(bool checked);
     // Sets the state and emits the signals of a click.
