@@ -208,7 +208,7 @@ TEST_F(FirmwarePackage, LeavesNothingUnlessItIsAccepted)
     const auto expectRefusal = [&](const QString& url, const char* reason) {
         QDialog& refusal = update(url);
         EXPECT_TRUE(visibleText(refusal).contains(reason)) << visibleText(refusal).toStdString();
-        screenshot(refusal, "firmware-refused");
+        screenshot(refusal, QString("firmware %1").arg(reason));
         click(refusal, "btnRed");
         expectNothing();
     };
