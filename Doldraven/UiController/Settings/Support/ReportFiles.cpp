@@ -49,8 +49,7 @@ QString freeName(const QString& path)
     const QFileInfo wanted(path);
     QString free = path;
     for (int number = 2; QFile::exists(free); ++number)
-        free = QStringLiteral("%1/%2_%3.%4")
-                   .arg(wanted.path(), wanted.completeBaseName(), QString::number(number), wanted.suffix());
+        free = QStringLiteral("%1/%2_%3").arg(wanted.path(), QString::number(number), wanted.fileName());
     return free;
 }
 

@@ -6,6 +6,7 @@
 #include "Doldraven/UiController/Settings/Support/ReportUpload.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Analytics/PlatformInfoCollector.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
@@ -56,6 +57,7 @@ WidgetAboutFeedbackPage::WidgetAboutFeedbackPage(QWidget* parent)
     createForm(page);
     Build::add<QLabel>(page, {}, "line")->setFixedHeight(1);
     createSystemInfoRows(page);
+    page->addStretch();
     PanelWidgets::addNote(page, "labelContents", "LAB_REPORT_CONTENTS");
 
     m_percentTimer.setInterval(150ms);
@@ -74,14 +76,17 @@ void WidgetAboutFeedbackPage::createForm(QVBoxLayout* page)
 {
     m_category->addItems({{}, {}});
     m_description->setTabChangesFocus(true);
-    m_description->setMinimumHeight(72);
+    m_description->setFixedHeight(80); // so that all of the page fits into the dialog
     PanelWidgets::addField(page, "LAB_QUESTION_CATEGORY", m_category);
-    QHBoxLayout* person = Build::row(Build::add<QWidget>(page, {}), {}, 16);
-    PanelWidgets::addField(person, "LAB_NAME", m_name, 1);
-    PanelWidgets::addField(person, "LAB_EMAIL", m_email, 1);
-    PanelWidgets::addField(page, "LAB_PROBLEM_DETAIL", m_description, 1);
+    QVBoxLayout* person = Build::column(Build::add<QWidget>(page, {}), {}, 4);
+    QHBoxLayout* fields = Build::row(Build::add<QWidget>(person, {}), {}, 16);
+    PanelWidgets::addField(fields, "LAB_NAME", m_name, 1);
+    PanelWidgets::addField(fields, "LAB_EMAIL", m_email, 1);
+    m_badEmail = PanelWidgets::addNote(person, "labelBadEmail", "LAB_REPORT_BAD_EMAIL", "errorLabel");
+    PanelWidgets::addField(page, "LAB_PROBLEM_DETAIL", m_description);
 
     connect(m_category, &QComboBox::currentIndexChanged, this, &WidgetAboutFeedbackPage::translateChoices);
+    connect(m_email, &QLineEdit::editingFinished, this, &WidgetAboutFeedbackPage::checkReportInput);
     for (const QLineEdit* field : {m_name, m_email})
         connect(field, &QLineEdit::textChanged, this, &WidgetAboutFeedbackPage::checkReportInput);
     connect(m_description, &QPlainTextEdit::textChanged, this, &WidgetAboutFeedbackPage::checkReportInput);
@@ -134,9 +139,11 @@ void WidgetAboutFeedbackPage::showEvent(QShowEvent* event)
 
 void WidgetAboutFeedbackPage::checkReportInput()
 {
-    emit updateReportBtnStatus(!m_name->text().isEmpty() && holdsAddress(m_email->text()) &&
+    const bool validEmail = holdsAddress(m_email->text());
+    m_badEmail->setVisible(!validEmail && !m_email->text().isEmpty() && !m_email->hasFocus());
+    emit updateReportBtnStatus(!m_name->text().isEmpty() && validEmail &&
                                !m_description->toPlainText().isEmpty() && m_systemInfo != Generating &&
-                               !serviceAddress().isEmpty());
+                               m_noService->isHidden());
 }
 
 void WidgetAboutFeedbackPage::showSystemInfo(SystemInfo state)
@@ -159,6 +166,7 @@ void WidgetAboutFeedbackPage::showPercent(int percent)
 
 void WidgetAboutFeedbackPage::generateSystemInfo()
 {
+    PlatformInfoCollector::getInstance(); // starts to collect what the form will say about the computer
     showPercent(0);
     showSystemInfo(Generating);
     m_percentTimer.start();
@@ -200,10 +208,11 @@ void WidgetAboutFeedbackPage::submitFeedback()
     m_sending = {};
     m_worker.post(
         [report, stop = m_sending.get_token()] {
-            return vc::fetch::form(reportFields(report, ReportFiles::pack(report.withSystemInfo, stop)));
+            const QByteArray files = ReportFiles::pack(report.withSystemInfo, stop);
+            return std::make_shared<std::string>(vc::fetch::form(reportFields(report, files)));
         },
-        [this, stop = m_sending.get_token()](const std::string& form) {
-            if (!stop.stop_requested()) upload(form);
+        [this, stop = m_sending.get_token()](const std::shared_ptr<std::string>& form) {
+            if (!stop.stop_requested()) upload(std::move(*form));
         });
 }
 

@@ -62,6 +62,7 @@ private:
     BYCombobox* m_category;
     QLineEdit* m_name;
     QLineEdit* m_email;
+    QLabel* m_badEmail = nullptr;
     QPlainTextEdit* m_description;
     QPushButton* m_create = nullptr;
     QLabel* m_percentText = nullptr;

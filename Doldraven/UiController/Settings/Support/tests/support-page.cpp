@@ -146,7 +146,7 @@ TEST_F(SupportPage, SendsEverythingButSecrets)
     EXPECT_TRUE(read(report + "Dxdiag.txt").contains("CPU(s)"));
     EXPECT_TRUE(QFile::exists(report + "UsbTreeView.txt"));
     EXPECT_EQ(read(report + "20260101/session.log"), "from the program");
-    EXPECT_EQ(read(report + "20260101/session_2.log"), "from the device");
+    EXPECT_EQ(read(report + "20260101/2_session.log"), "from the device");
     for (QDirIterator files(report, QDir::Files, QDirIterator::Subdirectories); files.hasNext();) {
         const QString file = files.next();
         EXPECT_FALSE(read(file).contains("planted")) << file.toStdString();
@@ -166,6 +166,9 @@ TEST_F(SupportPage, KeepsTheTextUntilItHasArrived)
     EXPECT_TRUE(canSend());
     type(dialog, "mailTextEdit", "zoe at example.org");
     EXPECT_FALSE(canSend());
+    find(dialog, "nameTextEdit").setFocus();
+    EXPECT_TRUE(find(dialog, "labelBadEmail").isVisible());
+    screenshot(dialog, "settings-support-bad-email");
     type(dialog, "mailTextEdit", "zoe@example.org");
 
     web.on(reportPath, {.status = 500});
