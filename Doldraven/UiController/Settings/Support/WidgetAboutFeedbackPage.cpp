@@ -1,5 +1,4 @@
 #include "Doldraven/UiController/Settings/Support/WidgetAboutFeedbackPage.h"
-#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/UiController/Settings/Support/ReportFiles.h"
 #include "Doldraven/UiController/Settings/Support/ReportForm.h"
@@ -130,11 +129,7 @@ void WidgetAboutFeedbackPage::showEvent(QShowEvent* event)
     QWidget::showEvent(event);
     m_noService->setHidden(!serviceAddress().isEmpty());
     checkReportInput();
-    // The report names the firmware of the devices.
-    auto* devices = DeviceManager::singleton();
-    for (const VideoDeviceInfo& device : devices->getAllVideoDeviceList())
-        if (const auto firmware = firmwareOf(device); firmware && firmware->version.isEmpty())
-            devices->catchDeviceTotalVersion(device.strId, this, [](const QString&) {});
+    VersionList::readMissingVersions(this); // for the report
 }
 
 void WidgetAboutFeedbackPage::checkReportInput()
@@ -185,9 +180,9 @@ void WidgetAboutFeedbackPage::openSaveFolder()
 {
     m_open->setEnabled(false);
     m_worker.post([stop = m_collecting.get_token()] { return ReportFiles::fillSaveFolder(stop); },
-                  [this](const QString& folder) {
+                  [this, stop = m_collecting.get_token()](const QString& folder) {
                       m_open->setEnabled(true);
-                      Desktop::openFolder(folder);
+                      if (!stop.stop_requested()) Desktop::openFolder(folder);
                   });
 }
 

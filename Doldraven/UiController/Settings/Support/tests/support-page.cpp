@@ -173,7 +173,10 @@ TEST_F(SupportPage, KeepsTheTextUntilItHasArrived)
 
     web.on(reportPath, {.status = 500});
     ModalAnswer sending(watch);
-    ModalAnswer failure("btnRed");
+    ModalAnswer failure([](QWidget& box) {
+        screenshot(box, "support-failure");
+        click(box, "btnRed");
+    });
     click(dialog, "btnSubmit");
     ASSERT_TRUE(failure.wait());
     EXPECT_TRUE(failure.text().contains("Failed to Submit")) << failure.text().toStdString();
