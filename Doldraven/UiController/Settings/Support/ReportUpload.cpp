@@ -16,7 +16,11 @@ ReportUpload::ReportUpload(const QString& address, std::string form, QObject* pa
     connect(m_request, &WebRequest::finished, this, &ReportUpload::end);
     connect(m_request, &WebRequest::progress, this, [this, size](const vc::fetch::Progress& now) {
         if (m_question) m_question->cancel();
-        m_quiet.start();
+        // A server that has everything may be too busy with it to answer anybody.
+        if (now.sent < size)
+            m_quiet.start();
+        else
+            m_quiet.stop();
         emit progress(int(100 * now.sent / size));
     });
     m_quiet.setSingleShot(true);

@@ -1,6 +1,7 @@
 // Posts a form and gives up only when there is no hope. A slow line may take as long as it needs: while
 // nothing moves, the server is asked for a sign of life, and the upload ends when that fails too. It also
-// ends after 150 seconds without any progress.
+// ends after 150 seconds without any progress, which is how long the server may take to answer once it has
+// everything.
 //
 //   auto* upload = new ReportUpload(address, vc::fetch::form(fields), this);
 //   connect(upload, &ReportUpload::finished, this, [](const vc::fetch::Result& result) { … });

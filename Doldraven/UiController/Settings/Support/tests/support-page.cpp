@@ -14,6 +14,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPointer>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <fstream>
 
@@ -217,19 +218,24 @@ TEST_F(SupportPage, SaysThatNoServiceIsSetUp)
 
 TEST(ReportUpload, GivesUpOnlyWithoutASignOfLife)
 {
-    const auto upload = [](WebService& web) {
+    const auto upload = [](const QString& address, std::string form) {
         std::optional<vc::fetch::Result> result;
         QObject owner;
-        auto* transfer = new ReportUpload(QString::fromStdString(web.url("/report")), "a=b", &owner, 200ms);
+        auto* transfer = new ReportUpload(address, std::move(form), &owner, 1s);
         QObject::connect(transfer, &ReportUpload::finished, [&](const auto& end) { result = end; });
         EXPECT_TRUE(waitFor([&] { return result.has_value(); }));
         return result.value_or(vc::fetch::Result{}).error;
     };
-    WebService web;
-    web.on("/report", {.delay = 1500ms});
-    EXPECT_EQ(upload(web), vc::fetch::Error::None);
-    web.on("*", {.silent = true});
-    EXPECT_EQ(upload(web), vc::fetch::Error::Timeout);
+    WebService busy;
+    busy.on("*", {.delay = 3s});
+    EXPECT_EQ(upload(QString::fromStdString(busy.url("/report")), "a=b"), vc::fetch::Error::None);
+
+    // Connections are made, but nobody reads.
+    QTcpServer dead;
+    ASSERT_TRUE(dead.listen(QHostAddress::LocalHost));
+    dead.pauseAccepting();
+    const QString address = QStringLiteral("http://127.0.0.1:%1/report").arg(dead.serverPort());
+    EXPECT_EQ(upload(address, std::string(64 << 20, 'a')), vc::fetch::Error::Timeout);
 }
 
 TEST(ReportForm, ListsTheMakersDevices)
