@@ -2,6 +2,7 @@
 #include "Doldraven/Interface/IPluginInterface.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
+#include <QLabel>
 #include <QPushButton>
 
 namespace {
@@ -27,13 +28,17 @@ const struct BuiltInButton {
 } // namespace
 
 WidgetFunctionBtn::WidgetFunctionBtn(FuncBtnType type, QWidget* parent)
-    : QWidget(parent), m_type(type), m_button(new QPushButton(this))
+    : QWidget(parent), m_type(type), m_button(new QPushButton(this)), m_newVersionDot(new QLabel(this))
 {
     setObjectName("WidgetFunctionBtn");
     setFixedSize(buttonSize);
     m_button->setFixedSize(buttonSize);
     m_button->setFocusPolicy(Qt::TabFocus);
     connect(m_button, &QPushButton::clicked, this, &WidgetFunctionBtn::forceToCheck);
+    m_newVersionDot->setObjectName("newVersionDot");
+    m_newVersionDot->setGeometry(30, 9, 6, 6);
+    m_newVersionDot->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_newVersionDot->hide();
 
     for (const auto& builtIn : builtInButtons) {
         if (builtIn.type != type) continue;
@@ -78,6 +83,7 @@ void WidgetFunctionBtn::setHasNewVersion(bool hasNewVersion)
     const auto& builtIn = *std::ranges::find(builtInButtons, m_type, &BuiltInButton::type);
     Look::setClass(m_button, QString(builtIn.iconClass) + (hasNewVersion ? "New" : ""));
     Texts::bindToolTip(m_button, hasNewVersion ? builtIn.newVersionId : builtIn.textId);
+    m_newVersionDot->setVisible(hasNewVersion);
 }
 
 void WidgetFunctionBtn::setChecked(bool checked)

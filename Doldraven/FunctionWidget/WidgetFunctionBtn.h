@@ -3,6 +3,7 @@
 #include <QWidget>
 
 class IPluginInterface;
+class QLabel;
 class QPushButton;
 
 class WidgetFunctionBtn : public QWidget {
@@ -54,6 +55,7 @@ signals:
 private:
     const FuncBtnType m_type;
     QPushButton* m_button;
+    QLabel* m_newVersionDot;
     QWidget* m_page = nullptr;
     const IPluginInterface* m_plugin = nullptr;
     QString m_textId;
