@@ -355,6 +355,7 @@ void MainWindow::closeEvent(QCloseEvent* event)
 
 void MainWindow::showEvent(QShowEvent*)
 {
+    Ga4Library::getInstance()->getPublicIp();
     setOnScreen(true);
 }
 

@@ -50,6 +50,7 @@ void TrayIconController::start()
     m_started = true;
     m_mainWindow->init();
     showMainWindow();
+    emit started();
 }
 
 bool TrayIconController::chooseFirstProfile()

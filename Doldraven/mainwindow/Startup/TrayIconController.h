@@ -20,6 +20,10 @@ public:
     void showMainWindow();
     std::unique_ptr<MainWindow> takeMainWindow();
 
+signals:
+    // There is a current profile, and the main window has appeared.
+    void started();
+
 private:
     void workaroundFix();
     void start();
