@@ -63,6 +63,7 @@ public:
     void customToast(int type, bool show, const QString& text);
 
 signals:
+    void scenesLoaded();
     void updateSceneCount(int nCount);
     // The shutdown has begun; the graphs still exist.
     void closeAP();

@@ -67,7 +67,7 @@ Application::Application()
 
     auto* settings = GlobalSettingController::getInstance();
     settings->m_bCultureVersion = settings->getCultureVersion() == 1;
-    const PreviousRun previous = PreviousRun::take();
+    m_usage = std::make_unique<StartupUsage>();
     Look::apply();
     Tool::getInstance()->initLanguage();
     Ga4Library::initUserInfoTask();
@@ -75,8 +75,8 @@ Application::Application()
     CSceneManager::singleton()->virtualDevices().createVirtualVideoDevice();
     m_tray = std::make_unique<TrayIconController>();
 
-    QObject::connect(m_tray.get(), &TrayIconController::started,
-                     [this, previous] { m_usage = std::make_unique<StartupUsage>(previous); });
+    QObject::connect(MainWindow::getMainWindow(), &MainWindow::scenesLoaded, m_usage.get(),
+                     &StartupUsage::onScenesLoaded);
     QObject::connect(m_server.get(), &NameSocketServer::CommandToOpenAp, m_tray.get(),
                      &TrayIconController::showMainWindow);
     QObject::connect(VirtualCameraEventHandler::singleton(), &VirtualCameraEventHandler::mainWindowRequested,

@@ -50,7 +50,6 @@ void TrayIconController::start()
     m_started = true;
     m_mainWindow->init();
     showMainWindow();
-    emit started();
 }
 
 bool TrayIconController::chooseFirstProfile()

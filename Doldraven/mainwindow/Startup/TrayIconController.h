@@ -20,10 +20,6 @@ public:
     void showMainWindow();
     std::unique_ptr<MainWindow> takeMainWindow();
 
-signals:
-    // There is a current profile, and the main window has appeared.
-    void started();
-
 private:
     void workaroundFix();
     void start();

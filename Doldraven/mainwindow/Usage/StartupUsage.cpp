@@ -160,19 +160,24 @@ void report(const PreviousRun& previous)
 
 } // namespace
 
-StartupUsage::StartupUsage(const PreviousRun& previous) : m_previous(previous)
+StartupUsage::StartupUsage()
 {
-    connect(DeviceManager::singleton(), &DeviceManager::finishInit, this, &StartupUsage::sendWhenReady);
     connect(PlatformInfoCollector::getInstance(), &PlatformInfoCollector::initFinished, this,
             &StartupUsage::sendWhenReady);
     connect(&analytics(), &Ga4Library::updateGaPointer, this, &StartupUsage::sendWhenReady);
+}
+
+// On the first run there is nothing to report before.
+void StartupUsage::onScenesLoaded()
+{
+    m_scenesLoaded = true;
     sendWhenReady();
 }
 
 void StartupUsage::sendWhenReady()
 {
-    if (m_sent || !DeviceManager::singleton()->isInitFinished() ||
-        !PlatformInfoCollector::getInstance()->isInitFinished() || !analytics().isReady())
+    if (m_sent || !m_scenesLoaded || !PlatformInfoCollector::getInstance()->isInitFinished() ||
+        !analytics().isReady())
         return;
     m_sent = true;
     QThreadPool::globalInstance()->start([previous = m_previous] { report(previous); });
