@@ -68,9 +68,9 @@ TEST(Usage, TheFirstRunDescribesTheComputerAndTheProfile)
         storeScene({{"1 vid_3a9f&pid_4d21", QVXSDK::VIDEO_FORMAT_P010, {60000, 1001}},
                     {"2 vid_3a9f&pid_4d24", QVXSDK::VIDEO_FORMAT_NV12, {30, 0}},
                     {"3 never opened", -1, {-1, -1}}});
-        const SettingsGroup video = SettingsGroup("Profile").child(BUILT_IN_PROFILES[PROFILE_LANDSCAPE]);
+        const SettingsGroup scenes = SettingsGroup("Profile").child(BUILT_IN_PROFILES[PROFILE_LANDSCAPE]);
         const SettingsGroup first =
-            video.child(video.children()[0]).group("Video").child("1 vid_3a9f&pid_4d21");
+            scenes.child(scenes.children()[0]).group("Video").child("1 vid_3a9f&pid_4d21");
         first.set("ZoomSize", 150.0);
         first.group("HdrToneMapping").set("HdrToneMapping", 1000);
         SettingsGroup("DeviceSetting/Video/HotButton").child("any").set("ShortClickOnOff", false);
