@@ -10,10 +10,10 @@
 //     }
 //     ReleaseGateway(gateway);
 //
-// Any thread may call. The functions return an ArResult and wait for Mirthwell, but never longer than 30 s.
-// Callbacks run on the gateway's threads; the data that they receive is valid until they return. They must
-// not launch or release the gateway, which wait for them. Mirthwell defines what modes, kinds and unnamed
-// arguments mean.
+// Any thread may call, but only one at a time may launch or release a gateway. The functions return an
+// ArResult and wait for Mirthwell, but never longer than 30 s. Callbacks run on the gateway's threads; the
+// data that they receive is valid until they return. They must not launch or release the gateway, because
+// that waits for them. Mirthwell defines what modes, kinds and unnamed arguments mean.
 #pragma once
 #include "platform/api.h"
 #include <stdint.h>
@@ -151,7 +151,8 @@ VC_API int SetAvatarSupportedExpressionValue(GatewayContext*, const char* name, 
 VC_API int SetAvatarAccessoriesInfo(GatewayContext*, const wchar_t* name, const ArAccessoryInfo* info);
 VC_API int SetFilterParam(const void*);
 
-// These return at once. Their outcome, an invalid request included, is reported to the callback.
+// These return when Mirthwell has taken the request. Its outcome is reported to the callback, which also
+// learns of an invalid request.
 VC_API int SetVRMFileW(GatewayContext*, const wchar_t* path, CompletionFunction*, uint64_t user);
 VC_API int SetVRMFileWithSnapshot(GatewayContext*, const wchar_t* path, CompletionFunction*, uint64_t user);
 VC_API int LoadBVHFileW(GatewayContext*, const wchar_t* path, CompletionFunction*, uint64_t user);
