@@ -38,6 +38,7 @@ ShareMemoryComunication::ShareMemoryComunication()
 void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended)
 {
     const AutoLogger trace("ShareMemoryComunication::startUpdateToolAndWait");
+    if (m_tool) timeToRead(); // it may have ended since the last poll
     connect(this, &ShareMemoryComunication::toolEnded, owner, std::move(ended), Qt::SingleShotConnection);
     if (m_tool) return;
 
