@@ -37,7 +37,7 @@ WidgetFunctionBtn::WidgetFunctionBtn(FuncBtnType type, QWidget* parent)
     m_button->setFocusPolicy(Qt::TabFocus);
     connect(m_button, &QPushButton::clicked, this, &WidgetFunctionBtn::forceToCheck);
     m_newVersionDot->setObjectName("newVersionDot");
-    m_newVersionDot->setGeometry(31, 7, 6, 6);
+    m_newVersionDot->setGeometry(30, 9, 6, 6);
     m_newVersionDot->setAttribute(Qt::WA_TransparentForMouseEvents);
     m_newVersionDot->hide();
 

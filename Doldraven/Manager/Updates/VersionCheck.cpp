@@ -35,13 +35,13 @@ VersionCheck* VersionCheck::singleton()
 void VersionCheck::detectNewSwVersion()
 {
     const AutoLogger trace("VersionCheck::detectNewSwVersion");
-    catalogue()->init(this, [this](bool ready) {
+    const auto onAnswer = [this](const QorvServerController::Releases& releases) {
+        onReleases(releases.value_or(QList<ReturnDetialInfo>()));
+    };
+    catalogue()->init(this, [=, this](bool ready) {
         if (ready) fetchDeviceList();
         catalogue()->requestSuitableReleases(this, {.p_id = productId, .p_category_s = subCategoryId},
-                                             languageTag(),
-                                             [this](const QorvServerController::Releases& releases) {
-                                                 onReleases(releases.value_or(QList<ReturnDetialInfo>()));
-                                             });
+                                             languageTag(), onAnswer);
     });
 }
 

@@ -145,7 +145,8 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     require([] { return !vc::process::running(tool).empty(); }, "the update tool");
     EXPECT_EQ(vc::harness::Process({tool, "46", "180", "1.0", "en", "Vireocast", "", "Vireocast"}).wait(),
               255);
-    QWidget& message = waitForDialog("You have the latest version");
+    QWidget& message = waitForDialog("MessageDialog");
+    EXPECT_TRUE(visibleText(message).contains("You have the latest version"));
     screenshot(message, "no-new-version");
     click(message, "btnCancel");
     click(dialog, "btnClose");
