@@ -28,8 +28,13 @@ QString languageTag()
 
 VersionCheck* VersionCheck::singleton()
 {
-    static VersionCheck* const check = new VersionCheck;
-    return check;
+    static VersionCheck* instance = nullptr;
+    if (!instance) {
+        instance = new VersionCheck;
+        // Requests must end before the program does.
+        qAddPostRoutine([] { delete std::exchange(instance, nullptr); });
+    }
+    return instance;
 }
 
 void VersionCheck::detectNewSwVersion()
