@@ -166,6 +166,12 @@ std::vector<std::string> Child::commandLine() const
     return words;
 }
 
+void Child::terminate()
+{
+    // Until its status is read, no other process can have its id.
+    if (started() && !exitStatus()) kill(id_, SIGTERM);
+}
+
 bool startDetached(std::vector<std::string> command, const std::filesystem::path& folder)
 {
     return Child(std::move(command), folder).started();

@@ -38,6 +38,8 @@ public:
     std::optional<int> exitStatus();
     // Changes when the program replaces itself with another; empty once it has ended.
     std::vector<std::string> commandLine() const;
+    // Asks it to end and does not wait for it.
+    void terminate();
 
 private:
     const int id_;
