@@ -55,6 +55,12 @@ void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended
     m_pollTimer.start();
 }
 
+void ShareMemoryComunication::cancelSearch()
+{
+    if (m_tool) timeToRead();
+    if (m_tool && m_lastResult.isEmpty()) m_tool->terminate();
+}
+
 void ShareMemoryComunication::timeToRead()
 {
     // Looked at first, because the tool may report and end at once.

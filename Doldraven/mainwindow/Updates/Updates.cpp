@@ -15,6 +15,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr auto offerPause = 3s;
+
 // Why the update tool offered nothing; null if it did.
 const char* reasonFor(const QString& result)
 {
@@ -29,7 +31,7 @@ Updates::Updates(QWidget& window, const DialogMessageControl& balloons) : m_wind
 {
     const VersionCheck* versions = VersionCheck::singleton();
     connect(versions, &VersionCheck::onApHasNewVersion, this,
-            [this] { whenOffAir(3s, [this] { offerUpdate(); }); });
+            [this] { whenOffAir(offerPause, [this] { offerUpdate(); }); });
     connect(versions, &VersionCheck::needForceUpdateMsg, this,
             [this] { whenOffAir(200ms, [this] { showForceUpdateBox(); }); });
     connect(versions, &VersionCheck::updateRequested, this, &Updates::updateNow);
@@ -52,12 +54,25 @@ void Updates::whenOffAir(std::chrono::milliseconds pause, std::function<void()> 
 
 void Updates::offerUpdate()
 {
-    if (GlobalSettingController::getInstance()->getAutoUpdate())
-        return ShareMemoryComunication::getInstance()->startUpdateToolAndWait(this, [](const QString&) {});
+    if (GlobalSettingController::getInstance()->getAutoUpdate()) return openUpdateTool();
     MessageManager::singleton()->addMessage({.messageType = MessageManager::SoftwareVersion,
                                              .raisedTime = QDateTime::currentDateTime(),
                                              .contentText = "LAB_NOTIFICATION_SW_VERSION_CAN_UP_TO_DATE",
                                              .versionText = VersionCheck::singleton()->newApVersion()});
+}
+
+void Updates::openUpdateTool()
+{
+    auto* tool = ShareMemoryComunication::getInstance();
+    const StudioReload& studio = StudioReload::instance();
+    // The tool asks the service again before it shows its window, and a recording may begin meanwhile.
+    const auto watch = connect(&studio, &StudioReload::allowedChanged, this, [tool](bool isOffAir) {
+        if (!isOffAir) tool->cancelSearch();
+    });
+    tool->startUpdateToolAndWait(this, [this, watch, &studio](const QString& result) {
+        disconnect(watch);
+        if (result.isEmpty() && !studio.isAllowed()) whenOffAir(offerPause, [this] { offerUpdate(); });
+    });
 }
 
 void Updates::showForceUpdateBox()

@@ -21,6 +21,7 @@ signals:
 private:
     void whenOffAir(std::chrono::milliseconds pause, std::function<void()> action);
     void offerUpdate();
+    void openUpdateTool();
     void showForceUpdateBox();
     // For a user who asked for it: says why if there is nothing to install.
     void updateNow();

@@ -57,11 +57,12 @@ protected:
                                     subCategory + R"(", "download_global": ")" + service.url(path) +
                                     R"(", "force_version": ")" + oldestVersion +
                                     R"(", "description": "Record and stream at the same time."})";
-        service.on(script, [=](const auto& request) {
+        service.on(script, [=, this](const auto& request) {
             const bool isAsked = request.field("p_category_s") == subCategory;
             // The neighbours are other products.
             return vc::harness::WebService::Reply{
-                .body = isAsked ? R"([{"version": "100.0", "p_category_s": "181"},)" + release + "]" : "[]"};
+                .body = isAsked ? R"([{"version": "100.0", "p_category_s": "181"},)" + release + "]" : "[]",
+                .delay = isSlow ? 1000ms : 0ms};
         });
     }
 
@@ -106,6 +107,7 @@ protected:
     const vc::harness::Folder folder;
     const std::string ran = folder / "ran";
     const vc::harness::Publisher publisher;
+    std::atomic<bool> isSlow = false;
     vc::harness::WebService service;
 };
 
@@ -156,8 +158,12 @@ TEST_F(NewVersions, TheToolWaitsForTheEndOfARecording)
 {
     const RunningApp app;
     publish("180", "vireocast", "touch " + ran);
-    startRecording(app);
     check();
+    isSlow = true;
+    require([] { return !vc::process::running(tool).empty(); }, "the update tool");
+    startRecording(app);
+    waitForToolToEnd();
+    isSlow = false;
     letRun(4s);
     EXPECT_TRUE(vc::process::running(tool).empty());
     stopRecording(app);
