@@ -75,9 +75,10 @@ std::string package(int id)
 
 std::vector<int> running(std::string_view wanted)
 {
+    const bool isPath = wanted.starts_with('/');
     std::vector<int> found;
     numbers("/proc", [&](int, const char*, int id) {
-        if (name(id) == wanted) found.push_back(id);
+        if ((isPath ? program(id) : name(id)) == wanted) found.push_back(id);
     });
     return found;
 }
@@ -157,6 +158,11 @@ std::optional<int> Child::exitStatus()
     return exitStatus_;
 }
 
+void Child::kill()
+{
+    if (started() && !exitStatus()) ::kill(id_, SIGKILL);
+}
+
 std::vector<std::string> Child::commandLine() const
 {
     std::vector<std::string> words;
@@ -164,12 +170,6 @@ std::vector<std::string> Child::commandLine() const
     std::ifstream file("/proc/" + std::to_string(id_) + "/cmdline");
     for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
     return words;
-}
-
-void Child::terminate()
-{
-    // Until its status is read, no other process can have its id.
-    if (started() && !exitStatus()) kill(id_, SIGTERM);
 }
 
 bool startDetached(std::vector<std::string> command, const std::filesystem::path& folder)

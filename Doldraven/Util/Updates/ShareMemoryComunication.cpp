@@ -58,7 +58,7 @@ void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended
 void ShareMemoryComunication::cancelSearch()
 {
     if (m_tool) timeToRead();
-    if (m_tool && m_lastResult.isEmpty()) m_tool->terminate();
+    if (m_tool && m_lastResult.isEmpty()) m_tool->kill();
 }
 
 void ShareMemoryComunication::timeToRead()
