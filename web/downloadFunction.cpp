@@ -25,13 +25,6 @@ QString freePath(const QString& folder, const QString& name)
     return path;
 }
 
-QString fileName(const QString& url)
-{
-    const QString name = QUrl(url).fileName(QUrl::FullyDecoded);
-    // A decoded name may hold a separator.
-    return name.isEmpty() || name.startsWith('.') || name.contains('/') ? QStringLiteral("download") : name;
-}
-
 bool hasChecksum(const QString& path, const QString& sha256, const std::stop_token& stop)
 {
     QFile file(path);
@@ -86,11 +79,18 @@ QFuture<void> downloadFunction::cancelDownload()
         });
 }
 
+QString downloadFunction::getFileName(const QString& url)
+{
+    const QString name = QUrl(url).fileName(QUrl::FullyDecoded);
+    // A decoded name may hold a separator.
+    return name.isEmpty() || name.startsWith('.') || name.contains('/') ? QStringLiteral("download") : name;
+}
+
 void downloadFunction::fetchNext()
 {
     if (m_current == m_files.size()) return finish(Success);
     DownloadFile& file = m_files[m_current];
-    file.path = freePath(file.folder, fileName(file.url));
+    file.path = freePath(file.folder, getFileName(file.url));
     m_time.start();
     m_request = new WebRequest({.url = file.url.toStdString(),
                                 .file = file.path.toStdString(),

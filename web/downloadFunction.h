@@ -54,6 +54,9 @@ public:
     // The future ends when the incomplete files are gone, which takes a moment while a file is unpacked.
     QFuture<void> cancelDownload();
 
+    // The name under which the file at an address is saved.
+    static QString getFileName(const QString& url);
+
     const QList<DownloadFile>& files() const { return m_files; }
     // Why the last download failed, as a sentence for the user.
     const QString& failure() const { return m_failure; }

@@ -1,6 +1,7 @@
 #include "tests/harness/process.h"
 #include "tests/harness/web.h"
 #include "tests/ui/UiTest.h"
+#include "web/DownloadImmediatelyFunc.h"
 #include "web/downloadFunction.h"
 #include <QDir>
 #include <csignal>
@@ -134,6 +135,33 @@ TEST_F(Downloads, CanBeCancelledAtAnyTime)
     }
     EXPECT_EQ(download({}), downloadFunction::Success);
     EXPECT_EQ(finished.size(), 1);
+}
+
+TEST_F(Downloads, CanBlockAThreadOfTheCaller)
+{
+    service.on("/first", {.body = "text"});
+    service.on("/slow", {.body = std::string(100'000, 'x'), .stallAfter = 50'000});
+    const auto run = [&](const QStringList& paths) {
+        QList<DownloadFile> files;
+        for (const QString& path : paths)
+            files << DownloadFile{.url = url(path.toUtf8()), .folder = at("out")};
+        DownloadImmediatelyFunc blocking(files);
+        QStringList reports;
+        QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadProgress, [&](double percent) {
+            if (percent >= 50 && percent < 100) blocking.stop();
+            if (percent == 100) reports << "100%";
+        });
+        QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadFinished, [&] { reports << "end"; });
+        QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadError,
+                         [&](const QString& error) { reports << error; });
+        blocking.onDownload();
+        return reports.join(", ");
+    };
+    EXPECT_EQ(run({"/first", "/first"}), "100%, 100%, end");
+    EXPECT_EQ(saved(), QStringList{"first"});
+    EXPECT_EQ(run({"/none"}), "HTTP status 404");
+    EXPECT_EQ(run({"/slow"}), "Download cancelled");
+    EXPECT_EQ(saved(), QStringList{"first"});
 }
 
 } // namespace
