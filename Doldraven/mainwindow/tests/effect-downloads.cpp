@@ -157,16 +157,13 @@ TEST_F(EffectDownloads, ADownloadOutlivesItsDialogUntilItIsCancelled)
 TEST_F(EffectDownloads, ADialogWithoutAnotherEffectSaysThatTheComputerIsTooWeak)
 {
     plugin.isSupported = false;
-    auto& coordinator = *VideoPluginCoordinator::singleton();
-    const QList<IPluginInterface*> others = coordinator.plugins(IPluginInterface::Video);
-    coordinator.updatePlugin({&plugin});
+    VideoPluginCoordinator::singleton()->updatePlugin({&plugin});
     QWidget& dialog = open(backgroundRemoval);
     EXPECT_TRUE(visibleText(dialog).contains("cannot run the effect"));
     EXPECT_TRUE(find(dialog, "labelState").isEnabled()) << "the link cannot be clicked";
     EXPECT_FALSE(visibleText(dialog).contains("Install"));
     screenshot(dialog, "effect-download-unsupported");
     click(dialog, "btnOk");
-    coordinator.updatePlugin(others);
 }
 
 } // namespace
