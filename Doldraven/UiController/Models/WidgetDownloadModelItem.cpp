@@ -86,7 +86,9 @@ void WidgetDownloadModelItem::updateState()
     m_description->setHidden(m_description->text().isEmpty());
 
     QString text = uiText(face.textId);
-    if (state == State::Downloading) text += QStringLiteral(" %1%").arg(m_models.persent());
+    if (state == State::Downloading)
+        text = m_models.persent() < 100 ? text + QStringLiteral(" %1%").arg(m_models.persent())
+                                        : uiText("LAB_MODULE_UNPACKING");
     if (const QString help = m_plugin.getHelpLink(); state == State::NotSupported && !help.isEmpty())
         text += QStringLiteral(" <a href=\"%1\" style=\"color: %2\">%3</a>")
                     .arg(help.toHtmlEscaped(), Look::color("chosen").name(), uiText("LAB_FAQ"));
