@@ -127,7 +127,9 @@ void MainWindow::connectParts()
 
     connect(&m_parts->hotButtons, &HotButtons::closeRequested, this, &QWidget::close);
     connect(&m_parts->loader, &SceneLoader::loadedChanged, this, [this] {
-        if (areScenesLoaded()) DeviceManager::singleton()->setScenesLoaded();
+        if (!areScenesLoaded()) return;
+        DeviceManager::singleton()->setScenesLoaded();
+        emit scenesLoaded();
     });
 }
 
@@ -355,6 +357,7 @@ void MainWindow::closeEvent(QCloseEvent* event)
 
 void MainWindow::showEvent(QShowEvent*)
 {
+    Ga4Library::getInstance()->getPublicIp();
     setOnScreen(true);
 }
 

@@ -6,10 +6,14 @@
 #include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
 #include "Doldraven/UiController/Settings/Output/WidgetAboutOutputPage.h"
 #include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
+#include "Doldraven/UiController/Settings/Support/ReportMessages.h"
+#include "Doldraven/UiController/Settings/Support/WidgetAboutFeedbackPage.h"
 #include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Look.h"
+#include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
 #include <QButtonGroup>
@@ -57,7 +61,8 @@ constexpr TabRow TABS[] = {
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", create<WidgetHotkeyPage>},
     {DialogAboutSetting::RemoteControl, "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE",
      "LAB_WEBSOCKET_REMOTE", create<WidgetAboutRemoteControlPage>, hasRemoteControlDevice},
-    {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT", nullptr},
+    {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT",
+     create<WidgetAboutFeedbackPage>},
 };
 
 // Below the others.
@@ -96,12 +101,13 @@ DialogAboutSetting::DialogAboutSetting(QWidget* parent)
     auto* pageArea = new QVBoxLayout;
     pageArea->setSpacing(0);
     pageArea->addWidget(m_stack, 1);
-    pageArea->addLayout(createFooter());
     auto* columns = new QHBoxLayout(body());
     columns->setContentsMargins(0, 0, 0, 0);
     columns->setSpacing(0);
     columns->addWidget(createTabs());
     columns->addLayout(pageArea);
+    m_support = findChild<WidgetAboutFeedbackPage*>();
+    pageArea->addLayout(createFooter());
     connect(m_devices, &DeviceSettingHost::devicesChanged, this, &DialogAboutSetting::updateTabs);
     updateTabs();
 }
@@ -153,27 +159,48 @@ QLayout* DialogAboutSetting::createFooter()
     auto* line = new QLabel;
     line->setFixedHeight(1);
     Look::setClass(line, "line");
-    auto* close = new QPushButton;
-    close->setObjectName("btnClose");
-    close->setMinimumSize(110, 32);
-    close->setAutoDefault(false);
-    Look::setClass(close, "normalBtn");
-    Texts::bind(close, "LAB_CLOSE");
-    connect(close, &QPushButton::clicked, this, &QDialog::accept);
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(16);
+    buttons->addStretch();
+    const auto add = [buttons](const char* name, const char* textId, const char* cssClass) {
+        QPushButton* const button = PanelWidgets::addButton(buttons, name, textId, cssClass);
+        button->setMinimumWidth(110);
+        return button;
+    };
+    m_send = add("btnSubmit", "LAB_SUBMIT", "redBtn");
+    m_send->hide();
+    connect(m_support, &WidgetAboutFeedbackPage::updateReportBtnStatus, m_send, &QWidget::setEnabled);
+    auto* report = new ReportMessages(m_support, this);
+    connect(m_send, &QPushButton::clicked, report, &ReportMessages::send);
+    connect(add("btnClose", "LAB_CLOSE", "normalBtn"), &QPushButton::clicked, this, &QDialog::accept);
 
     auto* footer = new QVBoxLayout;
     footer->setContentsMargins(16, 0, 16, 16);
     footer->setSpacing(16);
     footer->addWidget(line);
-    footer->addWidget(close, 0, Qt::AlignRight);
+    footer->addLayout(buttons);
     return footer;
 }
 
 void DialogAboutSetting::showTab(int id)
 {
+    const bool leavesSupport = isVisible() && m_stack->currentWidget() == m_pages[Support] && id != Support;
+    if (leavesSupport && m_support->hasPendingReport()) return askBeforeLeavingSupport(id);
     for (const auto& tab : DEVICE_TABS)
         if (tab.id == id) m_devices->select(tab.model);
     m_stack->setCurrentWidget(m_pages[id]);
+    m_send->setVisible(id == Support);
+}
+
+// Closing the dialog asks nothing, because the page keeps its text.
+void DialogAboutSetting::askBeforeLeavingSupport(int nextTab)
+{
+    m_tabs->button(Support)->setChecked(true);
+    const MessageDialog* question = MessageDialog::ask(this, uiText("LAB_HINT"), uiText("LAB_CLOSE_TAB"));
+    connect(question, &QDialog::accepted, this, [this, nextTab] {
+        m_support->resetFeedbackPage();
+        m_tabs->button(nextTab)->setChecked(true);
+    });
 }
 
 void DialogAboutSetting::showPage(int tab, int scrollValue)

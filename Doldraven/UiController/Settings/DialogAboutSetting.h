@@ -13,7 +13,9 @@
 class DeviceSettingHost;
 class QAbstractButton;
 class QButtonGroup;
+class QPushButton;
 class QStackedWidget;
+class WidgetAboutFeedbackPage;
 
 class DialogAboutSetting : public FramelessDialog {
     Q_OBJECT
@@ -51,6 +53,7 @@ private:
     QAbstractButton* addTab(Tab id, const char* buttonName);
     QLayout* createFooter();
     void showTab(int id);
+    void askBeforeLeavingSupport(int nextTab);
     void updateTabs();
     void updateDeviceTabs();
 
@@ -58,4 +61,6 @@ private:
     QStackedWidget* m_stack;
     QMap<int, QWidget*> m_pages;
     DeviceSettingHost* m_devices;
+    WidgetAboutFeedbackPage* m_support = nullptr;
+    QPushButton* m_send = nullptr;
 };

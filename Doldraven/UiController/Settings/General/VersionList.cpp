@@ -53,12 +53,17 @@ VersionList::VersionList(QWidget* parent) : QWidget(parent)
     Texts::onLanguageChange(this, [this] { showVersions(); });
 }
 
-void VersionList::refresh()
+void VersionList::readMissingVersions(QObject* context)
 {
     auto* devices = DeviceManager::singleton();
     for (const VideoDeviceInfo& device : devices->getAllVideoDeviceList())
         if (const auto firmware = firmwareOf(device); firmware && firmware->version.isEmpty())
-            devices->catchDeviceTotalVersion(device.strId, this, [](const QString&) {});
+            devices->catchDeviceTotalVersion(device.strId, context, [](const QString&) {});
+}
+
+void VersionList::refresh()
+{
+    readMissingVersions(this);
     showVersions();
 }
 

@@ -21,6 +21,8 @@ public:
 
     // Also reads the versions that are still missing.
     void refresh();
+    // Only reads them, into the devices' records.
+    static void readMissingVersions(QObject* context);
 
 private:
     void showVersions();

@@ -1,0 +1,48 @@
+#include "Doldraven/UiController/Settings/Support/ReportMessages.h"
+#include "Doldraven/UiController/Settings/Support/WidgetAboutFeedbackPage.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Settings/Constants.h"
+#include "ui/Endpoints.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+
+ReportMessages::ReportMessages(WidgetAboutFeedbackPage* page, QDialog* dialog)
+    : QObject(dialog), m_page(page), m_dialog(dialog)
+{
+    connect(page, &WidgetAboutFeedbackPage::sendFeedbackFinish, this, &ReportMessages::onFinished);
+}
+
+void ReportMessages::send()
+{
+    Ga4Library::getInstance()->sendDevicePropertyIsOn({}, "Feedback", true);
+    m_progress = new MessageDialog(m_dialog);
+    m_progress->setMode(MessageDialog::Progress);
+    m_progress->setTitle(PRODUCT_DISPLAY_NAME);
+    m_progress->setText(uiText("LAB_DATA_SEND"));
+    // On a slow line this takes minutes, in which the message locks the window.
+    m_progress->setButtonInfo(false, {}, true, uiText("LAB_CANCEL"));
+    connect(m_page, &WidgetAboutFeedbackPage::sendFeedbackProgress, m_progress,
+            &MessageDialog::setProgressValue);
+    connect(m_progress, &QDialog::rejected, m_page, &WidgetAboutFeedbackPage::cancelFeedback);
+    PanelWidgets::openAndDelete(m_progress);
+    m_page->submitFeedback();
+}
+
+void ReportMessages::onFinished(int, bool succeeded)
+{
+    if (m_progress) m_progress->accept();
+    auto* result = new MessageDialog(m_dialog);
+    result->setMode(succeeded ? MessageDialog::Text : MessageDialog::TextWithLink);
+    result->setTitle(uiText(succeeded ? "LAB_SEND_SUCCESS" : "LAB_POPUP_TITLE_SEND_FAILED"));
+    result->setText(uiText(succeeded ? "LAB_DEAL_WITH_PROBLEM" : "LAB_POPUP_SEND_FAILED_IFO1"));
+    result->setButtonInfo(true, uiText(succeeded ? "LAB_CLOSE" : "LAB_OK"));
+    if (succeeded) {
+        m_page->resetFeedbackPage();
+        connect(result, &QDialog::finished, m_dialog, &QDialog::accept);
+    } else {
+        const QString support = Endpoints::value("Support/Technical");
+        result->setLinkInfo(!support.isEmpty(), "Quorvane", support);
+    }
+    PanelWidgets::openAndDelete(result);
+}
