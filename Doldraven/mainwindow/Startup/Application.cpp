@@ -9,6 +9,7 @@
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/mainwindow/Startup/NameSocketServer.h"
 #include "Doldraven/mainwindow/Startup/SingleInstance.h"
+#include "Doldraven/mainwindow/Startup/Splash.h"
 #include "Doldraven/mainwindow/Startup/TrayIconController.h"
 #include "Doldraven/mainwindow/Usage/StartupUsage.h"
 #include "platform/session/session.h"
@@ -51,6 +52,8 @@ int Application::run(int argc, char** argv)
         return 1;
     }
 
+    std::optional<Splash> splash;
+    if (GlobalSettingController::getInstance()->getFirstTimeOpenAp()) splash.emplace();
     const Application application;
     return QApplication::exec();
 }
