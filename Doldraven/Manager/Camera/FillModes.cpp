@@ -112,10 +112,12 @@ void FillModes::switchMode(const QString& id, FillMode mode)
     const SettingsGroup before = stored.getSetting();
     bool initialised = false;
     stored.switchFillModeConfig(mode, initialised);
+    const QSize lastSize = stored.getLastResolution(); // when this layout was in use
     for (const char* key : {"Order", "IsSourceHide", "IsCopySource", "DeviceName", "CustomName", "AddAudio",
                             "AddAudioId", "LastFormat", "LastQuality", "LastResolutionW", "LastResolutionH",
                             "LastFps_Numerator", "LastFps_Denominator"})
         if (before.contains(key)) stored.getSetting().set(key, before.get(key, QString()));
+    adaptLayout(m_sources, id, lastSize, stored.getLastResolution());
 }
 
 bool FillModes::addCopy(const QString& id, FillMode mode)
