@@ -1,4 +1,5 @@
 // Cameras and capture cards in the real window, with simulated devices.
+#include "Doldraven/Manager/Camera/CaptureRules.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
