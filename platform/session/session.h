@@ -3,7 +3,9 @@
 //   PowerGuard guard("Vireocast", "Live production", [](bool suspending) { … });
 //   …                                        // suspending: finish the files, then guard.allowSuspend()
 //
-// It stands on logind and the freedesktop screen saver service. Where one is missing, that part does nothing.
+// It stands on logind and the freedesktop screen saver service. Without logind, a suspend is neither prevented
+// nor reported. Without the service, as under a plain window manager, it keeps the X server from blanking the
+// display.
 #pragma once
 #include "platform/api.h"
 #include <functional>
