@@ -32,6 +32,7 @@ TEST_F(Outputs, WritesEveryFormat)
         const Media media(path);
         EXPECT_EQ(media.audio().codec, one.audioCodec);
         EXPECT_NEAR(media.audio().duration, seconds, 0.3);
+        EXPECT_NEAR(double(media.samples().size()) / 48000, media.audio().duration, 0.1); // none is skipped
         if (!*one.videoCodec) continue;
         EXPECT_EQ(media.video().codec, one.videoCodec);
         EXPECT_NEAR(media.video().duration, seconds, 0.3);
