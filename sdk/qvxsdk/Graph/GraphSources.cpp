@@ -212,7 +212,7 @@ int GraphSources::createSource(int sourceId, const QvxSourceProperty& property, 
     arguments.maxLuminance = video.mHDR.mValue.mToneMapping.mMaxLuminance;
 
     int result = SUCCESS;
-    if (property.mType == SOURCE_TYPE_IMAGE) result = addImageInfo(arguments);
+    if (property.mType == SOURCE_TYPE_IMAGE) result = withoutLock([&] { return addImageInfo(arguments); });
     if (property.mType == SOURCE_TYPE_GRAPH) result = addShownGraph(arguments, other);
     if (property.mType == SOURCE_TYPE_REFERENCE) result = addReferencedSource(arguments, mFeature, other);
     if (result != SUCCESS) return result;
