@@ -201,6 +201,20 @@ TEST_F(Outputs, LeavesASharedEncoderWithAllItsFrames)
     }
 }
 
+// The mixer delivers each frame late, and the audio at once.
+TEST_F(Outputs, EndsTogetherDespiteTheMixersLatency)
+{
+    Mixer::QvxVideoMixerParam late;
+    late.mLatency = 800;
+    EXPECT_EQ(graph.setVideoMixerInfo(late), SUCCESS);
+    const int recordId = record(folder / "a.mp4", encoder());
+    const double seconds = sleepFor(2s);
+    remove(recordId);
+    const Media media(folder / "a.mp4");
+    EXPECT_NEAR(media.video().duration, seconds, 0.2);
+    EXPECT_NEAR(media.audio().duration, seconds, 0.2);
+}
+
 TEST_F(Outputs, IgnoresSettingsOfOtherEncoders)
 {
     const int encoderId = encoder();
