@@ -105,7 +105,7 @@ bool hasEmptyDescription(std::uint8_t* data, std::size_t size)
 std::size_t childrenOf(const std::uint8_t* box)
 {
     if (isBox(box, "stsd")) return headerSize + 8;
-    if (isBox(box, "Opus")) return headerSize + 28;
+    if (isBox(box, "Opus")) return headerSize + (GST_READ_UINT16_BE(box + 16) == 1 ? 44 : 28); // 1: QuickTime
     for (const char* const type : {"moov", "trak", "mdia", "minf", "stbl"})
         if (isBox(box, type)) return headerSize;
     return 0;

@@ -21,7 +21,9 @@ TEST_F(Outputs, WritesEveryFormat)
                "mp3"},
           Case{VIDEO_ENCODER_AV1_SOFTWARE, AUDIO_ENCODER_OPUS, Sink::RECORD_FORMAT_MP4, "d.mp4", "av1",
                "opus"},
-          Case{VIDEO_ENCODER_NONE, AUDIO_ENCODER_MP3, Sink::RECORD_FORMAT_MP3, "e.mp3", "", "mp3"}}) {
+          Case{VIDEO_ENCODER_H264_SOFTWARE, AUDIO_ENCODER_OPUS, Sink::RECORD_FORMAT_QUICKTIME, "e.mov",
+               "h264", "opus"},
+          Case{VIDEO_ENCODER_NONE, AUDIO_ENCODER_MP3, Sink::RECORD_FORMAT_MP3, "f.mp3", "", "mp3"}}) {
         SCOPED_TRACE(one.file);
         const auto path = folder / one.file;
         const int encoderId = encoder(encoderParam(one.video, one.audio));
