@@ -215,6 +215,14 @@ TEST(GraphLife, TakesSnapshots)
         ASSERT_EQ(graph.destroyGraph(), SUCCESS);
         EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, L"/tmp/x"), NOT_READY);
     }
+    auto hdr = makeFeature({320, 180});
+    hdr.mVideo.mValue.mHDR.mEnabled = true;
+    hdr.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
+    RunningGraph graph(hdr);
+    const std::string path = folder + "hdr.png";
+    ASSERT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, vc::text::toWide(path).c_str()), SUCCESS);
+    EXPECT_EQ(readPicture(path).at(100, 100), 0xff000000) << "opaque, like a recording";
+    std::remove(path.c_str());
 }
 
 // Cycles are refused, also when two graphs try to show each other at the same time.
