@@ -43,6 +43,7 @@ public slots:
 signals:
     void functionControllerSelectTypeChange(WidgetFunctionBtn::FuncBtnType type);
     void settingsRequested();
+    void trevikonRequested();
 
 private:
     WidgetFunctionBtn* addButton(WidgetFunctionBtn::FuncBtnType type, QWidget* page = nullptr);

@@ -9,6 +9,21 @@
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include <QApplication>
 
+namespace {
+
+// The stored shortcut, such as "Ctrl+Shift+F1" or "Num5".
+QString shortcutText(const Hotkey& hotkey)
+{
+    const Qt::KeyboardModifiers modifiers = hotkey.modifiers();
+    const auto key = Qt::Key(hotkey.key());
+    QString text = QKeySequence(QKeyCombination(modifiers & ~Qt::KeypadModifier, key)).toString();
+    if (modifiers & Qt::KeypadModifier && key >= Qt::Key_0 && key <= Qt::Key_9)
+        text.insert(text.size() - 1, "Num");
+    return text;
+}
+
+} // namespace
+
 Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
 {
     connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
@@ -20,8 +35,7 @@ void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
     if (qobject_cast<ByHotkeyTextbox*>(QApplication::focusWidget())) return;
     const Hotkey* const hotkey = Hotkey::find(key, held);
     if (!hotkey || !m_onAir.isReady()) return;
-    const QKeyEvent stored(QEvent::KeyPress, hotkey->key(), hotkey->modifiers());
-    const QString keys = ByHotkeyTextbox::GetKeyText(&stored).remove(' ');
+    const QString keys = shortcutText(*hotkey);
     UI_LOG(Info) << hotkey->analyticsEvent << keys;
     run(*hotkey);
     Ga4Library::getInstance()->sendHotKeyKeyValue(hotkey->analyticsEvent, keys);

@@ -63,6 +63,8 @@ public:
     void customToast(int type, bool show, const QString& text);
 
 signals:
+    // Also after every reload, such as that of another profile.
+    void scenesLoaded();
     void updateSceneCount(int nCount);
     // The shutdown has begun; the graphs still exist.
     void closeAP();
@@ -76,6 +78,7 @@ private:
     void connectParts();
     void connectModes();
     void connectRemoteControl();
+    void connectUpdates();
     void updateEnabledControls();
     void setOnScreen(bool onScreen);
     void onPowerChange(bool suspending);

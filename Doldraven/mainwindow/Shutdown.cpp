@@ -4,12 +4,15 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/MainWindow.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "platform/paths/paths.h"
+#include "platform/process/process.h"
 #include "platform/settings/settings.h"
 #include "ui/AutoLogger.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QApplication>
 #include <QDateTime>
+#include <QFile>
 #include <QLocale>
 #include <QTimer>
 #include <condition_variable>
@@ -48,6 +51,18 @@ void waitUntilUnloaded(MainWindow& window)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents | QEventLoop::ExcludeUserInputEvents);
 }
 
+// The tool waits until this process has ended.
+void removeListedFolders(GlobalSettingController& settings)
+{
+    QMap<QString, QString> folders;
+    settings.getRemoveModuleList(folders);
+    for (const QString& folder : std::as_const(folders))
+        if (!vc::process::startDetached(
+                {vc::paths::program() / "QuorvaneRemoveFilesTool", QFile::encodeName(folder).toStdString()}))
+            UI_LOG(Error) << "Cannot remove" << folder;
+    settings.removeRemoveModuleList();
+}
+
 } // namespace
 
 bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
@@ -82,6 +97,7 @@ void Shutdown::run(std::unique_ptr<MainWindow> window)
     window->hide();
     waitUntilUnloaded(*window);
     window.reset();
+    removeListedFolders(*settings);
 
     // Saved before the SDK stops, in case a device keeps it from doing so.
     if (!vc::settings::flushAll()) UI_LOG(Error) << "The settings could not be saved";

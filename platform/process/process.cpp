@@ -75,9 +75,10 @@ std::string package(int id)
 
 std::vector<int> running(std::string_view wanted)
 {
+    const bool isPath = wanted.starts_with('/');
     std::vector<int> found;
     numbers("/proc", [&](int, const char*, int id) {
-        if (name(id) == wanted) found.push_back(id);
+        if ((isPath ? program(id) : name(id)) == wanted) found.push_back(id);
     });
     return found;
 }
@@ -155,6 +156,11 @@ std::optional<int> Child::exitStatus()
     if (ended > 0) exitStatus_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     if (ended < 0) exitStatus_ = 255; // it is gone, and its status with it
     return exitStatus_;
+}
+
+void Child::kill()
+{
+    if (started() && !exitStatus()) ::kill(id_, SIGKILL);
 }
 
 std::vector<std::string> Child::commandLine() const

@@ -18,7 +18,8 @@ VC_API std::string name(int id);
 // The id of the sandboxed application (Flatpak, Snap) that `id` belongs to; empty for all others.
 VC_API std::string package(int id);
 
-VC_API std::vector<int> running(std::string_view name);
+// The processes of a program, given by its file name or, to tell several installations apart, its full path.
+VC_API std::vector<int> running(std::string_view program);
 
 // Starts a program from PATH in a session of its own and does not wait for it. Unlike QProcess it does not
 // fork: the copy-on-write faults after a fork would stall running recordings. Returns false when it fails.
@@ -36,6 +37,8 @@ public:
     bool started() const { return id_ != 0; }
     // Empty while it runs; 128 plus the signal's number if it was killed. Does not block.
     std::optional<int> exitStatus();
+    // Ends it at once. Never reaches another process that got its id.
+    void kill();
     // Changes when the program replaces itself with another; empty once it has ended.
     std::vector<std::string> commandLine() const;
 

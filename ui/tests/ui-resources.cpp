@@ -60,6 +60,16 @@ std::map<QString, QString> textsOf(const QString& path)
     return texts;
 }
 
+// Placeholders and link marks. The words inside a link's marks are translated.
+QStringList marksOf(const QString& text)
+{
+    const QRegularExpression mark(R"(%\d+|\{[\d:]+\}|[{}\[\]]|<[^>]*>|\\n)");
+    QStringList marks;
+    for (const QRegularExpressionMatch& match : mark.globalMatch(text)) marks << match.captured();
+    marks.sort();
+    return marks;
+}
+
 } // namespace
 
 TEST(Texts, EveryIdInTheCodeHasAnEnglishText)
@@ -78,6 +88,23 @@ TEST(Texts, NoneIsJustTheWordsOfItsId)
         const bool literal = text.contains("LAB_") || id == "LAB_" + text.toUpper().replace(' ', '_');
         EXPECT_TRUE(!literal || allowed.contains(id))
             << id.toStdString() << ": write a text, or add the id to ui/tests/literal-texts.txt";
+    }
+}
+
+TEST(Texts, TranslationsKeepTheIdsPlaceholdersAndLinksOfEnglish)
+{
+    const auto english = textsOf(":/Ts/en_US.tsv");
+    QDirIterator tables(":/Ts", {"*.tsv"});
+    while (tables.hasNext()) {
+        SCOPED_TRACE(tables.next().toStdString());
+        for (const auto& [id, text] : textsOf(tables.filePath())) {
+            const auto original = english.find(id);
+            if (original == english.end())
+                ADD_FAILURE() << id.toStdString() << " has no English text";
+            else
+                EXPECT_EQ(marksOf(text).join(' '), marksOf(original->second).join(' '))
+                    << id.toStdString() << ": " << text.toStdString();
+        }
     }
 }
 

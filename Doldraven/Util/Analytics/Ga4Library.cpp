@@ -1,4 +1,5 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Analytics/PlatformInfoCollector.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Endpoints.h"
 #include <QCoreApplication>
@@ -29,7 +30,7 @@ QJsonObject userProperties(const Ga4UserInfo& user)
     return properties;
 }
 
-QByteArray requestBody(const Ga4UserInfo& user, const Ga4EventInfo& event)
+QByteArray requestBody(const Ga4UserInfo& user, const QString& publicIp, const Ga4EventInfo& event)
 {
     QJsonObject params{
         {"engagement_time_msec", 100},
@@ -46,6 +47,7 @@ QByteArray requestBody(const Ga4UserInfo& user, const Ga4EventInfo& event)
         params["Event_Value_2"] = event.event_Value_2;
 
     QJsonObject body{{"client_id", user.clientId}, {"user_id", user.user_id}};
+    if (!publicIp.isEmpty()) body["ip_override"] = publicIp;
     body["events"] = QJsonArray{QJsonObject{{"name", event.event_Name}, {"params", params}}};
     if (const QJsonObject properties = userProperties(user); !properties.isEmpty())
         body["user_properties"] = properties;
@@ -100,10 +102,23 @@ Ga4Library* Ga4Library::getInstance()
     return instance;
 }
 
+Ga4Library::Ga4Library()
+{
+    connect(
+        this, &Ga4Library::eventAccepted, this, [this](const QByteArray& body) { m_sender.sendData(body); },
+        Qt::DirectConnection);
+    // On the first run nothing is known about the computer before this.
+    connect(PlatformInfoCollector::getInstance(), &PlatformInfoCollector::initFinished, this,
+            &Ga4Library::collectUserInfo);
+    // The instance is never destroyed, but no request may outlive main().
+    qAddPostRoutine([] { getInstance()->m_sender.stop(); });
+}
+
 Ga4Library* Ga4Library::init(const QString& measurementId, const QString& apiSecret, const Ga4UserInfo& user)
 {
-    if (!measurementId.isEmpty() && !apiSecret.isEmpty()) getInstance()->updateUserInfo(user);
-    return getInstance();
+    Ga4Library* client = getInstance();
+    if (client->m_sender.setIdAndApi(measurementId, apiSecret)) client->updateUserInfo(user);
+    return client;
 }
 
 void Ga4Library::collectUserInfo()
@@ -113,6 +128,11 @@ void Ga4Library::collectUserInfo()
     user.clientId = user.user_id = settings->getUserId().remove('{').remove('}');
     user.applicationName = QCoreApplication::applicationName();
     user.applicationVersion = QCoreApplication::applicationVersion();
+    auto* computer = PlatformInfoCollector::getInstance();
+    user.cpuName = computer->GetCpuName();
+    user.displayAdapter = computer->GetVgaName();
+    user.boardMaker = computer->GetMotherBoard();
+    user.memory = computer->GetMemorySize();
     user.operatingSystem = QSysInfo::productType() + QSysInfo::productVersion().section('.', 0, 0);
     user.language = settings->getAppLanguage().replace('_', '-');
     user.country = QLocale::territoryToString(QLocale::system().territory());
@@ -142,14 +162,25 @@ void Ga4Library::updateLanguage(const QString& language)
     mUserInfo.language = language;
 }
 
+void Ga4Library::getPublicIp()
+{
+    const QMutexLocker lock(&m_mutex);
+    if (!m_publicIp.isEmpty()) return;
+    m_sender.findPublicIp([this](const QString& address) {
+        const QMutexLocker lock(&m_mutex);
+        m_publicIp = address;
+    });
+}
+
 bool Ga4Library::sendEventInfo(const Ga4EventInfo& event)
 {
     if (!m_ready || !GlobalSettingController::getInstance()->getAgreeGa()) return false;
     QMutexLocker lock(&m_mutex);
     const Ga4UserInfo user = mUserInfo;
+    const QString publicIp = m_publicIp;
     lock.unlock();
     if (event.event_Name.isEmpty() || user.user_id.isEmpty()) return false;
-    emit eventAccepted(requestBody(user, event));
+    emit eventAccepted(requestBody(user, publicIp, event));
     return true;
 }
 

@@ -2,10 +2,11 @@
 //
 //   Ga4Library::getInstance()->sendClickEvent("SnapShot");
 //
-// Reporting never blocks and never fails. An event is dropped unless the user has agreed, credentials are
-// configured and the client is ready; an accepted one is emitted as eventAccepted().
+// Reporting never blocks and never fails. An event is dropped unless the user has agreed, a service is
+// configured in "endpoints.ini" and the client is ready.
 #pragma once
 #include "Doldraven/Interface/IDllPluginInterface.h"
+#include "Doldraven/Util/Analytics/SendingFunction.h"
 #include <QMutex>
 #include <QObject>
 #include <atomic>
@@ -41,7 +42,7 @@ class Ga4Library : public QObject, public IDllPluginInterface {
 public:
     static Ga4Library* getInstance();
 
-    // Sets the identity of this installation. Does nothing if a credential is empty.
+    // Sets the identity of this installation. Does nothing if a credential or the service's address is empty.
     static Ga4Library* init(const QString& measurementId, const QString& apiSecret, const Ga4UserInfo& user);
     // Calls init() with the credentials of "endpoints.ini" and the current user information.
     static void collectUserInfo();
@@ -49,6 +50,10 @@ public:
     static void initUserInfoTask();
     void updateUserInfo(const Ga4UserInfo& user);
     void updateLanguage(const QString& language);
+    // Finds out the public address of this network, unless it is known. Events carry it from then on.
+    void getPublicIp();
+    // False until initUserInfoTask() is done; updateGaPointer() marks the change.
+    bool isReady() const { return m_ready; }
 
     // Returns false if the event was dropped.
     bool sendEventInfo(const Ga4EventInfo& event);
@@ -94,13 +99,15 @@ public:
 signals:
     // The client is ready; hand its IDllPluginInterface to the plug-ins.
     void updateGaPointer();
-    // The JSON request body of an event that may be sent. Emitted on the reporting thread.
+    // The JSON request body of an event that will be sent. Emitted on the reporting thread.
     void eventAccepted(const QByteArray& body);
 
 private:
-    Ga4Library() = default;
+    Ga4Library();
 
+    SendingFunction m_sender;
     QMutex m_mutex;
     Ga4UserInfo mUserInfo;
+    QString m_publicIp;
     std::atomic<bool> m_ready = false;
 };

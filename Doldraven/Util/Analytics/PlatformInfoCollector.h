@@ -7,8 +7,10 @@
 // getters return those of the previous run. What is unknown is an empty text, or -1.
 #pragma once
 #include <QList>
+#include <QMutex>
 #include <QObject>
 #include <QString>
+#include <atomic>
 
 struct vgaInfo {
     QString Name;
@@ -35,5 +37,10 @@ signals:
     void initFinished();
 
 private:
-    PlatformInfoCollector() = default;
+    PlatformInfoCollector();
+    void collect();
+
+    QMutex m_mutex;
+    QList<vgaInfo> m_adapters;
+    std::atomic<bool> m_isInitFinished = false;
 };

@@ -4,6 +4,7 @@
 #include "Doldraven/Util/Tool.h"
 #include "Doldraven/Util/ValueChangeByIntervalThread.h"
 #include "platform/paths/paths.h"
+#include "tests/harness/web.h"
 #include "tests/ui/UiTest.h"
 #include "ui/AutoLogger.h"
 #include "ui/LogManager.h"
@@ -191,28 +192,44 @@ TEST(ValueChangeThread, ABurstGivesOneSignal)
     EXPECT_EQ(emitted, 2);
 }
 
-TEST(Ga4Library, AcceptsEventsOnlyWithCredentialsAndConsent)
+TEST(Ga4Library, PostsEventsOnlyWithAServiceAndConsent)
 {
+    vc::harness::WebService web;
+    web.on("/collect", {.status = 204});
+    web.on("/address", {.body = "203.0.113.7\n"});
+    const auto posted = [&](size_t count) {
+        return uitest::waitFor([&] { return web.requests("/collect").size() >= count; });
+    };
     Ga4Library& client = *Ga4Library::getInstance();
-    QSignalSpy accepted(&client, &Ga4Library::eventAccepted), ready(&client, &Ga4Library::updateGaPointer);
+    const QSignalSpy ready(&client, &Ga4Library::updateGaPointer);
     settings().setAgreeGa(true);
     Ga4Library::initUserInfoTask();
-    ASSERT_TRUE(ready.wait(20000));
-    client.sendClickEvent("no credentials");
-    writeFile(QString::fromStdString(vc::paths::config() / "endpoints.ini"),
-              "[Analytics]\nMeasurementId=G-1\nApiSecret=s\n");
+    ASSERT_TRUE(uitest::waitFor([&] { return !ready.isEmpty(); }));
+    client.sendClickEvent("no service");
+    writeFile(
+        QString::fromStdString(vc::paths::config() / "endpoints.ini"),
+        QString(
+            "[Analytics]\nMeasurementId=G-1\nApiSecret=s\nAddress=%1/collect\nPublicAddressEcho=%1/address\n")
+            .arg(web.url().c_str())
+            .toUtf8());
     Ga4Library::collectUserInfo();
     settings().setAgreeGa(false);
     client.sendClickEvent("no consent");
-    EXPECT_EQ(accepted.count(), 0);
 
     settings().setAgreeGa(true);
+    client.getPublicIp();
     client.sendApRecordTime(601);
+    ASSERT_TRUE(posted(1));
     client.sendVideoDevice("Camera", 5, "1080p60");
-    ASSERT_EQ(accepted.count(), 2);
-    const auto body = [&](int index) { return QJsonDocument::fromJson(accepted[index][0].toByteArray()); };
+    ASSERT_TRUE(posted(2));
+    const auto requests = web.requests("/collect");
+    EXPECT_EQ(requests.size(), 2u);
+    EXPECT_EQ(requests[0].query, "measurement_id=G-1&api_secret=s");
+    EXPECT_EQ(requests[0].headers.at("content-type"), "application/json");
+    const auto body = [&](int index) { return QJsonDocument::fromJson(requests[index].body.c_str()); };
     EXPECT_EQ('{' + body(0)["client_id"].toString() + '}', settings().getUserId());
     EXPECT_EQ(body(0)["events"][0]["params"]["Event_Description"].toString(), "10 - 30 minutes");
+    EXPECT_EQ(body(1)["ip_override"].toString(), "203.0.113.7");
     EXPECT_EQ(body(1)["events"][0]["params"]["Event_Value"].toString(), "VIDEO_FORMAT_NV12");
     EXPECT_TRUE(body(1)["events"][0]["params"]["Event_Value_2"].isUndefined());
 }

@@ -9,12 +9,13 @@
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/mainwindow/Startup/NameSocketServer.h"
 #include "Doldraven/mainwindow/Startup/SingleInstance.h"
+#include "Doldraven/mainwindow/Startup/Splash.h"
 #include "Doldraven/mainwindow/Startup/TrayIconController.h"
+#include "Doldraven/mainwindow/Usage/StartupUsage.h"
 #include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/Look.h"
 #include <QApplication>
-#include <QDateTime>
 #include <QSettings>
 #include <QThread>
 
@@ -25,15 +26,6 @@ QString readVersion()
     const QSettings info(QCoreApplication::applicationDirPath() + "/ApInfo.ini", QSettings::IniFormat);
     const QString version = info.value("Ver/version").toString();
     return version.isEmpty() ? QStringLiteral("v1.0.1.1") : version;
-}
-
-void recordStart()
-{
-    auto* settings = GlobalSettingController::getInstance();
-    settings->m_bCultureVersion = settings->getCultureVersion() == 1;
-    settings->removeOpenApTime();
-    settings->setOpenApStartTime(QDateTime::currentSecsSinceEpoch());
-    settings->setPreApVer(Tool::programVersion());
 }
 
 } // namespace
@@ -60,6 +52,8 @@ int Application::run(int argc, char** argv)
         return 1;
     }
 
+    std::optional<Splash> splash;
+    if (GlobalSettingController::getInstance()->getFirstTimeOpenAp()) splash.emplace();
     const Application application;
     return QApplication::exec();
 }
@@ -74,7 +68,9 @@ Application::Application()
     QApplication::setQuitOnLastWindowClosed(false);
     m_server = std::make_unique<NameSocketServer>(SingleInstance::socketPath());
 
-    recordStart();
+    auto* settings = GlobalSettingController::getInstance();
+    settings->m_bCultureVersion = settings->getCultureVersion() == 1;
+    m_usage = std::make_unique<StartupUsage>();
     Look::apply();
     Tool::getInstance()->initLanguage();
     Ga4Library::initUserInfoTask();
@@ -82,6 +78,8 @@ Application::Application()
     CSceneManager::singleton()->virtualDevices().createVirtualVideoDevice();
     m_tray = std::make_unique<TrayIconController>();
 
+    QObject::connect(MainWindow::getMainWindow(), &MainWindow::scenesLoaded, m_usage.get(),
+                     &StartupUsage::onScenesLoaded);
     QObject::connect(m_server.get(), &NameSocketServer::CommandToOpenAp, m_tray.get(),
                      &TrayIconController::showMainWindow);
     QObject::connect(VirtualCameraEventHandler::singleton(), &VirtualCameraEventHandler::mainWindowRequested,

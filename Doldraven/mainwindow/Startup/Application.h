@@ -9,6 +9,7 @@
 #include <memory>
 
 class NameSocketServer;
+class StartupUsage;
 class TrayIconController;
 
 class Application {
@@ -24,4 +25,5 @@ private:
     QSocketNotifier m_terminationRequests;
     std::unique_ptr<NameSocketServer> m_server;
     std::unique_ptr<TrayIconController> m_tray;
+    std::unique_ptr<StartupUsage> m_usage;
 };

@@ -48,6 +48,7 @@ void TrayIconController::start()
         return Shutdown::request();
 
     m_started = true;
+    settings->setFirstTimeOpenAp(false);
     m_mainWindow->init();
     showMainWindow();
 }

@@ -3,6 +3,7 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/paths/paths.h"
+#include "platform/process/process.h"
 #include "platform/settings/settings.h"
 #include "tests/harness/cloud.h"
 #include "tests/harness/display.h"
@@ -274,6 +275,25 @@ TEST_F(Lifecycle, TheTitleBarMovesTheWindowAndAnEdgeResizesIt)
     EXPECT_TRUE(dragUntil(origin + QPoint(600, 19), {-100, 50}, "Absolute upper-left X:", 147, 153));
 }
 
+TEST_F(Lifecycle, TheSplashGoesWithTheFirstWindowAndListedFoldersAfterTheEnd)
+{
+    const fs::path module = folder / "module";
+    fs::create_directories(module / "data");
+    const SettingsGroup list("Global/RemoveModule");
+    list.set("Effects", module.c_str());
+    storeScenes({red});
+
+    Process program = start();
+    ASSERT_TRUE(shows(preview, red));
+    EXPECT_TRUE(vc::process::running((vc::paths::program() / "WelcomeWindow").native()).empty());
+    program.signal(SIGTERM);
+    EXPECT_EQ(exitStatus(program), 0);
+    EXPECT_TRUE(eventually([&] { return !fs::exists(module); }, patience));
+    vc::settings::store().flush(); // reads what the program has saved
+    EXPECT_TRUE(list.keys().isEmpty());
+    EXPECT_FALSE(GlobalSettingController::getInstance()->getFirstTimeOpenAp());
+}
+
 TEST_F(Lifecycle, LeavingTheFirstWizardEndsTheProgramWithoutAProfile)
 {
     for (const bool bySignal : {false, true}) {
@@ -283,7 +303,7 @@ TEST_F(Lifecycle, LeavingTheFirstWizardEndsTheProgramWithoutAProfile)
         EXPECT_EQ(exitStatus(program), 0);
         ASSERT_TRUE(eventually([] { return windows().empty(); }, patience));
     }
-    vc::settings::flushAll();
+    vc::settings::store().flush(); // reads what the program has saved
     EXPECT_TRUE(GlobalSettingController::getInstance()->getCurrentProfile().isEmpty());
 }
 

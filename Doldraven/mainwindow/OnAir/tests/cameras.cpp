@@ -471,7 +471,7 @@ TEST(CaptureCards, ArrivalsAndSourceRecordingsAreCounted)
     QDir().mkpath(QString::fromStdString(vc::paths::config()));
     QFile endpoints(QString::fromStdString(vc::paths::config() / "endpoints.ini"));
     ASSERT_TRUE(endpoints.open(QIODevice::WriteOnly));
-    endpoints.write("[Analytics]\nMeasurementId=G-1\nApiSecret=s\n");
+    endpoints.write("[Analytics]\nMeasurementId=G-1\nApiSecret=s\nAddress=http://127.0.0.1:9/\n");
     endpoints.close();
     const auto restore = qScopeGuard([&] { endpoints.remove(); });
     const RunningApp app([] { GlobalSettingController::getInstance()->setAgreeGa(true); });
