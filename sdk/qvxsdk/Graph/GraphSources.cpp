@@ -246,7 +246,9 @@ int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
     }
     arguments.otherGraph = other;
     arguments.takeVideo = property.mVideo && mFeature.mVideo.mEnabled && shown.mVideo.mEnabled;
-    arguments.takeAudio = property.mAudio && mFeature.mAudio.mEnabled && hasAudioMixer(shown);
+    std::optional<SourceReferences::Description> microphone; // of a graph that passes on only one
+    if (shown.mAudio.mEnabled && !hasAudioMixer(shown)) microphone = other->getReferences().findNewestAudio();
+    arguments.takeAudio = property.mAudio && mFeature.mAudio.mEnabled && (hasAudioMixer(shown) || microphone);
     if (!arguments.takeVideo && !arguments.takeAudio) {
         QVX_LOG(WARNING, "No video or audio output for the graph source.");
         return INVALID_PARAMETER;
@@ -260,6 +262,7 @@ int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
         QVX_LOG(WARNING, "A graph can not show itself.");
         return INVALID_PARAMETER;
     }
+    if (microphone) arguments.referenceCaps = microphone->caps.release();
     return SUCCESS;
 }
 
