@@ -26,7 +26,7 @@ namespace Texts {
 // Installs the texts of a language such as "de_DE" on the application, which retranslates all widgets.
 VC_API void setLanguage(const QString& language);
 VC_API QString language();
-// Whether any text has been translated into this language.
+// Whether there is a table for this language, which may still be empty.
 VC_API bool hasLanguage(const QString& language);
 
 // Keeps the "text" property of a label, button or action translated. Binding again replaces the id.

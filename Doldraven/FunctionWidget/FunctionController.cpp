@@ -61,7 +61,8 @@ void FunctionController::initFunctionKey()
     connect(trevikon, &WidgetFunctionBtn::on_Clicked, this, &FunctionController::trevikonRequested);
     connect(addButton(WidgetFunctionBtn::Account), &WidgetFunctionBtn::on_Clicked, this,
             [this] { DialogLoginWindow::singleton(window())->checkLoginState(); });
-    addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage);
+    connect(m_devicePage, &WidgetDeviceSettingPage::onFwVersionChanged,
+            addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage), &WidgetFunctionBtn::setHasNewVersion);
     WidgetFunctionBtn* settings = addButton(WidgetFunctionBtn::Settings);
     connect(settings, &WidgetFunctionBtn::on_Clicked, this, &FunctionController::settingsRequested);
 

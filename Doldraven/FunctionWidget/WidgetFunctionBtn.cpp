@@ -21,7 +21,8 @@ const struct BuiltInButton {
     {WidgetFunctionBtn::Trevikon, "btnTrevikon", "iconTrevikon", "LAB_OPEN_TREVIKON",
      "LAB_TREVIKON_HAS_NEW_VERSION"},
     {WidgetFunctionBtn::Account, "btnAccount", "iconAccount", "LAB_MY_ACCOUNT"},
-    {WidgetFunctionBtn::DeviceSetting, "btnDeviceSetting", "iconDeviceSetting", "LAB_DEVICE_SETTING_UPDATE"},
+    {WidgetFunctionBtn::DeviceSetting, "btnDeviceSetting", "iconDeviceSetting", "LAB_DEVICE_SETTING_UPDATE",
+     "LAB_DEVICES_HAVE_NEW_FIRMWARE"},
     {WidgetFunctionBtn::Settings, "btnSettings", "iconSetting", "LAB_TAB_SETING",
      "LAB_SETTINGS_HAVE_NEW_VERSION"},
 };

@@ -7,7 +7,9 @@
 #include <QImageReader>
 #include <QLabel>
 #include <QLineEdit>
+#include <QRawFont>
 #include <QRegularExpression>
+#include <set>
 
 namespace {
 
@@ -162,13 +164,35 @@ TEST(Look, TheWholeSheetParsesAndRestylesOnAPropertyChange)
     EXPECT_EQ(field->font().pixelSize(), 14);
 }
 
-TEST(Look, BundledFontsAreRegisteredForTheirLanguages)
+TEST(Look, AWindowTakesTheBundledFontsOfEachLanguage)
 {
-    const std::pair<const char*, QStringList> cases[] = {
-        {"ja_JP", {"Noto Sans JP"}}, {"zh_CN", {"Noto Sans TC", "Noto Sans SC"}}, {"en_US", {"Noto Sans"}}};
+    const std::pair<const char*, QStringList> cases[] = {{"ja_JP", {"Noto Sans JP"}},
+                                                         {"zh_CN", {"Noto Sans TC", "Noto Sans SC"}},
+                                                         {"ko_KR", {"Noto Sans KR"}},
+                                                         {"th_TH", {"Noto Sans Thai"}},
+                                                         {"en_US", {"Noto Sans"}}};
+    QWidget window;
+    const auto* const label = new QLabel("text", &window);
+    uitest::show(window);
     for (const auto& [language, families] : cases) {
         Look::setFontsFor(language);
         for (const QString& family : families)
-            EXPECT_TRUE(QApplication::font().families().contains(family)) << language;
+            EXPECT_TRUE(label->font().families().contains(family)) << language;
+        EXPECT_EQ(label->font().pixelSize(), 16) << language;
+    }
+}
+
+TEST(Look, TheFontsOfEachLanguageHaveAllItsCharacters)
+{
+    for (const QString& table : QDir(":/Ts").entryList()) {
+        Look::setFontsFor(table.section('.', 0, 0));
+        QList<QRawFont> fonts;
+        for (const QString& family : QApplication::font().families())
+            fonts << QRawFont::fromFont(QFont(family), QFontDatabase::Any);
+        const std::u32string text = readFile(":/Ts/" + table).remove('\n').remove('\t').toStdU32String();
+        for (const char32_t character : std::set(text.begin(), text.end()))
+            EXPECT_TRUE(std::ranges::any_of(
+                fonts, [&](const QRawFont& font) { return font.supportsCharacter(character); }))
+                << table.toStdString() << " has " << QString::fromUcs4(&character, 1).toStdString();
     }
 }
