@@ -3,9 +3,8 @@
 //   PowerGuard guard("Vireocast", "Live production", [](bool suspending) { … });
 //   …                                        // suspending: finish the files, then guard.allowSuspend()
 //
-// It stands on logind and the freedesktop screen saver service. Without logind, a suspend is neither prevented
-// nor reported. Without the service, as under a plain window manager, it keeps the X server from blanking the
-// display.
+// It stands on logind and the freedesktop screen saver service. Without logind, suspends are neither
+// prevented nor reported. Without the service, it only keeps the X server from blanking the display.
 #pragma once
 #include "platform/api.h"
 #include <functional>
