@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <QtConcurrentRun>
+#include <thread>
 #include <unistd.h>
 
 using vc::trust::Verdict;
@@ -24,6 +25,46 @@ QStringList launcherCommand()
     return {"pkexec", "--keep-cwd"};
 }
 
+std::vector<std::string> commandLine(const QStringList& launcher, const QString& file,
+                                     const QStringList& arguments = {})
+{
+    std::vector<std::string> command;
+    for (const QString& word : launcher + QStringList{file} + arguments)
+        command.push_back(word.toStdString());
+    return command;
+}
+
+void makeExecutable(const QString& file)
+{
+    QFile::setPermissions(file, QFile::permissions(file) | QFile::ExeOwner);
+}
+
+// pkexec replaces itself with the installer once the user has agreed.
+bool isLauncherGone(const vc::process::Child& child, const QStringList& launcher)
+{
+    if (launcher.isEmpty()) return true;
+    const std::string name = QFileInfo(launcher.first()).fileName().toStdString();
+    const std::vector<std::string> words = child.commandLine();
+    return !words.empty() && std::ranges::none_of(words, [&](const std::filesystem::path& word) {
+        return word.filename() == name;
+    });
+}
+
+QString installerAtExit;
+
+void runInstallerAtExit()
+{
+    const QString reason = Installer::describe(Installer::verify(installerAtExit));
+    if (!reason.isEmpty()) return qWarning("%s", qUtf8Printable(reason));
+    const QStringList launcher = launcherCommand();
+    makeExecutable(installerAtExit);
+    vc::process::Child child(commandLine(launcher, installerAtExit),
+                             QFileInfo(installerAtExit).path().toStdString());
+    // pkexec refuses to work for a process that has ended.
+    while (child.started() && !child.exitStatus() && !isLauncherGone(child, launcher))
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
+
 } // namespace
 
 Installer::Installer(QObject* parent) : QObject(parent)
@@ -39,8 +80,7 @@ void Installer::start(const QString& file, const QStringList& arguments)
     m_state = State::Verifying;
     m_file = QFileInfo(file).absoluteFilePath();
     m_arguments = arguments;
-    m_verification.setFuture(
-        QtConcurrent::run(vc::trust::verify, m_file.toStdString(), publisherCertificate()));
+    m_verification.setFuture(QtConcurrent::run(&Installer::verify, m_file));
 }
 
 void Installer::abandon()
@@ -50,48 +90,54 @@ void Installer::abandon()
     m_child.reset();
 }
 
+Verdict Installer::verify(const QString& file)
+{
+    return vc::trust::verify(file.toStdString(), publisherCertificate());
+}
+
+QString Installer::describe(Verdict verdict)
+{
+    switch (verdict) {
+    case Verdict::Trusted:
+        break;
+    case Verdict::NoPublisher:
+        return uiText("LAB_INSTALLER_NO_PUBLISHER");
+    case Verdict::NoFile:
+        return uiText("LAB_INSTALLER_MISSING");
+    case Verdict::NoSignature:
+        return uiText("LAB_INSTALLER_UNSIGNED");
+    case Verdict::WrongSigner:
+        return uiText("LAB_INSTALLER_WRONG_SIGNER");
+    case Verdict::Altered:
+        return uiText("LAB_INSTALLER_ALTERED");
+    }
+    return {};
+}
+
+void Installer::startAtExit(const QString& file)
+{
+    if (installerAtExit.isEmpty()) qAddPostRoutine(runInstallerAtExit);
+    installerAtExit = QFileInfo(file).absoluteFilePath();
+}
+
 void Installer::onVerified()
 {
     if (m_state != State::Verifying) return;
-    switch (m_verification.result()) {
-    case Verdict::Trusted:
-        return launch();
-    case Verdict::NoPublisher:
-        return fail(Failure::NotStarted, "LAB_INSTALLER_NO_PUBLISHER");
-    case Verdict::NoFile:
-        return fail(Failure::Untrusted, "LAB_INSTALLER_MISSING");
-    case Verdict::NoSignature:
-        return fail(Failure::Untrusted, "LAB_INSTALLER_UNSIGNED");
-    case Verdict::WrongSigner:
-        return fail(Failure::Untrusted, "LAB_INSTALLER_WRONG_SIGNER");
-    case Verdict::Altered:
-        return fail(Failure::Untrusted, "LAB_INSTALLER_ALTERED");
-    }
+    const Verdict verdict = m_verification.result();
+    if (verdict == Verdict::Trusted) return launch();
+    fail(verdict == Verdict::NoPublisher ? Failure::NotStarted : Failure::Untrusted, describe(verdict));
 }
 
 void Installer::launch()
 {
-    QFile::setPermissions(m_file, QFile::permissions(m_file) | QFile::ExeOwner);
+    makeExecutable(m_file);
     m_launcher = launcherCommand();
-    std::vector<std::string> command;
-    for (const QString& word : m_launcher + QStringList{m_file} + m_arguments)
-        command.push_back(word.toStdString());
-    if (!m_child.emplace(command, QFileInfo(m_file).path().toStdString()).started())
+    if (!m_child.emplace(commandLine(m_launcher, m_file, m_arguments), QFileInfo(m_file).path().toStdString())
+             .started())
         return fail(Failure::NotStarted,
-                    m_launcher.isEmpty() ? "LAB_INSTALLER_CANNOT_START" : "LAB_INSTALLER_NO_RIGHTS");
+                    uiText(m_launcher.isEmpty() ? "LAB_INSTALLER_CANNOT_START" : "LAB_INSTALLER_NO_RIGHTS"));
     m_state = State::Authorizing;
     m_pollTimer.start();
-}
-
-// pkexec replaces itself with the installer once the user has agreed.
-bool Installer::launcherIsGone() const
-{
-    if (m_launcher.isEmpty()) return true;
-    const std::string launcher = QFileInfo(m_launcher.first()).fileName().toStdString();
-    const std::vector<std::string> words = m_child->commandLine();
-    return !words.empty() && std::ranges::none_of(words, [&](const std::filesystem::path& word) {
-        return word.filename() == launcher;
-    });
 }
 
 void Installer::poll()
@@ -100,8 +146,8 @@ void Installer::poll()
     if (m_state == State::Authorizing) {
         // These are pkexec's codes for a dismissed and for a failed authorisation.
         if (!m_launcher.isEmpty() && (status == 126 || status == 127))
-            return fail(Failure::NotStarted, "LAB_INSTALLER_NO_RIGHTS");
-        if (!status && !launcherIsGone()) return;
+            return fail(Failure::NotStarted, uiText("LAB_INSTALLER_NO_RIGHTS"));
+        if (!status && !isLauncherGone(*m_child, m_launcher)) return;
         m_state = State::Running;
         emit started();
     } else if (status) {
@@ -110,8 +156,8 @@ void Installer::poll()
     }
 }
 
-void Installer::fail(Failure failure, const char* textId)
+void Installer::fail(Failure failure, const QString& reason)
 {
     abandon();
-    emit failed(failure, uiText(textId));
+    emit failed(failure, reason);
 }

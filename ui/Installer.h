@@ -30,6 +30,15 @@ public:
     // Stops watching, and starts nothing that is still being checked. No signal follows.
     void abandon();
 
+    // Checks a file as start() does, without running it. Blocks while it reads the file.
+    [[nodiscard]] static vc::trust::Verdict verify(const QString& file);
+    // Why a file is not run, as a sentence for the user; empty for a trusted one.
+    static QString describe(vc::trust::Verdict verdict);
+    // Runs an installer once this program has ended, for one that replaces the program or needs a device that
+    // it uses. The process remains, without a window, until the user has granted the rights. The file is
+    // checked again; failures only reach the log.
+    static void startAtExit(const QString& file);
+
 signals:
     // `reason` is a sentence for the user.
     void failed(Installer::Failure failure, const QString& reason);
@@ -43,8 +52,7 @@ private:
     void onVerified();
     void launch();
     void poll();
-    bool launcherIsGone() const;
-    void fail(Failure failure, const char* textId);
+    void fail(Failure failure, const QString& reason);
 
     State m_state = State::Idle;
     QString m_file;

@@ -64,10 +64,18 @@ std::vector<Family> familiesFor(const QString& language)
 {
     const Family traditional{"Noto Sans TC", "NotoSansTC-Regular.ttf"};
     if (language.contains("jp", Qt::CaseInsensitive)) return {{"Noto Sans JP", "NotoSansJPRegular.ttf"}};
+    // The first family draws what both have, such as the comma, which differs in its place.
     if (language.contains("cn", Qt::CaseInsensitive))
-        return {traditional, {"Noto Sans SC", "NotoSansSC-Regular.ttf"}};
+        return {{"Noto Sans SC", "NotoSansSC-Regular.ttf"}, traditional};
     if (language.contains("tw", Qt::CaseInsensitive)) return {traditional, {"Arial"}};
-    return {{"Microsoft JhengHei"}, {"微軟正黑體"}, {"Noto Sans", "NotoSansRegular.ttf"}, {"Arial"}};
+    std::vector<Family> families{
+        {"Microsoft JhengHei"}, {"微軟正黑體"}, {"Noto Sans", "NotoSansRegular.ttf"}};
+    if (language.contains("kr", Qt::CaseInsensitive))
+        families.push_back({"Noto Sans KR", "NotoSansKR-Regular.ttf"});
+    if (language.contains("th", Qt::CaseInsensitive))
+        families.push_back({"Noto Sans Thai", "NotoSansThai-Regular.ttf"});
+    families.push_back({"Arial"});
+    return families;
 }
 
 bool ensureInstalled(const Family& family)
@@ -167,5 +175,7 @@ void Look::setFontsFor(const QString& language)
     font.setPointSize(12);
     if (!families.isEmpty()) font.setFamilies(families);
     QApplication::setFont(font);
+    // Widgets that the style sheet has given a font keep its families until they are polished again.
+    if (!qApp->styleSheet().isEmpty()) qApp->setStyleSheet(qApp->styleSheet());
     UI_LOG(Info) << "Font families:" << families.join(", ");
 }

@@ -1,6 +1,8 @@
 // The texts that users see. Each has an id "LAB_…" and a row in a file `texts.tsv` beside the code that uses
-// it: the id, a tab, the English text ("\n" is a line break). `texts.de_DE.tsv` and its like hold the other
-// languages; what they lack falls back to English. The build collects all of these files.
+// it: the id, a tab, the English text ("\n" is a line break). The build collects all of these files.
+// The other languages have one file each, such as `ui/languages/texts.de_DE.tsv`. Names of products are not
+// in it: what it lacks falls back to English. Placeholders may change places, but links ("{support}") keep
+// their order.
 //
 //   uiText("LAB_OK")                       anywhere; tr("LAB_OK") and ids in .ui forms work as well
 //   Texts::bind(label, "LAB_OK");          sets the text now and again whenever the language changes
@@ -24,7 +26,7 @@ namespace Texts {
 // Installs the texts of a language such as "de_DE" on the application, which retranslates all widgets.
 VC_API void setLanguage(const QString& language);
 VC_API QString language();
-// Whether any text has been translated into this language.
+// Whether there is a table for this language, which may still be empty.
 VC_API bool hasLanguage(const QString& language);
 
 // Keeps the "text" property of a label, button or action translated. Binding again replaces the id.

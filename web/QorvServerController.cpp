@@ -251,6 +251,17 @@ void QorvServerController::sendRequestForDownloadInfo(QObject* owner, const DOWN
          });
 }
 
+void QorvServerController::requestSuitableReleases(QObject* owner, DOWNLOAD_INFO_REQUEST request,
+                                                   const QString& languageTag,
+                                                   std::function<void(const Releases&)> done)
+{
+    init(owner, [=, this, done = std::move(done)](bool) mutable {
+        request.os = ownSystemId();
+        request.country = exchangeLanguageToCountryId(languageTag);
+        sendRequestForDownloadInfo(owner, request, std::move(done));
+    });
+}
+
 QString QorvServerController::exchangeLanguageToCountryId(const QString& languageTag) const
 {
     const QString region = languageTag.section('-', -1).toLower();
@@ -265,6 +276,16 @@ QString QorvServerController::exchangeX64OsId(const QString& systemVersion) cons
     if (systemVersion.isEmpty()) return {};
     for (const SupportOsTypeInfo& system : m_lists.systems)
         if (system.os.contains(systemVersion) && (systemVersion == "11" || system.os.contains("x64")))
+            return system.id;
+    return {};
+}
+
+QString QorvServerController::ownSystemId() const
+{
+    // Debian's "12" alone would also find "Windows Server 2012 x64".
+    for (const SupportOsTypeInfo& system : m_lists.systems)
+        if (system.os.contains(QSysInfo::productType(), Qt::CaseInsensitive) &&
+            system.os.contains(QSysInfo::productVersion()))
             return system.id;
     return {};
 }
@@ -309,4 +330,16 @@ QList<ReturnDetialInfo> QorvServerController::filterLatestDownloads(const QList<
         latest << kept;
     }
     return latest;
+}
+
+std::optional<ReturnDetialInfo> QorvServerController::newerRelease(QList<ReturnDetialInfo> releases,
+                                                                   const QString& subCategory,
+                                                                   const QString& installedVersion)
+{
+    releases.removeIf([&](const auto& release) { return release.p_category_s != subCategory; });
+    const QList<ReturnDetialInfo> latest = filterLatestDownloads(releases);
+    const auto newer = std::ranges::find_if(latest, [&](const ReturnDetialInfo& release) {
+        return versionCompare(release.version, installedVersion) == 1;
+    });
+    return newer == latest.end() ? std::nullopt : std::optional(*newer);
 }

@@ -41,11 +41,17 @@ public:
     std::optional<SupportProductInfo> getDeviceBasicInfo(const QString& devicePath) const;
     void sendRequestForDownloadInfo(QObject* owner, const DOWNLOAD_INFO_REQUEST& request,
                                     std::function<void(const Releases&)> done);
+    // The same for the releases that suit this computer and a user's language ("de-DE"). Calls init() first;
+    // if that fails, neither restricts the answer.
+    void requestSuitableReleases(QObject* owner, DOWNLOAD_INFO_REQUEST request, const QString& languageTag,
+                                 std::function<void(const Releases&)> done);
 
     // The values of DOWNLOAD_INFO_REQUEST for a language tag ("de-DE") and for a version of the operating
     // system ("11"); empty if the catalogue does not know them.
     QString exchangeLanguageToCountryId(const QString& languageTag) const;
     QString exchangeX64OsId(const QString& systemVersion) const;
+    // The value for this computer's system; empty if the catalogue does not list it.
+    QString ownSystemId() const;
 
     // 1 if `a` is newer, -1 if `b` is, otherwise 0. 1.2.0 is newer than 1.2.
     static int versionCompare(const QString& a, const QString& b);
@@ -54,6 +60,11 @@ public:
     // Keeps the newest release of each product, with the sub-categories telling the products apart. To ask
     // for one sub-category, drop the others first: 180 and 181 count as the same product.
     static QList<ReturnDetialInfo> filterLatestDownloads(const QList<ReturnDetialInfo>& releases);
+    // The newest release in exactly this sub-category, if it is newer than `installedVersion`. The service
+    // also returns the neighbouring sub-categories, which are other products.
+    static std::optional<ReturnDetialInfo> newerRelease(QList<ReturnDetialInfo> releases,
+                                                        const QString& subCategory,
+                                                        const QString& installedVersion);
 
 signals:
     // For the main window to emit when updateDeviceList() has succeeded.

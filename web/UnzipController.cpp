@@ -8,7 +8,7 @@
 
 namespace {
 
-bool extractEntry(QuaZip& archive, const QString& path)
+bool extractEntry(QuaZip& archive, const QString& path, const std::stop_token& stop)
 {
     if (!QDir().mkpath(QFileInfo(path).path())) return false;
     QuaZipFile entry(&archive);
@@ -16,7 +16,7 @@ bool extractEntry(QuaZip& archive, const QString& path)
     if (!entry.open(QIODevice::ReadOnly) || !file.open(QIODevice::WriteOnly)) return false;
     QByteArray block(1 << 20, Qt::Uninitialized);
     for (qint64 size; (size = entry.read(block.data(), block.size())) != 0;)
-        if (size < 0 || file.write(block.constData(), size) != size) return false;
+        if (stop.stop_requested() || size < 0 || file.write(block.constData(), size) != size) return false;
     // A damaged entry may simply end early. Closing compares the checksum, but only of a complete one.
     const bool complete = file.pos() == entry.usize();
     entry.close();
@@ -32,7 +32,7 @@ bool UnzipController::compressDir(const QString& folder, const QString& zipFile)
 }
 
 bool UnzipController::extractArchive(const QString& archivePath, const QString& destination,
-                                     bool intoSubfolder)
+                                     bool intoSubfolder, const std::stop_token& stop)
 {
     const AutoLogger trace("UnzipController::extractArchive");
     const QString folder =
@@ -49,7 +49,8 @@ bool UnzipController::extractArchive(const QString& archivePath, const QString& 
         const QString name = archive.getCurrentFileName();
         if (name.endsWith('/')) continue;
         const QString path = QDir::cleanPath(root + name);
-        if (path.startsWith(root) && extractEntry(archive, path)) continue;
+        if (path.startsWith(root) && extractEntry(archive, path, stop)) continue;
+        if (stop.stop_requested()) return false;
         UI_LOG(Warning) << "Cannot unpack" << name << "of" << archivePath;
         complete = false;
     }

@@ -4,6 +4,7 @@
 #include "ui/Texts.h"
 #include "ui/WebRequest.h"
 #include "web/UnzipController.h"
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFutureWatcher>
 #include <QUrl>
@@ -24,11 +25,23 @@ QString freePath(const QString& folder, const QString& name)
     return path;
 }
 
-QString fileName(const QString& url)
+bool hasChecksum(const QString& path, const QString& sha256, const std::stop_token& stop)
 {
-    const QString name = QUrl(url).fileName(QUrl::FullyDecoded);
-    // A decoded name may hold a separator.
-    return name.isEmpty() || name.startsWith('.') || name.contains('/') ? QStringLiteral("download") : name;
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) return false;
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    QByteArray block(1 << 20, Qt::Uninitialized);
+    for (qint64 size; (size = file.read(block.data(), block.size())) != 0;) {
+        if (stop.stop_requested() || size < 0) return false;
+        hash.addData(QByteArrayView(block).first(size));
+    }
+    return sha256.compare(QLatin1String(hash.result().toHex()), Qt::CaseInsensitive) == 0;
+}
+
+void discard(const DownloadFile& file)
+{
+    if (!file.unpackedFolder.isEmpty()) QDir(file.unpackedFolder).removeRecursively();
+    QFile::remove(file.path);
 }
 
 } // namespace
@@ -52,18 +65,32 @@ void downloadFunction::startDownload(const QList<DownloadFile>& files)
         m_session, [this] { fetchNext(); }, Qt::QueuedConnection);
 }
 
-void downloadFunction::cancelDownload()
+QFuture<void> downloadFunction::cancelDownload()
 {
     delete m_session;
     if (m_request) m_request->cancel();
     m_request = nullptr;
+    if (!m_unpacking.isValid()) return QtFuture::makeReadyFuture();
+    m_stopUnpacking.request_stop();
+    // The file may have been unpacked already, which nobody will learn.
+    return std::exchange(m_unpacking, {})
+        .then(QtFuture::Launch::Async, [file = m_files[m_current]](bool complete) {
+            if (complete) discard(file);
+        });
+}
+
+QString downloadFunction::getFileName(const QString& url)
+{
+    const QString name = QUrl(url).fileName(QUrl::FullyDecoded);
+    // A decoded name may hold a separator.
+    return name.isEmpty() || name.startsWith('.') || name.contains('/') ? QStringLiteral("download") : name;
 }
 
 void downloadFunction::fetchNext()
 {
     if (m_current == m_files.size()) return finish(Success);
     DownloadFile& file = m_files[m_current];
-    file.path = freePath(file.folder, fileName(file.url));
+    file.path = freePath(file.folder, getFileName(file.url));
     m_time.start();
     m_request = new WebRequest({.url = file.url.toStdString(),
                                 .file = file.path.toStdString(),
@@ -101,29 +128,29 @@ void downloadFunction::onFetched(const vc::fetch::Result& result)
         QFile::remove(file.path);
         return finish(Failed, uiText("LAB_WEB_BAD_REPLY"));
     }
-    if (QFileInfo(file.path).suffix().compare("zip", Qt::CaseInsensitive) == 0) return unpack();
-    ++m_current;
-    fetchNext();
+    verifyAndUnpack();
 }
 
-void downloadFunction::unpack()
+void downloadFunction::verifyAndUnpack()
 {
     DownloadFile& file = m_files[m_current];
-    const QString folder = freePath(file.folder, QFileInfo(file.path).baseName());
+    const bool isArchive = QFileInfo(file.path).suffix().compare("zip", Qt::CaseInsensitive) == 0;
+    file.unpackedFolder = isArchive ? freePath(file.folder, QFileInfo(file.path).baseName()) : QString();
+    m_stopUnpacking = {};
+    m_unpacking = QtConcurrent::run([file, isArchive, stop = m_stopUnpacking.get_token()] {
+        const bool complete =
+            (file.sha256.isEmpty() || hasChecksum(file.path, file.sha256, stop)) &&
+            (!isArchive || UnzipController::extractArchive(file.path, file.unpackedFolder, false, stop));
+        if (!complete) discard(file);
+        return complete;
+    });
     auto* watcher = new QFutureWatcher<bool>(m_session);
-    connect(watcher, &QFutureWatcher<bool>::finished, m_session, [this, watcher, folder] {
-        DownloadFile& unpacked = m_files[m_current];
-        if (!watcher->result()) {
-            QDir(folder).removeRecursively();
-            QFile::remove(unpacked.path);
-            return finish(Failed, uiText("LAB_DOWNLOAD_DAMAGED"));
-        }
-        unpacked.unpackedFolder = folder;
+    connect(watcher, &QFutureWatcher<bool>::finished, m_session, [this] {
+        if (!std::exchange(m_unpacking, {}).result()) return finish(Failed, uiText("LAB_DOWNLOAD_DAMAGED"));
         ++m_current;
         fetchNext();
     });
-    watcher->setFuture(QtConcurrent::run(
-        [archive = file.path, folder] { return UnzipController::extractArchive(archive, folder, false); }));
+    watcher->setFuture(m_unpacking);
 }
 
 void downloadFunction::finish(Result result, const QString& failure)

@@ -7,14 +7,17 @@
 //   downloader->startDownload({{.url = package, .folder = downloads}});
 //
 // Every start ends with exactly one allDownloadFinished(), unless cancelDownload() is called or the object is
-// destroyed. A file that does not arrive whole is removed, and an existing file of its name stays as it was.
+// destroyed. A file that does not arrive whole is removed together with what was unpacked from it, and an
+// existing file of its name stays as it was.
 // GUI thread only.
 #pragma once
 #include "platform/api.h"
 #include <QElapsedTimer>
+#include <QFuture>
 #include <QList>
 #include <QObject>
 #include <QPointer>
+#include <stop_token>
 
 class WebRequest;
 namespace vc::fetch {
@@ -26,6 +29,7 @@ struct DownloadFile {
     QString url;
     QString folder;      // where the file goes; created if necessary
     qint64 fileSize = 0; // the expected size, if it is known
+    QString sha256 = {}; // the expected checksum in hexadecimal, if there is one
 
     // Set when the file is there: its path, which has a number if the name was taken, and the new folder
     // beside it that a zip file was unpacked into.
@@ -47,7 +51,11 @@ public:
     ~downloadFunction() override;
 
     void startDownload(const QList<DownloadFile>& files);
-    void cancelDownload();
+    // The future ends when the incomplete files are gone, which takes a moment while a file is unpacked.
+    QFuture<void> cancelDownload();
+
+    // The name under which the file at an address is saved.
+    static QString getFileName(const QString& url);
 
     const QList<DownloadFile>& files() const { return m_files; }
     // Why the last download failed, as a sentence for the user.
@@ -63,7 +71,7 @@ private:
     void fetchNext();
     void onProgress(const vc::fetch::Progress& progress);
     void onFetched(const vc::fetch::Result& result);
-    void unpack();
+    void verifyAndUnpack();
     void finish(Result result, const QString& failure = {});
 
     QList<DownloadFile> m_files;
@@ -71,6 +79,8 @@ private:
     QPointer<WebRequest> m_request;
     // Its end drops what a cancelled download still reports.
     QPointer<QObject> m_session;
-    QElapsedTimer m_time; // since the current file began
+    std::stop_source m_stopUnpacking;
+    QFuture<bool> m_unpacking; // false if it has failed and removed its files
+    QElapsedTimer m_time;      // since the current file began
     QString m_failure;
 };

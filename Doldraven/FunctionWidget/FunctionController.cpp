@@ -2,6 +2,7 @@
 #include "Doldraven/FunctionWidget/WidgetDescription.h"
 #include "Doldraven/FunctionWidget/WidgetDeviceSettingPage.h"
 #include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Account/DialogLoginWindow.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
@@ -55,12 +56,22 @@ void FunctionController::initFunctionKey()
     WidgetFunctionBtn* sources = addButton(WidgetFunctionBtn::LiveStreaming, m_sourcePanel);
     m_deviceAreaEnd = m_column->count();
     m_column->addStretch();
-    addButton(WidgetFunctionBtn::Trevikon)->setEnabled(false);
+    WidgetFunctionBtn* trevikon = addButton(WidgetFunctionBtn::Trevikon);
+    trevikon->setEnabled(false);
+    connect(trevikon, &WidgetFunctionBtn::on_Clicked, this, &FunctionController::trevikonRequested);
     connect(addButton(WidgetFunctionBtn::Account), &WidgetFunctionBtn::on_Clicked, this,
             [this] { DialogLoginWindow::singleton(window())->checkLoginState(); });
-    addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage);
-    connect(addButton(WidgetFunctionBtn::Settings), &WidgetFunctionBtn::on_Clicked, this,
-            &FunctionController::settingsRequested);
+    connect(m_devicePage, &WidgetDeviceSettingPage::onFwVersionChanged,
+            addButton(WidgetFunctionBtn::DeviceSetting, m_devicePage), &WidgetFunctionBtn::setHasNewVersion);
+    WidgetFunctionBtn* settings = addButton(WidgetFunctionBtn::Settings);
+    connect(settings, &WidgetFunctionBtn::on_Clicked, this, &FunctionController::settingsRequested);
+
+    const VersionCheck* versions = VersionCheck::singleton();
+    connect(versions, &VersionCheck::onApHasNewVersion, settings, &WidgetFunctionBtn::setHasNewVersion);
+    connect(versions, &VersionCheck::onTrHasNewVersion, trevikon, [trevikon](bool hasNewVersion) {
+        trevikon->setEnabled(true);
+        trevikon->setHasNewVersion(hasNewVersion);
+    });
 
     m_sourcePanel->setEnabled(false);
     sources->forceToCheck(true);

@@ -11,6 +11,7 @@
 class QStackedLayout;
 class QVBoxLayout;
 class WidgetDescription;
+class WidgetDeviceSettingPage;
 class WidgetProfileSetting;
 class WidgetSourceSetting;
 
@@ -43,6 +44,7 @@ public slots:
 signals:
     void functionControllerSelectTypeChange(WidgetFunctionBtn::FuncBtnType type);
     void settingsRequested();
+    void trevikonRequested();
 
 private:
     WidgetFunctionBtn* addButton(WidgetFunctionBtn::FuncBtnType type, QWidget* page = nullptr);
@@ -54,7 +56,7 @@ private:
     WidgetDescription* m_description;
     WidgetSourceSetting* m_sourcePanel;
     WidgetProfileSetting* m_profilePanel;
-    QWidget* m_devicePage;
+    WidgetDeviceSettingPage* m_devicePage;
     QList<WidgetFunctionBtn*> m_buttons;
     int m_deviceAreaEnd = 0; // the place in the column for the next plug-in button
     WidgetFunctionBtn* m_selected = nullptr;

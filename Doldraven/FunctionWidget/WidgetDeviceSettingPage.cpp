@@ -1,11 +1,13 @@
 #include "Doldraven/FunctionWidget/WidgetDeviceSettingPage.h"
 #include "Doldraven/FunctionWidget/WidgetDeviceSettingItem.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Downloads/DialogDownloadHistory.h"
 #include "ui/Build.h"
-#include "ui/Look.h"
 #include "ui/Texts.h"
+#include "ui/widgets/IconButton.h"
 #include <QLabel>
-#include <QScrollArea>
+#include <QListWidget>
+#include <QToolTip>
 
 using Build::add;
 
@@ -13,30 +15,54 @@ WidgetDeviceSettingPage::WidgetDeviceSettingPage(QWidget* parent) : QWidget(pare
 {
     setObjectName("WidgetDeviceSettingPage");
     QVBoxLayout* column = Build::column(this);
-    auto* title = add<QLabel>(column, "titleLabel_2", "groupTitle");
-    title->setFixedHeight(44);
-    title->setContentsMargins(16, 0, 16, 0);
-    Texts::bind(title, "LAB_DEVICE_SETTING_UPDATE");
+    column->addWidget(createTitleBar());
     add<QLabel>(column, "line", "line")->setFixedHeight(1);
 
-    auto* scroll = add<QScrollArea>(column, "deviceListWidget");
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setFocusPolicy(Qt::NoFocus);
-    auto* contents = new QWidget;
-    Look::setClass(contents, "Hex272727");
-    scroll->setWidget(contents);
-    m_layout = Build::column(contents, {4, 4, 4, 4}, 4);
-    m_emptyHint = add<QLabel>(m_layout, "labNoDevice", "fieldName");
+    m_emptyHint = add<QLabel>(column, "labNoDevice", "fieldName");
     m_emptyHint->setWordWrap(true);
-    m_emptyHint->setContentsMargins(12, 8, 12, 8);
+    m_emptyHint->setContentsMargins(16, 12, 16, 12);
     Texts::bind(m_emptyHint, "LAB_NO_DEVICE_TO_SET");
-    m_layout->addStretch();
+    m_list = add<QListWidget>(column, "deviceListWidget");
+    m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_list->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
+    column->setStretchFactor(m_list, 1);
+    connect(m_list, &QListWidget::currentItemChanged, this,
+            &WidgetDeviceSettingPage::onDeviceSettingListItemChanged);
 
     const DeviceManager* devices = DeviceManager::singleton();
     connect(devices, &DeviceManager::deviceChange, this, &WidgetDeviceSettingPage::updateRows);
     connect(devices, &DeviceManager::finishInit, this, &WidgetDeviceSettingPage::updateRows);
     updateRows();
+}
+
+QWidget* WidgetDeviceSettingPage::createTitleBar()
+{
+    auto* bar = new QWidget;
+    bar->setFixedHeight(44);
+    QHBoxLayout* row = Build::row(bar, {16, 0, 8, 0});
+    Texts::bind(add<QLabel>(row, "titleLabel_2", "groupTitle"), "LAB_DEVICE_SETTING_UPDATE");
+    row->addStretch();
+    QPushButton* hint = iconButton("btnToolTip", "groupBtn", "LAB_DEVICE_UPDATE_INFO", "ic_info");
+    QPushButton* history = iconButton("btnHistory", "groupBtn", "LAB_HISTORY", "ic_history");
+    for (QPushButton* button : {hint, history}) row->addWidget(button);
+    // Only rich text wraps in a tool tip.
+    Texts::onLanguageChange(hint, [hint] {
+        hint->setToolTip("<p>" + uiText("LAB_DEVICE_UPDATE_INFO").toHtmlEscaped() + "</p>");
+    });
+    connect(hint, &QPushButton::clicked, this,
+            [=, this] { QToolTip::showText(QCursor::pos(), hint->toolTip(), this); });
+    connect(history, &QPushButton::clicked, this, &WidgetDeviceSettingPage::openHistory);
+    return bar;
+}
+
+void WidgetDeviceSettingPage::showEvent(QShowEvent*)
+{
+    emit onDeviceSettingListItemChanged(m_list->currentItem());
+}
+
+WidgetDeviceSettingItem* WidgetDeviceSettingPage::rowAt(int index) const
+{
+    return static_cast<WidgetDeviceSettingItem*>(m_list->itemWidget(m_list->item(index)));
 }
 
 void WidgetDeviceSettingPage::updateRows()
@@ -45,19 +71,44 @@ void WidgetDeviceSettingPage::updateRows()
     // Ordinary webcams have nothing to set here.
     devices.removeIf([](const VideoDeviceInfo& device) { return device.pInfo->strProductName == "Unknown"; });
 
-    const auto isGone = [&](const WidgetDeviceSettingItem* row) {
-        return std::ranges::find(devices, row->deviceId(), &VideoDeviceInfo::strId) == devices.end();
-    };
-    m_rows.removeIf([&](WidgetDeviceSettingItem* row) {
-        if (!isGone(row)) return false;
-        row->hide();
-        row->deleteLater();
-        return true;
-    });
-    for (const VideoDeviceInfo& device : std::as_const(devices)) {
-        if (std::ranges::count(m_rows, device.strId, &WidgetDeviceSettingItem::deviceId) > 0) continue;
-        m_rows << new WidgetDeviceSettingItem(device);
-        m_layout->insertWidget(m_layout->count() - 1, m_rows.last()); // before the stretch
+    QStringList listed;
+    for (int index = m_list->count() - 1; index >= 0; --index) {
+        const QString id = rowAt(index)->deviceId();
+        if (std::ranges::count(devices, id, &VideoDeviceInfo::strId) > 0) {
+            listed << id;
+            continue;
+        }
+        // Otherwise its neighbour would become current.
+        if (index > 0 && index == m_list->currentRow()) m_list->setCurrentRow(0);
+        delete m_list->takeItem(index);
     }
-    m_emptyHint->setVisible(m_rows.isEmpty());
+    for (const VideoDeviceInfo& device : std::as_const(devices)) {
+        if (listed.contains(device.strId)) continue;
+        auto* item = new QListWidgetItem(m_list);
+        auto* row = new WidgetDeviceSettingItem(device);
+        const auto updateHeight = [=] { item->setSizeHint({0, row->sizeHint().height()}); };
+        updateHeight();
+        m_list->setItemWidget(item, row);
+        connect(row, &WidgetDeviceSettingItem::updateCheckState, row, updateHeight);
+        connect(row, &WidgetDeviceSettingItem::updateCheckState, this,
+                &WidgetDeviceSettingPage::reportFwState);
+    }
+    if (!m_list->currentItem()) m_list->setCurrentRow(0);
+    m_list->setVisible(m_list->count() > 0);
+    m_emptyHint->setVisible(m_list->count() == 0);
+    reportFwState();
+}
+
+void WidgetDeviceSettingPage::reportFwState()
+{
+    bool needsUpdate = false;
+    for (int index = 0; index < m_list->count(); ++index) needsUpdate |= rowAt(index)->needsUpdate();
+    emit onFwVersionChanged(needsUpdate);
+}
+
+void WidgetDeviceSettingPage::openHistory()
+{
+    if (!m_history) m_history = new DialogDownloadHistory(this);
+    m_history->refreshHistory();
+    m_history->open();
 }

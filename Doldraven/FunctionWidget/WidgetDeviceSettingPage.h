@@ -1,9 +1,12 @@
-// The page of the feature strip that lists the attached devices of the maker, in order of arrival.
+// The page of the feature strip that lists the attached devices of the maker, in order of arrival. One row is
+// current unless the list is empty.
 #pragma once
 #include <QWidget>
 
+class DialogDownloadHistory;
 class QLabel;
-class QVBoxLayout;
+class QListWidget;
+class QListWidgetItem;
 class WidgetDeviceSettingItem;
 
 class WidgetDeviceSettingPage : public QWidget {
@@ -11,11 +14,24 @@ class WidgetDeviceSettingPage : public QWidget {
 public:
     explicit WidgetDeviceSettingPage(QWidget* parent = nullptr);
 
+signals:
+    // Null when the list is empty. Also emitted whenever the page is shown.
+    void onDeviceSettingListItemChanged(QListWidgetItem* currentItem);
+    // Whether the catalogue has newer firmware for any of the devices.
+    void onFwVersionChanged(bool bIsFwUpdate);
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
+    QWidget* createTitleBar();
     // Keeps the rows of the devices that are still there.
     void updateRows();
+    WidgetDeviceSettingItem* rowAt(int index) const;
+    void reportFwState();
+    void openHistory();
 
-    QVBoxLayout* m_layout;
+    QListWidget* m_list;
     QLabel* m_emptyHint;
-    QList<WidgetDeviceSettingItem*> m_rows;
+    DialogDownloadHistory* m_history = nullptr;
 };

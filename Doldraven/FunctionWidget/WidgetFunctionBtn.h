@@ -3,6 +3,7 @@
 #include <QWidget>
 
 class IPluginInterface;
+class QLabel;
 class QPushButton;
 
 class WidgetFunctionBtn : public QWidget {
@@ -36,6 +37,8 @@ public:
     // The button's name in the user's language; empty for the description button.
     QString getDesText() const;
 
+    // Marks a built-in button whose program has a newer version.
+    void setHasNewVersion(bool hasNewVersion);
     // Emits nothing.
     void setChecked(bool checked);
     // Sets the state and emits the signals of a click.
@@ -52,6 +55,7 @@ signals:
 private:
     const FuncBtnType m_type;
     QPushButton* m_button;
+    QLabel* m_newVersionDot;
     QWidget* m_page = nullptr;
     const IPluginInterface* m_plugin = nullptr;
     QString m_textId;

@@ -131,7 +131,9 @@ public:
     virtual QString getIntroImageStyle() const { return {}; }
     virtual QString getAccountIconStyle() const { return {}; }
     virtual QString getHelpLink() const { return {}; }
-    // Whether a removal of the files that the user has cancelled may be undone.
+    // Makes the plug-in remove the files when the application closes. Returns false if it keeps them.
+    virtual bool removeModel() { return false; }
+    // Withdraws that request. Returns false if the files will be removed nevertheless.
     virtual bool cancelRemoveModel() { return false; }
 
     // ---- A button in the feature strip, which opens getMainUiWidget() as a dialog

@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
+#include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
@@ -34,6 +35,8 @@
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/mainwindow/Startup/TrayIconController.h"
+#include "Doldraven/mainwindow/Updates/Trevikon.h"
+#include "Doldraven/mainwindow/Updates/Updates.h"
 #include "platform/paths/paths.h"
 #include "platform/session/session.h"
 #include "ui/AutoLogger.h"
@@ -62,6 +65,8 @@ struct MainWindow::Parts {
     DetachedPreview detachedPreview{*form.previewArea->window()};
     DeviceNotices deviceNotices{*form.previewArea->window(), notices};
     DialogMessageControl balloons{*form.previewArea->window()};
+    Updates updates{*form.previewArea->window(), balloons};
+    Trevikon trevikon{*form.previewArea->window()};
     HotButtons hotButtons{onAir};
     Hotkeys hotkeys{onAir, *form.previewArea};
     RemoteOutputs remoteOutputs{onAir};
@@ -81,6 +86,7 @@ MainWindow::MainWindow() : m_parts(std::make_unique<Parts>(this))
     connectParts();
     connectModes();
     connectRemoteControl();
+    connectUpdates();
     updateEnabledControls();
 }
 
@@ -174,6 +180,22 @@ void MainWindow::connectRemoteControl()
             &VideoPluginCoordinator::onEffectUpdateSetting);
 }
 
+void MainWindow::connectUpdates()
+{
+    connect(m_parts->form.featureStrip, &FunctionController::settingsRequested, this, [] {
+        if (VersionCheck::singleton()->hasNewApVersion())
+            GlobalSettingController::getInstance()->setClickSettingWhenNewAp(true);
+    });
+    connect(m_parts->form.featureStrip, &FunctionController::trevikonRequested, &m_parts->trevikon,
+            &Trevikon::open);
+    Updates* updates = &m_parts->updates;
+    connect(updates, &Updates::closeRequested, this, [this] {
+        if (!close()) raiseToTop();
+    });
+    // The shutdown also ends the question whether to update.
+    connect(this, &MainWindow::closeAP, updates, [updates] { updates->blockSignals(true); });
+}
+
 void MainWindow::init()
 {
     if (m_parts->power) return;
@@ -191,6 +213,7 @@ void MainWindow::init()
         loadSceneSetting();
     else
         connect(devices, &DeviceManager::finishInit, this, [this] { loadSceneSetting(); });
+    VersionCheck::singleton()->detectNewSwVersion();
 }
 
 void MainWindow::loadFunctionDll(const QString& onlyFile)

@@ -78,6 +78,7 @@ private:
     void connectParts();
     void connectModes();
     void connectRemoteControl();
+    void connectUpdates();
     void updateEnabledControls();
     void setOnScreen(bool onScreen);
     void onPowerChange(bool suspending);

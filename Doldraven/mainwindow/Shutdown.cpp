@@ -1,6 +1,7 @@
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
+#include "Doldraven/UiController/Models/PluginModels.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/MainWindow.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
@@ -72,7 +73,9 @@ bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
     if (onAir.isRecording() || CSceneManager::singleton()->isAnyDeviceRecording())
         activities << uiText("LAB_RECORD");
     if (VirtualCameraEventHandler::isVirtualCameraRunning()) activities << uiText("LAB_VIRTUAL_CAMERA");
-    if (activities.isEmpty()) return true;
+    if (activities.isEmpty())
+        return !PluginModels::isAnyDownloading() ||
+               MessageDialog::confirm(parent, uiText("LAB_CLOSE_AP"), uiText("LAB_CLOSE_AI_MODULE"));
 
     const QString list = QLocale(Texts::language()).createSeparatedList(activities);
     return MessageDialog::confirm(parent, uiText("LAB_CLOSE_AP"),
@@ -95,6 +98,7 @@ void Shutdown::run(std::unique_ptr<MainWindow> window)
 
     emit window->closeAP();
     window->hide();
+    PluginModels::cancelAll();
     waitUntilUnloaded(*window);
     window.reset();
     removeListedFolders(*settings);

@@ -10,7 +10,7 @@ class QWidget;
 
 namespace Shutdown {
 
-// Asks the user if a recording or stream would be ended. Returns true when the program may close.
+// Asks the user if a recording, stream or download would be ended. Returns true when the program may close.
 [[nodiscard]] bool confirm(const OnAir& onAir, QWidget* parent);
 
 // Leaves the event loop and every open dialog, without a question.

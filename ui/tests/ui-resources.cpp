@@ -7,7 +7,9 @@
 #include <QImageReader>
 #include <QLabel>
 #include <QLineEdit>
+#include <QRawFont>
 #include <QRegularExpression>
+#include <set>
 
 namespace {
 
@@ -60,6 +62,16 @@ std::map<QString, QString> textsOf(const QString& path)
     return texts;
 }
 
+// Placeholders and link marks. The words inside a link's marks are translated.
+QStringList marksOf(const QString& text)
+{
+    const QRegularExpression mark(R"(%\d+|\{[\d:]+\}|[{}\[\]]|<[^>]*>|\\n)");
+    QStringList marks;
+    for (const QRegularExpressionMatch& match : mark.globalMatch(text)) marks << match.captured();
+    marks.sort();
+    return marks;
+}
+
 } // namespace
 
 TEST(Texts, EveryIdInTheCodeHasAnEnglishText)
@@ -78,6 +90,23 @@ TEST(Texts, NoneIsJustTheWordsOfItsId)
         const bool literal = text.contains("LAB_") || id == "LAB_" + text.toUpper().replace(' ', '_');
         EXPECT_TRUE(!literal || allowed.contains(id))
             << id.toStdString() << ": write a text, or add the id to ui/tests/literal-texts.txt";
+    }
+}
+
+TEST(Texts, TranslationsKeepTheIdsPlaceholdersAndLinksOfEnglish)
+{
+    const auto english = textsOf(":/Ts/en_US.tsv");
+    QDirIterator tables(":/Ts", {"*.tsv"});
+    while (tables.hasNext()) {
+        SCOPED_TRACE(tables.next().toStdString());
+        for (const auto& [id, text] : textsOf(tables.filePath())) {
+            const auto original = english.find(id);
+            if (original == english.end())
+                ADD_FAILURE() << id.toStdString() << " has no English text";
+            else
+                EXPECT_EQ(marksOf(text).join(' '), marksOf(original->second).join(' '))
+                    << id.toStdString() << ": " << text.toStdString();
+        }
     }
 }
 
@@ -135,13 +164,35 @@ TEST(Look, TheWholeSheetParsesAndRestylesOnAPropertyChange)
     EXPECT_EQ(field->font().pixelSize(), 14);
 }
 
-TEST(Look, BundledFontsAreRegisteredForTheirLanguages)
+TEST(Look, AWindowTakesTheBundledFontsOfEachLanguage)
 {
-    const std::pair<const char*, QStringList> cases[] = {
-        {"ja_JP", {"Noto Sans JP"}}, {"zh_CN", {"Noto Sans TC", "Noto Sans SC"}}, {"en_US", {"Noto Sans"}}};
+    const std::pair<const char*, QStringList> cases[] = {{"ja_JP", {"Noto Sans JP"}},
+                                                         {"zh_CN", {"Noto Sans TC", "Noto Sans SC"}},
+                                                         {"ko_KR", {"Noto Sans KR"}},
+                                                         {"th_TH", {"Noto Sans Thai"}},
+                                                         {"en_US", {"Noto Sans"}}};
+    QWidget window;
+    const auto* const label = new QLabel("text", &window);
+    uitest::show(window);
     for (const auto& [language, families] : cases) {
         Look::setFontsFor(language);
         for (const QString& family : families)
-            EXPECT_TRUE(QApplication::font().families().contains(family)) << language;
+            EXPECT_TRUE(label->font().families().contains(family)) << language;
+        EXPECT_EQ(label->font().pixelSize(), 16) << language;
+    }
+}
+
+TEST(Look, TheFontsOfEachLanguageHaveAllItsCharacters)
+{
+    for (const QString& table : QDir(":/Ts").entryList()) {
+        Look::setFontsFor(table.section('.', 0, 0));
+        QList<QRawFont> fonts;
+        for (const QString& family : QApplication::font().families())
+            fonts << QRawFont::fromFont(QFont(family), QFontDatabase::Any);
+        const std::u32string text = readFile(":/Ts/" + table).remove('\n').remove('\t').toStdU32String();
+        for (const char32_t character : std::set(text.begin(), text.end()))
+            EXPECT_TRUE(std::ranges::any_of(
+                fonts, [&](const QRawFont& font) { return font.supportsCharacter(character); }))
+                << table.toStdString() << " has " << QString::fromUcs4(&character, 1).toStdString();
     }
 }

@@ -33,9 +33,10 @@ WidgetHistoryItem::WidgetHistoryItem(QWidget* parent) : QWidget(parent)
     m_productName = Build::add<QLabel>(names, "labDeviceProductName", "rowInfo");
     QPushButton* download = iconButton("btnDownloadAgain", "groupBtn", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
     m_openFolder = iconButton("btnOpenFileFolder", "groupBtn", "LAB_OPEN_UPDATE_FILE_LOCATION");
-    for (QPushButton* button : {download, m_openFolder}) row->addWidget(button);
+    row->setStretchFactor(device, 1);
     m_time = Build::add<QLabel>(row, "labTime", "rowInfo");
-    row->setStretchFactor(m_time, 1);
+    row->addSpacing(4);
+    for (QPushButton* button : {download, m_openFolder}) row->addWidget(button);
 
     connect(download, &QPushButton::clicked, this, [this] { Desktop::openAddress(m_url); });
     connect(m_openFolder, &QPushButton::clicked, this,

@@ -1,11 +1,16 @@
 #include "tests/harness/process.h"
 #include "tests/harness/web.h"
 #include "tests/ui/UiTest.h"
-#include "web/UnzipController.h"
+#include "web/DownloadImmediatelyFunc.h"
 #include "web/downloadFunction.h"
 #include <QDir>
+#include <csignal>
+#include <quazip/quazipfile.h>
+#include <sys/resource.h>
 
 namespace {
+
+constexpr char checksumOfText[] = "982D9E3EB996F559E633F4D194DEF3761D909F5A3B647D1A851FEAD67C32C9D1";
 
 class Downloads : public testing::Test {
 protected:
@@ -26,14 +31,20 @@ protected:
         return finished.value(0).value(0).toInt();
     }
 
-    void pack(const QString& archive)
+    // Offers a zip file with a small and a large entry.
+    void serve(const QString& name, const QString& largeEntry = "deep/model", int megabytes = 1)
     {
-        QDir().mkpath(at("in/deep"));
-        QFile file(at("in/deep/setup"));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write("program");
-        file.close();
-        ASSERT_TRUE(UnzipController::compressDir(at("in"), at(archive)));
+        QuaZip archive(at(name));
+        ASSERT_TRUE(archive.open(QuaZip::mdCreate));
+        const QByteArray block(1 << 20, 'x');
+        for (const auto& [path, blocks] :
+             {std::pair(QString("readme"), 0), std::pair(largeEntry, megabytes)}) {
+            QuaZipFile entry(&archive);
+            ASSERT_TRUE(entry.open(QIODevice::WriteOnly, QuaZipNewInfo(path)));
+            for (int i = 0; i < blocks; ++i) entry.write(block);
+        }
+        archive.close();
+        service.on('/' + name.toStdString(), {.file = at(name).toStdString()});
     }
 
     const vc::harness::Folder folder;
@@ -43,17 +54,17 @@ protected:
 
 TEST_F(Downloads, ArriveAndAreUnpackedBesideOlderOnes)
 {
-    pack("package.zip");
-    service.on("/package.zip", {.file = at("package.zip").toStdString()});
+    serve("package.zip");
     service.on("/notes", {.status = 302, .headers = {{"Location", "/notes.txt"}}});
     service.on("/notes.txt", {.body = "text"});
-    const QList<DownloadFile> files = {{.url = url("/package.zip"), .folder = at("out")},
-                                       {.url = url("/notes"), .folder = at("out"), .fileSize = 4}};
+    const QList<DownloadFile> files = {
+        {.url = url("/package.zip"), .folder = at("out")},
+        {.url = url("/notes"), .folder = at("out"), .fileSize = 4, .sha256 = checksumOfText}};
     QSignalSpy progress(&downloader, &downloadFunction::downloadPersent);
     for (const char* suffix : {"", "-1"}) {
         ASSERT_EQ(download(files), downloadFunction::Success) << downloader.failure().toStdString();
         EXPECT_EQ(downloader.files()[0].unpackedFolder, at("out/package") + suffix);
-        EXPECT_TRUE(QFileInfo::exists(at("out/package") + suffix + "/deep/setup"));
+        EXPECT_EQ(QFileInfo(at("out/package") + suffix + "/deep/model").size(), 1 << 20);
         EXPECT_EQ(downloader.files()[1].path, at("out/notes") + suffix);
         EXPECT_EQ(progress.last().value(0), 100);
     }
@@ -61,42 +72,96 @@ TEST_F(Downloads, ArriveAndAreUnpackedBesideOlderOnes)
 
 TEST_F(Downloads, FailWithoutLeavingAnythingBehind)
 {
-    pack("cut.zip");
+    serve("package.zip");
+    serve("evil.zip", "../x");
+    serve("cut.zip");
     QFile archive(at("cut.zip"));
     ASSERT_TRUE(archive.resize(archive.size() / 2));
-    service.on("/cut.zip", {.file = at("cut.zip").toStdString()});
+    const std::string large(200'000, 'x');
     service.on("/busy", {.status = 503, .body = "later"});
-    service.on("/broken", {.body = std::string(100'000, 'x'), .cutAfter = 50'000});
-    service.on("/short", {.body = "text"});
+    service.on("/broken", {.body = large, .cutAfter = 50'000});
+    service.on("/stalled", {.body = large, .stallAfter = 50'000});
+    service.on("/large", {.body = large});
+    service.on("/text", {.body = "text"});
     service.on("/loop", {.status = 302, .headers = {{"Location", "/loop"}}});
+
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlim_t fullDisk = 100'000;
     const struct {
         DownloadFile file;
-        int result;
+        int result = downloadFunction::Failed;
+        rlim_t room = RLIM_INFINITY;
     } cases[] = {
-        {{.url = url("/none")}, downloadFunction::Failed},
+        {{.url = url("/none")}},
         {{.url = url("/busy")}, downloadFunction::ServerFailure},
-        {{.url = url("/broken")}, downloadFunction::Failed},
-        {{.url = url("/short"), .fileSize = 5}, downloadFunction::Failed},
-        {{.url = url("/loop")}, downloadFunction::Failed},
-        {{.url = url("/cut.zip")}, downloadFunction::Failed},
-        {{.url = "file:///etc/passwd"}, downloadFunction::Failed},
+        {{.url = url("/broken")}},
+        {{.url = url("/stalled")}},
+        {{.url = url("/text"), .fileSize = 5}},
+        {{.url = url("/text"), .sha256 = QString(checksumOfText).replace('9', '8')}},
+        {{.url = url("/loop")}},
+        {{.url = url("/cut.zip")}},
+        {{.url = url("/evil.zip")}},
+        {{.url = url("/package.zip"), .sha256 = checksumOfText}},
+        {{.url = url("/large")}, downloadFunction::Failed, fullDisk},
+        {{.url = url("/package.zip")}, downloadFunction::Failed, fullDisk},
+        {{.url = "file:///etc/passwd"}},
     };
-    for (auto [file, result] : cases) {
+    for (auto [file, result, room] : cases) {
         file.folder = at("out");
+        const rlimit limit{std::min(room, before.rlim_max), before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
         EXPECT_EQ(download({file}), result) << file.url.toStdString();
+        setrlimit(RLIMIT_FSIZE, &before);
         EXPECT_FALSE(downloader.failure().isEmpty()) << file.url.toStdString();
         EXPECT_EQ(saved(), QStringList()) << file.url.toStdString();
     }
+}
 
-    // A cancelled download reports nothing more.
+TEST_F(Downloads, CanBeCancelledAtAnyTime)
+{
     service.on("/slow", {.body = std::string(100'000, 'x'), .stallAfter = 50'000});
+    serve("large.zip", "model", 100);
     QSignalSpy finished(&downloader, &downloadFunction::allDownloadFinished);
-    downloader.startDownload({{.url = url("/slow"), .folder = at("out")}});
-    uitest::require([&] { return !saved().isEmpty(); }, "the partial file");
-    downloader.cancelDownload();
-    EXPECT_EQ(saved(), QStringList());
+    const struct {
+        const char *path, *appearing;
+    } cases[] = {{"/slow", "out/slow.part"}, {"/large.zip", "out/large"}};
+    for (const auto& [path, appearing] : cases) {
+        downloader.startDownload({{.url = url(path), .folder = at("out")}});
+        uitest::require([&] { return QFileInfo::exists(at(appearing)); }, appearing);
+        downloader.cancelDownload().waitForFinished();
+        EXPECT_EQ(saved(), QStringList()) << path;
+    }
     EXPECT_EQ(download({}), downloadFunction::Success);
     EXPECT_EQ(finished.size(), 1);
+}
+
+TEST_F(Downloads, CanBlockAThreadOfTheCaller)
+{
+    service.on("/first", {.body = "text"});
+    service.on("/slow", {.body = std::string(100'000, 'x'), .stallAfter = 50'000});
+    const auto run = [&](const QStringList& paths) {
+        QList<DownloadFile> files;
+        for (const QString& path : paths)
+            files << DownloadFile{.url = url(path.toUtf8()), .folder = at("out")};
+        DownloadImmediatelyFunc blocking(files);
+        QStringList reports;
+        QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadProgress, [&](double percent) {
+            if (percent >= 50 && percent < 100) blocking.stop();
+            if (percent == 100) reports << "100%";
+        });
+        QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadFinished, [&] { reports << "end"; });
+        QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadError,
+                         [&](const QString& error) { reports << error; });
+        blocking.onDownload();
+        return reports.join(", ");
+    };
+    EXPECT_EQ(run({"/first", "/first"}), "100%, 100%, end");
+    EXPECT_EQ(saved(), QStringList{"first"});
+    EXPECT_EQ(run({"/none"}), "HTTP status 404");
+    EXPECT_EQ(run({"/slow"}), "Download cancelled");
+    EXPECT_EQ(saved(), QStringList{"first"});
 }
 
 } // namespace

@@ -20,7 +20,8 @@ protected:
                                          {"id":3,"country_abb":"de","country_name":"Germany"}])"};
             if (request.field("os") == "show")
                 return Reply{.body = R"([{"id":5,"os":"Windows 10"},{"id":"6","os":"Windows 10 x64"},
-                                         {"id":7,"os":"Windows 11"}])"};
+                                         {"id":7,"os":"Windows 11"},{"id":8,"os":"Windows Server 2012 x64"},
+                                         {"id":9,"os":"Debian 12 x64"}])"};
             return Reply{.body = "[]"};
         });
     }
@@ -115,6 +116,13 @@ TEST_F(SoftwareCatalogue, FindsDevicesAndReleases)
     EXPECT_EQ(sent.field("country"), "de");
     EXPECT_FALSE(sent.field("os"));
 
+    const auto suitable = resultOf<QorvServerController::Releases>([&](auto* owner, const auto& done) {
+        catalogue.requestSuitableReleases(owner, {.p_id = "46"}, "zh-TW", done);
+    });
+    EXPECT_EQ(suitable->size(), 2);
+    EXPECT_EQ(service.requests(script).back().field("os"), "9");
+    EXPECT_EQ(service.requests(script).back().field("country"), "tw");
+
     service.on(script, {.status = 500});
     EXPECT_FALSE(releases({}));
     service.on(script, {.silent = true});
@@ -146,6 +154,10 @@ TEST(SoftwareVersions, AreComparedByTheirNumbers)
     for (const ReturnDetialInfo& release : QorvServerController::filterLatestDownloads(all))
         latest << release.p_category_s + ":" + release.version;
     EXPECT_EQ(latest, QStringList({"21:1.0", "22:1.10", "10:1.0", "31:1.1", "41:0.1"}));
+
+    // Product 1 also has a 1.9 in category 20, and 1.10 in the neighbouring category 22.
+    EXPECT_EQ(QorvServerController::newerRelease(all, "20", "1.8")->version, "1.9");
+    EXPECT_FALSE(QorvServerController::newerRelease(all, "20", "1.9"));
 }
 
 } // namespace

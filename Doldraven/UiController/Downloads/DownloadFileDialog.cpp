@@ -28,10 +28,12 @@ DownloadFileDialog::DownloadFileDialog(QWidget* parent) : FramelessDialog(parent
     setMinimumSize(402, 202);
     setTitleId("LAB_DOWNLOAD_NOW");
     QVBoxLayout* column = Build::column(body(), {16, 16, 16, 16}, 12);
+    column->addStretch();
     auto* text = Build::add<QLabel>(column, "title_2");
     m_progressBar = Build::add<QProgressBar>(column, "progressBar");
     m_progressBar->setTextVisible(false);
     m_progressBar->setValue(0);
+    column->addStretch();
     const auto showProgress = [this, text] {
         text->setText(uiText("LAB_DOWNLOADING") + QStringLiteral(" %1%").arg(m_progressBar->value()));
     };
@@ -39,6 +41,9 @@ DownloadFileDialog::DownloadFileDialog(QWidget* parent) : FramelessDialog(parent
     connect(m_progressBar, &QProgressBar::valueChanged, text, showProgress);
     connect(&m_downloader, &downloadFunction::downloadPersent, m_progressBar, &QProgressBar::setValue);
     connect(addButton("btnCancel", "LAB_BTN_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
+    // No button has been chosen yet.
+    body()->setFocusPolicy(Qt::ClickFocus);
+    body()->setFocus();
 }
 
 void DownloadFileDialog::start(QWidget* parent, const QList<DownloadFile>& files,

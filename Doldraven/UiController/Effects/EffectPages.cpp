@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Effects/EffectPages.h"
 #include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
+#include "Doldraven/UiController/Models/DownloadedEffectPage.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include <QButtonGroup>
@@ -47,12 +48,20 @@ void EffectPages::addFooter(QBoxLayout* column)
     connect(m_close, &QPushButton::clicked, &m_dialog, &QDialog::accept);
 }
 
+QWidget* EffectPages::pageOf(IPluginInterface& plugin)
+{
+    if (!plugin.isNeedDownload()) return plugin.getMainUiWidget();
+    DownloadedEffectPage*& page = m_downloadedPages[&plugin];
+    if (!page) page = new DownloadedEffectPage(plugin, this);
+    return page;
+}
+
 void EffectPages::showPage(IPluginInterface& plugin)
 {
     // A page that is hidden would pass its focus on to the first row.
     if (isAncestorOf(m_dialog.focusWidget())) m_dialog.setFocus();
     if (QWidget* previous = currentWidget()) removeWidget(previous);
-    QWidget* const page = plugin.getMainUiWidget();
+    QWidget* const page = pageOf(plugin);
     if (!page) return;
     addWidget(page);
     if (QWidget* last = lastTabStopOf(*page)) setTabOrder(last, m_close);
@@ -60,16 +69,20 @@ void EffectPages::showPage(IPluginInterface& plugin)
 
 void EffectPages::refresh(const std::function<bool(const IPluginInterface&)>& isAvailable)
 {
-    WidgetEffectFunctionItem* first = nullptr;
+    WidgetEffectFunctionItem *first = nullptr, *unsupported = nullptr;
     for (WidgetEffectFunctionItem* row : std::as_const(m_rows)) {
         const bool available = isAvailable(row->plugin());
         row->setVisible(available);
+        if (DownloadedEffectPage* page = m_downloadedPages.value(&row->plugin())) page->refresh();
+        if (row->plugin().isNeedDownload() && !row->plugin().isFunctionEnabled()) unsupported = row;
         // The page stays in sight, disabled, if there is no other.
         if (!available && !row->isChecked()) continue;
         row->plugin().slotUpdateUi();
         row->refresh();
         if (available && !first) first = row;
     }
+    // Its page says why there is nothing else.
+    if (!first) first = unsupported;
     setEnabled(first);
     const QAbstractButton* const chosen = m_buttonGroup->checkedButton();
     if (first && (!chosen || chosen->isHidden())) first->setChecked(true);

@@ -6,8 +6,10 @@
 //
 // A plug-in has one page, so there is one such dialog at a time. The pages are destroyed with it.
 #pragma once
+#include <QHash>
 #include <QStackedWidget>
 
+class DownloadedEffectPage;
 class IPluginInterface;
 class QBoxLayout;
 class QButtonGroup;
@@ -30,10 +32,12 @@ public:
 
 private:
     void showPage(IPluginInterface& plugin);
+    QWidget* pageOf(IPluginInterface& plugin);
 
     QDialog& m_dialog;
     QButtonGroup* m_buttonGroup;
     QList<WidgetEffectFunctionItem*> m_rows;
+    QHash<const IPluginInterface*, DownloadedEffectPage*> m_downloadedPages;
     QPushButton* m_close = nullptr;
 };
 

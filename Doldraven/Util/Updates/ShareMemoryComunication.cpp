@@ -38,6 +38,7 @@ ShareMemoryComunication::ShareMemoryComunication()
 void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended)
 {
     const AutoLogger trace("ShareMemoryComunication::startUpdateToolAndWait");
+    if (m_tool) timeToRead(); // it may have ended since the last poll
     connect(this, &ShareMemoryComunication::toolEnded, owner, std::move(ended), Qt::SingleShotConnection);
     if (m_tool) return;
 
@@ -52,6 +53,12 @@ void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended
     m_tool.emplace(command, QFileInfo(m_toolPath).path().toStdString());
     if (!m_tool->started()) UI_LOG(Error) << "Cannot start the update tool" << m_toolPath;
     m_pollTimer.start();
+}
+
+void ShareMemoryComunication::cancelSearch()
+{
+    if (m_tool) timeToRead();
+    if (m_tool && m_lastResult.isEmpty()) m_tool->kill();
 }
 
 void ShareMemoryComunication::timeToRead()

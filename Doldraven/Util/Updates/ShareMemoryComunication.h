@@ -28,6 +28,8 @@ public:
     // Returns at once. `ended` is called when the tool has ended, unless `owner` is destroyed before. While
     // the tool runs, a further call waits for the same one. The tool also outlives the application.
     void startUpdateToolAndWait(QObject* owner, Ended ended);
+    // Ends a tool that has not found a newer version yet, and so has no window. Its result is "".
+    void cancelSearch();
 
 signals:
     void toolEnded(const QString& result);

@@ -66,10 +66,19 @@ TEST(LogManager, WritesTracesAndQtMessagesAcrossARollOver)
 
 TEST(Tool, NormalisesTheStoredLanguageBeforeLoadingIt)
 {
-    settings().setAppLanguage("de-DE");
+    settings().setAppLanguage("ja-JP");
     Tool::initLanguage();
-    EXPECT_EQ(Texts::language(), "de_DE");
-    EXPECT_EQ(Tool::getLastLanguage(), "de_DE");
+    EXPECT_EQ(Texts::language(), "ja_JP");
+    EXPECT_EQ(Tool::getLastLanguage(), "ja_JP");
+    EXPECT_EQ(uiText("LAB_BTN_CANCEL"), "キャンセル");
+}
+
+TEST(Tool, KeepsALanguageThatHasNoTranslationsYet)
+{
+    settings().setAppLanguage("it_IT");
+    Tool::initLanguage();
+    EXPECT_EQ(Tool::getLastLanguage(), "it_IT");
+    EXPECT_EQ(uiText("LAB_BTN_CANCEL"), "Cancel");
 }
 
 TEST(Tool, EmptiesAFolderButNeverTheUsersOwn)

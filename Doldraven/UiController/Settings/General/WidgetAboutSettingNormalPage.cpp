@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
@@ -130,6 +131,33 @@ void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
     connect(m_autoUpdate, &QCheckBox::toggled, this, [](bool on) {
         settings().setAutoUpdate(on);
         Ga4Library::getInstance()->sendAskForUpdate(on);
+    });
+    createUpdateRow(rows);
+}
+
+// Only there while a newer version is known.
+void WidgetAboutSettingNormalPage::createUpdateRow(QVBoxLayout* rows)
+{
+    auto* line = Build::add<QWidget>(rows, "updateApWidget");
+    QHBoxLayout* row = Build::row(line, {}, 8);
+    auto* version = Build::add<QLabel>(row, "labelNewVersion", "rowName");
+    row->addStretch();
+    auto* update = PanelWidgets::addButton(row, "updateApBtn", "LAB_IMPLEMENT", "redBtn");
+
+    VersionCheck* versions = VersionCheck::singleton();
+    const auto showVersion = [=] {
+        version->setText(
+            uiText("LAB_NOTIFICATION_SW_VERSION_CAN_UP_TO_DATE").replace("{0}", versions->newApVersion()));
+    };
+    Texts::onLanguageChange(version, showVersion);
+    line->setVisible(versions->hasNewApVersion());
+    connect(versions, &VersionCheck::onApHasNewVersion, line, [=](bool hasNewVersion) {
+        showVersion();
+        line->setVisible(hasNewVersion);
+    });
+    connect(update, &QPushButton::clicked, versions, [versions] {
+        Ga4Library::getInstance()->sendUpdateSwButton();
+        emit versions->updateRequested();
     });
 }
 

@@ -24,6 +24,7 @@ private:
     void createLanguageList(QVBoxLayout* page);
     void createFolderRow(QVBoxLayout* page);
     void createSwitches(QVBoxLayout* page);
+    void createUpdateRow(QVBoxLayout* rows);
     void createUsageDataRows(QVBoxLayout* page);
     void updateUi();
     void updateLock();

@@ -35,6 +35,7 @@ QWidget* addCell(QBoxLayout* row)
     auto* cell = Build::add<QWidget>(row, {});
     cell->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     row->setStretchFactor(cell, 1);
+    row->setAlignment(cell, Qt::AlignBottom); // keeps the controls level when only one name needs two lines
     return cell;
 }
 
@@ -45,6 +46,7 @@ Control* addField(QBoxLayout* row, const char* objectName, const char* nameId, Q
     auto* control = new Control;
     control->setObjectName(objectName);
     QLabel* const label = PanelWidgets::addField(Build::column(addCell(row)), nameId, control);
+    label->setWordWrap(true);
     if (name) *name = label;
     return control;
 }

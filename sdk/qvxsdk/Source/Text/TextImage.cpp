@@ -3,7 +3,9 @@
 #include "platform/texture/texture.h"
 #include "qvxsdk/Source/Text/Fonts.h"
 #include <cstring>
+#include <fontconfig/fontconfig.h>
 #include <pango/pangocairo.h>
+#include <utility>
 
 namespace QVXSDK::Source {
 namespace {
@@ -12,8 +14,19 @@ constexpr int outlineWidth = 1;
 
 using Layout = GstPtr<PangoLayout>;
 
+// The application can register fonts at any time, but each thread's font map only knows those that it began
+// with.
+void findNewFonts()
+{
+    thread_local int known = 0;
+    const FcFontSet* const registered = FcConfigGetFonts(nullptr, FcSetApplication);
+    const int count = registered ? registered->nfont : 0;
+    if (std::exchange(known, count) != count) pango_cairo_font_map_set_default(nullptr);
+}
+
 Layout makeLayout(cairo_t* target, const QvxTextParam& text)
 {
+    findNewFonts();
     Layout layout(pango_cairo_create_layout(target));
     pango_layout_set_text(layout.get(), text.mText.getString(), -1);
     pango_layout_set_font_description(layout.get(), findFont(text).get());

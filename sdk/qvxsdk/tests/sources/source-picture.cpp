@@ -4,6 +4,7 @@
 #include "source-graph.h"
 #include "tests/harness/process.h"
 #include <filesystem>
+#include <fontconfig/fontconfig.h>
 #include <fstream>
 #include <gst/gst.h>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
@@ -20,6 +21,19 @@ using vc::harness::outputOf;
 namespace {
 
 constexpr std::uint32_t white = 0xffffffff;
+
+bool hasFontFor(char32_t character)
+{
+    FcCharSet* const characters = FcCharSetCreate();
+    FcCharSetAddChar(characters, character);
+    FcPattern* const pattern = FcPatternBuild(nullptr, FC_CHARSET, FcTypeCharSet, characters, nullptr);
+    FcFontSet* const found = FcFontList(nullptr, pattern, nullptr);
+    const bool result = found && found->nfont;
+    if (found) FcFontSetDestroy(found);
+    FcPatternDestroy(pattern);
+    FcCharSetDestroy(characters);
+    return result;
+}
 
 std::wstring wide(const std::filesystem::path& path)
 {
@@ -240,6 +254,18 @@ TEST(Text, WrapsAndAligns)
     param.mSize = {0, 200};
     QvxImage none;
     EXPECT_EQ(param.getTextImage(none), FAILED);
+}
+
+TEST(Text, FindsAFontThatIsRegisteredLater)
+{
+    if (hasFontFor(U'한')) GTEST_SKIP() << "The system has a Korean font of its own";
+    QvxTextParam param = text("한국어").mParam;
+    int boxes = 0, letters = 0, height = 0;
+    param.getTextSize(boxes, height);
+    const std::string font = std::string(std::getenv("VC_DIST")) + "/fonts/NotoSansKR-Regular.ttf";
+    ASSERT_TRUE(FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(font.c_str())));
+    param.getTextSize(letters, height);
+    EXPECT_NE(letters, boxes);
 }
 
 TEST(Text, ChangesInTheMix)

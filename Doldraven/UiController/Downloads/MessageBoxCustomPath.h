@@ -1,0 +1,30 @@
+// Asks where a firmware package is to be saved. The chosen folder becomes the default for the next time, also
+// if the user then cancels.
+//
+//   auto* box = new MessageBoxCustomPath(window);
+//   box->setPath({});                                   offers the folder of the last time
+//   connect(box, &QDialog::accepted, this, [=, this] { download(box->getPath()); });
+//   PanelWidgets::openAndDelete(box);
+#pragma once
+#include "ui/FramelessDialog.h"
+
+class ElidedLabel;
+
+class MessageBoxCustomPath : public FramelessDialog {
+    Q_OBJECT
+public:
+    explicit MessageBoxCustomPath(QWidget* parent);
+
+    // Falls back to the folder of the last time, the save folder and the videos folder if `path` is no
+    // folder.
+    void setPath(const QString& path);
+    const QString& getPath() const { return m_path; }
+
+private:
+    void choosePath();
+    void useFolder(const QString& folder);
+
+    QString m_path;
+    ElidedLabel* m_pathLabel;
+    QLabel* m_error;
+};

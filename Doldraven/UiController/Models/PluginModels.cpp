@@ -1,0 +1,181 @@
+#include "Doldraven/UiController/Models/PluginModels.h"
+#include "ui/AutoLogger.h"
+#include "ui/Texts.h"
+#include <QDirIterator>
+#include <QFutureWatcher>
+#include <QLocale>
+#include <QStorageInfo>
+#include <QtConcurrentRun>
+
+namespace {
+
+QList<PluginModels*> installing;
+
+// On the drive of the target, so that finished files only have to be renamed.
+QString stagingFolder(const DownloadDetail& package, const QString& pluginId)
+{
+    return QDir(package.strTargetFullPath).absoluteFilePath(".download-" + pluginId);
+}
+
+QString mountPointOf(const QString& folder)
+{
+    QString existing = QDir(folder).absolutePath();
+    while (!QFileInfo::exists(existing)) existing = QFileInfo(existing).path();
+    return QStorageInfo(existing).rootPath();
+}
+
+// How much room the packages lack on one of their drives; 0 or less if they fit.
+qint64 missingSpace(const QList<DownloadDetail>& packages)
+{
+    QMap<QString, qint64> needed;
+    for (const DownloadDetail& package : packages)
+        needed[mountPointOf(package.strTargetFullPath)] += package.nNeedDiskSize;
+    qint64 missing = 0;
+    for (auto drive = needed.cbegin(); drive != needed.cend(); ++drive)
+        missing = std::max(missing, drive.value() - QStorageInfo(drive.key()).bytesAvailable());
+    return missing;
+}
+
+bool moveFile(const QString& from, const QString& to)
+{
+    QFile::remove(to);
+    return QDir().mkpath(QFileInfo(to).path()) && QFile::rename(from, to);
+}
+
+// Other files in the target folders stay.
+bool putInPlace(const DownloadDetail& package, const DownloadFile& file)
+{
+    const auto nameOr = [](const QString& name, const QString& path) {
+        return name.isEmpty() ? QFileInfo(path).fileName() : name;
+    };
+    const QDir target(package.strTargetFullPath), unpacked(file.unpackedFolder);
+    if (!file.unpackedFolder.isEmpty()) {
+        const QDir folder(target.filePath(nameOr(package.strUnzipFolderName, file.unpackedFolder)));
+        QDirIterator files(unpacked.path(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            const QString path = files.next();
+            if (!moveFile(path, folder.filePath(unpacked.relativeFilePath(path)))) return false;
+        }
+        if (package.bIsNeedDeleteZipAfterUnzip) return true;
+    }
+    return moveFile(file.path, target.filePath(nameOr(package.strDownloadFileName, file.path)));
+}
+
+} // namespace
+
+PluginModels& PluginModels::of(IPluginInterface& plugin)
+{
+    auto* models = plugin.findChild<PluginModels*>({}, Qt::FindDirectChildrenOnly);
+    return models ? *models : *new PluginModels(plugin);
+}
+
+PluginModels::PluginModels(IPluginInterface& plugin) : QObject(&plugin), m_plugin(plugin)
+{
+    connect(&m_downloader, &downloadFunction::downloadPersent, this, [this](int persent) {
+        if (std::exchange(m_persent, persent) != persent) emit changed();
+    });
+    connect(&m_downloader, &downloadFunction::allDownloadFinished, this, [this](int result) {
+        m_failure = m_downloader.failure();
+        finish(result == downloadFunction::Success, QtFuture::makeReadyFuture());
+    });
+}
+
+PluginModels::~PluginModels()
+{
+    installing.removeOne(this);
+}
+
+bool PluginModels::isAnyDownloading()
+{
+    return std::ranges::any_of(installing,
+                               [](const auto* models) { return models->m_step == State::Downloading; });
+}
+
+void PluginModels::cancelAll()
+{
+    for (PluginModels* models : std::as_const(installing)) models->cancelInstallation();
+}
+
+PluginModels::State PluginModels::state() const
+{
+    if (m_step) return *m_step;
+    if (!m_plugin.isFunctionEnabled()) return State::NotSupported;
+    if (!m_plugin.isDownloaded()) return State::Missing;
+    return m_isRemovalPending ? State::RemovalPending : State::Installed;
+}
+
+void PluginModels::install()
+{
+    const AutoLogger trace("PluginModels::install");
+    if (m_step) return;
+    m_packages = m_plugin.getDownloadInfoMap().values();
+    m_packages.removeIf([](const DownloadDetail& package) { return package.urlSource.isEmpty(); });
+    m_failure.clear();
+    if (m_packages.isEmpty()) {
+        m_failure = uiText("LAB_WEB_NO_SERVICE");
+    } else if (const qint64 missing = missingSpace(m_packages); missing > 0) {
+        const QLocale locale(Texts::language());
+        m_failure = uiText("LAB_STORAGE_SPACE_LESS")
+                        .arg(locale.formattedDataSize(missing, 2, QLocale::DataSizeTraditionalFormat));
+    } else {
+        const QString id = m_plugin.getPluginGuid();
+        // A crash may have left files.
+        for (const DownloadDetail& package : std::as_const(m_packages))
+            QDir(stagingFolder(package, id)).removeRecursively();
+        QList<DownloadFile> files;
+        for (const DownloadDetail& package : std::as_const(m_packages))
+            files << DownloadFile{.url = package.urlSource.toString(QUrl::FullyEncoded),
+                                  .folder = stagingFolder(package, id) + '/' + QString::number(files.size()),
+                                  .fileSize = package.nDownloadSize,
+                                  .sha256 = package.strDownloadFileChecksum};
+        installing << this;
+        m_step = State::Downloading;
+        m_persent = 0;
+        m_downloader.startDownload(files);
+    }
+    emit changed();
+}
+
+void PluginModels::cancelInstallation()
+{
+    if (m_step == State::Downloading) finish(false, m_downloader.cancelDownload());
+}
+
+void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
+{
+    m_step = State::Finishing;
+    auto* watcher = new QFutureWatcher<bool>(this);
+    connect(watcher, &QFutureWatcher<bool>::finished, this, [this, watcher, isComplete] {
+        watcher->deleteLater();
+        installing.removeOne(this);
+        m_step.reset();
+        if (isComplete && (!watcher->result() || !m_plugin.isDownloaded())) {
+            UI_LOG(Warning) << m_plugin.getPluginGuid() << "does not find what was downloaded for it";
+            m_failure = uiText("LAB_DOWNLOAD_DAMAGED");
+        }
+        emit changed();
+    });
+    watcher->setFuture(QtConcurrent::run([isComplete, downloadEnd, id = m_plugin.getPluginGuid(),
+                                          packages = m_packages, files = m_downloader.files()]() mutable {
+        downloadEnd.waitForFinished();
+        bool isInPlace = isComplete;
+        for (qsizetype i = 0; isInPlace && i < packages.size(); ++i)
+            isInPlace = putInPlace(packages[i], files[i]);
+        for (const DownloadDetail& package : packages) QDir(stagingFolder(package, id)).removeRecursively();
+        return isInPlace;
+    }));
+    emit changed();
+}
+
+void PluginModels::remove()
+{
+    m_isRemovalPending = m_plugin.removeModel();
+    m_failure = m_isRemovalPending ? QString() : uiText("LAB_REMOVE_MODULE_FAILED");
+    emit changed();
+}
+
+void PluginModels::cancelRemoval()
+{
+    if (m_plugin.cancelRemoveModel()) m_isRemovalPending = false;
+    emit changed();
+}
