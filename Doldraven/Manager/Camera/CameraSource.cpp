@@ -188,7 +188,7 @@ void CameraSource::storeOpenedMode()
     CaptureMode mode = opened.mode;
     if (opened.hdrPassThrough) mode.format = -1; // the SDR format must come back when HDR is switched off
     storeMode(mode);
-    if (opened.quality >= 0) settings().setLastVideoQuality(opened.quality);
+    if (opened.recorder.quality >= 0) settings().setLastVideoQuality(opened.recorder.quality);
 }
 
 int CameraSource::show(Content content, SourceLayout::Overlay overlay)

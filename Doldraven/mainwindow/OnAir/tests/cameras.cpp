@@ -13,6 +13,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScopeGuard>
+#include <QSignalSpy>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <set>
 
@@ -433,11 +434,12 @@ TEST(CaptureCards, AnHdrSourceIsRecordedInTenBitsOrToneMapped)
 TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
 {
     const RunningApp app;
-    Device recorder("product=1806,name=Recorder,formats=H264:640x360@30+HEVC:640x360@30");
+    Device recorder("product=1806,name=Recorder,formats=NV12:640x360@30");
     recorder.command("card", "ready 60000");
     const auto card = [&] { return scenes().getDeviceRecordState(recorder.id); };
     require([&] { return card().remainingSeconds > 0; }, "the card");
     EXPECT_TRUE(waitFor([&] { return app.scene().audioSources().size() == 1; }));
+    const QSignalSpy reopened(&scenes(), &CSceneManager::videoSourceAdded);
 
     click(app.window(), "recordFuncBtn");
     QWidget& question = waitForDialog(uiText("LAB_SYNC_SOURSE_RECORD_TO_SD_CARD"));
@@ -451,6 +453,7 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
     screenshot(app.window(), "cameras-card-recording");
+    EXPECT_TRUE(reopened.isEmpty()); // the file would begin with a gap
 
     recorder.command("card", "none");
     click(waitForDialog(uiText("LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD")), "btnCancel");
