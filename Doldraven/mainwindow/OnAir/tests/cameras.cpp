@@ -1,4 +1,5 @@
 // Cameras and capture cards in the real window, with simulated devices.
+#include "Doldraven/Manager/Camera/CaptureRules.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -237,6 +238,27 @@ TEST(Cameras, FillModesKeepTheirOwnLayouts)
     ASSERT_TRUE(app.scene().leaveFillMode(camera.id));
     EXPECT_EQ(overlayOf(app.scene(), camera.id).mX, 100);
     EXPECT_TRUE(shows(app, 0.35, 0.19, Yellow));
+}
+
+TEST(Cameras, AFillModeFollowsTheShapeOfTheVideo)
+{
+    const RunningApp app;
+    Device camera(Webcam + "+YUY2:320x240@30");
+    CGraphManager& scene = app.scene();
+    ASSERT_TRUE(scene.addDeviceToGraph(camera.id));
+    place(scene, camera.id, {100, 0, 405, 720}, QVXSDK::Graph::FLIP_METHOD_CLOCKWISE);
+    ASSERT_TRUE(scene.setDeviceCopyFill(camera.id));
+    openSource(scene, camera.id);
+
+    ASSERT_TRUE(scenes().setCaptureMode(camera.id, {QVXSDK::VIDEO_FORMAT_YUY2, {320, 240}, {30, 1}}));
+    EXPECT_EQ(openSource(scene, camera.id).nWidth, 320);
+    EXPECT_EQ(overlayOf(scene, camera.id).mX, 370);
+    const QString band = FillId::second(camera.id);
+    EXPECT_EQ(openSource(scene, band).nWidth, 320);
+    EXPECT_EQ(overlayOf(scene, band).mX, 910);
+
+    ASSERT_TRUE(scene.leaveFillMode(camera.id));
+    EXPECT_EQ(overlayOf(scene, camera.id).mSize.mWidth, 540);
 }
 
 TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
