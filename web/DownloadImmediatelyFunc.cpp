@@ -46,7 +46,16 @@ void DownloadImmediatelyFunc::onDownload()
             emit downloadError(textOf(result));
             return;
         }
-        m_receivedBytes += QFileInfo(path).size();
+        const qint64 size = QFileInfo(path).size();
+        if ((file.fileSize > 0 && size != file.fileSize) ||
+            (!file.sha256.isEmpty() &&
+             !downloadFunction::hasChecksum(path, file.sha256, m_stop.get_token()))) {
+            QFile::remove(path);
+            emit downloadError(m_stop.stop_requested() ? QStringLiteral("Download cancelled")
+                                                       : QStringLiteral("The file is damaged"));
+            return;
+        }
+        m_receivedBytes += size;
     }
     emit downloadFinished();
 }

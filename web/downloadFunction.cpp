@@ -25,19 +25,6 @@ QString freePath(const QString& folder, const QString& name)
     return path;
 }
 
-bool hasChecksum(const QString& path, const QString& sha256, const std::stop_token& stop)
-{
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly)) return false;
-    QCryptographicHash hash(QCryptographicHash::Sha256);
-    QByteArray block(1 << 20, Qt::Uninitialized);
-    for (qint64 size; (size = file.read(block.data(), block.size())) != 0;) {
-        if (stop.stop_requested() || size < 0) return false;
-        hash.addData(QByteArrayView(block).first(size));
-    }
-    return sha256.compare(QLatin1String(hash.result().toHex()), Qt::CaseInsensitive) == 0;
-}
-
 void discard(const DownloadFile& file)
 {
     if (!file.unpackedFolder.isEmpty()) QDir(file.unpackedFolder).removeRecursively();
@@ -84,6 +71,19 @@ QString downloadFunction::getFileName(const QString& url)
     const QString name = QUrl(url).fileName(QUrl::FullyDecoded);
     // A decoded name may hold a separator.
     return name.isEmpty() || name.startsWith('.') || name.contains('/') ? QStringLiteral("download") : name;
+}
+
+bool downloadFunction::hasChecksum(const QString& path, const QString& sha256, const std::stop_token& stop)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) return false;
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    QByteArray block(1 << 20, Qt::Uninitialized);
+    for (qint64 size; (size = file.read(block.data(), block.size())) != 0;) {
+        if (stop.stop_requested() || size < 0) return false;
+        hash.addData(QByteArrayView(block).first(size));
+    }
+    return sha256.compare(QLatin1String(hash.result().toHex()), Qt::CaseInsensitive) == 0;
 }
 
 void downloadFunction::fetchNext()

@@ -56,6 +56,8 @@ public:
 
     // The name under which the file at an address is saved.
     static QString getFileName(const QString& url);
+    // Whether a file has this checksum, in hexadecimal. Blocks while it reads the file.
+    static bool hasChecksum(const QString& path, const QString& sha256, const std::stop_token& stop);
 
     const QList<DownloadFile>& files() const { return m_files; }
     // Why the last download failed, as a sentence for the user.

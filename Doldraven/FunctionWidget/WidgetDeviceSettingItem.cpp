@@ -79,6 +79,8 @@ WidgetDeviceSettingItem::WidgetDeviceSettingItem(const VideoDeviceInfo& device, 
     connect(m_update, &QPushButton::clicked, this, &WidgetDeviceSettingItem::startUpdate);
     connect(&catalogue(), &QorvServerController::initFinished, this,
             &WidgetDeviceSettingItem::refreshUpdateInfo);
+    // The catalogue is usually there before the device is.
+    refreshUpdateInfo();
 }
 
 // The version is not read earlier unless there is an offer to compare it with, because a device that cannot

@@ -1,6 +1,7 @@
 #include "Doldraven/FunctionWidget/WidgetDeviceSettingPage.h"
 #include "Doldraven/FunctionWidget/WidgetDeviceSettingItem.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Downloads/DialogDownloadHistory.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
@@ -57,6 +58,8 @@ QWidget* WidgetDeviceSettingPage::createTitleBar()
 
 void WidgetDeviceSettingPage::showEvent(QShowEvent*)
 {
+    // There may have been no network when the application started.
+    VersionCheck::singleton()->fetchDeviceList();
     emit onDeviceSettingListItemChanged(m_list->currentItem());
 }
 

@@ -141,10 +141,11 @@ TEST_F(Downloads, CanBlockAThreadOfTheCaller)
 {
     service.on("/first", {.body = "text"});
     service.on("/slow", {.body = std::string(100'000, 'x'), .stallAfter = 50'000});
+    QString checksum = checksumOfText;
     const auto run = [&](const QStringList& paths) {
         QList<DownloadFile> files;
         for (const QString& path : paths)
-            files << DownloadFile{.url = url(path.toUtf8()), .folder = at("out")};
+            files << DownloadFile{.url = url(path.toUtf8()), .folder = at("out"), .sha256 = checksum};
         DownloadImmediatelyFunc blocking(files);
         QStringList reports;
         QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadProgress, [&](double percent) {
@@ -162,6 +163,9 @@ TEST_F(Downloads, CanBlockAThreadOfTheCaller)
     EXPECT_EQ(run({"/none"}), "HTTP status 404");
     EXPECT_EQ(run({"/slow"}), "Download cancelled");
     EXPECT_EQ(saved(), QStringList{"first"});
+    checksum.replace('9', '8');
+    EXPECT_EQ(run({"/first"}), "100%, The file is damaged");
+    EXPECT_EQ(saved(), QStringList());
 }
 
 } // namespace

@@ -52,11 +52,18 @@ void VersionCheck::detectNewSwVersion()
 
 void VersionCheck::fetchDeviceList()
 {
-    QStringList products;
-    for (const DeviceSupportInfo& product : DeviceManager::singleton()->capabilities().getDeviceSupportList())
-        products << product.strProductKey;
-    catalogue()->updateDeviceList(this, products, [](bool success) {
+    if (std::exchange(m_hasDeviceList, true)) return;
+    const auto onList = [this](bool success) {
+        m_hasDeviceList = success;
         if (success) emit catalogue()->initFinished();
+    };
+    catalogue()->init(this, [=, this](bool ready) {
+        if (!ready) return onList(false);
+        QStringList products;
+        for (const DeviceSupportInfo& product :
+             DeviceManager::singleton()->capabilities().getDeviceSupportList())
+            products << product.strProductKey;
+        catalogue()->updateDeviceList(this, products, onList);
     });
 }
 

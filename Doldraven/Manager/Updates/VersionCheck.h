@@ -19,6 +19,9 @@ public:
     void detectNewSwVersion();
     // Ends in onTrHasNewVersion(). While such a check runs, further calls do nothing.
     void detectNewTrevikonVersion();
+    // Fetches what the catalogue knows about the maker's devices, unless that has succeeded before. Ends in
+    // QorvServerController::initFinished().
+    void fetchDeviceList();
 
     bool hasNewApVersion() const { return !m_newApVersion.isEmpty(); }
     // Empty if there is none.
@@ -36,7 +39,6 @@ signals:
 
 private:
     VersionCheck() = default;
-    void fetchDeviceList();
     void onReleases(const QList<ReturnDetialInfo>& releases);
     void onTrevikonReleases(QList<ReturnDetialInfo> releases, const QString& installedVersion);
 
@@ -44,4 +46,5 @@ private:
     bool m_asksForTrevikon = false;
     bool m_hasNewTrevikon = false;
     ReturnDetialInfo m_trevikon;
+    bool m_hasDeviceList = false; // or has asked for it
 };

@@ -53,7 +53,7 @@ TEST(FirmwareUpdate, FromTheOfferToTheHistory)
     const QString package = server.offer("setup.run", "");
     const RunningApp app;
     GlobalSettingController::getInstance()->setFwPath(app.folder());
-    const PluggedDevice outdated("model=17,name=Game Card,formats=YUY2:640x360@30", "3");
+    PluggedDevice outdated("model=17,name=Game Card,formats=YUY2:640x360@30", "3");
     std::optional<PluggedDevice> recent(std::in_place, "model=23,formats=YUY2:640x360@30", "4");
     fillCatalogue(server, {pathOf(outdated), pathOf(*recent)}, package);
 
@@ -114,6 +114,12 @@ TEST(FirmwareUpdate, FromTheOfferToTheHistory)
     EXPECT_EQ(changes.size(), 1);
     EXPECT_EQ(iconClass(), "iconDeviceSettingNew");
     click(app.window(), "btnSources");
+
+    // A device that comes later is checked without a look at the page.
+    outdated.unplug();
+    EXPECT_EQ(iconClass(), "iconDeviceSetting");
+    outdated.plug();
+    EXPECT_TRUE(waitFor([&] { return iconClass() == "iconDeviceSettingNew"; }));
 }
 
 } // namespace
