@@ -44,16 +44,18 @@ bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
     }
     // Ten-bit textures are HDR.
     const char* const format = gst_structure_get_string(gst_caps_get_structure(caps, 0), "format");
-    if (format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2) {
+    const bool isHDR = format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2;
+    if (onBlack) {
+        constexpr int black = 1;
+        const std::string backdrop = GstHelper::getTransformationName(Graph::GRAPHICS_API_D3D11);
+        if (GstElement* const element = chain.add(backdrop))
+            g_object_set(element, "background", black, "ignore-alpha", isHDR, nullptr);
+    }
+    if (isHDR) {
         if (GstElement* const curve = chain.add("qvxd3d11hdr2sdr"))
             g_object_set(curve, "max-luminance", float(maxLuminance), nullptr);
         // The two bits of alpha would make it three quarters opaque.
         chain.addCaps(parseCaps("video/x-raw(memory:D3D11Memory), format=BGRA"));
-    } else if (onBlack) {
-        constexpr int black = 1;
-        const std::string backdrop = GstHelper::getTransformationName(Graph::GRAPHICS_API_D3D11);
-        if (GstElement* const element = chain.add(backdrop))
-            g_object_set(element, "background", black, nullptr);
     }
     chain.add(GstHelper::getDownloadName(Graph::GRAPHICS_API_D3D11));
     return true;

@@ -266,10 +266,16 @@ void EncoderGraph::removeOutput(const std::shared_ptr<EncodedOutput>& output)
     std::erase(mOutputs, output);
 }
 
-GstClockTime EncoderGraph::catchUp()
+GstClockTime EncoderGraph::catchUp(const std::vector<std::shared_ptr<EncodedOutput>>& ending)
 {
     if (getState() != Running) return 0;
     const GstClockTime now = getRunningTime();
+    // Before the wait, or the output would also get what arrives meanwhile on the faster of its streams.
+    if (GstClockTime end = now; mCuts->map(end))
+        for (const auto& output : ending) {
+            if (mVideoLine) output->endAfter(Video, end - std::min(end, mVideoLine->getStep()));
+            if (mAudioLine) output->endAfter(Audio, end);
+        }
     // A frame may go to a slot that starts up to half a frame earlier.
     if (mVideoLine) mVideoLine->waitFor(now + mVideoLine->getStep() / 2);
     if (mAudioLine) mAudioLine->waitFor(now);

@@ -53,10 +53,12 @@ public:
 
     void addOutput(const std::shared_ptr<EncodedOutput>& output);
     void removeOutput(const std::shared_ptr<EncodedOutput>& output);
-    // Waits until the input has reached the current running time, and returns that time. Takes about 50 ms,
-    // so avoid holding a contended lock.
-    GstClockTime catchUp();
-    // Makes the output end with the last frame and audio before `moment`, a result of catchUp().
+    // Lets these outputs end at the current running time, which it returns, and waits until the input has
+    // reached it. Takes about 50 ms, or as long as the latency of a mixer or camera, so avoid holding a
+    // contended lock.
+    GstClockTime catchUp(const std::vector<std::shared_ptr<EncodedOutput>>& ending);
+    // Makes the output end with the last frame and audio before `moment`, a result of catchUp(), even if the
+    // input has stalled.
     // `keepsRunning`: the encoder has other outputs.
     void endOutput(EncodedOutput& output, GstClockTime moment, bool keepsRunning);
 

@@ -1,4 +1,5 @@
 #include "qvxsdk/Encoder/InputLines.h"
+#include <algorithm>
 #include <gst/app/gstappsrc.h>
 #include <utility>
 
@@ -13,7 +14,7 @@ constexpr double maxBacklog = 1; // seconds
 constexpr guint64 maxWaitingBytes = 400 << 20;
 // Timestamps of capture devices jitter; correct only audible gaps.
 constexpr GstClockTimeDiff audioTolerance = 4 * GST_MSECOND;
-// Data usually arrives about 50 ms after its running time.
+// How much longer than real time the last data before a moment may take to arrive.
 constexpr auto arrivalTimeout = std::chrono::milliseconds(200);
 
 } // namespace
@@ -70,7 +71,9 @@ void InputLine::take(GstSample* sample)
 void InputLine::waitFor(GstClockTime moment)
 {
     std::unique_lock lock(mLock);
-    mArrived.wait_for(lock, arrivalTimeout, [&] {
+    // Usually 50 ms, but a mixer or a camera with a latency of its own can be a second behind.
+    const GstClockTime missing = std::min(moment - std::min(moment, mInputEnd), stallAfter);
+    mArrived.wait_for(lock, arrivalTimeout + std::chrono::nanoseconds(missing), [&] {
         return mEnded || mStalled || (mInputEnd >= moment && mLastTime != GST_CLOCK_TIME_NONE);
     });
 }

@@ -28,6 +28,11 @@ GstClockTime latencyOfMixer(GstPad* output)
     return GST_CLOCK_TIME_IS_VALID(latency) ? latency : arrivalReserve;
 }
 
+GstClockTime latencyOfSource(GstPad*)
+{
+    return arrivalReserve;
+}
+
 // Formats are fixed, so connecting an input need not make its source renegotiate.
 GstPadProbeReturn dropReconfigure(GstPad*, GstPadProbeInfo* info)
 {
@@ -90,6 +95,7 @@ int AudioStage::create(GstElement* pipeline)
     }
     g_object_set(sink, "sync", FALSE, "async", FALSE, nullptr);
     mFeed.demand.claimForBranchesOf(mTee);
+    if (!hasAudioMixer(mFeature)) mFeed.publishFrom(padOf(mTee, "sink").get(), latencyOfSource);
     applyLatency();
     const std::lock_guard lock(mLock);
     mPipeline = pipeline;

@@ -188,13 +188,14 @@ void GraphAudioInput::playTakes()
 void GraphAudioInput::push(GstSample* sample, GstClockTime until)
 {
     constexpr GstClockTime tolerance = GST_MSECOND / 10; // timestamps are rounded to samples
-    if (until <= mNextTime) return;
+    GstAudioInfo format; // without a mixer, another source may have taken over
+    if (until <= mNextTime || !gst_audio_info_from_caps(&format, gst_sample_get_caps(sample))) return;
     GstSegment segment;
     gst_segment_init(&segment, GST_FORMAT_TIME);
     segment.start = startOf(sample) + tolerance < mNextTime ? mNextTime : 0;
     segment.stop = until;
     GstPtr<GstBuffer> buffer(gst_audio_buffer_clip(gst_buffer_copy(gst_sample_get_buffer(sample)), &segment,
-                                                   mRate, mChannels * int(sizeof(float))));
+                                                   format.rate, format.bpf));
     if (!buffer || !gst_buffer_get_size(buffer.get())) return;
     GST_BUFFER_OFFSET(buffer.get()) = GST_BUFFER_OFFSET_END(buffer.get()) = GST_BUFFER_OFFSET_NONE;
     if (GST_BUFFER_PTS(buffer.get()) > mNextTime + tolerance)

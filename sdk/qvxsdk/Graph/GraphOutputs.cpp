@@ -108,13 +108,15 @@ int GraphOutputs::start()
 
 void GraphOutputs::stop()
 {
-    std::map<int, GstClockTime> moments; // by encoder id
+    std::map<int, std::vector<std::shared_ptr<Encoder::EncodedOutput>>> records; // by encoder id
     for (auto& [id, output] : mOutputs) {
         if (!output.listener)
             stopStream(output);
-        else if (output.sink && !moments.contains(output.encoderId))
-            moments[output.encoderId] = mEncoders.find(output.encoderId)->catchUp();
+        else if (output.sink)
+            records[output.encoderId].push_back(output.sink->getOutput());
     }
+    std::map<int, GstClockTime> moments;
+    for (const auto& [id, ending] : records) moments[id] = mEncoders.find(id)->catchUp(ending);
     std::vector<EndingRecord> endings;
     for (auto& [id, output] : mOutputs)
         if (output.listener) endings.push_back(endRecord(output, moments[output.encoderId]));
@@ -268,8 +270,9 @@ void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mut
     GstClockTime moment = GST_CLOCK_TIME_NONE;
     if (const Output& record = mOutputs.at(recordId); record.sink) {
         const auto encoder = mEncoders.find(record.encoderId);
+        const auto output = record.sink->getOutput();
         lock.unlock();
-        moment = encoder->catchUp();
+        moment = encoder->catchUp({output});
         lock.lock();
     }
     auto removed = mOutputs.extract(recordId);

@@ -212,7 +212,7 @@ int GraphSources::createSource(int sourceId, const QvxSourceProperty& property, 
     arguments.maxLuminance = video.mHDR.mValue.mToneMapping.mMaxLuminance;
 
     int result = SUCCESS;
-    if (property.mType == SOURCE_TYPE_IMAGE) result = addImageInfo(arguments);
+    if (property.mType == SOURCE_TYPE_IMAGE) result = withoutLock([&] { return addImageInfo(arguments); });
     if (property.mType == SOURCE_TYPE_GRAPH) result = addShownGraph(arguments, other);
     if (property.mType == SOURCE_TYPE_REFERENCE) result = addReferencedSource(arguments, mFeature, other);
     if (result != SUCCESS) return result;
@@ -246,7 +246,9 @@ int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
     }
     arguments.otherGraph = other;
     arguments.takeVideo = property.mVideo && mFeature.mVideo.mEnabled && shown.mVideo.mEnabled;
-    arguments.takeAudio = property.mAudio && mFeature.mAudio.mEnabled && hasAudioMixer(shown);
+    std::optional<SourceReferences::Description> microphone; // of a graph that passes on only one
+    if (shown.mAudio.mEnabled && !hasAudioMixer(shown)) microphone = other->getReferences().findNewestAudio();
+    arguments.takeAudio = property.mAudio && mFeature.mAudio.mEnabled && (hasAudioMixer(shown) || microphone);
     if (!arguments.takeVideo && !arguments.takeAudio) {
         QVX_LOG(WARNING, "No video or audio output for the graph source.");
         return INVALID_PARAMETER;
@@ -260,6 +262,7 @@ int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
         QVX_LOG(WARNING, "A graph can not show itself.");
         return INVALID_PARAMETER;
     }
+    if (microphone) arguments.referenceCaps = microphone->caps.release();
     return SUCCESS;
 }
 

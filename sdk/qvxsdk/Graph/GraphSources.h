@@ -3,7 +3,7 @@
 // start with it.
 //
 // Operations require the graph's lock and return QvxResult values. add and remove release the lock while a
-// device opens or closes, which can take a second.
+// device opens or closes and while an image file is identified, which can take a second or more.
 #pragma once
 #include "qvxsdk/Graph/SourceLinks.h"
 #include <condition_variable>

@@ -1,5 +1,6 @@
 #include "qvxsdk/Graph/SourceReferences.h"
 #include "qvxsdk/Source/BaseSource.h"
+#include <ranges>
 
 namespace QVXSDK::Graph {
 
@@ -24,6 +25,15 @@ std::optional<SourceReferences::Description> SourceReferences::find(int sourceId
     const auto found = mPublished.find(sourceId);
     if (found == mPublished.end()) return std::nullopt;
     return Description{found->second.type, vc::addRef(found->second.caps.get())};
+}
+
+std::optional<SourceReferences::Description> SourceReferences::findNewestAudio() const
+{
+    const std::lock_guard lock(mLock);
+    for (const auto& [id, source] : mPublished | std::views::reverse)
+        if (source.type == Source::SOURCE_TYPE_AUDIO || source.type == Source::SOURCE_TYPE_DESKTOP_AUDIO)
+            return Description{source.type, vc::addRef(source.caps.get())};
+    return std::nullopt;
 }
 
 void SourceReferences::addProxy(int sourceId, const void* reference, GstElement* proxysrc)

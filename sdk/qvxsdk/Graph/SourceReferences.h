@@ -32,6 +32,7 @@ public:
     void publish(int sourceId, const Source::BaseSource& source);
     void withdraw(int sourceId);
     std::optional<Description> find(int sourceId) const;
+    std::optional<Description> findNewestAudio() const;
 
     // Feed a source to a reference source; `reference` is the key for releasing it.
     void addProxy(int sourceId, const void* reference, GstElement* proxysrc);

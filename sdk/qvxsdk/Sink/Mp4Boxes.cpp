@@ -1,4 +1,5 @@
 #include "qvxsdk/Sink/Mp4Boxes.h"
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -100,6 +101,16 @@ bool hasEmptyDescription(std::uint8_t* data, std::size_t size)
     return found;
 }
 
+// Where the boxes begin that a box contains; 0 if they lead to no Opus header.
+std::size_t childrenOf(const std::uint8_t* box)
+{
+    if (isBox(box, "stsd")) return headerSize + 8;
+    if (isBox(box, "Opus")) return headerSize + (GST_READ_UINT16_BE(box + 16) == 1 ? 44 : 28); // 1: QuickTime
+    for (const char* const type : {"moov", "trak", "mdia", "minf", "stbl"})
+        if (isBox(box, type)) return headerSize;
+    return 0;
+}
+
 } // namespace
 
 bool isIndex(const std::uint8_t* data, std::size_t size)
@@ -112,6 +123,19 @@ void hideEmptyTracks(std::uint8_t* data, std::size_t size)
     forEachBox(data + headerSize, size - headerSize, [](std::uint8_t* box, std::size_t length) {
         if (isBox(box, "trak") && hasEmptyDescription(box + headerSize, length - headerSize))
             std::memcpy(box + 4, "free", 4);
+    });
+}
+
+void fixOpusHeaders(std::uint8_t* data, std::size_t size)
+{
+    forEachBox(data, size, [](std::uint8_t* box, std::size_t length) {
+        const std::size_t children = childrenOf(box);
+        if (children && length > children) fixOpusHeaders(box + children, length - children);
+        if (!isBox(box, "dOps") || length < 19) return;
+        std::uint8_t *const skipped = box + 10, *const sampleRate = box + 12, *const gain = box + 16;
+        if (GST_READ_UINT32_BE(sampleRate) < GST_READ_UINT32_LE(sampleRate)) return; // it is right
+        for (std::uint8_t* const field : {skipped, gain}) std::swap(field[0], field[1]);
+        std::reverse(sampleRate, gain);
     });
 }
 

@@ -17,6 +17,9 @@ bool isFragment(const std::uint8_t* data, std::size_t size);
 // `data` is the "moov" box. A track that never received data has no sample description, and players reject
 // such a file, so this turns the track into a "free" box.
 void hideEmptyTracks(std::uint8_t* data, std::size_t size);
+// GStreamer 1.22 writes the header of Opus tracks in the wrong byte order, and players then skip the first
+// 300 ms of the audio. `data` is the "moov" box.
+void fixOpusHeaders(std::uint8_t* data, std::size_t size);
 bool isIndex(const std::uint8_t* data, std::size_t size);
 
 // Truncates the file before an incomplete last box.

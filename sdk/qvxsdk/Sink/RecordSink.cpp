@@ -45,7 +45,10 @@ GstPadProbeReturn fixBoxes(GstPad*, GstPadProbeInfo* info, gpointer data)
         GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
         const BufferMap map(buffer, GST_MAP_READWRITE);
         if (map && isFragment) Mp4Boxes::fixFragment(map.data(), map.size(), *position);
-        if (map && isIndex) Mp4Boxes::hideEmptyTracks(map.data(), map.size());
+        if (map && isIndex) {
+            Mp4Boxes::hideEmptyTracks(map.data(), map.size());
+            Mp4Boxes::fixOpusHeaders(map.data(), map.size());
+        }
     }
     *position += gst_buffer_get_size(buffer);
     return GST_PAD_PROBE_OK;

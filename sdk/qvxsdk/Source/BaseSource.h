@@ -83,7 +83,7 @@ struct SourceArguments {
     Graph::GraphAccess* otherGraph = nullptr;
     bool takeVideo = false;
     bool takeAudio = false;
-    GstCaps* referenceCaps = nullptr; // the source takes ownership
+    GstCaps* referenceCaps = nullptr; // of a source that is used directly; the new source takes ownership
 };
 
 // Returns null for an unsupported kind. The pipeline is not built yet.

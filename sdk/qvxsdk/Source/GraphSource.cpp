@@ -18,8 +18,7 @@ public:
           mTakeVideo(arguments.takeVideo), mTakeAudio(arguments.takeAudio),
           mSize(arguments.otherGraph->getVideoFeature().mMixer.mValue.mResolution),
           mFrameRate(arguments.otherGraph->getVideoFeature().mMixer.mValue.mFrameRate),
-          mAudioMixer(mProperty.mGraph->getGraphFeature().mAudio.mValue.mMixer.mValue),
-          mAudioFeed(arguments.otherGraph->getAudioFeed())
+          mAudioFormat(getAudioFormat(arguments)), mAudioFeed(arguments.otherGraph->getAudioFeed())
     {
     }
     ~GraphSource() override { destroyPipeline(); }
@@ -28,8 +27,8 @@ public:
     bool hasAudio() const override { return mTakeAudio; }
     QvxResolution getResolution() const override { return mSize; }
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
-    int getSampleRate() const override { return mAudioMixer.mSampleRate; }
-    int getChannels() const override { return mAudioMixer.mChannels; }
+    int getSampleRate() const override { return mAudioFormat.mSampleRate; }
+    int getChannels() const override { return mAudioFormat.mChannels; }
     void attachProxySrc(GstElement* appsrc) override { watch(appsrc, "src"); }
 
     int setMonitorState(bool on) override
@@ -41,6 +40,21 @@ public:
     }
 
 private:
+    // That of the other graph's mixer, or of its one source.
+    static Graph::Mixer::QvxAudioMixerProperty getAudioFormat(const SourceArguments& arguments)
+    {
+        const auto& property = static_cast<const QvxGraphSourceProperty&>(*arguments.property);
+        const auto& mixer = property.mGraph->getGraphFeature().mAudio.mValue.mMixer;
+        if (mixer.mEnabled) return mixer.mValue;
+        Graph::Mixer::QvxAudioMixerProperty format;
+        if (const GstPtr<GstCaps> caps{arguments.referenceCaps}) {
+            const GstStructure* const fields = gst_caps_get_structure(caps.get(), 0);
+            gst_structure_get_int(fields, "rate", &format.mSampleRate);
+            gst_structure_get_int(fields, "channels", &format.mChannels);
+        }
+        return format;
+    }
+
     int implementPipeline() override
     {
         if (!mTakeAudio) return SUCCESS;
@@ -81,7 +95,7 @@ private:
     const bool mTakeVideo, mTakeAudio;
     const QvxResolution mSize;
     const QvxFrameRate mFrameRate;
-    const Graph::Mixer::QvxAudioMixerProperty mAudioMixer;
+    const Graph::Mixer::QvxAudioMixerProperty mAudioFormat;
     const DataFlow::Feed mAudioFeed;
     GstElement* mMonitorInput = nullptr;
     const DataFlow::Demand mMonitorDemand;

@@ -5,7 +5,8 @@
 
 namespace QVXSDK::Graph::HDR {
 
-// HDR10 static metadata in the order and units of the Dynamic Range and Mastering InfoFrame.
+// HDR10 static metadata in the units of the Dynamic Range and Mastering InfoFrame, but for the maximum
+// luminance: like the minimum, it counts 0.0001 cd/m2.
 struct QVXSDK_API QvxHDRMetadata {
     int mDisplayPrimariesX0 = 0;
     int mDisplayPrimariesY0 = 0;

@@ -103,7 +103,8 @@ int SourceRecord::stop()
     const std::lock_guard lock(mLock);
     bool complete = true;
     if (mRunning.exchange(false)) {
-        mEncoder.endOutput(*mSink->getOutput(), mEncoder.catchUp(), false);
+        const auto output = mSink->getOutput();
+        mEncoder.endOutput(*output, mEncoder.catchUp({output}), false);
         Graph::unlinkFromTee(mBranch);
         mFeed->endOutputs();
         complete = mSink->finish() && !mEndedEarly;

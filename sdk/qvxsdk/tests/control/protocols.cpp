@@ -309,6 +309,8 @@ TEST(Protocols, CaptureChip)
         {"17", "", DO(c.setDolbyDevice(false)), "0",
          "AT_EDID_Flash_Get_Default_table | WAIT 100 | WAIT 100 | rtk_sendATCommand: 08 01 | WAIT 200 | rtk_sendATCommand: 09"
          " | WAIT 100 | AT_EDID_Flash_Set_Default_table: 04 | WAIT 200 | AT_Set_System_Reboot | RESTART | WAIT 200"},
+        {"17", "fail 2", DO(c.setDolbyDevice(false)), "0",
+         "…rtk_sendATCommand: 09 FAILED | AT_EDID_Flash_Set_Default_table: 04 | WAIT 200 | AT_Set_System_Reboot | RESTART | WAIT 200"},
         {"17", "", GET(SupportedHDMIVersion), "0 [3 2 1 0]", ""},
         {"17", "", DO(importZeros(c, 1)), "-10", nullptr},
         {"17", "", GET(EDIDDetailedTimingForce), "-41 0x0@0", "…AT_EDID_Flash_Get_table: 00 80 01 | WAIT 100"},

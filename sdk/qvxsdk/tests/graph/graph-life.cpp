@@ -1,10 +1,12 @@
 // A graph's life cycle, with sources added and removed along the way.
 #include "platform/text/text.h"
 #include "qvxsdk/DataFlow/Probe.h"
+#include "qvxsdk/DataFlow/Snapshot.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "test-source.h"
 #include <array>
 #include <future>
+#include <span>
 #include <thread>
 
 using namespace tests;
@@ -215,6 +217,14 @@ TEST(GraphLife, TakesSnapshots)
         ASSERT_EQ(graph.destroyGraph(), SUCCESS);
         EXPECT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, L"/tmp/x"), NOT_READY);
     }
+    auto hdr = makeFeature({320, 180});
+    hdr.mVideo.mValue.mHDR.mEnabled = true;
+    hdr.mVideo.mValue.mMixer.mValue.mBackground.mType = BACKGROUND_TRANSPARENT;
+    RunningGraph graph(hdr);
+    const std::string path = folder + "hdr.png";
+    ASSERT_EQ(graph.takeSnapshot(IMAGE_FORMAT_PNG, vc::text::toWide(path).c_str()), SUCCESS);
+    EXPECT_EQ(readPicture(path).at(100, 100), 0xff000000) << "opaque, like a recording";
+    std::remove(path.c_str());
 }
 
 // Cycles are refused, also when two graphs try to show each other at the same time.
@@ -241,6 +251,29 @@ TEST(GraphLife, ShowsOtherGraphs)
             EXPECT_EQ(one.removeSource(ids[0]), QVXSDK::SUCCESS);
         }
     }
+}
+
+// Its one microphone is heard.
+TEST(GraphLife, ShowsAGraphWithoutAnAudioMixer)
+{
+    QvxGraphFeature feature;
+    feature.mAudio.mEnabled = true;
+    QvxGraph shown(feature);
+    RunningGraph outer;
+    int id;
+    ASSERT_EQ(shown.createGraph(), SUCCESS);
+    ASSERT_EQ(shown.addSource(microphone(1), id), SUCCESS);
+    ASSERT_EQ(shown.runGraph(), SUCCESS);
+    ASSERT_EQ(outer.addSource(graphSource(shown), id), SUCCESS);
+    GstElement* const tee = outer.impl().getAudioTee();
+    const Consumer consumer(tee);
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(tee, "sink"));
+    EXPECT_TRUE(waitFor([&] {
+        const GstPtr<GstSample> sample(DataFlow::waitForFrame(pad.get(), 1s));
+        const BufferMap map(sample ? gst_sample_get_buffer(sample.get()) : nullptr, GST_MAP_READ);
+        return map && std::ranges::any_of(std::span(map.data<float>(), map.size() / sizeof(float)),
+                                          [](float value) { return value > 0.1F; });
+    }));
 }
 
 // Where the inner graph is transparent, the outer one shows through.

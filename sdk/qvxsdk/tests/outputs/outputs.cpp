@@ -21,7 +21,9 @@ TEST_F(Outputs, WritesEveryFormat)
                "mp3"},
           Case{VIDEO_ENCODER_AV1_SOFTWARE, AUDIO_ENCODER_OPUS, Sink::RECORD_FORMAT_MP4, "d.mp4", "av1",
                "opus"},
-          Case{VIDEO_ENCODER_NONE, AUDIO_ENCODER_MP3, Sink::RECORD_FORMAT_MP3, "e.mp3", "", "mp3"}}) {
+          Case{VIDEO_ENCODER_H264_SOFTWARE, AUDIO_ENCODER_OPUS, Sink::RECORD_FORMAT_QUICKTIME, "e.mov",
+               "h264", "opus"},
+          Case{VIDEO_ENCODER_NONE, AUDIO_ENCODER_MP3, Sink::RECORD_FORMAT_MP3, "f.mp3", "", "mp3"}}) {
         SCOPED_TRACE(one.file);
         const auto path = folder / one.file;
         const int encoderId = encoder(encoderParam(one.video, one.audio));
@@ -32,6 +34,7 @@ TEST_F(Outputs, WritesEveryFormat)
         const Media media(path);
         EXPECT_EQ(media.audio().codec, one.audioCodec);
         EXPECT_NEAR(media.audio().duration, seconds, 0.3);
+        EXPECT_NEAR(double(media.samples().size()) / 48000, media.audio().duration, 0.1); // none is skipped
         if (!*one.videoCodec) continue;
         EXPECT_EQ(media.video().codec, one.videoCodec);
         EXPECT_NEAR(media.video().duration, seconds, 0.3);
@@ -198,6 +201,20 @@ TEST_F(Outputs, LeavesASharedEncoderWithAllItsFrames)
         EXPECT_NEAR(Media(folder / "a.mp4").video().duration, seconds, 4. / rate) << video << " " << rate;
         remove(other);
     }
+}
+
+// The mixer delivers each frame late, and the audio at once.
+TEST_F(Outputs, EndsTogetherDespiteTheMixersLatency)
+{
+    Mixer::QvxVideoMixerParam late;
+    late.mLatency = 800;
+    EXPECT_EQ(graph.setVideoMixerInfo(late), SUCCESS);
+    const int recordId = record(folder / "a.mp4", encoder());
+    const double seconds = sleepFor(2s);
+    remove(recordId);
+    const Media media(folder / "a.mp4");
+    EXPECT_NEAR(media.video().duration, seconds, 0.2);
+    EXPECT_NEAR(media.audio().duration, seconds, 0.2);
 }
 
 TEST_F(Outputs, IgnoresSettingsOfOtherEncoders)

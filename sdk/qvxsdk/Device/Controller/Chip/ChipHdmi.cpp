@@ -116,17 +116,8 @@ public:
         return SUCCESS;
     }
 
-    QvxResult setHDMIVersion(QvxHDMIVersion version) override
-    {
-        const ChipSession::Guard guard(mChip);
-        bool dolby = true;
-        (void)getDolbyDevice(dolby); // models without the setting refuse the query and use its tables
-        const auto table = (dolby ? mTables.withDolby : mTables.withoutDolby).encode(version);
-        if (!table) return INVALID_PARAMETER;
-        if (const QvxResult result = mChip.set(AT_EDID_Flash_Set_Default_table, *table)) return result;
-        mChip.reboot();
-        return SUCCESS;
-    }
+    // Models without the Dolby setting refuse its query and use its tables.
+    QvxResult setHDMIVersion(QvxHDMIVersion version) override { return selectTable(version, true); }
 
     QvxResult getDolbyDevice(bool& on) override
     {
@@ -145,7 +136,7 @@ public:
         mChip.pace(ChipSession::AfterRead);
         if (const QvxResult result = mChip.setRaw(setDolbyOffCommand, !on))
             return QVX_FAIL(result, "Failed to set dolby device.");
-        if (const QvxResult result = setHDMIVersion(version)) return result;
+        if (const QvxResult result = selectTable(version, on)) return result;
         mChip.pace(ChipSession::AfterWrite);
         return SUCCESS;
     }
@@ -256,6 +247,18 @@ private:
             return {lowByte(table), lowByte(int(bytes.size())), lowByte(int(bytes.size() >> 8))};
         }
     };
+
+    // Restarts the device. `dolby` counts when the device does not report its setting.
+    QvxResult selectTable(QvxHDMIVersion version, bool dolby)
+    {
+        const ChipSession::Guard guard(mChip);
+        (void)getDolbyDevice(dolby);
+        const auto table = (dolby ? mTables.withDolby : mTables.withoutDolby).encode(version);
+        if (!table) return INVALID_PARAMETER;
+        if (const QvxResult result = mChip.set(AT_EDID_Flash_Set_Default_table, *table)) return result;
+        mChip.reboot();
+        return SUCCESS;
+    }
 
     QvxResult checkBuffer(const unsigned char* buffer, unsigned long long size)
     {
