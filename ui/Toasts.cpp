@@ -40,6 +40,10 @@ void Toast::updateSize()
 
 void Toast::popUp()
 {
+    // They share one place above the window's bottom edge.
+    if (parent())
+        for (Toast* other : parent()->findChildren<Toast*>(Qt::FindDirectChildrenOnly))
+            if (other != this) other->hide();
     m_hideTimer.start();
     show();
 }

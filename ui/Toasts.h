@@ -17,7 +17,7 @@ protected:
     // `freeWidth` is the text width that fits without widening.
     Toast(int durationMs, int freeWidth, QWidget* parent);
     QLabel* addLabel(const QString& objectName);
-    // Shows the toast and restarts its time.
+    // Shows the toast in place of the window's other one, and restarts its time.
     void popUp();
 
 private:

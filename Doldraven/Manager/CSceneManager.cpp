@@ -322,6 +322,8 @@ void CSceneManager::connectCameras()
     connect(hub, &CameraHub::fpsMeasured, this, reportOutput);
     connect(hub, &CameraHub::occupied, this, &CSceneManager::notifyDeviceOccupied);
     connect(hub, &CameraHub::inputFormatChanged, this, &CSceneManager::needUpdateVideoFormatTable);
+    connect(DeviceManager::singleton(), &DeviceManager::expectedDeviceMissing, this,
+            &CSceneManager::checkDeviceIsOccupied);
 
     const SourceRecordings* const recordings = m_sourceRecordings.get();
     connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceVrrRecordStateChange);

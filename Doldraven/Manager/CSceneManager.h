@@ -125,7 +125,7 @@ public:
                                       const QString& excludeDeviceId = {}) const;
     // DeviceController::deviceRecordStateChange() follows for each device that obeys.
     bool startOutputGraphDeviceRecord(bool start, const QString& deviceId = {});
-    // Opens the devices again whose recorder has another codec or quality than their source.
+    // Opens the devices again whose recorder was set to another codec or quality since they were opened.
     void checkDeviceRecordFormatChanged();
 
     // Source ("VRR") recording: one device by itself, into a file of its own.

@@ -144,6 +144,7 @@ signals:
     // DeviceController::getDeviceSourceStateInfo() returns the new state.
     void sourceStateChange(const QString& deviceId);
     void dolbySourceChange(const QString& deviceId, const QString& containerId, bool dolby);
+    void expectedDeviceMissing(); // one has not returned from a switch that followed its arrival
     void firmwareVersionChange(const QString& deviceId);
     void versionWarning(const QString& operation, int code);
     void finishInit();

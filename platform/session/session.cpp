@@ -9,6 +9,7 @@
 #include <sys/eventfd.h>
 #include <thread>
 #include <unistd.h>
+#include <xcb/xcb.h>
 
 namespace vc::session {
 namespace {
@@ -21,6 +22,7 @@ constexpr char logind[] = "org.freedesktop.login1";
 constexpr char logindPath[] = "/org/freedesktop/login1";
 constexpr char logindManager[] = "org.freedesktop.login1.Manager";
 constexpr int callTimeoutMs = 3000;
+constexpr unsigned activityIntervalSeconds = 30;
 
 // Without this check GIO would launch a session bus of its own.
 bool hasSessionBus()
@@ -54,6 +56,15 @@ private:
     std::atomic<int> descriptor_{-1};
 };
 
+// Restarts the X server's own timers, which blank the display and switch it off.
+gboolean simulateActivity(void* display)
+{
+    auto* const connection = static_cast<xcb_connection_t*>(display);
+    xcb_force_screen_saver(connection, XCB_SCREEN_SAVER_RESET);
+    xcb_flush(connection);
+    return G_SOURCE_CONTINUE;
+}
+
 int terminationEvent = -1;
 
 void onTerminationSignal(int)
@@ -85,6 +96,17 @@ struct PowerGuard::Data {
         return descriptors ? g_unix_fd_list_get(descriptors.get(), 0, nullptr) : -1;
     }
 
+    bool inhibitScreenSaver()
+    {
+        if (!hasSessionBus() || !(sessionBus = connect(G_BUS_TYPE_SESSION, cancellable.get()))) return false;
+        const Variant cookie(g_dbus_connection_call_sync(
+            sessionBus.get(), "org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver",
+            "org.freedesktop.ScreenSaver", "Inhibit",
+            g_variant_new("(ss)", application.c_str(), reason.c_str()), nullptr, G_DBUS_CALL_FLAGS_NONE,
+            callTimeoutMs, cancellable.get(), nullptr));
+        return cookie != nullptr;
+    }
+
     static void onPrepareForSleep(GDBusConnection*, const char*, const char*, const char*, const char*,
                                   GVariant* arguments, void* self)
     {
@@ -106,12 +128,14 @@ struct PowerGuard::Data {
             suspendDelay.reset(inhibit("sleep", "delay"));
             idleLock.reset(inhibit("idle", "block"));
         }
-        if (hasSessionBus() && (sessionBus = connect(G_BUS_TYPE_SESSION, cancellable.get()))) {
-            const Variant cookie(g_dbus_connection_call_sync(
-                sessionBus.get(), "org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver",
-                "org.freedesktop.ScreenSaver", "Inhibit",
-                g_variant_new("(ss)", application.c_str(), reason.c_str()), nullptr, G_DBUS_CALL_FLAGS_NONE,
-                callTimeoutMs, cancellable.get(), nullptr));
+        Handle<xcb_connection_t, xcb_disconnect> display;
+        if (!inhibitScreenSaver()) {
+            display.reset(xcb_connect(nullptr, nullptr));
+            const Handle<GSource, g_source_unref> timer(
+                g_timeout_source_new_seconds(activityIntervalSeconds));
+            g_source_set_callback(timer.get(), simulateActivity, display.get(), nullptr);
+            g_source_attach(timer.get(), context.get());
+            simulateActivity(display.get());
         }
         while (!g_cancellable_is_cancelled(cancellable.get())) g_main_context_iteration(context.get(), true);
 

@@ -3,7 +3,8 @@
 //   PowerGuard guard("Vireocast", "Live production", [](bool suspending) { … });
 //   …                                        // suspending: finish the files, then guard.allowSuspend()
 //
-// It stands on logind and the freedesktop screen saver service. Where one is missing, that part does nothing.
+// It stands on logind and the freedesktop screen saver service. Without logind, suspends are neither
+// prevented nor reported. Without the service, it only keeps the X server from blanking the display.
 #pragma once
 #include "platform/api.h"
 #include <functional>

@@ -234,6 +234,17 @@ TEST(Toast, WidensAndIsWithdrawnOnlyByItsOwnId)
     EXPECT_FALSE(toast.isVisible());
 }
 
+TEST(Toast, ReplacesTheOtherOneOfItsWindow)
+{
+    QWidget window;
+    DialogMsgForSnapshot saved(&window);
+    DialogToast toast(&window);
+    saved.showToast();
+    toast.showToast();
+    EXPECT_TRUE(toast.isVisible());
+    EXPECT_FALSE(saved.isVisible());
+}
+
 TEST(Toast, HidesByItself)
 {
     DialogMsgForSnapshot toast;

@@ -34,11 +34,9 @@ OpenedCamera openCamera(SdkGraph& graph, const QString& deviceId, const DeviceIn
     }
 
     const DeviceControllerPtr controller = DeviceManager::singleton()->getDeviceController(deviceId);
-    const RecorderSettings recorder =
-        controller ? RecorderSettings::read(*controller, info) : RecorderSettings();
-    if (recorder.format > 0) request.stored.format = recorder.format;
+    if (controller) opened.recorder = RecorderSettings::read(*controller, info);
+    if (opened.recorder.format > 0) request.stored.format = opened.recorder.format;
     const CaptureMode mode = opened.mode = CaptureRules::choose(device, info, request);
-    opened.quality = recorder.quality;
 
     // In an 8-bit format the device maps an HDR signal to SDR; in the 10-bit format the SDK does.
     const bool tenBit = mode.format == VIDEO_FORMAT_P010;

@@ -18,7 +18,7 @@ struct OpenedCamera {
     QVXSDK::QvxResult result = QVXSDK::FAILED;
     int sourceId = -1;
     CaptureMode mode;
-    int quality = -1;
+    RecorderSettings recorder;
     bool hdrPassThrough = false;
 };
 

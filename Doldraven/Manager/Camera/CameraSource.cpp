@@ -18,6 +18,53 @@ void applyCopyBlurLevel(int level, Source::Processor::QvxVideoProcessorParam& pa
     if (level > 0) std::ignore = param.enableProcessor(blur);
 }
 
+namespace {
+
+// What a fill mode shows where depends on the shape of the video.
+void renewFillLayout(VideoSources& sources, const QString& id, QSize size)
+{
+    DeviceSettingController& stored = sources.settings().video(id);
+    const QSize canvas = sources.layout().canvas();
+    const bool isCopy = FillId::isCopy(id);
+    const bool isBackground = isCopy && stored.getFillMode() == FILL_MODE_BLUR;
+    QMargins crop;
+    if (isBackground || stored.getFillMode() == FILL_MODE_FILL) {
+        const int percent =
+            isBackground ? stored.getBlurModePercentValue() : stored.getFillModePercentValue();
+        crop = FramingRules::fillCrop(size, canvas, percent, stored.getRotateFlipMode());
+    } else {
+        if (OverlayRules::isQuarterTurn(stored.getRotateFlipMode())) size.transpose();
+        const QRect rect = isCopy ? FramingRules::sideBand(size, canvas, FillId::isSecond(id))
+                                  : FramingRules::centerColumn(size, canvas);
+        if (!rect.isEmpty()) stored.setPosition(rect, canvas);
+    }
+    stored.setCropRange(crop.top(), crop.left(), crop.right(), crop.bottom());
+}
+
+} // namespace
+
+void adaptLayout(VideoSources& sources, const QString& id, QSize before, QSize now)
+{
+    DeviceSettingController& stored = sources.settings().video(id);
+    const bool newShape = !before.isEmpty() && before.width() * now.height() != before.height() * now.width();
+    if (newShape && stored.getFillMode() != FILL_MODE_OFF) return renewFillLayout(sources, id, now);
+
+    const SourceLayout& layout = sources.layout();
+    const std::optional<QRect> rect = layout.storedRect(id);
+    if (rect && stored.getFillMode() != FILL_MODE_FILL && !FillId::isCopy(id) && before != now) {
+        const bool turned = OverlayRules::isQuarterTurn(stored.getRotateFlipMode());
+        const QRect fitted = OverlayRules::withAspectOf(*rect, turned ? now.transposed() : now);
+        if (fitted != *rect) stored.setPosition(fitted, layout.canvas());
+    }
+    if (before.isEmpty() || before == now) return;
+    const auto x = [&](int value) { return value * now.width() / before.width(); };
+    const auto y = [&](int value) { return value * now.height() / before.height(); };
+    int top = 0, left = 0, right = 0, bottom = 0;
+    stored.getCropRange(top, left, right, bottom);
+    stored.setCropRange(y(top), x(left), x(right), y(bottom));
+    stored.setEptzPos({x(stored.getEptzPos().x()), y(stored.getEptzPos().y())});
+}
+
 CameraSource::CameraSource(VideoSources& sources, const QString& id)
     : m_sources(sources), m_id(id), m_camera(CameraHub::instance().camera(id))
 {
@@ -51,7 +98,7 @@ CaptureMode CameraSource::storedMode() const
 void CameraSource::storeMode(const CaptureMode& mode)
 {
     DeviceSettingController& stored = settings();
-    adaptLayout(stored.getLastResolution(), mode.resolution);
+    adaptLayout(m_sources, m_id, stored.getLastResolution(), mode.resolution);
     stored.setLastResolution(mode.resolution);
     stored.setLastFps(mode.fps);
     if (mode.format >= 0) stored.setLastFormat(mode.format);
@@ -141,27 +188,7 @@ void CameraSource::storeOpenedMode()
     CaptureMode mode = opened.mode;
     if (opened.hdrPassThrough) mode.format = -1; // the SDR format must come back when HDR is switched off
     storeMode(mode);
-    if (opened.quality >= 0) settings().setLastVideoQuality(opened.quality);
-}
-
-// Keeps the picture undistorted, and the same part of it in view, when the capture size changes.
-void CameraSource::adaptLayout(QSize before, QSize now)
-{
-    DeviceSettingController& stored = settings();
-    SourceLayout& layout = m_sources.layout();
-    const std::optional<QRect> rect = layout.storedRect(m_id);
-    if (rect && stored.getFillMode() != FILL_MODE_FILL && !FillId::isCopy(m_id) && before != now) {
-        const bool turned = OverlayRules::isQuarterTurn(stored.getRotateFlipMode());
-        const QRect fitted = OverlayRules::withAspectOf(*rect, turned ? now.transposed() : now);
-        if (fitted != *rect) stored.setPosition(fitted, layout.canvas());
-    }
-    if (before.isEmpty() || before == now) return;
-    const auto x = [&](int value) { return value * now.width() / before.width(); };
-    const auto y = [&](int value) { return value * now.height() / before.height(); };
-    int top = 0, left = 0, right = 0, bottom = 0;
-    stored.getCropRange(top, left, right, bottom);
-    stored.setCropRange(y(top), x(left), x(right), y(bottom));
-    stored.setEptzPos({x(stored.getEptzPos().x()), y(stored.getEptzPos().y())});
+    if (opened.recorder.quality >= 0) settings().setLastVideoQuality(opened.recorder.quality);
 }
 
 int CameraSource::show(Content content, SourceLayout::Overlay overlay)

@@ -36,7 +36,6 @@ private:
     void describeDevice();
     void placeFirstTime(QSize size);
     void storeOpenedMode();
-    void adaptLayout(QSize before, QSize now);
     int show(Content content, SourceLayout::Overlay overlay);
     void release(Content content, int sourceId);
 
@@ -48,6 +47,9 @@ private:
     int m_sourceId = -1;
     std::shared_ptr<SdkGraph> m_referencedGraph; // must outlive the reference
 };
+
+// Keeps a camera undistorted, and the same part of it in view, when its capture size has changed.
+void adaptLayout(VideoSources& sources, const QString& id, QSize before, QSize now);
 
 // Enables, changes or, for level 0, disables the blur of a fill background. `level` is in percent.
 void applyCopyBlurLevel(int level, QVXSDK::Source::Processor::QvxVideoProcessorParam& param);

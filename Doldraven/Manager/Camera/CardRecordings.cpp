@@ -78,9 +78,9 @@ void CardRecordings::checkRecorders()
         device->post(
             [info = camera->info()](DeviceController& box) { return RecorderSettings::read(box, info); },
             this,
-            [this, deviceId, opened = camera->opened()](const RecorderSettings& now) {
-                if ((now.format > 0 && now.format != opened.mode.format) ||
-                    (now.quality >= 0 && opened.quality >= 0 && now.quality != opened.quality))
+            [this, deviceId, before = camera->opened().recorder](const RecorderSettings& now) {
+                if ((now.format > 0 && now.format != before.format) ||
+                    (now.quality >= 0 && before.quality >= 0 && now.quality != before.quality))
                     emit recorderChanged(deviceId);
             });
     }

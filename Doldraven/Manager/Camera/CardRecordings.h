@@ -18,7 +18,7 @@ public:
     std::optional<DeviceRecordState> state(const QString& deviceId) const; // nothing for other devices
     // A start for all devices also applies to those that are opened before the stop.
     void setRecording(bool record, const QString& deviceId);
-    // Emits recorderChanged() for each idle device whose codec or quality is not that of its source.
+    // Emits recorderChanged() for each idle device whose codec or quality was changed since it was opened.
     void checkRecorders();
 
 signals:

@@ -30,7 +30,7 @@ bool FillModes::blurFill(const QString& id)
     const QSize canvas = m_layout.canvas();
     const auto overlay = enter(deviceId, FILL_MODE_BLUR);
     return overlay &&
-           place(deviceId, FramingRules::centerColumn(sizeOf(deviceId), canvas), {}, overlay->mFlip) &&
+           place(deviceId, FramingRules::centerColumn(shownSizeOf(deviceId), canvas), {}, overlay->mFlip) &&
            addCopy(copyId, FILL_MODE_BLUR) &&
            placeBlur(copyId, DefaultBlurPercent, DefaultBlurLevel, {{0, 0}, canvas}, true) &&
            m_layout.arrangeCompanions(sourceIdOf(deviceId), -1, sourceIdOf(copyId), true);
@@ -75,7 +75,7 @@ bool FillModes::copyFill(const QString& id)
 {
     const QString deviceId = withoutFillModeSuffix(id);
     const QString leftId = FillId::first(deviceId), rightId = FillId::second(deviceId);
-    const QSize canvas = m_layout.canvas(), size = sizeOf(deviceId);
+    const QSize canvas = m_layout.canvas(), size = shownSizeOf(deviceId);
     const auto overlay = enter(deviceId, FILL_MODE_TRIPLE);
     if (!overlay || !place(deviceId, FramingRules::centerColumn(size, canvas), {}, overlay->mFlip))
         return false;
@@ -112,10 +112,12 @@ void FillModes::switchMode(const QString& id, FillMode mode)
     const SettingsGroup before = stored.getSetting();
     bool initialised = false;
     stored.switchFillModeConfig(mode, initialised);
+    const QSize lastSize = stored.getLastResolution(); // when this layout was in use
     for (const char* key : {"Order", "IsSourceHide", "IsCopySource", "DeviceName", "CustomName", "AddAudio",
                             "AddAudioId", "LastFormat", "LastQuality", "LastResolutionW", "LastResolutionH",
                             "LastFps_Numerator", "LastFps_Denominator"})
         if (before.contains(key)) stored.getSetting().set(key, before.get(key, QString()));
+    adaptLayout(m_sources, id, lastSize, stored.getLastResolution());
 }
 
 bool FillModes::addCopy(const QString& id, FillMode mode)
@@ -147,4 +149,11 @@ QSize FillModes::sizeOf(const QString& id) const
 {
     const GraphVideoSourceInfo record = m_sources.records().value(id);
     return {record.nWidth, record.nHeight};
+}
+
+// As it appears on the canvas.
+QSize FillModes::shownSizeOf(const QString& id) const
+{
+    const auto overlay = m_layout.read(sourceIdOf(id));
+    return overlay && OverlayRules::isQuarterTurn(overlay->mFlip) ? sizeOf(id).transposed() : sizeOf(id);
 }

@@ -1,5 +1,5 @@
-// Fills the canvas with a camera that is turned by a quarter: by cropping it, with a blurred copy behind it,
-// or with a copy on each side. Each mode has a stored layout of its own. It keeps no state.
+// Fills the canvas with an upright picture, such as that of a turned camera: by cropping it, with a blurred
+// copy behind it, or with a copy on each side. Each mode has a stored layout of its own. It keeps no state.
 #pragma once
 #include "Doldraven/Manager/Camera/CameraSources.h"
 
@@ -26,6 +26,7 @@ private:
     DeviceSettingController& settings(const QString& id) const { return m_sources.settings().video(id); }
     int sourceIdOf(const QString& id) const { return m_sources.records().value(id).nSourceId; }
     QSize sizeOf(const QString& id) const;
+    QSize shownSizeOf(const QString& id) const;
 
     CameraSources& m_cameras;
     VideoSources& m_sources;

@@ -32,24 +32,28 @@ QRect turned(QRect rect)
 
 QMargins fillCrop(QSize source, QSize canvas, int percent, int flip)
 {
-    const double visible = source.height() / (double(canvas.width()) / canvas.height()) + 0.5;
-    const double excess = source.width() - visible;
-    if (!OverlayRules::isQuarterTurn(flip) || excess <= 0) return {};
-    const int before = int(percent == 50 ? excess * 0.5 + 0.5 : std::clamp(percent, 0, 100) * excess / 100);
-    const int after = int(excess - before);
-    const bool reversed = flip == FLIP_METHOD_COUNTERCLOCKWISE || flip == FLIP_METHOD_UPPER_RIGHT_DIAGONAL;
-    return reversed && percent != 50 ? QMargins(after, 0, before, 0) : QMargins(before, 0, after, 0);
+    const bool turned = OverlayRules::isQuarterTurn(flip);
+    const QSize shown = turned ? source.transposed() : source;
+    const double visible = shown.width() / (double(canvas.width()) / canvas.height()) + 0.5;
+    const double excess = shown.height() - visible;
+    if (excess <= 0) return {};
+    int before = int(percent == 50 ? excess * 0.5 + 0.5 : std::clamp(percent, 0, 100) * excess / 100);
+    int after = int(excess - before);
+    const bool reversed = flip == FLIP_METHOD_COUNTERCLOCKWISE || flip == FLIP_METHOD_UPPER_RIGHT_DIAGONAL ||
+                          flip == FLIP_METHOD_ROTATE_180 || flip == FLIP_METHOD_VERTICAL;
+    if (reversed && percent != 50) std::swap(before, after);
+    return turned ? QMargins(before, 0, after, 0) : QMargins(0, before, 0, after);
 }
 
-QRect centerColumn(QSize source, QSize canvas)
+QRect centerColumn(QSize shown, QSize canvas)
 {
-    const int width = int(double(canvas.height()) * source.height() / source.width() + 0.5);
+    const int width = int(double(canvas.height()) * shown.width() / shown.height() + 0.5);
     return {canvas.width() / 2 - width / 2, 0, width, canvas.height()};
 }
 
-QRect sideBand(QSize source, QSize canvas, bool right)
+QRect sideBand(QSize shown, QSize canvas, bool right)
 {
-    const QRect column = centerColumn(source, canvas);
+    const QRect column = centerColumn(shown, canvas);
     const int x = right ? column.x() + column.width() : 0;
     return {x, 0, std::max(0, right ? canvas.width() - x : column.x()), canvas.height()};
 }

@@ -16,13 +16,13 @@ QPointF pan(QSize source, int zoomPercent, QPointF center, QPointF move, int fli
 // The same box, turned by a quarter about its center.
 QRect turned(QRect rect);
 
-// Cuts a source that is turned by a quarter to the aspect ratio of the canvas. `percent` moves the cut along
-// the source, from the top of the canvas to the bottom.
+// Cuts an upright picture to the aspect ratio of the canvas. `percent` moves the cut along the source, from
+// the top of the canvas to the bottom.
 QMargins fillCrop(QSize source, QSize canvas, int percent, int flip);
 
-// The turned source at the full height of the canvas, in the middle.
-QRect centerColumn(QSize source, QSize canvas);
+// The source at the full height of the canvas, in the middle. `shown` is its size after turning.
+QRect centerColumn(QSize shown, QSize canvas);
 // What remains beside that column; empty when nothing does.
-QRect sideBand(QSize source, QSize canvas, bool right);
+QRect sideBand(QSize shown, QSize canvas, bool right);
 
 } // namespace FramingRules

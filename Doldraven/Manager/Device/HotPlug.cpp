@@ -229,7 +229,7 @@ void HotPlug::resumePostponedDevices()
 }
 
 // A device that has not left the bus in time is used as it is. If its video function is gone, its audio works
-// alone.
+// alone, and the user is told.
 void HotPlug::limitModeSwitch(const QString& id, const QString& containerId)
 {
     QTimer::singleShot(modeSwitchTimeout, this, [=, this] {
@@ -237,6 +237,10 @@ void HotPlug::limitModeSwitch(const QString& id, const QString& containerId)
         examine(DEVICE_TYPE_VIDEO_SOURCE, id, OnArrival);
         m_relink.switched.remove(id);
         announceAudio(containerId);
+        run([] { return true; },
+            [=, this](bool) {
+                if (!m_devices.videoDevice(id)) emit m_manager.expectedDeviceMissing();
+            });
     });
 }
 

@@ -174,7 +174,10 @@ TEST(FramingRules, FillsTheCanvasWithATurnedSource)
     for (const auto& [canvas, percent, flip, crop] : cases)
         EXPECT_EQ(FramingRules::fillCrop(FullHd, canvas, percent, flip), crop)
             << percent << " % with flip " << flip;
-    EXPECT_EQ(FramingRules::centerColumn(FullHd, FullHd), QRect(656, 0, 608, 1080));
-    EXPECT_EQ(FramingRules::sideBand(FullHd, FullHd, true), QRect(1264, 0, 656, 1080));
-    EXPECT_TRUE(FramingRules::sideBand(FullHd, FullHd.transposed(), false).isEmpty());
+    const QSize upright = FullHd.transposed();
+    EXPECT_EQ(FramingRules::fillCrop(upright, FullHd, 0, 0), QMargins(0, 0, 0, 1312));
+    EXPECT_EQ(FramingRules::fillCrop(upright, FullHd, 0, 2), QMargins(0, 1312, 0, 0));
+    EXPECT_EQ(FramingRules::centerColumn(upright, FullHd), QRect(656, 0, 608, 1080));
+    EXPECT_EQ(FramingRules::sideBand(upright, FullHd, true), QRect(1264, 0, 656, 1080));
+    EXPECT_TRUE(FramingRules::sideBand(upright, upright, false).isEmpty());
 }

@@ -132,6 +132,7 @@ WidgetTk208ToolBar::WidgetTk208ToolBar(QWidget* parent) : RecordToolBar("WidgetT
 void WidgetTk208ToolBar::setRecording(bool on)
 {
     auto* scenes = CSceneManager::singleton();
+    if (on) scenes->checkDeviceRecordFormatChanged();
     if (!scenes->startOutputGraphDeviceRecord(on, deviceId()))
         showProblem(sourceRecordProblem(OutputResult::NoGraph));
 }

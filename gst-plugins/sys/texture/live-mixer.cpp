@@ -80,6 +80,10 @@ void LiveMixer::push(Input& input, GstPtr<GstBuffer> buffer)
     const Lock lock(mutex_);
     if (!input.info) return;
     const GstVideoInfo& info = *input.info;
+    // While effects are switched, a frame can arrive under caps of a larger size. It cannot be read, and
+    // would take the input out of the mix until the next frame.
+    const GstVideoMeta* const meta = gst_buffer_get_video_meta(buffer.get());
+    if (meta && (int(meta->width) < info.width || int(meta->height) < info.height)) return;
     GstClockTime time = GST_CLOCK_TIME_NONE, duration = 0;
     if (input.segment.format == GST_FORMAT_TIME)
         time = gst_segment_to_running_time(&input.segment, GST_FORMAT_TIME, GST_BUFFER_PTS(buffer.get()));

@@ -117,6 +117,17 @@ bool linkChain(GstPad* source, const std::vector<GstElement*>& elements, GstPad*
     return linked;
 }
 
+// An idle probe can fire inside the push of a sticky event. GStreamer then marks that event as received,
+// although the new peer has not seen it, and the next frames would run under the old caps. A new event is
+// sent again.
+void repeatCaps(GstPad* source)
+{
+    const GstPtr<GstCaps> caps(gst_pad_get_current_caps(source));
+    if (!caps) return;
+    const GstPtr<GstEvent> event(gst_event_new_caps(caps.get()));
+    gst_pad_store_sticky_event(source, event.get());
+}
+
 bool hasParent(GstElement* element)
 {
     const GstPtr<GstObject> parent(gst_object_get_parent(GST_OBJECT(element)));
@@ -141,6 +152,7 @@ bool insertAfter(GstElement* anchor, GstPad* source, const std::vector<GstElemen
                 if (hasParent(element)) dropElement(element);
             gst_pad_link(source, next.get());
         }
+        repeatCaps(source);
     }
     return inserted;
 }
@@ -158,6 +170,7 @@ bool cutOut(GstPad* upstream, const std::vector<GstElement*>& elements)
     gst_pad_unlink(last.get(), next.get());
     if (gst_pad_link(upstream, next.get()) != GST_PAD_LINK_OK)
         QVX_LOG(WARNING, "Failed to link past removed elements.");
+    repeatCaps(upstream);
     return true;
 }
 

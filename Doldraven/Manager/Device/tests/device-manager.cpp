@@ -208,6 +208,7 @@ TEST_F(Devices, TheInputIsPolledAndTheDolbyOutputFollowsIt)
 TEST_F(Devices, ACardInTheWrongModeWaitsForTheScenesWithoutHoldingUpOthers)
 {
     plug("3", "model=17,away=300");
+    const QSignalSpy missing(manager, &DeviceManager::expectedDeviceMissing);
     QMap<QString, QString> expected;
     require([&] { return !(expected = manager->takeExpectedDevices()).isEmpty(); }, "the postponement");
     plug("4", "name=Other");
@@ -238,6 +239,7 @@ TEST_F(Devices, ACardInTheWrongModeWaitsForTheScenesWithoutHoldingUpOthers)
     announced("5");
     EXPECT_TRUE(uitest::waitFor([&] { return !isHeld(); }));
     EXPECT_FALSE(storm::listedDevices().contains("P6"));
+    EXPECT_TRUE(uitest::waitFor([&] { return missing.size() == 1; }));
     sound.unplug("line-in");
 }
 

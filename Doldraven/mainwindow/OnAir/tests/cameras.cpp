@@ -1,4 +1,5 @@
 // Cameras and capture cards in the real window, with simulated devices.
+#include "Doldraven/Manager/Camera/CaptureRules.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -12,6 +13,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScopeGuard>
+#include <QSignalSpy>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <set>
 
@@ -238,6 +240,27 @@ TEST(Cameras, FillModesKeepTheirOwnLayouts)
     EXPECT_TRUE(shows(app, 0.35, 0.19, Yellow));
 }
 
+TEST(Cameras, AFillModeFollowsTheShapeOfTheVideo)
+{
+    const RunningApp app;
+    Device camera(Webcam + "+YUY2:320x240@30");
+    CGraphManager& scene = app.scene();
+    ASSERT_TRUE(scene.addDeviceToGraph(camera.id));
+    place(scene, camera.id, {100, 0, 405, 720}, QVXSDK::Graph::FLIP_METHOD_CLOCKWISE);
+    ASSERT_TRUE(scene.setDeviceCopyFill(camera.id));
+    openSource(scene, camera.id);
+
+    ASSERT_TRUE(scenes().setCaptureMode(camera.id, {QVXSDK::VIDEO_FORMAT_YUY2, {320, 240}, {30, 1}}));
+    EXPECT_EQ(openSource(scene, camera.id).nWidth, 320);
+    EXPECT_EQ(overlayOf(scene, camera.id).mX, 370);
+    const QString band = FillId::second(camera.id);
+    EXPECT_EQ(openSource(scene, band).nWidth, 320);
+    EXPECT_EQ(overlayOf(scene, band).mX, 910);
+
+    ASSERT_TRUE(scene.leaveFillMode(camera.id));
+    EXPECT_EQ(overlayOf(scene, camera.id).mSize.mWidth, 540);
+}
+
 TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
 {
     const RunningApp app(chooseFormat);
@@ -411,11 +434,12 @@ TEST(CaptureCards, AnHdrSourceIsRecordedInTenBitsOrToneMapped)
 TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
 {
     const RunningApp app;
-    Device recorder("product=1806,name=Recorder,formats=H264:640x360@30+HEVC:640x360@30");
+    Device recorder("product=1806,name=Recorder,formats=NV12:640x360@30");
     recorder.command("card", "ready 60000");
     const auto card = [&] { return scenes().getDeviceRecordState(recorder.id); };
     require([&] { return card().remainingSeconds > 0; }, "the card");
     EXPECT_TRUE(waitFor([&] { return app.scene().audioSources().size() == 1; }));
+    const QSignalSpy reopened(&scenes(), &CSceneManager::videoSourceAdded);
 
     click(app.window(), "recordFuncBtn");
     QWidget& question = waitForDialog(uiText("LAB_SYNC_SOURSE_RECORD_TO_SD_CARD"));
@@ -429,6 +453,7 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
     screenshot(app.window(), "cameras-card-recording");
+    EXPECT_TRUE(reopened.isEmpty()); // the file would begin with a gap
 
     recorder.command("card", "none");
     click(waitForDialog(uiText("LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD")), "btnCancel");

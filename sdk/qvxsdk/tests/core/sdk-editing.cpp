@@ -1,3 +1,4 @@
+#include "platform/gst/ptr.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include <atomic>
 #include <chrono>
@@ -133,5 +134,47 @@ TEST_F(Editing, StuckAndStoppedStreams)
     gst_element_set_state(pipeline, GST_STATE_NULL);
     EXPECT_TRUE(GstHelper::removeElement(kept));
     gst_object_unref(anchor);
+    gst_object_unref(pipeline);
+}
+
+// A removal that starts while the caps are on their way ends inside their push.
+TEST_F(Editing, TheNextElementGetsTheCapsOfTheOneBeforeTheGap)
+{
+    GstElement* const pipeline =
+        gst_parse_launch("identity name=first ! capssetter name=other caps=x/y,width=7 "
+                         "join=false ! fakesink name=last async=false",
+                         nullptr);
+    const auto find = [&](const char* name) {
+        return GstPtr<GstElement>(gst_bin_get_by_name(GST_BIN(pipeline), name));
+    };
+    const auto sinkOf = [&](const char* name) {
+        return GstPtr<GstPad>(gst_element_get_static_pad(find(name).get(), "sink"));
+    };
+    const GstPtr<GstPad> input = sinkOf("first"), output = sinkOf("last");
+    ASSERT_EQ(GstHelper::runPipeline(pipeline, 5 * GST_SECOND), SUCCESS);
+    GstSegment segment;
+    gst_segment_init(&segment, GST_FORMAT_TIME);
+    gst_pad_send_event(input.get(), gst_event_new_stream_start("stream"));
+
+    const auto hold = [](GstPad*, GstPadProbeInfo* info, gpointer) {
+        if (GST_EVENT_TYPE(GST_PAD_PROBE_INFO_EVENT(info)) == GST_EVENT_CAPS)
+            std::this_thread::sleep_for(500ms);
+        return GST_PAD_PROBE_OK;
+    };
+    gst_pad_add_probe(sinkOf("other").get(), GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM, hold, nullptr, nullptr);
+    std::thread stream([&] {
+        const GstPtr<GstCaps> caps(gst_caps_from_string("x/y, width=1"));
+        gst_pad_send_event(input.get(), gst_event_new_caps(caps.get()));
+        gst_pad_send_event(input.get(), gst_event_new_segment(&segment));
+        gst_pad_chain(input.get(), gst_buffer_new());
+    });
+    std::this_thread::sleep_for(100ms);
+    EXPECT_TRUE(GstHelper::removeElement(find("other").get()));
+    stream.join();
+    const GstPtr<GstCaps> caps(gst_pad_get_current_caps(output.get()));
+    int width = 0;
+    EXPECT_TRUE(caps && gst_structure_get_int(gst_caps_get_structure(caps.get(), 0), "width", &width));
+    EXPECT_EQ(width, 1);
+    gst_element_set_state(pipeline, GST_STATE_NULL);
     gst_object_unref(pipeline);
 }
