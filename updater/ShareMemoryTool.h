@@ -1,5 +1,5 @@
 // Looks for a newer release and reports the outcome to the application that started the tool, which may also
-// ask for further checks.
+// ask for further checks or for the window.
 #pragma once
 #include "updater/IniController.h"
 #include "web/Records.h"
@@ -19,6 +19,7 @@ struct NewRelease {
 };
 
 class ShareMemoryTool : public QObject {
+    Q_OBJECT
 public:
     using Done = std::function<void(const std::optional<NewRelease>& release)>;
 
@@ -26,6 +27,9 @@ public:
 
     // Calls `done` later, without a release if there is no newer one or the service does not answer.
     void checkIsNewVersion(const InstalledProduct& product, Done done);
+
+signals:
+    void windowRequested();
 
 private:
     void sendResult(const QString& text);

@@ -29,13 +29,23 @@ int main(int argc, char** argv)
 
     const vc::Channel instance =
         vc::Channel::own((arguments.value(6) + "_UpdateSoftwareProgram").toStdString());
-    if (!instance) return ALREADY_RUNNING;
+    const IniController settings(arguments.value(4), arguments.value(5));
+    if (!instance) {
+        // The user may have lost sight of the other one's window.
+        std::ignore = TextChannel(settings.fromApCommand).write("2");
+        return ALREADY_RUNNING;
+    }
 
     const LogManager log(nullptr, {.root = vc::paths::state() / "UpdateTool", .prefix = "UpdateLog"});
-    const IniController settings(arguments.value(4), arguments.value(5));
     const InstalledProduct product = productToCheck(arguments, settings);
     ShareMemoryTool tool(settings);
     std::optional<UpdateToolMainWindows> window;
+    QObject::connect(&tool, &ShareMemoryTool::windowRequested, &qt, [&window] {
+        if (!window) return;
+        window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
+        window->raise();
+        window->activateWindow();
+    });
     tool.checkIsNewVersion(product, [&](const std::optional<NewRelease>& release) {
         if (!release) return QCoreApplication::exit(0);
         const QString language =

@@ -336,7 +336,9 @@ std::optional<ReturnDetialInfo> QorvServerController::newerRelease(QList<ReturnD
                                                                    const QString& subCategory,
                                                                    const QString& installedVersion)
 {
-    releases.removeIf([&](const auto& release) { return release.p_category_s != subCategory; });
+    releases.removeIf([&](const auto& release) {
+        return release.p_category_s != subCategory || release.download_global.isEmpty();
+    });
     const QList<ReturnDetialInfo> latest = filterLatestDownloads(releases);
     const auto newer = std::ranges::find_if(latest, [&](const ReturnDetialInfo& release) {
         return versionCompare(release.version, installedVersion) == 1;

@@ -60,8 +60,8 @@ public:
     // Keeps the newest release of each product, with the sub-categories telling the products apart. To ask
     // for one sub-category, drop the others first: 180 and 181 count as the same product.
     static QList<ReturnDetialInfo> filterLatestDownloads(const QList<ReturnDetialInfo>& releases);
-    // The newest release in exactly this sub-category, if it is newer than `installedVersion`. The service
-    // also returns the neighbouring sub-categories, which are other products.
+    // The newest release in exactly this sub-category that has a package, if it is newer than
+    // `installedVersion`. The service also returns the neighbouring sub-categories, which are other products.
     static std::optional<ReturnDetialInfo> newerRelease(QList<ReturnDetialInfo> releases,
                                                         const QString& subCategory,
                                                         const QString& installedVersion);

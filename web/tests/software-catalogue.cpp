@@ -148,8 +148,11 @@ TEST(SoftwareVersions, AreComparedByTheirNumbers)
                                                      {"1", "10", "1.0"},
                                                      {"9", "31", "1.1"},
                                                      {"9", "41", "0.1"}})
-        all << ReturnDetialInfo{
-            .version = version, .p_id = product, .p_category = "2", .p_category_s = category};
+        all << ReturnDetialInfo{.version = version,
+                                .download_global = "setup",
+                                .p_id = product,
+                                .p_category = "2",
+                                .p_category_s = category};
     QStringList latest;
     for (const ReturnDetialInfo& release : QorvServerController::filterLatestDownloads(all))
         latest << release.p_category_s + ":" + release.version;
@@ -157,6 +160,9 @@ TEST(SoftwareVersions, AreComparedByTheirNumbers)
 
     // Product 1 also has a 1.9 in category 20, and 1.10 in the neighbouring category 22.
     EXPECT_EQ(QorvServerController::newerRelease(all, "20", "1.8")->version, "1.9");
+    EXPECT_FALSE(QorvServerController::newerRelease(all, "20", "1.9"));
+    // Nobody can install a release without a package.
+    all << ReturnDetialInfo{.version = "2.0", .p_category_s = "20"};
     EXPECT_FALSE(QorvServerController::newerRelease(all, "20", "1.9"));
 }
 

@@ -41,13 +41,13 @@ void VersionCheck::detectNewSwVersion()
 {
     const AutoLogger trace("VersionCheck::detectNewSwVersion");
     const auto onAnswer = [this](const QorvServerController::Releases& releases) {
-        onReleases(releases.value_or(QList<ReturnDetialInfo>()));
+        // A service that is silent now would only delay the answer about Trevikon.
+        if (!releases) return onTrevikonReleases({}, {});
+        fetchDeviceList();
+        onReleases(*releases);
     };
-    catalogue()->init(this, [=, this](bool ready) {
-        if (ready) fetchDeviceList();
-        catalogue()->requestSuitableReleases(this, {.p_id = productId, .p_category_s = subCategoryId},
-                                             languageTag(), onAnswer);
-    });
+    catalogue()->requestSuitableReleases(this, {.p_id = productId, .p_category_s = subCategoryId},
+                                         languageTag(), onAnswer);
 }
 
 void VersionCheck::fetchDeviceList()

@@ -22,6 +22,7 @@ ShareMemoryComunication::ShareMemoryComunication()
         return file.value(QLatin1String("Windows/") + QLatin1String(key), otherwise).toString();
     };
     m_resultKey = text("Key_ToApCheckResult", "VireocastApCheckResult");
+    m_commandKey = text("Key_FromApCommand", "VireocastApCommand");
 
     // A custom path may be relative to the program folder.
     const QString path = text("Setting_Path", "QuorvaneUpdateTool");
@@ -40,7 +41,10 @@ void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended
     const AutoLogger trace("ShareMemoryComunication::startUpdateToolAndWait");
     if (m_tool) timeToRead(); // it may have ended since the last poll
     connect(this, &ShareMemoryComunication::toolEnded, owner, std::move(ended), Qt::SingleShotConnection);
-    if (m_tool) return;
+    if (m_tool) {
+        if (!TextChannel(m_commandKey).write("2")) UI_LOG(Warning) << "The update tool cannot be reached.";
+        return;
+    }
 
     m_lastResult.clear();
     m_results.emplace(m_resultKey);

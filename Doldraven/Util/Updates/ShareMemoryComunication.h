@@ -26,7 +26,8 @@ public:
     static ShareMemoryComunication* getInstance();
 
     // Returns at once. `ended` is called when the tool has ended, unless `owner` is destroyed before. While
-    // the tool runs, a further call waits for the same one. The tool also outlives the application.
+    // the tool runs, a further call raises its window and waits for the same one. The tool also outlives the
+    // application.
     void startUpdateToolAndWait(QObject* owner, Ended ended);
     // Ends a tool that has not found a newer version yet, and so has no window. Its result is "".
     void cancelSearch();
@@ -40,6 +41,7 @@ private:
 
     QString m_toolPath;
     QString m_resultKey;
+    QString m_commandKey;
     std::optional<TextChannel> m_results;
     std::optional<vc::process::Child> m_tool;
     QString m_lastResult;

@@ -84,8 +84,11 @@ void Updates::showForceUpdateBox()
     box->setText(uiText("LAB_UPDATE_NOW"));
     box->setButtonInfo(true, uiText("LAB_YES"), true, uiText("LAB_NO"));
     connect(box, &QDialog::accepted, this, [this] {
-        ShareMemoryComunication::getInstance()->startUpdateToolAndWait(
-            this, [this](const QString&) { emit closeRequested(); });
+        ShareMemoryComunication::getInstance()->startUpdateToolAndWait(this, [this](const QString& result) {
+            const char* reason = reasonFor(result);
+            if (!reason) return emit closeRequested();
+            connect(explain(reason), &QDialog::finished, this, &Updates::closeRequested);
+        });
     });
     connect(box, &QDialog::rejected, this, &Updates::closeRequested);
     m_window.hide();
@@ -94,11 +97,19 @@ void Updates::showForceUpdateBox()
 
 void Updates::updateNow()
 {
-    ShareMemoryComunication::getInstance()->startUpdateToolAndWait(this, [this](const QString& result) {
-        const char* reason = reasonFor(result);
-        if (!reason) return;
-        // The settings dialog may be open in front of the window.
-        QWidget* front = QApplication::activeModalWidget();
-        MessageDialog::notify(front ? front : &m_window, PRODUCT_DISPLAY_NAME, uiText(reason));
-    });
+    // Several clicks get one message.
+    m_request = std::make_unique<QObject>();
+    ShareMemoryComunication::getInstance()->startUpdateToolAndWait(
+        m_request.get(), [this](const QString& result) {
+            if (const char* reason = reasonFor(result)) explain(reason);
+        });
+}
+
+MessageDialog* Updates::explain(const char* reason)
+{
+    // The settings dialog may be open in front of the window.
+    QWidget* front = QApplication::activeModalWidget();
+    MessageDialog* box = MessageDialog::ask(front ? front : &m_window, PRODUCT_DISPLAY_NAME, uiText(reason));
+    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+    return box;
 }

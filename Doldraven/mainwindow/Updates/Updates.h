@@ -5,8 +5,10 @@
 #include <QObject>
 #include <chrono>
 #include <functional>
+#include <memory>
 
 class DialogMessageControl;
+class MessageDialog;
 class QWidget;
 
 class Updates : public QObject {
@@ -25,6 +27,8 @@ private:
     void showForceUpdateBox();
     // For a user who asked for it: says why if there is nothing to install.
     void updateNow();
+    MessageDialog* explain(const char* reason);
 
     QWidget& m_window;
+    std::unique_ptr<QObject> m_request; // the user's last
 };

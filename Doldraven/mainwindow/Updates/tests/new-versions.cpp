@@ -89,9 +89,14 @@ protected:
         letRun(500ms); // until it is painted
         outputOf(
             {"import", "-window", "root", vc::paths::program() / ("../screenshots/new " + title + ".png")});
+        activate(title);
+        outputOf({"xdotool", "key", key});
+    }
+
+    static void activate(const std::string& title)
+    {
         outputOf(
             {"xdotool", "search", "--onlyvisible", "--name", "^" + title + "$", "windowactivate", "--sync"});
-        outputOf({"xdotool", "key", key});
     }
 
     static void waitForToolToEnd()
@@ -118,7 +123,7 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     service.on("/software/p_info_api.php", {.body = "[]"});
     const RunningApp app;
     require([&] { return markOf(app, "btnSettings") == "iconSettingNew"; }, "the mark");
-    EXPECT_EQ(devices.size(), 1);
+    require([&] { return devices.size() == 1; }, "the list of devices");
 
     passPage("New Version");
     passPage("Update Completed");
@@ -135,6 +140,15 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     std::filesystem::remove(ran);
     publish("180", "changed", "echo Ok >VireocastInstallerUpdateState; touch " + ran, false);
     click(dialog, "updateApBtn");
+    require([] { return hasToolWindow("New Version"); }, "the update tool");
+    // The dialog covers the tool, and a second click brings it back.
+    activate("Settings");
+    click(dialog, "updateApBtn");
+    require(
+        [] {
+            return outputOf({"xdotool", "getactivewindow", "getwindowname"}) == "New Version\n";
+        },
+        "the tool in front");
     passPage("New Version");
     passPage("Download Failed", "Escape");
     passPage("Cancel Update", "Escape");
