@@ -80,18 +80,7 @@ Usage currentUsage()
             QDir("/proc/self/fd").entryList(QDir::Files | QDir::System | QDir::NoDotAndDotDot).size()};
 }
 
-// The beginnings of the stretches in which `isHigh` holds, after at least `quiet` values without.
-std::vector<double> onsets(std::size_t count, std::size_t quiet, auto isHigh, auto timeOf)
-{
-    std::vector<double> times;
-    for (std::size_t i = 0, low = 0; i < count; ++i) {
-        if (isHigh(i) && low >= quiet) times.push_back(timeOf(i));
-        low = isHigh(i) ? 0 : low + 1;
-    }
-    return times;
-}
-
-// In seconds, how far the last beep is from its flash.
+// Prints what was lost, and how far the beeps are from their flashes.
 void report(const char* name, const std::filesystem::path& file)
 {
     const Media media(file);

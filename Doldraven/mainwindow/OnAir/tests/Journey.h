@@ -72,6 +72,18 @@ int switchSourceRecording(const QString& id, bool start, bool vrr = false);
 
 // The colour (0xRRGGBB) at the centre of every frame.
 std::vector<std::uint32_t> frameColours(const QString& file);
+// The times at which a series rises above a threshold after at least `quiet` values below it.
+template <class Value>
+std::vector<double> onsets(std::size_t count, std::size_t quiet, Value isHigh, auto timeOf)
+{
+    std::vector<double> times;
+    for (std::size_t i = 0, low = 0; i < count; ++i) {
+        if (isHigh(i) && low >= quiet) times.push_back(timeOf(i));
+        low = isHigh(i) ? 0 : low + 1;
+    }
+    return times;
+}
+
 // The longest stretch, in ms, in which the tone is more than 6 dB below its level.
 double longestToneGapMs(const vc::harness::Media& media);
 

@@ -169,18 +169,6 @@ protected:
     std::optional<RunningApp> app;
 };
 
-// The times at which a series rises above a threshold after at least `quiet` values below it.
-template <class Value>
-std::vector<double> onsets(std::size_t count, std::size_t quiet, Value isHigh, auto timeOf)
-{
-    std::vector<double> times;
-    for (std::size_t i = 0, low = 0; i < count; ++i) {
-        if (isHigh(i) && low >= quiet) times.push_back(timeOf(i));
-        low = isHigh(i) ? 0 : low + 1;
-    }
-    return times;
-}
-
 TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
 {
     const Sound::Beeps beeps(sound, "Beeper");
