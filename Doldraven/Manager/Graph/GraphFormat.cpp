@@ -9,8 +9,6 @@ using namespace QVXSDK::Graph;
 namespace {
 
 constexpr int SampleRate = 48000;
-constexpr HDR::QvxHDRMetadata HdrMetadata{50000, 50000, 50000, 50000, 50000, 50000,
-                                          50000, 50000, 5000,  1000,  0,     0};
 
 // The preferred API when the SDK offers it, else Direct3D 11's.
 QvxGraphicsAPI chooseGraphicsApi(bool preferVulkan)
@@ -45,7 +43,8 @@ QvxGraphFeature graphFeature(const GraphFormat& format)
     video.mPreview.mEnabled = format.thumbnailWindow != 0;
     video.mPreview.mValue.mWindowId = format.thumbnailWindow;
     video.mPreview.mValue.mVsync = format.vsync && video.mGraphicsAPI == GRAPHICS_API_D3D11;
+    // Without metadata: nobody knows the display that the sources were made for, and players use sensible
+    // defaults.
     video.mHDR.mEnabled = format.hdr;
-    if (format.hdr) video.mHDR.mValue.mMetadata = HdrMetadata;
     return feature;
 }
