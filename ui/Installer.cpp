@@ -90,6 +90,13 @@ void Installer::abandon()
     m_child.reset();
 }
 
+QString Installer::signatureAddress(const QUrl& installer)
+{
+    QUrl signature = installer;
+    signature.setPath(installer.path(QUrl::FullyEncoded) + ".p7s", QUrl::StrictMode);
+    return signature.toString(QUrl::FullyEncoded);
+}
+
 Verdict Installer::verify(const QString& file)
 {
     return vc::trust::verify(file.toStdString(), publisherCertificate());

@@ -13,6 +13,7 @@
 #include "platform/trust/trust.h"
 #include <QFutureWatcher>
 #include <QTimer>
+#include <QUrl>
 
 class VC_API Installer : public QObject {
     Q_OBJECT
@@ -30,6 +31,8 @@ public:
     // Stops watching, and starts nothing that is still being checked. No signal follows.
     void abandon();
 
+    // Where the publisher puts the signature of an installer that is downloaded from this address.
+    static QString signatureAddress(const QUrl& installer);
     // Checks a file as start() does, without running it. Blocks while it reads the file.
     [[nodiscard]] static vc::trust::Verdict verify(const QString& file);
     // Why a file is not run, as a sentence for the user; empty for a trusted one.

@@ -121,6 +121,11 @@ QString Texts::language()
     return Catalog::instance().language();
 }
 
+QString Texts::languageTag()
+{
+    return language().replace('_', '-');
+}
+
 bool Texts::hasLanguage(const QString& language)
 {
     return QFile::exists(tablePath(language));

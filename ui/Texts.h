@@ -26,6 +26,7 @@ namespace Texts {
 // Installs the texts of a language such as "de_DE" on the application, which retranslates all widgets.
 VC_API void setLanguage(const QString& language);
 VC_API QString language();
+VC_API QString languageTag(); // the same as web services write it, such as "de-DE"
 // Whether there is a table for this language, which may still be empty.
 VC_API bool hasLanguage(const QString& language);
 

@@ -38,12 +38,12 @@ void ShareMemoryTool::sendResult(const QString& text)
     if (!m_results.write(text)) UI_LOG(Error) << "The result cannot be reported.";
 }
 
-// "1|product id|sub-category id|version|culture" asks for a check, and "2" for the window.
+// "1|product id|sub-category id|version|culture" asks for a check.
 void ShareMemoryTool::timeToReadCommand()
 {
     const QStringList words = m_commands.take().split('|');
     if (words.size() == 5 && words[0] == "1")
         checkIsNewVersion({words[1], words[2], words[3], words[4]}, [](const auto&) {});
-    else if (words[0] == "2")
+    else if (words[0] == TextChannel::showWindow)
         emit windowRequested();
 }

@@ -198,9 +198,8 @@ void UpdateToolMainWindows::allDownloadFinished(int nErrorCode)
         m_installerFile = folder.filePath(installers.first());
     } else if (m_installerFile.isEmpty()) {
         m_installerFile = file.path;
-        QUrl signature(file.url);
-        signature.setPath(signature.path() + ".p7s");
-        return m_downloader.startDownload({{.url = signature.toString(), .folder = m_folder->path()}});
+        return m_downloader.startDownload(
+            {{.url = Installer::signatureAddress(file.url), .folder = m_folder->path()}});
     }
     // An open question whether to cancel the update is answered first.
     if (m_question && m_question->isVisible())

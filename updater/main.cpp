@@ -32,7 +32,7 @@ int main(int argc, char** argv)
     const IniController settings(arguments.value(4), arguments.value(5));
     if (!instance) {
         // The user may have lost sight of the other one's window.
-        std::ignore = TextChannel(settings.fromApCommand).write("2");
+        std::ignore = TextChannel(settings.fromApCommand).write(TextChannel::showWindow);
         return ALREADY_RUNNING;
     }
 

@@ -36,6 +36,12 @@ struct ReturnDetialInfo {
     QString version, os, description, download_global, download_ftp, zip_name, url, show_download, show_date,
         p_id, p_name, p_model, force_version, p_category, p_category_s, country, type_os, show_beta,
         teach_url;
+
+    // The address for users of a language such as "zh_CN".
+    const QString& packageFor(const QString& language) const
+    {
+        return language == "zh_CN" ? download_ftp : download_global;
+    }
 };
 
 // Which releases to ask for. Empty fields do not restrict the answer.

@@ -11,6 +11,9 @@
 
 class VC_API TextChannel {
 public:
+    // Asks a running update tool to bring its window to the front.
+    static constexpr const char* showWindow = "2";
+
     explicit TextChannel(const QString& key);
 
     // Returns false if the text is too long or the other side does not let go of the memory.

@@ -109,15 +109,15 @@ void WidgetDeviceSettingItem::refreshUpdateInfo()
     if (!product) UI_LOG(Info) << "The software catalogue does not list" << m_device.pInfo->strDeviceTabName;
     if (!product || m_isChecking) return;
     m_isChecking = true;
-    const QString language = Texts::language().replace('_', '-');
-    catalogue().sendRequestForDownloadInfo(this,
-                                           {.p_id = product->id,
-                                            .country = catalogue().exchangeLanguageToCountryId(language),
-                                            .p_category_s = firmwareCategory},
-                                           [this](const QorvServerController::Releases& releases) {
-                                               m_isChecking = false;
-                                               if (releases) onReleases(*releases);
-                                           });
+    catalogue().sendRequestForDownloadInfo(
+        this,
+        {.p_id = product->id,
+         .country = catalogue().exchangeLanguageToCountryId(Texts::languageTag()),
+         .p_category_s = firmwareCategory},
+        [this](const QorvServerController::Releases& releases) {
+            m_isChecking = false;
+            if (releases) onReleases(*releases);
+        });
 }
 
 void WidgetDeviceSettingItem::onReleases(const QList<ReturnDetialInfo>& releases)
@@ -141,11 +141,10 @@ void WidgetDeviceSettingItem::updateFwState()
 
 void WidgetDeviceSettingItem::startUpdate()
 {
-    const bool isInChina = Texts::language() == "zh_CN";
     FirmwareUpdate::start(window(), {.devicePath = m_device.strPath,
                                      .deviceName = m_device.pInfo->strDeviceTabName,
                                      .productName = m_productName,
                                      .iconType = m_device.pInfo->text("IconType"),
                                      .version = m_newest->version,
-                                     .url = isInChina ? m_newest->download_ftp : m_newest->download_global});
+                                     .url = m_newest->packageFor(Texts::language())});
 }

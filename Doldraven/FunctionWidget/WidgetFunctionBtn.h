@@ -37,7 +37,7 @@ public:
     // The button's name in the user's language; empty for the description button.
     QString getDesText() const;
 
-    // Marks a built-in button whose program has a newer version.
+    // Marks a built-in button that leads to a new version, of a program or of firmware.
     void setHasNewVersion(bool hasNewVersion);
     // Emits nothing.
     void setChecked(bool checked);

@@ -193,7 +193,7 @@ void MainWindow::connectUpdates()
         if (!close()) raiseToTop();
     });
     // The shutdown also ends the question whether to update.
-    connect(this, &MainWindow::closeAP, updates, [updates] { updates->blockSignals(true); });
+    connect(this, &MainWindow::closeAP, updates, [this, updates] { updates->disconnect(this); });
 }
 
 void MainWindow::init()

@@ -58,9 +58,11 @@ void removeListedFolders(GlobalSettingController& settings)
     QMap<QString, QString> folders;
     settings.getRemoveModuleList(folders);
     for (const QString& folder : std::as_const(folders))
-        if (!vc::process::startDetached(
-                {vc::paths::program() / "QuorvaneRemoveFilesTool", QFile::encodeName(folder).toStdString()}))
+        if (!vc::process::startDetached({vc::paths::program() / "QuorvaneRemoveFilesTool",
+                                         QFile::encodeName(folder).toStdString()})) {
             UI_LOG(Error) << "Cannot remove" << folder;
+            return; // the next shutdown tries again
+        }
     settings.removeRemoveModuleList();
 }
 

@@ -257,20 +257,14 @@ int SnapshotRGBA32(GatewayContext* gateway, CompletionFunction* function, uint64
 
 // ---- Values
 
-int GetCurrVideoSource(GatewayContext* gateway, int* source)
-{
-    return getWhenReady(gateway, source, VideoSource);
-}
-
-int GetCurrARModel(GatewayContext* gateway, int* model)
-{
-    return getWhenReady(gateway, model, ArModel);
-}
-
-int GetCurrentAvatarPoseSrc(GatewayContext* gateway, int* source)
-{
-    return getWhenReady(gateway, source, PoseSource);
-}
+#define VALUE(name, index)                                                                                   \
+    int name(GatewayContext* gateway, int* value)                                                            \
+    {                                                                                                        \
+        return getWhenReady(gateway, value, index);                                                          \
+    }
+VALUE(GetCurrVideoSource, VideoSource)
+VALUE(GetCurrARModel, ArModel)
+VALUE(GetCurrentAvatarPoseSrc, PoseSource)
 
 int GetCurrentCameraParam(GatewayContext* gateway, ArVector* first, ArVector* second)
 {

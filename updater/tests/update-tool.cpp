@@ -105,6 +105,11 @@ TEST_F(UpdateTool, InstallsANewerVersion)
                   " ]; do sleep 0.1; done\n" + "echo Ok >VireocastInstallerUpdateState\n");
     publish(pack());
     start();
+    uitest::require([&] { return display.waitForWindow("New Version", 0.1); }, "the window");
+    const std::string tool =
+        vc::paths::program() / "QuorvaneUpdateSoftwareProgram"; // only one runs at a time
+    EXPECT_EQ(vc::harness::Process({tool, "46", "180", "1.0", "en", "Vireocast", "", "Vireocast"}).wait(),
+              255);
     passPage("New Version");
     passPage("Downloading", "");
     isPackageReady = true;
@@ -157,12 +162,7 @@ TEST_F(UpdateTool, DoesNotInstallWhileItAsksWhetherToCancel)
 
 TEST_F(UpdateTool, EndsAtOnceWithoutANewerVersion)
 {
-    service.on("/software/software_api.php", {.body = "[]", .delay = std::chrono::milliseconds(500)});
     start();
-    uitest::require([&] { return !service.requests().empty(); }, "the first request");
-    const std::string tool = vc::paths::program() / "QuorvaneUpdateSoftwareProgram";
-    EXPECT_EQ(vc::harness::Process({tool, "46", "180", "1.0", "en", "Vireocast", "", "Vireocast"}).wait(),
-              255);
     EXPECT_EQ(waitForEnd(), "1|0|0");
 
     service.on("/software/software_api.php", {.status = 503});

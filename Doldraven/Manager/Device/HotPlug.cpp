@@ -237,6 +237,7 @@ void HotPlug::limitModeSwitch(const QString& id, const QString& containerId)
         examine(DEVICE_TYPE_VIDEO_SOURCE, id, OnArrival);
         m_relink.switched.remove(id);
         announceAudio(containerId);
+        // Behind the examination in the queue.
         run([] { return true; },
             [=, this](bool) {
                 if (!m_devices.videoDevice(id)) emit m_manager.expectedDeviceMissing();

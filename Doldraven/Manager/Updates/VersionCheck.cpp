@@ -4,24 +4,20 @@
 #include "Doldraven/Manager/Updates/TrevikonInstallation.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
+#include "Doldraven/Util/Updates/ShareMemoryComunication.h"
 #include "ui/AutoLogger.h"
 #include "ui/Texts.h"
 #include "web/QorvServerController.h"
 
 namespace {
 
-// The catalogue's ids of the two programs
-constexpr char productId[] = "46", subCategoryId[] = "180";
+constexpr auto productId = ShareMemoryComunication::productId,
+               subCategoryId = ShareMemoryComunication::subCategoryId;
 constexpr char trevikonCategoryId[] = "2", trevikonSubCategoryId[] = "45";
 
 QorvServerController* catalogue()
 {
     return QorvServerController::getInstance();
-}
-
-QString languageTag()
-{
-    return Texts::language().replace('_', '-');
 }
 
 } // namespace
@@ -47,7 +43,7 @@ void VersionCheck::detectNewSwVersion()
         onReleases(*releases);
     };
     catalogue()->requestSuitableReleases(this, {.p_id = productId, .p_category_s = subCategoryId},
-                                         languageTag(), onAnswer);
+                                         Texts::languageTag(), onAnswer);
 }
 
 void VersionCheck::fetchDeviceList()
@@ -89,7 +85,7 @@ void VersionCheck::detectNewTrevikonVersion()
     if (!isInstallTrevikon(path, version)) version = "0.0.0";
     version.remove("v", Qt::CaseInsensitive);
     catalogue()->requestSuitableReleases(
-        this, {.p_category = trevikonCategoryId, .p_category_s = trevikonSubCategoryId}, languageTag(),
+        this, {.p_category = trevikonCategoryId, .p_category_s = trevikonSubCategoryId}, Texts::languageTag(),
         [this, version](const QorvServerController::Releases& releases) {
             m_asksForTrevikon = false;
             onTrevikonReleases(releases.value_or(QList<ReturnDetialInfo>()), version);
@@ -112,5 +108,5 @@ void VersionCheck::onTrevikonReleases(QList<ReturnDetialInfo> releases, const QS
 
 QString VersionCheck::trevikonAddress() const
 {
-    return Texts::language() == "zh_CN" ? m_trevikon.download_ftp : m_trevikon.download_global;
+    return m_trevikon.packageFor(Texts::language());
 }

@@ -80,11 +80,8 @@ void FirmwareUpdate::download(const QString& folder)
         return;
     }
     QList<DownloadFile> files{{.url = m_offer.url, .folder = m_folder}};
-    if (QUrl(m_offer.url).path().endsWith(QStringLiteral(".") + ownSuffix)) {
-        QUrl signature(m_offer.url);
-        signature.setPath(signature.path() + ".p7s");
-        files << DownloadFile{.url = signature.toString(), .folder = m_folder};
-    }
+    if (QUrl(m_offer.url).path().endsWith(QStringLiteral(".") + ownSuffix))
+        files << DownloadFile{.url = Installer::signatureAddress(m_offer.url), .folder = m_folder};
     DownloadFileDialog::start(m_window, files, [this](const auto& outcome) { onDownloaded(outcome); });
 }
 
@@ -97,6 +94,7 @@ void FirmwareUpdate::onDownloaded(const DownloadFileDialog::Outcome& outcome)
                  outcome.failure, "LAB_CLOSE");
         return;
     }
+    m_package = outcome.files.first().path;
     auto* watcher = new QFutureWatcher<Check>(this);
     connect(watcher, &QFutureWatcherBase::finished, this, [=, this] { onChecked(watcher->result()); });
     watcher->setFuture(QtConcurrent::run(&FirmwareUpdate::examine, m_folder, m_offer.devicePath));
@@ -139,7 +137,7 @@ void FirmwareUpdate::onChecked(const Check& check)
 void FirmwareUpdate::addToHistory(const Check& check) const
 {
     // The history opens the folder that holds this.
-    const QString target = check.program.isEmpty() ? findFile(m_folder, "*") : check.program;
+    const QString& target = check.program.isEmpty() ? m_package : check.program;
     GlobalSettingController::getInstance()->setDownloadHistory(
         m_offer.deviceName, m_offer.productName, QString::number(QDateTime::currentMSecsSinceEpoch()),
         m_offer.iconType, m_offer.url, target);

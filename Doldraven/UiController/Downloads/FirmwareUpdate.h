@@ -53,6 +53,7 @@ private:
 
     QWidget* const m_window;
     const FirmwareOffer m_offer;
-    QString m_folder; // ours alone
+    QString m_folder;  // ours alone
+    QString m_package; // the downloaded file in it
     bool m_isAccepted = false;
 };

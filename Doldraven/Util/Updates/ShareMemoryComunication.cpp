@@ -42,17 +42,18 @@ void ShareMemoryComunication::startUpdateToolAndWait(QObject* owner, Ended ended
     if (m_tool) timeToRead(); // it may have ended since the last poll
     connect(this, &ShareMemoryComunication::toolEnded, owner, std::move(ended), Qt::SingleShotConnection);
     if (m_tool) {
-        if (!TextChannel(m_commandKey).write("2")) UI_LOG(Warning) << "The update tool cannot be reached.";
+        if (!TextChannel(m_commandKey).write(TextChannel::showWindow))
+            UI_LOG(Warning) << "The update tool cannot be reached.";
         return;
     }
 
     m_lastResult.clear();
     m_results.emplace(m_resultKey);
-    const QString productId = "46", subCategoryId = "180", folder = "Vireocast", subFolder,
-                  instancePrefix = "Vireocast";
+    const QString folder = "Vireocast", subFolder, instancePrefix = "Vireocast";
     std::vector<std::string> command;
-    for (const QString& word : {m_toolPath, productId, subCategoryId, Tool::programVersion(),
-                                Texts::language().replace('_', '-'), folder, subFolder, instancePrefix})
+    for (const QString& word :
+         {m_toolPath, QString(productId), QString(subCategoryId), Tool::programVersion(),
+          Texts::languageTag(), folder, subFolder, instancePrefix})
         command.push_back(word.toStdString());
     m_tool.emplace(command, QFileInfo(m_toolPath).path().toStdString());
     if (!m_tool->started()) UI_LOG(Error) << "Cannot start the update tool" << m_toolPath;

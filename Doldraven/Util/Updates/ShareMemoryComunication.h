@@ -23,6 +23,9 @@ public:
     //   ""         the tool could not be started or runs already
     using Ended = std::function<void(const QString& result)>;
 
+    // How the software catalogue lists Vireocast.
+    static constexpr const char *productId = "46", *subCategoryId = "180";
+
     static ShareMemoryComunication* getInstance();
 
     // Returns at once. `ended` is called when the tool has ended, unless `owner` is destroyed before. While

@@ -77,11 +77,8 @@ void Trevikon::startDownload()
     if (!m_folder->isValid()) return end(m_folder->errorString());
 
     QList<DownloadFile> files{{.url = address, .folder = m_folder->path()}};
-    QUrl signature(address);
-    if (!signature.path().endsWith(".zip", Qt::CaseInsensitive)) {
-        signature.setPath(signature.path() + ".p7s");
-        files.append({.url = signature.toString(), .folder = m_folder->path()});
-    }
+    if (!QUrl(address).path().endsWith(".zip", Qt::CaseInsensitive))
+        files.append({.url = Installer::signatureAddress(address), .folder = m_folder->path()});
     DownloadFileDialog::start(&m_window, files, [this](const auto& outcome) { onDownloaded(outcome); });
 }
 

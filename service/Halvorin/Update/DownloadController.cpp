@@ -1,5 +1,6 @@
 #include "service/Halvorin/Update/DownloadController.h"
 #include "platform/trust/trust.h"
+#include "ui/Installer.h"
 #include "ui/Texts.h"
 #include <QDir>
 #include <QStandardPaths>
@@ -94,11 +95,9 @@ void DownloadController::downloadFinished(const vc::fetch::Result& result)
 {
     if (!result.ok()) return fail(WebRequest::describe(result));
     if (isArchive(m_path)) return signatureFinished({});
-    QUrl signature = m_url;
-    signature.setPath(m_url.path(QUrl::FullyEncoded) + ".p7s", QUrl::StrictMode);
-    m_request = new WebRequest(
-        {.url = signature.toEncoded().toStdString(), .file = vc::trust::signatureOf(m_path.toStdString())},
-        this);
+    m_request = new WebRequest({.url = Installer::signatureAddress(m_url).toStdString(),
+                                .file = vc::trust::signatureOf(m_path.toStdString())},
+                               this);
     connect(m_request, &WebRequest::finished, this, &DownloadController::signatureFinished);
 }
 

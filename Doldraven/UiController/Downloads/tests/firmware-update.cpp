@@ -1,4 +1,5 @@
 // Firmware updates in the real window, for simulated devices and a scripted software catalogue.
+#include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Downloads/tests/Package.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
@@ -32,16 +33,6 @@ void fillCatalogue(PackageServer& server, const QStringList& devicePaths, const 
     });
 }
 
-// What the application does when it has started.
-void startUpCheck(const QStringList& devicePaths)
-{
-    auto* catalogue = QorvServerController::getInstance();
-    catalogue->init(catalogue, [=](bool) {
-        catalogue->updateDeviceList(catalogue, devicePaths,
-                                    [=](bool success) { success ? emit catalogue->initFinished() : void(); });
-    });
-}
-
 QString pathOf(const PluggedDevice& device)
 {
     return DeviceManager::singleton()->findVideoDevice(device.id).value().strPath;
@@ -60,7 +51,7 @@ TEST(FirmwareUpdate, FromTheOfferToTheHistory)
     // The strip shows the news before anybody looks at the page.
     const auto iconClass = [&] { return app.find("btnDeviceSetting").property("cssClass").toString(); };
     EXPECT_EQ(iconClass(), "iconDeviceSetting");
-    startUpCheck({pathOf(outdated), pathOf(*recent)});
+    VersionCheck::singleton()->detectNewSwVersion();
     require([&] { return iconClass() == "iconDeviceSettingNew"; }, "the icon");
     screenshot(app.window(), "firmware-strip");
 

@@ -141,6 +141,9 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     publish("180", "changed", "echo Ok >VireocastInstallerUpdateState; touch " + ran, false);
     click(dialog, "updateApBtn");
     require([] { return hasToolWindow("New Version"); }, "the update tool");
+    // Only one runs at a time.
+    EXPECT_EQ(vc::harness::Process({tool, "46", "180", "1.0", "en", "Vireocast", "", "Vireocast"}).wait(),
+              255);
     // The dialog covers the tool, and a second click brings it back.
     activate("Settings");
     click(dialog, "updateApBtn");
@@ -155,12 +158,9 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     waitForToolToEnd();
     EXPECT_FALSE(std::filesystem::exists(ran));
 
-    // Meanwhile the release was withdrawn. Only one tool runs at a time.
-    service.on(script, {.body = "[]", .delay = 500ms});
+    // Meanwhile the release was withdrawn.
+    service.on(script, {.body = "[]"});
     click(dialog, "updateApBtn");
-    require([] { return !vc::process::running(tool).empty(); }, "the update tool");
-    EXPECT_EQ(vc::harness::Process({tool, "46", "180", "1.0", "en", "Vireocast", "", "Vireocast"}).wait(),
-              255);
     QWidget& message = waitForDialog("MessageDialog");
     EXPECT_TRUE(visibleText(message).contains("You have the latest version"));
     screenshot(message, "no-new-version");
