@@ -205,6 +205,18 @@ TEST_F(Update, ARetryInstallsTheMirrorsFileAndCancelLeavesNothing)
     EXPECT_EQ(web.requests("/mirror/other.run.p7s").at(0).query, "key=1");
 }
 
+TEST_F(Update, AnUnsignedCopyOfTheInstallerIsLeftAlone)
+{
+    std::ofstream(downloads / "setup-1.2.run") << "from the browser";
+    publish("/setup-1.2.run", installer);
+    AppDownloadWindow window(nullptr, url("/setup-1.2.run"), {});
+    show(window);
+    ASSERT_TRUE(comesToSay(window, "setup-1.2-1.run\nDownload Complete"));
+    click(window, "btnCancel");
+    EXPECT_TRUE(waitFor([&] { return installerRan(); }));
+    EXPECT_EQ(contents(downloads / "setup-1.2.run"), "from the browser");
+}
+
 TEST_F(Update, AnArchiveIsOpenedAndNeverRun)
 {
     web.on("/setup.zip", {.body = installer});
