@@ -11,6 +11,7 @@
 #include <QProcess>
 #include <QScrollArea>
 #include <QStackedWidget>
+#include <QTextDocumentFragment>
 
 using namespace std::chrono_literals;
 
@@ -48,6 +49,14 @@ void removeOldFolders(const QDir& cache)
     for (const QFileInfo& folder : cache.entryInfoList({"update-*"}, QDir::Dirs))
         if (folder.lastModified().daysTo(QDateTime::currentDateTime()) > 1)
             QDir(folder.filePath()).removeRecursively();
+}
+
+// The catalogue writes release notes in HTML, or as plain text with line breaks.
+QString plainText(const QString& notes)
+{
+    static const QRegularExpression markup("</?[a-z][^>]*>|&#?\\w+;",
+                                           QRegularExpression::CaseInsensitiveOption);
+    return notes.contains(markup) ? QTextDocumentFragment::fromHtml(notes).toPlainText() : notes;
 }
 
 QLabel* addText(QBoxLayout* column, const char* name, const char* cssClass)
@@ -102,8 +111,7 @@ QWidget* UpdateToolMainWindows::buildDescriptionPage()
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     auto* notes = new QWidget;
     QVBoxLayout* notesColumn = Build::column(notes, {0, 8, 8, 0});
-    static const QRegularExpression lineBreak("<br ?/?>", QRegularExpression::CaseInsensitiveOption);
-    addText(notesColumn, "desText", "rowName")->setText(QString(info.description).replace(lineBreak, "\n"));
+    addText(notesColumn, "desText", "rowName")->setText(plainText(info.description));
     notesColumn->addStretch();
     area->setWidget(notes);
     return page;

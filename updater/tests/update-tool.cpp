@@ -55,7 +55,7 @@ protected:
             {"version": "9.0", "p_category_s": "181", "download_global": "http://127.0.0.1/other.zip"},
             {"version": "1.1.8", "p_category_s": "180", "download_global": "http://127.0.0.1/old.zip"},
             {"version": "1.2.0", "p_category_s": "180", "show_date": "2026-12-01", "url": "https://example.org",
-             "description": "Record and stream at the same time.<br />Faster start.",
+             "description": "<p>Record &amp; stream at the same time.</p><p>Faster start.</p>",
              "download_global": ")" + service.url(path) + "\"}]"});
     }
 
