@@ -6,12 +6,12 @@
 #include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
+#include "ui/PlainText.h"
 #include "ui/Texts.h"
 #include "updater/CircleProgressUnit.h"
 #include <QProcess>
 #include <QScrollArea>
 #include <QStackedWidget>
-#include <QTextDocumentFragment>
 
 using namespace std::chrono_literals;
 
@@ -49,14 +49,6 @@ void removeOldFolders(const QDir& cache)
     for (const QFileInfo& folder : cache.entryInfoList({"update-*"}, QDir::Dirs))
         if (folder.lastModified().daysTo(QDateTime::currentDateTime()) > 1)
             QDir(folder.filePath()).removeRecursively();
-}
-
-// The catalogue writes release notes in HTML, or as plain text with line breaks.
-QString plainText(const QString& notes)
-{
-    static const QRegularExpression markup("</?[a-z][^>]*>|&#?\\w+;",
-                                           QRegularExpression::CaseInsensitiveOption);
-    return notes.contains(markup) ? QTextDocumentFragment::fromHtml(notes).toPlainText() : notes;
 }
 
 QLabel* addText(QBoxLayout* column, const char* name, const char* cssClass)

@@ -49,10 +49,11 @@ struct Update : Companion {
     {
         QJsonArray list;
         for (const auto& [country, version] : releases)
-            list << QJsonObject{{"country", country},
-                                {"version", version},
-                                {"download_global", url("/" + name).toString()},
-                                {"description", "<p>Pairs <b>faster</b> &amp; safer.</p><p>Two fixes.</p>"}};
+            list << QJsonObject{
+                {"country", country},
+                {"version", version},
+                {"download_global", url("/" + name).toString()},
+                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><p>Two fixes.</p>"}};
         web.on(api, {.body = QJsonDocument(list).toJson().toStdString()});
     }
 
@@ -121,7 +122,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
     ModalAnswer question([&](QWidget& dialog) {
         look(dialog, "update-question");
         EXPECT_EQ(find<QPlainTextEdit>(dialog, "txtDescription").toPlainText(),
-                  "Pairs faster & safer.\nTwo fixes.");
+                  "Pairs faster & in < 5 s.\nTwo fixes.");
         click(dialog, "btnOk");
     });
     ModalAnswer download([&](QWidget& dialog) {
