@@ -112,6 +112,7 @@ TEST_F(Tray, TheCodeFollowsThePortAndVanishesWhenItIsTaken)
     click(window, "btnPortChanged");
     EXPECT_TRUE(warning.text().contains("could not be saved"));
     std::filesystem::remove_all(file);
+    EXPECT_TRUE(config.isSaved()); // or the next test would find these changes
 }
 
 TEST_F(Companion, LongPairingTextsStayReadable)
