@@ -3,6 +3,7 @@
 #include "service/Halvorin/Core/Identity.h"
 #include "service/Halvorin/Ui/DevOptionsDialog.h"
 #include "ui/Look.h"
+#include "ui/MessageDialog.h"
 #include "ui/widgets/BYMouseEventLabel.h"
 #include "ui/widgets/QrCodeLabel.h"
 #include "web/admission/Admission.h"
@@ -20,7 +21,19 @@ namespace {
 constexpr int secretClickCount = 7;
 constexpr int secretClickIntervalMs = 500;
 
-constexpr int captionWidth = 112;
+// Aligns the controls beside the captions, whose lengths differ in every language.
+int captionWidth()
+{
+    QLabel caption;
+    Look::setClass(&caption, "groupTitle");
+    int width = 112;
+    for (const char* text :
+         {"DESKTOP_SERVICE_SERVER_STATUS", "DESKTOP_SERVICE_SERVER_IP", "DESKTOP_SERVICE_SERVER_PORT"}) {
+        caption.setText(MainWindow::tr(text));
+        width = std::max(width, caption.sizeHint().width());
+    }
+    return width;
+}
 
 } // namespace
 
@@ -68,7 +81,7 @@ void MainWindow::buildTitleBar()
 QHBoxLayout* MainWindow::addCaptionedRow(QBoxLayout* column, const QString& name, const QString& caption)
 {
     QHBoxLayout* row = addRow(column);
-    addCaption(row, name, caption)->setMinimumSize(captionWidth, 32);
+    addCaption(row, name, caption)->setMinimumSize(captionWidth(), 32);
     return row;
 }
 
@@ -79,7 +92,7 @@ void MainWindow::buildServerRows(QBoxLayout* column)
     row->addStretch();
     m_error = addLabel(column, "labelStatusErrorMsg", {}, "companionError");
     m_error->setWordWrap(true);
-    m_error->setIndent(captionWidth + row->spacing());
+    m_error->setIndent(captionWidth() + row->spacing());
     m_error->hide();
 
     row = addCaptionedRow(column, "labelIPTitle", tr("DESKTOP_SERVICE_SERVER_IP"));
@@ -232,8 +245,9 @@ void MainWindow::apply()
     ConfigRepository& config = ConfigRepository::instance();
     config.setServerPort(m_portField->text());
     config.setPasswordEnabled(m_passwordEnabled->isChecked());
-    if (!config.setAppPassword(m_password->text())) qWarning() << "The pairing password could not be saved";
+    config.setAppPassword(m_password->text());
     emit serverPortChanged(m_portField->text().toUShort());
+    if (!config.isSaved()) MessageDialog::inform(this, m_apply->text(), tr("DESKTOP_MANAGE_APPS_NOT_SAVED"));
 }
 
 void MainWindow::onVersionPressed()
