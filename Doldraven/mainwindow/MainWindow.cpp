@@ -23,6 +23,7 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/OnAir/RecordControl.h"
 #include "Doldraven/mainwindow/OnAir/StreamAddresses.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "Doldraven/mainwindow/Preview/DetachedPreview.h"
@@ -72,6 +73,7 @@ struct MainWindow::Parts {
     RemoteOutputs remoteOutputs{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
+    bool endedRecordingForSuspend = false;
 };
 
 MainWindow* MainWindow::getMainWindow()
@@ -411,7 +413,12 @@ void MainWindow::updateEnabledControls()
 
 void MainWindow::onPowerChange(bool suspending)
 {
-    if (suspending) return unloadScenes([this] { m_parts->power->allowSuspend(); });
+    if (suspending) {
+        m_parts->endedRecordingForSuspend = m_parts->onAir.isRecording();
+        return unloadScenes([this] { m_parts->power->allowSuspend(); });
+    }
     DeviceManager::singleton()->reopenAfterWakeUp();
-    loadSceneSetting();
+    loadSceneSetting([this] {
+        if (std::exchange(m_parts->endedRecordingForSuspend, false)) m_parts->onAir.record().showOutcome();
+    });
 }

@@ -28,6 +28,8 @@ public:
     void setPaused(bool paused);
     // Stops a running recording and tells the user where it was saved, or that it is incomplete.
     void finish();
+    // Tells it about the last recording.
+    void showOutcome();
 
     // Without the pauses.
     qint64 elapsedMs() const;
