@@ -15,11 +15,7 @@ inline const QString Crop = QStringLiteral("6D934262-AE5F-40C5-9293-C7EDBEB7153F
 inline const QString RtxBackground = QStringLiteral("B8D59EBC-0C8C-46F9-92B8-3A162DFFD6D9");
 } // namespace PluginId
 
-struct GraphicsAdapter {
-    QString name;
-    QString provider;
-    double memoryGb = 0;
-};
+struct vgaInfo;
 
 class PluginHost {
 public:
@@ -35,7 +31,7 @@ public:
     IPluginInterface* find(const QString& id) const;
 
     // What IPluginInterface::checkDisplayCardSupport() receives.
-    static QVariantMap describe(const QList<GraphicsAdapter>& adapters);
+    static QVariantMap describe(const QList<vgaInfo>& adapters);
 
 private:
     QList<IPluginInterface*> m_plugins;
