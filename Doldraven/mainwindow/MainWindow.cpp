@@ -49,6 +49,8 @@
 namespace {
 MainWindow* instance = nullptr;
 constexpr int zoomToast = 1;
+// The plug-ins hold up the event loop, from a cold disk for seconds, so the window appears before.
+constexpr std::chrono::milliseconds firstPaintTime(100);
 } // namespace
 
 struct MainWindow::Parts {
@@ -209,13 +211,18 @@ void MainWindow::init()
                            });
 
     StreamAddresses::renewTokens();
+    QTimer::singleShot(firstPaintTime, this, &MainWindow::loadStudio);
+    VersionCheck::singleton()->detectNewSwVersion();
+}
+
+void MainWindow::loadStudio()
+{
     loadFunctionDll();
     auto* devices = DeviceManager::singleton();
     if (devices->isInitFinished())
         loadSceneSetting();
     else
         connect(devices, &DeviceManager::finishInit, this, [this] { loadSceneSetting(); });
-    VersionCheck::singleton()->detectNewSwVersion();
 }
 
 void MainWindow::loadFunctionDll(const QString& onlyFile)
