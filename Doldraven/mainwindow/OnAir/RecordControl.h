@@ -26,9 +26,9 @@ public:
     void startUnattended();
 
     void setPaused(bool paused);
-    // Stops a running recording and tells the user where it was saved, or that it is incomplete.
+    // Stops a running recording and then shows its outcome.
     void finish();
-    // Tells it about the last recording.
+    // Tells the user where the last recording was saved, or that it is incomplete.
     void showOutcome();
 
     // Without the pauses.
