@@ -1,6 +1,5 @@
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/Manager/Plugin/PluginFile.h"
-#include "Doldraven/Util/Analytics/PlatformInfoCollector.h"
 #include "ui/AutoLogger.h"
 #include <QDir>
 
