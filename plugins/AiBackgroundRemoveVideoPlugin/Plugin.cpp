@@ -93,6 +93,8 @@ public:
         m_previewed = source();
     }
 
+    void slotEditedSceneChanged(const PluginGraph& scene) override { m_editedScene = scene; }
+
     void slotValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value) override
     {
         if (dllId != noiseReductionId || !propertyName.contains("Denoise", Qt::CaseInsensitive)) return;
@@ -260,7 +262,7 @@ private:
         dialog->open();
     }
 
-    // The shadow falls on what replaces the background, so its colour is picked on the whole scene.
+    // The shadow falls on what replaces the background, so its colour is picked on the whole edited scene.
     void pickColor(const Matting::ColorKeys& keys)
     {
         if (std::exchange(m_isPicking, true)) return;
@@ -280,7 +282,9 @@ private:
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             dialog->open();
         };
-        const bool isSent = isShadow ? source().callGraph(
+        SourceBinding scene = source();
+        if (!m_editedScene.expired()) scene.graph = m_editedScene;
+        const bool isSent = isShadow ? scene.callGraph(
                                            [path](Graph::QvxGraph& graph) {
                                                return graph.takeSnapshot(IMAGE_FORMAT_PNG, path.c_str());
                                            },
@@ -297,6 +301,7 @@ private:
     QSize m_sourceSize; // of the current source; empty if the host has not told it
     QPointer<QWidget> m_preview;
     SourceBinding m_previewed; // remote control may make another source the current one for a moment
+    PluginGraph m_editedScene;
     QPointer<EffectPanel> m_page;
     QPointer<MattingPanel> m_controls; // of the page
     BackgroundCapture m_capture;
