@@ -14,6 +14,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QJsonObject>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <qvxsdk/qvxsdk.h>
 
@@ -273,9 +274,10 @@ private:
             m_isPicking = false;
             m_failedPick = result == SUCCESS ? nullptr : &keys;
             showValues();
-            if (result != SUCCESS || !m_page) return;
+            const auto cleanUp = qScopeGuard([&file] { QFile::remove(file); });
+            // A stalled camera delivers its picture late, when the page may be closed.
+            if (result != SUCCESS || !m_page || !m_page->isVisible()) return;
             auto* dialog = new DialogColorSelect(file, m_page);
-            QFile::remove(file);
             connect(dialog, &QDialog::accepted, this, [this, dialog, &keys, target] {
                 update(target, Matting::toChanges(keys, dialog->m_imageWidget->m_selectColor));
             });
