@@ -11,8 +11,8 @@ by default the folder of the shipped voices: Robot, Giant, Dwarf and Telephone.
 using namespace vc::audio;
 
 static const Property properties[] = {
-    {.name = "res-folder", .type = Property::path, .rebuilds = true},
-    {.name = "config-file", .type = Property::path, .rebuilds = true},
+    {.label = "res-folder", .type = Property::path, .rebuilds = true},
+    {.label = "config-file", .type = Property::path, .rebuilds = true},
 };
 
 class VoiceChanger : public Engine {

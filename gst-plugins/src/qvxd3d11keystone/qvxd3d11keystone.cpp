@@ -11,7 +11,7 @@ and all points until "uniforms" is set, are transparent black.
 using namespace vc::video;
 
 static const Property properties[] = {
-    {"uniforms", "Keystone correction uniform", "Keystone correction Uniform", Property::structure},
+    {Label("uniforms", "Keystone correction uniform", "Keystone correction Uniform"), Property::structure},
 };
 
 class Keystone : public Effect {

@@ -13,8 +13,8 @@ A name without a folder is looked up in the program folder. Without "config" the
 using namespace vc::audio;
 
 static const Property properties[] = {
-    {.name = "dar-file", .type = Property::path, .rebuilds = true},
-    {.name = "config", .type = Property::text, .rebuilds = true},
+    {.label = "dar-file", .type = Property::path, .rebuilds = true},
+    {.label = "config", .type = Property::text, .rebuilds = true},
 };
 
 class Dirac : public Engine {

@@ -24,7 +24,7 @@ public:
     {
         for (qvxafx::Expander& channel : effects)
             for (const Property& property : properties)
-                channel.setParameter(property.name, float(settings.number(property.name)));
+                channel.setParameter(property.label.name, float(settings.number(property.label.name)));
     }
 };
 

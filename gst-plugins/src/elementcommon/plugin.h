@@ -1,4 +1,4 @@
-// The registration data that the video plug-ins share, also those that do not use element.h.
+// The registration data that the effect plug-ins share, also those without a common base class.
 #pragma once
 #define PACKAGE "qvx-plugin"
 #include "vc-config.h"
