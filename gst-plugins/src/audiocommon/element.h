@@ -95,11 +95,3 @@ struct Description {
 bool registerElement(GstPlugin* plugin, const Description& description);
 
 } // namespace vc::audio
-
-/// The plug-in around one element; `about` is the plug-in's description, `element` a vc::audio::Description.
-#define VC_AUDIO_PLUGIN(factory, about, element)                                                             \
-    static gboolean registerPlugin(GstPlugin* plugin)                                                        \
-    {                                                                                                        \
-        return vc::audio::registerElement(plugin, element);                                                  \
-    }                                                                                                        \
-    VC_PLUGIN_DEFINE(factory, about, registerPlugin)

@@ -10,3 +10,12 @@
 
 #define VC_PLUGIN_DEFINE(factory, about, init)                                                               \
     GST_PLUGIN_DEFINE(1, 18, factory, about, init, "1.14.1", VC_GST_LICENSE, "QVX Stream SDK", VC_MAKER_URL)
+
+/// The plug-in around one element; `about` is the plug-in's description, `element` a Description from
+/// audiocommon or videocommon.
+#define VC_ELEMENT_PLUGIN(factory, about, element)                                                           \
+    static gboolean registerPlugin(GstPlugin* plugin)                                                        \
+    {                                                                                                        \
+        return registerElement(plugin, element);                                                             \
+    }                                                                                                        \
+    VC_PLUGIN_DEFINE(factory, about, registerPlugin)

@@ -46,4 +46,4 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 static const Description element = {"qvxaudioeffect2", "GstAudioEffect2", "AudioEffect2",
                                     "Audio effect2",   properties,        create};
 
-VC_AUDIO_PLUGIN(qvxaudioeffect2, "Quorvane Audio voice changer", element)
+VC_ELEMENT_PLUGIN(qvxaudioeffect2, "Quorvane Audio voice changer", element)

@@ -66,4 +66,4 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 static const Description element = {"qvxaudioeq",      "GstAudioEQ", "AudioEQ",
                                     "Audio equalizer", properties,   create};
 
-VC_AUDIO_PLUGIN(qvxaudioeq, "Quorvane Audio equalizer", element)
+VC_ELEMENT_PLUGIN(qvxaudioeq, "Quorvane Audio equalizer", element)

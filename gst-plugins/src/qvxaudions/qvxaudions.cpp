@@ -95,4 +95,4 @@ static const Property properties[] = {
 static const Description element = {"qvxaudions", "GstAudioNS", "AudioNS", "Audio noise suppression",
                                     properties,   create};
 
-VC_AUDIO_PLUGIN(qvxaudions, "Quorvane Audio noise suppression", element)
+VC_ELEMENT_PLUGIN(qvxaudions, "Quorvane Audio noise suppression", element)

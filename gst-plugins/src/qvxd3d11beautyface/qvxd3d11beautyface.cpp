@@ -145,4 +145,4 @@ constexpr Description description{.factory = "qvxd3d11beautyface",
 
 } // namespace
 
-VC_VIDEO_PLUGIN(qvxd3d11beautyface, "Quorvane D3D11 Beautyface", description)
+VC_ELEMENT_PLUGIN(qvxd3d11beautyface, "Quorvane D3D11 Beautyface", description)

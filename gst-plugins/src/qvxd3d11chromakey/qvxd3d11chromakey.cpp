@@ -270,4 +270,4 @@ const Description element = {"qvxd3d11chromakey",
 
 } // namespace
 
-VC_VIDEO_PLUGIN(qvxd3d11chromakey, "Quorvane D3D11 Chroma Key", element)
+VC_ELEMENT_PLUGIN(qvxd3d11chromakey, "Quorvane D3D11 Chroma Key", element)

@@ -35,4 +35,4 @@ static const Description element = {"qvxd3d11keystone", "GstQvxD3D11Keystone",
                                     "QvxD3D11Keystone", "D3D11 Keystone correction",
                                     properties,         make<Keystone>};
 
-VC_VIDEO_PLUGIN(qvxd3d11keystone, "Quorvane D3D11 Keystone", element)
+VC_ELEMENT_PLUGIN(qvxd3d11keystone, "Quorvane D3D11 Keystone", element)

@@ -37,4 +37,4 @@ private:
 static const Description element = {"qvxd3d11nr", "GstQvxD3D11NR", "QvxD3D11NR",
                                     "NR",         properties,      make<SpatialDenoise>};
 
-VC_VIDEO_PLUGIN(qvxd3d11nr, "Quorvane D3D11 Denoise", element)
+VC_ELEMENT_PLUGIN(qvxd3d11nr, "Quorvane D3D11 Denoise", element)

@@ -45,4 +45,4 @@ private:
 static const Description element = {"qvxd3d11vsr",        "GstQvxD3D11VSR", "QvxD3D11VSR",
                                     "RTX VSR using DX11", properties,       make<SuperResolution>};
 
-VC_VIDEO_PLUGIN(qvxd3d11vsr, "Quorvane D3D11 VSR", element)
+VC_ELEMENT_PLUGIN(qvxd3d11vsr, "Quorvane D3D11 VSR", element)

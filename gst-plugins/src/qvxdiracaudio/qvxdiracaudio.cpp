@@ -46,4 +46,4 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 static const Description element = {"qvxdiracaudio", "GstDiracAudio", "DiracAudio",
                                     "Audio dirac",   properties,      create};
 
-VC_AUDIO_PLUGIN(qvxdiracaudio, "Quorvane Audio dirac", element)
+VC_ELEMENT_PLUGIN(qvxdiracaudio, "Quorvane Audio dirac", element)

@@ -31,4 +31,4 @@ public:
 static const Description element = {"qvxnoisegateaudio", "GstNoiseGateAudio", "NoiseGateAudio",
                                     "Audio noise gate",  properties,          make<NoiseGate>};
 
-VC_AUDIO_PLUGIN(qvxnoisegateaudio, "Quorvane Audio noise gate", element)
+VC_ELEMENT_PLUGIN(qvxnoisegateaudio, "Quorvane Audio noise gate", element)

@@ -74,11 +74,3 @@ bool registerElement(GstPlugin* plugin, const Description& description);
 Frame viewOf(const GstVideoFrame& frame);
 
 } // namespace vc::video
-
-/// The plug-in around one element; `about` is the plug-in's description, `element` a vc::video::Description.
-#define VC_VIDEO_PLUGIN(factory, about, element)                                                             \
-    static gboolean registerPlugin(GstPlugin* plugin)                                                        \
-    {                                                                                                        \
-        return vc::video::registerElement(plugin, element);                                                  \
-    }                                                                                                        \
-    VC_PLUGIN_DEFINE(factory, about, registerPlugin)
