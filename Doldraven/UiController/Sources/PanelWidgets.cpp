@@ -39,6 +39,14 @@ namespace PanelWidgets {
 
 void openAndDelete(QDialog* dialog)
 {
+    // A window that is blocked while a menu closes is not notified that the pointer has left, and would keep
+    // the menu's button highlighted.
+    if (QWidget* parent = dialog->parentWidget())
+        for (QWidget* widget : parent->window()->findChildren<QWidget*>())
+            if (widget->underMouse()) {
+                widget->setAttribute(Qt::WA_UnderMouse, false);
+                widget->update();
+            }
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->open();
 }
