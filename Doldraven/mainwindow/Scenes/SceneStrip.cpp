@@ -183,8 +183,9 @@ void SceneStrip::updateRows()
 
     const bool expanded = m_expand->isChecked();
     setFixedHeight(expanded ? expandedHeight : collapsedHeight);
-    // Otherwise the focus, and its line, would move on to a switch.
-    if (!expanded) m_list->clearFocus();
+    // Otherwise the focus, and its line, would move on to a switch. Without any focus, Qt would give it to
+    // the minimize button when a dialog closes.
+    if (!expanded && m_list->hasFocus()) setFocus();
     m_scrollArea->setVisible(expanded);
     m_hideThumbnails->setVisible(expanded && m_thumbnailsAvailable);
 }
