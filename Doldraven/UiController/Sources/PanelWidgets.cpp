@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QListWidget>
 #include <QPainter>
 #include <QPushButton>
 
@@ -115,6 +116,14 @@ QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& te
     note->setWordWrap(true);
     Texts::bind(note, textId);
     return note;
+}
+
+void keepCurrentSelected(QListWidget* list)
+{
+    QObject::connect(list, &QListWidget::itemSelectionChanged, list, [list] {
+        if (QListWidgetItem* current = list->currentItem(); current && !current->isSelected())
+            current->setSelected(true);
+    });
 }
 
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current)

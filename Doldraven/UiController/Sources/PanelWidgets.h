@@ -8,6 +8,7 @@ class QCheckBox;
 class QComboBox;
 class QDialog;
 class QFileDialog;
+class QListWidget;
 class QPushButton;
 
 // A picture in a form, scaled down to fit.
@@ -47,6 +48,8 @@ QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QStr
 // Adds a text that wraps.
 QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId,
                 const char* cssClass = "rowInfo");
+// Keeps the current entry highlighted when the user clicks beside the entries, or with Ctrl.
+void keepCurrentSelected(QListWidget* list);
 // Replaces the entries without a signal. An unchanged list is left alone, because the user may have opened
 // it.
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current);
