@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QListWidget>
+#include <QMenu>
 #include <QPainter>
 #include <QPushButton>
 
@@ -38,16 +39,24 @@ void PictureLabel::paintEvent(QPaintEvent* event)
 
 namespace PanelWidgets {
 
+QMenu* createRowMenu(QWidget* row)
+{
+    auto* menu = new QMenu(row);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    // Qt does not notify the row that the pointer left it for the menu, so its highlight would stay.
+    QObject::connect(menu, &QMenu::aboutToHide, row, [row] {
+        QList<QWidget*> highlighted = row->findChildren<QWidget*>();
+        highlighted << row;
+        for (QWidget* widget : std::as_const(highlighted)) {
+            widget->setAttribute(Qt::WA_UnderMouse, false);
+            widget->update();
+        }
+    });
+    return menu;
+}
+
 void openAndDelete(QDialog* dialog)
 {
-    // A window that is blocked while a menu closes is not notified that the pointer has left, and would keep
-    // the menu's button highlighted.
-    if (QWidget* parent = dialog->parentWidget())
-        for (QWidget* widget : parent->window()->findChildren<QWidget*>())
-            if (widget->underMouse()) {
-                widget->setAttribute(Qt::WA_UnderMouse, false);
-                widget->update();
-            }
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->open();
 }

@@ -9,6 +9,7 @@ class QComboBox;
 class QDialog;
 class QFileDialog;
 class QListWidget;
+class QMenu;
 class QPushButton;
 
 // A picture in a form, scaled down to fit.
@@ -31,6 +32,8 @@ inline constexpr QSize iconSize(20, 20);
 inline constexpr int controlHeight = 32;
 
 using ::iconButton;
+// An empty context menu for a row of a list. Show it with popup(); it deletes itself.
+QMenu* createRowMenu(QWidget* row);
 // Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
 // program ends.
 void openAndDelete(QDialog* dialog);
