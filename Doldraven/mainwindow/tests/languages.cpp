@@ -1,4 +1,5 @@
 // The windows of the application in every language: no text may be cut off.
+#include "Doldraven/UiController/Account/DialogLoginWindow.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
@@ -8,6 +9,8 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QListWidget>
+#include <QScrollArea>
+#include <QStackedWidget>
 
 using namespace journey;
 using namespace uitest;
@@ -31,6 +34,10 @@ protected:
     {
         QTest::qWait(50); // for the layout
         const QString path = screenshot(window, "language-" + Texts::language() + '-' + name);
+        for (const auto* area : window.findChildren<QScrollArea*>())
+            if (area->isVisibleTo(&window) && area->horizontalScrollBarPolicy() == Qt::ScrollBarAlwaysOff &&
+                area->widget()->width() > area->viewport()->width())
+                ADD_FAILURE() << "The page is too wide in " << path.toStdString();
         for (const QWidget* widget : window.findChildren<QWidget*>())
             if (widget->isVisibleTo(&window) && isCutOff(*widget))
                 ADD_FAILURE() << '"' << widget->property("text").toString().toStdString() << "\" in "
@@ -53,7 +60,12 @@ protected:
 
 TEST_F(Languages, ShowEveryTextWhole)
 {
-    add(cameraId);
+    // A camera with all control pages, and the devices that have a page in the settings.
+    const QString framer = plug("8", "product=D47A,name=Framer");
+    plug("9", "product=1806,name=Recorder");
+    plug("10", "product=4D24,name=Card");
+    opened(framer);
+    scenes().setCurrentVideoDeviceId(framer);
     DialogAboutSetting& settings = *app.window().ensureAboutSettingWindow();
     const auto& languages = find<QComboBox>(settings, "cbbLanguage");
     for (int language = 0; language < languages.count(); ++language) {
@@ -65,7 +77,8 @@ TEST_F(Languages, ShowEveryTextWhole)
         for (const auto tab :
              {DialogAboutSetting::General, DialogAboutSetting::Record, DialogAboutSetting::Streaming,
               DialogAboutSetting::VirtualCamera, DialogAboutSetting::Shortcuts,
-              DialogAboutSetting::RemoteControl, DialogAboutSetting::Support}) {
+              DialogAboutSetting::RemoteControl, DialogAboutSetting::Support, DialogAboutSetting::HotButton,
+              DialogAboutSetting::TK456}) {
             settings.showPage(tab);
             inspect(settings, "settings-" + QString::number(tab));
         }
@@ -98,6 +111,14 @@ TEST_F(Languages, ShowEveryTextWhole)
             inspect(profile, "profile-" + QString::number(kind));
         }
         profile.close();
+
+        auto& login = *DialogLoginWindow::singleton(&app.window());
+        login.open();
+        for (int page = 0; page < 4; ++page) {
+            find<QStackedWidget>(login, "stacked_Login").setCurrentIndex(page);
+            inspect(login, "login-" + QString::number(page));
+        }
+        login.close();
 
         inspectEffects(open(videoEffects));
         inspectEffects(open(backgroundRemoval));
