@@ -6,6 +6,7 @@
 #include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
+#include "ui/PlainText.h"
 #include "ui/Texts.h"
 #include "updater/CircleProgressUnit.h"
 #include <QProcess>
@@ -102,8 +103,7 @@ QWidget* UpdateToolMainWindows::buildDescriptionPage()
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     auto* notes = new QWidget;
     QVBoxLayout* notesColumn = Build::column(notes, {0, 8, 8, 0});
-    static const QRegularExpression lineBreak("<br ?/?>", QRegularExpression::CaseInsensitiveOption);
-    addText(notesColumn, "desText", "rowName")->setText(QString(info.description).replace(lineBreak, "\n"));
+    addText(notesColumn, "desText", "rowName")->setText(plainText(info.description));
     notesColumn->addStretch();
     area->setWidget(notes);
     return page;

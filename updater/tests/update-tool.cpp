@@ -55,7 +55,7 @@ protected:
             {"version": "9.0", "p_category_s": "181", "download_global": "http://127.0.0.1/other.zip"},
             {"version": "1.1.8", "p_category_s": "180", "download_global": "http://127.0.0.1/old.zip"},
             {"version": "1.2.0", "p_category_s": "180", "show_date": "2026-12-01", "url": "https://example.org",
-             "description": "Record and stream at the same time.<br />Faster start.",
+             "description": "<p>Record &amp; stream at the same time.</p><p>Faster start.</p>",
              "download_global": ")" + service.url(path) + "\"}]"});
     }
 
@@ -87,6 +87,7 @@ protected:
         return vc::harness::outputOf({"find", vc::paths::cache(), "-name", "update-*"});
     }
 
+    const std::string tool = vc::paths::program() / "QuorvaneUpdateSoftwareProgram";
     const vc::harness::Folder folder;
     const vc::harness::Publisher publisher;
     std::atomic<bool> isPackageReady = false; // until then the download waits
@@ -106,8 +107,7 @@ TEST_F(UpdateTool, InstallsANewerVersion)
     publish(pack());
     start();
     uitest::require([&] { return display.waitForWindow("New Version", 0.1); }, "the window");
-    const std::string tool =
-        vc::paths::program() / "QuorvaneUpdateSoftwareProgram"; // only one runs at a time
+    // Only one runs at a time.
     EXPECT_EQ(vc::harness::Process({tool, "46", "180", "1.0", "en", "Vireocast", "", "Vireocast"}).wait(),
               255);
     passPage("New Version");
@@ -168,6 +168,12 @@ TEST_F(UpdateTool, EndsAtOnceWithoutANewerVersion)
     service.on("/software/software_api.php", {.status = 503});
     start();
     EXPECT_EQ(waitForEnd(), "1|0|-1");
+}
+
+TEST_F(UpdateTool, LooksForTheInstalledVireocastWithoutArguments)
+{
+    EXPECT_EQ(vc::harness::Process({tool}).wait(), 0);
+    EXPECT_EQ(service.requests("/software/software_api.php").back().field("p_category_s"), "180");
 }
 
 } // namespace

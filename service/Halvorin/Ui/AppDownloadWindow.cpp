@@ -67,9 +67,7 @@ void AppDownloadWindow::prepareDownload(const QUrl& url)
     m_filePath = DownloadController::targetPath(url);
     m_folder->setFullText(tr("DESKTOP_FILELOCATION") + " : " + DownloadController::downloadFolder());
     m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + " : " + QFileInfo(m_filePath).fileName());
-    const bool exists = QFileInfo(m_filePath).isFile();
-    m_isOurFile = !exists || QFileInfo::exists(m_filePath + ".p7s");
-    if (exists) return enter(State::Complete);
+    if (QFileInfo(m_filePath).isFile()) return enter(State::Complete);
     enter(State::Downloading);
     m_downloader.appendDownload(url);
 }
@@ -97,7 +95,7 @@ void AppDownloadWindow::onInstallerFailed(Installer::Failure failure, const QStr
     qWarning() << "[AppDownloadWindow]" << reason;
     if (failure == Installer::Failure::NotStarted) return enter(State::Complete, reason);
     // Otherwise the next attempt would find the file and not download it again.
-    if (m_isOurFile) DownloadController::removeDownload(m_filePath);
+    DownloadController::removeDownload(m_filePath);
     enter(State::Failed, reason);
 }
 

@@ -29,7 +29,6 @@ private:
 
     const QUrl m_retryUrl;
     QString m_filePath;
-    bool m_isOurFile = false; // false for a file of the user that happens to have the installer's name
     State m_state = State::Downloading;
     DownloadController m_downloader;
     Installer m_installer;

@@ -20,7 +20,19 @@ namespace {
 constexpr int secretClickCount = 7;
 constexpr int secretClickIntervalMs = 500;
 
-constexpr int captionWidth = 112;
+// Aligns the controls beside the captions, whose lengths differ in every language.
+int captionWidth()
+{
+    QLabel caption;
+    Look::setClass(&caption, "groupTitle");
+    int width = 112;
+    for (const char* text :
+         {"DESKTOP_SERVICE_SERVER_STATUS", "DESKTOP_SERVICE_SERVER_IP", "DESKTOP_SERVICE_SERVER_PORT"}) {
+        caption.setText(MainWindow::tr(text));
+        width = std::max(width, caption.sizeHint().width());
+    }
+    return width;
+}
 
 } // namespace
 
@@ -68,7 +80,7 @@ void MainWindow::buildTitleBar()
 QHBoxLayout* MainWindow::addCaptionedRow(QBoxLayout* column, const QString& name, const QString& caption)
 {
     QHBoxLayout* row = addRow(column);
-    addCaption(row, name, caption)->setMinimumSize(captionWidth, 32);
+    addCaption(row, name, caption)->setMinimumSize(captionWidth(), 32);
     return row;
 }
 
@@ -79,7 +91,7 @@ void MainWindow::buildServerRows(QBoxLayout* column)
     row->addStretch();
     m_error = addLabel(column, "labelStatusErrorMsg", {}, "companionError");
     m_error->setWordWrap(true);
-    m_error->setIndent(captionWidth + row->spacing());
+    m_error->setIndent(captionWidth() + row->spacing());
     m_error->hide();
 
     row = addCaptionedRow(column, "labelIPTitle", tr("DESKTOP_SERVICE_SERVER_IP"));

@@ -1,9 +1,9 @@
 #include "service/Halvorin/Ui/UpdateDialogs.h"
 #include "ui/Look.h"
+#include "ui/PlainText.h"
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QTextDocumentFragment>
 
 AppUpgradeWindow::AppUpgradeWindow(QWidget* parent) : CompanionDialog(parent)
 {
@@ -25,7 +25,7 @@ AppUpgradeWindow::AppUpgradeWindow(QWidget* parent) : CompanionDialog(parent)
 void AppUpgradeWindow::setVersionInfo(const QString& version, const QString& description)
 {
     m_message->setText(tr("DESKTOP_UPDATE_CONFIRMATION_MSG") + "\n\n" + tr("DESKTOP_VERSION") + version);
-    m_description->setPlainText(QTextDocumentFragment::fromHtml(description).toPlainText());
+    m_description->setPlainText(plainText(description));
 }
 
 AppLatestWindow::AppLatestWindow(QWidget* parent) : CompanionDialog(parent)

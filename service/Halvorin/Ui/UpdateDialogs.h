@@ -8,7 +8,7 @@ class AppUpgradeWindow : public CompanionDialog {
 public:
     explicit AppUpgradeWindow(QWidget* parent);
 
-    // The description is HTML, of which only the text is shown.
+    // The description may be HTML, of which only the text is shown.
     void setVersionInfo(const QString& version, const QString& description);
 
 private:

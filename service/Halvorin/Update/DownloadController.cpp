@@ -16,6 +16,13 @@ QString scaled(double value, const QStringList& units)
     return QString::number(value, 'f', 1) + ' ' + units[unit];
 }
 
+// An installer without its signature is never run. It may be the user's own copy, so it stays.
+bool isUnusable(const QString& path)
+{
+    return QFileInfo::exists(path) && !DownloadController::isArchive(path) &&
+           !std::filesystem::exists(vc::trust::signatureOf(path.toStdString()));
+}
+
 } // namespace
 
 DownloadController::DownloadController(QObject* parent) : QObject(parent)
@@ -54,7 +61,11 @@ QString DownloadController::targetPath(const QUrl& url)
     // The download folder can be the home folder, whose hidden files a server must not replace.
     const QString name = url.fileName(QUrl::FullyDecoded);
     if (name.isEmpty() || name.startsWith('.') || name.contains(QChar::Null)) return {};
-    return downloadFolder() + name;
+    const qsizetype end = name.contains('.') ? name.lastIndexOf('.') : name.size();
+    QString path = downloadFolder() + name;
+    for (int number = 1; isUnusable(path); ++number)
+        path = downloadFolder() + QString(name).insert(end, '-' + QString::number(number));
+    return path;
 }
 
 bool DownloadController::isArchive(const QString& path)

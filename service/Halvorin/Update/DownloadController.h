@@ -21,7 +21,8 @@ public:
 
     // Ends in a slash.
     static QString downloadFolder();
-    // Where an address is saved; empty if it does not end in a usable file name.
+    // Where an address is saved; empty if it does not end in a usable file name. A file that exists there can
+    // be installed.
     static QString targetPath(const QUrl& url);
     // Archives are opened, never run, so they need no signature beside them.
     static bool isArchive(const QString& path);

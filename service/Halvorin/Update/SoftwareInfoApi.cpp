@@ -62,7 +62,9 @@ void SoftwareInfoApi::parseSoftwareInfo(const QByteArray& reply, const QString& 
     QStringList info;
     for (const QJsonValue release : document.array()) {
         const auto text = [&](const char* key) { return release[key].toString(); };
-        if (!text("country").contains(country) || versionOf(text("version")) <= newest) continue;
+        const bool hasPackage = !text("download_global").isEmpty() || !text("download_ftp").isEmpty();
+        if (!hasPackage || !text("country").contains(country) || versionOf(text("version")) <= newest)
+            continue;
         newest = versionOf(text("version"));
         info = {text("version"), text("download_global"), text("download_ftp"), text("description")};
     }

@@ -49,10 +49,11 @@ struct Update : Companion {
     {
         QJsonArray list;
         for (const auto& [country, version] : releases)
-            list << QJsonObject{{"country", country},
-                                {"version", version},
-                                {"download_global", url("/" + name).toString()},
-                                {"description", "<p>Pairs <b>faster</b> &amp; safer.</p><p>Two fixes.</p>"}};
+            list << QJsonObject{
+                {"country", country},
+                {"version", version},
+                {"download_global", url("/" + name).toString()},
+                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><p>Two fixes.</p>"}};
         web.on(api, {.body = QJsonDocument(list).toJson().toStdString()});
     }
 
@@ -121,7 +122,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
     ModalAnswer question([&](QWidget& dialog) {
         look(dialog, "update-question");
         EXPECT_EQ(find<QPlainTextEdit>(dialog, "txtDescription").toPlainText(),
-                  "Pairs faster & safer.\nTwo fixes.");
+                  "Pairs faster & in < 5 s.\nTwo fixes.");
         click(dialog, "btnOk");
     });
     ModalAnswer download([&](QWidget& dialog) {
@@ -203,6 +204,18 @@ TEST_F(Update, ARetryInstallsTheMirrorsFileAndCancelLeavesNothing)
     click(window, "btnCancel");
     EXPECT_TRUE(waitFor([&] { return installerRan(); }));
     EXPECT_EQ(web.requests("/mirror/other.run.p7s").at(0).query, "key=1");
+}
+
+TEST_F(Update, AnUnsignedCopyOfTheInstallerIsLeftAlone)
+{
+    std::ofstream(downloads / "setup-1.2.run") << "from the browser";
+    publish("/setup-1.2.run", installer);
+    AppDownloadWindow window(nullptr, url("/setup-1.2.run"), {});
+    show(window);
+    ASSERT_TRUE(comesToSay(window, "setup-1.2-1.run\nDownload Complete"));
+    click(window, "btnCancel");
+    EXPECT_TRUE(waitFor([&] { return installerRan(); }));
+    EXPECT_EQ(contents(downloads / "setup-1.2.run"), "from the browser");
 }
 
 TEST_F(Update, AnArchiveIsOpenedAndNeverRun)
