@@ -28,21 +28,31 @@ bool isCutOff(const QWidget& widget)
     return false;
 }
 
+QStringList faultsOf(const QWidget& window)
+{
+    QStringList faults;
+    for (const auto* area : window.findChildren<QScrollArea*>())
+        if (area->isVisibleTo(&window) && area->horizontalScrollBarPolicy() == Qt::ScrollBarAlwaysOff &&
+            area->widget()->width() > area->viewport()->width())
+            faults << "a page that is too wide";
+    for (const QWidget* widget : window.findChildren<QWidget*>())
+        if (widget->isVisibleTo(&window) && isCutOff(*widget))
+            faults << QStringLiteral("\"%1\" in %2x%3")
+                          .arg(widget->property("text").toString())
+                          .arg(widget->width())
+                          .arg(widget->height());
+    return faults;
+}
+
 class Languages : public CameraWindow {
 protected:
     void inspect(QWidget& window, const QString& name) const
     {
         QTest::qWait(50); // for the layout
+        // Rows may still arrive, such as the firmware of a device.
+        const bool whole = waitFor([&] { return faultsOf(window).isEmpty(); }, 5s);
         const QString path = screenshot(window, "language-" + Texts::language() + '-' + name);
-        for (const auto* area : window.findChildren<QScrollArea*>())
-            if (area->isVisibleTo(&window) && area->horizontalScrollBarPolicy() == Qt::ScrollBarAlwaysOff &&
-                area->widget()->width() > area->viewport()->width())
-                ADD_FAILURE() << "The page is too wide in " << path.toStdString();
-        for (const QWidget* widget : window.findChildren<QWidget*>())
-            if (widget->isVisibleTo(&window) && isCutOff(*widget))
-                ADD_FAILURE() << '"' << widget->property("text").toString().toStdString() << "\" in "
-                              << path.toStdString() << ' ' << widget->width() << 'x' << widget->height()
-                              << " wants " << widget->sizeHint().width();
+        EXPECT_TRUE(whole) << qPrintable(path) << " shows " << qPrintable(faultsOf(window).join(", "));
     }
 
     void inspectEffects(QWidget& dialog) const
