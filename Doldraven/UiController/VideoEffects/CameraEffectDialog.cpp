@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/VideoEffects/CameraEffectDialog.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/UiController/Effects/EffectPages.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
@@ -97,7 +98,13 @@ void CameraEffectDialog::followSelection()
         m_scene = edited;
         m_deviceId = selected->strDeviceId;
     }
-    if (const auto target = EffectTarget::find(m_scene.graphId(), m_deviceId)) return showTarget(*target);
+    if (const auto target = EffectTarget::find(m_scene.graphId(), m_deviceId)) {
+        // Nothing else announces the deletion of a scene that is no longer the edited one.
+        connect(CSceneManager::singleton()->getGraph(m_scene.graphId()), &QObject::destroyed, this,
+                &CameraEffectDialog::followSelection,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+        return showTarget(*target);
+    }
 
     // The source is missing for a moment while the scenes load.
     m_target.reset();
@@ -118,8 +125,11 @@ void CameraEffectDialog::showTarget(const EffectTarget& target)
 
     coordinator().handOver(target);
     bindOwnPlugins(target);
-    for (IPluginInterface* plugin : std::as_const(m_plugins))
+    const CGraphManager* const edited = CSceneManager::singleton()->getGraph(m_scene.graphId());
+    for (IPluginInterface* plugin : std::as_const(m_plugins)) {
         plugin->slotUpdateEditPreviewWidget(this, m_surface);
+        plugin->slotEditedSceneChanged(edited ? edited->sdkGraph() : nullptr);
+    }
     m_pages->refresh([this](const IPluginInterface& plugin) { return isOffered(plugin); });
 }
 
