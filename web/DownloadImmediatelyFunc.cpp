@@ -1,6 +1,7 @@
 #include "web/DownloadImmediatelyFunc.h"
 #include "platform/fetch/fetch.h"
 #include "ui/AutoLogger.h"
+#include <QUrl>
 
 using vc::fetch::Error;
 
@@ -39,9 +40,11 @@ void DownloadImmediatelyFunc::onDownload()
         const DownloadFile& file = m_files[m_current];
         const QString path = file.folder + '/' + downloadFunction::getFileName(file.url);
         m_elapsed.start();
-        const auto result = vc::fetch::perform(
-            {.url = file.url.toStdString(), .file = path.toStdString(), .followRedirects = true},
-            m_stop.get_token(), [this](const auto& progress) { report(progress); });
+        const auto result =
+            vc::fetch::perform({.url = QUrl(file.url).toEncoded().toStdString(),
+                                .file = path.toStdString(),
+                                .followRedirects = true},
+                               m_stop.get_token(), [this](const auto& progress) { report(progress); });
         if (!result.ok()) {
             emit downloadError(textOf(result));
             return;

@@ -46,7 +46,8 @@ bool UnzipController::extractArchive(const QString& archivePath, const QString& 
     bool complete = QDir().mkpath(root);
     bool found = archive.goToFirstFile();
     for (; found; found = archive.goToNextFile()) {
-        const QString name = archive.getCurrentFileName();
+        // Some packers of Windows separate folders by backslashes.
+        const QString name = archive.getCurrentFileName().replace('\\', '/');
         if (name.endsWith('/')) continue;
         const QString path = QDir::cleanPath(root + name);
         if (path.startsWith(root) && extractEntry(archive, path, stop)) continue;

@@ -92,7 +92,8 @@ void downloadFunction::fetchNext()
     DownloadFile& file = m_files[m_current];
     file.path = freePath(file.folder, getFileName(file.url));
     m_time.start();
-    m_request = new WebRequest({.url = file.url.toStdString(),
+    // Addresses of the catalogue may hold blanks.
+    m_request = new WebRequest({.url = QUrl(file.url).toEncoded().toStdString(),
                                 .file = file.path.toStdString(),
                                 .followRedirects = true,
                                 .stallTimeout = STALL_TIMEOUT},

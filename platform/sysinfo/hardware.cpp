@@ -1,4 +1,5 @@
 #include "platform/sysinfo/hardware.h"
+#include "platform/sysinfo/graphics.h"
 #include <algorithm>
 #include <fstream>
 #include <map>
@@ -112,7 +113,9 @@ std::vector<GraphicsAdapter> readAdapters(const fs::path& root)
             const std::string text = firstLine(device / file); // "0x10de"
             return text.substr(std::min<size_t>(2, text.size()));
         };
-        GraphicsAdapter adapter{.name = pciName(root, id("vendor"), id("device"))};
+        // The system's list of names is older than new cards.
+        GraphicsAdapter adapter{.name = graphicsCard(root / "proc/driver/nvidia/gpus" / device.filename())};
+        if (adapter.name.empty()) adapter.name = pciName(root, id("vendor"), id("device"));
         std::error_code none;
         adapter.driver = fs::read_symlink(device / "driver", none).filename();
         if (!adapter.driver.empty()) {

@@ -359,8 +359,10 @@ TEST(PluginHost, SkipsForeignFilesAndOrdersTheRest)
 
 TEST(PluginHost, DescribesTheGraphicsCards)
 {
-    const QVariantMap info = PluginHost::describe(
-        {{"NVIDIA rtx 3060 for Intel", "", 12}, {"GTX 1660", "nvidia", 6}, {"Radeon 780M", "", 2}, {}});
+    const QVariantMap info = PluginHost::describe({{.Name = "NVIDIA rtx 3060 for Intel", .RamSize = 12},
+                                                   {.Name = "GTX 1660", .RamSize = 6, .Provider = "nvidia"},
+                                                   {.Name = "Radeon 780M", .RamSize = 2},
+                                                   {}});
     EXPECT_EQ(info["listDisplayCardName"].toStringList().size(), 3);
     EXPECT_EQ(info["nvidiaRamSizeGb"], 12.0);
     for (const char* key : {"bDisplayCardNvidia", "bSupportRtx", "bDisplayCardAmd"})

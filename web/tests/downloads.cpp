@@ -55,17 +55,17 @@ protected:
 TEST_F(Downloads, ArriveAndAreUnpackedBesideOlderOnes)
 {
     serve("package.zip");
-    service.on("/notes", {.status = 302, .headers = {{"Location", "/notes.txt"}}});
+    service.on("/my%20n%C3%B6tes", {.status = 302, .headers = {{"Location", "/notes.txt"}}});
     service.on("/notes.txt", {.body = "text"});
     const QList<DownloadFile> files = {
         {.url = url("/package.zip"), .folder = at("out")},
-        {.url = url("/notes"), .folder = at("out"), .fileSize = 4, .sha256 = checksumOfText}};
+        {.url = url("/my nötes"), .folder = at("out"), .fileSize = 4, .sha256 = checksumOfText}};
     QSignalSpy progress(&downloader, &downloadFunction::downloadPersent);
     for (const char* suffix : {"", "-1"}) {
         ASSERT_EQ(download(files), downloadFunction::Success) << downloader.failure().toStdString();
         EXPECT_EQ(downloader.files()[0].unpackedFolder, at("out/package") + suffix);
         EXPECT_EQ(QFileInfo(at("out/package") + suffix + "/deep/model").size(), 1 << 20);
-        EXPECT_EQ(downloader.files()[1].path, at("out/notes") + suffix);
+        EXPECT_EQ(downloader.files()[1].path, at("out/my nötes") + suffix);
         EXPECT_EQ(progress.last().value(0), 100);
     }
 }

@@ -60,7 +60,7 @@ TEST_F(ZipFiles, CannotWriteOutsideTheirFolder)
 {
     QuaZip archive(at("evil.zip"));
     ASSERT_TRUE(archive.open(QuaZip::mdCreate));
-    for (const char* name : {"../x", "a/../../x", "good", "sub/../fine"}) {
+    for (const char* name : {"../x", "a/../../x", "..\\x", "good", "sub/../fine", "by\\Windows"}) {
         QuaZipFile entry(&archive);
         ASSERT_TRUE(entry.open(QIODevice::WriteOnly, QuaZipNewInfo(name)));
         entry.write("evil");
@@ -68,7 +68,7 @@ TEST_F(ZipFiles, CannotWriteOutsideTheirFolder)
     archive.close();
     EXPECT_FALSE(UnzipController::extractArchive(at("evil.zip"), at("out"), false));
     EXPECT_EQ(read("x"), "missing");
-    EXPECT_EQ(read("out/good") + read("out/fine"), "evilevil");
+    for (const char* name : {"out/good", "out/fine", "out/by/Windows"}) EXPECT_EQ(read(name), "evil") << name;
 }
 
 } // namespace

@@ -1,6 +1,5 @@
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/Manager/Plugin/PluginFile.h"
-#include "platform/sysinfo/graphics.h"
 #include "ui/AutoLogger.h"
 #include <QDir>
 
@@ -27,15 +26,6 @@ const QStringList displayOrder{
     "A45398A5-4D0D-44C1-9910-038074C42B0B",
 };
 
-// The system reports only the names of NVIDIA's cards, so the provider and the memory size stay unknown.
-QList<GraphicsAdapter> installedAdapters()
-{
-    QList<GraphicsAdapter> adapters;
-    for (const std::string& name : vc::sysinfo::graphicsCards())
-        adapters.append({QString::fromStdString(name)});
-    return adapters;
-}
-
 } // namespace
 
 PluginHost& PluginHost::instance()
@@ -57,7 +47,7 @@ void PluginHost::load(const QString& folder, IDllPluginInterface* analytics, con
         }
         plugin->slotDeviceInfoGa(analytics);
         if (plugin->getPluginType() == IPluginInterface::BackgroundRemoval)
-            plugin->checkDisplayCardSupport(describe(installedAdapters()));
+            plugin->checkDisplayCardSupport(describe(PlatformInfoCollector::getInstance()->GetAllVgaInfo()));
         m_plugins << plugin;
     }
     // As unsigned, the -1 of an unknown id comes last.
@@ -79,7 +69,7 @@ IPluginInterface* PluginHost::find(const QString& id) const
     return found == m_plugins.end() ? nullptr : *found;
 }
 
-QVariantMap PluginHost::describe(const QList<GraphicsAdapter>& adapters)
+QVariantMap PluginHost::describe(const QList<vgaInfo>& adapters)
 {
     // The first vendor that matches wins.
     constexpr struct {
@@ -100,16 +90,16 @@ QVariantMap PluginHost::describe(const QList<GraphicsAdapter>& adapters)
         if (vendor.series) info[vendor.seriesKey] = false;
     }
     QStringList names;
-    for (const GraphicsAdapter& adapter : adapters) {
-        if (!adapter.name.isEmpty()) names << adapter.name;
+    for (const vgaInfo& adapter : adapters) {
+        if (!adapter.Name.isEmpty()) names << adapter.Name;
         const auto* const vendor = std::ranges::find_if(vendors, [&](const auto& row) {
-            return mentions(adapter.name, row.name) || mentions(adapter.name, row.brand) ||
-                   mentions(adapter.provider, row.name);
+            return mentions(adapter.Name, row.name) || mentions(adapter.Name, row.brand) ||
+                   mentions(adapter.Provider, row.name);
         });
         if (vendor == std::end(vendors)) continue;
         info[vendor->presentKey] = true;
-        info[vendor->memoryKey] = std::max(info[vendor->memoryKey].toDouble(), adapter.memoryGb);
-        if (vendor->series && mentions(adapter.name, vendor->series)) info[vendor->seriesKey] = true;
+        info[vendor->memoryKey] = std::max(info[vendor->memoryKey].toDouble(), adapter.RamSize);
+        if (vendor->series && mentions(adapter.Name, vendor->series)) info[vendor->seriesKey] = true;
     }
     info["listDisplayCardName"] = names;
     return info;

@@ -2,6 +2,7 @@
 // One per process, on the GUI thread. Plug-ins are never unloaded, so the pointers stay valid.
 #pragma once
 #include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/Util/Analytics/PlatformInfoCollector.h"
 #include <QList>
 
 namespace PluginId {
@@ -14,12 +15,6 @@ inline const QString VideoDetails = QStringLiteral("88d9163f-af1f-4ef1-a496-ed3d
 inline const QString Crop = QStringLiteral("6D934262-AE5F-40C5-9293-C7EDBEB7153F");
 inline const QString RtxBackground = QStringLiteral("B8D59EBC-0C8C-46F9-92B8-3A162DFFD6D9");
 } // namespace PluginId
-
-struct GraphicsAdapter {
-    QString name;
-    QString provider;
-    double memoryGb = 0;
-};
 
 class PluginHost {
 public:
@@ -35,7 +30,7 @@ public:
     IPluginInterface* find(const QString& id) const;
 
     // What IPluginInterface::checkDisplayCardSupport() receives.
-    static QVariantMap describe(const QList<GraphicsAdapter>& adapters);
+    static QVariantMap describe(const QList<vgaInfo>& adapters);
 
 private:
     QList<IPluginInterface*> m_plugins;

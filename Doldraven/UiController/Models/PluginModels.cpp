@@ -36,14 +36,16 @@ qint64 missingSpace(const QList<DownloadDetail>& packages)
     return missing;
 }
 
-bool moveFile(const QString& from, const QString& to)
+bool moveFile(const QString& from, const QString& to, QStringList& moved)
 {
     QFile::remove(to);
-    return QDir().mkpath(QFileInfo(to).path()) && QFile::rename(from, to);
+    if (!QDir().mkpath(QFileInfo(to).path()) || !QFile::rename(from, to)) return false;
+    moved << to;
+    return true;
 }
 
 // Other files in the target folders stay.
-bool putInPlace(const DownloadDetail& package, const DownloadFile& file)
+bool putInPlace(const DownloadDetail& package, const DownloadFile& file, QStringList& moved)
 {
     const auto nameOr = [](const QString& name, const QString& path) {
         return name.isEmpty() ? QFileInfo(path).fileName() : name;
@@ -54,11 +56,11 @@ bool putInPlace(const DownloadDetail& package, const DownloadFile& file)
         QDirIterator files(unpacked.path(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const QString path = files.next();
-            if (!moveFile(path, folder.filePath(unpacked.relativeFilePath(path)))) return false;
+            if (!moveFile(path, folder.filePath(unpacked.relativeFilePath(path)), moved)) return false;
         }
         if (package.bIsNeedDeleteZipAfterUnzip) return true;
     }
-    return moveFile(file.path, target.filePath(nameOr(package.strDownloadFileName, file.path)));
+    return moveFile(file.path, target.filePath(nameOr(package.strDownloadFileName, file.path)), moved);
 }
 
 } // namespace
@@ -159,9 +161,14 @@ void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
                                           packages = m_packages, files = m_downloader.files()]() mutable {
         downloadEnd.waitForFinished();
         bool isInPlace = isComplete;
+        QStringList moved;
         for (qsizetype i = 0; isInPlace && i < packages.size(); ++i)
-            isInPlace = putInPlace(packages[i], files[i]);
+            isInPlace = putInPlace(packages[i], files[i], moved);
         for (const DownloadDetail& package : packages) QDir(stagingFolder(package, id)).removeRecursively();
+        for (const QString& path : isInPlace ? QStringList() : moved) {
+            QFile::remove(path);
+            QDir().rmpath(QFileInfo(path).path()); // as far as it is empty
+        }
         return isInPlace;
     }));
     emit changed();

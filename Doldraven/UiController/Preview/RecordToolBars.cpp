@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Preview/RecordToolBars.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/Build.h"
@@ -135,6 +136,8 @@ void WidgetTk208ToolBar::setRecording(bool on)
     if (on) scenes->checkDeviceRecordFormatChanged();
     if (!scenes->startOutputGraphDeviceRecord(on, deviceId()))
         showProblem(sourceRecordProblem(OutputResult::NoGraph));
+    else if (on)
+        Ga4Library::getInstance()->sendDevicePropertyIsOn("TK208", "SdCardOnlyRecord", true);
 }
 
 void WidgetTk208ToolBar::showState()

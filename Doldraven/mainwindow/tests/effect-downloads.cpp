@@ -95,6 +95,10 @@ TEST_F(EffectDownloads, AnEffectIsInstalledAndRemovedInItsDialog)
     plugin.package.nNeedDiskSize = qint64(1) << 60;
     fails("not enough space");
     plugin.package.nNeedDiskSize = 100'000;
+    plugin.package.bIsNeedDeleteZipAfterUnzip = false;
+    plugin.package.strDownloadFileName = "net"; // cannot replace the folder of this name
+    fails("damaged");
+    plugin.package.bIsNeedDeleteZipAfterUnzip = true;
     EXPECT_FALSE(plugin.page);
 
     click(dialog, "btnInstall");

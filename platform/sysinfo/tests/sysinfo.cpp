@@ -54,6 +54,8 @@ TEST(Hardware, DescribesAWorkstationAndAnEmptySystem)
     addDevice("0000:00:01.0", "0x020000", "0x8086", "e1000");
     addDevice("0000:01:00.0", "0x030000", "0x10de", "nvidia");
     addDevice("0000:02:00.0", "0x038000", "0x1002", nullptr);
+    addDevice("0000:03:00.0", "0x030200", "0x10de", "nvidia");
+    write("proc/driver/nvidia/gpus/0000:03:00.0/information", "Model: \t\t GeForce RTX 5090\nIRQ:   \t\t 16");
     write("sys/module/nvidia/version", "535.54.03");
     write("sys/bus/pci/devices/0000:01:00.0/mem_info_vram_total", "8589934592");
 
@@ -64,11 +66,12 @@ TEST(Hardware, DescribesAWorkstationAndAnEmptySystem)
     EXPECT_EQ(found.boardMaker + found.boardName, "ASUSZ10");
     EXPECT_EQ(found.memory, 3ull << 30);
     EXPECT_FALSE(found.battery);
-    ASSERT_EQ(found.adapters.size(), 2u);
+    ASSERT_EQ(found.adapters.size(), 3u);
     EXPECT_EQ(found.adapters[0].name, "NVIDIA Corporation GA104 [GeForce RTX 3070]");
     EXPECT_EQ(found.adapters[0].driver + ' ' + found.adapters[0].driverVersion, "nvidia 535.54.03");
     EXPECT_EQ(found.adapters[0].memory, 8ull << 30);
     EXPECT_EQ(found.adapters[1].name + found.adapters[1].driver, "PCI 1002:2484");
+    EXPECT_EQ(found.adapters[2].name, "NVIDIA GeForce RTX 5090");
 
     const vc::sysinfo::Hardware nothing = vc::sysinfo::readHardware(root / "missing");
     EXPECT_EQ(nothing.processor + nothing.boardMaker, "");

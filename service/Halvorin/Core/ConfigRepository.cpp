@@ -38,6 +38,12 @@ ConfigRepository& ConfigRepository::instance()
     return repository;
 }
 
+bool ConfigRepository::isSaved()
+{
+    const std::lock_guard lock(m_passwordMutex);
+    return m_unsavedPassword.isEmpty() && flush();
+}
+
 QString ConfigRepository::getAppPassword()
 {
     const std::lock_guard lock(m_passwordMutex);
@@ -50,21 +56,21 @@ QString ConfigRepository::getAppPassword()
     return password;
 }
 
-bool ConfigRepository::setAppPassword(const QString& password)
+void ConfigRepository::setAppPassword(const QString& password)
 {
     const std::lock_guard lock(m_passwordMutex);
-    return storePassword(password);
+    storePassword(password);
 }
 
-bool ConfigRepository::storePassword(const QString& password)
+void ConfigRepository::storePassword(const QString& password)
 {
     if (!vc::secrets::set(store(), passwordKey, password.toStdString())) {
         qWarning("[ConfigRepository] The password could not be encrypted and is not saved.");
         m_unsavedPassword = password;
-        return false;
+        return;
     }
     m_unsavedPassword.clear();
-    return flush();
+    flush();
 }
 
 // clang-format off

@@ -2,7 +2,7 @@
 //
 //   ConfigRepository::instance().setServerPort("4455");
 //
-// Any thread may call. A setter has written the file when it returns.
+// Any thread may call. A setter has written the file when it returns, unless that is impossible.
 #pragma once
 #include <QString>
 #include <mutex>
@@ -11,13 +11,16 @@ class ConfigRepository {
 public:
     static ConfigRepository& instance();
 
+    // Whether the file holds all changes. Those that it lacks last until the service ends.
+    bool isSaved();
+
     QString getAppLanguage() const; // "default" means the system language
     void setAppLanguage(const QString& language);
 
     // Never empty: when no password is stored, or its key is lost, a random one is generated.
     QString getAppPassword();
-    // Stored encrypted. Returns false when it could not be saved; it then lasts until the service ends.
-    bool setAppPassword(const QString& password);
+    // Stored encrypted.
+    void setAppPassword(const QString& password);
     bool isPasswordEnabled() const;
     void setPasswordEnabled(bool enabled);
 
@@ -42,7 +45,7 @@ public:
 
 private:
     ConfigRepository() = default;
-    bool storePassword(const QString& password);
+    void storePassword(const QString& password);
 
     std::mutex m_passwordMutex;
     QString m_unsavedPassword; // set only while the password cannot be encrypted

@@ -69,7 +69,9 @@ void DevOptionsDialog::onSave()
         for (int i = 0; i < m_switches.size(); ++i) (config.*switches[i].set)(m_switches[i]->isChecked());
         config.setAppLanguage(language);
         QApplication::setQuitOnLastWindowClosed(config.isExitOnClose());
-        MessageDialog::inform(this, windowTitle(), "Settings saved successfully.");
+        MessageDialog::inform(this, windowTitle(),
+                              config.isSaved() ? "Settings saved successfully."
+                                               : tr("DESKTOP_MANAGE_APPS_NOT_SAVED"));
     }
     accept();
 }

@@ -3,6 +3,7 @@
 #include "service/Halvorin/Core/Identity.h"
 #include "service/Halvorin/Ui/DevOptionsDialog.h"
 #include "ui/Look.h"
+#include "ui/MessageDialog.h"
 #include "ui/widgets/BYMouseEventLabel.h"
 #include "ui/widgets/QrCodeLabel.h"
 #include "web/admission/Admission.h"
@@ -244,8 +245,9 @@ void MainWindow::apply()
     ConfigRepository& config = ConfigRepository::instance();
     config.setServerPort(m_portField->text());
     config.setPasswordEnabled(m_passwordEnabled->isChecked());
-    if (!config.setAppPassword(m_password->text())) qWarning() << "The pairing password could not be saved";
+    config.setAppPassword(m_password->text());
     emit serverPortChanged(m_portField->text().toUShort());
+    if (!config.isSaved()) MessageDialog::inform(this, m_apply->text(), tr("DESKTOP_MANAGE_APPS_NOT_SAVED"));
 }
 
 void MainWindow::onVersionPressed()

@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Settings/Support/SettingsExport.h"
 #include "platform/secrets/secrets.h"
 #include "platform/settings/settings.h"
+#include <QStringEncoder>
 #include <QStringList>
 #include <map>
 
@@ -75,5 +76,6 @@ QByteArray exportAppSettings()
         text += "\r\n[" + registryPath(group) + "]\r\n";
         for (const auto& [name, value] : values) text += quoted(name) + '=' + quoted(value) + "\r\n";
     }
-    return text.toUtf8();
+    // Any other encoding would be read in the code page of the computer.
+    return QStringEncoder(QStringEncoder::Utf16LE, QStringEncoder::Flag::WriteBom)(text);
 }

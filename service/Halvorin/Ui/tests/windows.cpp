@@ -10,6 +10,7 @@
 #include "service/Halvorin/Ui/SystemTrayManager.h"
 #include "service/Halvorin/Ui/TranslationManager.h"
 #include "ui/widgets/QrCodeLabel.h"
+#include <QCheckBox>
 #include <QJsonDocument>
 #include <QLibraryInfo>
 #include <QMimeData>
@@ -101,6 +102,17 @@ TEST_F(Tray, TheCodeFollowsThePortAndVanishesWhenItIsTaken)
     click(window, "btnPortChanged");
     ASSERT_TRUE(comesToSay(window, "Connected\nIP Address"));
     EXPECT_EQ(pairing()["port"].toInt(), port);
+
+    // A folder of this name cannot be replaced by the file.
+    const std::filesystem::path file = vc::paths::config() / "Halvorin.conf";
+    std::filesystem::remove(file);
+    std::filesystem::create_directories(file / "in the way");
+    find<QCheckBox>(window, "chkPasswordEnabled").toggle();
+    auto warning = lookAndClick("settings-not-saved", "btnRed");
+    click(window, "btnPortChanged");
+    EXPECT_TRUE(warning.text().contains("could not be saved"));
+    std::filesystem::remove_all(file);
+    EXPECT_TRUE(config.isSaved()); // or the next test would find these changes
 }
 
 TEST_F(Companion, LongPairingTextsStayReadable)

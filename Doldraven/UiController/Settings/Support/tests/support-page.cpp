@@ -16,6 +16,7 @@
 #include <QPointer>
 #include <QTcpServer>
 #include <QTemporaryDir>
+#include <QTextStream>
 #include <fstream>
 
 using namespace uitest;
@@ -33,11 +34,13 @@ void write(const QString& path, const QByteArray& text)
     file.write(text);
 }
 
+// As UTF-8, whatever the encoding of the file.
 QByteArray read(const QString& path)
 {
     QFile file(path);
     EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << path.toStdString();
-    return file.readAll();
+    QTextStream text(&file);
+    return text.readAll().toUtf8();
 }
 
 // For the progress message, which closes by itself.
@@ -101,6 +104,7 @@ TEST_F(SupportPage, SendsEverythingButSecrets)
     auto* settings = GlobalSettingController::getInstance();
     settings->setWebSocketPassword("planted-remote");
     settings->setRecordVideoBitrate(12345);
+    settings->setSnapshotPath("/tmp/Aufnahmen für Zoë");
     for (const QString id : {"17", "VerticalProfiles/18"}) {
         settings->setStreamProfileInfo2(id, CDN_RTMP, "planted-channel", "rtmp://live.invalid/planted-server",
                                         "planted-key", 6000, "1920x1080", 30, "H.264");
@@ -143,6 +147,7 @@ TEST_F(SupportPage, SendsEverythingButSecrets)
     const QString report = unpack();
     EXPECT_TRUE(read(report + "ApProfile.reg").contains("\"VideoBitrate\"=\"12345\""));
     EXPECT_TRUE(read(report + "ApProfile.reg").contains("\"RefreshToken\"=\"\""));
+    EXPECT_TRUE(read(report + "ApProfile.reg").contains("Aufnahmen für Zoë"));
     EXPECT_TRUE(read(report + "InstalledAp.txt").contains("\ndpkg - "));
     EXPECT_TRUE(read(report + "Dxdiag.txt").contains("CPU(s)"));
     EXPECT_TRUE(QFile::exists(report + "UsbTreeView.txt"));
