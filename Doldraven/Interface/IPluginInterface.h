@@ -100,6 +100,8 @@ public:
     virtual bool setSourceResolution(int width, int height) { return false; }
     // The preview shows the current source by itself, turned by the QvxFlipMethod in its property "flip".
     virtual void slotUpdateEditPreviewWidget(QWidget* dialog, QWidget* preview) {}
+    // The scene in which the user edits. It may show only a copy of the current source.
+    virtual void slotEditedSceneChanged(const PluginGraph& scene) {}
     // True to get the source when its effects are next opened instead of at every scene switch.
     virtual bool isDeferredOnSceneSwitch() const { return false; }
     // The host relays the signals of one plug-in to others that depend on it.

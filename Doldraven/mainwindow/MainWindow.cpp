@@ -23,6 +23,7 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/OnAir/RecordControl.h"
 #include "Doldraven/mainwindow/OnAir/StreamAddresses.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "Doldraven/mainwindow/Preview/DetachedPreview.h"
@@ -48,6 +49,8 @@
 namespace {
 MainWindow* instance = nullptr;
 constexpr int zoomToast = 1;
+// The plug-ins hold up the event loop, from a cold disk for seconds, so the window appears before.
+constexpr std::chrono::milliseconds firstPaintTime(100);
 } // namespace
 
 struct MainWindow::Parts {
@@ -72,6 +75,7 @@ struct MainWindow::Parts {
     RemoteOutputs remoteOutputs{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
     std::optional<vc::session::PowerGuard> power; // from init() on
+    bool endedRecordingForSuspend = false;
 };
 
 MainWindow* MainWindow::getMainWindow()
@@ -207,13 +211,18 @@ void MainWindow::init()
                            });
 
     StreamAddresses::renewTokens();
+    QTimer::singleShot(firstPaintTime, this, &MainWindow::loadStudio);
+    VersionCheck::singleton()->detectNewSwVersion();
+}
+
+void MainWindow::loadStudio()
+{
     loadFunctionDll();
     auto* devices = DeviceManager::singleton();
     if (devices->isInitFinished())
         loadSceneSetting();
     else
         connect(devices, &DeviceManager::finishInit, this, [this] { loadSceneSetting(); });
-    VersionCheck::singleton()->detectNewSwVersion();
 }
 
 void MainWindow::loadFunctionDll(const QString& onlyFile)
@@ -411,7 +420,12 @@ void MainWindow::updateEnabledControls()
 
 void MainWindow::onPowerChange(bool suspending)
 {
-    if (suspending) return unloadScenes([this] { m_parts->power->allowSuspend(); });
+    if (suspending) {
+        m_parts->endedRecordingForSuspend = m_parts->onAir.isRecording();
+        return unloadScenes([this] { m_parts->power->allowSuspend(); });
+    }
     DeviceManager::singleton()->reopenAfterWakeUp();
-    loadSceneSetting();
+    loadSceneSetting([this] {
+        if (std::exchange(m_parts->endedRecordingForSuspend, false)) m_parts->onAir.record().showOutcome();
+    });
 }

@@ -75,6 +75,7 @@ protected:
     void hideEvent(QHideEvent* event) override;
 
 private:
+    void loadStudio();
     void connectParts();
     void connectModes();
     void connectRemoteControl();

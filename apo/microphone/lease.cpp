@@ -9,6 +9,7 @@ namespace vc::microphone {
 namespace {
 
 constexpr auto checkInterval = std::chrono::seconds(1);
+constexpr int patientStarts = 10; // a busy machine may need several checks until the host runs
 constexpr auto watchInterval = std::chrono::milliseconds(100);
 
 } // namespace
@@ -40,11 +41,14 @@ void Lease::watchConsumers()
 void Lease::superviseHost()
 {
     if (!channel_) channel_ = Channel::share(leaseName(device_), 0);
-    const bool running =
-        channel_ &&
-        (isHostRunning() || process::startDetached({paths::program() / "qrnvirtualmicapo", device_}));
-    if (!running && !std::exchange(failureLogged_, true))
-        VC_LOG(Error, "Cannot start the virtual microphone's host process");
+    const bool running = isHostRunning();
+    starts_ = running ? 0 : starts_ + 1;
+    const bool failed =
+        !channel_ ||
+        (!running && !process::startDetached({paths::program() / "qrnvirtualmicapo", device_})) ||
+        starts_ > patientStarts;
+    if (failed && !std::exchange(failureLogged_, true))
+        VC_LOG(Error, "The virtual microphone's host process does not start, or ends at once");
     thread_.post([this] { superviseHost(); }, checkInterval);
 }
 

@@ -28,6 +28,7 @@ private:
     const std::string device_;
     const Listener listener_;
     Channel channel_;
+    int starts_ = 0; // since the host was last seen running
     bool failureLogged_ = false, captured_ = false;
     tasks::Queue thread_; // last, so that it is joined first
 };

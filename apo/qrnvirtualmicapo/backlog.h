@@ -1,6 +1,7 @@
 // Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits in the sound
 // server than is needed. The surplus is dropped in pauses, where nobody hears it, and only after a long time
-// without any pause in the middle of a sound.
+// without any pause in the middle of a sound. PipeWire can fall behind by half a second at once; then the
+// audio no longer fits the virtual camera's video, which is worse than a cut, so the wait is short.
 #pragma once
 #include "apo/microphone/ring.h"
 #include <algorithm>
@@ -21,22 +22,24 @@ public:
         if (++observations_ < windowBlocks) return;
         surplusBlocks_ = std::max(0, lowest_ - reserveFrames) / blockFrames;
         windowsWithSurplus_ = surplusBlocks_ > 1 ? windowsWithSurplus_ + 1 : 0;
+        cutsSound_ = windowsWithSurplus_ >= (surplusBlocks_ < outOfSyncBlocks ? patience : shortPatience);
         restartWindow();
     }
 
     bool drops(const Block& block)
     {
         const auto isQuiet = [](int sample) { return std::abs(sample) < quietPeak; };
-        if (!surplusBlocks_ || (windowsWithSurplus_ < patience && !std::ranges::all_of(block, isQuiet)))
-            return false;
+        if (!surplusBlocks_ || (!cutsSound_ && !std::ranges::all_of(block, isQuiet))) return false;
         --surplusBlocks_;
         restartWindow();
         return true;
     }
 
 private:
-    static constexpr int windowBlocks = 100, patience = 30; // a second; half a minute
-    static constexpr int quietPeak = 328;                   // -40 dB
+    static constexpr int windowBlocks = 100;               // a second
+    static constexpr int patience = 30, shortPatience = 3; // windows
+    static constexpr int outOfSyncBlocks = 10;             // 100 ms
+    static constexpr int quietPeak = 328;                  // -40 dB
 
     void restartWindow()
     {
@@ -46,6 +49,7 @@ private:
 
     int observations_ = 0, lowest_ = INT_MAX;
     int surplusBlocks_ = 0, windowsWithSurplus_ = 0;
+    bool cutsSound_ = false;
 };
 
 } // namespace vc::microphone

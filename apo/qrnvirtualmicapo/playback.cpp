@@ -1,5 +1,6 @@
 #include "apo/qrnvirtualmicapo/playback.h"
 #include "platform/devices/sound.h"
+#include <utility>
 
 namespace vc::microphone {
 namespace {
@@ -7,6 +8,8 @@ namespace {
 constexpr std::uint32_t frameBytes = sizeof(Block) / blockFrames;
 // An idle feed renders up to 50 ms ahead. Audio that is written before it has caught up would stay that late.
 constexpr auto settleTime = std::chrono::milliseconds(60);
+// After a shorter gap a burst of delayed blocks may follow, which is a reserve in itself.
+constexpr auto pauseTime = std::chrono::milliseconds(200);
 
 void onTiming(pa_stream* stream, int success, void* backlog)
 {
@@ -47,9 +50,19 @@ bool Playback::isReady() const
     return stream_ && pa_stream_get_state(stream_.get()) == PA_STREAM_READY;
 }
 
+// PulseAudio waits for `prebuf` before it plays, also after the queue ran empty. PipeWire does not, and would
+// then have no reserve against jitter. Silence ahead of the first block gives both the same start.
+void Playback::fillReserve()
+{
+    static constexpr std::array<std::byte, Backlog::reserveFrames * frameBytes> silence{};
+    pa_stream_write(stream_.get(), silence.data(), silence.size(), nullptr, 0, PA_SEEK_RELATIVE);
+}
+
 void Playback::write(const Block& block)
 {
     if (backlog_.drops(block)) return;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - std::exchange(lastWrite_, now) > pauseTime) fillReserve();
     if (pa_stream_write(stream_.get(), block.data(), sizeof block, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
     if (pa_operation* const operation = pa_stream_update_timing_info(stream_.get(), onTiming, &backlog_))
         pa_operation_unref(operation);

@@ -18,7 +18,10 @@ private:
     struct Release {
         void operator()(pa_stream* stream) const;
     };
+    void fillReserve();
+
     Backlog backlog_;
+    std::chrono::steady_clock::time_point lastWrite_;
     std::unique_ptr<pa_stream, Release> stream_;
 };
 

@@ -14,6 +14,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QJsonObject>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <qvxsdk/qvxsdk.h>
 
@@ -92,6 +93,8 @@ public:
         m_preview = preview;
         m_previewed = source();
     }
+
+    void slotEditedSceneChanged(const PluginGraph& scene) override { m_editedScene = scene; }
 
     void slotValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value) override
     {
@@ -260,7 +263,7 @@ private:
         dialog->open();
     }
 
-    // The shadow falls on what replaces the background, so its colour is picked on the whole scene.
+    // The shadow falls on what replaces the background, so its colour is picked on the whole edited scene.
     void pickColor(const Matting::ColorKeys& keys)
     {
         if (std::exchange(m_isPicking, true)) return;
@@ -271,16 +274,19 @@ private:
             m_isPicking = false;
             m_failedPick = result == SUCCESS ? nullptr : &keys;
             showValues();
-            if (result != SUCCESS || !m_page) return;
+            const auto cleanUp = qScopeGuard([&file] { QFile::remove(file); });
+            // A stalled camera delivers its picture late, when the page may be closed.
+            if (result != SUCCESS || !m_page || !m_page->isVisible()) return;
             auto* dialog = new DialogColorSelect(file, m_page);
-            QFile::remove(file);
             connect(dialog, &QDialog::accepted, this, [this, dialog, &keys, target] {
                 update(target, Matting::toChanges(keys, dialog->m_imageWidget->m_selectColor));
             });
             dialog->setAttribute(Qt::WA_DeleteOnClose);
             dialog->open();
         };
-        const bool isSent = isShadow ? source().callGraph(
+        SourceBinding scene = source();
+        if (!m_editedScene.expired()) scene.graph = m_editedScene;
+        const bool isSent = isShadow ? scene.callGraph(
                                            [path](Graph::QvxGraph& graph) {
                                                return graph.takeSnapshot(IMAGE_FORMAT_PNG, path.c_str());
                                            },
@@ -297,6 +303,7 @@ private:
     QSize m_sourceSize; // of the current source; empty if the host has not told it
     QPointer<QWidget> m_preview;
     SourceBinding m_previewed; // remote control may make another source the current one for a moment
+    PluginGraph m_editedScene;
     QPointer<EffectPanel> m_page;
     QPointer<MattingPanel> m_controls; // of the page
     BackgroundCapture m_capture;

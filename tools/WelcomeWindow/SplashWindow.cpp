@@ -14,25 +14,34 @@ constexpr int maxChecks = 3000; // 10 minutes
 constexpr int dotsInterval = 100;
 constexpr int maxDots = 6;
 
-// English first: it stands for every language that is not listed.
-constexpr std::pair<const char*, const char*> headlines[] = {
-    {"en_US", "Vireocast is opening…"},      {"de_DE", "Vireocast wird eröffnet..."},
-    {"es_ES", "Vireocast está abriendo..."}, {"fr_FR", "Vireocast ouvre..."},
-    {"ja_JP", "Vireocast が開設される。"},   {"ko_KR", "Vireocast 가 열립니다."},
-    {"ru_RU", "Vireocast открывает..."},     {"th_TH", "Vireocast กำลังเปิดให้บริการ"},
-    {"zh_CN", "Vireocast 即将启用"},         {"zh_TW", "Vireocast 開啟中..."},
+struct Words {
+    const char *language, *headline, *status;
 };
 
-QString headlineIn(const QString& language)
+// English first: it stands for every language that is not listed.
+constexpr Words words[] = {
+    {"en_US", "Vireocast is opening…", "Initializing"},
+    {"de_DE", "Vireocast wird eröffnet...", "Initialisierung"},
+    {"es_ES", "Vireocast está abriendo...", "Inicializando"},
+    {"fr_FR", "Vireocast ouvre...", "Initialisation"},
+    {"ja_JP", "Vireocast が開設される。", "初期化中"},
+    {"ko_KR", "Vireocast 가 열립니다.", "초기화 중"},
+    {"ru_RU", "Vireocast открывает...", "Инициализация"},
+    {"th_TH", "Vireocast กำลังเปิดให้บริการ", "กำลังเริ่มต้น"},
+    {"zh_CN", "Vireocast 即将启用", "正在初始化"},
+    {"zh_TW", "Vireocast 開啟中...", "正在初始化"},
+};
+
+const Words& wordsIn(const QString& language)
 {
     const auto row =
-        std::ranges::find_if(headlines, [&](const auto& entry) { return language == entry.first; });
-    return QString::fromUtf8((row == std::end(headlines) ? headlines[0] : *row).second);
+        std::ranges::find_if(words, [&](const Words& entry) { return language == entry.language; });
+    return row == std::end(words) ? words[0] : *row;
 }
 
 } // namespace
 
-SplashWindow::SplashWindow(const QString& language)
+SplashWindow::SplashWindow(const QString& language) : m_statusText(wordsIn(language).status)
 {
     setWindowFlag(Qt::Tool); // no button in the task bar
     setWindowFlag(Qt::WindowDoesNotAcceptFocus);
@@ -49,7 +58,7 @@ SplashWindow::SplashWindow(const QString& language)
     auto* rows = Build::column(Build::add<QWidget>(columns, "widgetProgress"), {}, 8);
     rows->addStretch();
     auto* headline = Build::add<QLabel>(rows, "label_2");
-    headline->setText(headlineIn(language));
+    headline->setText(wordsIn(language).headline);
     m_status = Build::add<QLabel>(rows, "labelStatus", "rowInfo");
     auto* progress = Build::add<QProgressBar>(rows, "progressBar");
     progress->setRange(0, 0);
@@ -73,5 +82,5 @@ void SplashWindow::checkTimeOutOrIsVcExist()
 void SplashWindow::setProgressbarValue()
 {
     m_dots = m_dots % maxDots + 1;
-    m_status->setText("Initializing" + QString(m_dots, '.'));
+    m_status->setText(m_statusText + QString(m_dots, '.'));
 }

@@ -14,6 +14,7 @@ private:
     void checkTimeOutOrIsVcExist();
     void setProgressbarValue();
 
+    const QString m_statusText;
     QLabel* m_status;
     QTimer m_checkTimer;
     QTimer m_dotsTimer;

@@ -14,6 +14,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::chrono::milliseconds RetryInterval = 3s;
+// A card that changes its mode is there again some seconds before it can be opened.
+constexpr int RefusalsOfRestartingCard = 4;
 
 // A device that the capability table does not list can do nothing special.
 DeviceInfoPtr capabilitiesOf(const QString& deviceId)
@@ -55,7 +57,7 @@ void Camera::leave(CameraSource& source, bool bequeath)
     if (&source == m_main) {
         m_main = nullptr;
         m_yieldToPartner = false;
-        m_reportedOccupied = false;
+        m_refusals = 0;
         if (bequeath) chooseMainSource();
         if (m_main) m_main->inheritEffects(source);
         close(Waiting);
@@ -136,13 +138,13 @@ void Camera::onOpened(const OpenedCamera& opened)
         if (opened.result != DEVICE_NOT_OPENED) return;
         // No event tells when the other program lets go of the device.
         m_retry.start();
-        if (m_main && !std::exchange(m_reportedOccupied, true))
+        if (m_main && ++m_refusals == (m_info->bWaitRelink ? RefusalsOfRestartingCard : 1))
             m_hub.reportOccupied(m_main->settings().getDeviceName(), m_deviceId);
         return;
     }
     m_opened = opened;
     m_fpsInfo = {};
-    m_reportedOccupied = false;
+    m_refusals = 0;
     m_sinceOpened.start();
     setState(Open);
     if (m_state != Open) return;
@@ -196,7 +198,7 @@ void Camera::onArrived()
 
 void Camera::onRemoved()
 {
-    m_reportedOccupied = false;
+    m_refusals = 0;
     if (m_main) close(Failed);
 }
 

@@ -93,7 +93,7 @@ private:
 
     int m_closing = 0;
     bool m_yieldToPartner = false;
-    bool m_reportedOccupied = false;
+    int m_refusals = 0; // in a row
     bool m_askingAutoFraming = false;
     std::function<void()> m_askAgain;
     QTimer m_retry;

@@ -56,7 +56,8 @@ SourceRequest SourceRequest::image(const QString& name, const QString& path)
     property->mPath = toQvxWString(path);
     QImageReader reader(path);
     reader.setDecideFormatFromContent(true);
-    const QSize size = reader.size(); // reads the header only
+    QSize size = reader.size(); // reads the header only
+    if (reader.transformation() & QImageIOHandler::TransformationRotate90) size.transpose();
     return {GRAPH_SOURCE_IMAGE, name, size, size.isEmpty() ? nullptr : property,
             [path](DeviceSettingController& settings) { settings.setDevicePath(path); }};
 }

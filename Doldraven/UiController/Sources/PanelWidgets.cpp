@@ -128,6 +128,7 @@ QString sizeText(QSize size)
 
 QString modeText(QSize size, double fps)
 {
+    if (fps <= 0) return sizeText(size);
     return uiText("LAB_SOURCE_SIZE_AND_RATE").arg(sizeText(size)).arg(qRound(fps * 100) / 100.0);
 }
 

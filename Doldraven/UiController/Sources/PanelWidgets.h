@@ -52,7 +52,7 @@ QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& te
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current);
 // "1920 × 1080"
 QString sizeText(QSize size);
-// "1920 × 1080, 59.94 fps"
+// "1920 × 1080, 59.94 fps", or only the size if the rate is 0, which means unknown
 QString modeText(QSize size, double fps);
 // `frameRate` holds numerator and denominator. Returns 0 for an unknown one.
 double framesPerSecond(QSize frameRate);

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/VideoEffects/CameraEffectDialog.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/UiController/Effects/EffectPages.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
@@ -118,8 +119,11 @@ void CameraEffectDialog::showTarget(const EffectTarget& target)
 
     coordinator().handOver(target);
     bindOwnPlugins(target);
-    for (IPluginInterface* plugin : std::as_const(m_plugins))
+    const CGraphManager* const edited = CSceneManager::singleton()->getGraph(m_scene.graphId());
+    for (IPluginInterface* plugin : std::as_const(m_plugins)) {
         plugin->slotUpdateEditPreviewWidget(this, m_surface);
+        plugin->slotEditedSceneChanged(edited ? edited->sdkGraph() : nullptr);
+    }
     m_pages->refresh([this](const IPluginInterface& plugin) { return isOffered(plugin); });
 }
 

@@ -64,6 +64,7 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     connect(bar, &OnAirBar::streamInfoClicked, monitor, &StreamMonitor::showStreamInfo);
     connect(monitor, &StreamMonitor::timeChanged, bar, &OnAirBar::updateStreamTime);
     connect(monitor, &StreamMonitor::qualityChanged, bar, &OnAirBar::setStreamLight);
+    connect(monitor, &StreamMonitor::linkChanged, this, &OnAir::updateDeviceDisplays);
 
     connect(bar, &OnAirBar::snapshotClicked, &m_parts->snapshot, &SnapshotControl::take);
     connect(&m_parts->messages, &OnAirMessages::openSettingPage, this, &OnAir::openSettingPage);
@@ -177,7 +178,7 @@ void OnAir::onStreamStateChanged(OutputState state)
 void OnAir::updateDeviceDisplays()
 {
     CSceneManager* scenes = CSceneManager::singleton();
-    const Lights lights = lightsFor(isRecording() || scenes->isAnyDeviceRecording(), isStreaming(),
+    const Lights lights = lightsFor(isRecording() || scenes->isAnyDeviceRecording(), m_parts->monitor.link(),
                                     m_parts->record.storageLevel(), m_parts->record.cards().cardState());
     scenes->setAllDeviceLed(lights.led);
     scenes->setAllDeviceLedPattern(lights.pattern);

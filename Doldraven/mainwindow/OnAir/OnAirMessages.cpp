@@ -314,7 +314,8 @@ void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, C
 void OnAirMessages::showStreamError(const OutputResult& result)
 {
     MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
-    box->setText(uiText("LAB_STREAM_FAIL1"), uiText("LAB_STREAM_FAIL1_Q"),
+    const bool hdr = result.code == OutputResult::NoHdrEncoder;
+    box->setText(uiText("LAB_STREAM_FAIL1"), uiText(hdr ? "LAB_STREAM_NO_HDR" : "LAB_STREAM_FAIL1_Q"),
                  result.code == OutputResult::SoftwareLimit ? uiText("LAB_STREAM_SOFTWARE_LIMIT")
                                                             : QString());
     setCloseButtonOnly(box);

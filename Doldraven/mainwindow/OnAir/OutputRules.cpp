@@ -12,13 +12,14 @@ CardState judgeCards(const DeviceRecordStatus& status, const QList<int>& remaini
     return std::ranges::any_of(remainingSeconds, isLow) ? CardState::Low : CardState::Fine;
 }
 
-Lights lightsFor(bool recording, bool streaming, StorageState::Level disk, CardState card)
+Lights lightsFor(bool recording, StreamLink stream, StorageState::Level disk, CardState card)
 {
-    if (disk == StorageState::Full || disk == StorageState::Missing) return {Led::Error, LedPattern::Error};
+    if (disk == StorageState::Full || disk == StorageState::Missing || stream == StreamLink::Interrupted)
+        return {Led::Error, LedPattern::Error};
     Lights lights{Led::Idle, LedPattern::Idle};
     if (disk == StorageState::Low || card == CardState::Low)
         lights = {Led::Warning, LedPattern::Warning};
-    else if (streaming)
+    else if (stream == StreamLink::Up)
         lights = {Led::Streaming, recording ? LedPattern::RecordingAndStreaming : LedPattern::Streaming};
     else if (recording)
         lights = {Led::Recording, LedPattern::Recording};

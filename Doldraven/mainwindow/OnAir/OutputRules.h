@@ -21,7 +21,7 @@ struct Lights {
 
     bool operator==(const Lights&) const = default;
 };
-Lights lightsFor(bool recording, bool streaming, StorageState::Level disk, CardState card);
+Lights lightsFor(bool recording, StreamLink stream, StorageState::Level disk, CardState card);
 
 // "<folder>/20240102_030405_006.<extension>"
 QString timestampedPath(const QString& folder, const QDateTime& time, const QString& extension);

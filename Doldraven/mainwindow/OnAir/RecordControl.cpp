@@ -134,12 +134,15 @@ void RecordControl::finish()
 {
     AutoLogger trace("RecordControl::finish");
     if (!isRunning()) return;
-    stop([this] {
-        if (lastStopFailed() || !QFileInfo::exists(m_path))
-            m_messages.showRecordIncomplete();
-        else
-            m_messages.showSavedNotice(m_folder);
-    });
+    stop([this] { showOutcome(); });
+}
+
+void RecordControl::showOutcome()
+{
+    if (lastStopFailed() || !QFileInfo::exists(m_path))
+        m_messages.showRecordIncomplete();
+    else
+        m_messages.showSavedNotice(m_folder);
 }
 
 void RecordControl::stopOn(GraphOutputs& outputs, const JoinedCallback& stopped)

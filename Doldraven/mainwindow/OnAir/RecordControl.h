@@ -26,8 +26,10 @@ public:
     void startUnattended();
 
     void setPaused(bool paused);
-    // Stops a running recording and tells the user where it was saved, or that it is incomplete.
+    // Stops a running recording and then shows its outcome.
     void finish();
+    // Tells the user where the last recording was saved, or that it is incomplete.
+    void showOutcome();
 
     // Without the pauses.
     qint64 elapsedMs() const;

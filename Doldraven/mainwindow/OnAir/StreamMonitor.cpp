@@ -47,6 +47,7 @@ void StreamMonitor::onStateChanged(OutputState state)
 {
     emit timeChanged(0);
     emit qualityChanged(StreamQuality::Good);
+    setLink(state == OutputState::Running ? StreamLink::Up : StreamLink::None);
     if (state == OutputState::Running) {
         m_clock.start();
         m_tick.start();
@@ -71,10 +72,16 @@ void StreamMonitor::onTimeToCheckMultiStreamTime()
     updateStreamQuality(targets);
 }
 
+void StreamMonitor::setLink(StreamLink link)
+{
+    if (std::exchange(m_link, link) != link) emit linkChanged();
+}
+
 void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
 {
     const bool interrupted = std::ranges::any_of(
         targets, [](const StreamTargetInfo& target) { return target.nStatus == StreamTargetInfo::Failed; });
+    setLink(interrupted ? StreamLink::Interrupted : StreamLink::Up);
     if (!m_statusDialog) {
         if (!interrupted) return;
         m_statusDialog = createTable("streamStatusDialog", MessageDialog::Table, targets);

@@ -18,16 +18,20 @@ class StreamMonitor : public QObject {
 public:
     StreamMonitor(StreamControl& control, QWidget* window);
 
+    StreamLink link() const { return m_link; }
+
     // Opens the rate overview. Does nothing while nothing streams.
     void showStreamInfo();
 
 signals:
     void timeChanged(qint64 milliseconds);
     void qualityChanged(StreamQuality worst);
+    void linkChanged();
 
 private:
     void onStateChanged(OutputState state);
     void onTimeToCheckMultiStreamTime();
+    void setLink(StreamLink link);
     void updateStatusDialog(const QList<StreamTargetInfo>& targets);
     void updateStreamQuality(const QList<StreamTargetInfo>& targets);
     MessageDialog* createTable(const char* name, int mode, const QList<StreamTargetInfo>& targets);
@@ -36,6 +40,7 @@ private:
     QWidget* const m_window;
     QTimer m_tick;
     QElapsedTimer m_clock;
+    StreamLink m_link = StreamLink::None;
     QPointer<MessageDialog> m_statusDialog;
     QPointer<MessageDialog> m_infoDialog;
     QDeadlineTimer m_statusSnooze;

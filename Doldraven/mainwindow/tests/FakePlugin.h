@@ -29,6 +29,7 @@ public:
     QString getCurrentDeviceId() const override { return deviceId; }
     bool isFunctionEnabled() const override { return true; }
     void slotUpdateUi() override {}
+    void slotEditedSceneChanged(const PluginGraph& scene) override { editedScene = scene; }
     void slotForceUpdateDeviceValue() override { applied << deviceId; }
     bool getOnOff() const override { return on; }
     void setOnOff(bool value) override { on = value; }
@@ -55,6 +56,7 @@ public:
     int sourceId = -1;
     bool on = false;
     QStringList applied, relayed;
+    PluginGraph editedScene;
     PluginSource requested;
     EffectRequestDone answer;
 

@@ -1,6 +1,8 @@
 // The output modes and the tools around the preview, judged by the screen and by the recorded files.
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/mainwindow/OnAir/OnAir.h"
+#include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
 #include "ui/Texts.h"
@@ -275,6 +277,9 @@ TEST(Modes, HdrSwitchRebuildsTheScenesAndKeepsThePicture)
             const QRgb pixel = image.pixel(image.rect().center());
             return qBlue(pixel) > qGreen(pixel) + 30;
         }));
+        if (!on) continue;
+        ASSERT_TRUE(app.window().onAir().stream().startStream("rtmp://localhost/live", "key"));
+        answer(uiText("LAB_STREAM_NO_HDR"), "btnCancel", "stream-hdr");
     }
 }
 

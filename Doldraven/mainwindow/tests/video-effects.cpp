@@ -222,6 +222,7 @@ TEST_F(VideoEffects, BackgroundRemovalSharesTheNoiseSwitchAndIsControlledFromOut
     dialog = &open(backgroundRemoval);
     EXPECT_TRUE(removal.page && removal.page->isVisible());
     EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+    EXPECT_EQ(removal.editedScene.lock(), app.scene().sdkGraph()) << "and not the one that opened the camera";
     screenshot(*dialog, "background-removal");
     emit removal.onValueChanged(PluginId::BackgroundRemoval, "denoiseOnOff", false);
     EXPECT_FALSE(hasNoiseReduction(cameraId));

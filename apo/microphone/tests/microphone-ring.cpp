@@ -144,6 +144,7 @@ TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
     EXPECT_THAT(dropTimes(1, blockOf(-8000)), IsEmpty());
     EXPECT_THAT(dropTimes(3, blockOf(20)), ElementsAre(1, 1, 1));
     EXPECT_THAT(dropTimes(3, blockOf(-8000)), ElementsAre(30, 30, 30));
+    EXPECT_EQ(dropTimes(40, blockOf(-8000)), std::vector(40, 3)); // the audio is out of sync
 }
 
 } // namespace

@@ -46,11 +46,13 @@ void addModes(const spa_pod* format, std::vector<Mode>& modes)
     if (spa_format_parse(format, &type, &subtype) < 0 || type != SPA_MEDIA_TYPE_video ||
         subtype != SPA_MEDIA_SUBTYPE_raw)
         return;
+    static constexpr spa_fraction unknownRate{0, 1};
+    auto rates = valuesOf<spa_fraction>(format, SPA_FORMAT_VIDEO_framerate, SPA_TYPE_Fraction);
+    if (rates.empty()) rates = {&unknownRate, 1};
     for (const auto id : valuesOf<std::uint32_t>(format, SPA_FORMAT_VIDEO_format, SPA_TYPE_Id)) {
         const char* const name = spa_debug_type_find_short_name(spa_type_video_format, id);
         for (const auto size : valuesOf<spa_rectangle>(format, SPA_FORMAT_VIDEO_size, SPA_TYPE_Rectangle))
-            for (const auto rate :
-                 valuesOf<spa_fraction>(format, SPA_FORMAT_VIDEO_framerate, SPA_TYPE_Fraction))
+            for (const auto rate : rates)
                 if (const Mode mode{name ? name : "", int(size.width), int(size.height), int(rate.num),
                                     int(rate.denom)};
                     name && mode.width > 0 && mode.height > 0 && mode.numerator >= 0 && mode.denominator > 0)

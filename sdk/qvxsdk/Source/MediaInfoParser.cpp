@@ -4,7 +4,9 @@
 #include "platform/text/text.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/SourceHelper.h"
+#include <array>
 #include <cstring>
+#include <fstream>
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <gst/pbutils/pbutils.h>
 #include <memory>
@@ -64,6 +66,26 @@ std::string textOf(const GstTagList* tags, const char* tag)
     return result;
 }
 
+// Phones store upright photos lying down, with a note on how to turn them.
+bool isTurned(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    const GstPtr<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
+    std::array<char, 65536> part;
+    const char* orientation = nullptr;
+    for (GdkPixbuf* picture = nullptr; !picture && file;) {
+        file.read(part.data(), part.size());
+        if (!gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(part.data()),
+                                     gsize(file.gcount()), nullptr))
+            break;
+        picture = gdk_pixbuf_loader_get_pixbuf(loader.get()); // exists once the header is complete
+        if (picture) orientation = gdk_pixbuf_get_option(picture, "orientation");
+    }
+    const bool turned = orientation && std::strchr("5678", *orientation);
+    gdk_pixbuf_loader_close(loader.get(), nullptr);
+    return turned;
+}
+
 bool parsePicture(const std::string& path, QvxMediaInfo& info)
 {
     constexpr struct {
@@ -80,6 +102,7 @@ bool parsePicture(const std::string& path, QvxMediaInfo& info)
     for (const auto& picture : pictures) {
         if (std::strcmp(name.get(), picture.name) != 0) continue;
         track.mCodec = picture.codec;
+        if (picture.container == Jpeg && isTurned(path)) std::swap(track.mWidth, track.mHeight);
         info = {};
         info.mContainer = picture.container;
         info.mVideoTracks.pushBack(track);

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/Forms/PictureForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Look.h"
@@ -32,6 +33,7 @@ QImage readPreview(const QString& path)
 {
     QImageReader reader(path);
     reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);
     const QSize size = reader.size();
     reader.setScaledSize(size.scaled(size.boundedTo(largestPreview), Qt::KeepAspectRatio).expandedTo({1, 1}));
     return reader.read();
@@ -80,7 +82,8 @@ bool PictureForm::applyEdit()
     const QFileInfo file(path());
     const QString id = newDeviceId(editedScene());
     GlobalSettingController::getInstance()->setPicturePath(file.path());
-    return editedScene().replace(editedId(), id, QImageReader(path()).size(), [&](CGraphManager& graph) {
+    const QSize size = SourceRequest::image(id, path()).size;
+    return editedScene().replace(editedId(), id, size, [&](CGraphManager& graph) {
         return graph.updateImageToGraph(editedId(), id, file.fileName(), path());
     });
 }

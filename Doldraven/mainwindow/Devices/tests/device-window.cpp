@@ -42,7 +42,7 @@ public:
     }
 };
 
-constexpr int idle = 1, recording = 8, streaming = 9;
+constexpr int problem = 0, idle = 1, recording = 8, streaming = 9;
 
 TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
 {
@@ -84,7 +84,7 @@ TEST(HotButton, StartsAndStopsARecordingAndTheLightFollows)
 
 TEST(HotButton, StartsAndStopsAStreamWithoutAQuestion)
 {
-    const vc::harness::RtmpServer server;
+    vc::harness::RtmpServer server;
     const RunningApp app([&] {
         GlobalSettingController::getInstance()->setStreamProfileInfo2("show", CDN_RTMP, "show",
                                                                       QString::fromStdString(server.url()),
@@ -97,6 +97,8 @@ TEST(HotButton, StartsAndStopsAStreamWithoutAQuestion)
     require([&] { return app.window().onAir().isStreaming(); }, "the stream");
     EXPECT_TRUE(recorder.showsPattern(streaming));
     EXPECT_FALSE(app.window().onAir().isRecording());
+    server.stop();
+    EXPECT_TRUE(recorder.showsPattern(problem));
     recorder.command("press", "short");
     require([&] { return !app.window().onAir().isActive(); }, "its end");
     EXPECT_TRUE(recorder.showsPattern(idle));

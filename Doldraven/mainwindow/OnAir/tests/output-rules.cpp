@@ -55,24 +55,27 @@ TEST(OutputRules, NamesFilesAndServers)
 TEST(OutputRules, TheLightsShowAProblemBeforeTheActivity)
 {
     using enum StorageState::Level;
+    using enum StreamLink;
     const struct {
-        bool recording, streaming;
+        bool recording;
+        StreamLink stream;
         StorageState::Level disk;
         DeviceRecordStatus card;
         int cardSeconds;
         Lights lights;
     } cases[] = {
-        {false, false, Enough, {}, 901, {2, 1}},
-        {true, false, Enough, {}, 901, {3, 8}},
-        {false, true, Enough, {}, 901, {4, 9}},
-        {true, true, Enough, {}, 901, {4, 10}},
-        {true, true, Enough, {}, 900, {10, 4}},
-        {true, false, Low, {.bIsSdCardFail = true}, 901, {10, 0}},
-        {false, false, Enough, {.bIsSdCardSpaceEnough = false}, 59, {2, 0}},
-        {false, true, Full, {}, 901, {9, 0}},
+        {false, None, Enough, {}, 901, {2, 1}},
+        {true, None, Enough, {}, 901, {3, 8}},
+        {false, Up, Enough, {}, 901, {4, 9}},
+        {true, Up, Enough, {}, 901, {4, 10}},
+        {true, Up, Enough, {}, 900, {10, 4}},
+        {true, None, Low, {.bIsSdCardFail = true}, 901, {10, 0}},
+        {false, None, Enough, {.bIsSdCardSpaceEnough = false}, 59, {2, 0}},
+        {false, Up, Full, {}, 901, {9, 0}},
+        {true, Interrupted, Enough, {}, 901, {9, 0}},
     };
     for (const auto& row : cases)
-        EXPECT_EQ(lightsFor(row.recording, row.streaming, row.disk, judgeCards(row.card, {row.cardSeconds})),
+        EXPECT_EQ(lightsFor(row.recording, row.stream, row.disk, judgeCards(row.card, {row.cardSeconds})),
                   row.lights)
             << "row " << &row - cases;
 }

@@ -110,11 +110,12 @@ private:
     void read()
     {
         GError* error = nullptr;
-        GdkPixbuf* const picture =
-            decode(vc::text::toUtf8(mProperty.mPath.getString()), mCancel.get(), &error);
+        const GstPtr<GdkPixbuf> picture(
+            decode(vc::text::toUtf8(mProperty.mPath.getString()), mCancel.get(), &error));
         const GstPtr<GError> failure(error);
         if (picture) {
-            gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(picture).get());
+            GdkPixbuf* const upright = gdk_pixbuf_apply_embedded_orientation(picture.get());
+            gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(upright).get());
         } else if (!g_cancellable_is_cancelled(mCancel.get())) {
             QVX_LOG(WARNING, "%s", failure ? failure->message : "Failed to decode the image.");
             postEvent(Event::SOURCE_EVENT_ERROR);

@@ -116,6 +116,29 @@ TEST(Images, OfRareKindsAreShownAsTheyAre)
     }
 }
 
+// As a phone stores an upright photo: lying down, with an EXIF note to turn it to the right.
+TEST(Images, OfPhonesStandUpright)
+{
+    const Folder folder;
+    const std::string photo = folder / "photo.jpg";
+    outputOf({"convert", "-size", "100x80", "xc:blue", "xc:red", "+append", "-quality", "100", photo});
+    std::string bytes = vc::harness::contents(photo);
+    const std::string note("\xff\xe1\x00\x22"
+                           "Exif\0\0"
+                           "MM\0\x2a\0\0\0\x08"
+                           "\0\x01"
+                           "\x01\x12\0\x03\0\0\0\x01\0\x06\0\0"
+                           "\0\0\0\0",
+                           36);
+    std::ofstream(photo, std::ios::binary) << bytes.insert(2, note);
+    RunningGraph shown(image(photo));
+    EXPECT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(40, 150), red); }));
+    EXPECT_TRUE(isNear(grab(shown.tee).at(40, 50), blue));
+    Mixer::QvxVideoOverlayInfo place;
+    EXPECT_EQ(shown.graph.getVideoOverlayInfo(shown.id, place), SUCCESS);
+    EXPECT_EQ(place.mSize, (QvxResolution{80, 200}));
+}
+
 TEST(Images, ThatCannotBeReadAreRefused)
 {
     const Folder folder;
