@@ -103,6 +103,7 @@ QString ByHotkeyTextbox::GetKeyText(const QKeyEvent* event)
 void ByHotkeyTextbox::SetTextAndToolTip(const QString& text)
 {
     setText(text);
+    setCursorPosition(0); // shows the beginning of a text that is too long
     setToolTip(text);
 }
 

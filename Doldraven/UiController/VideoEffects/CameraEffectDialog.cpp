@@ -98,7 +98,13 @@ void CameraEffectDialog::followSelection()
         m_scene = edited;
         m_deviceId = selected->strDeviceId;
     }
-    if (const auto target = EffectTarget::find(m_scene.graphId(), m_deviceId)) return showTarget(*target);
+    if (const auto target = EffectTarget::find(m_scene.graphId(), m_deviceId)) {
+        // Nothing else announces the deletion of a scene that is no longer the edited one.
+        connect(CSceneManager::singleton()->getGraph(m_scene.graphId()), &QObject::destroyed, this,
+                &CameraEffectDialog::followSelection,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+        return showTarget(*target);
+    }
 
     // The source is missing for a moment while the scenes load.
     m_target.reset();

@@ -123,7 +123,6 @@ void ToolRow::showLayout(WindowLayout layout, bool withTools)
 
     const bool voice = layout == WindowLayout::Voice;
     m_toolStrip->setVisible(withTools && !voice);
-    m_onAirBar->setVisible(withTools || voice);
     m_onAirBar->showLayout(layout);
 }
 

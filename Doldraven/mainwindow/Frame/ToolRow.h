@@ -31,8 +31,8 @@ public:
 
     // Checks the mode button of a built-in profile; none for any other. Emits nothing.
     void showProfile(const QString& profile);
-    // Shows the controls that belong to a layout. Without `withTools` only the modes remain, and in voice
-    // mode the record controls.
+    // Shows the controls that belong to a layout, with or without the preview tools. The bar with the record
+    // and stream buttons always stays, so that what is on air can be stopped.
     void showLayout(WindowLayout layout, bool withTools);
     void setDualModeOffered(bool offered);
     void setModesEnabled(bool enabled) { m_modes->setEnabled(enabled); }

@@ -125,6 +125,17 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
     EXPECT_TRUE(waitFor([&] { return !dialog; })) << "the dialog outlives its source";
 }
 
+TEST_F(VideoEffects, TheDialogClosesWhenItsSceneIsDeletedWhileAnotherIsEdited)
+{
+    add(cameraId);
+    const QPointer<QWidget> dialog = &open();
+    const QString sceneId = app.sceneIds().first();
+    app.window().createSceneBySceneName("{B}");
+    EXPECT_TRUE(shows(find(*dialog, "previewWidget"), QColor(filmed)));
+    ASSERT_TRUE(app.window().removeSceneBySceneId(sceneId));
+    EXPECT_TRUE(waitFor([&] { return !dialog; }));
+}
+
 TEST_F(VideoEffects, EachHasAPageInTheDialog)
 {
     opened(plug("8", "product=7a17"));

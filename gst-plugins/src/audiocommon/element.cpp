@@ -19,24 +19,22 @@ constexpr int fadeFrames = 480; // a shorter fade clicks
 constexpr const char* caps =
     "audio/x-raw, format=(string)F32LE,rate=48000,layout=(string)interleaved,channels=(int) [1, 2];";
 
-// The state of an element instance. Three locks, taken in this order:
+// The state of an element instance. Two locks, taken in this order:
 // - `setting` serialises setters and may be held long. The streaming thread takes it only when the caps
 //   change the channel count.
 // - `running` is held while a buffer is processed and while the engine is swapped.
-// - `copying` guards the snapshot pointer.
 struct Element {
     explicit Element(const Description& description)
-        : description(description), settings(std::make_shared<Settings>(description.properties))
+        : description(description), settings(Settings(description.properties))
     {
     }
 
-    void set(size_t property, Settings::Value value);
+    void set(size_t property, const GValue* value);
     void setChannels(int channels);
     void bypass(bool on);
     void rebuild();
     void exchange(std::unique_ptr<Engine> next, int nextChannels);
-    std::shared_ptr<const Settings> snapshot();
-    void publish(Settings changed);
+    void publish(Settings next);
 
     void process(std::span<float> samples);
     void processSlice(std::span<float> samples);
@@ -44,9 +42,9 @@ struct Element {
     GstBuffer* drain();
 
     const Description& description;
-    std::mutex setting, running, copying;
-    std::shared_ptr<const Settings> settings;
-    std::atomic<bool> changed = false;
+    std::mutex setting, running;
+    elements::Published<Settings> settings;
+    std::atomic<bool> changed = false; // the engine has not seen the latest settings
     std::atomic<bool> wholeBlocks = false;
     std::atomic<int> delay = 0; // of the engine, in frames
     int announcedDelay = 0;     // streaming thread only
@@ -66,29 +64,19 @@ struct Element {
 
 // ---- setters' side
 
-std::shared_ptr<const Settings> Element::snapshot()
-{
-    std::lock_guard lock(copying);
-    return settings;
-}
-
 void Element::publish(Settings next)
 {
-    auto made = std::make_shared<const Settings>(std::move(next));
-    std::lock_guard lock(copying);
-    settings.swap(made);
+    settings.publish(std::move(next));
     changed = true;
 }
 
-void Element::set(size_t property, Settings::Value value)
+void Element::set(size_t property, const GValue* value)
 {
     std::lock_guard lock(setting);
     const bool rebuilds = description.properties[property].rebuilds;
-    Settings next = *snapshot();
-    const bool same = next.values_[property] == value;
+    Settings next = *settings.get();
     // Retry a failed engine: its file may have appeared since.
-    if (same && !(rebuilds && !engine)) return;
-    next.values_[property] = std::move(value);
+    if (!next.set(property, value) && !(rebuilds && !engine)) return;
     publish(std::move(next));
     if (rebuilds) rebuild();
 }
@@ -97,9 +85,9 @@ void Element::setChannels(int count)
 {
     // Check without the lock first: a setter may be building an engine, and the streaming thread calls this
     // too.
-    if (snapshot()->channels() == count) return;
+    if (settings.get()->channels() == count) return;
     std::lock_guard lock(setting);
-    Settings next = *snapshot();
+    Settings next = *settings.get();
     next.channels_ = count;
     publish(std::move(next));
     rebuild();
@@ -113,7 +101,7 @@ void Element::bypass(bool on)
 
 void Element::rebuild()
 {
-    const auto current = snapshot();
+    const auto current = settings.get();
     if (!current->channels()) return;
     std::unique_ptr<Engine> made;
     try {
@@ -201,7 +189,7 @@ void Element::process(std::span<float> samples)
     std::lock_guard lock(running);
     flowing = true;
     const bool active = (engine || previous) && channels == streamChannels;
-    if (active && engine && changed.exchange(false)) engine->update(*snapshot());
+    if (active && engine && changed.exchange(false)) engine->update(*settings.get());
     delay = active && engine ? engine->delay() : 0;
     if (!active) return;
     const size_t slice = blockFrames * channels;
@@ -316,7 +304,7 @@ static gboolean srcQuery(GstPad* pad, GstObject* parent, GstQuery* query)
 // The base class's properties; those of the element's table follow.
 enum : guint { channelsId = 1, bypassId, firstId };
 
-static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec* spec)
+static void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     Element& element = elementOf(object);
     if (id == channelsId) {
@@ -325,78 +313,12 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
         return;
     }
     if (id == bypassId) return element.bypass(g_value_get_boolean(value));
-    Settings::Value next;
-    switch (element.description.properties[id - firstId].type) {
-    case Property::flag:
-        next.number = g_value_get_boolean(value);
-        break;
-    case Property::integer:
-        next.number = g_value_get_int(value);
-        break;
-    case Property::real:
-        next.number = g_value_get_float(value);
-        break;
-    case Property::choice:
-        next.number = g_value_get_enum(value);
-        break;
-    case Property::text:
-        next.text = g_value_get_string(value) ? g_value_get_string(value) : "";
-        break;
-    case Property::path:
-        next.text = pathFromVariant(g_value_get_variant(value));
-        break;
-    }
-    element.set(id - firstId, std::move(next));
+    element.set(id - firstId, value);
 }
 
-static void getProperty(GObject* object, guint id, GValue* value, GParamSpec* spec)
+static void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
 {
-    Element& element = elementOf(object);
-    const auto settings = element.snapshot();
-    const Property& property = element.description.properties[id - firstId];
-    const double number = property.compute ? property.compute(*settings) : 0;
-    const double stored = property.compute ? number : settings->number(property.name);
-    switch (property.type) {
-    case Property::flag:
-        g_value_set_boolean(value, stored != 0);
-        break;
-    case Property::integer:
-        g_value_set_int(value, int(stored));
-        break;
-    case Property::real:
-        g_value_set_float(value, float(stored));
-        break;
-    case Property::choice:
-        g_value_set_enum(value, int(stored));
-        break;
-    case Property::text:
-        g_value_set_string(value, settings->text(property.name).c_str());
-        break;
-    default:
-        G_OBJECT_WARN_INVALID_PROPERTY_ID(object, id, spec);
-    }
-}
-
-static GParamSpec* specOf(const Property& p)
-{
-    static constexpr int access[] = {G_PARAM_WRITABLE, G_PARAM_READWRITE, G_PARAM_READABLE};
-    const auto flags = GParamFlags(access[p.access] | G_PARAM_STATIC_STRINGS);
-    switch (p.type) {
-    case Property::flag:
-        return g_param_spec_boolean(p.name, p.name, p.name, p.initial != 0, flags);
-    case Property::integer:
-        return g_param_spec_int(p.name, p.name, p.name, int(p.min), int(p.max), int(p.initial), flags);
-    case Property::real:
-        return g_param_spec_float(p.name, p.name, p.name, float(p.min), float(p.max), float(p.initial),
-                                  flags);
-    case Property::choice:
-        return g_param_spec_enum(p.name, p.name, p.name, p.choices(), int(p.initial), flags);
-    case Property::text:
-        return g_param_spec_string(p.name, p.name, p.name, nullptr, flags);
-    case Property::path:
-        return g_param_spec_variant(p.name, p.name, p.name, G_VARIANT_TYPE_ARRAY, nullptr, flags);
-    }
-    return nullptr;
+    elementOf(object).settings.get()->get(id - firstId, value);
 }
 
 static void initClass(void* type, void* data)
@@ -419,9 +341,7 @@ static void initClass(void* type, void* data)
         object, bypassId,
         g_param_spec_boolean("bypass", "bypass", "bypass", FALSE,
                              GParamFlags(G_PARAM_WRITABLE | G_PARAM_STATIC_STRINGS)));
-    guint id = firstId;
-    for (const Property& property : description.properties)
-        g_object_class_install_property(object, id++, specOf(property));
+    elements::installProperties(object, firstId, description.properties);
 
     auto* element = GST_ELEMENT_CLASS(type);
     gst_element_class_set_static_metadata(element, description.longName, "Source/Audio",

@@ -12,18 +12,11 @@
 // - A block-based engine gets whole blocks, whatever the buffer sizes. The element then reports one block of
 //   latency; timestamps are preserved and the tail is drained at the end of the stream.
 #pragma once
-#define PACKAGE "qvx-plugin"
-#include "vc-config.h"
-#include <gst/gst.h>
+#include "gst-plugins/src/elementcommon/plugin.h"
+#include "gst-plugins/src/elementcommon/properties.h"
 #include <memory>
 #include <span>
-#include <string>
-#include <string_view>
 #include <vector>
-
-#ifndef VC_MAKER_URL // a build setting: the plug-ins' origin URL
-#define VC_MAKER_URL "https://vireocast.invalid/"
-#endif
 
 namespace vc::audio {
 
@@ -33,44 +26,16 @@ constexpr size_t blockFrames = 480; // 10 ms
 using Channel = std::span<float>;
 using Block = std::span<const Channel>; // one span per channel, all of the same length
 
-class Settings;
+using elements::Property;
 
-/// One row declares a property. `text` and `path` start empty; a path arrives as UTF-16 in a byte array
-/// (from a command line as plain text) and is UTF-8 from there on.
-struct Property {
-    enum Type { flag, integer, real, choice, text, path };
-    enum Access { write, readWrite, read };
-
-    const char* name;
-    Type type;
-    double min = 0, max = 1, initial = 0;
-    Access access = write;
-    bool rebuilds = false;                        // a change needs a new engine
-    GType (*choices)() = nullptr;                 // choice: the enumeration's type
-    double (*compute)(const Settings&) = nullptr; // read-only: computed on every query
-};
-
-/// An immutable snapshot of an element's properties.
-class Settings {
+/// A snapshot of the element's properties.
+class Settings : public elements::Settings {
 public:
-    struct Value {
-        double number = 0;
-        std::string text;
-        bool operator==(const Value&) const = default;
-    };
-
-    explicit Settings(std::span<const Property> properties);
-
+    using elements::Settings::Settings;
     int channels() const { return channels_; } // 0 until the property or the caps set it
-    double number(std::string_view name) const { return values_[index(name)].number; }
-    const std::string& text(std::string_view name) const { return values_[index(name)].text; }
 
 private:
     friend struct Element;
-    size_t index(std::string_view name) const;
-
-    std::span<const Property> properties_;
-    std::vector<Value> values_;
     int channels_ = 0;
 };
 
@@ -130,12 +95,3 @@ struct Description {
 bool registerElement(GstPlugin* plugin, const Description& description);
 
 } // namespace vc::audio
-
-/// The plug-in around one element; `about` is the plug-in's description, `element` a vc::audio::Description.
-#define VC_AUDIO_PLUGIN(factory, about, element)                                                             \
-    static gboolean registerPlugin(GstPlugin* plugin)                                                        \
-    {                                                                                                        \
-        return vc::audio::registerElement(plugin, element);                                                  \
-    }                                                                                                        \
-    GST_PLUGIN_DEFINE(1, 18, factory, about, registerPlugin, "1.14.1", VC_GST_LICENSE, "QVX Stream SDK",     \
-                      VC_MAKER_URL)

@@ -37,4 +37,4 @@ private:
 static const Description element = {
     "qvxaudioaec", "GstAudioAEC", "AudioAEC", "Audio Acoustic Echo Cancelling", {}, make<EchoCanceller>};
 
-VC_AUDIO_PLUGIN(qvxaudioaec, "Quorvane Audio Acoustic Echo Cancelling", element)
+VC_ELEMENT_PLUGIN(qvxaudioaec, "Quorvane Audio Acoustic Echo Cancelling", element)

@@ -25,4 +25,4 @@ public:
 static const Description element = {"qvxaudioamp",   "GstAudioAMP", "AudioAMP",
                                     "Audio amplify", properties,    make<Amplifier>};
 
-VC_AUDIO_PLUGIN(qvxaudioamp, "Quorvane Audio amplifier", element)
+VC_ELEMENT_PLUGIN(qvxaudioamp, "Quorvane Audio amplifier", element)

@@ -37,4 +37,4 @@ public:
 static const Description element = {"qvxaudiodeesser", "GstAudioDeesser", "AudioDeesser",
                                     "Audio deesser",   properties,        make<DeEsser>};
 
-VC_AUDIO_PLUGIN(qvxaudiodeesser, "Quorvane Audio deesser", element)
+VC_ELEMENT_PLUGIN(qvxaudiodeesser, "Quorvane Audio deesser", element)

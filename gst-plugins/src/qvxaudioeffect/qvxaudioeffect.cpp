@@ -50,4 +50,4 @@ private:
 static const Description element = {"qvxaudioeffect", "GstAudioEffect", "AudioEffect",
                                     "Audio effect",   properties,       make<VoiceEffect>};
 
-VC_AUDIO_PLUGIN(qvxaudioeffect, "Quorvane Audio effect", element)
+VC_ELEMENT_PLUGIN(qvxaudioeffect, "Quorvane Audio effect", element)

@@ -11,8 +11,8 @@ by default the folder of the shipped voices: Robot, Giant, Dwarf and Telephone.
 using namespace vc::audio;
 
 static const Property properties[] = {
-    {.name = "res-folder", .type = Property::path, .rebuilds = true},
-    {.name = "config-file", .type = Property::path, .rebuilds = true},
+    {.label = "res-folder", .type = Property::path, .rebuilds = true},
+    {.label = "config-file", .type = Property::path, .rebuilds = true},
 };
 
 class VoiceChanger : public Engine {
@@ -46,4 +46,4 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 static const Description element = {"qvxaudioeffect2", "GstAudioEffect2", "AudioEffect2",
                                     "Audio effect2",   properties,        create};
 
-VC_AUDIO_PLUGIN(qvxaudioeffect2, "Quorvane Audio voice changer", element)
+VC_ELEMENT_PLUGIN(qvxaudioeffect2, "Quorvane Audio voice changer", element)

@@ -13,8 +13,8 @@ separated by "@"; the first is a low shelf, the last a high shelf. "gain" has on
 using namespace vc::audio;
 
 static const Property properties[] = {
-    {.name = "eq-info", .type = Property::text, .rebuilds = true},
-    {.name = "gain", .type = Property::text},
+    {.label = "eq-info", .type = Property::text, .rebuilds = true},
+    {.label = "gain", .type = Property::text},
 };
 
 /// Parses a list like "3.5:-2:0". Returns nothing if any number is invalid.
@@ -66,4 +66,4 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 static const Description element = {"qvxaudioeq",      "GstAudioEQ", "AudioEQ",
                                     "Audio equalizer", properties,   create};
 
-VC_AUDIO_PLUGIN(qvxaudioeq, "Quorvane Audio equalizer", element)
+VC_ELEMENT_PLUGIN(qvxaudioeq, "Quorvane Audio equalizer", element)

@@ -74,25 +74,25 @@ static std::unique_ptr<Engine> create(const Settings& settings)
     return engine;
 }
 
-static double supportsRtx(const Settings& settings)
+static double supportsRtx(const vc::elements::Settings& settings)
 {
     return settings.number("check-rtx") != 0 && NoiseSuppressor(NOISE_SUPPRESSION_NVIDIA, 2).supported();
 }
 
 static const Property properties[] = {
-    {.name = "method",
+    {.label = "method",
      .type = Property::choice,
      .initial = NOISE_SUPPRESSION_DFN,
      .access = Property::readWrite,
      .rebuilds = true,
      .choices = methods},
-    {.name = "check-rtx", .type = Property::flag},
-    {.name = "support-rtx", .type = Property::flag, .access = Property::read, .compute = supportsRtx},
+    {.label = "check-rtx", .type = Property::flag},
+    {.label = "support-rtx", .type = Property::flag, .access = Property::read, .compute = supportsRtx},
     {"rtx-intensity", Property::integer, 0, 100, 50, Property::readWrite},
-    {.name = "dfn-plugin-path", .type = Property::path, .rebuilds = true},
+    {.label = "dfn-plugin-path", .type = Property::path, .rebuilds = true},
 };
 
 static const Description element = {"qvxaudions", "GstAudioNS", "AudioNS", "Audio noise suppression",
                                     properties,   create};
 
-VC_AUDIO_PLUGIN(qvxaudions, "Quorvane Audio noise suppression", element)
+VC_ELEMENT_PLUGIN(qvxaudions, "Quorvane Audio noise suppression", element)

@@ -38,4 +38,4 @@ private:
 static const Description element = {"qvxcompressoraudio", "GstCompressorAudio", "CompressorAudio",
                                     "Audio compressor",   properties,           make<Compressor>};
 
-VC_AUDIO_PLUGIN(qvxcompressoraudio, "Quorvane Audio compressor", element)
+VC_ELEMENT_PLUGIN(qvxcompressoraudio, "Quorvane Audio compressor", element)

@@ -42,4 +42,4 @@ private:
 static const Description element = {"qvxd3d11atanr",      "GstQvxD3D11ATANR", "QvxD3D11ATANR", "NR", {},
                                     make<TemporalDenoise>};
 
-VC_VIDEO_PLUGIN(qvxd3d11atanr, "Quorvane D3D11 ATA Denoise", element)
+VC_ELEMENT_PLUGIN(qvxd3d11atanr, "Quorvane D3D11 ATA Denoise", element)

@@ -19,21 +19,22 @@ using namespace vc::video;
 constexpr int maxFaces = 5;
 
 constexpr Property properties[] = {
-    {"enable-beauty-face", "Enable beauty face", "Enable beauty face function", Property::flag, 0, 1, 0,
-     Property::readWrite},
-    {"soften-skin", "Soften Skin Level",
-     "Specify the level of soften skinThe value 0 for no softening, 100 for maximum", Property::integer, 0,
-     100, 50, Property::readWrite},
-    {"skin-alpha", "Skin Color Level",
-     "Specify the alpha level of skin color. The value 0 for no changing skin color , 100 for maximum",
-     Property::integer, 0, 100, 45, Property::readWrite},
-    {"res-folder", "Face Landmark module file", "Face Landmark module file folder path", Property::text, 0, 0,
+    {Label("enable-beauty-face", "Enable beauty face", "Enable beauty face function"), Property::flag, 0, 1,
      0, Property::readWrite},
-    {"effect-cfg", "Effect Configuration", "Effect Configuration", Property::structure},
-    {"remove-effect", "Remove effect", "Removing effect by effect id.The Effect ID", Property::integer,
+    {Label("soften-skin", "Soften Skin Level",
+           "Specify the level of soften skinThe value 0 for no softening, 100 for maximum"),
+     Property::integer, 0, 100, 50, Property::readWrite},
+    {Label("skin-alpha", "Skin Color Level",
+           "Specify the alpha level of skin color. The value 0 for no changing skin color , 100 for maximum"),
+     Property::integer, 0, 100, 45, Property::readWrite},
+    {Label("res-folder", "Face Landmark module file", "Face Landmark module file folder path"),
+     Property::text, 0, 0, 0, Property::readWrite},
+    {Label("effect-cfg", "Effect Configuration", "Effect Configuration"), Property::structure},
+    {Label("remove-effect", "Remove effect", "Removing effect by effect id.The Effect ID"), Property::integer,
      G_MININT, G_MAXINT},
-    {"face-landmark-info", "Face landmark information", "Face landmark information", Property::structure},
-    {"rotate-90-270", "Rotate 90 or 270 degree", "Rotate 90 or 270 degree", Property::flag},
+    {Label("face-landmark-info", "Face landmark information", "Face landmark information"),
+     Property::structure},
+    {Label("rotate-90-270", "Rotate 90 or 270 degree", "Rotate 90 or 270 degree"), Property::flag},
 };
 
 // The latest faces. They are accepted only while the element is started.
@@ -144,4 +145,4 @@ constexpr Description description{.factory = "qvxd3d11beautyface",
 
 } // namespace
 
-VC_VIDEO_PLUGIN(qvxd3d11beautyface, "Quorvane D3D11 Beautyface", description)
+VC_ELEMENT_PLUGIN(qvxd3d11beautyface, "Quorvane D3D11 Beautyface", description)

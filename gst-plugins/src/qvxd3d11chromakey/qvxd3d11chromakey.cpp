@@ -20,12 +20,12 @@ using namespace vc::video;
 namespace {
 
 const Property properties[] = {
-    {"origin-bg1", "Origin background 1", "Origin background 1", Property::path},
-    {"origin-bg2", "Origin background 2", "Origin background 2", Property::path},
-    {"uniforms", "ChromaKey uniform", "ChromaKey Uniform", Property::structure},
+    {Label("origin-bg1", "Origin background 1", "Origin background 1"), Property::path},
+    {Label("origin-bg2", "Origin background 2", "Origin background 2"), Property::path},
+    {Label("uniforms", "ChromaKey uniform", "ChromaKey Uniform"), Property::structure},
     // One weight per pixel of the frame. It takes effect with the next "uniforms".
-    {"foreground-mask", "Foreground mask", "Foreground mask", Property::bytes},
-    {"hide-unkeyed", "Hide unkeyed", "Start with transparent frames until the first one is keyed",
+    {Label("foreground-mask", "Foreground mask", "Foreground mask"), Property::bytes},
+    {Label("hide-unkeyed", "Hide unkeyed", "Start with transparent frames until the first one is keyed"),
      Property::flag},
 };
 
@@ -270,4 +270,4 @@ const Description element = {"qvxd3d11chromakey",
 
 } // namespace
 
-VC_VIDEO_PLUGIN(qvxd3d11chromakey, "Quorvane D3D11 Chroma Key", element)
+VC_ELEMENT_PLUGIN(qvxd3d11chromakey, "Quorvane D3D11 Chroma Key", element)

@@ -11,7 +11,7 @@ and all points until "uniforms" is set, are transparent black.
 using namespace vc::video;
 
 static const Property properties[] = {
-    {"uniforms", "Keystone correction uniform", "Keystone correction Uniform", Property::structure},
+    {Label("uniforms", "Keystone correction uniform", "Keystone correction Uniform"), Property::structure},
 };
 
 class Keystone : public Effect {
@@ -35,4 +35,4 @@ static const Description element = {"qvxd3d11keystone", "GstQvxD3D11Keystone",
                                     "QvxD3D11Keystone", "D3D11 Keystone correction",
                                     properties,         make<Keystone>};
 
-VC_VIDEO_PLUGIN(qvxd3d11keystone, "Quorvane D3D11 Keystone", element)
+VC_ELEMENT_PLUGIN(qvxd3d11keystone, "Quorvane D3D11 Keystone", element)

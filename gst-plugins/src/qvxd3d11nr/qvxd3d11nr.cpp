@@ -8,11 +8,13 @@ qvxd3d11nr reduces noise within each frame by averaging similar pixels nearby, a
 using namespace vc::video;
 
 static const Property properties[] = {
-    {"sharpness-strength", "sharpness strength", "sharpness strength", Property::real, 0, 1, 0.25},
-    {"luma-nr-threshold", "luma nr threshold", "luma nr threshold", Property::real, 0, 1, 0.8},
-    {"luma-nr-strength", "luma nr strength", "luma nr strength", Property::real, 0, 1, 0.4},
-    {"non-local-mean-radius", "non local mean radius", "non local mean radius", Property::integer, 0, 11, 5},
-    {"non-local-mean-weight", "non local mean weight", "non local mean weight", Property::real, 0, 30, 0.1},
+    {Label("sharpness-strength", "sharpness strength", "sharpness strength"), Property::real, 0, 1, 0.25},
+    {Label("luma-nr-threshold", "luma nr threshold", "luma nr threshold"), Property::real, 0, 1, 0.8},
+    {Label("luma-nr-strength", "luma nr strength", "luma nr strength"), Property::real, 0, 1, 0.4},
+    {Label("non-local-mean-radius", "non local mean radius", "non local mean radius"), Property::integer, 0,
+     11, 5},
+    {Label("non-local-mean-weight", "non local mean weight", "non local mean weight"), Property::real, 0, 30,
+     0.1},
 };
 
 class SpatialDenoise : public Effect {
@@ -35,4 +37,4 @@ private:
 static const Description element = {"qvxd3d11nr", "GstQvxD3D11NR", "QvxD3D11NR",
                                     "NR",         properties,      make<SpatialDenoise>};
 
-VC_VIDEO_PLUGIN(qvxd3d11nr, "Quorvane D3D11 Denoise", element)
+VC_ELEMENT_PLUGIN(qvxd3d11nr, "Quorvane D3D11 Denoise", element)

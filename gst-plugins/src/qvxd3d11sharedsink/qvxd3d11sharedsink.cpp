@@ -4,8 +4,8 @@ d3d11sharedsink is qvxsharedsink for the frames inside a graph.
     gst-launch-1.0 d3d11testsrc num-buffers=300 ! d3d11sharedsink 'sharedname="Local\\Vireocast Virtual
 Camera"'
 */
+#include "gst-plugins/src/elementcommon/plugin.h"
 #include "gst-plugins/src/qvxsharedsink/sharedsink.h"
-#include "gst-plugins/src/videocommon/plugin.h"
 
 static gboolean registerPlugin(GstPlugin* plugin)
 {

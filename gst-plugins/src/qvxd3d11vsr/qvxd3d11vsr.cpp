@@ -10,14 +10,14 @@ either size is 0, the frames keep their size.
 using namespace vc::video;
 
 static const Property properties[] = {
-    {"quality-level", "Quality Level", "VSR quality level (1..4)", Property::natural, 1, G_MAXUINT, 1,
+    {Label("quality-level", "Quality Level", "VSR quality level (1..4)"), Property::natural, 1, G_MAXUINT, 1,
      Property::readWrite},
     // Only stored: it governs a change of the graphics device, and there is none.
-    {"enable-vsr", "Enable VSR", "Enable RTX Video VSR", Property::flag, 0, 1, 1, Property::readWrite},
-    {"output-width", "Output Width", "Output width for super resolution (0 = same as input)",
-     Property::natural, 0, G_MAXUINT, 0, Property::readWrite, true},
-    {"output-height", "Output Height", "Output height for super resolution (0 = same as input)",
-     Property::natural, 0, G_MAXUINT, 0, Property::readWrite, true},
+    {Label("enable-vsr", "Enable VSR", "Enable RTX Video VSR"), Property::flag, 0, 1, 1, Property::readWrite},
+    {Label("output-width", "Output Width", "Output width for super resolution (0 = same as input)"),
+     Property::natural, 0, G_MAXUINT, 0, Property::readWrite},
+    {Label("output-height", "Output Height", "Output height for super resolution (0 = same as input)"),
+     Property::natural, 0, G_MAXUINT, 0, Property::readWrite},
 };
 
 class SuperResolution : public Effect {
@@ -45,4 +45,4 @@ private:
 static const Description element = {"qvxd3d11vsr",        "GstQvxD3D11VSR", "QvxD3D11VSR",
                                     "RTX VSR using DX11", properties,       make<SuperResolution>};
 
-VC_VIDEO_PLUGIN(qvxd3d11vsr, "Quorvane D3D11 VSR", element)
+VC_ELEMENT_PLUGIN(qvxd3d11vsr, "Quorvane D3D11 VSR", element)

@@ -13,8 +13,8 @@ A name without a folder is looked up in the program folder. Without "config" the
 using namespace vc::audio;
 
 static const Property properties[] = {
-    {.name = "dar-file", .type = Property::path, .rebuilds = true},
-    {.name = "config", .type = Property::text, .rebuilds = true},
+    {.label = "dar-file", .type = Property::path, .rebuilds = true},
+    {.label = "config", .type = Property::text, .rebuilds = true},
 };
 
 class Dirac : public Engine {
@@ -46,4 +46,4 @@ static std::unique_ptr<Engine> create(const Settings& settings)
 static const Description element = {"qvxdiracaudio", "GstDiracAudio", "DiracAudio",
                                     "Audio dirac",   properties,      create};
 
-VC_AUDIO_PLUGIN(qvxdiracaudio, "Quorvane Audio dirac", element)
+VC_ELEMENT_PLUGIN(qvxdiracaudio, "Quorvane Audio dirac", element)

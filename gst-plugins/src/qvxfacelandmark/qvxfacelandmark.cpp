@@ -5,7 +5,7 @@
     gst-launch-1.0 filesrc location=face.png ! pngdec ! qvxfacelandmark \
         enable-face-landmark-detection=true res-folder=build/dist/EffectResource/params ! fakesink
 */
-#include "gst-plugins/src/videocommon/plugin.h"
+#include "gst-plugins/src/elementcommon/plugin.h"
 #include "platform/gst/path.h"
 #include "platform/text/text.h"
 #include "tracker.h"

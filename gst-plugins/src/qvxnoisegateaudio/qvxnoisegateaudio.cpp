@@ -24,11 +24,11 @@ public:
     {
         for (qvxafx::Expander& channel : effects)
             for (const Property& property : properties)
-                channel.setParameter(property.name, float(settings.number(property.name)));
+                channel.setParameter(property.label.name, float(settings.number(property.label.name)));
     }
 };
 
 static const Description element = {"qvxnoisegateaudio", "GstNoiseGateAudio", "NoiseGateAudio",
                                     "Audio noise gate",  properties,          make<NoiseGate>};
 
-VC_AUDIO_PLUGIN(qvxnoisegateaudio, "Quorvane Audio noise gate", element)
+VC_ELEMENT_PLUGIN(qvxnoisegateaudio, "Quorvane Audio noise gate", element)

@@ -5,7 +5,7 @@ as BGRA. A channel has one writer: a second sink with the same name fails with a
 
     gst-launch-1.0 videotestsrc num-buffers=300 ! qvxsharedsink 'sharedname="Local\\Vireocast Virtual Camera"'
 */
-#include "gst-plugins/src/videocommon/plugin.h"
+#include "gst-plugins/src/elementcommon/plugin.h"
 #include "sharedsink.h"
 
 static gboolean registerPlugin(GstPlugin* plugin)

@@ -7,7 +7,7 @@ upstream waits. Buffers without a timestamp leave as soon as it is their turn.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxvideostabilizer latency=100000000 ! d3d11videosink
 */
-#include "gst-plugins/src/videocommon/plugin.h"
+#include "gst-plugins/src/elementcommon/plugin.h"
 #include "platform/gst/ptr.h"
 #include <atomic>
 #include <condition_variable>

@@ -12,32 +12,9 @@ constexpr const char* templateCaps =
     "video/x-raw(memory:D3D11Memory), format=(string){ BGRA, RGBA, RGB10A2_LE }, width=(int)[ 1, 16384 ], "
     "height=(int)[ 1, 16384 ], framerate=(fraction)[ 0, max ]";
 
-// The properties of one instance.
-class Store {
-public:
-    explicit Store(std::span<const Property> properties) : settings_(std::make_shared<Settings>(properties))
-    {
-    }
-
-    std::shared_ptr<const Settings> snapshot() const
-    {
-        const std::lock_guard lock(mutex_);
-        return settings_;
-    }
-    std::shared_ptr<const Settings> set(size_t index, const GValue* value)
-    {
-        const std::lock_guard lock(mutex_);
-        return settings_ = std::make_shared<const Settings>(settings_->with(index, value));
-    }
-
-private:
-    mutable std::mutex mutex_;
-    std::shared_ptr<const Settings> settings_;
-};
-
 struct State {
     const Description& description;
-    Store store;
+    elements::Published<Settings> settings;
     std::unique_ptr<Effect> effect;
     std::atomic<int> adapter = -1;           // only stored: frames are in system memory
     std::mutex assigning;                    // keeps the calls of Effect::assigned in order
@@ -64,7 +41,7 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
 {
     State& state = stateOf(filter);
     try {
-        if (auto current = state.store.snapshot(); current != state.applied) {
+        if (auto current = state.settings.get(); current != state.applied) {
             state.effect->update(*current);
             state.applied = std::move(current);
         }
@@ -80,7 +57,7 @@ GstCaps* transformCaps(GstBaseTransform* transform, GstPadDirection from, GstCap
 {
     const State& state = stateOf(transform);
     GstPtr<GstCaps> result(gst_caps_copy(caps));
-    if (const Size size = state.effect->outputSize(*state.store.snapshot()); size.width && size.height) {
+    if (const Size size = state.effect->outputSize(*state.settings.get()); size.width && size.height) {
         for (guint i = 0; i < gst_caps_get_size(result.get()); ++i) {
             GstStructure* const fields = gst_caps_get_structure(result.get(), i);
             if (from == GST_PAD_SINK) {
@@ -105,46 +82,24 @@ void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
 {
     State& state = stateOf(object);
     if (id == adapterId) return state.adapter.store(g_value_get_int(value));
-    const Property& property = state.description.properties[id - firstId];
+    bool resized;
     {
         const std::lock_guard lock(state.assigning);
-        state.effect->assigned(property.name, *state.store.set(id - firstId, value));
+        const auto previous = state.settings.get();
+        Settings next = *previous;
+        next.set(id - firstId, value);
+        state.settings.publish(next);
+        state.effect->assigned(state.description.properties[id - firstId].label.name, next);
+        resized = state.effect->outputSize(next) != state.effect->outputSize(*previous);
     }
-    if (property.resizes) gst_base_transform_reconfigure_src(GST_BASE_TRANSFORM(object));
+    if (resized) gst_base_transform_reconfigure_src(GST_BASE_TRANSFORM(object));
 }
 
 void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
 {
     const State& state = stateOf(object);
     if (id == adapterId) return g_value_set_int(value, state.adapter);
-    state.store.snapshot()->read(id - firstId, value);
-}
-
-GParamSpec* specOf(const Property& p)
-{
-    const auto flags = GParamFlags((p.access == Property::write ? G_PARAM_WRITABLE : G_PARAM_READWRITE) |
-                                   G_PARAM_STATIC_STRINGS);
-    switch (p.type) {
-    case Property::flag:
-        return g_param_spec_boolean(p.name, p.nick, p.blurb, p.initial != 0, flags);
-    case Property::integer:
-        return g_param_spec_int(p.name, p.nick, p.blurb, int(p.min), int(p.max), int(p.initial), flags);
-    case Property::natural:
-        return g_param_spec_uint(p.name, p.nick, p.blurb, guint(p.min), guint(p.max), guint(p.initial),
-                                 flags);
-    case Property::real:
-        return g_param_spec_float(p.name, p.nick, p.blurb, float(p.min), float(p.max), float(p.initial),
-                                  flags);
-    case Property::text:
-        return g_param_spec_string(p.name, p.nick, p.blurb, nullptr, flags);
-    case Property::path:
-        return g_param_spec_variant(p.name, p.nick, p.blurb, G_VARIANT_TYPE_ARRAY, nullptr, flags);
-    case Property::structure:
-        return g_param_spec_boxed(p.name, p.nick, p.blurb, GST_TYPE_STRUCTURE, flags);
-    case Property::bytes:
-        return g_param_spec_boxed(p.name, p.nick, p.blurb, G_TYPE_BYTES, flags);
-    }
-    return nullptr;
+    state.settings.get()->get(id - firstId, value);
 }
 
 void initObjectClass(GObjectClass* object, const Description& description)
@@ -160,9 +115,7 @@ void initObjectClass(GObjectClass* object, const Description& description)
         g_param_spec_int("adapter", "Adapter", "Adapter index for creating device (-1 for default)", -1,
                          G_MAXINT, -1,
                          GParamFlags(G_PARAM_READWRITE | GST_PARAM_MUTABLE_READY | G_PARAM_STATIC_STRINGS)));
-    guint id = firstId;
-    for (const Property& property : description.properties)
-        g_object_class_install_property(object, id++, specOf(property));
+    elements::installProperties(object, firstId, description.properties);
     if (description.addSignals) description.addSignals(G_TYPE_FROM_CLASS(object));
 }
 
@@ -207,7 +160,7 @@ void initInstance(GTypeInstance* instance, void* type)
 {
     const Description& description = *static_cast<Class*>(type)->description;
     reinterpret_cast<Instance*>(instance)->state =
-        new State{description, Store(description.properties),
+        new State{description, elements::Published(Settings(description.properties)),
                   description.create(reinterpret_cast<GstElement*>(instance))};
 }
 

@@ -7,60 +7,19 @@
 // - Setting a property never waits for a frame. A frame sees one immutable snapshot of all properties.
 // - No lock of the base class is held while update or process runs, so they may emit signals.
 #pragma once
-#include "gst-plugins/src/videocommon/plugin.h"
+#include "gst-plugins/src/elementcommon/plugin.h"
+#include "gst-plugins/src/elementcommon/properties.h"
 #include "video/frame.h"
 #include <gst/video/video.h>
 #include <memory>
 #include <span>
-#include <string>
 #include <string_view>
-#include <vector>
 
 namespace vc::video {
 
-/// One row declares a property. `text`, `path`, `structure` and `bytes` start empty. A path arrives as UTF-16
-/// in a byte array (from a command line as plain text) and is UTF-8 from there on.
-struct Property {
-    enum Type { flag, integer, natural, real, text, path, structure, bytes };
-    enum Access { write, readWrite };
-
-    const char *name, *nick, *blurb;
-    Type type;
-    double min = 0, max = 1, initial = 0;
-    Access access = write;
-    bool resizes = false; // a change affects Effect::outputSize and renegotiates the source pad
-};
-
-/// An immutable snapshot of an element's properties. Copies are cheap.
-class Settings {
-public:
-    explicit Settings(std::span<const Property> properties);
-    /// Returns a copy in which the property at this index of the table has a new value.
-    Settings with(size_t index, const GValue* value) const;
-    void read(size_t index, GValue* value) const;
-
-    double number(std::string_view name) const { return find(name).number; }
-    const std::string& text(std::string_view name) const { return find(name).text; }
-    const GstStructure* structure(std::string_view name) const
-    {
-        return find(name).structure.get();
-    } // or null
-    std::span<const uint8_t> bytes(std::string_view name) const;
-    /// A field of a structure property. A missing field or structure counts as 0.
-    double field(std::string_view name, const char* field) const;
-
-private:
-    struct Value {
-        double number = 0;
-        std::string text;
-        std::shared_ptr<GstStructure> structure;
-        std::shared_ptr<GBytes> bytes;
-    };
-    const Value& find(std::string_view name) const;
-
-    std::span<const Property> properties_;
-    std::vector<Value> values_;
-};
+using elements::Label;
+using elements::Property;
+using elements::Settings;
 
 struct Size {
     int width = 0, height = 0;
@@ -115,11 +74,3 @@ bool registerElement(GstPlugin* plugin, const Description& description);
 Frame viewOf(const GstVideoFrame& frame);
 
 } // namespace vc::video
-
-/// The plug-in around one element; `about` is the plug-in's description, `element` a vc::video::Description.
-#define VC_VIDEO_PLUGIN(factory, about, element)                                                             \
-    static gboolean registerPlugin(GstPlugin* plugin)                                                        \
-    {                                                                                                        \
-        return vc::video::registerElement(plugin, element);                                                  \
-    }                                                                                                        \
-    VC_PLUGIN_DEFINE(factory, about, registerPlugin)

@@ -22,11 +22,6 @@ struct BlurFilterClass {
 
 G_DEFINE_TYPE(BlurFilter, vc_blur, GST_TYPE_VIDEO_FILTER)
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-GstStaticPadTemplate srcTemplate =
-    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
     auto* self = reinterpret_cast<BlurFilter*>(filter);
@@ -74,8 +69,8 @@ void vc_blur_class_init(BlurFilterClass* type)
         g_param_spec_float("blur-strength", "Blur strength", "Strength of the blur", 0, 1, 0,
                            GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
     auto* element = GST_ELEMENT_CLASS(type);
-    gst_element_class_add_static_pad_template(element, &sinkTemplate);
-    gst_element_class_add_static_pad_template(element, &srcTemplate);
+    gst_element_class_add_static_pad_template(element, &mixerSink);
+    gst_element_class_add_static_pad_template(element, &mixerSrc);
     gst_element_class_set_static_metadata(element, "Texture blur", "Filter/Effect/Video", "Blurs textures",
                                           "Quorvane");
     GST_VIDEO_FILTER_CLASS(type)->transform_frame = transformFrame;

@@ -66,11 +66,6 @@ void childProxy(gpointer interface, gpointer);
 G_DEFINE_TYPE_WITH_CODE(Compositor, vc_compositor, GST_TYPE_VIDEO_AGGREGATOR,
                         G_IMPLEMENT_INTERFACE(GST_TYPE_CHILD_PROXY, childProxy))
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink_%u", GST_PAD_SINK, GST_PAD_REQUEST,
-                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-GstStaticPadTemplate srcTemplate =
-    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-
 // Called with the aggregator's own lock held, which releasing a pad takes too.
 GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
 {
@@ -129,15 +124,11 @@ GstCaps* fixateCaps(GstAggregator* aggregator, GstCaps* caps)
 
     caps = gst_caps_make_writable(gst_caps_truncate(caps));
     GstStructure* structure = gst_caps_get_structure(caps, 0);
-    gst_structure_fixate_field_nearest_int(structure, "width", width);
-    gst_structure_fixate_field_nearest_int(structure, "height", height);
     if (gst_structure_has_field(structure, "framerate"))
         gst_structure_fixate_field_nearest_fraction(structure, "framerate", n ? n : 25, n ? d : 1);
     else
         gst_structure_set(structure, "framerate", GST_TYPE_FRACTION, n ? n : 25, n ? d : 1, nullptr);
-    if (gst_structure_has_field(structure, "pixel-aspect-ratio"))
-        gst_structure_fixate_field_nearest_fraction(structure, "pixel-aspect-ratio", 1, 1);
-    return gst_caps_fixate(caps);
+    return fixateNearest(caps, width, height);
 }
 
 // ---- pads and properties
@@ -214,9 +205,8 @@ void vc_compositor_class_init(CompositorClass* type)
     auto* element = GST_ELEMENT_CLASS(type);
     element->request_new_pad = requestPad;
     element->release_pad = releasePad;
-    gst_element_class_add_static_pad_template_with_gtype(element, &sinkTemplate,
-                                                         vc_compositor_pad_get_type());
-    gst_element_class_add_static_pad_template_with_gtype(element, &srcTemplate, GST_TYPE_AGGREGATOR_PAD);
+    gst_element_class_add_static_pad_template_with_gtype(element, &mixerInputs, vc_compositor_pad_get_type());
+    gst_element_class_add_static_pad_template_with_gtype(element, &mixerSrc, GST_TYPE_AGGREGATOR_PAD);
     gst_element_class_set_static_metadata(element, "Texture compositor", "Filter/Editor/Video/Compositor",
                                           "Mixes textures into one frame", "Quorvane");
     auto* aggregator = GST_AGGREGATOR_CLASS(type);

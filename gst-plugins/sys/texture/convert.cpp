@@ -23,11 +23,6 @@ struct Convert {
     GstVideoConverter* converter; // null for the conversions that platform/texture does faster
 };
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE(
-    "sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE(
-    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
-
 // The unchanged caps come first, so that passthrough is preferred.
 template <bool scales>
 GstCaps* transformCaps(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* filter)
@@ -246,8 +241,8 @@ template <bool scales>
 void classInit(gpointer type, gpointer)
 {
     auto* element = GST_ELEMENT_CLASS(type);
-    gst_element_class_add_static_pad_template(element, &sinkTemplate);
-    gst_element_class_add_static_pad_template(element, &srcTemplate);
+    gst_element_class_add_static_pad_template(element, &textureSink);
+    gst_element_class_add_static_pad_template(element, &textureSrc);
     gst_element_class_set_static_metadata(
         element, scales ? "Texture scaler" : "Texture format converter",
         scales ? "Filter/Converter/Video/Scaler" : "Filter/Converter/Video",
@@ -265,19 +260,8 @@ void classInit(gpointer type, gpointer)
 template <bool scales>
 GType type(const char* name)
 {
-    GTypeQuery parent;
-    g_type_query(GST_TYPE_VIDEO_FILTER, &parent);
-    const GTypeInfo info{guint16(parent.class_size),
-                         nullptr,
-                         nullptr,
-                         classInit<scales>,
-                         nullptr,
-                         nullptr,
-                         sizeof(Convert),
-                         0,
-                         nullptr,
-                         nullptr};
-    return g_type_register_static(GST_TYPE_VIDEO_FILTER, name, &info, GTypeFlags(0));
+    return g_type_register_static_simple(GST_TYPE_VIDEO_FILTER, name, sizeof(GstVideoFilterClass),
+                                         classInit<scales>, sizeof(Convert), nullptr, GTypeFlags(0));
 }
 
 } // namespace

@@ -40,11 +40,6 @@ G_DEFINE_TYPE(LivePad, vc_live_compositor_pad, GST_TYPE_PAD)
 enum { LATENCY = 1, FRAME_INTERVAL };
 enum { ZORDER = PadLayer::firstFreeId };
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink_%u", GST_PAD_SINK, GST_PAD_REQUEST,
-                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-GstStaticPadTemplate srcTemplate =
-    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-
 LiveMixer& mixerOf(gpointer element)
 {
     return *static_cast<LiveCompositor*>(takeBack(element))->mixer;
@@ -205,9 +200,9 @@ void vc_live_compositor_class_init(LiveCompositorClass* type)
     element->request_new_pad = requestPad;
     element->release_pad = releasePad;
     element->change_state = changeState;
-    gst_element_class_add_static_pad_template_with_gtype(element, &sinkTemplate,
+    gst_element_class_add_static_pad_template_with_gtype(element, &mixerInputs,
                                                          vc_live_compositor_pad_get_type());
-    gst_element_class_add_static_pad_template(element, &srcTemplate);
+    gst_element_class_add_static_pad_template(element, &mixerSrc);
     gst_element_class_set_static_metadata(element, "Live texture compositor",
                                           "Filter/Editor/Video/Compositor",
                                           "Mixes live textures at the pace of the clock", "Quorvane");
@@ -215,7 +210,7 @@ void vc_live_compositor_class_init(LiveCompositorClass* type)
 
 void vc_live_compositor_init(LiveCompositor* self)
 {
-    GstPad* const output = gst_pad_new_from_static_template(&srcTemplate, "src");
+    GstPad* const output = gst_pad_new_from_static_template(&mixerSrc, "src");
     gst_pad_set_query_function(output, sourceQuery);
     gst_pad_set_event_function(output, sourceEvent);
     gst_element_add_pad(&self->parent, output);

@@ -342,11 +342,9 @@ bool LiveMixer::negotiate()
     GstPtr<GstCaps> caps(gst_pad_get_allowed_caps(output_));
     if (caps && !gst_caps_is_empty(caps.get())) {
         caps.reset(gst_caps_make_writable(gst_caps_truncate(caps.release())));
-        GstStructure* structure = gst_caps_get_structure(caps.get(), 0);
-        gst_structure_fixate_field_nearest_int(structure, "width", 1280);
-        gst_structure_fixate_field_nearest_int(structure, "height", 720);
-        gst_structure_fixate_field_nearest_fraction(structure, "framerate", 30, 1);
-        caps.reset(gst_caps_fixate(caps.release()));
+        GstStructure* const fields = gst_caps_get_structure(caps.get(), 0);
+        gst_structure_fixate_field_nearest_fraction(fields, "framerate", 30, 1);
+        caps.reset(fixateNearest(caps.release(), 1280, 720));
     }
     if (!caps || !gst_caps_is_fixed(caps.get()) || !gst_video_info_from_caps(&info_, caps.get()) ||
         info_.fps_n <= 0) {

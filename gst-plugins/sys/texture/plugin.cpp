@@ -5,6 +5,15 @@ GST_DEBUG_CATEGORY(texture_debug);
 
 namespace vc::elements {
 
+#define ALL_CAPS GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL))
+#define MIXER_CAPS GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS))
+GstStaticPadTemplate textureSink = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS, ALL_CAPS);
+GstStaticPadTemplate textureSrc = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, ALL_CAPS);
+GstStaticPadTemplate mixerSink = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS, MIXER_CAPS);
+GstStaticPadTemplate mixerSrc = GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, MIXER_CAPS);
+GstStaticPadTemplate mixerInputs =
+    GST_STATIC_PAD_TEMPLATE("sink_%u", GST_PAD_SINK, GST_PAD_REQUEST, MIXER_CAPS);
+
 GstCaps* withFeature(const GstCaps* caps, bool texture)
 {
     GstCaps* result = gst_caps_copy(caps);
@@ -17,6 +26,17 @@ GstCaps* applyFilter(GstCaps* caps, GstCaps* filter)
 {
     if (!filter) return caps;
     return gst_caps_intersect_full(filter, GstPtr<GstCaps>(caps).get(), GST_CAPS_INTERSECT_FIRST);
+}
+
+GstCaps* fixateNearest(GstCaps* caps, int width, int height)
+{
+    caps = gst_caps_make_writable(gst_caps_truncate(caps));
+    GstStructure* const fields = gst_caps_get_structure(caps, 0);
+    gst_structure_fixate_field_nearest_int(fields, "width", width);
+    gst_structure_fixate_field_nearest_int(fields, "height", height);
+    if (gst_structure_has_field(fields, "pixel-aspect-ratio"))
+        gst_structure_fixate_field_nearest_fraction(fields, "pixel-aspect-ratio", 1, 1);
+    return gst_caps_fixate(caps);
 }
 
 void addGhostPad(GstElement* bin, GstElement* child, GstStaticPadTemplate* padTemplate)

@@ -28,9 +28,6 @@ void getProperty(GObject* object, guint, GValue* value, GParamSpec* spec)
     g_object_get_property(G_OBJECT(reinterpret_cast<TestSource*>(object)->source), spec->name, value);
 }
 
-GstStaticPadTemplate srcTemplate = GST_STATIC_PAD_TEMPLATE(
-    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
-
 void vc_texture_test_source_class_init(TestSourceClass* type)
 {
     auto* object = G_OBJECT_CLASS(type);
@@ -48,7 +45,7 @@ void vc_texture_test_source_class_init(TestSourceClass* type)
                                                      "Frames until the end, -1 for no end", -1, G_MAXINT, -1,
                                                      flags));
     auto* element = GST_ELEMENT_CLASS(type);
-    gst_element_class_add_static_pad_template(element, &srcTemplate);
+    gst_element_class_add_static_pad_template(element, &textureSrc);
     gst_element_class_set_static_metadata(element, "Texture test source", "Source/Video",
                                           "Test patterns as textures", "Quorvane");
 }
@@ -60,7 +57,7 @@ void vc_texture_test_source_init(TestSource* self)
     g_return_if_fail(self->source && upload); // both come with every installation
     gst_bin_add_many(&self->bin, self->source, upload, nullptr);
     gst_element_link(self->source, upload);
-    addGhostPad(GST_ELEMENT(self), upload, &srcTemplate);
+    addGhostPad(GST_ELEMENT(self), upload, &textureSrc);
     GST_OBJECT_FLAG_SET(self, GST_ELEMENT_FLAG_SOURCE);
 }
 

@@ -15,11 +15,17 @@ GST_DEBUG_CATEGORY_EXTERN(texture_debug);
 
 namespace vc::elements {
 
+// Pad templates that several elements share. The first two take every format, the others MIXER_FORMATS.
+extern GstStaticPadTemplate textureSink, textureSrc, mixerSink, mixerSrc, mixerInputs;
+
 // Returns a copy of the caps with the texture feature, or with no feature.
 GstCaps* withFeature(const GstCaps* caps, bool texture);
 
 // Takes ownership of `caps` and returns their intersection with `filter`, which may be null.
 GstCaps* applyFilter(GstCaps* caps, GstCaps* filter);
+
+// Takes ownership of `caps` and fixates them, with the allowed size nearest to this one and square pixels.
+GstCaps* fixateNearest(GstCaps* caps, int width, int height);
 
 // Exposes the child's pad that has the template's name.
 void addGhostPad(GstElement* bin, GstElement* child, GstStaticPadTemplate* padTemplate);

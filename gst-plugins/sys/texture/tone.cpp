@@ -40,18 +40,11 @@ template <bool toSdr>
 GstCaps* transformCaps(GstBaseTransform*, GstPadDirection from, GstCaps* caps, GstCaps* filter)
 {
     auto* other = from == GST_PAD_SINK ? (toSdr ? &sdrSrc : &hdrSrc) : (toSdr ? &hdrSink : &sdrSink);
-    GstCaps* formats = gst_static_pad_template_get_caps(other);
-    GstCaps* open = gst_caps_copy(caps);
-    for (guint i = 0; i < gst_caps_get_size(open); ++i)
-        gst_structure_remove_fields(gst_caps_get_structure(open, i), "format", "colorimetry",
+    const GstPtr<GstCaps> formats(gst_static_pad_template_get_caps(other)), open(gst_caps_copy(caps));
+    for (guint i = 0; i < gst_caps_get_size(open.get()); ++i)
+        gst_structure_remove_fields(gst_caps_get_structure(open.get(), i), "format", "colorimetry",
                                     "mastering-display-info", "content-light-level", nullptr);
-    GstCaps* result = gst_caps_intersect_full(open, formats, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(open);
-    gst_caps_unref(formats);
-    if (!filter) return result;
-    GstCaps* filtered = gst_caps_intersect_full(filter, result, GST_CAPS_INTERSECT_FIRST);
-    gst_caps_unref(result);
-    return filtered;
+    return applyFilter(gst_caps_intersect_full(open.get(), formats.get(), GST_CAPS_INTERSECT_FIRST), filter);
 }
 
 template <bool toSdr>
@@ -143,19 +136,8 @@ void init(GTypeInstance* instance, gpointer)
 template <bool toSdr>
 GType type(const char* name)
 {
-    GTypeQuery parent;
-    g_type_query(GST_TYPE_VIDEO_FILTER, &parent);
-    const GTypeInfo info{guint16(parent.class_size),
-                         nullptr,
-                         nullptr,
-                         classInit<toSdr>,
-                         nullptr,
-                         nullptr,
-                         sizeof(Tone),
-                         0,
-                         init<toSdr>,
-                         nullptr};
-    return g_type_register_static(GST_TYPE_VIDEO_FILTER, name, &info, GTypeFlags(0));
+    return g_type_register_static_simple(GST_TYPE_VIDEO_FILTER, name, sizeof(GstVideoFilterClass),
+                                         classInit<toSdr>, sizeof(Tone), init<toSdr>, GTypeFlags(0));
 }
 
 } // namespace

@@ -64,13 +64,7 @@ GstCaps* fixateCaps(GstBaseTransform* transform, GstPadDirection, GstCaps* caps,
     gst_structure_get_int(in, "width", &width);
     gst_structure_get_int(in, "height", &height);
     if (texture::turnsSideways(settings(transform).flip)) std::swap(width, height);
-    other = gst_caps_make_writable(gst_caps_truncate(other));
-    GstStructure* out = gst_caps_get_structure(other, 0);
-    gst_structure_fixate_field_nearest_int(out, "width", width);
-    gst_structure_fixate_field_nearest_int(out, "height", height);
-    if (gst_structure_has_field(out, "pixel-aspect-ratio"))
-        gst_structure_fixate_field_nearest_fraction(out, "pixel-aspect-ratio", 1, 1);
-    return gst_caps_fixate(other);
+    return fixateNearest(other, width, height);
 }
 
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
@@ -119,11 +113,6 @@ void finalize(GObject* object)
     G_OBJECT_CLASS(vc_texture_transformation_parent_class)->finalize(object);
 }
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-GstStaticPadTemplate srcTemplate =
-    GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-
 void vc_texture_transformation_class_init(TransformationClass* type)
 {
     auto* object = G_OBJECT_CLASS(type);
@@ -146,8 +135,8 @@ void vc_texture_transformation_class_init(TransformationClass* type)
     BackgroundSetting::install(object);
 
     auto* element = GST_ELEMENT_CLASS(type);
-    gst_element_class_add_static_pad_template(element, &sinkTemplate);
-    gst_element_class_add_static_pad_template(element, &srcTemplate);
+    gst_element_class_add_static_pad_template(element, &mixerSink);
+    gst_element_class_add_static_pad_template(element, &mixerSrc);
     gst_element_class_set_static_metadata(element, "Texture transformation", "Filter/Effect/Video",
                                           "Turns, scales and underlays textures", "Quorvane");
     auto* transform = GST_BASE_TRANSFORM_CLASS(type);

@@ -14,10 +14,6 @@ GstStaticPadTemplate plainSink = GST_STATIC_PAD_TEMPLATE(
     "sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE(GST_VIDEO_FORMATS_ALL)));
 GstStaticPadTemplate plainSrc = GST_STATIC_PAD_TEMPLATE(
     "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate textureSink = GST_STATIC_PAD_TEMPLATE(
-    "sink", GST_PAD_SINK, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
-GstStaticPadTemplate textureSrc = GST_STATIC_PAD_TEMPLATE(
-    "src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(TEXTURE_CAPS(GST_VIDEO_FORMATS_ALL)));
 
 template <bool up>
 GstCaps* transformCaps(GstBaseTransform*, GstPadDirection from, GstCaps* caps, GstCaps* filter)
@@ -56,11 +52,8 @@ void init(GTypeInstance* instance, gpointer)
 template <bool up>
 GType type(const char* name)
 {
-    GTypeQuery parent;
-    g_type_query(GST_TYPE_BASE_TRANSFORM, &parent);
-    const GTypeInfo info{guint16(parent.class_size),    nullptr, nullptr, classInit<up>, nullptr, nullptr,
-                         guint16(parent.instance_size), 0,       init,    nullptr};
-    return g_type_register_static(GST_TYPE_BASE_TRANSFORM, name, &info, GTypeFlags(0));
+    return g_type_register_static_simple(GST_TYPE_BASE_TRANSFORM, name, sizeof(GstBaseTransformClass),
+                                         classInit<up>, sizeof(GstBaseTransform), init, GTypeFlags(0));
 }
 
 } // namespace

@@ -27,15 +27,13 @@ struct FitClass {
 };
 G_DEFINE_TYPE(Fit, vc_texture_fit, GST_TYPE_VIDEO_FILTER)
 
-GstStaticPadTemplate sinkTemplate = GST_STATIC_PAD_TEMPLATE("sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-                                                            GST_STATIC_CAPS(TEXTURE_CAPS(MIXER_FORMATS)));
-GstStaticPadTemplate fitSrcTemplate =
+GstStaticPadTemplate windowSrc =
     GST_STATIC_PAD_TEMPLATE("src", GST_PAD_SRC, GST_PAD_ALWAYS, GST_STATIC_CAPS(GST_VIDEO_CAPS_MAKE("BGRx")));
 
 // The window sink accepts any size and prefers its current one.
 GstCaps* fitCaps(GstBaseTransform* transform, GstPadDirection from, GstCaps* caps, GstCaps* filter)
 {
-    GstCaps* all = gst_static_pad_template_get_caps(from == GST_PAD_SINK ? &fitSrcTemplate : &sinkTemplate);
+    GstCaps* all = gst_static_pad_template_get_caps(from == GST_PAD_SINK ? &windowSrc : &mixerSink);
     GstCaps* result = gst_caps_make_writable(all);
     if (gst_caps_get_size(caps))
         if (const GValue* rate = gst_structure_get_value(gst_caps_get_structure(caps, 0), "framerate"))
@@ -48,10 +46,7 @@ GstCaps* fixateFit(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* o
     int width = 1, height = 1;
     gst_structure_get_int(gst_caps_get_structure(caps, 0), "width", &width);
     gst_structure_get_int(gst_caps_get_structure(caps, 0), "height", &height);
-    other = gst_caps_make_writable(gst_caps_truncate(other));
-    gst_structure_fixate_field_nearest_int(gst_caps_get_structure(other, 0), "width", width);
-    gst_structure_fixate_field_nearest_int(gst_caps_get_structure(other, 0), "height", height);
-    return gst_caps_fixate(other);
+    return fixateNearest(other, width, height);
 }
 
 GstFlowReturn submit(GstBaseTransform* transform, gboolean discont, GstBuffer* buffer)
@@ -86,8 +81,8 @@ void vc_texture_fit_class_init(FitClass* type)
 {
     G_OBJECT_CLASS(type)->finalize = finalizeFit;
     auto* element = GST_ELEMENT_CLASS(type);
-    gst_element_class_add_static_pad_template(element, &sinkTemplate);
-    gst_element_class_add_static_pad_template(element, &fitSrcTemplate);
+    gst_element_class_add_static_pad_template(element, &mixerSink);
+    gst_element_class_add_static_pad_template(element, &windowSrc);
     auto* transform = GST_BASE_TRANSFORM_CLASS(type);
     transform->transform_caps = fitCaps;
     transform->fixate_caps = fixateFit;
@@ -179,7 +174,7 @@ void vc_texture_video_sink_class_init(VideoSinkClass* type)
     g_signal_new("hdr-event", G_TYPE_FROM_CLASS(type), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
                  G_TYPE_NONE, 1, G_TYPE_BOOLEAN);
     auto* element = GST_ELEMENT_CLASS(type);
-    gst_element_class_add_static_pad_template(element, &sinkTemplate);
+    gst_element_class_add_static_pad_template(element, &mixerSink);
     gst_element_class_set_static_metadata(element, "Texture window", "Sink/Video",
                                           "Shows textures in a window", "Quorvane");
 }
@@ -193,7 +188,7 @@ void vc_texture_video_sink_init(VideoSink* self)
     g_object_set(self->window, "async", FALSE, nullptr);
     gst_bin_add_many(&self->parent, GST_ELEMENT(self->fit), self->window, nullptr);
     gst_element_link(GST_ELEMENT(self->fit), self->window);
-    addGhostPad(GST_ELEMENT(self), GST_ELEMENT(self->fit), &sinkTemplate);
+    addGhostPad(GST_ELEMENT(self), GST_ELEMENT(self->fit), &mixerSink);
 }
 
 } // namespace

@@ -62,7 +62,7 @@ widgetHotkeyItem::widgetHotkeyItem(const Hotkey& hotkey, QWidget* parent) : QWid
     row->setStretchFactor(name, 1);
 
     m_keys = add<ByHotkeyTextbox>(row, "txtHotkey");
-    m_keys->setFixedSize(168, 32);
+    m_keys->setFixedSize(180, 32);
     QHBoxLayout* inside = Build::row(m_keys, {0, 0, 6, 0});
     inside->addStretch();
     auto* restore = add<QPushButton>(inside, "btnHotkeyRestore");
@@ -81,6 +81,12 @@ widgetHotkeyItem::widgetHotkeyItem(const Hotkey& hotkey, QWidget* parent) : QWid
     connect(restore, &QPushButton::clicked, this, [this] { m_keys->SetCurrentKey(m_hotkey.defaultKey, 0); });
     // The box translates only what it shows from now on.
     Texts::onLanguageChange(this, [this] { showStored(); });
+}
+
+// A refused entry leaves a message in the field, while the stored shortcut stays in use.
+void widgetHotkeyItem::showEvent(QShowEvent*)
+{
+    showStored();
 }
 
 void widgetHotkeyItem::showStored()

@@ -19,6 +19,9 @@ public:
     // `hotkey` must have static lifetime.
     explicit widgetHotkeyItem(const Hotkey& hotkey, QWidget* parent = nullptr);
 
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     void showStored();
     void storeKeys();

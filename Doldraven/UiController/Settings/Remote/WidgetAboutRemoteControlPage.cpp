@@ -132,6 +132,8 @@ void WidgetAboutRemoteControlPage::checkPort(const QString& text)
 void WidgetAboutRemoteControlPage::applyPort()
 {
     const int port = portIn(m_port->text());
+    // The validator accepts "1,234" too.
+    if (port == 0) return showPortState(false);
     if (port == settings().getWebSocketPort() && listensOnStoredPort()) return;
     settings().setWebSocketPort(port);
     WebsocketManager::singleton()->setPort(port);

@@ -53,7 +53,8 @@ TEST_F(ShortcutPage, StoresWhatIsEnteredAndSwitchedOn)
 
     enter(Hotkey::Record, Qt::Key_Escape);
     EXPECT_EQ(stored(Hotkey::Record).first, Qt::Key_F2);
-    Texts::setLanguage("en_US");
+    dialog.hide();
+    show(dialog);
     EXPECT_EQ(field(Hotkey::Record).text(), " Ctrl + F2");
 }
 

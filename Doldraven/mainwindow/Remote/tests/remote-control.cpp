@@ -166,17 +166,19 @@ TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
     QTcpServer other;
     ASSERT_TRUE(other.listen());
     const QString taken = QString::number(other.serverPort());
-    const auto enterPort = [&] {
-        type(page, "lineEditPortValue", taken);
+    const auto enterPort = [&](const QString& port) {
+        type(page, "lineEditPortValue", port);
         QTest::keyClick(&find(page, "lineEditPortValue"), Qt::Key_Return);
         return find(page, "labelPortEnableStateIcon").toolTip();
     };
     Client leaving({"wait", now.url, now.password});
     require([&] { return leaving.output() == "connected"; }, "the connection");
-    EXPECT_EQ(enterPort(), uiText("LAB_WEBSOCKET_PORT_ERROR"));
+    EXPECT_EQ(enterPort(taken), uiText("LAB_WEBSOCKET_PORT_ERROR"));
     EXPECT_EQ(leaving.finish(), "connected\n1001 WebSocket port changed");
     other.close();
-    EXPECT_EQ(enterPort(), uiText("LAB_WEBSOCKET_ENABLED"));
+    EXPECT_EQ(enterPort(taken), uiText("LAB_WEBSOCKET_ENABLED"));
+    EXPECT_EQ(enterPort("1,234"), uiText("LAB_WEBSOCKET_PORT_ERROR"));
+    EXPECT_EQ(QString::number(settings().getWebSocketPort()), taken);
     Client({"accepted", "ws://127.0.0.1:" + taken, now.password}).finish();
 
     // An emptied password returns; without the last device nobody can connect.

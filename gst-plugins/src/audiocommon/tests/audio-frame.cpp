@@ -37,7 +37,7 @@ public:
     float loaded = 0;
     static inline std::atomic<int> processed = 0;
 };
-static const Property slowProperties[] = {{.name = "file", .type = Property::text, .rebuilds = true}};
+static const Property slowProperties[] = {{.label = "file", .type = Property::text, .rebuilds = true}};
 static const Description slow = {
     "testslow", "TestSlow", "Slow", "Slow", slowProperties, [](const Settings& settings) {
         auto engine = std::make_unique<Slow>();
