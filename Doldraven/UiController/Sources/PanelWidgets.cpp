@@ -79,11 +79,12 @@ QLabel* addValue(QBoxLayout* layout, const QString& name)
 QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId)
 {
     auto* line = Build::add<QWidget>(layout, {});
-    line->setFixedHeight(controlHeight);
+    line->setMinimumHeight(controlHeight);
     QHBoxLayout* row = Build::row(line, {}, 8);
     auto* name = Build::add<QLabel>(row, {}, "rowName");
+    name->setWordWrap(true);
+    row->setStretchFactor(name, 1);
     Texts::bind(name, nameId);
-    row->addStretch();
     auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
     toggle->setFixedSize(40, 22); // without the space for a text
     toggle->setFocusPolicy(Qt::TabFocus);

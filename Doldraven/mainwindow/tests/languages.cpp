@@ -8,6 +8,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QListWidget>
+#include <QScrollArea>
 
 using namespace journey;
 using namespace uitest;
@@ -22,6 +23,9 @@ bool isCutOff(const QWidget& widget)
                                                      : label->sizeHint().width() > label->width());
     if (widget.inherits("QAbstractButton") && !widget.inherits("PictureTile"))
         return !text.isEmpty() && widget.sizeHint().width() > widget.width();
+    if (const auto* area = qobject_cast<const QScrollArea*>(&widget); area && area->widget())
+        return area->horizontalScrollBarPolicy() == Qt::ScrollBarAlwaysOff &&
+               area->widget()->width() > area->viewport()->width();
     return false;
 }
 
