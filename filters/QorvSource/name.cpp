@@ -2,6 +2,8 @@
 #include "filters/virtualcamera.h"
 #include "platform/text/text.h"
 #include <fstream>
+#include <map>
+#include <optional>
 #include <unistd.h>
 
 namespace vc::virtualcamera {
@@ -10,7 +12,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-constexpr char nameFile[] = "Filters/VCVirtualCamInfo.ini";
+constexpr char nameFile[] = "VCVirtualCamInfo.ini";
 constexpr char hostChannel[] = "VireocastCameraHost";
 constexpr char16_t byteOrderMark = 0xfeff;
 
@@ -35,6 +37,48 @@ bool isValidName(std::string_view name)
            std::ranges::none_of(units, isControl);
 }
 
+// Goes before the file in the program folder.
+fs::path userFile()
+{
+    return paths::config() / nameFile;
+}
+
+std::optional<std::string> readName(const fs::path& path)
+{
+    std::u16string units(4096, 0);
+    std::ifstream file(path, std::ios::binary);
+    units.resize(file.read(reinterpret_cast<char*>(units.data()), long(units.size()) * 2).gcount() / 2);
+    if (!units.starts_with(byteOrderMark)) return {};
+
+    std::map<std::string, std::string> values;
+    bool inSection = false;
+    for (const std::string& line : text::split(text::toUtf8(units.substr(1)), "\n")) {
+        if (line.starts_with('['))
+            inSection = trimmed(line) == "[Vireocast]";
+        else if (const size_t equals = line.find('='); inSection && equals != line.npos)
+            values.emplace(trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1)));
+    }
+    const std::string& name = values["TempFilterName"];
+    if (!isClassId(values["TempClsid"]) || !isValidName(name)) return {};
+    return name;
+}
+
+bool writeName(const fs::path& path, std::string_view name)
+{
+    const std::u16string units =
+        byteOrderMark + text::toUtf16("[Vireocast]\r\n"
+                                      "TempClsid = {def9e0d9-f2de-4078-a7b0-b24e36dd8cde}\r\n"
+                                      "TempFilterName = " +
+                                      std::string(name) + "\r\n");
+    const fs::path draft = path.string() + "." + std::to_string(getpid());
+    std::ofstream file(draft, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(units.data()), long(units.size()) * 2);
+    file.close();
+    if (file && std::rename(draft.c_str(), path.c_str()) == 0) return true;
+    unlink(draft.c_str());
+    return false;
+}
+
 struct Requests {
     std::atomic<uint32_t> made, served;
 };
@@ -48,38 +92,18 @@ Requests& requestsIn(const Channel& channel)
 
 std::string displayName(const fs::path& programFolder)
 {
-    std::u16string units(4096, 0);
-    std::ifstream file(programFolder / nameFile, std::ios::binary);
-    units.resize(file.read(reinterpret_cast<char*>(units.data()), long(units.size()) * 2).gcount() / 2);
-    if (!units.starts_with(byteOrderMark)) return cameraId;
-
-    std::map<std::string, std::string> values;
-    bool inSection = false;
-    for (const std::string& line : text::split(text::toUtf8(units.substr(1)), "\n")) {
-        if (line.starts_with('['))
-            inSection = trimmed(line) == "[Vireocast]";
-        else if (const size_t equals = line.find('='); inSection && equals != line.npos)
-            values.emplace(trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1)));
-    }
-    const std::string& name = values["TempFilterName"];
-    return isClassId(values["TempClsid"]) && isValidName(name) ? name : cameraId;
+    if (const auto name = readName(userFile())) return *name;
+    return readName(programFolder / "Filters" / nameFile).value_or(cameraId);
 }
 
 bool storeDisplayName(const fs::path& programFolder, std::string_view name)
 {
-    if (!isValidName(name)) return false;
-    const std::u16string units =
-        byteOrderMark + text::toUtf16("[Vireocast]\r\n"
-                                      "TempClsid = {def9e0d9-f2de-4078-a7b0-b24e36dd8cde}\r\n"
-                                      "TempFilterName = " +
-                                      std::string(name) + "\r\n");
-    const fs::path path = programFolder / nameFile, draft = path.string() + "." + std::to_string(getpid());
-    std::ofstream file(draft, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(units.data()), long(units.size()) * 2);
-    file.close();
-    if (file && std::rename(draft.c_str(), path.c_str()) == 0) return true;
-    unlink(draft.c_str());
-    return false;
+    const fs::path filters = programFolder / "Filters";
+    std::error_code ignored;
+    if (!isValidName(name) || !fs::is_directory(filters, ignored)) return false;
+    if (!writeName(filters / nameFile, name)) return writeName(userFile(), name);
+    fs::remove(userFile(), ignored);
+    return true;
 }
 
 HostRegistration::HostRegistration() : channel_(Channel::own(hostChannel, sizeof(Requests))) {}

@@ -1,5 +1,5 @@
 // The name under which clients list the camera. It is kept in Filters/VCVirtualCamInfo.ini (UTF-16) below the
-// program folder.
+// program folder, or in the user's configuration folder when the user may not write there.
 #pragma once
 #include "platform/api.h"
 #include "platform/channel/channel.h"
@@ -10,8 +10,8 @@ namespace vc::virtualcamera {
 // The built-in name when the file is missing or incomplete.
 VC_API std::string displayName(const std::filesystem::path& programFolder = paths::program());
 
-// Returns false, leaving the file as it was, when it cannot be written or the name is blank, longer than 259
-// UTF-16 code units or contains a control character.
+// Returns false, leaving the name as it was, when neither file can be written, the program folder has no
+// folder "Filters", or the name is blank, longer than 259 UTF-16 code units or contains a control character.
 [[nodiscard]] VC_API bool storeDisplayName(const std::filesystem::path& programFolder, std::string_view name);
 
 // The host process's claim to be the only one, through which it also learns of a new name.

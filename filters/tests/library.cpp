@@ -269,6 +269,15 @@ TEST(Rename, WritesTheNameFileOrLeavesItAlone)
     std::ofstream(file) << text;
     EXPECT_EQ(displayName(folder.path()), cameraId);
 
+    // Nobody can create files in /proc, so it is a program folder that belongs to somebody else.
+    const Folder installed;
+    fs::create_directory_symlink("/proc/self", installed / "Filters");
+    EXPECT_EQ(rename({"Mine", installed.path()}), 0);
+    EXPECT_EQ(displayName(installed.path()), "Mine");
+    EXPECT_EQ(rename({"Everybody's", folder.path()}), 0);
+    EXPECT_EQ(displayName(folder.path()), "Everybody's");
+    EXPECT_EQ(displayName(installed.path()), cameraId);
+
     const HostRegistration unresponsiveHost;
     EXPECT_EQ(rename({}), -4);
 }

@@ -12,9 +12,10 @@ enum ExitCode { Renamed = 0, NotStored = -1, NotRegistered = -4 };
 int main(int count, char** arguments)
 {
     if (!storeDisplayName(count > 2 ? arguments[2] : ".", count > 1 ? arguments[1] : cameraId)) {
-        std::fputs("The camera was not renamed: the name needs 1 to 259 printable characters, and the folder "
-                   "\"Filters\" must be writable.\n",
-                   stderr);
+        std::fputs(
+            "The camera was not renamed: the name needs 1 to 259 printable characters, and the program "
+            "folder a folder \"Filters\".\n",
+            stderr);
         return NotStored;
     }
     if (!HostRegistration::requestReload()) {

@@ -5,6 +5,8 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Output/EncoderChoice.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -85,9 +87,15 @@ widgetMultiCdn::widgetMultiCdn(QWidget* parent)
     column->setSpacing(12);
     column->addLayout(createToolRow());
     column->addWidget(line);
+    QLabel* note = PanelWidgets::addNote(column, "labelNextStream", "LAB_STREAM_CHANGES_APPLY_NEXT");
     column->addLayout(m_rows);
     column->addWidget(m_emptyHint);
     column->addStretch();
+
+    // Whoever switches a target off must not believe that its stream has ended.
+    StudioReload& studio = StudioReload::instance();
+    note->setHidden(studio.isAllowed());
+    connect(&studio, &StudioReload::allowedChanged, note, &QWidget::setHidden);
 }
 
 QLayout* widgetMultiCdn::createToolRow()

@@ -17,12 +17,6 @@ constexpr int statusColumn = 2;
 constexpr int rateColumn = 3;
 constexpr auto snoozeTime = 30s;
 
-QString statusText(const StreamTargetInfo& target)
-{
-    if (target.nStatus == StreamTargetInfo::Ok) return uiText("LAB_OK");
-    return uiText(target.nStatus == StreamTargetInfo::Failed ? "LAB_STREAM_FAIL2_Q" : "LAB_STREAM_LOAD");
-}
-
 QString qualityText(const StreamTargetInfo& target)
 {
     return QString::number(int(streamQuality(target)));
@@ -52,6 +46,7 @@ void StreamMonitor::onStateChanged(OutputState state)
         m_clock.start();
         m_tick.start();
         m_statusSnooze = {};
+        m_connected.clear();
         return;
     }
     m_tick.stop();
@@ -68,6 +63,8 @@ void StreamMonitor::onTimeToCheckMultiStreamTime()
     const QList<StreamTargetInfo> targets = m_control.targets();
     if (targets.isEmpty() || m_clock.elapsed() >= TimeDisplay::limitMs) return m_control.stop();
     emit timeChanged(m_clock.elapsed());
+    for (const StreamTargetInfo& target : targets)
+        if (target.nStatus == StreamTargetInfo::Ok) m_connected.insert(target.strId);
     updateStatusDialog(targets);
     updateStreamQuality(targets);
 }
@@ -75,6 +72,14 @@ void StreamMonitor::onTimeToCheckMultiStreamTime()
 void StreamMonitor::setLink(StreamLink link)
 {
     if (std::exchange(m_link, link) != link) emit linkChanged();
+}
+
+QString StreamMonitor::statusText(const StreamTargetInfo& target) const
+{
+    if (target.nStatus == StreamTargetInfo::Ok) return uiText("LAB_OK");
+    if (target.nStatus != StreamTargetInfo::Failed) return uiText("LAB_STREAM_LOAD");
+    // A wrong key looks like a dead network: the service just closes the connection.
+    return uiText(m_connected.contains(target.strId) ? "LAB_STREAM_FAIL2_Q" : "LAB_STREAM_NOT_CONNECTED");
 }
 
 void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)

@@ -7,6 +7,7 @@
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QPointer>
+#include <QSet>
 #include <QTimer>
 
 class MessageDialog;
@@ -32,6 +33,7 @@ private:
     void onStateChanged(OutputState state);
     void onTimeToCheckMultiStreamTime();
     void setLink(StreamLink link);
+    QString statusText(const StreamTargetInfo& target) const;
     void updateStatusDialog(const QList<StreamTargetInfo>& targets);
     void updateStreamQuality(const QList<StreamTargetInfo>& targets);
     MessageDialog* createTable(const char* name, int mode, const QList<StreamTargetInfo>& targets);
@@ -44,4 +46,5 @@ private:
     QPointer<MessageDialog> m_statusDialog;
     QPointer<MessageDialog> m_infoDialog;
     QDeadlineTimer m_statusSnooze;
+    QSet<QString> m_connected; // targets that were live at some time since the start
 };

@@ -11,6 +11,7 @@
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/BYMouseEventLabel.h"
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QRegularExpressionValidator>
@@ -86,8 +87,9 @@ void WidgetAboutOutputPage::createTitleRow(QVBoxLayout* column)
 {
     QHBoxLayout* row = Build::row(Build::add<QWidget>(column, {}));
     row->parentWidget()->setFixedHeight(PanelWidgets::controlHeight);
-    m_title = Build::add<QLabel>(row, "labelRecordTitle", "groupTitle");
-    row->addStretch();
+    auto* title = Build::add<BYMouseEventLabel>(row, "labelRecordTitle", "groupTitle");
+    m_title = title;
+    row->setStretchFactor(title, 1);
     m_expand = Build::add<QCheckBox>(row, "checkBoxRecordExpand");
     m_expand->setFixedSize(PanelWidgets::controlHeight, PanelWidgets::controlHeight);
     m_expand->setFocusPolicy(Qt::TabFocus);
@@ -95,6 +97,9 @@ void WidgetAboutOutputPage::createTitleRow(QVBoxLayout* column)
     connect(m_expand, &QCheckBox::toggled, this, [this](bool expand) {
         settings().setIsRecordProfileExpand(expand);
         m_encoderRows->setVisible(expand);
+    });
+    connect(title, &BYMouseEventLabel::MouseReleaseSignal, this, [this] {
+        if (m_expand->isVisible()) m_expand->click();
     });
     Build::add<QLabel>(column, {}, "line")->setFixedHeight(1);
 }

@@ -46,7 +46,9 @@ void WidgetAboutVirtualCamPage::showEvent(QShowEvent* event)
 {
     const AutoLogger trace("WidgetAboutVirtualCamPage::updateUi");
     QWidget::showEvent(event);
-    if (m_tool.state() == QProcess::NotRunning) showStoredName();
+    if (m_tool.state() != QProcess::NotRunning) return;
+    m_error->hide();
+    showStoredName();
 }
 
 void WidgetAboutVirtualCamPage::showStoredName()

@@ -144,7 +144,7 @@ TEST(Streaming, NamesTheDeadTargetAndKeepsTheOtherLive)
             return rowOf(status, 0) == QStringList{"RTMP", "alive", uiText("LAB_OK")};
         },
         "the live row");
-    EXPECT_EQ(rowOf(status, 1), (QStringList{"RTMP", "dead", uiText("LAB_STREAM_FAIL2_Q")}));
+    EXPECT_EQ(rowOf(status, 1), (QStringList{"RTMP", "dead", uiText("LAB_STREAM_NOT_CONNECTED")}));
     EXPECT_TRUE(!longForm || clock.elapsed() < 10'000);
     screenshot(status, "stream-status");
 
