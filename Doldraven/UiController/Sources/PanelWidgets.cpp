@@ -35,6 +35,15 @@ void PictureLabel::paintEvent(QPaintEvent* event)
     QPainter(this).drawImage(spare.width() / 2, spare.height() / 2, shown);
 }
 
+// It takes the width that the rest of the row leaves, and wraps.
+static QLabel* addRowName(QHBoxLayout* row)
+{
+    auto* name = Build::add<QLabel>(row, {}, "rowName");
+    name->setWordWrap(true);
+    row->setStretchFactor(name, 1);
+    return name;
+}
+
 namespace PanelWidgets {
 
 void openAndDelete(QDialog* dialog)
@@ -71,19 +80,17 @@ QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int 
 QLabel* addValue(QBoxLayout* layout, const QString& name)
 {
     QHBoxLayout* row = Build::row(Build::add<QWidget>(layout, {}), {}, 8);
-    Build::add<QLabel>(row, {}, "rowName")->setText(name);
-    row->addStretch();
+    addRowName(row)->setText(name);
     return Build::add<QLabel>(row, {}, "groupTitle");
 }
 
 QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId)
 {
     auto* line = Build::add<QWidget>(layout, {});
-    line->setFixedHeight(controlHeight);
+    line->setMinimumHeight(controlHeight);
     QHBoxLayout* row = Build::row(line, {}, 8);
-    auto* name = Build::add<QLabel>(row, {}, "rowName");
+    QLabel* name = addRowName(row);
     Texts::bind(name, nameId);
-    row->addStretch();
     auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
     toggle->setFixedSize(40, 22); // without the space for a text
     toggle->setFocusPolicy(Qt::TabFocus);
