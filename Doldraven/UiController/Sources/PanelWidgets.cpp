@@ -5,6 +5,8 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QListWidget>
+#include <QMenu>
 #include <QPainter>
 #include <QPushButton>
 
@@ -45,6 +47,22 @@ static QLabel* addRowName(QHBoxLayout* row)
 }
 
 namespace PanelWidgets {
+
+QMenu* createRowMenu(QWidget* row)
+{
+    auto* menu = new QMenu(row);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    // Qt does not notify the row that the pointer left it for the menu, so its highlight would stay.
+    QObject::connect(menu, &QMenu::aboutToHide, row, [row] {
+        QList<QWidget*> highlighted = row->findChildren<QWidget*>();
+        highlighted << row;
+        for (QWidget* widget : std::as_const(highlighted)) {
+            widget->setAttribute(Qt::WA_UnderMouse, false);
+            widget->update();
+        }
+    });
+    return menu;
+}
 
 void openAndDelete(QDialog* dialog)
 {
@@ -114,6 +132,14 @@ QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& te
     note->setWordWrap(true);
     Texts::bind(note, textId);
     return note;
+}
+
+void keepCurrentSelected(QListWidget* list)
+{
+    QObject::connect(list, &QListWidget::itemSelectionChanged, list, [list] {
+        if (QListWidgetItem* current = list->currentItem(); current && !current->isSelected())
+            current->setSelected(true);
+    });
 }
 
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current)
