@@ -91,10 +91,12 @@ void AppManagerWindow::onCurrentItemChanged()
 std::optional<AppInfo> AppManagerWindow::edit(const AppInfo& app)
 {
     AppEditDialog dialog(app, this);
-    if (dialog.exec() != Accepted) return {};
-    const AppInfo edited = dialog.getAppInfo(app.id);
-    if (!edited.name.isEmpty() && !edited.path.isEmpty()) return edited;
-    showError(tr("DESKTOP_ADD_CUSTOM_APP_ERROR_01"));
+    // After the error, the dialog returns with what was entered.
+    while (dialog.exec() == Accepted) {
+        const AppInfo edited = dialog.getAppInfo(app.id);
+        if (!edited.name.isEmpty() && !edited.path.isEmpty()) return edited;
+        showError(tr("DESKTOP_ADD_CUSTOM_APP_ERROR_01"));
+    }
     return {};
 }
 

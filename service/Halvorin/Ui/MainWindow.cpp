@@ -186,6 +186,7 @@ void MainWindow::setServerStatus(bool running, quint16 port)
     m_status->setText(running ? tr("DESKTOP_SERVICE_SERVER_CONNECTED")
                               : tr("DESKTOP_SERVICE_SERVER_DISCONNECTED"));
     Look::setClass(m_status, running ? "companionOk" : "companionError");
+    m_running = running;
     m_port = QString::number(port);
     m_portField->setText(m_port);
     updateApplyButton();
@@ -232,11 +233,12 @@ void MainWindow::keyPressEvent(QKeyEvent* event)
 void MainWindow::updateApplyButton()
 {
     ConfigRepository& config = ConfigRepository::instance();
-    const bool changed = m_portField->text() != m_port ||
-                         m_passwordEnabled->isChecked() != config.isPasswordEnabled() ||
-                         m_password->text() != config.getAppPassword();
+    // Without a change, the button tries the same port again.
+    const bool useful = !m_running || m_portField->text() != m_port ||
+                        m_passwordEnabled->isChecked() != config.isPasswordEnabled() ||
+                        m_password->text() != config.getAppPassword();
     // Port 0 would mean a different port at every start, which no paired phone could find.
-    m_apply->setEnabled(changed && m_portField->text().toUShort() != 0);
+    m_apply->setEnabled(useful && m_portField->text().toUShort() != 0);
 }
 
 void MainWindow::apply()

@@ -57,6 +57,7 @@ private:
     QListWidget* m_clients;
 
     QString m_port; // as last reported
+    bool m_running = false;
     int m_clickCount = 0;
     QElapsedTimer m_lastClick;
 };

@@ -95,6 +95,9 @@ TEST_F(Tray, TheCodeFollowsThePortAndVanishesWhenItIsTaken)
     ASSERT_TRUE(comesToSay(window, "Disconnected\n(The bound address is already in use)"));
     EXPECT_EQ(scan(look(window, "status-failed")), "");
     EXPECT_EQ(config.getServerPort().toInt(), taken.serverPort());
+    taken.close();
+    click(window, "btnPortChanged"); // tries again
+    ASSERT_TRUE(comesToSay(window, "Connected\nIP Address"));
 
     const quint16 port = freed.serverPort();
     freed.close();
@@ -226,7 +229,15 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     EXPECT_FALSE(find(window, "btnEdit").isEnabled() || find(window, "btnDelete").isEnabled());
     const int systemApps = list.count();
 
-    ModalAnswer empty("btnOk"), refused("btnRed");
+    ModalAnswer unfinished([](QWidget& dialog) {
+        type(dialog, "editName", "Lamp");
+        click(dialog, "btnOk");
+    });
+    ModalAnswer refused("btnRed");
+    ModalAnswer returned([](QWidget& dialog) {
+        EXPECT_EQ(find<QLineEdit>(dialog, "editName").text(), "Lamp");
+        click(dialog, "btnCancel");
+    });
     click(window, "btnNew");
     EXPECT_THAT(refused.text().toStdString(), HasSubstr("Name and Path cannot be empty."));
     EXPECT_FALSE(drop(window, scratch / "notes.txt"));
