@@ -107,10 +107,9 @@ void CameraSource::storeMode(const CaptureMode& mode)
 // The mode is stored with every source, and the layout belongs to the scene; the groups hold the effects.
 void CameraSource::inheritEffects(const CameraSource& from)
 {
-    const SettingsGroup source = from.settings().getSetting();
+    const SettingsGroup source = from.settings().ownGroup();
     for (const QString& group : source.children())
-        if (group != "FileMode")
-            DeviceSettingController::copySettings(source, settings().getSetting(), group);
+        if (group != "FileMode") DeviceSettingController::copySettings(source, settings().ownGroup(), group);
 }
 
 // A name that the user has given stays.

@@ -29,6 +29,7 @@ DialogAddAudioSourceWindow::DialogAddAudioSourceWindow(const QString& graphId, Q
     QVBoxLayout* layout = Build::column(body(), {24, 20, 24, 16}, 8);
     m_devices->setObjectName("listAudioDevices");
     m_devices->setIconSize(PanelWidgets::iconSize);
+    PanelWidgets::keepCurrentSelected(m_devices);
     m_devices->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     PanelWidgets::addField(layout, "LAB_SOURCE", m_devices, 1);
     m_hint = Build::add<QLabel>(layout, "labelHint", "rowInfo");

@@ -155,8 +155,7 @@ void WidgetAudioItem::showLevels(const QString& graphId, const QString& deviceId
 void WidgetAudioItem::showMenu(const QPoint& globalPos)
 {
     m_source.select();
-    auto* menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu* menu = PanelWidgets::createRowMenu(this);
     const auto add = [&](const char* name, const char* textId, bool enabled, auto action) {
         QAction* entry = menu->addAction(uiText(textId), this, action);
         entry->setObjectName(name);

@@ -2,6 +2,7 @@
 
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Profile/WidgetProfileItem.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
@@ -66,6 +67,7 @@ DialogNewTovikWindow::DialogNewTovikWindow(QWidget* parent) : FramelessDialog(pa
     m_kinds->setObjectName("situationListWidget");
     m_kinds->setFixedWidth(260);
     Look::setClass(m_kinds, "tovikListItem");
+    PanelWidgets::keepCurrentSelected(m_kinds);
     auto* pages = new QStackedWidget;
     pages->setObjectName("functionFeatureStackedWidget");
     for (const ProfileUiMode mode : {PROFILE_LANDSCAPE, PROFILE_PORTRAIT, PROFILE_DUAL, PROFILE_VOICE}) {

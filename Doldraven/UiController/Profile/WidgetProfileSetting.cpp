@@ -45,6 +45,7 @@ WidgetProfileSetting::WidgetProfileSetting(QWidget* parent) : QWidget(parent), m
 
     m_list->setObjectName("profileListWidget");
     Look::setClass(m_list, "tovikListItem");
+    PanelWidgets::keepCurrentSelected(m_list);
     connect(m_list, &QListWidget::currentRowChanged, this, [this](int row) {
         const QString profile = m_profiles.value(row);
         if (row >= 0 && profile != settings().getCurrentProfile()) emit profileChangeRequested(profile);

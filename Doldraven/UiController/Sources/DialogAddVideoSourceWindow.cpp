@@ -63,6 +63,7 @@ QWidget* DialogAddVideoSourceWindow::createKindList()
     list->setObjectName("listSourceKinds");
     list->setFixedWidth(200);
     Look::setClass(list, "tovikListItem");
+    PanelWidgets::keepCurrentSelected(list);
     connect(list, &QListWidget::currentRowChanged, this, [this](int row) {
         if (row >= 0) showForm(sourceKinds()[row]);
     });

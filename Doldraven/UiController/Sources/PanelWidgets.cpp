@@ -5,6 +5,8 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QListWidget>
+#include <QMenu>
 #include <QPainter>
 #include <QPushButton>
 
@@ -35,7 +37,32 @@ void PictureLabel::paintEvent(QPaintEvent* event)
     QPainter(this).drawImage(spare.width() / 2, spare.height() / 2, shown);
 }
 
+// It takes the width that the rest of the row leaves, and wraps.
+static QLabel* addRowName(QHBoxLayout* row)
+{
+    auto* name = Build::add<QLabel>(row, {}, "rowName");
+    name->setWordWrap(true);
+    row->setStretchFactor(name, 1);
+    return name;
+}
+
 namespace PanelWidgets {
+
+QMenu* createRowMenu(QWidget* row)
+{
+    auto* menu = new QMenu(row);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    // Qt does not notify the row that the pointer left it for the menu, so its highlight would stay.
+    QObject::connect(menu, &QMenu::aboutToHide, row, [row] {
+        QList<QWidget*> highlighted = row->findChildren<QWidget*>();
+        highlighted << row;
+        for (QWidget* widget : std::as_const(highlighted)) {
+            widget->setAttribute(Qt::WA_UnderMouse, false);
+            widget->update();
+        }
+    });
+    return menu;
+}
 
 void openAndDelete(QDialog* dialog)
 {
@@ -71,19 +98,17 @@ QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int 
 QLabel* addValue(QBoxLayout* layout, const QString& name)
 {
     QHBoxLayout* row = Build::row(Build::add<QWidget>(layout, {}), {}, 8);
-    Build::add<QLabel>(row, {}, "rowName")->setText(name);
-    row->addStretch();
+    addRowName(row)->setText(name);
     return Build::add<QLabel>(row, {}, "groupTitle");
 }
 
 QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId)
 {
     auto* line = Build::add<QWidget>(layout, {});
-    line->setFixedHeight(controlHeight);
+    line->setMinimumHeight(controlHeight);
     QHBoxLayout* row = Build::row(line, {}, 8);
-    auto* name = Build::add<QLabel>(row, {}, "rowName");
+    QLabel* name = addRowName(row);
     Texts::bind(name, nameId);
-    row->addStretch();
     auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
     toggle->setFixedSize(40, 22); // without the space for a text
     toggle->setFocusPolicy(Qt::TabFocus);
@@ -107,6 +132,14 @@ QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& te
     note->setWordWrap(true);
     Texts::bind(note, textId);
     return note;
+}
+
+void keepCurrentSelected(QListWidget* list)
+{
+    QObject::connect(list, &QListWidget::itemSelectionChanged, list, [list] {
+        if (QListWidgetItem* current = list->currentItem(); current && !current->isSelected())
+            current->setSelected(true);
+    });
 }
 
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current)

@@ -8,6 +8,8 @@ class QCheckBox;
 class QComboBox;
 class QDialog;
 class QFileDialog;
+class QListWidget;
+class QMenu;
 class QPushButton;
 
 // A picture in a form, scaled down to fit.
@@ -30,6 +32,8 @@ inline constexpr QSize iconSize(20, 20);
 inline constexpr int controlHeight = 32;
 
 using ::iconButton;
+// An empty context menu for a row of a list. Show it with popup(); it deletes itself.
+QMenu* createRowMenu(QWidget* row);
 // Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
 // program ends.
 void openAndDelete(QDialog* dialog);
@@ -47,6 +51,8 @@ QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QStr
 // Adds a text that wraps.
 QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId,
                 const char* cssClass = "rowInfo");
+// Keeps the current entry highlighted when the user clicks beside the entries, or with Ctrl.
+void keepCurrentSelected(QListWidget* list);
 // Replaces the entries without a signal. An unchanged list is left alone, because the user may have opened
 // it.
 void showChoices(QComboBox* list, const QStringList& labels, qsizetype current);

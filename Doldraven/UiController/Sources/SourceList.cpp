@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Sources/SourceList.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/WidgetAdvanceFunction.h"
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
@@ -189,8 +190,7 @@ void SourceList::showMenu(const QString& deviceId, const QPoint& globalPos)
 
     // The menu belongs to the row, so it closes when the source or the scene goes.
     WidgetSourceItem* row = rowAt(index);
-    auto* menu = new QMenu(row);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu* menu = PanelWidgets::createRowMenu(row);
     const auto add = [&](const char* name, const char* textId, bool enabled, auto action) {
         QAction* entry = menu->addAction(uiText(textId), row, action);
         entry->setObjectName(name);

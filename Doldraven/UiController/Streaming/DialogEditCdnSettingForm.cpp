@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int FIELD_HEIGHT = 32;
-constexpr int ROW_SPACING = 18;
+constexpr int ROW_SPACING = 14;
 
 template <class Control>
 Control* control(const char* objectName)

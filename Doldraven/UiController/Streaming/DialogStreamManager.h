@@ -1,8 +1,9 @@
 // Keeps custom RTMP servers and streams to one of them. They are also targets of the streaming page, which
 // streams to several at once.
 //
-//   DialogStreamManager dialog([](const QString& url, const QString& key, int bitRate) { return …; },
-//   window); dialog.exec();                                    accepted once the stream has been started
+//   const auto start = [&](const QString& url, const QString& key, int bitRate) { return …; };
+//   DialogStreamManager dialog(start, window);
+//   dialog.exec(); // accepted once the stream has been started
 #pragma once
 #include "ui/FramelessDialog.h"
 #include <functional>

@@ -173,7 +173,8 @@ void widgetMultiCdn::runEditor(const StreamProfileInfo2& target, bool editMode)
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, editor,
             &DialogEditCdnSetting::slotDeviceChanged);
     probeVideoFormats(editor);
-    editor->exec();
+    // Quitting the program ends exec() without reject(), which removes an account that was linked already.
+    if (editor->exec() != QDialog::Accepted && !editMode) settings().removeStreamProfileKey(target.id);
 }
 
 void widgetMultiCdn::removeTarget(const QString& id)

@@ -37,7 +37,8 @@ void AccountLink::onRequestId(const CloudApi::Reply& reply)
     if (reply.error || !reply.sent) return m_done(reply.failure());
     m_requestId = reply.body["request_id"].toString();
     if (m_requestId.isEmpty()) return m_done({CloudResult::NoRequestId, CloudResult::NoRequestId});
-    m_api.openAuthorizePage(m_requestId, platformNames(m_platform).requestType);
+    if (const auto failure = m_api.openAuthorizePage(m_requestId, platformNames(m_platform).requestType))
+        return m_done(*failure);
     checkRequestId();
 }
 

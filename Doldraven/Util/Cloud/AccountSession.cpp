@@ -178,10 +178,10 @@ void AccountSession::loginInBrowser(const QString& requestId, const QString& req
 {
     ++m_session;
     m_api.setChinaAccount(isChinaProvider(providers()[requestType]));
-    if (m_api.openLoginPage(requestId, requestType))
-        checkBrowserLogin({requestId, requestType, done});
+    if (const auto failure = m_api.openLoginPage(requestId, requestType))
+        QTimer::singleShot(0, this, [done, failure] { done(*failure); });
     else
-        QTimer::singleShot(0, this, [done] { done({CloudResult::NotSetUp}); });
+        checkBrowserLogin({requestId, requestType, done});
 }
 
 void AccountSession::checkBrowserLogin(const BrowserLogin& login)

@@ -59,6 +59,12 @@ CloudApi::Reply parseReply(const vc::fetch::Result& result)
     return reply;
 }
 
+std::optional<CloudResult> openPage(const QString& address, const std::string& query)
+{
+    if (Desktop::openAddress(address + '?' + QString::fromStdString(query))) return {};
+    return CloudResult{CloudResult::NoBrowser};
+}
+
 } // namespace
 
 struct CloudApi::Endpoint {
@@ -183,11 +189,12 @@ void CloudApi::send(QObject* owner, const Request& request, std::function<void(c
             });
 }
 
-bool CloudApi::openLoginPage(const QString& requestId, const QString& requestType) const
+std::optional<CloudResult> CloudApi::openLoginPage(const QString& requestId, const QString& requestType) const
 {
     const Service account = service(Server::Account);
     const QString region = CorvellCloud::getIsCurrentSetToGlobalServer() ? "Global" : "China";
     const QString page = Endpoints::value("Cloud/" + region + (usesTestServer() ? "Test" : "") + "LoginPage");
+    if (!account.isSetUp() || page.isEmpty()) return CloudResult{CloudResult::NotSetUp};
     QString host = account.address;
     if (host.endsWith('/')) host.chop(1);
     // The page signs in on behalf of this program, so it expects the client's secret.
@@ -198,15 +205,15 @@ bool CloudApi::openLoginPage(const QString& requestId, const QString& requestTyp
                                                {"request_type", requestType.toStdString()},
                                                {"client_id", account.clientId.toStdString()},
                                                {"client_secret", account.clientSecret.toStdString()}});
-    return account.isSetUp() && !page.isEmpty() &&
-           Desktop::openAddress(page + '?' + QString::fromStdString(query));
+    return openPage(page, query);
 }
 
-bool CloudApi::openAuthorizePage(const QString& requestId, const QString& requestType) const
+std::optional<CloudResult> CloudApi::openAuthorizePage(const QString& requestId,
+                                                       const QString& requestType) const
 {
     const Service platform = service(Server::Platform);
     const std::string query = vc::fetch::form({{"client_id", platform.clientId.toStdString()},
                                                {"request_type", requestType.toStdString()},
                                                {"request_id", requestId.toStdString()}});
-    return Desktop::openAddress(platform.url("api/v2/qvx/authorize?") + QString::fromStdString(query));
+    return openPage(platform.url("api/v2/qvx/authorize"), query);
 }

@@ -3,6 +3,7 @@
 #include "Doldraven/Util/Cloud/CloudTypes.h"
 #include <QJsonObject>
 #include <QMap>
+#include <optional>
 
 class CloudApi : public QObject {
 public:
@@ -45,9 +46,9 @@ public:
     // Calls `handler` from the event loop. Destroying `owner` cancels the request.
     void send(QObject* owner, const Request& request, std::function<void(const Reply&)> handler) const;
 
-    // Open pages in the browser. They return false if the page has no address or there is no browser.
-    bool openLoginPage(const QString& requestId, const QString& requestType) const;
-    bool openAuthorizePage(const QString& requestId, const QString& requestType) const;
+    // Open pages in the browser. They return NotSetUp or NoBrowser if that fails.
+    std::optional<CloudResult> openLoginPage(const QString& requestId, const QString& requestType) const;
+    std::optional<CloudResult> openAuthorizePage(const QString& requestId, const QString& requestType) const;
 
     // Sends all account requests to the service for China, whatever the user's language.
     void setChinaAccount(bool china) { m_chinaAccount = china; }

@@ -16,6 +16,7 @@ struct CloudResult {
         SessionEnded = 1155, // the user signed out, or began another sign-in
         SignedOut = 1156,
         NotSetUp = 1157, // endpoints.ini has no address for this service: nothing was sent
+        NoBrowser = 1158,
         AccountCreated = 2150,
         AccountCreationFailed = 2151,
         NoPlatformAccount = 3163,

@@ -65,6 +65,8 @@ QString CorvellCloud::describe(const CloudResult& result)
     switch (result.code) {
     case CloudResult::NotSetUp:
         return uiText("LAB_CLOUD_NOT_SET_UP");
+    case CloudResult::NoBrowser:
+        return uiText("LAB_CLOUD_NO_BROWSER");
     case CloudResult::TokenNotStored:
         return uiText("LAB_CLOUD_TOKEN_NOT_STORED");
     default:

@@ -79,6 +79,11 @@ public:
     {
         return m_source;
     }
+    // The source's own group. It also holds the effects, whatever the fill mode is.
+    SettingsGroup ownGroup() const
+    {
+        return m_kind.child(m_strChildId);
+    }
     // Copies `group` (everything, when it is empty) from one source over what the other holds.
     static void copySettings(const SettingsGroup& from, const SettingsGroup& to, const QString& group = {});
     // Removes the source with its layouts and effects.
@@ -125,10 +130,6 @@ public:
     static void deleteProfile(const QString& profile);
 
 private:
-    SettingsGroup ownGroup() const
-    {
-        return m_kind.child(m_strChildId);
-    }
     SettingsGroup baseGroup() const;
     const char* layoutPath(int mode) const;
 

@@ -2,6 +2,7 @@
 #include "Doldraven/FunctionWidget/FixStyledItemDelegate.h"
 #include "Doldraven/UiController/Preview/WidgetSceneAddBtn.h"
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Controls.h"
 #include "ui/widgets/QListWidgetCustom.h"
@@ -91,11 +92,8 @@ void SceneStrip::setUpList()
     connect(m_list, &QListWidget::currentItemChanged, this, [this](QListWidgetItem* item) {
         if (const WidgetSceneItem* row = rowOf(item)) emit sceneChosen(row->sceneId());
     });
-    // Ctrl+click, or a click on a scene that is refused, would take the frame from the scene on air.
-    connect(m_list, &QListWidget::itemSelectionChanged, this, [this] {
-        if (QListWidgetItem* current = m_list->currentItem(); current && !current->isSelected())
-            current->setSelected(true);
-    });
+    // A click on a scene that is refused would also take the frame from the scene on air.
+    PanelWidgets::keepCurrentSelected(m_list);
     connect(m_list->model(), &QAbstractItemModel::rowsMoved, this, [this] {
         updateRows();
         emit reordered();
@@ -183,8 +181,9 @@ void SceneStrip::updateRows()
 
     const bool expanded = m_expand->isChecked();
     setFixedHeight(expanded ? expandedHeight : collapsedHeight);
-    // Otherwise the focus, and its line, would move on to a switch.
-    if (!expanded) m_list->clearFocus();
+    // Otherwise the focus, and its line, would move on to a switch. Without any focus, Qt would give it to
+    // the minimize button when a dialog closes.
+    if (!expanded && m_list->hasFocus()) setFocus();
     m_scrollArea->setVisible(expanded);
     m_hideThumbnails->setVisible(expanded && m_thumbnailsAvailable);
 }

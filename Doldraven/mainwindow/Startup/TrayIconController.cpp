@@ -57,6 +57,8 @@ bool TrayIconController::chooseFirstProfile()
 {
     DialogNewTovikWindow wizard;
     wizard.setCompactLayout(false);
+    // The program has no other window yet, and this one must not open behind that of another program.
+    wizard.setWindowFlag(Qt::WindowStaysOnTopHint);
     if (wizard.exec() != QDialog::Accepted) return false;
     GlobalSettingController::getInstance()->setCurrentProfile(wizard.m_strProfileName);
     return true;

@@ -1,4 +1,5 @@
 // The windows of the application in every language: no text may be cut off.
+#include "Doldraven/UiController/Account/DialogLoginWindow.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/UiController/Profile/DialogNewTovikWindow.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
@@ -8,6 +9,8 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QListWidget>
+#include <QScrollArea>
+#include <QStackedWidget>
 
 using namespace journey;
 using namespace uitest;
@@ -25,17 +28,31 @@ bool isCutOff(const QWidget& widget)
     return false;
 }
 
+QStringList faultsOf(const QWidget& window)
+{
+    QStringList faults;
+    for (const auto* area : window.findChildren<QScrollArea*>())
+        if (area->isVisibleTo(&window) && area->horizontalScrollBarPolicy() == Qt::ScrollBarAlwaysOff &&
+            area->widget()->width() > area->viewport()->width())
+            faults << "a page that is too wide";
+    for (const QWidget* widget : window.findChildren<QWidget*>())
+        if (widget->isVisibleTo(&window) && isCutOff(*widget))
+            faults << QStringLiteral("\"%1\" in %2x%3")
+                          .arg(widget->property("text").toString())
+                          .arg(widget->width())
+                          .arg(widget->height());
+    return faults;
+}
+
 class Languages : public CameraWindow {
 protected:
     void inspect(QWidget& window, const QString& name) const
     {
         QTest::qWait(50); // for the layout
+        // Rows may still arrive, such as the firmware of a device.
+        const bool whole = waitFor([&] { return faultsOf(window).isEmpty(); }, 5s);
         const QString path = screenshot(window, "language-" + Texts::language() + '-' + name);
-        for (const QWidget* widget : window.findChildren<QWidget*>())
-            if (widget->isVisibleTo(&window) && isCutOff(*widget))
-                ADD_FAILURE() << '"' << widget->property("text").toString().toStdString() << "\" in "
-                              << path.toStdString() << ' ' << widget->width() << 'x' << widget->height()
-                              << " wants " << widget->sizeHint().width();
+        EXPECT_TRUE(whole) << qPrintable(path) << " shows " << qPrintable(faultsOf(window).join(", "));
     }
 
     void inspectEffects(QWidget& dialog) const
@@ -53,7 +70,12 @@ protected:
 
 TEST_F(Languages, ShowEveryTextWhole)
 {
-    add(cameraId);
+    // A camera with all control pages, and the devices that have a page in the settings.
+    const QString framer = plug("8", "product=D47A,name=Framer");
+    plug("9", "product=1806,name=Recorder");
+    plug("10", "product=4D24,name=Card");
+    opened(framer);
+    scenes().setCurrentVideoDeviceId(framer);
     DialogAboutSetting& settings = *app.window().ensureAboutSettingWindow();
     const auto& languages = find<QComboBox>(settings, "cbbLanguage");
     for (int language = 0; language < languages.count(); ++language) {
@@ -65,7 +87,8 @@ TEST_F(Languages, ShowEveryTextWhole)
         for (const auto tab :
              {DialogAboutSetting::General, DialogAboutSetting::Record, DialogAboutSetting::Streaming,
               DialogAboutSetting::VirtualCamera, DialogAboutSetting::Shortcuts,
-              DialogAboutSetting::RemoteControl, DialogAboutSetting::Support}) {
+              DialogAboutSetting::RemoteControl, DialogAboutSetting::Support, DialogAboutSetting::HotButton,
+              DialogAboutSetting::TK456}) {
             settings.showPage(tab);
             inspect(settings, "settings-" + QString::number(tab));
         }
@@ -98,6 +121,14 @@ TEST_F(Languages, ShowEveryTextWhole)
             inspect(profile, "profile-" + QString::number(kind));
         }
         profile.close();
+
+        auto& login = *DialogLoginWindow::singleton(&app.window());
+        login.open();
+        for (int page = 0; page < 4; ++page) {
+            find<QStackedWidget>(login, "stacked_Login").setCurrentIndex(page);
+            inspect(login, "login-" + QString::number(page));
+        }
+        login.close();
 
         inspectEffects(open(videoEffects));
         inspectEffects(open(backgroundRemoval));

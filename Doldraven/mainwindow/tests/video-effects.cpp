@@ -71,6 +71,23 @@ TEST_F(VideoEffects, AreRecordedInEveryScenesOfTheCameraAlsoAfterARestart)
     }
 }
 
+TEST_F(VideoEffects, FollowACameraToTheSceneThatTakesItOver)
+{
+    add(cameraId);
+    QWidget& dialog = open();
+    click(dialog, "NoiceReductionOnOffSwitch");
+    click(dialog, "btnOk");
+    CGraphManager& first = app.scene();
+    ASSERT_TRUE(first.setDeviceBlurFill(cameraId));
+    app.window().createSceneBySceneName("{B}");
+    add(cameraId);
+    ASSERT_TRUE(app.scene().setDeviceBlurFill(cameraId));
+
+    ASSERT_TRUE(first.removeDeviceFromGraph(cameraId, true, true));
+    EXPECT_FALSE(opened(cameraId).bIsCopySource);
+    EXPECT_TRUE(waitFor([&] { return hasNoiseReduction(cameraId); }));
+}
+
 TEST_F(VideoEffects, TheirDialogsLeaveNoPreviewHoweverTheyAreClosed)
 {
     const int sourceId = add(cameraId).nSourceId;

@@ -41,7 +41,7 @@ void ReportMessages::onFinished(int, bool succeeded)
         m_page->resetFeedbackPage();
         connect(result, &QDialog::finished, m_dialog, &QDialog::accept);
     } else {
-        const QString support = Endpoints::value("Support/Technical");
+        const QString support = Endpoints::value("Support/Page");
         result->setLinkInfo(!support.isEmpty(), "Quorvane", support);
     }
     PanelWidgets::openAndDelete(result);

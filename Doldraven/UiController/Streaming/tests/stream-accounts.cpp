@@ -1,6 +1,7 @@
 // Linking platform accounts in the stream-target editor, and the stream manager.
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/DialogStreamManager.h"
+#include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/paths/paths.h"
 #include "tests/harness/cloud.h"
@@ -83,6 +84,21 @@ TEST_F(StreamAccounts, AreLinkedInTheBrowserAndKeptWithOk)
     EXPECT_FALSE(isStored());
 }
 
+TEST_F(StreamAccounts, AreForgottenWhenTheProgramQuitsBeforeOk)
+{
+    service.agreedBefore = true;
+    widgetMultiCdn page;
+    show(page);
+    ModalAnswer quit([&](QWidget& form) {
+        click(form, "btnConnect");
+        require([&] { return find(form, "lineEditTitle").isVisible(); }, "the account");
+        EXPECT_TRUE(isStored());
+        QCoreApplication::exit();
+    });
+    click(page, "btnAdd");
+    EXPECT_FALSE(isStored());
+}
+
 TEST_F(StreamAccounts, PostToAPageOrTheTimelineOfFacebook)
 {
     service.agreedBefore = true;
@@ -105,8 +121,8 @@ TEST_F(StreamAccounts, PostToAPageOrTheTimelineOfFacebook)
     EXPECT_EQ(pageId + name + QString::number(kind), "Garden-idGarden3");
 
     editor.setCdnInfo(settings.getStreamProfileInfo2(id), true);
-    show(editor);
     EXPECT_FALSE(find(editor, "btnOk").isEnabled());
+    show(editor);
     ASSERT_TRUE(waitFor([&] { return find(editor, "btnOk").isEnabled(); }));
     EXPECT_EQ(places.currentText(), "Page - Garden");
     editor.reject();

@@ -190,6 +190,18 @@ TEST_F(LinkedAccounts, RenewTheirTokensOnceAtATimeAndNeverReviveATarget)
     EXPECT_FALSE(*late || isStored());
 }
 
+TEST_F(LinkedAccounts, AMissingBrowserIsReportedAtOnce)
+{
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", "/nowhere");
+    EXPECT_EQ(link(CDN_TWITCH).code, CloudResult::NoBrowser);
+    EXPECT_EQ(resultOf<CloudResult>([&](const auto& done) {
+                  cloud.loginThirdParty("id", "qvx_google_login", done);
+              }).code,
+              CloudResult::NoBrowser);
+    qputenv("PATH", path);
+}
+
 TEST_F(LinkedAccounts, ASilentServiceEndsEveryRequest)
 {
     service.on("*", {.silent = true});
