@@ -8,7 +8,13 @@ namespace {
 const EffectValue table[] = {
     {"OnOff", "EffectOnOff", false, 0, 1, {}, true},
     {"Pitch", "EffectPitch", 0, -12, 12, {"LAB_HALF_STEP"}, 0},
-    {"Amplify", "EffectAmplify", 0, -120, 120, {"LAB_AMPLIFICATION"}, 50},
+    {"Amplify",
+     "EffectAmplify",
+     0,
+     -120,
+     120,
+     {.labelId = "LAB_AMPLIFICATION", .unit = "dB", .decimals = 1},
+     50},
 };
 
 const EffectDescription effect{"1C79770B-82F3-45D1-9A7C-153011EB862B",

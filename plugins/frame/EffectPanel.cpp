@@ -13,6 +13,7 @@
 #include <QScrollBar>
 #include <QSlider>
 #include <QSpinBox>
+#include <cmath>
 
 using Build::add;
 
@@ -49,8 +50,9 @@ QString textOf(const EffectValue::Slider& slider, double value)
         chosen.setNumberOptions(QLocale::OmitGroupSeparator);
         return chosen;
     }();
-    const QString number =
-        slider.inHundredths ? locale.toString(value / 100, 'f', 2) : locale.toString(value);
+    const QString number = slider.decimals
+                               ? locale.toString(value / std::pow(10, slider.decimals), 'f', slider.decimals)
+                               : locale.toString(value);
     return *slider.unit ? number + ' ' + slider.unit : number;
 }
 

@@ -15,7 +15,7 @@ struct EffectValue {
         const char* unit = "";
         int step = 1;
         int positionsPerUnit = 1;     // for a value with fractions
-        bool inHundredths = false;    // shows 50 as "0.50"
+        int decimals = 0;             // 2 shows 50 as "0.50"
         bool typed = false;           // the number can be typed, too
         const char* hintId = nullptr; // an explanation, as the tool tip of an icon
     };
