@@ -72,18 +72,17 @@ bool isTurned(const std::string& path)
     std::ifstream file(path, std::ios::binary);
     const GstPtr<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
     std::array<char, 65536> part;
-    const char* orientation = nullptr;
-    for (GdkPixbuf* picture = nullptr; !picture && file;) {
+    bool accepted = true;
+    // The picture exists once the header is complete; for a small file, once the loader is closed.
+    while (accepted && file && !gdk_pixbuf_loader_get_pixbuf(loader.get())) {
         file.read(part.data(), part.size());
-        if (!gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(part.data()),
-                                     gsize(file.gcount()), nullptr))
-            break;
-        picture = gdk_pixbuf_loader_get_pixbuf(loader.get()); // exists once the header is complete
-        if (picture) orientation = gdk_pixbuf_get_option(picture, "orientation");
+        accepted = gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(part.data()),
+                                           gsize(file.gcount()), nullptr);
     }
-    const bool turned = orientation && std::strchr("5678", *orientation);
     gdk_pixbuf_loader_close(loader.get(), nullptr);
-    return turned;
+    GdkPixbuf* const picture = gdk_pixbuf_loader_get_pixbuf(loader.get());
+    const char* const orientation = picture ? gdk_pixbuf_get_option(picture, "orientation") : nullptr;
+    return orientation && std::strchr("5678", *orientation);
 }
 
 bool parsePicture(const std::string& path, QvxMediaInfo& info)
