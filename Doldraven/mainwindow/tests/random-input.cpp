@@ -208,7 +208,8 @@ TEST(RandomInput, NeitherCrashesNorHangsAndTheRecordingsPlay)
     EXPECT_FALSE(recordings.empty());
     for (const fs::path& file : recordings) {
         if (!fs::exists(file)) continue; // deleted by a click
-        EXPECT_NO_THROW(Media{file}) << file;
-        std::printf("%s: %.1f s\n", file.filename().c_str(), Media(file).streams().front().duration);
+        EXPECT_NO_THROW(
+            std::printf("%s: %.1f s\n", file.filename().c_str(), Media(file).streams().at(0).duration))
+            << file;
     }
 }
