@@ -41,7 +41,6 @@ QString SceneList::newSceneId()
 void SceneList::list(const QStringList& sceneIds)
 {
     for (const QString& id : sceneIds) m_strip.append(id);
-    emit countChanged(int(m_strip.sceneIds().size()));
 }
 
 void SceneList::build(const QString& sceneId)
@@ -59,6 +58,7 @@ void SceneList::build(const QString& sceneId)
         graph->runGraph(drawsThumbnails());
     }
     if (!graph || !graph->isGraphRunning()) UI_LOG(Error) << "Cannot start the scene" << sceneId;
+    emit countChanged(int(graphs().size()));
 }
 
 void SceneList::clear()
