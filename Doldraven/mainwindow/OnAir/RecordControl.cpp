@@ -172,10 +172,24 @@ void RecordControl::onStateChanged(OutputState state)
 void RecordControl::onAborted(bool diskFull)
 {
     if (!isRunning() && state() != OutputState::Starting) return;
+    const bool paused = state() == OutputState::Paused;
     if (diskFull)
-        continueInAnotherFolder(StorageState::Full, state() == OutputState::Paused);
+        continueInAnotherFolder(StorageState::Full, paused);
     else
-        fail([this] { m_messages.showRecordAborted(); });
+        fail([this, paused] { explainAbort(paused); });
+}
+
+// A drive that was disconnected or has become read-only fails first, and is recognized afterwards.
+void RecordControl::explainAbort(bool paused)
+{
+    m_saveFolder.prepare([this, paused](const SaveFolder::Report& report) {
+        if (judge(report).level == StorageState::Missing)
+            m_messages.showFolderMissing([this, paused] { begin(paused); });
+        else if (QFileInfo::exists(m_path))
+            m_messages.showRecordAborted();
+        else
+            m_messages.showRecordIncomplete();
+    });
 }
 
 void RecordControl::onTimeToCheckRecordTime()

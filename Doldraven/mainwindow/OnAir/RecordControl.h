@@ -54,6 +54,7 @@ private:
     void startFiles(const QString& folder, bool paused);
     void onStarted(bool paused);
     void onAborted(bool diskFull);
+    void explainAbort(bool paused);
     void onStateChanged(OutputState state);
     void onTimeToCheckRecordTime();
     void onFolderMeasured(const SaveFolder::Report& report);
