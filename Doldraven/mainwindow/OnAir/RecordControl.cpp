@@ -86,6 +86,7 @@ void RecordControl::startFiles(const QString& folder, bool paused)
 {
     const QList<CGraphManager*> graphs = OutputGraphs::runForRecording();
     m_fileCount = graphs.size();
+    m_hasFile = false;
     m_folder = folder;
     m_path = timestampedPath(folder, QDateTime::currentDateTime(),
                              storedRecordSettings(false).audioOnly ? "mp3" : "mp4");
@@ -198,7 +199,7 @@ void RecordControl::onTimeToCheckRecordTime()
     if (recordingGraphs().size() < m_fileCount || elapsedMs() >= TimeDisplay::limitMs) return finish();
     emit timeChanged(elapsedMs());
     m_saveFolder.measure(
-        m_folder, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
+        m_path, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
 }
 
 void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
@@ -208,6 +209,9 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
     setStorageLevel(storage.level);
     if (storage.level == StorageState::Full || storage.level == StorageState::Missing)
         return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
+    // Deleted while it grows: the rest would be lost as well. It only appears with the first encoded frame.
+    if (m_hasFile && report.lacksFile) return fail([this] { m_messages.showRecordIncomplete(); });
+    m_hasFile = !report.lacksFile;
 
     const bool low = storage.level == StorageState::Low;
     if (!std::exchange(m_warnedOfLowSpace, low) && low)

@@ -70,6 +70,7 @@ private:
     QString m_folder;
     QString m_path;
     qsizetype m_fileCount = 1;
+    bool m_hasFile = false;
     bool m_warnedOfLowSpace = false;
 
     QTimer m_tick;
