@@ -1,6 +1,7 @@
 // The service's own update against the scripted web service.
 #include "Companion.h"
 #include "service/Halvorin/Ui/AppDownloadWindow.h"
+#include "service/Halvorin/Ui/UpdateDialogs.h"
 #include "service/Halvorin/Ui/UpdateFlow.h"
 #include "tests/harness/publisher.h"
 #include "tests/harness/web.h"
@@ -114,6 +115,17 @@ TEST_F(Update, TheUsersCheckAlwaysGetsAnAnswer)
     EXPECT_THAT(answerTo("no-service", "btnRed"), HasSubstr("No service is set up"));
     EXPECT_EQ(checked.size(), 1);
     EXPECT_EQ(web.requests().size(), 3u);
+}
+
+TEST_F(Update, EnterPressesTheButtonThatHasTheFocus)
+{
+    AppUpgradeWindow question(nullptr);
+    show(question);
+    auto& cancel = find(question, "btnCancle");
+    cancel.setFocus();
+    QTest::keyClick(&cancel, Qt::Key_Return);
+    EXPECT_FALSE(question.isVisible());
+    EXPECT_EQ(question.result(), QDialog::Rejected);
 }
 
 TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
