@@ -54,7 +54,7 @@ struct Update : Companion {
                 {"country", country},
                 {"version", version},
                 {"download_global", url("/" + name).toString()},
-                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><p>Two fixes.</p>"}};
+                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><ul><li>Two fixes.</li></ul>"}};
         web.on(api, {.body = QJsonDocument(list).toJson().toStdString()});
     }
 
@@ -134,7 +134,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
     ModalAnswer question([&](QWidget& dialog) {
         look(dialog, "update-question");
         EXPECT_EQ(find<QPlainTextEdit>(dialog, "txtDescription").toPlainText(),
-                  "Pairs faster & in < 5 s.\nTwo fixes.");
+                  "Pairs faster & in < 5 s.\n• Two fixes.");
         click(dialog, "btnOk");
     });
     ModalAnswer download([&](QWidget& dialog) {
