@@ -32,7 +32,7 @@ const std::map<std::string, Expectation> expectations{
     {"WelcomeWindow", {}},       // not started by Vireocast
     {"qrnvirtualmicapo", {.status = 2, .output = "usage: "}},
     {"qvx-devices", {.output = "Test Microphone"}},
-    {"qvx-smoke", {.arguments = {"--help"}, .status = 1, .output = "unknown option --help"}},
+    {"qvx-smoke", {.arguments = {"--help"}, .status = 2, .output = "usage: "}},
     {"with-virtual-camera", {.status = 2, .output = "usage: "}},
 };
 
