@@ -68,7 +68,10 @@ TEST(DistPrograms, EachOneStarts)
         const fs::path output = folder / name;
         Process program(command, {.output = output, .folder = folder.path()});
         if (!expected.window.empty()) {
-            EXPECT_TRUE(display.waitForWindow(expected.window, patience));
+            const auto hasWindowOrEnded = [&] {
+                return display.waitForWindow(expected.window, 0) || !program.running();
+            };
+            EXPECT_TRUE(eventually(hasWindowOrEnded, patience) && program.running()) << "no window";
             program.signal(SIGTERM);
         }
         EXPECT_TRUE(eventually([&] { return !program.running(); }, patience));
