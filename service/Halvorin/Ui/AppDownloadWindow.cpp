@@ -122,6 +122,7 @@ void AppDownloadWindow::enter(State state, const QString& reason)
     m_reason->setVisible(!reason.isEmpty());
     m_action->setText(downloaded ? tr("DESKTOP_BTN_INSTALL") : tr("DESKTOP_CANCEL"));
     m_action->setEnabled(state != State::Installing);
+    m_action->setDefault(downloaded);
     Look::setClass(m_action, downloaded ? "redBtn" : "normalBtn");
 }
 

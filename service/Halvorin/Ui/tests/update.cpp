@@ -1,6 +1,7 @@
 // The service's own update against the scripted web service.
 #include "Companion.h"
 #include "service/Halvorin/Ui/AppDownloadWindow.h"
+#include "service/Halvorin/Ui/UpdateDialogs.h"
 #include "service/Halvorin/Ui/UpdateFlow.h"
 #include "tests/harness/publisher.h"
 #include "tests/harness/web.h"
@@ -53,7 +54,7 @@ struct Update : Companion {
                 {"country", country},
                 {"version", version},
                 {"download_global", url("/" + name).toString()},
-                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><p>Two fixes.</p>"}};
+                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><ul><li>Two fixes.</li></ul>"}};
         web.on(api, {.body = QJsonDocument(list).toJson().toStdString()});
     }
 
@@ -116,13 +117,24 @@ TEST_F(Update, TheUsersCheckAlwaysGetsAnAnswer)
     EXPECT_EQ(web.requests().size(), 3u);
 }
 
+TEST_F(Update, EnterPressesTheButtonThatHasTheFocus)
+{
+    AppUpgradeWindow question(nullptr);
+    show(question);
+    auto& cancel = find(question, "btnCancle");
+    cancel.setFocus();
+    QTest::keyClick(&cancel, Qt::Key_Return);
+    EXPECT_FALSE(question.isVisible());
+    EXPECT_EQ(question.result(), QDialog::Rejected);
+}
+
 TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
 {
     announce({{"us", "1.1"}});
     ModalAnswer question([&](QWidget& dialog) {
         look(dialog, "update-question");
         EXPECT_EQ(find<QPlainTextEdit>(dialog, "txtDescription").toPlainText(),
-                  "Pairs faster & in < 5 s.\nTwo fixes.");
+                  "Pairs faster & in < 5 s.\n• Two fixes.");
         click(dialog, "btnOk");
     });
     ModalAnswer download([&](QWidget& dialog) {
