@@ -227,7 +227,7 @@ void MainWindow::setMenu(QMenu* menu)
 // Unlike a dialog, the window does not close on Escape.
 void MainWindow::keyPressEvent(QKeyEvent* event)
 {
-    QWidget::keyPressEvent(event);
+    event->key() == Qt::Key_Escape ? event->ignore() : CompanionDialog::keyPressEvent(event);
 }
 
 void MainWindow::updateApplyButton()
