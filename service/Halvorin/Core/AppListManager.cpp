@@ -126,5 +126,7 @@ bool AppListManager::save() const
         list.append(element);
     }
     QSaveFile file(m_file);
-    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(list).toJson()) > 0 && file.commit();
+    // On a full disk, commit() alone would replace the list with an empty file.
+    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(list).toJson()) > 0 && file.flush() &&
+           file.commit();
 }

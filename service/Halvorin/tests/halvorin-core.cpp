@@ -17,6 +17,8 @@
 #include <QTcpServer>
 #include <QTemporaryDir>
 #include <QWebSocket>
+#include <csignal>
+#include <sys/resource.h>
 
 using uitest::waitFor;
 
@@ -172,6 +174,16 @@ TEST(AppList, CustomEntriesAreSaved)
     EXPECT_FALSE(restarted.getAppById("a", app));
     ASSERT_TRUE(restarted.getAppById("b", app));
     EXPECT_EQ(app.name + app.path + app.arguments + app.iconBase64, "Näme/bin/true-xicon");
+
+    // As on a full disk.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full{16, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_FALSE(apps.addCustomApp({.id = "c"}));
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_TRUE(AppListManager(&folder).getAppById("b", app));
 
     ASSERT_TRUE(QDir(folder.root.path()).removeRecursively());
     EXPECT_FALSE(apps.addCustomApp({.id = "c"}));
