@@ -82,13 +82,13 @@ QPushButton* FramelessDialog::addButton(const QString& objectName, const QString
     return button;
 }
 
-// Of the buttons, Qt serves only those that can become the default. On any other one, such as "No", Enter
+// Of the buttons, Qt serves only those that can become the default. On any other one, such as "Cancel", Enter
 // would press the primary button.
 void FramelessDialog::keyPressEvent(QKeyEvent* event)
 {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     auto* button = qobject_cast<QPushButton*>(focusWidget());
-    if (isEnter && button) return button->click();
+    if (isEnter && button && !button->autoDefault()) return button->click();
     QDialog::keyPressEvent(event);
 }
 
