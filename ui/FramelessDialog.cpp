@@ -15,10 +15,12 @@ public:
 
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        if (event->type() != QEvent::MouseButtonPress) return false;
-        if (static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton) return false;
-        if (QWindow* window = static_cast<QWidget*>(watched)->window()->windowHandle())
-            window->startSystemMove();
+        if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseMove) return false;
+        if (static_cast<QMouseEvent*>(event)->buttons() != Qt::LeftButton) return false;
+        // Not on the press: on a busy computer a click has ended before the window manager starts the move,
+        // and the dialog would then stick to the pointer.
+        QWindow* window = static_cast<QWidget*>(watched)->window()->windowHandle();
+        if (event->type() == QEvent::MouseMove && window) window->startSystemMove();
         return true;
     }
 };
