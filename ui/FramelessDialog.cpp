@@ -1,6 +1,7 @@
 #include "ui/FramelessDialog.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMouseEvent>
 #include <QPushButton>
@@ -81,6 +82,16 @@ QPushButton* FramelessDialog::addButton(const QString& objectName, const QString
     if (!textId.isEmpty()) Texts::bind(button, textId);
     m_buttonRow->show();
     return button;
+}
+
+// Of the buttons, Qt serves only those that can become the default. On any other one, such as "Cancel", Enter
+// would press the primary button.
+void FramelessDialog::keyPressEvent(QKeyEvent* event)
+{
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    auto* button = qobject_cast<QPushButton*>(focusWidget());
+    if (isEnter && button && !button->autoDefault()) return button->click();
+    QDialog::keyPressEvent(event);
 }
 
 void FramelessDialog::makeDragHandle(QWidget* handle)

@@ -65,8 +65,8 @@ void AppDownloadWindow::buildForm()
 void AppDownloadWindow::prepareDownload(const QUrl& url)
 {
     m_filePath = DownloadController::targetPath(url);
-    m_folder->setFullText(tr("DESKTOP_FILELOCATION") + " : " + DownloadController::downloadFolder());
-    m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + " : " + QFileInfo(m_filePath).fileName());
+    m_folder->setFullText(tr("DESKTOP_FILELOCATION") + ": " + DownloadController::downloadFolder());
+    m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + ": " + QFileInfo(m_filePath).fileName());
     if (QFileInfo(m_filePath).isFile()) return enter(State::Complete);
     enter(State::Downloading);
     m_downloader.appendDownload(url);

@@ -1,5 +1,4 @@
 #include "service/Halvorin/Ui/CompanionDialog.h"
-#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -43,14 +42,6 @@ QPushButton* CompanionDialog::addTextButton(const QString& name, const QString& 
     button->setAutoDefault(role == Primary);
     button->setFocusPolicy(Qt::TabFocus);
     return button;
-}
-
-void CompanionDialog::keyPressEvent(QKeyEvent* event)
-{
-    auto* const button = qobject_cast<QPushButton*>(focusWidget());
-    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (isEnter && button) return button->click();
-    FramelessDialog::keyPressEvent(event);
 }
 
 QHBoxLayout* CompanionDialog::addRow(QBoxLayout* layout, int spacing)

@@ -23,8 +23,6 @@ protected:
     void makeResizable(const QSize& initialSize);
     QVBoxLayout* bodyColumn(int spacing = 8);
     QPushButton* addTextButton(const QString& name, const QString& text, ButtonRole role = Normal);
-    // Enter presses the button that has the focus, and otherwise the primary one.
-    void keyPressEvent(QKeyEvent* event) override;
 
     // Each of these appends a control to a layout. Labels show plain text only.
     static QHBoxLayout* addRow(QBoxLayout* layout, int spacing = 8);

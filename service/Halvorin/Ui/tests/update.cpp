@@ -152,7 +152,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
     QSignalSpy started(&flow, &UpdateFlow::installerStarted);
     flow.checkForUser();
     ASSERT_TRUE(waitFor([&] { return started.size() == 1 && installerRan(); }));
-    EXPECT_THAT(question.text().toStdString(), HasSubstr("\n\nVersion:1.1"));
+    EXPECT_THAT(question.text().toStdString(), HasSubstr("\n\nVersion: 1.1"));
     EXPECT_EQ(contents(scratch / "ran"), downloads.path().string() + "\n");
 }
 
@@ -291,10 +291,10 @@ TEST(DownloadTexts, UseTheLargestUnitAndSkipEmptyParts)
     EXPECT_EQ(DownloadController::formatSize(1023), "1023.0 bytes");
     EXPECT_EQ(DownloadController::formatSize(1024), "1.0 Kb");
     EXPECT_EQ(DownloadController::formatSize(3LL << 40), "3072.0 Gb");
-    EXPECT_EQ(DownloadController::formatSpeed(262144), "256.0 KB / seconds");
+    EXPECT_EQ(DownloadController::formatSpeed(262144), "256.0 KB / s");
     EXPECT_EQ(DownloadController::formatLeftTime(0), "Completed");
-    EXPECT_EQ(DownloadController::formatLeftTime(3600), "Remaining: 1 hours");
-    EXPECT_EQ(DownloadController::formatLeftTime(3725), "Remaining: 1 hours 2 minutes 5 seconds");
+    EXPECT_EQ(DownloadController::formatLeftTime(3600), "Remaining: 1 h");
+    EXPECT_EQ(DownloadController::formatLeftTime(3725), "Remaining: 1 h 2 min 5 s");
 }
 
 } // namespace
