@@ -1,4 +1,5 @@
 #include "platform/secrets/key.h"
+#include "platform/files/files.h"
 #include "platform/log/log.h"
 #include "platform/paths/paths.h"
 #include <algorithm>
@@ -7,7 +8,6 @@
 #include <fcntl.h>
 #include <mutex>
 #include <openssl/rand.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 namespace vc::secrets {
@@ -36,21 +36,14 @@ Found read(const fs::path& path, Key& key)
 bool create(const fs::path& path, Key& key)
 {
     if (RAND_bytes(key.data(), static_cast<int>(key.size())) != 1) return false;
-    const std::string next = path.string() + ".new";
-    const int file = ::open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    if (file < 0) return false;
-    const bool written =
-        ::write(file, key.data(), key.size()) == static_cast<ssize_t>(key.size()) && ::fsync(file) == 0;
-    ::close(file);
-    return written && ::rename(next.c_str(), path.c_str()) == 0;
+    return files::replace(path, {reinterpret_cast<const char*>(key.data()), key.size()});
 }
 
 // Two programs that start for the first time must end up with one key.
 std::optional<Key> load()
 {
     const fs::path folder = paths::state(), path = folder / "secrets.key";
-    const int lock = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock >= 0) ::flock(lock, LOCK_EX);
+    const files::FolderLock lock(folder);
     Key key{};
     Found found = read(path, key);
     if (found == Found::Damaged) {
@@ -61,7 +54,6 @@ std::optional<Key> load()
     if ((found == Found::Nothing || found == Found::Damaged) && create(path, key)) found = Found::Key;
     if (found != Found::Key)
         VC_LOG(Error, "No key for passwords in %s: %s", path.c_str(), std::strerror(errno));
-    if (lock >= 0) ::close(lock);
     return found == Found::Key ? std::optional(key) : std::nullopt;
 }
 
