@@ -26,7 +26,8 @@ EqUnit::EqUnit()
         slider->setAccessibleName(Captions[band] + QStringLiteral(" Hz"));
         slider->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
         slider->setRange(-MaxGain, MaxGain);
-        slider->setPageStep(1);
+        slider->setSingleStep(StepsPerDb / 2);
+        slider->setPageStep(2 * StepsPerDb);
         connect(slider, &QSlider::sliderMoved, this, qOverload<>(&QWidget::update));
         connect(slider, &QSlider::valueChanged, this, [this, band](int gain) {
             update();

@@ -43,6 +43,17 @@ void addHint(QBoxLayout* layout, const char* textId)
     Texts::onLanguageChange(icon, [=] { icon->setToolTip("<p>" + uiText(textId).toHtmlEscaped() + "</p>"); });
 }
 
+// The largest of 1, 2, 5, 10, 20… that is at most a hundredth of the range.
+int roundStep(int positions)
+{
+    int step = 1;
+    for (int power = 1;; power *= 10)
+        for (const int next : {2 * power, 5 * power, 10 * power}) {
+            if (next > positions / 100) return step;
+            step = next;
+        }
+}
+
 QString textOf(const EffectValue::Slider& slider, double value)
 {
     const QLocale locale = [] {
@@ -148,8 +159,9 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     slider->setOrientation(Qt::Horizontal);
     slider->setMinimumHeight(24);
     slider->setRange(qRound(row.min * scale), qRound(row.max * scale));
-    slider->setSingleStep(row.slider.step);
-    slider->setPageStep(10 * row.slider.step);
+    slider->setSingleStep(row.slider.step ? row.slider.step
+                                          : roundStep(slider->maximum() - slider->minimum()));
+    slider->setPageStep(10 * slider->singleStep());
     Texts::onLanguageChange(slider, [=, &row] {
         slider->setAccessibleName(uiText(row.slider.labelId));
         showNumber(slider->value() / scale);
