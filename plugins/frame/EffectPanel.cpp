@@ -183,11 +183,9 @@ void EffectPanel::keepFromWheel(QWidget* control)
     control->installEventFilter(this);
 }
 
-bool EffectPanel::eventFilter(QObject* watched, QEvent* event)
+bool EffectPanel::eventFilter(QObject*, QEvent* event)
 {
-    const bool scrolls = m_scrollArea->verticalScrollBar()->maximum() > 0;
-    if (event->type() != QEvent::Wheel || !scrolls || static_cast<QWidget*>(watched)->hasFocus())
-        return false;
+    if (event->type() != QEvent::Wheel || m_scrollArea->verticalScrollBar()->maximum() == 0) return false;
     event->ignore(); // the page gets it
     return true;
 }
