@@ -96,6 +96,11 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     Look::setClass(contents, "Hex272727");
     m_scrollArea->setWidget(contents);
     m_controls = m_page = Build::column(contents, {16, 16, 16, 16}, 16);
+    // The controls keep their width when the scroll bar appears.
+    QScrollBar* bar = m_scrollArea->verticalScrollBar();
+    connect(bar, &QScrollBar::rangeChanged, this, [this, bar](int, int max) {
+        m_page->setContentsMargins(16, 16, max > 0 ? 16 - bar->sizeHint().width() : 16, 16);
+    });
     m_failure = addText(m_page, "failure", "errorLabel", "LAB_EFFECT_FAILED");
     m_failure->hide();
     m_page->addStretch();
