@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -71,34 +72,32 @@ int linkGeneration(const std::string& file) // "8.0 GT/s PCIe"
     return found == std::end(speeds) ? 0 : static_cast<int>(found - speeds) + 1;
 }
 
-// Some makers give all their devices the same serial number. It identifies the one that arrived first, and
-// the others are identified by their port. That is remembered until they are unplugged: their ids must not
-// change when the first one leaves.
+// Some makers give all their devices the same serial number. It identifies one of them, and the others are
+// identified by their port. Both are remembered, because they may be plugged in again in another order.
 bool isSerialTaken(const std::string& folder)
 {
-    using Address = std::pair<int, int>; // bus and device number; the latter grows with each arrival
     static std::mutex lock;
-    static auto& identifiedByPort = *new std::set<std::pair<std::string, Address>>;
+    static auto& ownerPorts = *new std::map<std::string, std::string>;
+    static auto& identifiedByPort = *new std::set<std::pair<std::string, std::string>>;
 
     const auto identity = [](const std::string& device) {
         return readLine(device + "/idVendor") + readLine(device + "/idProduct") +
                readLine(device + "/serial");
     };
-    const auto address = [](const std::string& device) {
-        return Address(readNumber(device + "/busnum"), readNumber(device + "/devnum"));
-    };
-    const std::string own = identity(folder);
+    const std::string own = identity(folder), port = nameOf(folder);
     const std::lock_guard guard(lock);
-    if (identifiedByPort.contains({own, address(folder)})) return true;
+    if (identifiedByPort.contains({own, port})) return true;
+    std::set<std::string> candidates{port};
     std::error_code error;
-    for (const auto& other : std::filesystem::directory_iterator("/sys/bus/usb/devices", error)) {
-        if (address(other.path()) >= address(folder) || identity(other.path()) != own ||
-            identifiedByPort.contains({own, address(other.path())}))
-            continue;
-        identifiedByPort.emplace(own, address(folder));
-        return true;
-    }
-    return false;
+    for (const auto& other : std::filesystem::directory_iterator("/sys/bus/usb/devices", error))
+        if (const std::string otherPort = nameOf(other.path());
+            identity(other.path()) == own && !identifiedByPort.contains({own, otherPort}))
+            candidates.insert(otherPort);
+    std::string& owner = ownerPorts[own];
+    if (!candidates.contains(owner)) owner = *candidates.begin();
+    if (owner == port) return false;
+    identifiedByPort.emplace(own, port);
+    return true;
 }
 
 } // namespace

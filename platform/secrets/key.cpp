@@ -1,6 +1,7 @@
 #include "platform/secrets/key.h"
 #include "platform/log/log.h"
 #include "platform/paths/paths.h"
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -24,7 +25,9 @@ Found read(const fs::path& path, Key& key)
     const ssize_t count = ::read(file, bytes, sizeof bytes);
     ::close(file);
     if (count < 0) return Found::Unreadable;
-    if (count != static_cast<ssize_t>(key.size())) return Found::Damaged;
+    // A power cut can leave a file of zeros.
+    const bool zeros = std::all_of(bytes, std::end(bytes) - 1, [](unsigned char byte) { return byte == 0; });
+    if (count != static_cast<ssize_t>(key.size()) || zeros) return Found::Damaged;
     std::memcpy(key.data(), bytes, key.size());
     return Found::Key;
 }
