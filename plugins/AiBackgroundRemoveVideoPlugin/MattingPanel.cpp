@@ -14,6 +14,12 @@ using Matting::Group;
 
 namespace {
 
+// Its whole row can be clicked.
+class Expander : public QCheckBox {
+protected:
+    bool hitButton(const QPoint& position) const override { return rect().contains(position); }
+};
+
 const EffectValue& row(const char* key)
 {
     return *std::ranges::find(Matting::table(), std::string_view(key), &EffectValue::key);
@@ -46,7 +52,7 @@ void MattingPanel::addAdjustments()
     m_panel.addLine();
     addSliders({"BackgroundRemovalLevel", "EdgeReduction", "EdgeLightness"});
 
-    m_expander = new QCheckBox;
+    m_expander = new Expander;
     m_expander->setObjectName("cbbAdvanceFunc");
     m_expander->setFocusPolicy(Qt::TabFocus);
     Look::setClass(m_expander, "effectExpander");

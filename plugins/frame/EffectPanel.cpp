@@ -36,6 +36,17 @@ void addHint(QBoxLayout* layout, const char* textId)
     Texts::onLanguageChange(icon, [=] { icon->setToolTip("<p>" + uiText(textId).toHtmlEscaped() + "</p>"); });
 }
 
+// The largest of 1, 2, 5, 10, 20… that is at most a hundredth of the range.
+int roundStep(int positions)
+{
+    int step = 1;
+    for (int power = 1;; power *= 10)
+        for (const int next : {2 * power, 5 * power, 10 * power}) {
+            if (next > positions / 100) return step;
+            step = next;
+        }
+}
+
 QString textOf(const EffectValue::Slider& slider, double value)
 {
     const QLocale locale = [] {
@@ -78,6 +89,11 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     Look::setClass(contents, "Hex272727");
     m_scrollArea->setWidget(contents);
     m_controls = m_page = Build::column(contents, {16, 16, 16, 16}, 16);
+    // The controls keep their width when the scroll bar appears.
+    QScrollBar* bar = m_scrollArea->verticalScrollBar();
+    connect(bar, &QScrollBar::rangeChanged, this, [this, bar](int, int max) {
+        m_page->setContentsMargins(16, 16, max > 0 ? 16 - bar->sizeHint().width() : 16, 16);
+    });
     m_failure = addText(m_page, "errorLabel", "LAB_EFFECT_FAILED", "failure");
     m_failure->hide();
     m_page->addStretch();
@@ -141,8 +157,9 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     slider->setOrientation(Qt::Horizontal);
     slider->setMinimumHeight(24);
     slider->setRange(qRound(row.min * scale), qRound(row.max * scale));
-    slider->setSingleStep(row.slider.step);
-    slider->setPageStep(10 * row.slider.step);
+    slider->setSingleStep(row.slider.step ? row.slider.step
+                                          : roundStep(slider->maximum() - slider->minimum()));
+    slider->setPageStep(10 * slider->singleStep());
     Texts::onLanguageChange(slider, [=, &row] {
         slider->setAccessibleName(uiText(row.slider.labelId));
         showNumber(slider->value() / scale);
@@ -164,11 +181,9 @@ void EffectPanel::keepFromWheel(QWidget* control)
     control->installEventFilter(this);
 }
 
-bool EffectPanel::eventFilter(QObject* watched, QEvent* event)
+bool EffectPanel::eventFilter(QObject*, QEvent* event)
 {
-    const bool scrolls = m_scrollArea->verticalScrollBar()->maximum() > 0;
-    if (event->type() != QEvent::Wheel || !scrolls || static_cast<QWidget*>(watched)->hasFocus())
-        return false;
+    if (event->type() != QEvent::Wheel || m_scrollArea->verticalScrollBar()->maximum() == 0) return false;
     event->ignore(); // the page gets it
     return true;
 }
