@@ -1,15 +1,28 @@
 #include "ui/Desktop.h"
 #include "platform/process/process.h"
 #include "ui/AutoLogger.h"
+#include "ui/MessageDialog.h"
+#include "ui/Texts.h"
+#include <QApplication>
 #include <QFileInfo>
+#include <QTimer>
 #include <QUrl>
 
-static bool openUrl(const QUrl& url)
+namespace {
+
+std::vector<std::string> openCommand(const QUrl& url)
 {
-    if (vc::process::startDetached({"xdg-open", url.toEncoded().toStdString()})) return true;
+    return {"xdg-open", url.toEncoded().toStdString()};
+}
+
+bool openUrl(const QUrl& url)
+{
+    if (vc::process::startDetached(openCommand(url))) return true;
     UI_LOG(Warning) << "Cannot start xdg-open";
     return false;
 }
+
+} // namespace
 
 bool Desktop::openAddress(const QString& address)
 {
@@ -28,7 +41,21 @@ bool Desktop::openFolder(const QString& path)
         UI_LOG(Warning) << "Cannot open the folder" << path;
         return false;
     }
-    return openUrl(QUrl::fromLocalFile(folder.absoluteFilePath()));
+    // xdg-open reports a missing file manager by its exit status, but may run as long as the window is open.
+    const auto opener =
+        std::make_shared<vc::process::Child>(openCommand(QUrl::fromLocalFile(folder.absoluteFilePath())));
+    auto* timer = new QTimer(qApp);
+    timer->callOnTimeout([=, looksLeft = 50]() mutable {
+        const std::optional<int> status = opener->started() ? opener->exitStatus() : 1;
+        if (!status && --looksLeft) return;
+        timer->deleteLater();
+        if (status.value_or(0) == 0) return;
+        UI_LOG(Warning) << "No file manager shows" << path;
+        MessageDialog::notify(QApplication::activeWindow(), uiText("LAB_OPEN_UPDATE_FILE_LOCATION"),
+                              uiText("LAB_NO_FILE_MANAGER").arg(folder.absoluteFilePath()));
+    });
+    timer->start(200);
+    return true;
 }
 
 bool Desktop::openFile(const QString& path)

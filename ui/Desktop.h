@@ -8,7 +8,7 @@ namespace Desktop {
 
 // Opens a web address in the browser. Returns false, and opens nothing, unless it is http or https.
 VC_API bool openAddress(const QString& address);
-// Shows a folder in the file manager. Returns false if the path is not an existing folder.
+// Shows a folder in the file manager, else its path in a message. Returns false if it does not exist.
 VC_API bool openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);

@@ -1,6 +1,7 @@
 #include "ui/FramelessDialog.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMouseEvent>
 #include <QPushButton>
@@ -15,10 +16,12 @@ public:
 
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        if (event->type() != QEvent::MouseButtonPress) return false;
-        if (static_cast<QMouseEvent*>(event)->button() != Qt::LeftButton) return false;
-        if (QWindow* window = static_cast<QWidget*>(watched)->window()->windowHandle())
-            window->startSystemMove();
+        if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseMove) return false;
+        if (static_cast<QMouseEvent*>(event)->buttons() != Qt::LeftButton) return false;
+        // Not on the press: on a busy computer a click has ended before the window manager starts the move,
+        // and the dialog would then stick to the pointer.
+        QWindow* window = static_cast<QWidget*>(watched)->window()->windowHandle();
+        if (event->type() == QEvent::MouseMove && window) window->startSystemMove();
         return true;
     }
 };
@@ -79,6 +82,16 @@ QPushButton* FramelessDialog::addButton(const QString& objectName, const QString
     if (!textId.isEmpty()) Texts::bind(button, textId);
     m_buttonRow->show();
     return button;
+}
+
+// Of the buttons, Qt serves only those that can become the default. On any other one, such as "Cancel", Enter
+// would press the primary button.
+void FramelessDialog::keyPressEvent(QKeyEvent* event)
+{
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    auto* button = qobject_cast<QPushButton*>(focusWidget());
+    if (isEnter && button && !button->autoDefault()) return button->click();
+    QDialog::keyPressEvent(event);
 }
 
 void FramelessDialog::makeDragHandle(QWidget* handle)

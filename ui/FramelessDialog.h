@@ -11,7 +11,7 @@
 //   }
 //
 // Object names: "content" (frame), "topWidget" (title bar), "title", "btnQuit", "body", "buttonRow".
-// The close button and Escape call reject().
+// The close button and Escape call reject(). Enter presses the focused button, or else the primary one.
 #pragma once
 #include "platform/api.h"
 #include <QDialog>
@@ -53,6 +53,7 @@ protected:
     QPushButton* closeButton() const { return m_closeButton; }
 
     void changeEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void showEvent(QShowEvent* event) override;
 
 private:

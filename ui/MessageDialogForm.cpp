@@ -1,5 +1,5 @@
 #include "ui/MessageDialogForm.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/StatusTable.h"
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"
@@ -8,6 +8,8 @@
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
+
+using Build::addPlainText;
 
 namespace {
 
@@ -18,18 +20,10 @@ QBoxLayout* addPage(QBoxLayout* pages, const QString& name, QWidget*& page)
     return Build::column(page, {}, 8);
 }
 
-QLabel* addLine(QBoxLayout* layout, const QString& name, const char* cssClass = nullptr)
-{
-    auto* label = Build::add<QLabel>(layout, name, cssClass);
-    label->setTextFormat(Qt::PlainText);
-    label->setWordWrap(true);
-    return label;
-}
-
 std::array<QLabel*, 3> addLines(QBoxLayout* layout, const QString& prefix)
 {
-    return {addLine(layout, prefix + "00"), addLine(layout, prefix + "01", "detail"),
-            addLine(layout, prefix + "02", "detail")};
+    return {addPlainText(layout, prefix + "00"), addPlainText(layout, prefix + "01", "detail"),
+            addPlainText(layout, prefix + "02", "detail")};
 }
 
 } // namespace
@@ -50,7 +44,7 @@ MessageDialog::Form::Form(MessageDialog& dialog)
 
     page = addPage(pages, "progressBar", progressPage);
     QBoxLayout* row = Build::row(Build::add<QWidget>(page, "progressRow"), {}, 4);
-    progressText = addLine(row, "labelProgressPageText");
+    progressText = addPlainText(row, "labelProgressPageText");
     row->setStretchFactor(progressText, 1);
     auto* percent = Build::add<QLabel>(row, "labelProgressPageValue", "detail");
     Build::add<QLabel>(row, "label_5", "detail")->setText("%");
@@ -61,7 +55,7 @@ MessageDialog::Form::Form(MessageDialog& dialog)
     page->addStretch();
 
     page = addPage(pages, "textWithLink", linkPage);
-    linkText = addLine(page, "lbText1");
+    linkText = addPlainText(page, "lbText1");
     page->addStretch();
     linkButton = Build::add<QPushButton>(page, "btnLink_3");
     page->setAlignment(linkButton, Qt::AlignRight);
@@ -70,16 +64,16 @@ MessageDialog::Form::Form(MessageDialog& dialog)
     linkButton->hide();
 
     page = addPage(pages, "txtWithTwoChecbox", sdCardPage);
-    sdCardText = addLine(page, "label_content");
+    sdCardText = addPlainText(page, "label_content");
     Texts::bind(sdCardText, "LAB_SYNC_SOURSE_RECORD_TO_SD_CARD");
-    sdCardWarning = addLine(page, "error_label", "errorLabel");
+    sdCardWarning = addPlainText(page, "error_label", "errorLabel");
     Texts::bind(sdCardWarning, "LAB_MSG_PLZ_INSERT_SD_CARD");
     page->addStretch();
     sdCardCheckBox = Build::add<QCheckBox>(page, "checkBox_2");
     Texts::bind(sdCardCheckBox, "LAB_DONT_REMIND_ME_AGAIN");
 
     page = addPage(pages, "textInput", inputPage);
-    inputTitle = addLine(page, "label");
+    inputTitle = addPlainText(page, "label");
     input = Build::add<QLineEdit>(page, "msgLineEdit");
     input->setFixedHeight(32);
     page->addStretch();
@@ -87,12 +81,12 @@ MessageDialog::Form::Form(MessageDialog& dialog)
     page = addPage(pages, "textWaiting", waitingPage);
     row = Build::row(Build::add<QWidget>(page, "waitingRow"), {}, 12);
     waitingCircle = Build::add<WaitingCircle>(row, "labelLoading");
-    waitingText = addLine(row, "labelWaitting");
+    waitingText = addPlainText(row, "labelWaitting");
 
     page = addPage(pages, "tabTableWidget", tablePage);
-    aboveTable = addLine(page, "lbTable");
+    aboveTable = addPlainText(page, "lbTable");
     table = Build::add<StatusTable>(page, "tableWidget");
-    belowTable = addLine(page, "lbBottom", "detail");
+    belowTable = addPlainText(page, "lbBottom", "detail");
     aboveTable->hide();
     belowTable->hide();
 

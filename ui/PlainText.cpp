@@ -9,5 +9,9 @@ QString plainText(const QString& notes)
     if (!notes.contains(markup)) return notes;
     // Qt takes every "<" for a tag and drops what follows it.
     static const QRegularExpression lessThan("<(?![a-z/!])", QRegularExpression::CaseInsensitiveOption);
-    return QTextDocumentFragment::fromHtml(QString(notes).replace(lessThan, "&lt;")).toPlainText();
+    // The conversion drops the marks of lists.
+    static const QRegularExpression listItem("(<li(?:\\s[^>]*)?>\\s*(?:<p[^>]*>)?)",
+                                             QRegularExpression::CaseInsensitiveOption);
+    const QString html = QString(notes).replace(lessThan, "&lt;").replace(listItem, "\\1• ");
+    return QTextDocumentFragment::fromHtml(html).toPlainText();
 }

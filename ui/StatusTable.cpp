@@ -1,6 +1,7 @@
 #include "ui/StatusTable.h"
 #include "ui/Look.h"
 #include <QHeaderView>
+#include <algorithm>
 
 StatusTable::StatusTable(QWidget* parent) : QTableWidget(parent)
 {
@@ -25,6 +26,15 @@ void StatusTable::setShape(int rows, int columns, bool compact)
     for (int column = 0; column < columns; ++column)
         horizontalHeader()->setSectionResizeMode(column, column == stretched ? QHeaderView::Stretch
                                                                              : QHeaderView::ResizeToContents);
+}
+
+// Reserves room for a bit rate of any length: otherwise the lights would move whenever a rate gains or loses
+// a digit, and be cut off until the next repaint.
+int StatusTable::sizeHintForColumn(int column) const
+{
+    const int content = QTableWidget::sizeHintForColumn(column);
+    return column > statusColumn ? std::max(content, fontMetrics().horizontalAdvance("100000000 kb"))
+                                 : content;
 }
 
 void StatusTable::setCellText(int row, int column, const QString& text)

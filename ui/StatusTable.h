@@ -14,6 +14,9 @@ public:
     void setCellText(int row, int column, const QString& text);
     void setLight(int row, const QString& level);
 
+protected:
+    int sizeHintForColumn(int column) const override;
+
 private:
     void setCell(int row, int column, const QString& text, const QString& toolTip, const QIcon& icon);
 };

@@ -2,8 +2,8 @@
 
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
-#include "ui/Build.h"
 #include "ui/Desktop.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/PlainText.h"
@@ -51,14 +51,6 @@ void removeOldFolders(const QDir& cache)
             QDir(folder.filePath()).removeRecursively();
 }
 
-QLabel* addText(QBoxLayout* column, const char* name, const char* cssClass)
-{
-    auto* label = Build::add<QLabel>(column, name, cssClass);
-    label->setTextFormat(Qt::PlainText);
-    label->setWordWrap(true);
-    return label;
-}
-
 } // namespace
 
 UpdateToolMainWindows::UpdateToolMainWindows(const IniController& settings, const NewRelease& release)
@@ -92,9 +84,9 @@ QWidget* UpdateToolMainWindows::buildDescriptionPage()
     auto* page = new QWidget;
     QVBoxLayout* column = Build::column(page, {}, 8);
     const ReturnDetialInfo& info = m_release.info;
-    addText(column, "productText", "pageTitle")
+    Build::addPlainText(column, "productText", "pageTitle")
         ->setText(uiText("LAB_TITLE_NEW_CONTENT").arg(m_settings.productName, info.version));
-    QLabel* date = addText(column, "dateText", "groupTitle");
+    QLabel* date = Build::addPlainText(column, "dateText", "groupTitle");
     date->setText(uiText("LAB_RELEASE").arg(info.show_date));
     date->setHidden(info.show_date.isEmpty());
 
@@ -103,7 +95,7 @@ QWidget* UpdateToolMainWindows::buildDescriptionPage()
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     auto* notes = new QWidget;
     QVBoxLayout* notesColumn = Build::column(notes, {0, 8, 8, 0});
-    addText(notesColumn, "desText", "rowName")->setText(plainText(info.description));
+    Build::addPlainText(notesColumn, "desText", "rowName")->setText(plainText(info.description));
     notesColumn->addStretch();
     area->setWidget(notes);
     return page;
@@ -116,7 +108,7 @@ QWidget* UpdateToolMainWindows::buildProgressPage()
     column->addStretch();
     m_ring = Build::add<CircleProgressUnit>(column, "circleProgressBar");
     column->setAlignment(m_ring, Qt::AlignHCenter);
-    m_progressText = addText(column, "labCurrentValue", "groupTitle");
+    m_progressText = Build::addPlainText(column, "labCurrentValue", "groupTitle");
     m_progressText->setAlignment(Qt::AlignCenter);
     column->addStretch();
     return page;
@@ -128,8 +120,8 @@ QWidget* UpdateToolMainWindows::buildMessagePage()
     QVBoxLayout* column = Build::column(page, {}, 16);
     column->addStretch();
     m_icon = Build::add<QLabel>(column, "icon");
-    m_headline = addText(column, "headline", "pageTitle");
-    m_message = addText(column, "message", "groupTitle");
+    m_headline = Build::addPlainText(column, "headline", "pageTitle");
+    m_message = Build::addPlainText(column, "message", "groupTitle");
     for (QLabel* label : {m_icon, m_headline, m_message}) label->setAlignment(Qt::AlignCenter);
     column->addStretch();
     return page;

@@ -20,7 +20,8 @@ bool extractEntry(QuaZip& archive, const QString& path, const std::stop_token& s
     // A damaged entry may simply end early. Closing compares the checksum, but only of a complete one.
     const bool complete = file.pos() == entry.usize();
     entry.close();
-    return complete && entry.getZipError() == UNZ_OK && file.commit();
+    // commit() alone does not notice that the disk became full.
+    return complete && entry.getZipError() == UNZ_OK && file.flush() && file.commit();
 }
 
 } // namespace

@@ -131,5 +131,7 @@ int Tool::decryptFile(const QString& inputPath, const QString& outputPath, const
     if (!output.open(QIODevice::WriteOnly)) return CannotCreate;
     const std::optional<QByteArray> plain = decrypt(encrypted, keyText);
     if (!plain) return BadKeyOrData;
-    return output.write(*plain) == plain->size() && output.commit() ? Decrypted : CannotWrite;
+    // commit() alone does not notice that the disk is full.
+    return output.write(*plain) == plain->size() && output.flush() && output.commit() ? Decrypted
+                                                                                      : CannotWrite;
 }

@@ -8,27 +8,38 @@
 namespace {
 constexpr int noMicrophone = -4;
 constexpr int microphoneUnusable = -1;
+// A slow computer or sound server reports its microphones only after the scenes have been loaded.
+constexpr std::chrono::seconds microphoneWait(10);
 } // namespace
 
 Notices::Notices(QWidget& previewArea)
     : m_previewArea(previewArea), m_toast(new DialogToast(previewArea.window()))
 {
+    m_microphoneTimer.setSingleShot(true);
+    m_microphoneTimer.callOnTimeout(this, &Notices::openMicrophoneMessage);
     auto* scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::defaultMicFailed, this,
             [this] { showMicrophoneProblem(microphoneUnusable); });
     connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this] {
+        m_microphoneTimer.stop();
         if (m_microphoneMessage) m_microphoneMessage->reject();
     });
 }
 
 void Notices::showMicrophoneProblem(int code)
 {
+    m_microphoneCode = code;
+    m_microphoneTimer.start(code == noMicrophone ? microphoneWait : std::chrono::seconds(0));
+}
+
+void Notices::openMicrophoneMessage()
+{
     if (m_microphoneMessage) m_microphoneMessage->reject();
     auto* message = new MessageDialog(m_previewArea.window());
     connect(message, &QDialog::finished, message, &QObject::deleteLater);
     message->setMode(MessageDialog::Text);
     message->setTitle(PRODUCT_DISPLAY_NAME);
-    if (code == noMicrophone)
+    if (m_microphoneCode == noMicrophone)
         message->setText(uiText("LAB_SUGGEST_AUDIO_INPUT"));
     else
         message->setText(uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));

@@ -1,6 +1,7 @@
 // The main window's own messages. None of them blocks its caller.
 #pragma once
 #include <QPointer>
+#include <QTimer>
 
 class DialogToast;
 class MessageDialog;
@@ -12,7 +13,8 @@ public:
     // Toasts appear at the bottom of `previewArea`.
     explicit Notices(QWidget& previewArea);
 
-    // `code` is the default audio graph's. The message closes by itself when a microphone arrives.
+    // `code` is the default audio graph's. A microphone that arrives soon prevents the message that there is
+    // none, and a later one closes it.
     void showMicrophoneProblem(int code);
 
     void showSceneUnavailable();
@@ -22,7 +24,11 @@ public:
     void hideToast(int type);
 
 private:
+    void openMicrophoneMessage();
+
     QWidget& m_previewArea;
+    QTimer m_microphoneTimer;
+    int m_microphoneCode = 0;
     QPointer<MessageDialog> m_microphoneMessage;
     DialogToast* m_toast;
 };

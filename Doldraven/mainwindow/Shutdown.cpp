@@ -73,7 +73,7 @@ bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
     QStringList activities;
     if (onAir.isStreaming()) activities << uiText("LAB_LIVE_STREAMING");
     if (onAir.isRecording() || CSceneManager::singleton()->isAnyDeviceRecording())
-        activities << uiText("LAB_RECORD");
+        activities << uiText("LAB_RUNNING_RECORDING");
     if (VirtualCameraEventHandler::isVirtualCameraRunning()) activities << uiText("LAB_VIRTUAL_CAMERA");
     if (activities.isEmpty())
         return !PluginModels::isAnyDownloading() ||

@@ -1,10 +1,10 @@
 #include "name.h"
 #include "filters/virtualcamera.h"
+#include "platform/files/files.h"
 #include "platform/text/text.h"
 #include <fstream>
 #include <map>
 #include <optional>
-#include <unistd.h>
 
 namespace vc::virtualcamera {
 namespace {
@@ -15,12 +15,6 @@ using namespace std::chrono_literals;
 constexpr char nameFile[] = "VCVirtualCamInfo.ini";
 constexpr char hostChannel[] = "VireocastCameraHost";
 constexpr char16_t byteOrderMark = 0xfeff;
-
-std::string trimmed(const std::string& text)
-{
-    const size_t first = text.find_first_not_of(" \t\r");
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);
-}
 
 bool isClassId(std::string_view text)
 {
@@ -54,9 +48,10 @@ std::optional<std::string> readName(const fs::path& path)
     bool inSection = false;
     for (const std::string& line : text::split(text::toUtf8(units.substr(1)), "\n")) {
         if (line.starts_with('['))
-            inSection = trimmed(line) == "[Vireocast]";
+            inSection = text::trimmed(line) == "[Vireocast]";
         else if (const size_t equals = line.find('='); inSection && equals != line.npos)
-            values.emplace(trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1)));
+            values.emplace(text::trimmed(std::string_view(line).substr(0, equals)),
+                           text::trimmed(std::string_view(line).substr(equals + 1)));
     }
     const std::string& name = values["TempFilterName"];
     if (!isClassId(values["TempClsid"]) || !isValidName(name)) return {};
@@ -70,13 +65,9 @@ bool writeName(const fs::path& path, std::string_view name)
                                       "TempClsid = {def9e0d9-f2de-4078-a7b0-b24e36dd8cde}\r\n"
                                       "TempFilterName = " +
                                       std::string(name) + "\r\n");
-    const fs::path draft = path.string() + "." + std::to_string(getpid());
-    std::ofstream file(draft, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(units.data()), long(units.size()) * 2);
-    file.close();
-    if (file && std::rename(draft.c_str(), path.c_str()) == 0) return true;
-    unlink(draft.c_str());
-    return false;
+    const files::FolderLock lock(path.parent_path());
+    // Other users of this computer read it, too.
+    return files::replace(path, {reinterpret_cast<const char*>(units.data()), units.size() * 2}, 0644);
 }
 
 struct Requests {

@@ -1,9 +1,9 @@
 #include "loopback.h"
 #include "filters/v4l2/pixformat.h"
 #include "filters/virtualcamera.h"
+#include "platform/files/files.h"
 #include "platform/log/log.h"
 #include <fcntl.h>
-#include <fstream>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
 
@@ -16,8 +16,7 @@ std::unique_ptr<LoopbackWriter> LoopbackWriter::create(const std::string& name)
     constexpr size_t labelLength = sizeof v4l2_capability::card - 1;
     std::error_code missing;
     for (const auto& entry : fs::directory_iterator("/sys/devices/virtual/video4linux", missing)) {
-        std::string label;
-        std::getline(std::ifstream(entry.path() / "name"), label);
+        const std::string label = files::firstLine(entry.path() / "name");
         if (label != cameraId && label != name.substr(0, labelLength)) continue;
         std::unique_ptr<LoopbackWriter> writer(new LoopbackWriter("/dev" / entry.path().filename()));
         if (writer->open()) return writer;

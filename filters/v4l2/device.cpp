@@ -1,6 +1,7 @@
 #include "device.h"
 #include "filters/QorvSource/name.h"
 #include "pixformat.h"
+#include "platform/text/text.h"
 #include <linux/version.h>
 #include <poll.h>
 
@@ -17,14 +18,12 @@ T& as(void* argument)
     return *static_cast<T*>(argument);
 }
 
-// Truncates between UTF-8 characters.
 template <size_t Length>
 void setText(uint8_t (&field)[Length], std::string_view text)
 {
-    size_t length = std::min(text.size(), Length - 1);
-    while (length > 0 && length < text.size() && (text[length] & 0xc0) == 0x80) --length;
+    text = text::truncated(text, Length - 1);
     std::memset(field, 0, Length);
-    std::memcpy(field, text.data(), length);
+    std::memcpy(field, text.data(), text.size());
 }
 
 std::optional<PixelFormat> pixelFormatOf(uint32_t fourcc)

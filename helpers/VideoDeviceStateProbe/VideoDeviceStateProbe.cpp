@@ -1,8 +1,9 @@
 #include "VideoDeviceStateProbe.h"
 #include "platform/devices/capture.h"
+#include "platform/files/files.h"
 #include "platform/process/process.h"
 #include "platform/settings/settings.h"
-#include <fstream>
+#include "platform/text/text.h"
 #include <unistd.h>
 
 namespace {
@@ -14,11 +15,9 @@ constexpr size_t textSize = 260;
 void write(char* buffer, const std::string& text)
 {
     if (!buffer) return;
-    size_t length = std::min(text.size(), textSize - 1);
-    while (length > 0 && length < text.size() && (text[length] & 0xc0) == 0x80)
-        --length; // do not split a UTF-8 sequence
-    std::memcpy(buffer, text.data(), length);
-    buffer[length] = 0;
+    const std::string_view shortened = vc::text::truncated(text, textSize - 1);
+    std::memcpy(buffer, shortened.data(), shortened.size());
+    buffer[shortened.size()] = 0;
 }
 
 std::string root(const char* setting, const char* otherwise)
@@ -35,10 +34,9 @@ public:
         for (const vc::devices::CaptureNode& found : vc::devices::captureNodes(sysfs)) {
             if (found.index != 0 || found.path.find("vid_3a9f") == std::string::npos) continue;
             const std::string node = found.node.substr(found.node.rfind('/'));
-            Device device{.name = {}, .path = found.path, .node = dev + node};
-            std::ifstream label(sysfs + "/class/video4linux" + node + "/name");
-            std::getline(label, device.name);
-            m_devices.push_back(std::move(device));
+            m_devices.push_back({.name = vc::files::firstLine(sysfs + "/class/video4linux" + node + "/name"),
+                                 .path = found.path,
+                                 .node = dev + node});
         }
         return int(m_devices.size());
     }

@@ -1,33 +1,30 @@
 #include "platform/devices/hardware.h"
+#include "platform/files/files.h"
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <mutex>
 #include <set>
 
 namespace vc::devices {
-namespace {
 
-std::string readLine(const std::string& file)
-{
-    std::string line;
-    std::ifstream stream(file);
-    std::getline(stream, line);
-    return line;
-}
+using files::firstLine;
+
+namespace {
 
 std::uint32_t readHex(const std::string& file)
 {
-    return static_cast<std::uint32_t>(std::strtoul(readLine(file).c_str(), nullptr, 16));
+    return static_cast<std::uint32_t>(std::strtoul(firstLine(file).c_str(), nullptr, 16));
 }
 
 // The number that the file begins with, independent of the locale; 0 when there is none.
 double readNumber(const std::string& file)
 {
-    const std::string line = readLine(file);
+    const std::string line = firstLine(file);
     double number = 0;
     std::from_chars(line.data(), line.data() + line.size(), number);
     return number;
@@ -59,7 +56,7 @@ std::string portOf(const std::string& device)
     while (bus.size() > 1 && !nameOf(bus).starts_with("usb")) bus = parentOf(bus);
     std::string port = nameOf(device);
     if (bus.size() <= 1) return port;
-    const bool fast = std::atoi(readLine(bus + "/speed").c_str()) >= 5000;
+    const bool fast = std::atoi(firstLine(bus + "/speed").c_str()) >= 5000;
     return nameOf(parentOf(bus)) + (fast ? "-ss" : "-") + port.substr(port.find('-') + 1);
 }
 
@@ -71,34 +68,32 @@ int linkGeneration(const std::string& file) // "8.0 GT/s PCIe"
     return found == std::end(speeds) ? 0 : static_cast<int>(found - speeds) + 1;
 }
 
-// Some makers give all their devices the same serial number. It identifies the one that arrived first, and
-// the others are identified by their port. That is remembered until they are unplugged: their ids must not
-// change when the first one leaves.
+// Some makers give all their devices the same serial number. It identifies one of them, and the others are
+// identified by their port. Both are remembered, because they may be plugged in again in another order.
 bool isSerialTaken(const std::string& folder)
 {
-    using Address = std::pair<int, int>; // bus and device number; the latter grows with each arrival
     static std::mutex lock;
-    static auto& identifiedByPort = *new std::set<std::pair<std::string, Address>>;
+    static auto& ownerPorts = *new std::map<std::string, std::string>;
+    static auto& identifiedByPort = *new std::set<std::pair<std::string, std::string>>;
 
     const auto identity = [](const std::string& device) {
-        return readLine(device + "/idVendor") + readLine(device + "/idProduct") +
-               readLine(device + "/serial");
+        return firstLine(device + "/idVendor") + firstLine(device + "/idProduct") +
+               firstLine(device + "/serial");
     };
-    const auto address = [](const std::string& device) {
-        return Address(readNumber(device + "/busnum"), readNumber(device + "/devnum"));
-    };
-    const std::string own = identity(folder);
+    const std::string own = identity(folder), port = nameOf(folder);
     const std::lock_guard guard(lock);
-    if (identifiedByPort.contains({own, address(folder)})) return true;
+    if (identifiedByPort.contains({own, port})) return true;
+    std::set<std::string> candidates{port};
     std::error_code error;
-    for (const auto& other : std::filesystem::directory_iterator("/sys/bus/usb/devices", error)) {
-        if (address(other.path()) >= address(folder) || identity(other.path()) != own ||
-            identifiedByPort.contains({own, address(other.path())}))
-            continue;
-        identifiedByPort.emplace(own, address(folder));
-        return true;
-    }
-    return false;
+    for (const auto& other : std::filesystem::directory_iterator("/sys/bus/usb/devices", error))
+        if (const std::string otherPort = nameOf(other.path());
+            identity(other.path()) == own && !identifiedByPort.contains({own, otherPort}))
+            candidates.insert(otherPort);
+    std::string& owner = ownerPorts[own];
+    if (!candidates.contains(owner)) owner = *candidates.begin();
+    if (owner == port) return false;
+    identifiedByPort.emplace(own, port);
+    return true;
 }
 
 } // namespace
@@ -107,7 +102,7 @@ Hardware findHardware(std::string folder)
 {
     for (; folder.size() > 1; folder = parentOf(folder)) {
         if (std::ifstream(folder + "/idProduct")) {
-            const std::string serial = plain(readLine(folder + "/serial"));
+            const std::string serial = plain(firstLine(folder + "/serial"));
             return {.transport = Transport::Usb,
                     .vendor = static_cast<int>(readHex(folder + "/idVendor")),
                     .product = static_cast<int>(readHex(folder + "/idProduct")),
@@ -130,7 +125,7 @@ UsbFacts usbFacts(const Hardware& device)
 {
     UsbFacts facts;
     if (device.transport != Transport::Usb) return facts;
-    const std::string release = readLine(device.folder + "/bcdDevice");
+    const std::string release = firstLine(device.folder + "/bcdDevice");
     for (const char digit : release)
         facts.release += (facts.release.empty() ? "" : ".") +
                          std::to_string(std::strtol(std::string(1, digit).c_str(), nullptr, 16));
@@ -144,9 +139,9 @@ PciLink pciLink(const Hardware& device)
     for (std::string folder = device.folder; folder.size() > 1; folder = parentOf(folder))
         if (std::ifstream(folder + "/current_link_speed"))
             return {.speed = linkGeneration(folder + "/current_link_speed"),
-                    .width = std::atoi(readLine(folder + "/current_link_width").c_str()),
+                    .width = std::atoi(firstLine(folder + "/current_link_width").c_str()),
                     .maxSpeed = linkGeneration(folder + "/max_link_speed"),
-                    .maxWidth = std::atoi(readLine(folder + "/max_link_width").c_str())};
+                    .maxWidth = std::atoi(firstLine(folder + "/max_link_width").c_str())};
     return {};
 }
 

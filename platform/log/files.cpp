@@ -1,11 +1,11 @@
 #include "platform/log/files.h"
+#include "platform/files/files.h"
 #include <charconv>
 #include <chrono>
 #include <ctime>
 #include <fcntl.h>
 #include <optional>
 #include <set>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -52,8 +52,7 @@ RunFiles RunFiles::claim(const fs::path& root, const std::string& prefix)
 {
     RunFiles run{root / local("%Y%m%d"), {}};
     createPrivate(run.folder);
-    const int lock = ::open(run.folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock >= 0) ::flock(lock, LOCK_EX);
+    const vc::files::FolderLock lock(run.folder);
 
     std::set<int> used;
     std::error_code ignored;
@@ -67,7 +66,6 @@ RunFiles RunFiles::claim(const fs::path& root, const std::string& prefix)
     // Create the file before releasing the lock: it marks the id as taken.
     const int first = ::open(run.file(0).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
     if (first >= 0) ::close(first);
-    if (lock >= 0) ::close(lock);
     return run;
 }
 

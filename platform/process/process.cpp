@@ -1,4 +1,5 @@
 #include "platform/process/process.h"
+#include "platform/files/files.h"
 #include <charconv>
 #include <csignal>
 #include <cstring>
@@ -57,9 +58,8 @@ bool sameFile(const struct stat& one, const struct stat& other)
 std::string name(int id)
 {
     if (const std::string path = program(id); !path.empty()) return path.substr(path.rfind('/') + 1);
-    std::string shortened; // truncated to 15 characters, but readable for every user's processes
-    std::getline(std::ifstream(proc(id, "comm")), shortened);
-    return shortened;
+    // Truncated to 15 characters, but readable for every user's processes.
+    return files::firstLine(proc(id, "comm"));
 }
 
 std::string package(int id)

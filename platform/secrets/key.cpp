@@ -1,12 +1,13 @@
 #include "platform/secrets/key.h"
+#include "platform/files/files.h"
 #include "platform/log/log.h"
 #include "platform/paths/paths.h"
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
 #include <mutex>
 #include <openssl/rand.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 namespace vc::secrets {
@@ -24,7 +25,9 @@ Found read(const fs::path& path, Key& key)
     const ssize_t count = ::read(file, bytes, sizeof bytes);
     ::close(file);
     if (count < 0) return Found::Unreadable;
-    if (count != static_cast<ssize_t>(key.size())) return Found::Damaged;
+    // A power cut can leave a file of zeros.
+    const bool zeros = std::all_of(bytes, std::end(bytes) - 1, [](unsigned char byte) { return byte == 0; });
+    if (count != static_cast<ssize_t>(key.size()) || zeros) return Found::Damaged;
     std::memcpy(key.data(), bytes, key.size());
     return Found::Key;
 }
@@ -33,21 +36,14 @@ Found read(const fs::path& path, Key& key)
 bool create(const fs::path& path, Key& key)
 {
     if (RAND_bytes(key.data(), static_cast<int>(key.size())) != 1) return false;
-    const std::string next = path.string() + ".new";
-    const int file = ::open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    if (file < 0) return false;
-    const bool written =
-        ::write(file, key.data(), key.size()) == static_cast<ssize_t>(key.size()) && ::fsync(file) == 0;
-    ::close(file);
-    return written && ::rename(next.c_str(), path.c_str()) == 0;
+    return files::replace(path, {reinterpret_cast<const char*>(key.data()), key.size()});
 }
 
 // Two programs that start for the first time must end up with one key.
 std::optional<Key> load()
 {
     const fs::path folder = paths::state(), path = folder / "secrets.key";
-    const int lock = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock >= 0) ::flock(lock, LOCK_EX);
+    const files::FolderLock lock(folder);
     Key key{};
     Found found = read(path, key);
     if (found == Found::Damaged) {
@@ -58,7 +54,6 @@ std::optional<Key> load()
     if ((found == Found::Nothing || found == Found::Damaged) && create(path, key)) found = Found::Key;
     if (found != Found::Key)
         VC_LOG(Error, "No key for passwords in %s: %s", path.c_str(), std::strerror(errno));
-    if (lock >= 0) ::close(lock);
     return found == Found::Key ? std::optional(key) : std::nullopt;
 }
 

@@ -23,9 +23,7 @@ public:
     const Tree& tree() const { return tree_; }
 
 private:
-    struct Lock;
     bool reload(bool& foreign);
-    bool replace(const std::string& text);
 
     std::filesystem::path path_;
     Tree tree_; // the file's content, valid while the file matches seen_

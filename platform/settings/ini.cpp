@@ -1,4 +1,5 @@
 #include "platform/settings/ini.h"
+#include "platform/text/text.h"
 #include <charconv>
 #include <cstdint>
 #include <cstdio>
@@ -224,12 +225,6 @@ bool isGeneral(std::string_view section)
     return !less(section, "general") && !less("general", section);
 }
 
-std::string_view trimmed(std::string_view text)
-{
-    const auto first = text.find_first_not_of(" \t\r");
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
-}
-
 } // namespace
 
 std::string toIni(const Tree& tree)
@@ -264,16 +259,16 @@ Tree fromIni(std::string_view text)
     for (std::size_t at = 0; at < text.size();) {
         const std::size_t lineEnd = std::min(text.find('\n', at), text.size());
         const std::string_view line = text.substr(at, lineEnd - at);
-        const std::string_view content = trimmed(line);
+        const std::string_view content = text::trimmed(line);
         const std::size_t equals = line.find('=');
         if (content.starts_with('[')) {
-            const std::string_view name = trimmed(content.substr(1, content.find(']') - 1));
+            const std::string_view name = text::trimmed(content.substr(1, content.find(']') - 1));
             const bool escaped = name.starts_with('%') && isGeneral(name.substr(1));
             section = isGeneral(name) ? "" : readKey(name.substr(escaped)) + "/";
         } else if (!content.empty() && content[0] != ';' && equals != line.npos) {
             at += equals + 1;
             Value value = ValueReader(text, at).read();
-            const std::string key = normalized(section + readKey(trimmed(line.substr(0, equals))));
+            const std::string key = normalized(section + readKey(text::trimmed(line.substr(0, equals))));
             if (!key.empty()) put(tree, key, std::move(value));
             continue;
         }

@@ -1,5 +1,7 @@
 #include "platform/sysinfo/hardware.h"
+#include "platform/files/files.h"
 #include "platform/sysinfo/graphics.h"
+#include "platform/text/text.h"
 #include <algorithm>
 #include <fstream>
 #include <map>
@@ -11,10 +13,7 @@ namespace fs = std::filesystem;
 
 std::string firstLine(const fs::path& file)
 {
-    std::string line;
-    std::getline(std::ifstream(file), line);
-    line.erase(line.find_last_not_of(" \t\r") + 1);
-    return line;
+    return std::string(text::trimmed(files::firstLine(file)));
 }
 
 // 0 for a file that is missing or holds no number.

@@ -129,4 +129,17 @@ std::vector<std::string> split(std::string_view text, std::string_view delimiter
     return pieces;
 }
 
+std::string_view trimmed(std::string_view text)
+{
+    const size_t first = text.find_first_not_of(" \t\r");
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
+}
+
+std::string_view truncated(std::string_view utf8, size_t bytes)
+{
+    if (utf8.size() <= bytes) return utf8;
+    while (bytes > 0 && (utf8[bytes] & 0xc0) == 0x80) --bytes;
+    return utf8.substr(0, bytes);
+}
+
 } // namespace vc::text

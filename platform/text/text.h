@@ -17,5 +17,9 @@ VC_API std::u16string toUtf16(std::wstring_view wide);
 
 // Returns the non-empty pieces between the delimiters. The delimiter must not be empty.
 VC_API std::vector<std::string> split(std::string_view text, std::string_view delimiter);
+// Without the spaces, tabs and carriage returns at both ends. Points into `text`.
+VC_API std::string_view trimmed(std::string_view text);
+// At most this many bytes from the start, without splitting a character.
+VC_API std::string_view truncated(std::string_view utf8, size_t bytes);
 
 } // namespace vc::text

@@ -1,35 +1,24 @@
 #include "plugins/AiBackgroundRemoveVideoPlugin/MattingPanel.h"
 #include "plugins/frame/EffectPanel.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/ColorButton.h"
 #include <QCheckBox>
-#include <QLabel>
-#include <QPushButton>
 
 using Build::add;
+using Build::addButton;
+using Build::addText;
 using Matting::Group;
 
 namespace {
 
-QLabel* addText(QBoxLayout* layout, const char* cssClass, const char* textId)
-{
-    auto* label = add<QLabel>(layout, {}, cssClass);
-    label->setWordWrap(true);
-    Texts::bind(label, textId);
-    return label;
-}
-
-QPushButton* addButton(QBoxLayout* layout, const char* objectName, const char* textId)
-{
-    auto* button = add<QPushButton>(layout, objectName, "normalBtn");
-    button->setFixedHeight(32);
-    button->setAutoDefault(false);
-    Texts::bind(button, textId);
-    return button;
-}
+// Its whole row can be clicked.
+class Expander : public QCheckBox {
+protected:
+    bool hitButton(const QPoint& position) const override { return rect().contains(position); }
+};
 
 const EffectValue& row(const char* key)
 {
@@ -63,7 +52,7 @@ void MattingPanel::addAdjustments()
     m_panel.addLine();
     addSliders({"BackgroundRemovalLevel", "EdgeReduction", "EdgeLightness"});
 
-    m_expander = new QCheckBox;
+    m_expander = new Expander;
     m_expander->setObjectName("cbbAdvanceFunc");
     m_expander->setFocusPolicy(Qt::TabFocus);
     Look::setClass(m_expander, "effectExpander");

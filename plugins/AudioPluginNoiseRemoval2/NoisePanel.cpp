@@ -3,9 +3,8 @@
 #include "plugins/AudioPluginNoiseRemoval2/RtxDetector.h"
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/SdkButtons.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Texts.h"
-#include <QLabel>
 #include <QRadioButton>
 
 using Build::add;
@@ -40,13 +39,8 @@ QWidget* createSdkPage(RtxDetector& detector)
 {
     auto* page = new QWidget;
     QVBoxLayout* layout = Build::column(page, {}, 8);
-    const auto addText = [&](const char* objectName, const char* cssClass, const char* textId) {
-        auto* label = add<QLabel>(layout, objectName, cssClass);
-        label->setWordWrap(true);
-        Texts::bind(label, textId);
-    };
-    addText("labelNvidiaSdkDetail1", "effectDescription", "LAB_SOPPORTS_AI_NOISE");
-    addText("labelNvidiaSdkDetail2", "errorLabel", "LAB_SDK");
+    Build::addText(layout, "effectDescription", "LAB_SOPPORTS_AI_NOISE", "labelNvidiaSdkDetail1");
+    Build::addText(layout, "errorLabel", "LAB_SDK", "labelNvidiaSdkDetail2");
 
     auto* buttons = new SdkButtons("Nvidia/AudioEffectsSdk");
     layout->addWidget(buttons);

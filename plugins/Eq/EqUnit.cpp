@@ -9,7 +9,7 @@ namespace {
 constexpr const char* Captions[EqUnit::BandCount] = {"32", "64", "125", "250", "500",
                                                      "1K", "2K", "4K",  "8K",  "16K"};
 constexpr int HandleSize = 12; // as in style.qss
-constexpr int ScaleWidth = 44;
+constexpr int ScaleWidth = 48;
 constexpr int CaptionHeight = 24;
 
 } // namespace
@@ -26,7 +26,8 @@ EqUnit::EqUnit()
         slider->setAccessibleName(Captions[band] + QStringLiteral(" Hz"));
         slider->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
         slider->setRange(-MaxGain, MaxGain);
-        slider->setPageStep(1);
+        slider->setSingleStep(StepsPerDb / 2);
+        slider->setPageStep(2 * StepsPerDb);
         connect(slider, &QSlider::sliderMoved, this, qOverload<>(&QWidget::update));
         connect(slider, &QSlider::valueChanged, this, [this, band](int gain) {
             update();
@@ -69,7 +70,7 @@ void EqUnit::paintScale(QPainter& painter) const
         painter.drawText(QRectF(top.x(), height(), 0, 0),
                          Qt::AlignHCenter | Qt::AlignBottom | Qt::TextDontClip, Captions[band]);
     }
-    for (const auto& [gain, text] : {std::pair(MaxGain, "+12dB"), {0, "0dB"}, {-MaxGain, "-12dB"}}) {
+    for (const auto& [gain, text] : {std::pair(MaxGain, "+12 dB"), {0, "0 dB"}, {-MaxGain, "-12 dB"}}) {
         const double y = pointOf(0, gain).y();
         painter.drawText(QRectF(0, y, ScaleWidth - 8, 0),
                          Qt::AlignRight | Qt::AlignVCenter | Qt::TextDontClip, text);

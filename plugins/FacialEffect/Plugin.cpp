@@ -4,9 +4,7 @@
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/PictureTile.h"
 #include "plugins/frame/VideoEffectPlugin.h"
-#include "ui/Texts.h"
 #include <QDirIterator>
-#include <QStandardPaths>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 using namespace QVXSDK;
@@ -89,7 +87,6 @@ protected:
     void fillPanel(EffectPanel& panel) override
     {
         panel.hideRestoreButton();
-        createUserFolders();
         if (!holdsData(m_models)) {
             panel.addNote("LAB_EFFECT_DES");
             return;
@@ -150,14 +147,6 @@ private:
     {
         const auto found = std::ranges::find(m_stickers, values[chosenSticker].toString(), &Sticker::id);
         return found == m_stickers.end() ? nullptr : &*found;
-    }
-
-    // For stickers of the user's own.
-    static void createUserFolders()
-    {
-        const QDir folder(QStandardPaths::writableLocation(QStandardPaths::AppDataLocation));
-        for (const char* name : {"params/models", "OFFICIAL", "CUSTOM"})
-            folder.mkpath(QStringLiteral("EffectResource/") + name);
     }
 
     const QDir m_resources{QString::fromStdString(vc::paths::program() / "EffectResource")};

@@ -1,5 +1,5 @@
 #include "plugins/FocusVideoSetting/FocusView.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/IconButton.h"
@@ -43,11 +43,8 @@ FocusView::FocusView()
     connect(m_level, &QSlider::valueChanged, this, &FocusView::levelChosen);
     addStepButton(levelRow, "btnSubstract", "ic_focus_far", "LAB_FOCUS_FARTHER", 1);
 
-    m_refocus = add<QPushButton>(layout, "btnRefocus", "normalBtn");
-    m_refocus->setFixedHeight(32);
-    m_refocus->setAutoDefault(false);
+    m_refocus = Build::addButton(layout, "btnRefocus", "LAB_RE_FOCUS");
     layout->setAlignment(m_refocus, Qt::AlignLeft);
-    Texts::bind(m_refocus, "LAB_RE_FOCUS");
     connect(m_refocus, &QPushButton::clicked, this, &FocusView::refocusRequested);
 }
 

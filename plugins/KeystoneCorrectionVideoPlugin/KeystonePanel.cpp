@@ -1,7 +1,7 @@
 #include "plugins/KeystoneCorrectionVideoPlugin/KeystonePanel.h"
 #include "plugins/KeystoneCorrectionVideoPlugin/KeystoneValues.h"
 #include "plugins/frame/EffectPanel.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QComboBox>
@@ -20,10 +20,7 @@ void addConfirmation(EffectPanel& panel)
     QHBoxLayout* const layout = Build::row(buttons);
     const auto addButton = [&](const char* objectName, const char* cssClass, const char* textId,
                                bool confirms) {
-        auto* button = add<QPushButton>(layout, objectName, cssClass);
-        button->setFixedHeight(32);
-        button->setAutoDefault(false);
-        Texts::bind(button, textId);
+        QPushButton* const button = Build::addButton(layout, objectName, textId, cssClass);
         QObject::connect(button, &QPushButton::clicked, &panel,
                          [&panel, confirms] { emit panel.valueEdited(Keystone::Confirmed, confirms); });
         return button;

@@ -10,7 +10,7 @@ const EffectValue table[] = {
     {"RoomSize", "RoomSize", 50, 0, 100, {.labelId = "LAB_ROOM_SIZE", .decimals = 2}},
     {"Damp", "Damp", 20, 0, 100, {.labelId = "LAB_DAMP", .decimals = 2}},
     {"Wet", "Wet", 50, 0, 100, {.labelId = "LAB_WET", .decimals = 2}},
-    {"Dry", "Dry", 50, 0, 100, {.labelId = "LAB_DRY", .step = 10, .decimals = 2}},
+    {"Dry", "Dry", 50, 0, 100, {.labelId = "LAB_DRY", .decimals = 2}},
 };
 
 const EffectDescription effect{

@@ -1,12 +1,12 @@
 #include "plugins/SuperResolutionVideo/SuperResolutionPanel.h"
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/SdkButtons.h"
-#include "ui/Build.h"
-#include "ui/Texts.h"
+#include "ui/FormParts.h"
 #include <QCheckBox>
 #include <QLabel>
 
 using Build::add;
+using Build::addText;
 
 namespace SuperResolution {
 namespace {
@@ -34,19 +34,11 @@ const QList<Line> noSdk{{"LAB_RTX_VSR_ERROR", "effectLabel"},
                         {"LAB_RTX_VSR_ERROR_DESCRIPTION2"},
                         {"LAB_RTX_VSR_ERROR_DESCRIPTION3"}};
 
-QLabel* addText(QBoxLayout* layout, const Line& line)
-{
-    auto* label = add<QLabel>(layout, {}, line.cssClass);
-    label->setWordWrap(true);
-    Texts::bind(label, line.text);
-    return label;
-}
-
 QWidget* createReason(const QList<Line>& lines)
 {
     auto* page = new QWidget;
     QVBoxLayout* layout = Build::column(page, {}, 8);
-    for (const Line& line : lines) addText(layout, line);
+    for (const Line& line : lines) addText(layout, line.cssClass, line.text);
     return page;
 }
 
@@ -65,11 +57,11 @@ void addStatus(EffectPanel& panel, const std::function<State()>& state)
     auto* const status = new QWidget;
     QVBoxLayout* const layout = Build::column(status, {}, 4);
     QHBoxLayout* const row = Build::row(add<QWidget>(layout, {}), {}, 8);
-    addText(row, {"LAB_RTX_VSR_STATUS", "effectLabel"});
-    QLabel* const inUse = addText(row, {"LAB_RTX_STATE_USING"});
-    QLabel* const notInUse = addText(row, {"LAB_RTX_STATE_NOT_USING"});
+    addText(row, "effectLabel", "LAB_RTX_VSR_STATUS");
+    QLabel* const inUse = addText(row, "effectDescription", "LAB_RTX_STATE_USING");
+    QLabel* const notInUse = addText(row, "effectDescription", "LAB_RTX_STATE_NOT_USING");
     row->addStretch();
-    QLabel* const error = addText(layout, {"LAB_RTX_STATE_ERROR", "errorLabel"});
+    QLabel* const error = addText(layout, "errorLabel", "LAB_RTX_STATE_ERROR");
     panel.addControl(status, [=](const EffectValues& values) {
         const auto [support, isUpscaled] = state();
         status->setVisible(support == Support::Usable);

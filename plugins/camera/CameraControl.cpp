@@ -1,5 +1,5 @@
 #include "plugins/camera/CameraControl.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -10,16 +10,9 @@
 #include <QStyle>
 
 using Build::add;
+using Build::addText;
 
 namespace {
-
-QLabel* addText(QBoxLayout* layout, const char* cssClass, const char* textId)
-{
-    auto* label = add<QLabel>(layout, {}, cssClass);
-    label->setWordWrap(true);
-    Texts::bind(label, textId);
-    return label;
-}
 
 // A mark below each position of a slider with few of them.
 class SliderMarks : public QWidget {

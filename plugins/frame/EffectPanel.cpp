@@ -1,6 +1,6 @@
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/PictureTile.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -16,16 +16,9 @@
 #include <cmath>
 
 using Build::add;
+using Build::addText;
 
 namespace {
-
-QLabel* addText(QBoxLayout* layout, const QString& objectName, const char* cssClass, const char* textId)
-{
-    auto* label = add<QLabel>(layout, objectName, cssClass);
-    label->setWordWrap(true);
-    Texts::bind(label, textId);
-    return label;
-}
 
 QPushButton* addRestoreButton(QBoxLayout* layout)
 {
@@ -41,6 +34,17 @@ void addHint(QBoxLayout* layout, const char* textId)
     icon->setPixmap(Look::icon("ic_info").pixmap(16));
     // Only rich text wraps.
     Texts::onLanguageChange(icon, [=] { icon->setToolTip("<p>" + uiText(textId).toHtmlEscaped() + "</p>"); });
+}
+
+// The largest of 1, 2, 5, 10, 20… that is at most a hundredth of the range.
+int roundStep(int positions)
+{
+    int step = 1;
+    for (int power = 1;; power *= 10)
+        for (const int next : {2 * power, 5 * power, 10 * power}) {
+            if (next > positions / 100) return step;
+            step = next;
+        }
 }
 
 QString textOf(const EffectValue::Slider& slider, double value)
@@ -69,9 +73,9 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     QVBoxLayout* head = Build::column(add<QWidget>(page, "titleBar"), {16, 12, 10, 12}, 4);
     QHBoxLayout* titleRow = Build::row(add<QWidget>(head, "widgetTitle"), {}, 8);
     titleRow->addStrut(32); // the title keeps its place where the restore button is hidden
-    titleRow->setStretchFactor(addText(titleRow, "titleLabel", "effectTitle", titleId), 1);
+    titleRow->setStretchFactor(addText(titleRow, "effectTitle", titleId, "titleLabel"), 1);
     m_restore = addRestoreButton(titleRow);
-    if (descriptionId) addText(head, "description", "effectDescription", descriptionId);
+    if (descriptionId) addText(head, "effectDescription", descriptionId, "description");
     head->addStretch();
     head->parentWidget()->setMinimumHeight(80); // as with one line of description
     add<QFrame>(page, "line", "effectLine")->setFixedHeight(1);
@@ -85,7 +89,12 @@ EffectPanel::EffectPanel(const char* titleId, const char* descriptionId)
     Look::setClass(contents, "Hex272727");
     m_scrollArea->setWidget(contents);
     m_controls = m_page = Build::column(contents, {16, 16, 16, 16}, 16);
-    m_failure = addText(m_page, "failure", "errorLabel", "LAB_EFFECT_FAILED");
+    // The controls keep their width when the scroll bar appears.
+    QScrollBar* bar = m_scrollArea->verticalScrollBar();
+    connect(bar, &QScrollBar::rangeChanged, this, [this, bar](int, int max) {
+        m_page->setContentsMargins(16, 16, max > 0 ? 16 - bar->sizeHint().width() : 16, 16);
+    });
+    m_failure = addText(m_page, "errorLabel", "LAB_EFFECT_FAILED", "failure");
     m_failure->hide();
     m_page->addStretch();
 }
@@ -102,7 +111,7 @@ QWidget* EffectPanel::addSwitch(const EffectValue& row, const char* labelId)
 {
     auto* control = new QWidget;
     QHBoxLayout* layout = Build::row(control, {}, 8);
-    layout->setStretchFactor(addText(layout, {}, "effectLabel", labelId), 1);
+    layout->setStretchFactor(addText(layout, "effectLabel", labelId), 1);
     if (row.slider.hintId) addHint(layout, row.slider.hintId);
     auto* box = add<QCheckBox>(layout, row.key + QStringLiteral("Switch"), "1");
     box->setFixedSize(40, 22);
@@ -139,7 +148,7 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     auto* control = new QWidget;
     QVBoxLayout* layout = Build::column(control, {}, 4);
     QHBoxLayout* caption = Build::row(add<QWidget>(layout, {}), {}, 8);
-    caption->setStretchFactor(addText(caption, {}, "effectLabel", row.slider.labelId), 1);
+    caption->setStretchFactor(addText(caption, "effectLabel", row.slider.labelId), 1);
     if (row.slider.hintId) addHint(caption, row.slider.hintId);
     const ShowNumber showNumber = row.slider.typed ? addField(caption, row) : addLevel(caption, row);
 
@@ -148,8 +157,9 @@ QWidget* EffectPanel::addSlider(const EffectValue& row)
     slider->setOrientation(Qt::Horizontal);
     slider->setMinimumHeight(24);
     slider->setRange(qRound(row.min * scale), qRound(row.max * scale));
-    slider->setSingleStep(row.slider.step);
-    slider->setPageStep(10 * row.slider.step);
+    slider->setSingleStep(row.slider.step ? row.slider.step
+                                          : roundStep(slider->maximum() - slider->minimum()));
+    slider->setPageStep(10 * slider->singleStep());
     Texts::onLanguageChange(slider, [=, &row] {
         slider->setAccessibleName(uiText(row.slider.labelId));
         showNumber(slider->value() / scale);
@@ -171,11 +181,9 @@ void EffectPanel::keepFromWheel(QWidget* control)
     control->installEventFilter(this);
 }
 
-bool EffectPanel::eventFilter(QObject* watched, QEvent* event)
+bool EffectPanel::eventFilter(QObject*, QEvent* event)
 {
-    const bool scrolls = m_scrollArea->verticalScrollBar()->maximum() > 0;
-    if (event->type() != QEvent::Wheel || !scrolls || static_cast<QWidget*>(watched)->hasFocus())
-        return false;
+    if (event->type() != QEvent::Wheel || m_scrollArea->verticalScrollBar()->maximum() == 0) return false;
     event->ignore(); // the page gets it
     return true;
 }
@@ -184,7 +192,7 @@ QWidget* EffectPanel::addList(const EffectValue& row, const char* labelId, const
 {
     auto* control = new QWidget;
     QVBoxLayout* layout = Build::column(control, {}, 8);
-    addText(layout, {}, "effectLabel", labelId);
+    addText(layout, "effectLabel", labelId);
     auto* list = add<BYCombobox>(layout, row.key + QStringLiteral("List"));
     list->setFixedHeight(32);
     list->addItems(QStringList(entryIds.size()));
@@ -233,7 +241,7 @@ QPushButton* EffectPanel::addHeading(const char* textId, const char* hintId)
 {
     auto* heading = new QWidget;
     QHBoxLayout* layout = Build::row(heading, {}, 8);
-    layout->setStretchFactor(addText(layout, {}, "effectLabel", textId), 1);
+    layout->setStretchFactor(addText(layout, "effectLabel", textId), 1);
     addHint(layout, hintId);
     addControl(heading);
     return addRestoreButton(layout);
@@ -242,7 +250,7 @@ QPushButton* EffectPanel::addHeading(const char* textId, const char* hintId)
 QWidget* EffectPanel::addNote(const char* textId)
 {
     auto* control = new QWidget;
-    addText(Build::column(control), {}, "effectDescription", textId);
+    addText(Build::column(control), "effectDescription", textId);
     addControl(control);
     return control;
 }

@@ -67,7 +67,7 @@ private:
     using ShowNumber = std::function<void(double)>;
     ShowNumber addLevel(QBoxLayout* layout, const EffectValue& row);
     ShowNumber addField(QBoxLayout* layout, const EffectValue& row);
-    // Where the page scrolls, the wheel changes this control only while it has the focus.
+    // Where the page scrolls, the wheel never changes this control, even if it was the last one used.
     void keepFromWheel(QWidget* control);
 
     QPushButton* m_restore;

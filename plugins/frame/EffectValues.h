@@ -13,7 +13,7 @@ struct EffectValue {
     struct Slider {
         const char* labelId = nullptr; // null for a value that has no slider
         const char* unit = "";
-        int step = 1;
+        int step = 0;                 // of an arrow key, in positions; 0: a hundredth of the range
         int positionsPerUnit = 1;     // for a value with fractions
         int decimals = 0;             // 2 shows 50 as "0.50"
         bool typed = false;           // the number can be typed, too

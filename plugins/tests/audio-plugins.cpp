@@ -109,6 +109,7 @@ TEST_F(AudioPlugins, SlidersSpanTheRangesOfTheSdk)
     expectRange("DeThreshold", QvxAudioDeEsserProcessor::getThresholdRange);
     expectRange("DeRange", QvxAudioDeEsserProcessor::getRangeRange);
     expectRange("DeFrequency", QvxAudioDeEsserProcessor::getFrequencyRange);
+    EXPECT_EQ(slider("DeFrequency").singleStep(), 100); // for the arrow keys
     expectRange("VgThreshold", QvxNoiseGateAudioProcessor::getThresholdRange);
     expectRange("VgRange", QvxNoiseGateAudioProcessor::getRangeRange);
     expectRange("VgRatio", QvxNoiseGateAudioProcessor::getRatioRange);
@@ -263,7 +264,7 @@ TEST_F(AudioPlugins, TheEqualizerReportsADepartureFromAPresetAsAMap)
     EXPECT_EQ(properties.size(), 11);
     EXPECT_EQ(properties["EqIndex"], 8);
     EXPECT_EQ(properties["EqValue1"], -30);
-    EXPECT_EQ(properties["EqValue9"], -19);
+    EXPECT_EQ(properties["EqValue9"], -15);
     EXPECT_EQ(reported[0][1], "0001");
 }
 

@@ -94,7 +94,13 @@ Options parse(int count, char** arguments)
          }}};
     for (int i = 1; i < count; i += 2) {
         const auto option = known.find(arguments[i]);
-        if (option == known.end()) fail(std::string("unknown option ") + arguments[i]);
+        if (option == known.end()) {
+            std::fputs("usage: qvx-smoke [--seconds N] [--size 1280x720] [--fps N] [--camera N] [--pause N]\n"
+                       "    [--encoder h264|hevc|av1] [--format mp4|mov|mp3] [--output FILE]\n"
+                       "    [--second-record FILE] [--rtmp URL]\n",
+                       stderr);
+            std::exit(2);
+        }
         if (i + 1 >= count || !option->second(arguments[i + 1])) fail(option->first + " needs another value");
     }
     if (options.output.empty()) {

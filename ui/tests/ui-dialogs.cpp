@@ -1,4 +1,5 @@
 #include "tests/ui/UiTest.h"
+#include "ui/Desktop.h"
 #include "ui/DialogInstructions.h"
 #include "ui/DialogRemainSpace.h"
 #include "ui/MessageDialog.h"
@@ -26,6 +27,25 @@ void passTimers(int milliseconds)
     QTimer::singleShot(milliseconds + 50, [&] { fired = true; });
     ASSERT_TRUE(waitFor([&] { return fired; }));
 }
+
+// A script that stands in for the desktop's opener.
+class Opener {
+public:
+    explicit Opener(const QByteArray& command)
+    {
+        QFile script(folder.filePath("xdg-open"));
+        if (!script.open(QIODevice::WriteOnly)) throw std::runtime_error("Cannot write the script");
+        script.write("#!/bin/sh\n" + command + "\n");
+        script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        qputenv("PATH", folder.path().toUtf8() + ":" + m_path);
+    }
+    ~Opener() { qputenv("PATH", m_path); }
+
+    const QTemporaryDir folder;
+
+private:
+    const QByteArray m_path = qgetenv("PATH");
+};
 
 } // namespace
 
@@ -169,15 +189,7 @@ TEST(MessageDialog, ProgressStopsAtItsCeiling)
 
 TEST(MessageDialog, OnlyWebLinksAreOpened)
 {
-    // A script stands in for the desktop's opener and logs its argument.
-    const QTemporaryDir folder;
-    QFile opener(folder.filePath("xdg-open")), log(folder.filePath("xdg-open.log"));
-    ASSERT_TRUE(opener.open(QIODevice::WriteOnly));
-    opener.write("#!/bin/sh\necho \"$1\" >> \"$0.log\"\n");
-    opener.close();
-    opener.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
-    const QByteArray path = qgetenv("PATH");
-    qputenv("PATH", folder.path().toUtf8() + ":" + path);
+    const Opener opener("echo \"$1\" >> \"$0.log\"");
     MessageDialog box;
     box.setMode(MessageDialog::TextWithLink);
     show(box);
@@ -186,9 +198,18 @@ TEST(MessageDialog, OnlyWebLinksAreOpened)
         box.setLinkInfo(true, "Help", address);
         click(box, "btnLink_3");
     }
-    qputenv("PATH", path);
+    QFile log(opener.folder.filePath("xdg-open.log"));
     ASSERT_TRUE(waitFor([&] { return log.size() > 0; }) && log.open(QIODevice::ReadOnly));
     EXPECT_EQ(log.readAll().toStdString(), "https://example.org/help\n");
+}
+
+TEST(Desktop, ShowsThePathOfAFolderWhenThereIsNoFileManager)
+{
+    const Opener opener("exit 3");
+    ModalAnswer message("btnCancel");
+    EXPECT_TRUE(Desktop::openFolder(opener.folder.path()));
+    EXPECT_TRUE(message.wait());
+    EXPECT_TRUE(message.text().contains(opener.folder.path()));
 }
 
 // The screenshots are for judging the look by eye.

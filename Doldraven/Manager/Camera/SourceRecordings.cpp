@@ -3,8 +3,8 @@
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
-#include "Doldraven/Manager/Output/EncoderChoice.h"
 #include "Doldraven/Manager/Output/StorageState.h"
+#include "Doldraven/Manager/Output/StoredQuality.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -36,14 +36,10 @@ QList<Camera*> recordable(const QString& deviceId)
 
 RecordSettings recordSettings(const SourceRecordings::Format& format)
 {
-    return {.videoFormat = store().getRecordVideoFormat(),
-            .mode = {format.resolution, format.frameRate.width() / std::max(format.frameRate.height(), 1)},
-            .videoBitrate = store().getRecordVideoBitrate(),
-            .gopSeconds = store().getRecordGop(),
-            .h264Profile = store().getRecordH264Config(),
-            .nvidiaPreset = store().getRecordNvPreset(),
-            .audioChannels = format.audioChannels,
-            .audioBitrate = store().getRecordAudioBitrate()};
+    RecordSettings settings = storedRecordQuality();
+    settings.mode = {format.resolution, format.frameRate.width() / std::max(format.frameRate.height(), 1)};
+    settings.audioChannels = format.audioChannels;
+    return settings;
 }
 
 // Blocks. Returns 0 or a code of SourceRecordings::Done.

@@ -56,17 +56,16 @@ void PluginHost::load(const QString& folder, IDllPluginInterface* analytics, con
     });
 }
 
-QList<IPluginInterface*> PluginHost::plugins(int kind) const
+QList<IPluginInterface*> pluginsOfKind(QList<IPluginInterface*> plugins, int kind)
 {
-    QList<IPluginInterface*> found = m_plugins;
-    found.removeIf([kind](const IPluginInterface* plugin) { return plugin->getPluginType() != kind; });
-    return found;
+    plugins.removeIf([kind](const IPluginInterface* plugin) { return plugin->getPluginType() != kind; });
+    return plugins;
 }
 
-IPluginInterface* PluginHost::find(const QString& id) const
+IPluginInterface* findPlugin(const QList<IPluginInterface*>& plugins, const QString& id)
 {
-    const auto found = std::ranges::find(m_plugins, id, &IPluginInterface::getPluginGuid);
-    return found == m_plugins.end() ? nullptr : *found;
+    const auto found = std::ranges::find(plugins, id, &IPluginInterface::getPluginGuid);
+    return found == plugins.end() ? nullptr : *found;
 }
 
 QVariantMap PluginHost::describe(const QList<vgaInfo>& adapters)

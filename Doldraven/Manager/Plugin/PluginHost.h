@@ -16,6 +16,10 @@ inline const QString Crop = QStringLiteral("6D934262-AE5F-40C5-9293-C7EDBEB7153F
 inline const QString RtxBackground = QStringLiteral("B8D59EBC-0C8C-46F9-92B8-3A162DFFD6D9");
 } // namespace PluginId
 
+// Of a list of plug-ins, those of a kind, and the one with an id, or null.
+QList<IPluginInterface*> pluginsOfKind(QList<IPluginInterface*> plugins, int kind);
+IPluginInterface* findPlugin(const QList<IPluginInterface*>& plugins, const QString& id);
+
 class PluginHost {
 public:
     static PluginHost& instance();
@@ -25,9 +29,9 @@ public:
     void load(const QString& folder, IDllPluginInterface* analytics, const QString& onlyFile = {});
 
     // Known ids in their fixed order, then the others in the order of loading.
-    QList<IPluginInterface*> plugins(int kind) const;
+    QList<IPluginInterface*> plugins(int kind) const { return pluginsOfKind(m_plugins, kind); }
     // Null if it is not loaded.
-    IPluginInterface* find(const QString& id) const;
+    IPluginInterface* find(const QString& id) const { return findPlugin(m_plugins, id); }
 
     // What IPluginInterface::checkDisplayCardSupport() receives.
     static QVariantMap describe(const QList<vgaInfo>& adapters);

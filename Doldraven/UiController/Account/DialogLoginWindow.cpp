@@ -5,9 +5,10 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "Doldraven/Util/Cloud/UserAccountController.h"
+#include "Doldraven/Util/EmailAddress.h"
 #include "ui/AutoLogger.h"
-#include "ui/Build.h"
 #include "ui/Desktop.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -40,14 +41,6 @@ constexpr struct {
     {"btnLineGlobal", "LAB_CONTINUE_WITH LINE", "ic_line", "qvx_line_login", true},
     {"btnWeChatChina", "LAB_CONTINUE_WECHAT", "ic_wechat", "qvx_weixin_login", false},
 };
-
-QLabel* addText(QBoxLayout* layout, const char* objectName, const char* cssClass = "pageDescription")
-{
-    auto* label = Build::add<QLabel>(layout, objectName, cssClass);
-    label->setTextFormat(Qt::PlainText);
-    label->setWordWrap(true);
-    return label;
-}
 
 // Puts a star behind the caption of a field that must be filled in.
 void markRequired(QLabel* caption)
@@ -98,7 +91,7 @@ DialogLoginWindow::DialogLoginWindow(QWidget* window) : FramelessDialog(window)
     createEmailPage();
     createAccountPage();
     createPasswordPage();
-    m_error = addText(column, "labError", "errorLabel");
+    m_error = Build::addPlainText(column, "labError", "errorLabel");
     m_error->setMinimumHeight(32);
 
     auto* picture = Build::add<QLabel>(halves, "vWRight", "Hex1F1F1F");
@@ -132,7 +125,7 @@ QVBoxLayout* DialogLoginWindow::addPage(const char* objectName, const char* titl
         head->addWidget(button);
         connect(button, &QPushButton::clicked, this, [this, back] { showPage(back); });
     }
-    QLabel* title = addText(head, "labTitle", "pageTitle");
+    QLabel* title = Build::addPlainText(head, "labTitle", "pageTitle");
     Texts::bind(title, titleId);
     head->setStretchFactor(title, 1);
     return rows;
@@ -141,7 +134,7 @@ QVBoxLayout* DialogLoginWindow::addPage(const char* objectName, const char* titl
 void DialogLoginWindow::createFirstPage()
 {
     QVBoxLayout* rows = addPage("pageFirst", "LAB_LOG_IN_CONTENT");
-    Texts::bind(addText(rows, "labReason"), "LAB_EMAIL_SERVICE_CONTENT");
+    Texts::bind(Build::addPlainText(rows, "labReason", "pageDescription"), "LAB_EMAIL_SERVICE_CONTENT");
     rows->addSpacing(12);
     for (const auto& provider : PROVIDERS) {
         QPushButton* button =
@@ -160,7 +153,8 @@ void DialogLoginWindow::createFirstPage()
 void DialogLoginWindow::createEmailPage()
 {
     QVBoxLayout* rows = addPage("pageAccountLogin", "LAB_LOG_IN_CONTENT");
-    Texts::bind(addText(rows, "lab_Account_Des"), "LAB_CREATING_ACCOUNT_CONTANT");
+    Texts::bind(Build::addPlainText(rows, "lab_Account_Des", "pageDescription"),
+                "LAB_CREATING_ACCOUNT_CONTANT");
     m_email = addField(rows, "lineEditAccount", "LAB_EMAIL");
     rows->addStretch();
     const QPushButton* next = PanelWidgets::addButton(rows, "btnContinue01", "LAB_CONTINUE", "redBtn");
@@ -171,7 +165,7 @@ void DialogLoginWindow::createEmailPage()
 void DialogLoginWindow::createAccountPage()
 {
     QVBoxLayout* rows = addPage("pageCreateAcount", "LAB_CREATE_ACCOUNT", Email);
-    addText(rows, "lab_Create_Des");
+    Build::addPlainText(rows, "lab_Create_Des", "pageDescription");
     m_name = addField(rows, "lineEditName", "LAB_NAME", true);
     m_name->setMaxLength(50);
     PanelWidgets::addField(rows, "LAB_BIRTHDAYS", createBirthdayField());
@@ -220,7 +214,7 @@ QWidget* DialogLoginWindow::createBirthdayField()
 void DialogLoginWindow::createPasswordPage()
 {
     QVBoxLayout* rows = addPage("pageAccountLogin2", "LAB_LOGIN_ACCOUNT", Email);
-    addText(rows, "lab_Login_Des");
+    Build::addPlainText(rows, "lab_Login_Des", "pageDescription");
     m_password = addPasswordField(rows, "line_Login_Password");
     const QPushButton* forgotten =
         PanelWidgets::addButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
@@ -253,7 +247,7 @@ void DialogLoginWindow::checkLoginState()
 
 bool DialogLoginWindow::isEmailAddrValidate(const QString& text)
 {
-    static const QRegularExpression address("^[a-z0-9._%+-]+@[a-z0-9.-]+\\.[a-z]{2,63}$",
+    static const QRegularExpression address("^" + EMAIL_ADDRESS + "$",
                                             QRegularExpression::CaseInsensitiveOption);
     return address.match(text).hasMatch();
 }

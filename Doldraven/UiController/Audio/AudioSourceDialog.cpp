@@ -3,7 +3,6 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
-#include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"

@@ -131,7 +131,5 @@ void AudioPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)
 
 IPluginInterface* AudioPluginCoordinator::noiseSuppression() const
 {
-    const auto found =
-        std::ranges::find(m_plugins, PluginId::NoiseSuppression, &IPluginInterface::getPluginGuid);
-    return found == m_plugins.end() ? nullptr : *found;
+    return findPlugin(m_plugins, PluginId::NoiseSuppression);
 }

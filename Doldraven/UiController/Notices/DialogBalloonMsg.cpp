@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Notices/DialogBalloonMsg.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
@@ -79,11 +79,8 @@ void DialogBalloonMsg::showEvent(QShowEvent*)
 // Every button is an answer, and ends the balloon.
 QPushButton* DialogBalloonMsg::addButton(const char* name, const char* textId, const char* cssClass)
 {
-    auto* button = Build::add<QPushButton>(m_buttons, name, cssClass);
+    QPushButton* const button = Build::addButton(m_buttons, name, textId, cssClass);
     button->setMinimumWidth(110);
-    button->setFixedHeight(32);
-    button->setAutoDefault(false);
-    Texts::bind(button, textId);
     connect(button, &QPushButton::clicked, this, &DialogBalloonMsg::closeNotificationEvent);
     return button;
 }

@@ -1,5 +1,5 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "ui/Build.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
@@ -8,7 +8,6 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QPainter>
-#include <QPushButton>
 
 PictureLabel::PictureLabel(QWidget* parent) : QLabel(parent)
 {
@@ -119,19 +118,12 @@ QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QStrin
 QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
                        const char* cssClass)
 {
-    auto* button = Build::add<QPushButton>(layout, objectName, cssClass);
-    button->setFixedHeight(controlHeight);
-    button->setAutoDefault(false);
-    Texts::bind(button, textId);
-    return button;
+    return Build::addButton(layout, objectName, textId, cssClass);
 }
 
 QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId, const char* cssClass)
 {
-    auto* note = Build::add<QLabel>(layout, objectName, cssClass);
-    note->setWordWrap(true);
-    Texts::bind(note, textId);
-    return note;
+    return Build::addText(layout, cssClass, textId, objectName);
 }
 
 void keepCurrentSelected(QListWidget* list)

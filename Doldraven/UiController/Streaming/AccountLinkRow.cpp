@@ -3,7 +3,6 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "ui/Build.h"
-#include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QLabel>
 #include <QProgressBar>

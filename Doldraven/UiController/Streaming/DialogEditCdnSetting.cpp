@@ -226,7 +226,12 @@ void DialogEditCdnSetting::checkEnableConfirm()
 {
     const QString url = m_form->url->text().trimmed();
     m_form->urlWarning->setHidden(url.isEmpty() || isRtmpUrl(url));
-    m_ok->setEnabled(canSaveStreamTarget(enteredTarget(), m_ready));
+    const StreamProfileInfo2 target = enteredTarget();
+    const StreamPlatform& platform = streamPlatform(target.type);
+    m_form->bitrateWarning->setText(
+        uiText("LAB_STREAM_BITRATE_RANGE").arg(platform.minBitrate).arg(platform.maxBitrate));
+    m_form->bitrateWarning->setHidden(m_form->bitrate->text().isEmpty() || hasValidBitrate(target));
+    m_ok->setEnabled(canSaveStreamTarget(target, m_ready));
 }
 
 StreamProfileInfo2 DialogEditCdnSetting::enteredTarget() const

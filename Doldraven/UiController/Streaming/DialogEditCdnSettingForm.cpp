@@ -153,6 +153,7 @@ QWidget* DialogEditCdnSetting::Form::createVideoRows()
     formatRow = field("vWFormat", "LAB_SOURCE_FORMAT", {format});
 
     av1Warning = label("labWarning_2", "errorLabel", "LAB_AV1_NO_SUPPORT_DEVICE");
+    bitrateWarning = label("lbBitrateWarning", "errorLabel");
     bitrateHint = label("lbMax", "rowInfo");
     QLabel* audioHint = label("lbAudioCh", "rowInfo");
     Texts::onLanguageChange(audioHint, [audioHint] {
@@ -162,10 +163,10 @@ QWidget* DialogEditCdnSetting::Form::createVideoRows()
     });
 
     QWidget* bitrateRow = field("", "LAB_VIDEO_BIT_RATE", {box(QBoxLayout::LeftToRight, 8, {bitrate, unit})});
-    videoRows =
-        column(ROW_SPACING,
-               {line, pair(field("", "LAB_RESOLUTION", {resolution}), field("", "LAB_REFRESH_RATE", {fps})),
-                pair(bitrateRow, formatRow), column(4, {av1Warning, audioHint, bitrateHint})});
+    videoRows = column(
+        ROW_SPACING,
+        {line, pair(field("", "LAB_RESOLUTION", {resolution}), field("", "LAB_REFRESH_RATE", {fps})),
+         pair(bitrateRow, formatRow), column(4, {av1Warning, bitrateWarning, audioHint, bitrateHint})});
     videoRows->setObjectName("widgetVideo");
     return videoRows;
 }

@@ -40,6 +40,7 @@ struct DialogEditCdnSetting::Form {
     QWidget* formatRow;
     QComboBox* format;
     QLabel* av1Warning;
+    QLabel* bitrateWarning;
     QLabel* bitrateHint;
 
 private:

@@ -54,10 +54,16 @@ bool isRtmpUrl(const QString& url)
     return RTMP_URL_PATTERN.match(url).hasMatch();
 }
 
+bool hasValidBitrate(const StreamProfileInfo2& target)
+{
+    const StreamPlatform& platform = streamPlatform(target.type);
+    return target.bitRate >= platform.minBitrate && target.bitRate <= platform.maxBitrate;
+}
+
 bool canSaveStreamTarget(const StreamProfileInfo2& target, bool ready)
 {
     const StreamPlatform& platform = streamPlatform(target.type);
-    if (target.bitRate < platform.minBitrate || target.bitRate > platform.maxBitrate) return false;
+    if (!hasValidBitrate(target)) return false;
     if (platform.type == CDN_RTMP)
         return !target.channel.isEmpty() && (ready || (isRtmpUrl(target.serverUrl) && !target.key.isEmpty()));
     if (platform.titleMax > 0 && target.title.isEmpty()) return false;

@@ -2,7 +2,6 @@
 #pragma once
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
 #include <QList>
-#include <climits>
 
 struct StreamPlatform {
     struct Privacy {
@@ -21,8 +20,9 @@ struct StreamPlatform {
     const char* bitrateHintId = "";
     // Whether formats other than H.264 may be chosen.
     bool choosesFormat = false;
-    int minBitrate = 1;
-    int maxBitrate = INT_MAX;
+    // In kbit/s. The defaults are what the encoders accept.
+    int minBitrate = 100;
+    int maxBitrate = 500000;
 };
 
 // In the order in which the editor offers them.
@@ -32,6 +32,9 @@ const StreamPlatform& streamPlatform(CDN_TYPE type);
 
 // "rtmp://" or "rtmps://", followed by text with a dot.
 bool isRtmpUrl(const QString& url);
+
+// Whether the platform and the encoders accept the target's bit rate.
+bool hasValidBitrate(const StreamProfileInfo2& target);
 
 // `ready` means that the account is linked or, for a custom server, that the target was saved before.
 bool canSaveStreamTarget(const StreamProfileInfo2& target, bool ready);

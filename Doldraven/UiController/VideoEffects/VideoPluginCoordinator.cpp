@@ -62,15 +62,12 @@ void VideoPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugin
 
 QList<IPluginInterface*> VideoPluginCoordinator::plugins(int kind) const
 {
-    QList<IPluginInterface*> found = m_plugins;
-    found.removeIf([kind](const IPluginInterface* plugin) { return plugin->getPluginType() != kind; });
-    return found;
+    return pluginsOfKind(m_plugins, kind);
 }
 
 IPluginInterface* VideoPluginCoordinator::find(const QString& id) const
 {
-    const auto found = std::ranges::find(m_plugins, id, &IPluginInterface::getPluginGuid);
-    return found == m_plugins.end() ? nullptr : *found;
+    return findPlugin(m_plugins, id);
 }
 
 void VideoPluginCoordinator::bind(IPluginInterface& plugin, const EffectTarget& target)

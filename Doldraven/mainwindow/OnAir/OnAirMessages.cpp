@@ -13,10 +13,11 @@
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/Toasts.h"
-#include <QCoreApplication>
+#include <QApplication>
 #include <QDir>
 #include <QFileDialog>
 #include <QNetworkReply>
+#include <QWindow>
 
 namespace {
 
@@ -37,6 +38,11 @@ void showWithoutInterrupting(MessageDialog* box)
 {
     box->setModal(false);
     box->setAttribute(Qt::WA_ShowWithoutActivating);
+    // An open dialog would cover the warning and block its buttons.
+    if (const QWidget* dialog = QApplication::activeModalWidget()) {
+        box->winId(); // creates the window
+        box->windowHandle()->setTransientParent(dialog->windowHandle());
+    }
     box->show();
 }
 

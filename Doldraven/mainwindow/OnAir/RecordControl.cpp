@@ -86,6 +86,7 @@ void RecordControl::startFiles(const QString& folder, bool paused)
 {
     const QList<CGraphManager*> graphs = OutputGraphs::runForRecording();
     m_fileCount = graphs.size();
+    m_hasFile = false;
     m_folder = folder;
     m_path = timestampedPath(folder, QDateTime::currentDateTime(),
                              storedRecordSettings(false).audioOnly ? "mp3" : "mp4");
@@ -172,10 +173,24 @@ void RecordControl::onStateChanged(OutputState state)
 void RecordControl::onAborted(bool diskFull)
 {
     if (!isRunning() && state() != OutputState::Starting) return;
+    const bool paused = state() == OutputState::Paused;
     if (diskFull)
-        continueInAnotherFolder(StorageState::Full, state() == OutputState::Paused);
+        continueInAnotherFolder(StorageState::Full, paused);
     else
-        fail([this] { m_messages.showRecordAborted(); });
+        fail([this, paused] { explainAbort(paused); });
+}
+
+// A drive that was disconnected or has become read-only fails first, and is recognized afterwards.
+void RecordControl::explainAbort(bool paused)
+{
+    m_saveFolder.prepare([this, paused](const SaveFolder::Report& report) {
+        if (judge(report).level == StorageState::Missing)
+            m_messages.showFolderMissing([this, paused] { begin(paused); });
+        else if (QFileInfo::exists(m_path))
+            m_messages.showRecordAborted();
+        else
+            m_messages.showRecordIncomplete();
+    });
 }
 
 void RecordControl::onTimeToCheckRecordTime()
@@ -184,7 +199,7 @@ void RecordControl::onTimeToCheckRecordTime()
     if (recordingGraphs().size() < m_fileCount || elapsedMs() >= TimeDisplay::limitMs) return finish();
     emit timeChanged(elapsedMs());
     m_saveFolder.measure(
-        m_folder, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
+        m_path, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
 }
 
 void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
@@ -194,6 +209,9 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
     setStorageLevel(storage.level);
     if (storage.level == StorageState::Full || storage.level == StorageState::Missing)
         return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
+    // Deleted while it grows: the rest would be lost as well. It only appears with the first encoded frame.
+    if (m_hasFile && report.lacksFile) return fail([this] { m_messages.showRecordIncomplete(); });
+    m_hasFile = !report.lacksFile;
 
     const bool low = storage.level == StorageState::Low;
     if (!std::exchange(m_warnedOfLowSpace, low) && low)

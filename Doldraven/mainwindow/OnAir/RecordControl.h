@@ -54,6 +54,7 @@ private:
     void startFiles(const QString& folder, bool paused);
     void onStarted(bool paused);
     void onAborted(bool diskFull);
+    void explainAbort(bool paused);
     void onStateChanged(OutputState state);
     void onTimeToCheckRecordTime();
     void onFolderMeasured(const SaveFolder::Report& report);
@@ -69,6 +70,7 @@ private:
     QString m_folder;
     QString m_path;
     qsizetype m_fileCount = 1;
+    bool m_hasFile = false;
     bool m_warnedOfLowSpace = false;
 
     QTimer m_tick;

@@ -1,6 +1,8 @@
 #include "Doldraven/mainwindow/OnAir/SaveFolder.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
+#include <QFileInfo>
+#include <filesystem>
 
 void SaveFolder::prepare(Reported reported)
 {
@@ -13,8 +15,17 @@ void SaveFolder::prepare(Reported reported)
         std::move(reported));
 }
 
-void SaveFolder::measure(const QString& path, Reported reported)
+void SaveFolder::measure(const QString& file, Reported reported)
 {
-    if (m_worker.isIdle())
-        m_worker.post([path] { return Report{path, Tool::getFreeSpaceMb(path)}; }, std::move(reported));
+    if (!m_worker.isIdle()) return;
+    m_worker.post(
+        [file] {
+            const QString folder = QFileInfo(file).path();
+            // Any other error may pass, such as that of a network drive.
+            std::error_code error;
+            const auto type = std::filesystem::status(file.toStdString(), error).type();
+            return Report{folder, Tool::getFreeSpaceMb(folder),
+                          type == std::filesystem::file_type::not_found};
+        },
+        std::move(reported));
 }

@@ -9,13 +9,15 @@ public:
     struct Report {
         QString path;
         double freeMb = -1; // negative when the folder cannot be used
+        bool lacksFile = false;
     };
     using Reported = std::function<void(const Report&)>;
 
     // Creates the folder that the settings name.
     void prepare(Reported reported);
-    // Measures a folder in use, without creating it again. Does nothing while a request is pending.
-    void measure(const QString& path, Reported reported);
+    // Measures the folder of a file in use, without creating it again. Does nothing while a request is
+    // pending.
+    void measure(const QString& file, Reported reported);
 
 private:
     SerialWorker m_worker;

@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Output/StoredQuality.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 
@@ -61,16 +62,12 @@ StreamTargetInfo toTarget(const StreamProfileInfo2& stored)
 
 RecordSettings storedRecordSettings(bool portraitTwin)
 {
-    return {.audioOnly = store().getIsVoiceMode(store().getCurrentProfile()),
-            .hdr = CSceneManager::singleton()->isMainGraphHdr(),
-            .videoFormat = store().getRecordVideoFormat(),
-            .mode = recordVideoMode(store().getRecordResolutionFpsIndex(), isPortrait(portraitTwin)),
-            .videoBitrate = store().getRecordVideoBitrate(),
-            .gopSeconds = store().getRecordGop(),
-            .h264Profile = store().getRecordH264Config(),
-            .nvidiaPreset = store().getRecordNvPreset(),
-            .audioChannels = store().getRecordAudioChannel(),
-            .audioBitrate = store().getRecordAudioBitrate()};
+    RecordSettings settings = storedRecordQuality();
+    settings.audioOnly = store().getIsVoiceMode(store().getCurrentProfile());
+    settings.hdr = CSceneManager::singleton()->isMainGraphHdr();
+    settings.mode = recordVideoMode(store().getRecordResolutionFpsIndex(), isPortrait(portraitTwin));
+    settings.audioChannels = store().getRecordAudioChannel();
+    return settings;
 }
 
 StreamSettings storedStreamSettings(bool portraitTwin)

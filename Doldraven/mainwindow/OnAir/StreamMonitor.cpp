@@ -91,7 +91,9 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
         if (!interrupted) return;
         m_statusDialog = createTable("streamStatusDialog", MessageDialog::Table, targets);
         m_statusDialog->setTitle(PRODUCT_DISPLAY_NAME);
-        m_statusDialog->setButtonInfo(true, uiText("LAB_STOP_LIVE"), true, uiText("LAB_OK"));
+        Texts::onLanguageChange(m_statusDialog, [dialog = m_statusDialog.get()] {
+            dialog->setButtonInfo(true, uiText("LAB_STOP_LIVE"), true, uiText("LAB_OK"));
+        });
         // It opens by itself: an Enter key that was meant for something else must not end the streams.
         m_statusDialog->setAttribute(Qt::WA_ShowWithoutActivating);
         connect(m_statusDialog, &QDialog::accepted, this, [this] { m_control.stop(); });
@@ -122,8 +124,10 @@ void StreamMonitor::showStreamInfo()
     if (!m_control.isRunning()) return;
     if (!m_infoDialog) {
         m_infoDialog = createTable("streamInfoDialog", MessageDialog::CompactTable, m_control.targets());
-        m_infoDialog->setTitle(uiText("LAB_STREAM_INFO_TITLE"));
-        m_infoDialog->setButtonInfo(false, {}, true, uiText("LAB_OK"));
+        m_infoDialog->setTitleId("LAB_STREAM_INFO_TITLE");
+        Texts::onLanguageChange(m_infoDialog, [dialog = m_infoDialog.get()] {
+            dialog->setButtonInfo(false, {}, true, uiText("LAB_OK"));
+        });
     }
     m_infoDialog->show();
 }

@@ -8,6 +8,7 @@
 #include "ui/widgets/QListWidgetCustom.h"
 #include <QBoxLayout>
 #include <QCheckBox>
+#include <QGuiApplication>
 #include <QScrollArea>
 #include <QScrollBar>
 
@@ -16,6 +17,9 @@ namespace {
 constexpr int expandedHeight = 124;
 constexpr int collapsedHeight = 37;
 constexpr QSize rowSize = WidgetSceneItem::itemSize;
+constexpr int dragScrollMargin = rowSize.width() / 4;
+constexpr int dragScrollStep = 12;
+constexpr int dragScrollMs = 30;
 
 } // namespace
 
@@ -90,7 +94,11 @@ void SceneStrip::setUpList()
     m_list->setDragDropMode(QAbstractItemView::InternalMove);
 
     connect(m_list, &QListWidget::currentItemChanged, this, [this](QListWidgetItem* item) {
-        if (const WidgetSceneItem* row = rowOf(item)) emit sceneChosen(row->sceneId());
+        const WidgetSceneItem* row = rowOf(item);
+        if (!row) return;
+        // For the arrow keys only: what is under the mouse stays there.
+        if (QGuiApplication::mouseButtons() == Qt::NoButton) scrollToCurrent();
+        emit sceneChosen(row->sceneId());
     });
     // A click on a scene that is refused would also take the frame from the scene on air.
     PanelWidgets::keepCurrentSelected(m_list);
@@ -98,6 +106,27 @@ void SceneStrip::setUpList()
         updateRows();
         emit reordered();
     });
+
+    m_list->viewport()->installEventFilter(this);
+    m_dragScroll.setInterval(dragScrollMs);
+    connect(&m_dragScroll, &QTimer::timeout, this, &SceneStrip::scrollWhileDragging);
+}
+
+bool SceneStrip::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::DragEnter) m_dragScroll.start();
+    if (event->type() == QEvent::DragLeave || event->type() == QEvent::Drop) m_dragScroll.stop();
+    return QWidget::eventFilter(watched, event);
+}
+
+// The list is as wide as its rows, so its own scrolling cannot bring a scene to a place that is out of view.
+void SceneStrip::scrollWhileDragging()
+{
+    const int x = m_scrollArea->viewport()->mapFromGlobal(QCursor::pos()).x();
+    const int toRight = m_scrollArea->viewport()->width() - x;
+    const int step = x < dragScrollMargin ? -dragScrollStep : toRight < dragScrollMargin ? dragScrollStep : 0;
+    QScrollBar* bar = m_scrollArea->horizontalScrollBar();
+    bar->setValue(bar->value() + step);
 }
 
 void SceneStrip::append(const QString& sceneId)

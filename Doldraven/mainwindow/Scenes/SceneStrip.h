@@ -1,6 +1,7 @@
 // The strip of scene thumbnails below the preview, with its add tile and the switches that collapse it and
 // hide the thumbnails. It knows scenes by id only; SceneList connects it to the graphs.
 #pragma once
+#include <QTimer>
 #include <QWidget>
 
 class QCheckBox;
@@ -35,11 +36,15 @@ signals:
     void reordered();
     void showsThumbnailsChanged();
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     QLayout* createSwitches();
     void setUpList();
     void updateRows();
     void scrollToCurrent();
+    void scrollWhileDragging();
     WidgetSceneItem* rowOf(QListWidgetItem* item) const;
 
     const int m_maxScenes;
@@ -48,5 +53,6 @@ private:
     QCheckBox* m_hideThumbnails;
     QListWidget* m_list;
     QWidget* m_addTile;
+    QTimer m_dragScroll; // runs while a scene is dragged over the strip
     bool m_thumbnailsAvailable = true;
 };

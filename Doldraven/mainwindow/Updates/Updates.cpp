@@ -6,7 +6,6 @@
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Updates/ShareMemoryComunication.h"
-#include "ui/AutoLogger.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QApplication>

@@ -109,8 +109,11 @@ TEST_F(Secrets, ALostOrDamagedKeyCostsNothingButTheSecret)
     const std::string right = contents(key);
     fs::remove(key);
     EXPECT_EQ(inNewProcess("*ReadWithoutTheKey"), 0);
-    fs::resize_file(key, 7);
-    EXPECT_EQ(inNewProcess("*ReadWithoutTheKey"), 0);
+    for (const std::size_t size : {7, 32}) {
+        std::ofstream(key) << std::string(size, '\0');
+        EXPECT_EQ(inNewProcess("*ReadWithoutTheKey"), 0);
+        EXPECT_NE(contents(key), std::string(size, '\0'));
+    }
     std::ofstream(key) << right; // from a backup
     EXPECT_EQ(inNewProcess("*Read"), 0);
 }

@@ -50,7 +50,8 @@ void DialogBackgroundColorSelect::addBound(float ColorRange::*value, const QStri
     QHBoxLayout* row = Build::row(field, {}, 16);
     auto* slider = add<QSlider>(row, name + "Slider");
     slider->setOrientation(Qt::Horizontal);
-    slider->setPageStep(10);
+    slider->setSingleStep(10);
+    slider->setPageStep(100);
     auto* number = add<QSpinBox>(row, name + "SpinBox");
     number->setFixedSize(60, 32);
     number->setAlignment(Qt::AlignCenter);

@@ -339,8 +339,9 @@ TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
     EXPECT_EQ(slider("BackgroundRemovalLevel").value(), 40);
     EXPECT_EQ(values.get("CurAdvanceModeIndex", 0), 1);
 
-    // The wheel scrolls the page and leaves the sliders that it passes alone.
+    // The wheel scrolls the page and leaves the sliders that it passes alone, also the one with the focus.
     QSlider& level = slider("BackgroundRemovalLevel");
+    level.setFocus();
     turnWheel(level);
     EXPECT_EQ(level.value(), 40);
     EXPECT_GT(uitest::find<QScrollArea>(page, "scrollArea").verticalScrollBar()->value(), 0);

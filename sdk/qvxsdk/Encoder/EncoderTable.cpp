@@ -3,10 +3,8 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
-#include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <thread>
-#include <vector>
 
 namespace QVXSDK::Encoder {
 namespace {
@@ -149,11 +147,6 @@ constexpr CodecRow codecRows[] = {
 };
 
 constexpr double maxHeldSeconds = 0.33;
-constexpr int minVideoBitrate = 100, maxVideoBitrate = 500000, maxKeyFrameInterval = 1000;
-constexpr int minSide = 16; // one macroblock
-// Larger frames need gigabytes of queues, and no codec level allows them.
-constexpr int maxSide = 16382;
-constexpr std::int64_t maxPixels = 8192 * 8192;
 constexpr GstClockTime trialTimeout = 5 * GST_SECOND;
 
 // Returns false if the element lacks the property or the enumeration value. Numbers are clamped to its range.
@@ -243,14 +236,6 @@ GstPtr<GstElement> createFor(const Row& row, int bitrate)
     return element;
 }
 
-// Whether the element's sink pad template allows raw video with these fields.
-bool acceptsInput(const VideoEncoderRow& row, const std::string& fields)
-{
-    const GstPtr<GstElementFactory> factory(gst_element_factory_find(row.element));
-    const GstPtr<GstCaps> caps(gst_caps_from_string(("video/x-raw, " + fields).c_str()));
-    return factory && gst_element_factory_can_sink_any_caps(factory.get(), caps.get());
-}
-
 bool encodesAFrame(GstElement* encoder, const std::string& format)
 {
     const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(nullptr))));
@@ -270,7 +255,7 @@ bool encodesAFrame(GstElement* encoder, const std::string& format)
 // Configures the element through the same code as a recording does. Clears what only HDR would fail with.
 bool probe(VideoEncoderRow& row)
 {
-    if (row.tenBitFormat && !acceptsInput(row, std::string("format=") + row.tenBitFormat))
+    if (row.tenBitFormat && !EncoderTable::acceptsInput(row, std::string("format=") + row.tenBitFormat))
         row.tenBitFormat = nullptr;
     QvxVideoEncoderProfile profile;
     profile.mBitrate = 6000;
@@ -301,18 +286,6 @@ std::vector<Row> findWorking(const Row (&rows)[count])
     return working;
 }
 
-const std::vector<VideoEncoderRow>& videoEncoders()
-{
-    static const auto working = findWorking(videoRows);
-    return working;
-}
-
-const std::vector<AudioEncoderRow>& audioEncoders()
-{
-    static const auto working = findWorking(audioRows);
-    return working;
-}
-
 template <class Row, class Id>
 const Row* findRow(const std::vector<Row>& rows, Id id)
 {
@@ -320,72 +293,19 @@ const Row* findRow(const std::vector<Row>& rows, Id id)
     return found == rows.end() ? nullptr : &*found;
 }
 
-bool contains(const char* numbers, int number)
-{
-    for (const std::string& one : vc::text::split(numbers, " "))
-        if (std::stoi(one) == number) return true;
-    return false;
-}
-
-QvxList<int> toList(const char* numbers)
-{
-    QvxList<int> list;
-    for (const std::string& one : vc::text::split(numbers, " ")) list.pushBack(std::stoi(one));
-    return list;
-}
-
-template <class... Values>
-bool refuse(const char* reason, Values... values)
-{
-    QVX_LOG_AS("isEncoderParamValid", WARNING, reason, values...);
-    return false;
-}
-
-bool isInRange(const char* reason, int value, int min, int max)
-{
-    return (value >= min && value <= max) || refuse(reason, min, max, value);
-}
-
-constexpr char badBitrate[] = "Bitrate is out of range. [min: %d max: %d value: %d]";
-constexpr char badInterval[] = "KeyFrame interval is out of range. [min: %d max: %d value: %d]";
-
-bool canEncode(const VideoEncoderRow& row, const QvxResolution& size)
-{
-    // 4:2:0 video needs even dimensions.
-    const auto isValidSide = [](int side) { return side >= minSide && side <= maxSide && side % 2 == 0; };
-    return isValidSide(size.mWidth) && isValidSide(size.mHeight) &&
-           std::int64_t{size.mWidth} * size.mHeight <= maxPixels &&
-           acceptsInput(row,
-                        "width=" + std::to_string(size.mWidth) + ", height=" + std::to_string(size.mHeight));
-}
-
-bool isValid(const QvxVideoEncoderProfile& profile)
-{
-    if (profile.mEncoder <= VIDEO_ENCODER_BYPASS) return true;
-    const VideoEncoderRow* const row = EncoderTable::find(profile.mEncoder);
-    if (!row) return refuse("Video encoder is not supported. [Encoder: %d]", profile.mEncoder);
-    if (!isInRange(badBitrate, profile.mBitrate, minVideoBitrate, maxVideoBitrate)) return false;
-    if (!isInRange(badInterval, profile.mKeyFrameInterval, 0, maxKeyFrameInterval)) return false;
-    if (!profile.mFrameRate.mDenominator) return refuse("Denominator cannot be zero.");
-    if (!canEncode(*row, profile.mResultion))
-        return refuse("Invalid resolution %s.", toString(profile.mResultion).c_str());
-    return true;
-}
-
-bool isValid(const QvxAudioEncoderProfile& profile)
-{
-    if (profile.mEncoder <= AUDIO_ENCODER_BYPASS) return true;
-    const AudioEncoderRow* const row = EncoderTable::find(profile.mEncoder);
-    if (!row) return refuse("Audio encoder is not supported. [Encoder: %d]", profile.mEncoder);
-    if (!isInRange(badBitrate, profile.mBitrate, row->minBitrate, row->maxBitrate)) return false;
-    if (!contains(row->channels, profile.mChannel))
-        return refuse("Channel count %d is not supported.", profile.mChannel);
-    if (!contains(row->sampleRates, profile.mSampleRate))
-        return refuse("Sample rate %d is not supported.", profile.mSampleRate);
-    return true;
-}
-
 } // namespace
+
+const std::vector<VideoEncoderRow>& EncoderTable::videoEncoders()
+{
+    static const auto working = findWorking(videoRows);
+    return working;
+}
+
+const std::vector<AudioEncoderRow>& EncoderTable::audioEncoders()
+{
+    static const auto working = findWorking(audioRows);
+    return working;
+}
 
 const VideoEncoderRow* EncoderTable::find(QvxVideoEncoder encoder)
 {
@@ -404,6 +324,13 @@ const CodecRow& EncoderTable::getCodec(QvxMediaCodec codec)
     return codecRows[0];
 }
 
+bool EncoderTable::acceptsInput(const VideoEncoderRow& row, const std::string& fields)
+{
+    const GstPtr<GstElementFactory> factory(gst_element_factory_find(row.element));
+    const GstPtr<GstCaps> caps(gst_caps_from_string(("video/x-raw, " + fields).c_str()));
+    return factory && gst_element_factory_can_sink_any_caps(factory.get(), caps.get());
+}
+
 GstPtr<GstElement> EncoderTable::create(const VideoEncoderRow& row, const QvxVideoEncoderProfile& profile,
                                         QvxFrameRate rate, const QvxAdvancedNVENCParam* advanced)
 {
@@ -420,54 +347,6 @@ GstPtr<GstElement> EncoderTable::create(const VideoEncoderRow& row, const QvxVid
 GstPtr<GstElement> EncoderTable::create(const AudioEncoderRow& row, const QvxAudioEncoderProfile& profile)
 {
     return createFor(row, profile.mBitrate);
-}
-
-bool EncoderTable::isParamValid(const QvxEncoderParam& param)
-{
-    return isValid(param.mVideoProfile) && isValid(param.mAudioProfile);
-}
-
-QvxList<QvxVideoEncoder> QvxEncoderInfo::getSupportedVideoEncoders()
-{
-    QvxList<QvxVideoEncoder> list;
-    for (const VideoEncoderRow& row : videoEncoders()) list.pushBack(row.id);
-    return list;
-}
-
-QvxList<QvxAudioEncoder> QvxEncoderInfo::getSupportedAudioEncoders()
-{
-    QvxList<QvxAudioEncoder> list;
-    for (const AudioEncoderRow& row : audioEncoders()) list.pushBack(row.id);
-    return list;
-}
-
-namespace {
-
-QvxResult refuseCapability(const char* function, int encoder)
-{
-    constexpr char logTag[] = "QvxEncoderInfo";
-    QVX_LOG_AS(function, ERROR, "Failed to get encoder capability. [Encoder: %d]", encoder);
-    return NOT_SUPPORTED;
-}
-
-} // namespace
-
-QvxResult QvxEncoderInfo::getVideoEncoderCapability(QvxVideoEncoder encoder,
-                                                    QvxVideoEncoderCapability& capability)
-{
-    const VideoEncoderRow* const row = EncoderTable::find(encoder);
-    if (!row) return refuseCapability(__func__, encoder);
-    capability = {minVideoBitrate, maxVideoBitrate, 0, maxKeyFrameInterval, row->tenBitFormat != nullptr};
-    return SUCCESS;
-}
-
-QvxResult QvxEncoderInfo::getAudioEncoderCapability(QvxAudioEncoder encoder,
-                                                    QvxAudioEncoderCapability& capability)
-{
-    const AudioEncoderRow* const row = EncoderTable::find(encoder);
-    if (!row) return refuseCapability(__func__, encoder);
-    capability = {row->minBitrate, row->maxBitrate, -1, toList(row->sampleRates), toList(row->channels)};
-    return SUCCESS;
 }
 
 } // namespace QVXSDK::Encoder

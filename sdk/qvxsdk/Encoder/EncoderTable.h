@@ -3,6 +3,8 @@
 #include "platform/gst/ptr.h"
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
 #include <qvxsdk/QvxFormat.h>
+#include <string>
+#include <vector>
 
 namespace QVXSDK::Encoder {
 
@@ -59,10 +61,16 @@ struct CodecRow {
 
 namespace EncoderTable {
 
-// Return null for an encoder that does not work on this computer. The first call probes all of them.
+// The encoders that work on this computer. The first call probes all of them.
+const std::vector<VideoEncoderRow>& videoEncoders();
+const std::vector<AudioEncoderRow>& audioEncoders();
+// Return null for any other.
 const VideoEncoderRow* find(QvxVideoEncoder encoder);
 const AudioEncoderRow* find(QvxAudioEncoder encoder);
 const CodecRow& getCodec(QvxMediaCodec codec);
+
+// Whether the element's sink pad template allows raw video with these fields.
+bool acceptsInput(const VideoEncoderRow& row, const std::string& fields);
 
 // Return the configured element; null, with the reason in the log, if it is missing or rejects a setting.
 // `rate` is the frame rate of its input.

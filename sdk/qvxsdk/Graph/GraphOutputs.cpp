@@ -51,7 +51,6 @@ public:
         : mCallbacks(callbacks), mOwner{CallbackQueue::RecordCall, recordId}
     {
     }
-    int getRecordId() const { return mOwner.id; }
 
     void setCallback(QvxGraph::RecordCallback callback, void* user)
     {

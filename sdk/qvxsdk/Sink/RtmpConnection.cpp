@@ -37,9 +37,10 @@ void limitUnsentData()
 
 RtmpConnection::RtmpConnection(const std::string& name, const Target& target,
                                const Encoder::EncodedOutput& output)
-    : BasePipeline(name, false, false), mLocation(target.server + "/" + target.key), mOutput(output),
+    : BasePipeline(name, false, false), mServer(target.server), mKey(target.key), mOutput(output),
       mPadding(target.videoKbits)
 {
+    while (mServer.ends_with('/')) mServer.pop_back();
     setSecret(target.key);
     limitUnsentData();
 }
@@ -68,8 +69,12 @@ int RtmpConnection::implementPipeline()
     g_object_set(muxer, "streamable", TRUE, "encoder", "Quorvane", "metadatacreator", "Quorvane", nullptr);
     // The element ignores a malformed location; without its default host that is an error, not "localhost".
     g_object_set(mRtmpSink, "host", nullptr, nullptr);
-    g_object_set(mRtmpSink, "location", mLocation.c_str(), "sync", FALSE, "async", FALSE,
+    g_object_set(mRtmpSink, "location", (mServer + "/" + mKey).c_str(), "sync", FALSE, "async", FALSE,
                  "enable-last-sample", FALSE, nullptr);
+    // The element splits the location at its last slash, which may be part of the key.
+    const std::size_t path = mServer.find('/', mServer.find("//") + 2);
+    if (path != std::string::npos)
+        g_object_set(mRtmpSink, "application", mServer.c_str() + path + 1, "stream", mKey.c_str(), nullptr);
     if (mSources.video) addPadding(mSources.video);
     return SUCCESS;
 }

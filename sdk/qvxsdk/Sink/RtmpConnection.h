@@ -32,7 +32,8 @@ private:
     void onBusMessage(GstMessage* message) override;
     void addPadding(GstElement* videoSource);
 
-    const std::string mLocation;
+    std::string mServer; // without a slash at its end
+    const std::string mKey;
     const Encoder::EncodedOutput& mOutput;
     Encoder::EncodedOutput::Sources mSources;
     GstElement* mRtmpSink = nullptr;

@@ -3,6 +3,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QRegularExpression>
 #include <QSaveFile>
 #include <QUuid>
 
@@ -14,15 +15,23 @@ constexpr std::pair<const char*, QString AppInfo::*> storedFields[] = {{"id", &A
                                                                        {"arguments", &AppInfo::arguments},
                                                                        {"iconBase64", &AppInfo::iconBase64}};
 
-// Keeps a file that cannot be read from being overwritten by the next save.
-void setAside(const QString& file)
+// The entries of a damaged list that are still whole, such as those before the place where it was cut off.
+QJsonArray wholeEntries(const QByteArray& list)
+{
+    // Nothing is tried twice, because icons are long.
+    static const QString text = R"re("(?:[^"\\]++|\\.)*+")re", pair = text + "\\s*:\\s*" + text;
+    static const QRegularExpression pattern("\\{\\s*" + pair + "(?:\\s*,\\s*" + pair + ")*+\\s*\\}");
+    QJsonArray entries;
+    for (auto matches = pattern.globalMatch(QString::fromUtf8(list)); matches.hasNext();)
+        entries.append(QJsonDocument::fromJson(matches.next().captured().toUtf8()).object());
+    return entries;
+}
+
+bool keepCopy(const QString& file)
 {
     QString target = file + ".bad";
     for (int number = 2; QFile::exists(target); ++number) target = file + ".bad" + QString::number(number);
-    if (QFile::rename(file, target))
-        qWarning() << "The list of custom apps is damaged and was set aside as" << target;
-    else
-        qWarning() << "The list of custom apps is damaged and could not be set aside:" << file;
+    return QFile::copy(file, target);
 }
 
 } // namespace
@@ -89,14 +98,23 @@ void AppListManager::load()
 {
     QFile file(m_file);
     if (!QFileInfo(m_file).isFile()) return;
-    const QJsonDocument document =
-        file.open(QIODevice::ReadOnly) ? QJsonDocument::fromJson(file.readAll()) : QJsonDocument();
-    if (!document.isArray()) return setAside(m_file);
-    for (const QJsonValue element : document.array()) {
+    if (!file.open(QIODevice::ReadOnly)) {
+        qWarning() << "Failed to read custom apps from" << m_file << file.errorString();
+        return;
+    }
+    const QByteArray text = file.readAll();
+    const QJsonDocument document = QJsonDocument::fromJson(text);
+    const bool damaged = !document.isArray() && !text.isEmpty();
+    for (const QJsonValue element : damaged ? wholeEntries(text) : document.array()) {
         AppInfo app{.isManual = true};
         for (const auto& [key, field] : storedFields) app.*field = element[key].toString();
         if (!app.id.isEmpty()) m_custom.append(app);
     }
+    if (!damaged) return;
+    qWarning() << "The list of custom apps is damaged." << m_custom.size() << "could be read from" << m_file;
+    // Otherwise the list stays as it is, and every start reads it like this.
+    if (QFileInfo(m_file).isWritable() && keepCopy(m_file) && !save())
+        qWarning() << "Failed to save custom apps to" << m_file;
 }
 
 bool AppListManager::save() const
@@ -108,5 +126,7 @@ bool AppListManager::save() const
         list.append(element);
     }
     QSaveFile file(m_file);
-    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(list).toJson()) > 0 && file.commit();
+    // On a full disk, commit() alone would replace the list with an empty file.
+    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(list).toJson()) > 0 && file.flush() &&
+           file.commit();
 }

@@ -50,6 +50,8 @@ QString ConfigRepository::getAppPassword()
     if (!m_unsavedPassword.isEmpty()) return m_unsavedPassword;
     QString password = QString::fromStdString(vc::secrets::get(store(), passwordKey));
     if (password.isEmpty()) {
+        if (!readText(passwordKey, "").isEmpty())
+            qWarning("[ConfigRepository] The password cannot be read. Phones must be paired again.");
         password = Admission::randomPassword();
         storePassword(password);
     }

@@ -62,7 +62,8 @@ bool WindowsUtils::setAutoStart(bool enabled)
             QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2\n").arg(Identity::application, exec);
         QDir().mkpath(QFileInfo(path).path());
         QSaveFile file(path);
-        if (file.open(QIODevice::WriteOnly) && file.write(entry.toUtf8()) > 0 && file.commit()) {
+        if (file.open(QIODevice::WriteOnly) && file.write(entry.toUtf8()) > 0 && file.flush() &&
+            file.commit()) {
             qInfo().noquote() << "[WindowsUtils] Auto-start ENABLED:" << exec;
             return true;
         }

@@ -9,6 +9,7 @@ namespace {
 
 // Several times the list of a large menu with its icons.
 constexpr qint64 largestBacklog = 32 << 20;
+constexpr int longestName = 100;
 
 QString envelope(const QString& type, const QJsonObject& payload)
 {
@@ -128,11 +129,12 @@ void WSServerManager::identify(const QString& clientId, const QJsonObject& paylo
 {
     ClientInfo& client = m_clients[clientId];
     ConfigRepository& config = ConfigRepository::instance();
-    const QString name = payload["deviceName"].toString(), deviceId = payload["deviceId"].toString();
+    // The name is cut so that a stranger cannot fill the disk through the log, nor a phone the screen.
+    const QString name = payload["deviceName"].toString().simplified().left(longestName);
+    const QString deviceId = payload["deviceId"].toString();
     if (config.isPasswordEnabled() &&
         !Admission::secretsEqual(payload["password"].toString(), config.getAppPassword())) {
-        // The name is cut so that a stranger cannot fill the disk through the log.
-        qWarning() << "Client" << name.left(100) << "failed authentication.";
+        qWarning() << "Client" << name << "failed authentication.";
         send(*client.socket, "IDENTIFIED",
              {{"status", "error"}, {"message", "Unauthorized: Password incorrect"}});
         return closeClient(clientId);

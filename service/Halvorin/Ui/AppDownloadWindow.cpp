@@ -65,8 +65,8 @@ void AppDownloadWindow::buildForm()
 void AppDownloadWindow::prepareDownload(const QUrl& url)
 {
     m_filePath = DownloadController::targetPath(url);
-    m_folder->setFullText(tr("DESKTOP_FILELOCATION") + " : " + DownloadController::downloadFolder());
-    m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + " : " + QFileInfo(m_filePath).fileName());
+    m_folder->setFullText(tr("DESKTOP_FILELOCATION") + ": " + DownloadController::downloadFolder());
+    m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + ": " + QFileInfo(m_filePath).fileName());
     if (QFileInfo(m_filePath).isFile()) return enter(State::Complete);
     enter(State::Downloading);
     m_downloader.appendDownload(url);
@@ -122,6 +122,7 @@ void AppDownloadWindow::enter(State state, const QString& reason)
     m_reason->setVisible(!reason.isEmpty());
     m_action->setText(downloaded ? tr("DESKTOP_BTN_INSTALL") : tr("DESKTOP_CANCEL"));
     m_action->setEnabled(state != State::Installing);
+    m_action->setDefault(downloaded);
     Look::setClass(m_action, downloaded ? "redBtn" : "normalBtn");
 }
 

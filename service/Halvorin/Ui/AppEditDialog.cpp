@@ -6,7 +6,8 @@
 
 AppEditDialog::AppEditDialog(const AppInfo& app, QWidget* parent) : CompanionDialog(parent), m_original(app)
 {
-    setTitle(tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_TITLE"));
+    setTitle(app.id.isEmpty() ? tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_TITLE")
+                              : tr("DESKTOP_MANAGE_APPS_ACTION_EDIT"));
     setMinimumWidth(440);
     QVBoxLayout* column = bodyColumn();
     addCaption(column, "labelName", tr("DESKTOP_ADD_CUSTOM_APP_DIALOG_APP_NAME"));

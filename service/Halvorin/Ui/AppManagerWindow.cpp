@@ -11,6 +11,7 @@
 #include <QListWidget>
 #include <QMimeData>
 #include <QPushButton>
+#include <QStandardPaths>
 
 namespace {
 
@@ -56,7 +57,8 @@ AppManagerWindow::AppManagerWindow(AppListManager* apps) : m_apps(apps)
     connect(add, &QPushButton::clicked, this, &AppManagerWindow::onAddClicked);
     connect(m_edit, &QPushButton::clicked, this, &AppManagerWindow::onEditClicked);
     connect(m_delete, &QPushButton::clicked, this, &AppManagerWindow::onDeleteClicked);
-    connect(m_list, &QListWidget::currentItemChanged, this, &AppManagerWindow::onCurrentItemChanged);
+    connect(m_list, &QListWidget::itemSelectionChanged, this, &AppManagerWindow::onSelectionChanged);
+    connect(m_list, &QListWidget::itemActivated, this, &AppManagerWindow::onEditClicked);
     connect(m_apps, &AppListManager::appListChanged, this, &AppManagerWindow::refreshList);
     refreshList();
 }
@@ -74,18 +76,20 @@ void AppManagerWindow::refreshList()
         item->setData(IdRole, app.id);
         item->setData(IsManualRole, app.isManual);
     }
-    onCurrentItemChanged();
+    onSelectionChanged();
 }
 
-QString AppManagerWindow::currentCustomId() const
+// The current item does not count: Qt makes the first one current when the window is activated, and the user
+// does not see it.
+QString AppManagerWindow::selectedCustomId() const
 {
-    const QListWidgetItem* item = m_list->currentItem();
+    const QListWidgetItem* item = m_list->selectedItems().value(0);
     return item && item->data(IsManualRole).toBool() ? item->data(IdRole).toString() : QString();
 }
 
-void AppManagerWindow::onCurrentItemChanged()
+void AppManagerWindow::onSelectionChanged()
 {
-    for (QPushButton* button : {m_edit, m_delete}) button->setEnabled(!currentCustomId().isEmpty());
+    for (QPushButton* button : {m_edit, m_delete}) button->setEnabled(!selectedCustomId().isEmpty());
 }
 
 std::optional<AppInfo> AppManagerWindow::edit(const AppInfo& app)
@@ -94,8 +98,12 @@ std::optional<AppInfo> AppManagerWindow::edit(const AppInfo& app)
     // After the error, the dialog returns with what was entered.
     while (dialog.exec() == Accepted) {
         const AppInfo edited = dialog.getAppInfo(app.id);
-        if (!edited.name.isEmpty() && !edited.path.isEmpty()) return edited;
-        showError(tr("DESKTOP_ADD_CUSTOM_APP_ERROR_01"));
+        if (edited.name.isEmpty() || edited.path.isEmpty())
+            showError(tr("DESKTOP_ADD_CUSTOM_APP_ERROR_01"));
+        else if (edited.path != app.path && QStandardPaths::findExecutable(edited.path).isEmpty())
+            showError(tr("DESKTOP_MANAGE_APPS_NOT_FOUND"));
+        else
+            return edited;
     }
     return {};
 }
@@ -108,18 +116,19 @@ void AppManagerWindow::onAddClicked()
 void AppManagerWindow::onEditClicked()
 {
     AppInfo stored;
-    if (!m_apps->getAppById(currentCustomId(), stored)) return;
+    if (!m_apps->getAppById(selectedCustomId(), stored)) return;
     if (const auto app = edit(stored)) reportUnsaved(m_apps->updateCustomApp(*app));
 }
 
 void AppManagerWindow::onDeleteClicked()
 {
     // The list can be rebuilt while the question is open.
-    const QString id = currentCustomId();
+    AppInfo app;
+    if (!m_apps->getAppById(selectedCustomId(), app)) return;
     if (MessageDialog::confirm(this, tr("DESKTOP_DELETE_CUSTOM_APP_DIALOG_TITLE"),
-                               tr("DESKTOP_DELETE_CUSTOM_APP_DIALOG_MESSAGE"), {}, uiText("LAB_YES"),
+                               tr("DESKTOP_DELETE_CUSTOM_APP_DIALOG_MESSAGE"), app.name, uiText("LAB_YES"),
                                uiText("LAB_NO")))
-        reportUnsaved(m_apps->removeCustomApp(id));
+        reportUnsaved(m_apps->removeCustomApp(app.id));
 }
 
 void AppManagerWindow::dragEnterEvent(QDragEnterEvent* event)

@@ -21,11 +21,11 @@ private:
     void onAddClicked();
     void onEditClicked();
     void onDeleteClicked();
-    void onCurrentItemChanged();
+    void onSelectionChanged();
     void addDropped(const QString& file);
-    // Empty unless the current item is a custom entry.
-    QString currentCustomId() const;
-    // Runs the editor; empty if it was cancelled, or if the name or the path is missing.
+    // Empty unless a custom entry is selected.
+    QString selectedCustomId() const;
+    // Runs the editor until the entry is complete; empty if it was cancelled.
     std::optional<AppInfo> edit(const AppInfo& app);
     void showError(const QString& text);
     void reportUnsaved(bool saved);

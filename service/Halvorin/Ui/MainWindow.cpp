@@ -227,7 +227,8 @@ void MainWindow::setMenu(QMenu* menu)
 // Unlike a dialog, the window does not close on Escape.
 void MainWindow::keyPressEvent(QKeyEvent* event)
 {
-    QWidget::keyPressEvent(event);
+    if (event->key() == Qt::Key_Escape) return event->ignore();
+    CompanionDialog::keyPressEvent(event);
 }
 
 void MainWindow::updateApplyButton()

@@ -129,7 +129,9 @@ void SystemTrayManager::refreshServerStatus()
 {
     if (!m_mainWindow) return;
     m_mainWindow->setServerStatus(m_station.isServerRunning(), m_station.serverPort());
-    m_mainWindow->setErrorMessage(m_station.serverError());
+    const QString error = m_station.serverError();
+    const bool saved = ConfigRepository::instance().isSaved();
+    m_mainWindow->setErrorMessage(error.isEmpty() && !saved ? tr("DESKTOP_SERVICE_NOT_SAVED") : error);
     m_mainWindow->setIpAddresses(StationController::getLocalIpAddresses());
     m_mainWindow->setQrPayload(m_station.getPairingInfo());
 }

@@ -24,7 +24,8 @@ AppUpgradeWindow::AppUpgradeWindow(QWidget* parent) : CompanionDialog(parent)
 
 void AppUpgradeWindow::setVersionInfo(const QString& version, const QString& description)
 {
-    m_message->setText(tr("DESKTOP_UPDATE_CONFIRMATION_MSG") + "\n\n" + tr("DESKTOP_VERSION") + version);
+    m_message->setText(tr("DESKTOP_UPDATE_CONFIRMATION_MSG") + "\n\n" + tr("DESKTOP_VERSION") + ' ' +
+                       version);
     m_description->setPlainText(plainText(description));
 }
 

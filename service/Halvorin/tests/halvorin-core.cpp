@@ -17,6 +17,8 @@
 #include <QTcpServer>
 #include <QTemporaryDir>
 #include <QWebSocket>
+#include <csignal>
+#include <sys/resource.h>
 
 using uitest::waitFor;
 
@@ -135,21 +137,53 @@ TEST(AppList, ShowsWhatTheMenuShows)
     EXPECT_FALSE(apps.removeCustomApp(apps.getAllApps().last().id));
 }
 
-TEST(AppList, CustomEntriesAreSavedAndADamagedFileIsKept)
+TEST(AppList, AllThatIsWholeInADamagedFileIsKept)
+{
+    const auto entry = [](const QString& id) { return R"({"id": ")" + id + R"(", "name": "\\\"}]{é"})"; };
+    const std::pair<QString, QString> cases[] = {
+        {"", ""},
+        {QString(3000, QChar(0)), ""},
+        {"[" + entry("a") + ',' + entry("b") + ',' + entry("c").chopped(9), "a,b"},
+        {"[" + entry("a") + ',' + entry("b").left(12) + QString(4096, QChar(0)) + entry("c") + ']', "a,c"},
+        {"\x01{{\"}" + entry("a") + "{]", "a"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const Folder folder;
+        const QString file = folder.write("custom_apps.json", text);
+        for (int start = 0; start < 2; ++start) {
+            const AppListManager apps(&folder);
+            QStringList ids;
+            for (const AppInfo& app : apps.getAllApps()) ids << app.id;
+            EXPECT_EQ(ids.join(','), expected) << text.toStdString();
+        }
+        EXPECT_EQ(QFileInfo(file + ".bad").size(), text.toUtf8().size());
+        EXPECT_FALSE(QFile::exists(file + ".bad2"));
+    }
+}
+
+TEST(AppList, CustomEntriesAreSaved)
 {
     const Folder folder;
-    const QString file = folder.write("custom_apps.json", R"([{"id": "cut off)");
     AppListManager apps(&folder);
     EXPECT_TRUE(apps.addCustomApp({.id = "a"}) && apps.addCustomApp({.id = "b"}) &&
                 apps.removeCustomApp("a"));
     EXPECT_TRUE(apps.updateCustomApp({"b", "Näme", "/bin/true", "-x", "icon"}));
-    EXPECT_EQ(QFileInfo(file + ".bad").size(), 16);
 
     const AppListManager restarted(&folder);
     AppInfo app;
     EXPECT_FALSE(restarted.getAppById("a", app));
     ASSERT_TRUE(restarted.getAppById("b", app));
     EXPECT_EQ(app.name + app.path + app.arguments + app.iconBase64, "Näme/bin/true-xicon");
+
+    // As on a full disk.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full{16, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_FALSE(apps.addCustomApp({.id = "c"}));
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_TRUE(AppListManager(&folder).getAppById("b", app));
 
     ASSERT_TRUE(QDir(folder.root.path()).removeRecursively());
     EXPECT_FALSE(apps.addCustomApp({.id = "c"}));

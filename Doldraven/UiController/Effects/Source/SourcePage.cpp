@@ -19,7 +19,7 @@ QStringList labelsOf(const QList<T>& values, auto toLabel)
 
 SourcePage::SourcePage()
     : EffectPanel("LAB_CAMERA_FOR_RECOGNITION", nullptr), m_lockedNote(addNote("LAB_VIDEO_SOURCE_LOCKED")),
-      m_devices(addList("cbbSource", "LAB_SOURCE")),
+      m_unpluggedNote(addNote("LAB_VIDEO_SOURCE_UNPLUGGED")), m_devices(addList("cbbSource", "LAB_SOURCE")),
       m_resolutions(addList("cbbResolution", "LAB_RESOLUTION")),
       m_rates(addList("cbbFps", "LAB_REFRESH_RATE")), m_formats(addList("cbbFormat", "LAB_SUPPORT_FORMAT"))
 {
@@ -69,6 +69,7 @@ void SourcePage::showContent(const Content& content)
     if (isFormatFixed) m_formats->parentWidget()->setEnabled(false);
     m_formats->parentWidget()->setVisible(content.hasFormats);
     m_lockedNote->setVisible(content.isLocked);
+    m_unpluggedNote->setVisible(content.isUnplugged);
 }
 
 void SourcePage::fill(BYCombobox* list, const QStringList& labels, qsizetype current)

@@ -16,6 +16,7 @@ public:
         CaptureRules::Offer offer;
         bool hasFormats = true; // false for a device that chooses its format by itself
         bool isLocked = false;
+        bool isUnplugged = false;
     };
 
     SourcePage();
@@ -35,6 +36,6 @@ private:
     void fill(BYCombobox* list, const QStringList& labels, qsizetype current);
 
     Content m_content;
-    QWidget* m_lockedNote;
+    QWidget *m_lockedNote, *m_unpluggedNote;
     BYCombobox *m_devices, *m_resolutions, *m_rates, *m_formats;
 };

@@ -79,7 +79,8 @@ void WidgetDeviceSetting::slotUpdateUi()
                          .currentDevice = m_deviceId,
                          .offer = scenes().captureOffer(m_deviceId),
                          .hasFormats = !info || !info->bSupportPcFree,
-                         .isLocked = isLocked()});
+                         .isLocked = isLocked(),
+                         .isUnplugged = !devices->findVideoDevice(m_deviceId)});
 }
 
 void WidgetDeviceSetting::chooseMode(const CaptureMode& wanted)

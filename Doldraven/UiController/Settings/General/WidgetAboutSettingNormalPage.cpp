@@ -23,14 +23,17 @@
 
 namespace {
 
-// Those without texts are not offered.
+// Those without texts are not offered. The English name stands behind the translated one, so that nobody is
+// stuck in a language chosen by mistake.
 constexpr struct {
     const char* nameId;
+    const char* english;
     const char* language;
-} languages[] = {{"LAB_Global", "en_US"}, {"LAB_CHINA", "zh_CN"},  {"LAB_FRANCE", "fr_FR"},
-                 {"LAB_JAPAN", "ja_JP"},  {"LAB_RUSSIA", "ru_RU"}, {"LAB_SOUTH", "ko_KR"},
-                 {"LAB_SPAIN", "es_ES"},  {"LAB_TAIWAN", "zh_TW"}, {"LAB_THAILAND", "th_TH"},
-                 {"LAB_GERMANY", "de_DE"}};
+} languages[] = {{"LAB_Global", "English", "en_US"}, {"LAB_CHINA", "Chinese (Simplified)", "zh_CN"},
+                 {"LAB_FRANCE", "French", "fr_FR"},  {"LAB_JAPAN", "Japanese", "ja_JP"},
+                 {"LAB_RUSSIA", "Russian", "ru_RU"}, {"LAB_SOUTH", "Korean", "ko_KR"},
+                 {"LAB_SPAIN", "Spanish", "es_ES"},  {"LAB_TAIWAN", "Chinese (Traditional)", "zh_TW"},
+                 {"LAB_THAILAND", "Thai", "th_TH"},  {"LAB_GERMANY", "German", "de_DE"}};
 
 GlobalSettingController& settings()
 {
@@ -88,8 +91,10 @@ void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
         if (Texts::hasLanguage(entry.language)) m_language->addItem(QString(), QString(entry.language));
     Texts::onLanguageChange(m_language, [list = m_language] {
         for (const auto& entry : languages)
-            if (const int index = list->findData(QString(entry.language)); index >= 0)
-                list->setItemText(index, uiText(entry.nameId));
+            if (const int index = list->findData(QString(entry.language)); index >= 0) {
+                const QString name = uiText(entry.nameId);
+                list->setItemText(index, name == entry.english ? name : name + " · " + entry.english);
+            }
     });
     PanelWidgets::addField(page, "LAB_CAM_SETTING_LANGUAGE", m_language);
     connect(m_language, &QComboBox::currentIndexChanged, this, &WidgetAboutSettingNormalPage::chooseLanguage);

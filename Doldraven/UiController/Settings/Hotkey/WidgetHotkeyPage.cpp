@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
 #include "Doldraven/Manager/Hotkey/Hotkey.h"
-#include "ui/Build.h"
 #include "ui/Desktop.h"
+#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYMouseEventLabel.h"
@@ -10,17 +10,9 @@
 #include <QPushButton>
 
 using Build::add;
+using Build::addText;
 
 namespace {
-
-template <class Label = QLabel>
-Label* addText(QBoxLayout* layout, const char* cssClass, const char* textId)
-{
-    auto* label = add<Label>(layout, textId, cssClass);
-    label->setWordWrap(true);
-    Texts::bind(label, textId);
-    return label;
-}
 
 bool isUsedByAnother(const Hotkey& hotkey, int key, Qt::KeyboardModifiers modifiers)
 {
@@ -38,7 +30,7 @@ WidgetHotkeyPage::WidgetHotkeyPage(QWidget* parent) : QWidget(parent)
     setFocusPolicy(Qt::ClickFocus);
 
     QVBoxLayout* column = Build::column(this, {16, 16, 16, 16}, 4);
-    addText(column, "rowName", "LAB_SETTING_TUTORIAL");
+    addText(column, "rowName", "LAB_SETTING_TUTORIAL", "LAB_SETTING_TUTORIAL");
     for (const char* step : {"LAB_MSG_HOTKEY_STEP01", "LAB_MSG_HOTKEY_STEP02", "LAB_MSG_HOTKEY_STEP03"})
         addText(column, "fieldName", step);
     if (Desktop::isWayland()) addText(column, "errorLabel", "LAB_HOTKEYS_ON_WAYLAND");

@@ -6,6 +6,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Analytics/PlatformInfoCollector.h"
+#include "Doldraven/Util/EmailAddress.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
@@ -31,7 +32,7 @@ QString serviceAddress()
 
 bool holdsAddress(const QString& text)
 {
-    static const QRegularExpression address(R"(\b[A-Z0-9._%+-]+@[A-Z0-9.-]+\.[A-Z]{2,4}\b)",
+    static const QRegularExpression address("\\b" + EMAIL_ADDRESS + "\\b",
                                             QRegularExpression::CaseInsensitiveOption);
     return address.match(text).hasMatch();
 }

@@ -66,6 +66,9 @@ TEST_F(StreamSettings, AddsSwitchesAndDeletesACustomServer)
         type(form, "lineEditUrl", "rtmp://127.0.0.1/live ");
         type(form, "lineEditBitrate", "fast");
         EXPECT_FALSE(find(form, "btnOk").isEnabled());
+        type(form, "lineEditBitrate", "6"); // thought of as Mbit/s
+        EXPECT_TRUE(find(form, "lbBitrateWarning").isVisible());
+        EXPECT_FALSE(find(form, "btnOk").isEnabled());
         type(form, "lineEditBitrate", "2500");
         choose(form, "cbResolution", "1280x720");
         choose(form, "cbFps", "30");
@@ -192,7 +195,7 @@ TEST(StreamTargetRule, DecidesWhatMayBeSaved)
         {{.channel = "c", .serverUrl = "srt://a.b", .key = "k"}, false, false},
         {{.channel = "c", .serverUrl = "rtmp://a.b"}, false, false},
         {{.channel = "c", .serverUrl = "rtmp://localhost"}, true, true},
-        {{.channel = "c", .bitRate = 0}, true, false},
+        {{.channel = "c", .bitRate = 6}, true, false},
         {{.type = CDN_TWITCH}, false, false},
         {{.type = CDN_TWITCH, .title = ""}, true, false},
         {{.type = CDN_YOUTUBE, .desc = ""}, true, false},

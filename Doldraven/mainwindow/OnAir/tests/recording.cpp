@@ -151,6 +151,14 @@ TEST(Recording, SaysWhyItCannotStartOrGoOn)
     ASSERT_TRUE(QDir(app.folder()).rename("Vireocast", "moved"));
     expectRefusal(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"));
 
+    startRecording(app);
+    const RecordControl& record = app.window().onAir().record();
+    require([&] { return !app.recordings().isEmpty(); }, "the next file");
+    const QSignalSpy checked(&record, &RecordControl::remainingTimeChanged);
+    require([&] { return checked.count() > 1; }, "a look at the file");
+    ASSERT_TRUE(QFile::remove(record.path()));
+    expectRefusal("could not be saved completely");
+
     settings().setSnapshotPath("/proc/none");
     for (const char* button : {"snapShotButton", "recordFuncBtn"}) {
         click(app.window(), button);

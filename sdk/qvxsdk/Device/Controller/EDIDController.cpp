@@ -1,7 +1,7 @@
 // The driver of an EDID memory on the I2C bus of a device's HDMI receiver. The firmware tunnels each I2C
 // transfer through HID reports.
 #include "qvxsdk/Device/Controller/Drivers.h"
-#include "qvxsdk/Device/Controller/Edid.h"
+#include "qvxsdk/Device/Controller/StandardEdidDriver.h"
 #include <algorithm>
 
 namespace QVXSDK::Device::Controller {
@@ -116,48 +116,11 @@ private:
     const LinkPtr mHid;
 };
 
-class EDIDController final : public QVXDeviceControllerBase {
+class EDIDController final : public StandardEdidDriver {
 public:
     EDIDController(LinkPtr hid, bool hasRefreshStep)
         : mTunnel(std::move(hid)), mHasRefreshStep(hasRefreshStep)
     {
-    }
-
-    QvxResult getEDIDSize(unsigned long long& size) override
-    {
-        size = Edid::standardSize;
-        return SUCCESS;
-    }
-
-    QvxResult exportEDID(unsigned char* buffer, unsigned long long size) override
-    {
-        Image edid;
-        if (const QvxResult result = checkBuffer(buffer, size)) return result;
-        if (const QvxResult result = getEdidBinary(edid)) return result;
-        std::ranges::copy(edid, buffer);
-        return SUCCESS;
-    }
-
-    QvxResult importEDID(unsigned char* buffer, unsigned long long size) override
-    {
-        const QvxResult result = checkBuffer(buffer, size);
-        return result ? result : setEdidBinary({buffer, Edid::standardSize});
-    }
-
-    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList&) override
-    {
-        if (const QvxResult result = getSupportedDTDs()) return result;
-        for (const auto& row : mSupportedTimings) timings.pushBack(row.timing);
-        return SUCCESS;
-    }
-
-    QvxResult getEDIDDetailedTimings(QvxEDIDTimingList& timings, int& width, int& height, bool& vrr,
-                                     QvxEDIDTimingList&) override
-    {
-        Image edid;
-        const QvxResult result = getEdidBinary(edid);
-        if (!result) describeEDID(edid, timings, width, height, vrr);
-        return result;
     }
 
     QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
@@ -168,13 +131,13 @@ public:
         for (const Edid::Timing& timing : timings)
             if (!Edid::find(mSupportedTimings, timing))
                 return QVX_FAIL(INVALID_PARAMETER, "Unspported detailed timing");
-        Image edid;
-        if (const QvxResult result = getEdidBinary(edid)) return result;
+        Bytes edid(Edid::standardSize);
+        if (const QvxResult result = readEdid(edid)) return result;
         if (!Edid::replaceTimings(edid, {timings.begin(), timings.end()}, mSupportedTimings))
             return QVX_FAIL(INVALID_PARAMETER, "EDID count is wrong");
         Edid::setScreenSize(edid, width, height);
         Edid::fixEDIDChecksums(edid);
-        return setEdidBinary(edid);
+        return writeEdid(edid);
     }
 
     // The receiver reloads its own default EDID.
@@ -187,19 +150,18 @@ public:
     }
 
 private:
-    using Image = std::array<std::uint8_t, Edid::standardSize>;
-
-    static QvxResult checkBuffer(const unsigned char* buffer, unsigned long long size)
-    {
-        if (!buffer) return QVX_FAIL(INVALID_PARAMETER, "Buffer is nullptr");
-        return size < Edid::standardSize ? QVX_FAIL(INVALID_PARAMETER, "Buffer size is not enough") : SUCCESS;
-    }
-
     QvxResult getSupportedEDIDCount(std::uint8_t& count)
     {
         return mTunnel.ask({0xC0, 0x20}, {&count, 1})
                    ? SUCCESS
                    : QVX_FAIL(DEVICE_IO_FAILED, "Failed to get EDID count");
+    }
+
+    QvxResult readSupportedTimings(std::vector<Edid::DetailedTimingEntry>& table) override
+    {
+        const QvxResult result = getSupportedDTDs();
+        table = mSupportedTimings;
+        return result;
     }
 
     QvxResult getSupportedDTDs()
@@ -225,10 +187,10 @@ private:
         return SUCCESS;
     }
 
-    QvxResult getEdidBinary(Buffer edid)
+    QvxResult readEdid(Buffer edid) override
     {
         const auto failed = [] {
-            return fail(DEVICE_IO_FAILED, logTag, "getEdidBinary", __LINE__, "Failed to get EDID binary");
+            return fail(DEVICE_IO_FAILED, logTag, "readEdid", __LINE__, "Failed to get EDID binary");
         };
         std::uint8_t access = 0;
         if (!mTunnel.readI2CData(Access, access)) return failed();
@@ -240,7 +202,7 @@ private:
         return done ? SUCCESS : failed();
     }
 
-    QvxResult setEdidBinary(View edid)
+    QvxResult writeEdid(View edid) override
     {
         const bool done =
             enableWriting() && writeAndVerify(edid) && mTunnel.writeI2CDataLocked(Hotplug, 0x08) &&

@@ -2,7 +2,7 @@
 #include "platform/vendor/properties.h"
 #include "qvxsdk/Device/Controller/Color.h"
 #include "qvxsdk/Device/Controller/Drivers.h"
-#include "qvxsdk/Device/Controller/Edid.h"
+#include "qvxsdk/Device/Controller/StandardEdidDriver.h"
 
 namespace QVXSDK::Device::Controller {
 namespace {
@@ -58,7 +58,7 @@ int colorFormatOf(View avi)
     return rgb ? range : range + 2;
 }
 
-class TK439or417DDeviceController final : public QVXDeviceControllerBase {
+class TK439or417DDeviceController final : public StandardEdidDriver {
 public:
     TK439or417DDeviceController(const Product& product, const std::string& node)
         : mProduct(product), mCard(node)
@@ -158,56 +158,18 @@ public:
 
     // The EDID.
 
-    QvxResult getEDIDSize(unsigned long long& size) override
-    {
-        size = Edid::standardSize;
-        return SUCCESS;
-    }
-
-    QvxResult exportEDID(unsigned char* buffer, unsigned long long size) override
-    {
-        Bytes edid;
-        if (const QvxResult result = checkBuffer(buffer, size)) return result;
-        if (const QvxResult result = getEDID(edid)) return result;
-        std::ranges::copy(edid, buffer);
-        return SUCCESS;
-    }
-
-    QvxResult importEDID(unsigned char* buffer, unsigned long long size) override
-    {
-        const QvxResult result = checkBuffer(buffer, size);
-        return result ? result : setEDID({buffer, size});
-    }
-
-    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList&) override
-    {
-        std::vector<Edid::DetailedTimingEntry> table;
-        if (const QvxResult result = getSupportedDTDs(table)) return result;
-        for (const auto& row : table) timings.pushBack(row.timing);
-        return SUCCESS;
-    }
-
-    QvxResult getEDIDDetailedTimings(QvxEDIDTimingList& timings, int& width, int& height, bool& vrr,
-                                     QvxEDIDTimingList&) override
-    {
-        Bytes edid;
-        const QvxResult result = getEDID(edid);
-        if (!result) describeEDID(edid, timings, width, height, vrr);
-        return result;
-    }
-
     QvxResult setEDIDDetailedTimings(QvxEDIDTimingList& timings, int width, int height,
                                      QvxEDIDTimingList) override
     {
         std::vector<Edid::DetailedTimingEntry> table;
-        Bytes edid;
-        if (const QvxResult result = getSupportedDTDs(table)) return result;
-        if (const QvxResult result = getEDID(edid)) return result;
+        Bytes edid(Edid::standardSize);
+        if (const QvxResult result = readSupportedTimings(table)) return result;
+        if (const QvxResult result = readEdid(edid)) return result;
         if (!table.empty() && !Edid::replaceTimings(edid, {timings.begin(), timings.end()}, table))
             return QVX_FAIL(INVALID_PARAMETER, "EDID count is wrong");
         Edid::setScreenSize(edid, width, height);
         Edid::fixEDIDChecksums(edid);
-        const QvxResult result = setEDID(edid);
+        const QvxResult result = writeEdid(edid);
         return result ? result : setHotplug();
     }
 
@@ -338,25 +300,18 @@ private:
         return result ? result : setLEDPattern(pattern);
     }
 
-    static QvxResult checkBuffer(const unsigned char* buffer, unsigned long long size)
-    {
-        if (!buffer) return QVX_FAIL(INVALID_PARAMETER, "Buffer pointer is null.");
-        return size < Edid::standardSize ? QVX_FAIL(INVALID_PARAMETER, "Buffer size is too smalls.")
-                                         : SUCCESS;
-    }
-
-    QvxResult getEDID(Bytes& edid)
+    QvxResult readEdid(Buffer edid) override
     {
         for (const std::uint8_t block : {0, 1}) {
             Bytes payload{edidBlockCommand, block};
             if (!mCard.get(Properties::edid, payload))
                 return QVX_FAIL(DEVICE_IO_FAILED, "Failed to get edid data.");
-            std::copy_n(&payload[2], Edid::blockSize, std::back_inserter(edid));
+            std::copy_n(&payload[2], Edid::blockSize, &edid[block * Edid::blockSize]);
         }
         return SUCCESS;
     }
 
-    QvxResult setEDID(View edid)
+    QvxResult writeEdid(View edid) override
     {
         if (!Edid::validateEDIDChecksums(edid)) return QVX_FAIL(EDID_CHECKSUM_WRONG, "EDID invalid.");
         for (const std::uint8_t block : {0, 1}) {
@@ -374,7 +329,7 @@ private:
                                                   : QVX_FAIL(DEVICE_IO_FAILED, "Failed to hotplug.");
     }
 
-    QvxResult getSupportedDTDs(std::vector<Edid::DetailedTimingEntry>& table)
+    QvxResult readSupportedTimings(std::vector<Edid::DetailedTimingEntry>& table) override
     {
         constexpr char failure[] = "Failed to get supported edid detailed timings.";
         Bytes count;

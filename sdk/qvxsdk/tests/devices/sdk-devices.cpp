@@ -231,10 +231,10 @@ TEST_F(Devices, KeepTheirIdsInAnyOrder)
     EXPECT_EQ((std::set{first, second, third, fourth}.size()), 4u);
     for (const char* port : {"2", "3", "4", "5"}) cameras.unplug(port);
     ASSERT_TRUE(eventually([] { return cameraList().size() == 0; }));
-    EXPECT_EQ(plug(equal(4, "0001")), third);
+    EXPECT_EQ(plug(equal(5, "0001")), fourth);
     EXPECT_EQ(plug(equal(3, "")), second);
     EXPECT_EQ(plug(equal(2, "")), first);
-    EXPECT_EQ(plug(equal(5, "0001")), fourth);
+    EXPECT_EQ(plug(equal(4, "0001")), third);
 
     // The later one can still be opened when the owner of the serial number leaves, which gets its id back.
     cameras.unplug("4");

@@ -78,7 +78,8 @@ TEST_F(Streams, StillSceneKeepsItsBitRateAndTheBackupStaysSmall)
 {
     RtmpServer server;
     int id = -1;
-    ASSERT_EQ(graph.addStream(stream(server, "show"), file(folder / "a.mp4"), encoderAt(3000), id), SUCCESS);
+    const auto address = stream(server, "show?token=a/b=");
+    ASSERT_EQ(graph.addStream(address, file(folder / "a.mp4"), encoderAt(3000), id), SUCCESS);
     EXPECT_TRUE(receivesMore(server, 1'000'000));
     EXPECT_TRUE(eventually([&] { return std::abs(status(id).mSentBitrate - 3000) < 150; }, timeout));
     unpublish(id, server);

@@ -1,6 +1,7 @@
 // The service's own update against the scripted web service.
 #include "Companion.h"
 #include "service/Halvorin/Ui/AppDownloadWindow.h"
+#include "service/Halvorin/Ui/UpdateDialogs.h"
 #include "service/Halvorin/Ui/UpdateFlow.h"
 #include "tests/harness/publisher.h"
 #include "tests/harness/web.h"
@@ -53,7 +54,7 @@ struct Update : Companion {
                 {"country", country},
                 {"version", version},
                 {"download_global", url("/" + name).toString()},
-                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><p>Two fixes.</p>"}};
+                {"description", "<p>Pairs <b>faster</b> &amp; in < 5 s.</p><ul><li>Two fixes.</li></ul>"}};
         web.on(api, {.body = QJsonDocument(list).toJson().toStdString()});
     }
 
@@ -116,13 +117,24 @@ TEST_F(Update, TheUsersCheckAlwaysGetsAnAnswer)
     EXPECT_EQ(web.requests().size(), 3u);
 }
 
+TEST_F(Update, EnterPressesTheButtonThatHasTheFocus)
+{
+    AppUpgradeWindow question(nullptr);
+    show(question);
+    auto& cancel = find(question, "btnCancle");
+    cancel.setFocus();
+    QTest::keyClick(&cancel, Qt::Key_Return);
+    EXPECT_FALSE(question.isVisible());
+    EXPECT_EQ(question.result(), QDialog::Rejected);
+}
+
 TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
 {
     announce({{"us", "1.1"}});
     ModalAnswer question([&](QWidget& dialog) {
         look(dialog, "update-question");
         EXPECT_EQ(find<QPlainTextEdit>(dialog, "txtDescription").toPlainText(),
-                  "Pairs faster & in < 5 s.\nTwo fixes.");
+                  "Pairs faster & in < 5 s.\n• Two fixes.");
         click(dialog, "btnOk");
     });
     ModalAnswer download([&](QWidget& dialog) {
@@ -140,7 +152,7 @@ TEST_F(Update, ASignedInstallerIsOfferedDownloadedAndStarted)
     QSignalSpy started(&flow, &UpdateFlow::installerStarted);
     flow.checkForUser();
     ASSERT_TRUE(waitFor([&] { return started.size() == 1 && installerRan(); }));
-    EXPECT_THAT(question.text().toStdString(), HasSubstr("\n\nVersion:1.1"));
+    EXPECT_THAT(question.text().toStdString(), HasSubstr("\n\nVersion: 1.1"));
     EXPECT_EQ(contents(scratch / "ran"), downloads.path().string() + "\n");
 }
 
@@ -279,10 +291,10 @@ TEST(DownloadTexts, UseTheLargestUnitAndSkipEmptyParts)
     EXPECT_EQ(DownloadController::formatSize(1023), "1023.0 bytes");
     EXPECT_EQ(DownloadController::formatSize(1024), "1.0 Kb");
     EXPECT_EQ(DownloadController::formatSize(3LL << 40), "3072.0 Gb");
-    EXPECT_EQ(DownloadController::formatSpeed(262144), "256.0 KB / seconds");
+    EXPECT_EQ(DownloadController::formatSpeed(262144), "256.0 KB / s");
     EXPECT_EQ(DownloadController::formatLeftTime(0), "Completed");
-    EXPECT_EQ(DownloadController::formatLeftTime(3600), "Remaining: 1 hours");
-    EXPECT_EQ(DownloadController::formatLeftTime(3725), "Remaining: 1 hours 2 minutes 5 seconds");
+    EXPECT_EQ(DownloadController::formatLeftTime(3600), "Remaining: 1 h");
+    EXPECT_EQ(DownloadController::formatLeftTime(3725), "Remaining: 1 h 2 min 5 s");
 }
 
 } // namespace

@@ -103,8 +103,7 @@ TEST_F(Tray, TheCodeFollowsThePortAndVanishesWhenItIsTaken)
     freed.close();
     type(window, "edPort", QString::number(port));
     click(window, "btnPortChanged");
-    ASSERT_TRUE(comesToSay(window, "Connected\nIP Address"));
-    EXPECT_EQ(pairing()["port"].toInt(), port);
+    EXPECT_TRUE(waitFor([&] { return pairing()["port"].toInt() == port; }));
 
     // A folder of this name cannot be replaced by the file.
     const std::filesystem::path file = vc::paths::config() / "Halvorin.conf";
@@ -225,8 +224,11 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     show(window);
     QListWidget& list = find<QListWidget>(window, "listApps");
     ASSERT_TRUE(waitFor([&] { return list.count() > 0; }));
+    const auto canChange = [&] {
+        return find(window, "btnEdit").isEnabled() || find(window, "btnDelete").isEnabled();
+    };
     list.setCurrentItem(list.findItems("Lights [System]", Qt::MatchExactly).at(0));
-    EXPECT_FALSE(find(window, "btnEdit").isEnabled() || find(window, "btnDelete").isEnabled());
+    EXPECT_FALSE(canChange());
     const int systemApps = list.count();
 
     ModalAnswer unfinished([](QWidget& dialog) {
@@ -238,7 +240,8 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
         EXPECT_EQ(find<QLineEdit>(dialog, "editName").text(), "Lamp");
         click(dialog, "btnCancel");
     });
-    click(window, "btnNew");
+    find(window, "btnNew").setFocus();
+    QTest::keyClick(&find(window, "btnNew"), Qt::Key_Return);
     EXPECT_THAT(refused.text().toStdString(), HasSubstr("Name and Path cannot be empty."));
     EXPECT_FALSE(drop(window, scratch / "notes.txt"));
     ModalAnswer unresolved("btnRed");
@@ -265,6 +268,8 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     });
     click(window, "btnEdit");
     EXPECT_EQ(list.item(0)->text(), "Studio lights [Custom]");
+    list.setFocus(); // makes the first entry current, but does not select it
+    EXPECT_FALSE(canChange());
     EXPECT_EQ(apps.getAllApps().first().id, added.id);
     EXPECT_EQ(apps.getAllApps().first().path, "/bin/true");
 

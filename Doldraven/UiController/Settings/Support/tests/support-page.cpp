@@ -175,7 +175,7 @@ TEST_F(SupportPage, KeepsTheTextUntilItHasArrived)
     find(dialog, "nameTextEdit").setFocus();
     EXPECT_TRUE(find(dialog, "labelBadEmail").isVisible());
     screenshot(dialog, "settings-support-bad-email");
-    type(dialog, "mailTextEdit", "zoe@example.org");
+    type(dialog, "mailTextEdit", "zoe@example.photography");
 
     web.on(reportPath, {.status = 500});
     ModalAnswer sending(watch);

@@ -1,0 +1,24 @@
+// What the drivers share whose devices hold an EDID of the standard size.
+#pragma once
+#include "qvxsdk/Device/Controller/Edid.h"
+#include "qvxsdk/Device/Controller/QVXDeviceControllerBase.h"
+
+namespace QVXSDK::Device::Controller {
+
+class StandardEdidDriver : public QVXDeviceControllerBase {
+public:
+    QvxResult getEDIDSize(unsigned long long& size) override;
+    QvxResult exportEDID(unsigned char* buffer, unsigned long long size) override;
+    QvxResult importEDID(unsigned char* buffer, unsigned long long size) override;
+    QvxResult getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList&) override;
+    QvxResult getEDIDDetailedTimings(QvxEDIDTimingList& timings, int& width, int& height, bool& vrr,
+                                     QvxEDIDTimingList&) override;
+
+protected:
+    // Both take Edid::standardSize bytes.
+    virtual QvxResult readEdid(Buffer edid) = 0;
+    virtual QvxResult writeEdid(View edid) = 0;
+    virtual QvxResult readSupportedTimings(std::vector<Edid::DetailedTimingEntry>& table) = 0;
+};
+
+} // namespace QVXSDK::Device::Controller
