@@ -45,12 +45,14 @@
 #include "ui/Texts.h"
 #include <QCloseEvent>
 #include <QPushButton>
+#include <QTimer>
+#include <QWindow>
 
 namespace {
 MainWindow* instance = nullptr;
 constexpr int zoomToast = 1;
-// The plug-ins hold up the event loop, from a cold disk for seconds, so the window appears before.
-constexpr std::chrono::milliseconds firstPaintTime(100);
+// A window that opens minimized or covered is not painted.
+constexpr std::chrono::milliseconds firstPaintTimeout(500);
 } // namespace
 
 struct MainWindow::Parts {
@@ -74,6 +76,8 @@ struct MainWindow::Parts {
     Hotkeys hotkeys{onAir, *form.previewArea};
     RemoteOutputs remoteOutputs{onAir};
     DialogAboutSetting* settingsDialog = nullptr;
+    // The plug-ins hold up the event loop, from a cold disk for seconds, so the window is painted before.
+    QTimer studioTimer;
     std::optional<vc::session::PowerGuard> power; // from init() on
     bool endedRecordingForSuspend = false;
 };
@@ -211,7 +215,9 @@ void MainWindow::init()
                            });
 
     StreamAddresses::renewTokens();
-    QTimer::singleShot(firstPaintTime, this, &MainWindow::loadStudio);
+    m_parts->studioTimer.setSingleShot(true);
+    m_parts->studioTimer.callOnTimeout(this, &MainWindow::loadStudio);
+    m_parts->studioTimer.start(firstPaintTimeout);
     VersionCheck::singleton()->detectNewSwVersion();
 }
 
@@ -391,6 +397,14 @@ void MainWindow::showEvent(QShowEvent*)
 {
     Ga4Library::getInstance()->getPublicIp();
     setOnScreen(true);
+    if (m_parts->studioTimer.isActive()) windowHandle()->installEventFilter(this);
+}
+
+// The window is painted while it handles this event, and the timer fires afterwards.
+bool MainWindow::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::Expose && m_parts->studioTimer.isActive()) m_parts->studioTimer.start(0);
+    return QMainWindow::eventFilter(watched, event);
 }
 
 // Minimising sends a hide event too.

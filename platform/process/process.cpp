@@ -73,13 +73,18 @@ std::string package(int id)
     return path.substr(snaps.size(), path.find('/', snaps.size()) - snaps.size());
 }
 
+std::vector<int> all()
+{
+    std::vector<int> ids;
+    numbers("/proc", [&](int, const char*, int id) { ids.push_back(id); });
+    return ids;
+}
+
 std::vector<int> running(std::string_view wanted)
 {
     const bool isPath = wanted.starts_with('/');
-    std::vector<int> found;
-    numbers("/proc", [&](int, const char*, int id) {
-        if ((isPath ? program(id) : name(id)) == wanted) found.push_back(id);
-    });
+    std::vector<int> found = all();
+    std::erase_if(found, [&](int id) { return (isPath ? program(id) : name(id)) != wanted; });
     return found;
 }
 

@@ -12,6 +12,9 @@
 
 namespace vc::process {
 
+// The ids of all processes, in no particular order.
+VC_API std::vector<int> all();
+
 // The file name of the program that runs as `id`; empty when there is no such process.
 VC_API std::string name(int id);
 

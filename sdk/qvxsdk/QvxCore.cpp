@@ -51,14 +51,6 @@ void rank(GType kind, const char* name, unsigned rank)
     gst_plugin_feature_set_rank(feature.get(), rank);
 }
 
-// Preload the AAC encoder's plug-in. Loading takes 80 ms and blocks all element creation, which is too long
-// once a graph is live.
-gboolean loadSlowPlugin(gpointer)
-{
-    if (GstPlugin* const plugin = gst_plugin_load_by_name("libav")) gst_object_unref(plugin);
-    return G_SOURCE_REMOVE;
-}
-
 } // namespace
 
 QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char* logPath)
@@ -77,10 +69,6 @@ QvxResult QvxCore::init(Log::QvxLogLevel level, Log::QvxLogType type, const char
     rank(GST_TYPE_ELEMENT_FACTORY, "gdkpixbufdec", GST_RANK_SECONDARY);
     vc::screen::surviveXErrors(); // a window that closes while it is captured must not end the program
     SdkThread::start();
-    GSource* const early = g_idle_source_new();
-    g_source_set_callback(early, loadSlowPlugin, nullptr, nullptr);
-    g_source_attach(early, SdkThread::context());
-    g_source_unref(early);
     registerModules();
     Source::buildFontList();
     initialised = true;

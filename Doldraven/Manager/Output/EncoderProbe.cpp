@@ -7,6 +7,9 @@ namespace {
 
 VideoEncoderSupport probe()
 {
+    // Loads the AAC encoder's plug-in. That takes 80 ms and blocks all element creation and every other
+    // library that is being loaded, which is too long on air and would delay the window at the start.
+    std::ignore = QvxEncoderInfo::getSupportedAudioEncoders();
     const auto encoders = QvxEncoderInfo::getSupportedVideoEncoders();
     const auto has = [&](auto... kinds) { return (std::ranges::count(encoders, kinds) + ...) > 0; };
     const auto takesTenBits = [](QvxVideoEncoder encoder) {

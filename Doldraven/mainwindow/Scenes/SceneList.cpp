@@ -38,12 +38,17 @@ QString SceneList::newSceneId()
     return QUuid::createUuid().toString();
 }
 
-void SceneList::load(const QString& sceneId)
+void SceneList::list(const QStringList& sceneIds)
 {
-    const AutoLogger trace("SceneList::load");
+    for (const QString& id : sceneIds) m_strip.append(id);
+}
+
+void SceneList::build(const QString& sceneId)
+{
+    const AutoLogger trace("SceneList::build");
     auto* scenes = CSceneManager::singleton();
-    QWidget* thumbnail = m_strip.append(sceneId);
-    const int order = sceneIds().size();
+    QWidget* const thumbnail = m_strip.thumbnailOf(sceneId);
+    const int order = int(sceneIds().indexOf(sceneId)) + 1;
     scenes->addGraph(sceneId);
 
     CGraphManager* graph = scenes->getGraph(sceneId);
@@ -53,7 +58,7 @@ void SceneList::load(const QString& sceneId)
         graph->runGraph(drawsThumbnails());
     }
     if (!graph || !graph->isGraphRunning()) UI_LOG(Error) << "Cannot start the scene" << sceneId;
-    emit countChanged(order);
+    emit countChanged(int(graphs().size()));
 }
 
 void SceneList::clear()
@@ -66,7 +71,8 @@ bool SceneList::create(const QString& sceneId)
     if (!isSceneId(sceneId) || CSceneManager::singleton()->getGraph(sceneId) ||
         sceneIds().size() >= CSceneManager::MaxScenes)
         return false;
-    load(sceneId);
+    list({sceneId});
+    build(sceneId);
     emit created(sceneId);
     if (select(sceneId)) return true;
     discard(sceneId);

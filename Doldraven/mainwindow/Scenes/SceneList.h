@@ -16,8 +16,10 @@ public:
 
     static QString newSceneId();
 
-    // Builds a scene without its sources and appends it without putting it on air.
-    void load(const QString& sceneId);
+    // For a load: lists the scenes, then builds them in any order. A scene has no sources yet and does not go
+    // on air.
+    void list(const QStringList& sceneIds);
+    void build(const QString& sceneId);
     // Empties the strip once the graphs are gone. Nothing stored changes.
     void clear();
 

@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/GraphSettings.h"
 #include "Doldraven/Manager/Virtual/VirtualDevices.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -19,6 +20,37 @@ QStringList sceneIdsOf(const QString& profile)
     QStringList ids;
     for (const SceneSettingInfo& scene : stored) ids << scene.strSceneId;
     return ids.isEmpty() ? QStringList{SceneList::newSceneId()} : ids;
+}
+
+// The cameras that a scene opens, or those that it borrows from the scene that opens them.
+QStringList camerasOf(const QString& profile, const QString& sceneId, bool borrowed)
+{
+    QStringList cameras;
+    for (const QString& graphId : {sceneId, GraphId::toVertical(sceneId)}) {
+        const GraphSettings stored{profile, graphId};
+        for (const QString& id : DeviceSettingController::getSceneInfo(profile, graphId).listVideoId)
+            if (stored.video(id).getSceneChildType() == GRAPH_SOURCE_VIDEO_DEVICE &&
+                stored.video(id).getIsCopySource() == borrowed)
+                cameras << id;
+    }
+    return cameras;
+}
+
+// The scene on air comes first, followed by those that open its cameras.
+QStringList buildOrder(const QString& profile, QStringList sceneIds)
+{
+    QString program = GlobalSettingController::getInstance()->getCurrentScene(profile);
+    if (!sceneIds.contains(program)) program = sceneIds.first();
+    const QStringList borrowed = camerasOf(profile, program, true);
+    const auto place = [&](const QString& id) {
+        if (id == program) return 0;
+        const QStringList opened = camerasOf(profile, id, false);
+        return std::ranges::any_of(opened, [&](const QString& camera) { return borrowed.contains(camera); })
+                   ? 1
+                   : 2;
+    };
+    std::ranges::stable_sort(sceneIds, {}, place);
+    return sceneIds;
 }
 
 // No graph can be built with a damaged channel count, which would leave the program without any scene.
@@ -49,10 +81,14 @@ void SceneLoader::load(std::function<void()> onLoaded)
     m_steps.push_back([this] { startProgram(); });
     const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
     if (DeviceSettingController::getProfileInfo(profile).listSceneInfo.isEmpty()) m_newProfiles << profile;
-    for (const QString& id : sceneIdsOf(profile)) {
-        m_steps.push_back([this, id] { m_scenes.load(id); });
+    const QStringList sceneIds = sceneIdsOf(profile), order = buildOrder(profile, sceneIds);
+    m_steps.push_back([this, sceneIds] { m_scenes.list(sceneIds); });
+    for (const QString& id : order) {
+        m_steps.push_back([this, id] { m_scenes.build(id); });
         m_steps.push_back([this, id] { restoreSources(id); });
         m_steps.push_back([this, id] { restoreSources(GraphId::toVertical(id)); });
+        if (id == order.first())
+            m_steps.push_back([id] { CSceneManager::singleton()->setCurrentGraph(id, nullptr, true); });
     }
     m_steps.push_back([this] { finish(); });
     m_stepTimer.start(0);

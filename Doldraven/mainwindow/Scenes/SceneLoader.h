@@ -1,7 +1,7 @@
 // Builds all graphs of the current profile from the settings, and takes them down again.
 //
-// A load takes one step for each turn of the event loop, so the window stays responsive. No scene goes on
-// air before all are built; then the stored one is selected, once.
+// A load takes one step for each turn of the event loop, so the window stays responsive. The stored scene is
+// built first and shown while the others follow. It is selected once all are built.
 #pragma once
 #include "Doldraven/mainwindow/Scenes/FirstCamera.h"
 #include <QTimer>

@@ -129,7 +129,7 @@ void SceneStrip::scrollWhileDragging()
     bar->setValue(bar->value() + step);
 }
 
-QWidget* SceneStrip::append(const QString& sceneId)
+void SceneStrip::append(const QString& sceneId)
 {
     auto* item = new QListWidgetItem(m_list);
     item->setSizeHint(rowSize);
@@ -139,7 +139,6 @@ QWidget* SceneStrip::append(const QString& sceneId)
     connect(row, &WidgetSceneItem::removeSceneClick, this,
             [this, sceneId] { emit removeRequested(sceneId); });
     updateRows();
-    return row->getWidget();
 }
 
 void SceneStrip::remove(const QString& sceneId)
@@ -175,6 +174,12 @@ void SceneStrip::showCurrent(const QString& sceneId)
     const QSignalBlocker blocker(m_list);
     m_list->setCurrentRow(sceneIds().indexOf(sceneId));
     scrollToCurrent();
+}
+
+QWidget* SceneStrip::thumbnailOf(const QString& sceneId) const
+{
+    const WidgetSceneItem* row = rowOf(m_list->item(int(sceneIds().indexOf(sceneId))));
+    return row ? row->getWidget() : nullptr;
 }
 
 // Includes the neighbours, so that the add tile stays in view after the last scene.

@@ -15,13 +15,14 @@ class SceneStrip : public QWidget {
 public:
     explicit SceneStrip(int maxScenes, QWidget* parent = nullptr);
 
-    // Returns the widget that the scene's thumbnail is drawn into.
-    QWidget* append(const QString& sceneId);
+    void append(const QString& sceneId);
     void remove(const QString& sceneId);
     void clear();
 
     QStringList sceneIds() const; // from left to right
     QString currentSceneId() const;
+    // The widget that the scene's thumbnail is drawn into.
+    QWidget* thumbnailOf(const QString& sceneId) const;
     // Marks a scene and scrolls to it. Emits nothing.
     void showCurrent(const QString& sceneId);
     bool showsThumbnails() const;
