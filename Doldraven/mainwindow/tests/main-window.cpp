@@ -172,7 +172,7 @@ TEST(MainWindow, AsksBeforeClosingARecordingAndLocksTheModes)
     uitest::ModalAnswer decline("btnCancel");
     click(app.window(), "btnCloseWindow");
     ASSERT_TRUE(decline.wait());
-    EXPECT_TRUE(decline.text().contains("Record")) << decline.text().toStdString();
+    EXPECT_TRUE(decline.text().contains("stop the recording")) << decline.text().toStdString();
     EXPECT_TRUE(app.window().isVisible());
     EXPECT_TRUE(app.window().onAir().isRecording());
 
