@@ -249,7 +249,8 @@ bool CSceneManager::setCurrentGraph(const QString& graphId, QWidget* extraPrevie
 
     auto* const global = GlobalSettingController::getInstance();
     global->setCurrentScene(global->getCurrentProfile(), id);
-    m_selection->editScene(id);
+    // While scenes are being loaded it is only shown: whoever follows the edited scene finds all of them.
+    if (!isLoadingScene()) m_selection->editScene(id);
     return true;
 }
 

@@ -73,8 +73,8 @@ public:
     bool isHdrPreview() const { return m_hdrPreview; }
     bool isMainGraphHdr() const;
 
-    // Puts a running scene on air and makes it the edited scene. `extraPreview` shows it as well. With
-    // `loading`, the default audio graph is not connected to the scene.
+    // Puts a running scene on air and, unless scenes are being loaded, makes it the edited scene.
+    // `extraPreview` shows it as well. With `loading`, the default audio graph is not connected to the scene.
     bool setCurrentGraph(const QString& graphId, QWidget* extraPreview = nullptr, bool loading = false);
     QString getCurrenMainGraphId() const;
     CGraphManager* getMainGraph() const;

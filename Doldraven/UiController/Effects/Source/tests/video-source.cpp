@@ -215,7 +215,7 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     EXPECT_EQ(entries("cbbSource"), (QStringList{"Maker", "Webcam"}));
     EXPECT_EQ(list("cbbSource").currentText(), "Maker");
     EXPECT_FALSE(list("cbbFormat").isEnabled());
-    EXPECT_TRUE(visibleText(*dialog).contains("not connected"));
+    EXPECT_TRUE(waitFor([&] { return visibleText(*dialog).contains("not connected"); }));
     screenshot(*dialog, "video-source-missing");
     choose("cbbSource", "Webcam");
     opened(old);
