@@ -87,6 +87,7 @@ void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
 {
     m_language = new BYCombobox;
     m_language->setObjectName("cbbLanguage");
+    m_language->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // not to both names
     for (const auto& entry : languages)
         if (Texts::hasLanguage(entry.language)) m_language->addItem(QString(), QString(entry.language));
     Texts::onLanguageChange(m_language, [list = m_language] {
