@@ -128,6 +128,7 @@ public:
             {"sh", "-c",
              "xdotool search --all --onlyvisible --pid " + std::to_string(m_program.pid()) + " '' || true"}));
         for (std::string id; ids >> id;) {
+            if (id.find_first_not_of("0123456789") != std::string::npos) continue; // an error message
             // A window can vanish between the two questions.
             std::istringstream lines(
                 run({"sh", "-c", "xdotool getwindowgeometry --shell " + id + " || true"}));
