@@ -2,6 +2,7 @@
 // longer it takes to tint the whole picture and scale it afterwards.
 //
 //   build/alone 60 --fresh test_bench-pickers
+#include "bench/median.h"
 #include "plugins/AiBackgroundRemoveVideoPlugin/pickers/DialogBackgroundColorSelect.h"
 #include "tests/ui/UiTest.h"
 #include <QElapsedTimer>
@@ -24,8 +25,7 @@ double medianMilliseconds(const std::function<void(int)>& step)
         step(i);
         times.push_back(double(timer.nsecsElapsed()) / 1e6);
     }
-    std::ranges::sort(times);
-    return times[times.size() / 2];
+    return median(times);
 }
 
 void tintAndScale(const QImage& picture, QImage& target, int step)

@@ -9,6 +9,7 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "bench/median.h"
 #include "ui/VideoSurface.h"
 #include <QApplication>
 #include <QElapsedTimer>
@@ -37,12 +38,6 @@ double millisecondsOf(const std::function<void()>& work)
 void timed(const char* operation, const std::function<void()>& work)
 {
     durations[operation].push_back(millisecondsOf(work));
-}
-
-double median(std::vector<double> values)
-{
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 void runEventLoop(int milliseconds)

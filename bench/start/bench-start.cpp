@@ -9,6 +9,7 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
+#include "bench/median.h"
 #include "platform/screen/screen.h"
 #include "tests/harness/camera.h"
 #include <QElapsedTimer>
@@ -90,12 +91,6 @@ QString storedPicture(QSize size)
 bool hasWindow()
 {
     return !vc::screen::windows().empty();
-}
-
-double median(std::vector<double> values)
-{
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 } // namespace

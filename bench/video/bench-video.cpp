@@ -3,6 +3,7 @@
 //     bench-video [FRAMES]      the median of 300 frames by default
 //
 // Processor time is printed too, because it depends less on what else the machine is doing.
+#include "bench/median.h"
 #include "video/chromakey/chromakey.h"
 #include "video/chromakey/keyer.h"
 #include "video/chromakey/tests/scene.h"
@@ -42,9 +43,7 @@ void measure(
         walls.push_back(milliseconds(CLOCK_MONOTONIC) - wall);
         processors.push_back(milliseconds(CLOCK_PROCESS_CPUTIME_ID) - processor);
     }
-    std::ranges::sort(walls);
-    std::ranges::sort(processors);
-    const double wall = walls[walls.size() / 2], processor = processors[processors.size() / 2];
+    const double wall = median(walls), processor = median(processors);
     if (yardstickWall == 0) yardstickWall = wall, yardstickProcessor = processor;
     std::printf("%-28s %6.2f ms = %5.2f x (aim %3s)   processor %6.1f ms = %5.2f x\n", name, wall,
                 wall / yardstickWall, aim, processor, processor / yardstickProcessor);

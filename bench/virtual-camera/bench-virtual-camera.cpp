@@ -2,6 +2,7 @@
 // number of readers), and what a client spends on converting it.
 //
 //   build/alone 60 --fresh bench-virtual-camera
+#include "bench/median.h"
 #include "filters/QorvSource/image.h"
 #include "platform/channel/stream.h"
 #include "platform/gst/ptr.h"
@@ -28,10 +29,7 @@ std::vector<double> medians(const std::vector<std::function<void()>>& works)
         std::this_thread::sleep_until(begin + 16667us);
     }
     std::vector<double> result;
-    for (auto& list : times) {
-        std::ranges::sort(list);
-        result.push_back(list[list.size() / 2]);
-    }
+    for (const auto& list : times) result.push_back(median(list));
     return result;
 }
 

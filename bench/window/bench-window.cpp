@@ -4,6 +4,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
+#include "bench/median.h"
 #include "platform/settings/settings.h"
 #include "tests/harness/media.h"
 #include <QElapsedTimer>
@@ -29,12 +30,6 @@ double milliseconds(clockid_t clock)
     timespec time{};
     clock_gettime(clock, &time);
     return time.tv_sec * 1e3 + time.tv_nsec / 1e6;
-}
-
-double median(std::vector<double> values)
-{
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 clockid_t displayServerClock()

@@ -26,7 +26,7 @@ namespace {
 constexpr double patience = 90;
 constexpr QRect screen(0, 0, 1920, 1080);
 constexpr int inputsPerBatch = 10;
-constexpr int inputsPerRun = 1000; // then it is ended and started again
+constexpr int inputsPerStart = 1000; // then it is ended and started again
 
 const std::vector<std::string> keys{
     "Tab",   "Tab",    "Tab",    "shift+Tab", "Return",    "Return",  "space",    "Escape", "Escape", "Up",
@@ -174,8 +174,8 @@ TEST(RandomInput, NeitherCrashesNorHangsAndTheRecordingsPlay)
     Monkey monkey(seed);
     Studio studio;
     std::set<fs::path> recordings;
-    int starts = 0;
-    for (int done = 0; done < inputs; done += inputsPerBatch) {
+    int starts = 0, startedAt = 0;
+    for (int done = 0; done < inputs;) {
         if (!studio.running()) {
             // A click may have closed it.
             if (starts > 0) {
@@ -183,13 +183,14 @@ TEST(RandomInput, NeitherCrashesNorHangsAndTheRecordingsPlay)
             }
             studio.start();
             ++starts;
+            startedAt = done;
         }
-        if (done % inputsPerRun == 0 && done > 0) {
+        const std::vector<QRect> windows = studio.windows();
+        // Without a window it is minimized, or just closed.
+        if (windows.empty() || done - startedAt >= inputsPerStart) {
             ASSERT_EQ(studio.end(), 0) << "after " << done << " inputs";
             continue;
         }
-        const std::vector<QRect> windows = studio.windows();
-        if (windows.empty()) continue; // minimized, or just closed
         const std::set<fs::path> open = studio.openRecordings();
         recordings.insert(open.begin(), open.end());
         std::vector<std::string> command{"xdotool"};
@@ -197,7 +198,8 @@ TEST(RandomInput, NeitherCrashesNorHangsAndTheRecordingsPlay)
         for (int i = 0; i < inputsPerBatch; ++i)
             monkey.addInput(windows[std::size_t(monkey.below(int(windows.size())))], command);
         run(command);
-        if (done % 500 == 0) {
+        done += inputsPerBatch;
+        if (done % 100 == 0) {
             std::printf("%d inputs, %d starts, %zu recordings\n", done, starts, recordings.size());
             std::fflush(stdout);
         }
