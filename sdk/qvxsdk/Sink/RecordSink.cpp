@@ -14,7 +14,9 @@ namespace {
 
 const char logTag[] = "RecordSink";
 constexpr GstClockTime maxQueued = 20 * GST_SECOND; // a disk may have to spin up
-constexpr unsigned fragmentMs = 1000;
+// Longer than a key frame interval of one second: a fragment ends at a key frame too, and the muxer leaks
+// some kilobytes with each.
+constexpr unsigned fragmentMs = 1100;
 constexpr auto drainTimeout = 4s; // for the frames that the encoder still holds
 constexpr int maxDrainRounds = 8; // of drainTimeout each, while a slow encoder still delivers
 constexpr auto closeTimeout = 1s; // for the file, when those frames did not come
