@@ -183,11 +183,6 @@ bool CGraphManager::removeGraphSourceFromGraph()
     return m_graphSource && m_graphSource->unlink();
 }
 
-QString CGraphManager::currentGraphSourceId() const
-{
-    return m_graphSource ? m_graphSource->sourceGraphId() : QString();
-}
-
 bool CGraphManager::addHorizontalGraphAudioSourceToGraph(CGraphManager* scene)
 {
     return link(m_horizontalAudio.get(), scene);

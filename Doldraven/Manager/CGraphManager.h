@@ -84,7 +84,6 @@ public:
     // Takes video and audio of `source` in place of the current graph source.
     bool addGraphSourceToGraph(CGraphManager* source);
     bool removeGraphSourceFromGraph();
-    QString currentGraphSourceId() const; // empty for none
     bool addHorizontalGraphAudioSourceToGraph(CGraphManager* scene);
     bool removeHorizontalGraphAudioSourceFromGraph();
     bool addDefaultAudioGraphSourceToGraph(CGraphManager* defaultAudio);

@@ -63,9 +63,8 @@ public:
     }
 
     QString deviceId() const { return m_deviceId; }
-    // The SDK's controllers, whose operations block. Null for an ordinary webcam.
+    // The SDK's controller, whose operations block. Null for an ordinary webcam.
     VendorController* vendorController() const { return m_vendor.get(); }
-    CameraController* cameraController() const { return m_camera.get(); }
     // The state that was last read from the device; DeviceManager refreshes it every 3 s.
     bool getDeviceSourceStateInfo(StateInfo& info) const;
     bool setDeviceSourceStateInfo(const StateInfo& info);

@@ -20,7 +20,6 @@ public:
     // logged and leaves the link empty.
     bool link(const QString& graphId, const std::shared_ptr<SdkGraph>& source, bool readerRunning);
     bool unlink(); // false when there was no source
-    const QString& sourceGraphId() const { return m_sourceGraphId; }
 
 private:
     class Exchange;

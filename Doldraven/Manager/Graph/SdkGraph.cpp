@@ -43,11 +43,6 @@ void SdkGraph::post(std::function<void(QvxGraph&)> job)
     m_jobs.post(shared_from_this(), [this, job = std::move(job)] { job(m_graph); });
 }
 
-bool SdkGraph::allIdle()
-{
-    return workers().activeThreadCount() == 0;
-}
-
 void SdkGraph::waitForAll()
 {
     workers().waitForDone();

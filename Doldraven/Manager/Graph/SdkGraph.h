@@ -46,9 +46,7 @@ public:
         });
     }
 
-    // True when no graph has a queued job and all released graphs are destroyed.
-    static bool allIdle();
-    // Blocks until allIdle(). For shutdown and tests.
+    // Blocks until no graph has a queued job and all released graphs are destroyed. For shutdown and tests.
     static void waitForAll();
 
 private:

@@ -54,7 +54,6 @@ public:
     virtual int getSampleRate() const { return 48000; }
     virtual int getChannels() const { return 2; }
 
-    virtual VisualSource* getVisualSource() { return nullptr; }
     virtual void attachToMixer(GstPad* mixerPad) {}          // a text source draws into the pad itself
     virtual void setFlipMethod(Graph::QvxFlipMethod flip) {} // the flip that the mixer applies
     virtual void setPreviewMaxLuminance(int nits) {}

@@ -73,7 +73,6 @@ class VideoOnlySource : public ProxiedSource, public VisualSource {
 public:
     bool hasVideo() const override { return true; }
     bool hasAudio() const override { return false; }
-    VisualSource* getVisualSource() override { return this; }
 
     QvxFeature<QvxSourceFPS> getFPSInfo() const override { return mFPS; }
     int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override;
