@@ -169,8 +169,7 @@ void CGraphManager::setThumbnailEnabled(bool enabled)
 
 bool CGraphManager::link(GraphLink* input, CGraphManager* source)
 {
-    return input && source && source->isGraphRunning() &&
-           input->link(source->graphId(), source->sdkGraph(), m_running);
+    return input && source && source->isGraphRunning() && input->link(source->sdkGraph(), m_running);
 }
 
 bool CGraphManager::addGraphSourceToGraph(CGraphManager* source)

@@ -66,34 +66,26 @@ GraphLink::~GraphLink()
     unlink();
 }
 
-bool GraphLink::link(const QString& graphId, const std::shared_ptr<SdkGraph>& source, bool readerRunning)
+bool GraphLink::link(const std::shared_ptr<SdkGraph>& source, bool readerRunning)
 {
     if (!m_exchange->request(source)) return true;
-    m_sourceGraphId = graphId;
     const int request = ++m_request;
     if (!readerRunning) {
         // The source must be there when the graph starts, and registering it costs nothing.
         if (m_exchange->apply(m_reader->api())) return true;
-        forgetSource();
+        m_exchange->request(nullptr);
         return false;
     }
     m_reader->post([exchange = m_exchange](Graph::QvxGraph& api) { return exchange->apply(api); }, this,
                    [this, request](bool linked) {
-                       if (!linked && request == m_request) forgetSource();
+                       if (!linked && request == m_request) m_exchange->request(nullptr);
                    });
     return true;
 }
 
 bool GraphLink::unlink()
 {
-    const bool wasLinked = !m_sourceGraphId.isEmpty();
-    forgetSource();
+    const bool wasLinked = m_exchange->request(nullptr);
     if (wasLinked) m_reader->post([exchange = m_exchange](Graph::QvxGraph& api) { exchange->apply(api); });
     return wasLinked;
-}
-
-void GraphLink::forgetSource()
-{
-    m_exchange->request(nullptr);
-    m_sourceGraphId.clear();
 }

@@ -18,16 +18,13 @@ public:
 
     // Replaces the current source. Returns false when the SDK refuses it at once; a refusal on the worker is
     // logged and leaves the link empty.
-    bool link(const QString& graphId, const std::shared_ptr<SdkGraph>& source, bool readerRunning);
+    bool link(const std::shared_ptr<SdkGraph>& source, bool readerRunning);
     bool unlink(); // false when there was no source
 
 private:
     class Exchange;
 
-    void forgetSource();
-
     std::shared_ptr<SdkGraph> m_reader;
     std::shared_ptr<Exchange> m_exchange; // shared with the jobs
-    QString m_sourceGraphId;
     int m_request = 0;
 };

@@ -10,7 +10,7 @@ namespace {
 void connectIfRunning(GraphLink& input, const CGraphManager* source)
 {
     if (source && source->isGraphRunning())
-        input.link(source->graphId(), source->sdkGraph(), true);
+        input.link(source->sdkGraph(), true);
     else
         input.unlink();
 }
