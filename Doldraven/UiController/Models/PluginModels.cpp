@@ -4,8 +4,9 @@
 #include <QDirIterator>
 #include <QFutureWatcher>
 #include <QLocale>
-#include <QStorageInfo>
 #include <QtConcurrentRun>
+#include <filesystem>
+#include <sys/stat.h>
 
 namespace {
 
@@ -17,22 +18,21 @@ QString stagingFolder(const DownloadDetail& package, const QString& pluginId)
     return QDir(package.strTargetFullPath).absoluteFilePath(".download-" + pluginId);
 }
 
-QString mountPointOf(const QString& folder)
-{
-    QString existing = QDir(folder).absolutePath();
-    while (!QFileInfo::exists(existing)) existing = QFileInfo(existing).path();
-    return QStorageInfo(existing).rootPath();
-}
-
-// How much room the packages lack on one of their drives; 0 or less if they fit.
+// How much room the packages lack on one of their drives; 0 if they fit or the system does not say.
 qint64 missingSpace(const QList<DownloadDetail>& packages)
 {
-    QMap<QString, qint64> needed;
-    for (const DownloadDetail& package : packages)
-        needed[mountPointOf(package.strTargetFullPath)] += package.nNeedDiskSize;
+    QMap<dev_t, qint64> needed;
     qint64 missing = 0;
-    for (auto drive = needed.cbegin(); drive != needed.cend(); ++drive)
-        missing = std::max(missing, drive.value() - QStorageInfo(drive.key()).bytesAvailable());
+    for (const DownloadDetail& package : packages) {
+        QString folder = QDir(package.strTargetFullPath).absolutePath();
+        while (!QFileInfo::exists(folder)) folder = QFileInfo(folder).path();
+        struct stat status {};
+        std::error_code error;
+        const auto space = std::filesystem::space(folder.toStdString(), error);
+        if (error || stat(qUtf8Printable(folder), &status) != 0) continue;
+        const qint64 sum = needed[status.st_dev] += package.nNeedDiskSize;
+        missing = std::max(missing, sum - qint64(space.available));
+    }
     return missing;
 }
 
