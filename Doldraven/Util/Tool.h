@@ -61,7 +61,7 @@ public:
     static void openFolder();
     // The space available to this user in MiB, or -1 if the folder does not exist.
     static double getFreeSpaceMb(const QString& folder);
-    // The mount point of the volume that holds `path`.
+    // The mount point of the volume that holds `path`; empty if that is not known, as for "/" in a chroot.
     static QString getRootPath(const QString& path);
 
     enum DecryptResult {

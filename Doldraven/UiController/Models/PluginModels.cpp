@@ -1,12 +1,11 @@
 #include "Doldraven/UiController/Models/PluginModels.h"
+#include "Doldraven/Util/Tool.h"
 #include "ui/AutoLogger.h"
 #include "ui/Texts.h"
 #include <QDirIterator>
 #include <QFutureWatcher>
 #include <QLocale>
 #include <QtConcurrentRun>
-#include <filesystem>
-#include <sys/stat.h>
 
 namespace {
 
@@ -21,17 +20,15 @@ QString stagingFolder(const DownloadDetail& package, const QString& pluginId)
 // How much room the packages lack on one of their drives; 0 if they fit or the system does not say.
 qint64 missingSpace(const QList<DownloadDetail>& packages)
 {
-    QMap<dev_t, qint64> needed;
+    QMap<QString, qint64> needed;
     qint64 missing = 0;
     for (const DownloadDetail& package : packages) {
         QString folder = QDir(package.strTargetFullPath).absolutePath();
         while (!QFileInfo::exists(folder)) folder = QFileInfo(folder).path();
-        struct stat status {};
-        std::error_code error;
-        const auto space = std::filesystem::space(folder.toStdString(), error);
-        if (error || stat(qUtf8Printable(folder), &status) != 0) continue;
-        const qint64 sum = needed[status.st_dev] += package.nNeedDiskSize;
-        missing = std::max(missing, sum - qint64(space.available));
+        const double freeMb = Tool::getFreeSpaceMb(folder);
+        if (freeMb < 0) continue;
+        const qint64 sum = needed[Tool::getRootPath(folder)] += package.nNeedDiskSize;
+        missing = std::max(missing, sum - qint64(freeMb * 1024 * 1024));
     }
     return missing;
 }
