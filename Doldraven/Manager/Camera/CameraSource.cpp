@@ -190,7 +190,7 @@ void CameraSource::storeOpenedMode()
     if (opened.recorder.quality >= 0) settings().setLastVideoQuality(opened.recorder.quality);
 }
 
-int CameraSource::show(Content content, SourceLayout::Overlay overlay)
+int CameraSource::show(Content content, const SourceLayout::Overlay& overlay)
 {
     if (content == Content::Device) {
         const int sourceId = m_camera.opened().sourceId;
@@ -204,8 +204,6 @@ int CameraSource::show(Content content, SourceLayout::Overlay overlay)
             applyCopyBlurLevel(settings().getBlurModeLevelValue(), property.mProcessorParam);
         return m_sources.open(&property, overlay);
     }
-    // The crop is in pixels of the camera.
-    SourceLayout::setCrop(overlay, {});
     return content == Content::Blank ? m_sources.openBlank(overlay) : m_sources.openPlaceholder(overlay);
 }
 

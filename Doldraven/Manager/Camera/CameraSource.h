@@ -36,7 +36,7 @@ private:
     void describeDevice();
     void placeFirstTime(QSize size);
     void storeOpenedMode();
-    int show(Content content, SourceLayout::Overlay overlay);
+    int show(Content content, const SourceLayout::Overlay& overlay);
     void release(Content content, int sourceId);
 
     VideoSources& m_sources;

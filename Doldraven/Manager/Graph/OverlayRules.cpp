@@ -127,6 +127,12 @@ QMargins zoomCrop(QSize source, float zoomPercent, QPointF center)
     return {left, top, right, bottom};
 }
 
+QMargins shapeCrop(QSize source, QSize drawn)
+{
+    const QSize margins = (source - drawn.scaled(source, Qt::KeepAspectRatio).expandedTo({2, 2})) / 2;
+    return {margins.width(), margins.height(), margins.width(), margins.height()};
+}
+
 std::optional<QList<int>> reorder(const QList<int>& zOrders, const Moves& moves)
 {
     if (zOrders.isEmpty() || std::ranges::adjacent_find(zOrders) != zOrders.end()) return std::nullopt;

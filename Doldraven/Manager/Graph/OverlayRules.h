@@ -42,6 +42,9 @@ QPointF zoomCenter(QSize source, float zoomPercent, QPointF center);
 // The margins that cut a zoom window out of a source. A null `center` means the middle.
 QMargins zoomCrop(QSize source, float zoomPercent, QPointF center);
 
+// The margins that leave the middle of a source, in the shape in which it is drawn.
+QMargins shapeCrop(QSize source, QSize drawn);
+
 // Applies `moves` to ascending z-orders. Returns the indexes of the sources from back to front, or nothing
 // when the z-orders or the moves are inconsistent.
 std::optional<QList<int>> reorder(const QList<int>& zOrders, const Moves& moves);

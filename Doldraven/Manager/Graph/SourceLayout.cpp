@@ -53,6 +53,15 @@ void SourceLayout::setCrop(Overlay& overlay, QMargins crop)
     overlay.mCropBottom = crop.bottom();
 }
 
+void SourceLayout::cropPlaceholder(Overlay& overlay)
+{
+    constexpr QSize Placeholder(640, 360); // build_fail.png
+    const QSize drawn = rectOf(overlay).size();
+    setCrop(overlay, OverlayRules::shapeCrop(Placeholder, OverlayRules::isQuarterTurn(overlay.mFlip)
+                                                              ? drawn.transposed()
+                                                              : drawn));
+}
+
 QString SourceLayout::deviceIdOf(int sourceId) const
 {
     const auto found = std::ranges::find(m_records, sourceId, &GraphVideoSourceInfo::nSourceId);
@@ -181,9 +190,9 @@ std::optional<SourceLayout::Overlay> SourceLayout::read(int sourceId) const
 
 bool SourceLayout::apply(int sourceId, Overlay overlay)
 {
-    // A crop is in pixels of the real source, and could leave nothing of a stand-in.
     const GraphVideoSourceInfo record = m_records.value(deviceIdOf(sourceId));
-    if (record.bBuildFail || record.bOpening) setCrop(overlay, {});
+    if (record.bBuildFail) cropPlaceholder(overlay);
+    if (record.bOpening) setCrop(overlay, {}); // it is in pixels of the real source
     const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
     m_known.removeIf([this](const auto& known) { return deviceIdOf(known.key()).isEmpty(); });
     if (result == SUCCESS)

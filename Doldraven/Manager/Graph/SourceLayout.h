@@ -41,6 +41,8 @@ public:
     static QRect rectOf(const Overlay& overlay);
     static void setRect(Overlay& overlay, QRect rect);
     static void setCrop(Overlay& overlay, QMargins crop);
+    // For the placeholder image in place of the source, whose shape and crop do not suit it.
+    static void cropPlaceholder(Overlay& overlay);
 
 private:
     Overlay storedAppearance(const QString& deviceId, QSize size) const;

@@ -128,13 +128,15 @@ int VideoSources::open(QvxSourceProperty* property, const SourceLayout::Overlay&
     return result == SUCCESS ? sourceId : -1;
 }
 
-int VideoSources::openPlaceholder(const SourceLayout::Overlay& overlay)
+int VideoSources::openPlaceholder(SourceLayout::Overlay overlay)
 {
+    SourceLayout::cropPlaceholder(overlay);
     return openProgramImage("build_fail.png", overlay);
 }
 
-int VideoSources::openBlank(const SourceLayout::Overlay& overlay)
+int VideoSources::openBlank(SourceLayout::Overlay overlay)
 {
+    SourceLayout::setCrop(overlay, {});
     return openProgramImage("blank.png", overlay);
 }
 

@@ -33,8 +33,8 @@ public:
     void forget(const QString& deviceId, bool deleteSetting, bool notify);
     // Each returns the source id, or -1.
     int open(QVXSDK::Source::QvxSourceProperty* property, const SourceLayout::Overlay& overlay);
-    int openPlaceholder(const SourceLayout::Overlay& overlay);
-    int openBlank(const SourceLayout::Overlay& overlay);
+    int openPlaceholder(SourceLayout::Overlay overlay);
+    int openBlank(SourceLayout::Overlay overlay);
 
 signals:
     void added(int sourceId, GRAPH_SOURCE_TYPE type);

@@ -8,6 +8,8 @@ namespace {
 
 class Sources : public Studio {
 protected:
+    static constexpr QRgb PlaceholderIcon = 0x797979;
+
     static QStringList stackOf(const CGraphManager& scene)
     {
         QList<OrderedSourceInfo> sources;
@@ -127,6 +129,7 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
 
     slides.reset();
     EXPECT_TRUE(shows(preview, {50, 50}, Placeholder));
+    EXPECT_TRUE(shows(preview, {104, 175}, PlaceholderIcon)) << "squeezed into the upright window";
 
     slides = openWindow(Green, {320, 90});
     EXPECT_TRUE(shows(preview, {50, 50}, Green));
