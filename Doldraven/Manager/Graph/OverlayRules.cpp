@@ -129,8 +129,9 @@ QMargins zoomCrop(QSize source, float zoomPercent, QPointF center)
 
 QMargins shapeCrop(QSize source, QSize drawn)
 {
-    const QSize margins = (source - drawn.scaled(source, Qt::KeepAspectRatio).expandedTo({2, 2})) / 2;
-    return {margins.width(), margins.height(), margins.width(), margins.height()};
+    const QSize shown = fit(drawn, source);
+    const int x = (source.width() - shown.width()) / 2, y = (source.height() - shown.height()) / 2;
+    return {x, y, x, y};
 }
 
 std::optional<QList<int>> reorder(const QList<int>& zOrders, const Moves& moves)

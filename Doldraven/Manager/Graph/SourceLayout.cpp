@@ -192,7 +192,7 @@ bool SourceLayout::apply(int sourceId, Overlay overlay)
 {
     const GraphVideoSourceInfo record = m_records.value(deviceIdOf(sourceId));
     if (record.bBuildFail) cropPlaceholder(overlay);
-    if (record.bOpening) setCrop(overlay, {}); // it is in pixels of the real source
+    if (record.bOpening) setCrop(overlay, {}); // the stored crop is in pixels of the real source
     const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
     m_known.removeIf([this](const auto& known) { return deviceIdOf(known.key()).isEmpty(); });
     if (result == SUCCESS)
