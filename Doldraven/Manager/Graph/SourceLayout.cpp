@@ -57,9 +57,9 @@ void SourceLayout::cropPlaceholder(Overlay& overlay)
 {
     constexpr QSize Placeholder(640, 360); // build_fail.png
     const QSize drawn = rectOf(overlay).size();
-    setCrop(overlay, OverlayRules::shapeCrop(Placeholder, OverlayRules::isQuarterTurn(overlay.mFlip)
-                                                              ? drawn.transposed()
-                                                              : drawn));
+    setCrop(overlay,
+            OverlayRules::shapeCrop(Placeholder,
+                                    OverlayRules::isQuarterTurn(overlay.mFlip) ? drawn.transposed() : drawn));
 }
 
 QString SourceLayout::deviceIdOf(int sourceId) const
