@@ -73,6 +73,15 @@ void CSceneManager::shutdown()
     QvxCore::uninit();
 }
 
+void CSceneManager::completeFiles()
+{
+    AutoLogger trace("CSceneManager::completeFiles");
+    m_sourceRecordings->stop({}, {});
+    for (CGraphManager* const output : {getOutputGraph(), getOutputGraphVertical()})
+        if (output) output->outputs().detach();
+    SdkGraph::waitForAll();
+}
+
 float CSceneManager::volumePercentToDb(int percent)
 {
     return AudioRules::volumePercentToDb(percent);

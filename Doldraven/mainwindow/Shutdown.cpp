@@ -7,6 +7,7 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "platform/paths/paths.h"
 #include "platform/process/process.h"
+#include "platform/screen/screen.h"
 #include "platform/settings/settings.h"
 #include "ui/AutoLogger.h"
 #include "ui/MessageDialog.h"
@@ -15,22 +16,27 @@
 #include <QDateTime>
 #include <QFile>
 #include <QLocale>
+#include <QThread>
 #include <QTimer>
+#include <atomic>
 #include <condition_variable>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
 // Longer than the SDK waits for a slow encoder. Recordings are fragmented, so an unfinished one still plays.
 constexpr std::chrono::seconds shutdownDeadline(60);
+// The end of a desktop session does not wait as long.
+constexpr std::chrono::seconds exitDeadline(10);
 
 // Ends the process if a hung drive or device blocks the shutdown; otherwise no new instance could start.
-std::jthread startWatchdog()
+std::jthread startWatchdog(std::chrono::seconds deadline)
 {
-    return std::jthread([](std::stop_token finished) {
+    return std::jthread([deadline](std::stop_token finished) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
-        std::condition_variable_any().wait_for(lock, finished, shutdownDeadline, [] { return false; });
+        std::condition_variable_any().wait_for(lock, finished, deadline, [] { return false; });
         if (finished.stop_requested()) return;
         UI_LOG(Error) << "The shutdown is blocked; exiting without finishing it";
         std::_Exit(EXIT_FAILURE);
@@ -66,6 +72,32 @@ void removeListedFolders(GlobalSettingController& settings)
     settings.removeRemoveModuleList();
 }
 
+bool isRunning = false; // from the first loaded scenes to the end of run()
+std::atomic<bool> isExiting = false;
+
+void onExit()
+{
+    if (!isRunning) return;
+    isExiting = true;
+    const std::jthread watchdog = startWatchdog(exitDeadline);
+    UI_LOG(Error) << "The program ends without a shutdown";
+    CSceneManager::singleton()->completeFiles();
+    if (!vc::settings::flushAll()) UI_LOG(Error) << "The settings could not be saved";
+    vc::log::flush();
+    // The SDK's threads still run, and must not see the end of the static objects.
+    std::_Exit(EXIT_FAILURE);
+}
+
+// Leaves the exit to Qt, which calls it on the GUI thread, unless that waits for this thread to close a
+// preview.
+void onServerLost()
+{
+    if (QThread::currentThread() == QCoreApplication::instance()->thread()) return;
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+    if (!isExiting.exchange(true)) return;
+    while (true) pause();
+}
+
 } // namespace
 
 bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
@@ -92,7 +124,7 @@ void Shutdown::request()
 void Shutdown::run(std::unique_ptr<MainWindow> window)
 {
     const AutoLogger trace("Shutdown::run");
-    const std::jthread watchdog = startWatchdog();
+    const std::jthread watchdog = startWatchdog(shutdownDeadline);
     auto* settings = GlobalSettingController::getInstance();
     settings->setOpenApEndTime(QDateTime::currentSecsSinceEpoch());
     settings->removeCurrentNoiseNotify();
@@ -108,4 +140,11 @@ void Shutdown::run(std::unique_ptr<MainWindow> window)
     // Saved before the SDK stops, in case a device keeps it from doing so.
     if (!vc::settings::flushAll()) UI_LOG(Error) << "The settings could not be saved";
     CSceneManager::singleton()->shutdown();
+    isRunning = false;
+}
+
+void Shutdown::completeFilesAtExit()
+{
+    vc::screen::onServerLost(&onServerLost);
+    isRunning = std::atexit(onExit) == 0;
 }

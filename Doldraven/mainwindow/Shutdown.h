@@ -19,4 +19,7 @@ void request();
 // Finishes the files, stops the threads, saves the settings and stops the SDK.
 void run(std::unique_ptr<MainWindow> window);
 
+// Covers the end of a desktop session: once the X server is gone, Qt exits on the spot and run() never comes.
+void completeFilesAtExit();
+
 } // namespace Shutdown

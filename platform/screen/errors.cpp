@@ -3,6 +3,7 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/XShm.h>
+#include <atomic>
 #include <mutex>
 
 namespace vc::screen {
@@ -42,6 +43,16 @@ void surviveXErrors()
         XGetErrorText(display, error->error_code, text, sizeof text);
         VC_LOG(Warning, "X error: %s (request %d.%d, resource 0x%lx)", text, error->request_code,
                error->minor_code, error->resourceid);
+        return 0;
+    });
+}
+
+void onServerLost(void (*handler)())
+{
+    static std::atomic<void (*)()> current;
+    current = handler;
+    XSetIOErrorHandler([](Display*) {
+        current.load()();
         return 0;
     });
 }

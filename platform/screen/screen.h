@@ -95,4 +95,8 @@ private:
 // only logged. Call it once at start, after any library that installs its own handler.
 VC_API void surviveXErrors();
 
+// Xlib calls exit() on each thread that finds the X server gone, perhaps on several at once. It calls
+// `handler` on that thread before.
+VC_API void onServerLost(void (*handler)());
+
 } // namespace vc::screen

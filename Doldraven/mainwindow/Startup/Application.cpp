@@ -80,6 +80,9 @@ Application::Application()
 
     QObject::connect(MainWindow::getMainWindow(), &MainWindow::scenesLoaded, m_usage.get(),
                      &StartupUsage::onScenesLoaded);
+    // Not earlier: the routine must run before the static objects that the scenes have created are destroyed.
+    QObject::connect(MainWindow::getMainWindow(), &MainWindow::scenesLoaded, MainWindow::getMainWindow(),
+                     &Shutdown::completeFilesAtExit, Qt::SingleShotConnection);
     QObject::connect(m_server.get(), &NameSocketServer::CommandToOpenAp, m_tray.get(),
                      &TrayIconController::showMainWindow);
     QObject::connect(VirtualCameraEventHandler::singleton(), &VirtualCameraEventHandler::mainWindowRequested,

@@ -12,6 +12,7 @@
 #include <QUuid>
 #include <csignal>
 #include <gtest/gtest.h>
+#include <optional>
 #include <sstream>
 #include <thread>
 
@@ -173,6 +174,24 @@ std::string endingName(const testing::TestParamInfo<Ending>& info)
     return std::array{"CloseButton", "Terminate", "Kill"}[info.param];
 }
 INSTANTIATE_TEST_SUITE_P(, EndedWhileRecording, testing::Values(CloseButton, Terminate, Kill), endingName);
+
+// The X server is the first to go when the user logs out.
+TEST_F(Lifecycle, ARecordingIsCompleteWhenTheDesktopSessionEnds)
+{
+    storeScenes({green});
+    std::optional<vc::harness::Display> session(std::in_place);
+    Process program = start();
+    ASSERT_TRUE(eventually([&] { return near(session->colour(preview.x(), preview.y()), green); }, patience));
+    session->click(recordButton.x(), recordButton.y());
+    ASSERT_TRUE(eventually([&] { return !recording().empty(); }, patience));
+    std::this_thread::sleep_for(4.5s); // the file grows in steps of a second
+    session.reset();
+    EXPECT_EQ(exitStatus(program), EXIT_FAILURE);
+
+    const Media file(recording());
+    EXPECT_GT(file.video().duration, 4.2);
+    EXPECT_GT(file.audio().duration, 4.2);
+}
 
 TEST_F(Lifecycle, EightStartsGiveOneWindowAndAnotherBringsItToTheFront)
 {
