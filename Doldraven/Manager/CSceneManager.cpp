@@ -76,6 +76,7 @@ void CSceneManager::shutdown()
 void CSceneManager::completeFiles()
 {
     AutoLogger trace("CSceneManager::completeFiles");
+    const QSignalBlocker silenced(m_sourceRecordings.get()); // the widgets may have no X server any more
     m_sourceRecordings->stop({}, {});
     for (CGraphManager* const output : {getOutputGraph(), getOutputGraphVertical()})
         if (output) output->outputs().detach();

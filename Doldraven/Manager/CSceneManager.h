@@ -40,7 +40,7 @@ public:
     static CSceneManager* singleton();
     // Deletes all graphs, waits until their files are complete and stops the SDK. Blocks; call it last.
     void shutdown();
-    // For a process that cannot get as far as shutdown(): completes the recordings. Blocks.
+    // Only completes the recordings, for a process that cannot get as far as shutdown(). Blocks.
     void completeFiles();
 
     static QString toVerticalGraphId(const QString& id) { return GraphId::toVertical(id); }

@@ -16,7 +16,6 @@
 #include <QDateTime>
 #include <QFile>
 #include <QLocale>
-#include <QThread>
 #include <QTimer>
 #include <atomic>
 #include <condition_variable>
@@ -72,7 +71,7 @@ void removeListedFolders(GlobalSettingController& settings)
     settings.removeRemoveModuleList();
 }
 
-bool isRunning = false; // from the first loaded scenes to the end of run()
+std::atomic<bool> isRunning = false; // from the first loaded scenes to the end of run()
 std::atomic<bool> isExiting = false;
 
 void onExit()
@@ -88,14 +87,12 @@ void onExit()
     std::_Exit(EXIT_FAILURE);
 }
 
-// Leaves the exit to Qt, which calls it on the GUI thread, unless that waits for this thread to close a
-// preview.
-void onServerLost()
+// Qt exits on the GUI thread, unless that waits for this thread to close a preview.
+void leaveExitToGuiThread()
 {
-    if (QThread::currentThread() == QCoreApplication::instance()->thread()) return;
+    if (gettid() == getpid()) return;
     std::this_thread::sleep_for(std::chrono::seconds(3));
-    if (!isExiting.exchange(true)) return;
-    while (true) pause();
+    if (isExiting.exchange(true)) std::this_thread::sleep_for(2 * exitDeadline); // the process ends before
 }
 
 } // namespace
@@ -145,6 +142,6 @@ void Shutdown::run(std::unique_ptr<MainWindow> window)
 
 void Shutdown::completeFilesAtExit()
 {
-    vc::screen::onServerLost(&onServerLost);
+    vc::screen::onServerLost(&leaveExitToGuiThread);
     isRunning = std::atexit(onExit) == 0;
 }
