@@ -52,11 +52,12 @@ set(VC_SANITIZE "" CACHE STRING "address or thread")
 set(VC_THIRD_PARTY ${CMAKE_SOURCE_DIR}/build/third_party)
 file(MAKE_DIRECTORY ${VC_DIST})
 
-# ccache never hits with precompiled headers unless it is told about all three of these.
+# ccache never hits with precompiled headers unless it is told about the first three of these. The fourth makes it
+# hash the checksum beside a precompiled header and not the header itself, whose 190 MB take half a second per file.
 find_program(VC_CCACHE ccache)
 if(VC_CCACHE)
     set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-        CCACHE_SLOPPINESS=pch_defines,time_macros ${VC_CCACHE})
+        CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${VC_CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
@@ -113,6 +114,10 @@ function(_vc_pch name link)
     _vc_common(${name})
     target_link_libraries(${name} PRIVATE ${link})
     target_precompile_headers(${name} PRIVATE ${ARGN})
+    if(VC_CCACHE)
+        set_target_properties(${name} PROPERTIES
+            CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/pch-checksum;${CMAKE_CXX_COMPILER_LAUNCHER}")
+    endif()
 endfunction()
 
 function(_vc_common target)
