@@ -3,6 +3,9 @@
 #include <cmath>
 #include <xnnpack.h>
 
+// Later versions of XNNPACK deprecate some of these functions, but the first ones lack the replacements.
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+
 namespace vc::infer {
 namespace {
 
@@ -42,21 +45,45 @@ struct Image {
     float* at(int x, int y) const { return data + (size_t(y) * width + x) * channels; }
 };
 
-// A step that owns an XNNPACK operator.
+// A step that owns an XNNPACK graph of a single node. The library's other interface, single operators,
+// changes with its versions.
 class Native {
 public:
-    xnn_operator_t* address() { return handle_.get(); }
-    operator xnn_operator_t() const { return *handle_; }
-    void operator()() const { check(xnn_run_operator(*handle_, nullptr)); }
+    /// Calls `define` with the graph, the ids of the first `inputs` tensors of the node, and that of its
+    /// output.
+    template <class Define>
+    Native(const Node& node, size_t inputs, Define define)
+    {
+        xnn_subgraph_t graph = nullptr;
+        check(xnn_create_subgraph(uint32_t(inputs) + 1, 0, &graph));
+        const std::unique_ptr<xnn_subgraph, decltype(&xnn_delete_subgraph)> owner(graph, xnn_delete_subgraph);
+        std::vector<xnn_external_value> buffers;
+        const auto add = [&](const Operand& operand, uint32_t direction) {
+            const std::vector<size_t> shape(operand.shape().begin(), operand.shape().end());
+            uint32_t id = operand.constant ? XNN_INVALID_VALUE_ID : uint32_t(buffers.size());
+            if (!operand.constant) buffers.push_back({id, operand.data});
+            check(xnn_define_tensor_value(graph, xnn_datatype_fp32, shape.size(), shape.data(),
+                                          operand.constant ? operand.data : nullptr, id,
+                                          operand.constant ? 0 : direction, &id));
+            return id;
+        };
+        std::vector<uint32_t> ids;
+        for (size_t i = 0; i < inputs; ++i)
+            ids.push_back(add(floats(node, i), XNN_VALUE_FLAG_EXTERNAL_INPUT));
+        check(define(graph, ids, add(node.output, XNN_VALUE_FLAG_EXTERNAL_OUTPUT)));
+
+        xnn_runtime_t runtime = nullptr;
+        check(xnn_create_runtime(graph, &runtime));
+        runtime_.reset(runtime, xnn_delete_runtime);
+        check(xnn_setup_runtime(runtime, buffers.size(), buffers.data()));
+    }
+    void operator()() const { check(xnn_invoke_runtime(runtime_.get())); }
 
 private:
-    static void destroy(xnn_operator_t* handle)
-    {
-        const std::unique_ptr<xnn_operator_t> owner(handle);
-        if (*handle) xnn_delete_operator(*handle);
-    }
-    std::shared_ptr<xnn_operator_t> handle_{new xnn_operator_t(), destroy};
+    std::shared_ptr<xnn_runtime> runtime_;
 };
+
+using Ids = std::vector<uint32_t>;
 
 struct Range {
     float low, high;
@@ -104,15 +131,19 @@ Step convolution(const Node& node)
                    options.scalar(dilationY, 1));
     const Window x(node, in.width, out.width, shape[2], options.scalar<int>(strideX),
                    options.scalar(dilationX, 1));
-    const int groups = depthwise ? in.channels : 1;
     const Range range = activation(node, fused);
-    Native step;
-    check(xnn_create_convolution2d_nhwc_f32(
-        y.before, x.after, y.after, x.before, y.size, x.size, y.stride, x.stride, y.dilation, x.dilation,
-        groups, in.channels / groups, out.channels / groups, in.channels, out.channels, kernel.data,
-        bias.data, range.low, range.high, depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0, step.address()));
-    check(xnn_setup_convolution2d_nhwc_f32(step, 1, in.height, in.width, in.data, out.data, nullptr));
-    return step;
+    return Native(node, 3, [&](xnn_subgraph_t graph, const Ids& ids, uint32_t result) {
+        if constexpr (depthwise)
+            return xnn_define_depthwise_convolution_2d(graph, y.before, x.after, y.after, x.before, y.size,
+                                                       x.size, y.stride, x.stride, y.dilation, x.dilation,
+                                                       out.channels / in.channels, in.channels, range.low,
+                                                       range.high, ids[0], ids[1], ids[2], result, 0);
+        else
+            return xnn_define_convolution_2d(graph, y.before, x.after, y.after, x.before, y.size, x.size,
+                                             y.stride, x.stride, y.dilation, x.dilation, 1, in.channels,
+                                             out.channels, range.low, range.high, ids[0], ids[1], ids[2],
+                                             result, 0);
+    });
 }
 
 Step maxPool(const Node& node)
@@ -124,47 +155,39 @@ Step maxPool(const Node& node)
     const Window y(node, in.height, out.height, options.scalar<int>(height), options.scalar<int>(strideY));
     const Window x(node, in.width, out.width, options.scalar<int>(width), options.scalar<int>(strideX));
     const Range range = activation(node, fused);
-    Native step;
-    check(xnn_create_max_pooling2d_nhwc_f32(y.before, x.after, y.after, x.before, y.size, x.size, y.stride,
-                                            x.stride, 1, 1, in.channels, in.channels, in.channels, range.low,
-                                            range.high, 0, step.address()));
-    check(xnn_setup_max_pooling2d_nhwc_f32(step, 1, in.height, in.width, in.data, out.data, nullptr));
-    return step;
+    return Native(node, 1, [&](xnn_subgraph_t graph, const Ids& ids, uint32_t result) {
+        return xnn_define_max_pooling_2d(graph, y.before, x.after, y.after, x.before, y.size, x.size,
+                                         y.stride, x.stride, 1, 1, range.low, range.high, ids[0], result, 0);
+    });
 }
 
 // The second operand has the shape of the first, or is a scalar.
-template <auto create, auto setup>
+template <auto define>
 Step elementwise(const Node& node)
 {
     const Operand &a = floats(node, 0), &b = floats(node, 1);
     requireFit(a.shape() == node.output.shape() && (b.shape() == a.shape() || b.count() == 1));
-    const size_t countA = a.count(), countB = b.count();
     const Range range = activation(node, 0);
-    Native step;
-    check(create(range.low, range.high, 0, step.address()));
-    check(setup(step, 1, &countA, 1, &countB, a.data, b.data, node.output.data, nullptr));
-    return step;
+    return Native(node, 2, [&](xnn_subgraph_t graph, const Ids& ids, uint32_t result) {
+        return define(graph, range.low, range.high, ids[0], ids[1], result, 0);
+    });
 }
 
 Step relu(const Node& node)
 {
-    const Operand& in = floats(node, 0);
-    requireFit(in.count() == node.output.count());
-    Native step;
-    check(xnn_create_clamp_nc_f32(1, 1, 1, 0, INFINITY, 0, step.address()));
-    check(xnn_setup_clamp_nc_f32(step, in.count(), in.data, node.output.data, nullptr));
-    return step;
+    requireFit(floats(node, 0).shape() == node.output.shape());
+    return Native(node, 1, [&](xnn_subgraph_t graph, const Ids& ids, uint32_t result) {
+        return xnn_define_clamp(graph, 0, INFINITY, ids[0], result, 0);
+    });
 }
 
 Step parametricRelu(const Node& node)
 {
     const Operand &in = floats(node, 0), &slopes = weights(node, 1);
-    const size_t channels = Image(in).channels;
-    requireFit(in.shape() == node.output.shape() && slopes.count() == channels);
-    Native step;
-    check(xnn_create_prelu_nc_f32(channels, channels, channels, slopes.data, 0, step.address()));
-    check(xnn_setup_prelu_nc_f32(step, in.count() / channels, in.data, node.output.data, nullptr));
-    return step;
+    requireFit(in.shape() == node.output.shape() && slopes.count() == size_t(Image(in).channels));
+    return Native(node, 2, [&](xnn_subgraph_t graph, const Ids& ids, uint32_t result) {
+        return xnn_define_prelu(graph, ids[0], ids[1], result, 0);
+    });
 }
 
 Step resizeBilinear(const Node& node)
@@ -176,12 +199,9 @@ Step resizeBilinear(const Node& node)
                            : node.info.options.scalar<uint8_t>(halfPixelCentres)
                                ? 0
                                : XNN_FLAG_TENSORFLOW_LEGACY_MODE;
-    Native step;
-    check(
-        xnn_create_resize_bilinear2d_nhwc_f32(in.channels, in.channels, in.channels, flags, step.address()));
-    check(xnn_setup_resize_bilinear2d_nhwc_f32(step, 1, in.height, in.width, out.height, out.width, in.data,
-                                               out.data, nullptr));
-    return step;
+    return Native(node, 1, [&](xnn_subgraph_t graph, const Ids& ids, uint32_t result) {
+        return xnn_define_static_resize_bilinear_2d(graph, out.height, out.width, ids[0], result, flags);
+    });
 }
 
 Step pad(const Node& node)
@@ -328,12 +348,12 @@ constexpr struct {
     Step (*make)(const Node&);
     std::string_view name = {};
 } operators[] = {
-    {0, elementwise<xnn_create_add_nd_f32, xnn_setup_add_nd_f32>},
+    {0, elementwise<xnn_define_add2>},
     {2, concatenate},
     {3, convolution<false>},
     {4, convolution<true>},
     {17, maxPool},
-    {18, elementwise<xnn_create_multiply_nd_f32, xnn_setup_multiply_nd_f32>},
+    {18, elementwise<xnn_define_multiply2>},
     {19, relu},
     {22, copy},
     {23, resizeBilinear},
