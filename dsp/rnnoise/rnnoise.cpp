@@ -2,46 +2,43 @@
 #include "rnnoise-wasm.h"
 #include <algorithm>
 #include <cmath>
-#include <mutex>
 #include <new>
 #include <vector>
 
 // The module's imports. Its linear memory never grows or moves: the initial size is enough for thousands of
 // channels.
-struct Z_a_instance_t {
-    Z_rnnoise_instance_t code;
+struct w2c_a {
+    w2c_rnnoise code;
 };
-extern "C" u32 Z_aZ_a(Z_a_instance_t*, u32)
+extern "C" u32 w2c_a_a(w2c_a*, u32)
 {
     return 0;
 }
-extern "C" void Z_aZ_b(Z_a_instance_t* self, u32 to, u32 from, u32 size)
+extern "C" void w2c_a_b(w2c_a* self, u32 to, u32 from, u32 size)
 {
     uint8_t* memory = self->code.w2c_c.data;
     memcpy(memory + to, memory + from, size);
 }
 
 // The module's export names are minified.
-constexpr auto start = Z_rnnoiseZ_d;
-constexpr auto initialize = Z_rnnoiseZ_e;
-constexpr auto create = Z_rnnoiseZ_f;
-constexpr auto allocate = Z_rnnoiseZ_g;
-constexpr auto processFrame = Z_rnnoiseZ_j;
+constexpr auto start = w2c_rnnoise_d;
+constexpr auto initialize = w2c_rnnoise_e;
+constexpr auto create = w2c_rnnoise_f;
+constexpr auto allocate = w2c_rnnoise_g;
+constexpr auto processFrame = w2c_rnnoise_j;
 
-struct RnNoise::Machine : Z_a_instance_t {
+struct RnNoise::Machine : w2c_a {
     explicit Machine(size_t channels)
     {
-        static std::once_flag once;
-        std::call_once(once, Z_rnnoise_init_module);
-        Z_rnnoise_instantiate(&code, this);
+        wasm2c_rnnoise_instantiate(&code, this);
         start(&code);
         frame = allocate(&code, frameSize * sizeof(float));
         for (size_t i = 0; i < channels; ++i) states.push_back(create(&code, 0));
         if (frame && std::find(states.begin(), states.end(), 0) == states.end()) return;
-        Z_rnnoise_free(&code);
+        wasm2c_rnnoise_free(&code);
         throw std::bad_alloc();
     }
-    ~Machine() { Z_rnnoise_free(&code); }
+    ~Machine() { wasm2c_rnnoise_free(&code); }
     Machine(const Machine&) = delete;
 
     u32 frame; // addresses in linear memory
