@@ -8,25 +8,46 @@
 
 // The library identifies its options by the addresses of statics in its headers, so those must be exported.
 #pragma GCC visibility push(default)
+#if __has_include(<webrtc/modules/audio_processing/include/audio_processing.h>)
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
+#define VC_WEBRTC_0 // Debian 12
+#else
+#include <modules/audio_processing/include/audio_processing.h>
+#endif
 #pragma GCC visibility pop
+
+#ifdef VC_WEBRTC_0
+using Processing = std::unique_ptr<webrtc::AudioProcessing>;
+
+static Processing createProcessing()
+{
+    webrtc::Config config;
+    // Without these two a wrong delay leaves nearly all of the echo.
+    config.Set(new webrtc::DelayAgnostic(true));
+    config.Set(new webrtc::ExtendedFilter(true));
+    Processing processing(webrtc::AudioProcessing::Create(config));
+    // Stronger suppression would remove the near speaker during double talk.
+    processing->echo_cancellation()->set_suppression_level(webrtc::EchoCancellation::kLowSuppression);
+    processing->echo_cancellation()->Enable(true);
+    return processing;
+}
+#else
+using Processing = rtc::scoped_refptr<webrtc::AudioProcessing>;
+
+static Processing createProcessing()
+{
+    Processing processing(webrtc::AudioProcessingBuilder().Create());
+    webrtc::AudioProcessing::Config config;
+    config.echo_canceller.enabled = true;
+    processing->ApplyConfig(config);
+    return processing;
+}
+#endif
 
 /// One channel. While the reference is silent, the audio passes unchanged.
 class Canceller {
 public:
     static constexpr int rate = 48000, frames = rate / 100;
-
-    Canceller()
-    {
-        webrtc::Config config;
-        // Without these two a wrong delay leaves nearly all of the echo.
-        config.Set(new webrtc::DelayAgnostic(true));
-        config.Set(new webrtc::ExtendedFilter(true));
-        webrtc_.reset(webrtc::AudioProcessing::Create(config));
-        // Stronger suppression would remove the near speaker during double talk.
-        webrtc_->echo_cancellation()->set_suppression_level(webrtc::EchoCancellation::kLowSuppression);
-        webrtc_->echo_cancellation()->Enable(true);
-    }
 
     bool process(float* microphone, const float* reference)
     {
@@ -51,7 +72,7 @@ public:
     }
 
 private:
-    std::unique_ptr<webrtc::AudioProcessing> webrtc_;
+    const Processing webrtc_ = createProcessing();
     std::array<float, 383> late_{}; // delayed to match the canceller's output
     size_t at_ = 0;
     int quiet_ = 100; // blocks since the reference was last active
