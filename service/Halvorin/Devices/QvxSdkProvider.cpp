@@ -62,7 +62,7 @@ void QvxSdkProvider::postToGui(std::function<void()> task)
     std::unique_lock lock(m_guiTasksMutex);
     m_guiTasks.push_back(std::move(task));
     lock.unlock();
-    emit guiTasksPosted({});
+    emit guiTasksPosted(QPrivateSignal());
 }
 
 void QvxSdkProvider::runGuiTasks()
