@@ -55,13 +55,14 @@ file(MAKE_DIRECTORY ${VC_DIST})
 # ccache never hits with precompiled headers unless it is told about the first three of these. The fourth makes it
 # hash the checksum beside a precompiled header and not the header itself, whose 190 MB take half a second per file.
 find_program(VC_CCACHE ccache)
+set(launcher ${CMAKE_SOURCE_DIR}/cmake/warn-only)
 if(VC_CCACHE)
-    set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    list(APPEND launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${VC_CCACHE})
-    set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
 endif()
+set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
+set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 
 add_compile_options(-fno-omit-frame-pointer)
 set(VC_WARNINGS -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
@@ -77,6 +78,10 @@ endif()
 pkg_check_modules(GST REQUIRED IMPORTED_TARGET gstreamer-1.0 gstreamer-base-1.0 gstreamer-video-1.0
     gstreamer-audio-1.0 gstreamer-app-1.0 gstreamer-pbutils-1.0)
 find_package(Qt6 6.4 REQUIRED COMPONENTS Widgets Network Concurrent)
+if(Qt6_VERSION VERSION_GREATER_EQUAL 6.5)
+    # Qt 6.4 lacks the replacements of what was deprecated later.
+    set_property(TARGET Qt6::Core APPEND PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_WARN_DEPRECATED_UP_TO=0x060400)
+endif()
 set(VC_QT_LIBRARIES Qt6::Widgets Qt6::Network Qt6::Concurrent)
 pkg_check_modules(GLIB REQUIRED IMPORTED_TARGET glib-2.0 gobject-2.0 gio-2.0)
 configure_file(${CMAKE_CURRENT_LIST_DIR}/vc-config.h.in ${CMAKE_BINARY_DIR}/generated/vc-config.h)
