@@ -18,6 +18,7 @@
 
 #ifdef VC_WEBRTC_0
 using Processing = std::unique_ptr<webrtc::AudioProcessing>;
+constexpr size_t latency = 383; // of the library, in samples
 
 static Processing createProcessing()
 {
@@ -33,6 +34,7 @@ static Processing createProcessing()
 }
 #else
 using Processing = rtc::scoped_refptr<webrtc::AudioProcessing>;
+constexpr size_t latency = 430;
 
 static Processing createProcessing()
 {
@@ -73,7 +75,7 @@ public:
 
 private:
     const Processing webrtc_ = createProcessing();
-    std::array<float, 383> late_{}; // delayed to match the canceller's output
+    std::array<float, latency> late_{}; // delayed to match the canceller's output
     size_t at_ = 0;
     int quiet_ = 100; // blocks since the reference was last active
     vc::dsp::Glide<> share_{0};

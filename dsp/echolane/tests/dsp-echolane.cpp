@@ -57,6 +57,10 @@ TEST(Echolane, PassesAudioWhileReferenceIsSilent)
     const Sound heard = cleaned(near, Sound(near.size()), 0);
     const size_t late = measure::delayOf(heard, near, 1000);
     EXPECT_GT(measure::signalToNoise(std::span(heard).subspan(late), near), 60);
+
+    // The echo canceller fades in when the reference starts, so both need the same delay.
+    const Sound faint = measure::pinkNoise(-60, double(near.size()) / measure::rate + 1);
+    EXPECT_NEAR(double(measure::delayOf(cleaned(near, faint, 0), near, 1000)), double(late), 2);
 }
 
 TEST(Echolane, RefusesOtherBlocksAndChannels)
