@@ -97,7 +97,7 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
     const fs::path file = folder / "killed.mov", running = folder / "running.mp4";
     const fs::path journal = vc::paths::state() / "recordings";
     Process killed({smoke, "--seconds", "60", "--size", "640x360", "--format", "mov", "--output", file});
-    Process other({smoke, "--seconds", "12", "--size", "640x360", "--output", running});
+    Process other({smoke, "--seconds", "9", "--size", "640x360", "--output", running});
     ASSERT_TRUE(vc::harness::eventually([&] { return fs::exists(file) && fs::exists(running); }, 60));
     std::this_thread::sleep_for(5s);
     killed.signal(SIGKILL);
