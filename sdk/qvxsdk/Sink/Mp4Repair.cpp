@@ -72,15 +72,10 @@ private:
     bool mFailed = false;
 };
 
-// What becomes the header of all media data: that of the first "mdat" box, with the placeholder before it.
-struct DataHeader {
-    std::uint64_t position = 0;
-    std::uint8_t old[longHeaderSize] = {};
-};
-
 struct Contents {
     std::optional<Mp4Index> index;
-    std::optional<DataHeader> dataHeader;
+    // Of what becomes the header of all media data: the first "mdat" box, with the placeholder before it.
+    std::optional<std::uint64_t> dataPosition;
 };
 
 Contents readContents(BoxReader& file, const std::stop_token& stop)
@@ -90,12 +85,10 @@ Contents readContents(BoxReader& file, const std::stop_token& stop)
     for (std::uint64_t position = 0; !stop.stop_requested();) {
         const std::optional<Box> box = file.readBox(position);
         if (!box || (box->isCut && !box->is("moof"))) break;
-        if (box->is("mdat") && !contents.dataHeader) {
+        if (box->is("mdat") && !contents.dataPosition) {
             const bool hasPlaceholder = before && before->size == headerSize && !before->is("mdat");
             if (box->headerSize != longHeaderSize && !hasPlaceholder) break;
-            DataHeader& header = contents.dataHeader.emplace();
-            header.position = box->headerSize == longHeaderSize ? position : before->position;
-            file.read(header.position, header.old);
+            contents.dataPosition = box->headerSize == longHeaderSize ? position : before->position;
         } else if (box->is("moov")) {
             // A second one is the muxer's own at the end, which has not become valid.
             if (contents.index) break;
@@ -112,27 +105,26 @@ Contents readContents(BoxReader& file, const std::stop_token& stop)
     return contents;
 }
 
-// Returns 0 or an `errno`.
-int appendIndex(int file, std::uint64_t end, const Contents& contents)
+// These two return 0 or an `errno`.
+
+int appendIndex(Mp4Writer& writer, const Mp4Index& index, std::uint64_t& indexPosition)
 {
-    Mp4Writer writer(file, end);
-    std::uint64_t indexPosition = 0;
     {
         // Players that open the file meanwhile must skip it.
         const Mp4Writer::Box hidden(writer, "free");
         indexPosition = writer.position();
-        contents.index->write(writer);
+        index.write(writer);
     }
-    if (const int error = writer.flush()) return error;
-    if (::fdatasync(file) != 0) return errno;
+    return writer.flush();
+}
 
+// The file is valid with either header, so a failure needs no repair.
+int makeIndexValid(int file, std::uint64_t dataPosition, std::uint64_t indexPosition)
+{
     std::uint8_t header[longHeaderSize] = {0, 0, 0, 1, 'm', 'd', 'a', 't'};
-    GST_WRITE_UINT64_BE(header + headerSize, indexPosition - contents.dataHeader->position);
-    const auto position = off_t(contents.dataHeader->position);
-    if (::pwrite(file, header, sizeof header, position) == sizeof header && ::fdatasync(file) == 0) return 0;
-    const int error = errno;
-    (void)!::pwrite(file, contents.dataHeader->old, sizeof header, position);
-    return error;
+    GST_WRITE_UINT64_BE(header + headerSize, indexPosition - dataPosition);
+    const bool written = ::pwrite(file, header, sizeof header, off_t(dataPosition)) == sizeof header;
+    return written && ::fdatasync(file) == 0 ? 0 : errno;
 }
 
 } // namespace
@@ -148,12 +140,17 @@ Mp4RepairResult repairMp4(const std::string& path, const std::stop_token& stop)
     BoxReader reader(file.get(), std::uint64_t(before.st_size));
     const Contents contents = readContents(reader, stop);
     if (stop.stop_requested() || reader.hasFailed()) return Mp4RepairResult::Postponed;
-    if (!contents.index || !contents.dataHeader) return Mp4RepairResult::NotPossible;
-    const int error = appendIndex(file.get(), std::uint64_t(before.st_size), contents);
-    if (error) {
-        QVX_LOG(WARNING, "Cannot complete %s: %s", path.c_str(), std::strerror(error));
-        if (::ftruncate(file.get(), before.st_size) != 0) QVX_LOG(WARNING, "Cannot restore its size.");
-    }
+    if (!contents.index || !contents.dataPosition) return Mp4RepairResult::NotPossible;
+
+    Mp4Writer writer(file.get(), std::uint64_t(before.st_size));
+    std::uint64_t indexPosition = 0;
+    int error = appendIndex(writer, *contents.index, indexPosition);
+    if (!error && ::fdatasync(file.get()) != 0) error = errno;
+    if (!error)
+        error = makeIndexValid(file.get(), *contents.dataPosition, indexPosition);
+    else if (::ftruncate(file.get(), before.st_size) != 0)
+        QVX_LOG(WARNING, "Cannot restore the size of %s.", path.c_str());
+    if (error) QVX_LOG(WARNING, "Cannot complete %s: %s", path.c_str(), std::strerror(error));
     const timespec times[] = {before.st_atim, before.st_mtim};
     ::futimens(file.get(), times);
     return error ? Mp4RepairResult::Postponed : Mp4RepairResult::Complete;
