@@ -4,10 +4,12 @@
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QSaveFile>
 #include <QStandardPaths>
 #include <QStorageInfo>
+#include <QThreadPool>
 #include <openssl/evp.h>
 
 namespace {
@@ -82,11 +84,14 @@ bool Tool::ensureVireocastPath(QString& path)
     return QDir().mkpath(path) && QFileInfo(path).isWritable();
 }
 
+// A network drive can take seconds to create the folder.
 void Tool::openFolder()
 {
-    QString folder = GlobalSettingController::getInstance()->getSnapshotPath();
-    ensureVireocastPath(folder);
-    Desktop::openFolder(folder);
+    QThreadPool::globalInstance()->start([] {
+        QString folder = GlobalSettingController::getInstance()->getSnapshotPath();
+        ensureVireocastPath(folder);
+        QMetaObject::invokeMethod(qApp, [folder] { Desktop::openFolder(folder); });
+    });
 }
 
 double Tool::getFreeSpaceMb(const QString& folder)

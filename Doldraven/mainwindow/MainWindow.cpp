@@ -35,11 +35,13 @@
 #include "Doldraven/mainwindow/Scenes/SceneLoader.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "Doldraven/mainwindow/Shutdown.h"
+#include "Doldraven/mainwindow/Startup/CutOffRecordings.h"
 #include "Doldraven/mainwindow/Startup/TrayIconController.h"
 #include "Doldraven/mainwindow/Updates/Trevikon.h"
 #include "Doldraven/mainwindow/Updates/Updates.h"
 #include "platform/paths/paths.h"
 #include "platform/session/session.h"
+#include "platform/settings/settings.h"
 #include "ui/AutoLogger.h"
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/Texts.h"
@@ -50,7 +52,7 @@
 
 namespace {
 MainWindow* instance = nullptr;
-constexpr int zoomToast = 1;
+constexpr int zoomToast = 1, repairToast = 3;
 // A window that opens minimized or covered is not painted.
 constexpr std::chrono::milliseconds firstPaintTimeout(500);
 } // namespace
@@ -63,6 +65,7 @@ struct MainWindow::Parts {
     SceneList scenes{*form.sceneStrip};
     SceneLoader loader{scenes, *form.previewArea};
     Notices notices{*form.previewArea};
+    CutOffRecordings cutOffRecordings;
     OutputModes modes{form, scenes};
     PreviewTools previewTools{form.toolRow->tools(), *form.previewArea};
     HdrSwitch hdr{*form.toolRow->onAirBar()->hdrSwitch(), *form.toolRow->onAirBar()->recordMenu()->hdrEntry(),
@@ -120,6 +123,12 @@ void MainWindow::connectParts()
 
     onAir->setNoticeAnchor(form.previewArea);
     connect(onAir, &OnAir::activeChanged, this, &MainWindow::updateEnabledControls);
+    // Also those that have just failed.
+    connect(onAir, &OnAir::activeChanged, &m_parts->cutOffRecordings, [this](bool active) {
+        if (!active) m_parts->cutOffRecordings.complete();
+    });
+    connect(&m_parts->cutOffRecordings, &CutOffRecordings::completed, this,
+            [this] { customToast(repairToast, true, uiText("LAB_RECORDING_REPAIRED")); });
     connect(onAir, &OnAir::recordStateChanged, form.previewArea, &PreviewArea::setRecording);
 
     const auto openSettings = [this](auto selectTab) {
@@ -143,6 +152,8 @@ void MainWindow::connectParts()
     connect(&m_parts->loader, &SceneLoader::loadedChanged, this, [this] {
         if (!areScenesLoaded()) return;
         DeviceManager::singleton()->setScenesLoaded();
+        m_parts->cutOffRecordings.complete();
+        if (vc::settings::store().takeRestored()) m_parts->notices.showSettingsRestored();
         emit scenesLoaded();
     });
 }

@@ -53,6 +53,11 @@ void Notices::showSceneUnavailable()
     MessageDialog::notify(m_previewArea.window(), PRODUCT_DISPLAY_NAME, uiText("LAB_SCENE_UNAVAILABLE"));
 }
 
+void Notices::showSettingsRestored()
+{
+    MessageDialog::notify(m_previewArea.window(), PRODUCT_DISPLAY_NAME, uiText("LAB_SETTINGS_RESTORED"));
+}
+
 void Notices::showToast(int type, const QString& text)
 {
     constexpr int bottomMargin = 15;

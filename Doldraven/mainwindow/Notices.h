@@ -18,6 +18,7 @@ public:
     void showMicrophoneProblem(int code);
 
     void showSceneUnavailable();
+    void showSettingsRestored();
 
     // The caller chooses `type` to name the subject; a toast is hidden only by its own type.
     void showToast(int type, const QString& text);

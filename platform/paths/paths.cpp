@@ -1,4 +1,5 @@
 #include "platform/paths/paths.h"
+#include "platform/files/files.h"
 #include <cstdlib>
 #include <dlfcn.h>
 #include <pwd.h>
@@ -23,6 +24,28 @@ fs::path existing(const fs::path& folder)
     std::error_code ignored;
     fs::create_directories(folder.parent_path(), ignored);
     ::mkdir(folder.c_str(), 0700);
+    return folder;
+}
+
+bool isPrivate(const fs::path& folder)
+{
+    struct stat info {};
+    return lstat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == getuid() &&
+           (info.st_mode & 077) == 0;
+}
+
+// A link in the user's cache names a folder whose name nobody could guess, so that all programs agree on it.
+fs::path unguessable(const fs::path& link)
+{
+    const files::FolderLock lock(link.parent_path());
+    std::error_code error;
+    if (const fs::path folder = fs::read_symlink(link, error); !error && isPrivate(folder)) return folder;
+    std::string folder = "/tmp/vireocast-XXXXXX";
+    const fs::path next = link.string() + ".new";
+    fs::remove(next, error);
+    if (mkdtemp(folder.data())) fs::create_symlink(folder, next, error);
+    if (!isPrivate(folder) || error) throw std::runtime_error("Cannot create a private folder in /tmp");
+    fs::rename(next, link);
     return folder;
 }
 
@@ -53,12 +76,12 @@ fs::path runtime()
     if (const char* value = std::getenv("XDG_RUNTIME_DIR"); value && value[0] == '/')
         return existing(fs::path(value) / "vireocast");
     // Without a login session, use a private folder in the shared temporary one.
-    fs::path folder = existing("/tmp/vireocast-" + std::to_string(getuid()));
-    struct stat info {};
-    if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != getuid() ||
-        (info.st_mode & 077) != 0)
-        throw std::runtime_error(folder.string() + " does not belong to this user alone");
-    return folder;
+    // Another user can have taken its name.
+    const fs::path link = cache() / "runtime";
+    std::error_code error;
+    if (const fs::path folder = fs::read_symlink(link, error); !error && isPrivate(folder)) return folder;
+    const fs::path folder = existing("/tmp/vireocast-" + std::to_string(getuid()));
+    return isPrivate(folder) ? folder : unguessable(link);
 }
 
 fs::path program()

@@ -25,6 +25,29 @@ std::optional<std::string> contents(const std::filesystem::path& path)
     return count < 0 ? std::nullopt : std::optional(std::move(text));
 }
 
+constexpr std::string_view firstLine = "; This file ends with a line of its own.\n";
+constexpr std::string_view lastLine = "; The end.\n";
+
+bool isDamaged(std::string_view text)
+{
+    if (text.find('\0') != text.npos || firstLine.starts_with(text)) return true;
+    return text.starts_with(firstLine) && text.find(lastLine) == text.npos;
+}
+
+// Returns nothing for an unreadable file. `restored` tells whether the text is that of the copy.
+std::optional<std::string> wholeContents(const std::filesystem::path& path, const std::filesystem::path& copy,
+                                         bool& restored)
+{
+    std::optional<std::string> text = contents(path);
+    std::error_code ignored;
+    if (!text || !isDamaged(*text) || !std::filesystem::exists(path, ignored)) return text;
+    std::optional<std::string> saved = contents(copy);
+    restored = saved && !isDamaged(*saved);
+    VC_LOG(Error, "The settings in %s are damaged. %s", path.c_str(),
+           restored ? "Using the last good copy." : "There is no good copy.");
+    return restored ? saved : text;
+}
+
 bool same(const struct stat& a, const struct stat& b)
 {
     return a.st_ino == b.st_ino && a.st_dev == b.st_dev && a.st_size == b.st_size &&
@@ -40,11 +63,13 @@ File::File(const std::filesystem::path& path) : path_(path)
     if (const auto real = std::filesystem::canonical(path, missing); !missing) path_ = real;
 }
 
-Tree File::read() const
+File::Loaded File::read() const
 {
-    const auto text = contents(path_);
+    Loaded loaded;
+    const auto text = wholeContents(path_, copy(), loaded.restored);
     if (!text) VC_LOG(Error, "Cannot read the settings in %s: %s", path_.c_str(), std::strerror(errno));
-    return text ? fromIni(*text) : Tree();
+    if (text) loaded.tree = fromIni(*text);
+    return loaded;
 }
 
 bool File::reload(bool& foreign)
@@ -52,7 +77,8 @@ bool File::reload(bool& foreign)
     struct stat now {};
     if (::stat(path_.c_str(), &now) != 0 && errno != ENOENT) return false;
     if (seen_.st_ino && same(now, seen_)) return true;
-    const auto text = contents(path_);
+    bool restored = false;
+    const auto text = wholeContents(path_, copy(), restored);
     if (!text) return false;
     tree_ = fromIni(*text);
     seen_ = now;
@@ -65,8 +91,12 @@ File::Saved File::save(const Changes& changes)
     const files::FolderLock lock(path_.parent_path());
     Saved saved;
     saved.written = reload(saved.foreign);
-    if (saved.written && changes.applyTo(tree_))
-        saved.written = files::replace(path_, toIni(tree_), 0600, &seen_);
+    if (saved.written && changes.applyTo(tree_)) {
+        const std::string text = std::string(firstLine).append(toIni(tree_)).append(lastLine);
+        saved.written = files::replace(path_, text, 0600, &seen_);
+        if (saved.written && !files::replace(copy(), text))
+            VC_LOG(Warning, "Cannot copy the settings to %s: %s", copy().c_str(), std::strerror(errno));
+    }
     if (!saved.written) {
         VC_LOG(Error, "Cannot save the settings in %s: %s", path_.c_str(), std::strerror(errno));
         seen_ = {}; // the tree holds what the file does not

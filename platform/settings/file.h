@@ -1,5 +1,8 @@
 // The file of one store, which other processes may write too. Internal to the settings service; use it from
 // one thread at a time.
+//
+// A copy beside it replaces a file that a failing disk or a careless tool has cut off, emptied or zeroed. Its
+// first and last line tell whether it is whole. Without the first one, another program has written it.
 #pragma once
 #include "platform/settings/tree.h"
 #include <filesystem>
@@ -11,7 +14,11 @@ class File {
 public:
     explicit File(const std::filesystem::path& path);
 
-    Tree read() const; // empty when there is no file
+    struct Loaded {
+        Tree tree; // empty when there is no file
+        bool restored = false;
+    };
+    Loaded read() const;
 
     struct Saved {
         bool written = false; // false: the file is as it was
@@ -24,6 +31,8 @@ public:
 
 private:
     bool reload(bool& foreign);
+
+    std::filesystem::path copy() const { return path_.string() + ".copy"; }
 
     std::filesystem::path path_;
     Tree tree_; // the file's content, valid while the file matches seen_

@@ -21,6 +21,8 @@ bool equal(std::string_view a, std::string_view b)
     return !ByKey()(a, b) && !ByKey()(b, a);
 }
 
+constexpr char restoredKey[] = "SettingsFile/Restored";
+
 // QSettings treats a leading "@" as a type marker, so it is doubled.
 std::string stored(std::string_view text)
 {
@@ -102,7 +104,14 @@ struct Store::Data {
     std::mutex saving; // guards the file
     File file;
 
-    explicit Data(const std::filesystem::path& path) : file(path) { tree = file.read(); }
+    explicit Data(const std::filesystem::path& path) : file(path)
+    {
+        File::Loaded loaded = file.read();
+        tree = std::move(loaded.tree);
+        if (!loaded.restored) return;
+        put(tree, restoredKey, {"true"});
+        changes.put(restoredKey, {"true"}); // saving it also replaces the damaged file
+    }
 
     const Value* find(std::string_view key) const
     {
@@ -272,6 +281,13 @@ List Store::all(std::string_view group) const
     return data_->names(group, Data::Names::All);
 }
 
+bool Store::takeRestored()
+{
+    if (!get(restoredKey, false)) return false;
+    remove(restoredKey);
+    return true;
+}
+
 bool Store::flush()
 {
     std::lock_guard saving(data_->saving);
@@ -298,13 +314,15 @@ bool Store::flush()
 
 Store& store(std::string_view application)
 {
-    std::lock_guard lock(stores().mutex);
+    std::unique_lock lock(stores().mutex);
     auto found = stores().byApplication.find(application);
-    if (found == stores().byApplication.end()) {
-        auto* created = new Store(paths::config() / (std::string(application) + ".conf"));
-        found = stores().byApplication.emplace(application, created).first;
-    }
-    return *found->second;
+    if (found != stores().byApplication.end()) return *found->second;
+    auto* const created = new Store(paths::config() / (std::string(application) + ".conf"));
+    stores().byApplication.emplace(application, created);
+    const bool restored = !created->data_->changes.empty();
+    lock.unlock();
+    if (restored) saveSoon();
+    return *created;
 }
 
 bool flushAll()

@@ -9,7 +9,8 @@
 //
 // Any thread may call. Reads and writes touch memory only; a written value is visible to the process at once
 // and reaches the file within 200 ms. Changes by other processes are preserved and appear with the next write
-// or flush. The file is always complete, even if the process is killed.
+// or flush. The file is always complete, even if the process is killed. One that was damaged from outside is
+// replaced with its last good copy.
 //
 // A key is a path with "/" between its levels. Case is ignored and the first spelling is kept; a leading,
 // trailing or doubled "/" is ignored. A value and a group may have the same name.
@@ -66,6 +67,10 @@ public:
     List values(std::string_view group) const;
     // Every value below a group, as paths relative to it.
     List all(std::string_view group) const;
+
+    // Whether the file was damaged and the values are those of its copy, for a program that can tell the
+    // user. True once, also when another process has loaded them first.
+    bool takeRestored();
 
     // Writes pending changes and reloads those of other processes; takes milliseconds. Values are also saved
     // without it, including at exit(). Returns false when the file could not be written; saving is then

@@ -32,6 +32,7 @@
 #include <qvxsdk/QvxString.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
 #include <qvxsdk/Sink/QvxStreamParam.h>
+#include <qvxsdk/Sink/QvxUnfinishedRecords.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 #include <qvxsdk/Source/Processor/Audio/QvxAudioEqualizer.h>

@@ -8,6 +8,8 @@
 //     qvx-smoke --second-record /tmp/other.mp4   joins the same encoder a second later
 //     qvx-smoke --pause 3                        pauses three times for half a second
 //     qvx-smoke --rtmp rtmp://server/live/key    also streams
+//     qvx-smoke --complete                       completes recordings that were cut off, and prints their
+//     paths
 #include <chrono>
 #include <clocale>
 #include <cstdio>
@@ -97,7 +99,8 @@ Options parse(int count, char** arguments)
         if (option == known.end()) {
             std::fputs("usage: qvx-smoke [--seconds N] [--size 1280x720] [--fps N] [--camera N] [--pause N]\n"
                        "    [--encoder h264|hevc|av1] [--format mp4|mov|mp3] [--output FILE]\n"
-                       "    [--second-record FILE] [--rtmp URL]\n",
+                       "    [--second-record FILE] [--rtmp URL]\n"
+                       "    or --complete\n",
                        stderr);
             std::exit(2);
         }
@@ -227,11 +230,20 @@ void run(Graph::QvxGraph& graph, const Options& options)
     check("destroy the encoder", graph.destroyEncoder(encoder));
 }
 
+int completeRecordings()
+{
+    QvxList<QvxString> completed;
+    Sink::QvxUnfinishedRecords::complete(completed);
+    for (const QvxString& path : completed) std::puts(path.getString());
+    return 0;
+}
+
 } // namespace
 
 int main(int count, char** arguments)
 {
     std::setlocale(LC_CTYPE, "C.UTF-8");
+    if (count == 2 && std::string(arguments[1]) == "--complete") return completeRecordings();
     const Options options = parse(count, arguments);
     check("start the SDK", QvxCore::init(Log::LOG_LEVEL_WARNING, Log::LOG_TYPE_REALTIME, nullptr));
     {

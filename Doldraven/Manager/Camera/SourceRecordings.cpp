@@ -48,9 +48,11 @@ int startFile(const Source::Controller::QvxVideoSourceController* camera, const 
 {
     EncoderPlan plan = planRecordEncoder(SupportedEncoders::query(), settings);
     if (!plan.result.ok()) return plan.result.code;
-    if (!camera || !Tool::ensureVireocastPath(folder) ||
-        judgeStorage(Tool::getFreeSpaceMb(folder), 0).level != StorageState::Enough)
-        return SourceRecordings::Failed;
+    if (!camera) return SourceRecordings::Failed;
+    if (!Tool::ensureVireocastPath(folder)) return SourceRecordings::NoFolder;
+    const StorageState::Level storage = judgeStorage(Tool::getFreeSpaceMb(folder), 0).level;
+    if (storage == StorageState::Missing) return SourceRecordings::NoFolder;
+    if (storage == StorageState::Full) return SourceRecordings::StorageFull;
 
     plan.param.mVideoProfile.mFrameRate = rate;
     Encoder::QvxAdvancedNVENCParam nvidia(plan.param.mVideoProfile.mEncoder);
@@ -190,7 +192,8 @@ VrrRecordStatus SourceRecordings::status(QMap<QString, int>& remainTimes, const 
         status.bIsRecording |= m_recordings.contains(camera->deviceId());
         if (!m_freeMb) continue;
         const StorageState storage = judgeStorage(*m_freeMb, store().getRecordVideoBitrate());
-        status.bIsSpaceEnough = storage.level == StorageState::Enough || storage.level == StorageState::Low;
+        if (storage.level == StorageState::Missing) continue; // the first recording creates the folder
+        status.bIsSpaceEnough = storage.level != StorageState::Full;
         status.bIsRecordTimeLow = storage.level == StorageState::Low || storage.level == StorageState::Full;
         remainTimes.insert(camera->deviceId(), storage.remainingSeconds);
     }

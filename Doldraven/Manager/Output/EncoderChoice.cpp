@@ -7,6 +7,7 @@ namespace {
 
 constexpr int sampleRate = 48000;
 constexpr int surroundChannels = 6;
+constexpr int maxKeyFrameInterval = 1000; // frames; the SDK refuses more
 constexpr VideoMode softwareLimit{{1920, 1080}, 60};
 
 QList<QvxVideoEncoder> videoPreference(const QString& format, bool hdr)
@@ -67,7 +68,7 @@ void fillVideo(QvxVideoEncoderProfile& video, const VideoMode& mode, int bitrate
     video.mResultion = {mode.size.width(), mode.size.height()};
     video.mBitrate = bitrate;
     video.mFrameRate = {std::uint32_t(qMax(0, mode.fps)), 1};
-    video.mKeyFrameInterval = gopSeconds * mode.fps;
+    video.mKeyFrameInterval = qMin(gopSeconds * mode.fps, maxKeyFrameInterval);
     video.mKeepSourceAspectRatio = true;
     video.mH264Profile = h264Profile(profile);
 }

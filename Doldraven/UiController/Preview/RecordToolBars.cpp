@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Preview/RecordToolBars.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -35,6 +36,10 @@ QString sourceRecordProblem(int code)
         return uiText("LAB_BAR_NO_ENCODER");
     case OutputResult::SoftwareLimit:
         return uiText("LAB_BAR_SOFTWARE_LIMIT");
+    case SourceRecordings::NoFolder:
+        return uiText("LAB_CANT_RECORD_AND_SNAPSHOT");
+    case SourceRecordings::StorageFull:
+        return uiText("LAB_STORAGE_OF_PC_IS_FULL");
     default:
         return uiText("LAB_BAR_RECORD_FAILED").arg(code);
     }
@@ -165,15 +170,6 @@ void widgetSourceToolBar::setRecording(bool on)
 {
     auto* scenes = CSceneManager::singleton();
     const auto* settings = GlobalSettingController::getInstance();
-    if (on) {
-        QString folder = settings->getSnapshotPath();
-        if (!Tool::ensureVireocastPath(folder)) return showProblem(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"));
-        VrrRecordStatus status;
-        QMap<QString, int> remainTimes;
-        scenes->checkOutputGraphVrrDeviceStatus(status, remainTimes, deviceId());
-        if (!status.bIsSpaceEnough) return showProblem(uiText("LAB_STORAGE_OF_PC_IS_FULL"));
-    }
-
     QSize resolution, frameRate;
     scenes->getOutputGraphVrrDeviceResolutionFps(deviceId(), resolution, frameRate);
     m_busy = true;

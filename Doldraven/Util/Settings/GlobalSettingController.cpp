@@ -65,6 +65,18 @@ GlobalSettingController* GlobalSettingController::getInstance()
         TRACE(setter);                                                                                       \
         m_global.set(key, value);                                                                            \
     }
+#define CHECKED(key, otherwise, condition, getter, setter)                                                   \
+    int GlobalSettingController::getter() const                                                              \
+    {                                                                                                        \
+        TRACE(getter);                                                                                       \
+        const int value = m_global.get(key, int(otherwise));                                                 \
+        return (condition) ? value : int(otherwise);                                                         \
+    }                                                                                                        \
+    void GlobalSettingController::setter(const int& value)                                                   \
+    {                                                                                                        \
+        TRACE(setter);                                                                                       \
+        m_global.set(key, value);                                                                            \
+    }
 #define PER_PROFILE(Type, key, otherwise, getter, setter)                                                    \
     Type GlobalSettingController::getter(const QString& profile) const                                       \
     {                                                                                                        \

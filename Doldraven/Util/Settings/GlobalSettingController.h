@@ -23,6 +23,7 @@ public:
 #define SETTING(Type, key, otherwise, getter, setter)                                                        \
     Type getter() const;                                                                                     \
     void setter(const Type& value);
+#define CHECKED(key, otherwise, condition, getter, setter) SETTING(int, key, otherwise, getter, setter)
 #define PER_PROFILE(Type, key, otherwise, getter, setter)                                                    \
     Type getter(const QString& profile) const;                                                               \
     void setter(const QString& profile, const Type& value);

@@ -66,6 +66,11 @@ StreamProfileInfo2 StreamTargetStore::getStreamProfileInfo2(const QString& id) c
     info.encoder = group.get("Encoder", info.encoder);
     getStreamProfileInfo2Enable(id, info.enable);
     getStreamProfileInfo2Title(id, info.title, info.desc, info.privacy);
+    // No encoder accepts these, and the target could never be streamed to.
+    const StreamProfileInfo2 defaults;
+    if (info.bitRate < 100 || info.bitRate > 500'000) info.bitRate = defaults.bitRate;
+    if (info.fps < 1 || info.fps > 240) info.fps = defaults.fps;
+    if (info.size().isEmpty()) info.resolution = defaults.resolution;
     return info;
 }
 

@@ -119,6 +119,18 @@ protected:
         return {};
     }
 
+    // Some players show only what the index covers.
+    static bool isIndexComplete(const fs::path& file)
+    {
+        const std::string counts =
+            outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-count_packets", "-show_entries",
+                      "stream=nb_frames,nb_read_packets", "-of", "default=nw=1:nk=1", file});
+        std::istringstream numbers(counts);
+        int indexed = 0, present = -1;
+        numbers >> indexed >> present;
+        return indexed == present;
+    }
+
     const QString profile = BUILT_IN_PROFILES[PROFILE_LANDSCAPE];
     vc::harness::Display display;
     Folder folder;
@@ -159,9 +171,11 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     EXPECT_GT(file.audio().duration, recorded.count() - 2);
     EXPECT_TRUE(near(file.picture(file.video().duration - 0.2).colour(640, 360), green, 40));
 
+    EXPECT_EQ(isIndexComplete(recording()), GetParam() != Kill);
     ASSERT_TRUE(eventually([] { return windows().empty(); }, patience));
     program = start();
     EXPECT_TRUE(shows(preview, green));
+    EXPECT_TRUE(eventually([&] { return isIndexComplete(recording()); }, patience));
     EXPECT_TRUE(shows(sceneTile(0), red));
     EXPECT_TRUE(shows(sceneTile(2), black));
     EXPECT_TRUE(hasMicrophoneModules(2));
@@ -174,6 +188,20 @@ std::string endingName(const testing::TestParamInfo<Ending>& info)
     return std::array{"CloseButton", "Terminate", "Kill"}[info.param];
 }
 INSTANTIATE_TEST_SUITE_P(, EndedWhileRecording, testing::Values(CloseButton, Terminate, Kill), endingName);
+
+TEST_F(Lifecycle, DamagedSettingsAreRestoredAndTheUserIsTold)
+{
+    storeScenes({green});
+    const fs::path settings = vc::paths::config() / "Vireocast.conf";
+    const auto size = fs::file_size(settings);
+    fs::resize_file(settings, 0);
+    fs::resize_file(settings, size); // zeros
+    Process program = start();
+    EXPECT_TRUE(shows(sceneTile(0), green));
+    EXPECT_TRUE(eventually([] { return dialogIsActive(2); }, patience));
+    program.signal(SIGTERM);
+    EXPECT_EQ(exitStatus(program), 0);
+}
 
 // The X server is the first to go when the user logs out.
 TEST_F(Lifecycle, ARecordingIsCompleteWhenTheDesktopSessionEnds)

@@ -352,6 +352,14 @@ TEST(DeviceRecording, TheBarsSayWhyTheyDoNotRecord)
         settings->setSnapshotPath(app.picture(Qt::red)); // a file, not a folder
         click(barButton(app, card, "widgetSourceToolBar"));
         answer(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"), "btnCancel", "bar-no-folder");
+
+        settings->setSnapshotPath(app.folder() + "/first/Videos"); // the recording creates it
+        letRun(1500ms);                                            // for the look at the free space
+        for (const bool on : {true, false}) {
+            require([&] { return barButton(app, card, "widgetSourceToolBar").isEnabled(); }, "the bar");
+            click(barButton(app, card, "widgetSourceToolBar"));
+            require([&] { return recordsByItself(card) == on; }, on ? "the recording" : "its end");
+        }
         settings->setSnapshotPath(app.folder());
         SceneEditor::current().remove(card.id());
     }

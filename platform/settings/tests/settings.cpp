@@ -249,3 +249,45 @@ TEST(Settings, AreSavedWithoutAskingAndWhenTheProgramEnds)
     waitpid(running, nullptr, 0);
     EXPECT_EQ(stored("a"), 2);
 }
+
+// As after a failing disk, or a tool that copied half of it.
+TEST(Settings, ADamagedFileIsReplacedWithItsLastGoodCopy)
+{
+    using Text = std::string;
+    const struct {
+        const char* name;
+        Text (*damage)(Text);
+        bool restored;
+    } cases[] = {
+        {"Emptied", [](Text) { return Text(); }, true},
+        {"Zeroed", [](Text text) { return Text(text.size(), '\0'); }, true},
+        {"Half", [](Text text) { return text.substr(0, text.size() / 2); }, true},
+        {"Begun", [](Text text) { return text.substr(0, 5); }, true},
+        {"WholeLines", [](Text text) { return text.substr(0, text.find("a=1") + 4); }, true},
+        {"TailZeroed", [](Text text) { return text.replace(text.size() / 2, text.size(), 99, '\0'); }, true},
+        {"EditedByHand", [](Text text) { return text + "c=3\n"; }, false},
+        {"WrittenByOthers", [](Text) { return Text("[General]\na=1\n"); }, false},
+    };
+    for (const auto& [name, damage, restored] : cases) {
+        SCOPED_TRACE(name);
+        waitpid(startChild({"set", name, "1"}), nullptr, 0);
+        Text text;
+        std::getline(std::ifstream(fileOf(name)), text, '\0');
+        ASSERT_NE(text.find("a=1"), text.npos);
+        std::ofstream(fileOf(name)) << damage(text);
+
+        auto& settings = store(name);
+        EXPECT_EQ(settings.get("a", 0), 1);
+        EXPECT_EQ(settings.takeRestored(), restored);
+        EXPECT_FALSE(settings.takeRestored());
+        settings.set("b", 2);
+        ASSERT_TRUE(settings.flush());
+        const QSettings file(fileOf(name).c_str(), QSettings::IniFormat);
+        EXPECT_EQ(file.value("a").toInt(), 1);
+        EXPECT_EQ(file.allKeys().size(), damage(text).find("c=3") == text.npos ? 2 : 3);
+    }
+
+    waitpid(startChild({"set", "Deleted", "1"}), nullptr, 0);
+    std::filesystem::remove(fileOf("Deleted"));
+    EXPECT_FALSE(store("Deleted").contains("a")) << "whoever deletes the file wants the defaults";
+}

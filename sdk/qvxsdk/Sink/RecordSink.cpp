@@ -128,6 +128,7 @@ void RecordSink::openFileOnFirstBuffer(GstElement* source)
 void RecordSink::openFile()
 {
     mFileOpened = gst_element_set_state(mFile.get(), GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;
+    if (mFileOpened && muxerOf(mFormat)) mJournal.begin(mPath);
     if (mFileOpened) gst_element_link(mFileFeed, mFile.get());
 }
 
@@ -164,6 +165,7 @@ bool RecordSink::conclude(Progress result)
     std::lock_guard lock(mProgressLock);
     if (mProgress != Progress::Writing) return false;
     mProgress = result;
+    if (result == Progress::Complete) mJournal.complete();
     mProgressChanged.notify_all();
     return true;
 }

@@ -6,6 +6,7 @@
 #pragma once
 #include "qvxsdk/Pipeline/BasePipeline.h"
 #include "qvxsdk/Sink/EncodedSink.h"
+#include "qvxsdk/Sink/RecordJournal.h"
 #include <chrono>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
@@ -50,6 +51,7 @@ private:
     GstPtr<GstElement> mFile;        // its state is locked: it does not follow the pipeline
     std::once_flag mOpenOnce;
     std::atomic<bool> mFileOpened = false;
+    RecordJournal mJournal;
 
     std::mutex mProgressLock;
     std::condition_variable mProgressChanged;

@@ -44,6 +44,11 @@ bool ConfigRepository::isSaved()
     return m_unsavedPassword.isEmpty() && flush();
 }
 
+bool ConfigRepository::takeRestored()
+{
+    return store().takeRestored();
+}
+
 QString ConfigRepository::getAppPassword()
 {
     const std::lock_guard lock(m_passwordMutex);

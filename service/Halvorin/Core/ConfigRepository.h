@@ -13,6 +13,8 @@ public:
 
     // Whether the file holds all changes. Those that it lacks last until the service ends.
     bool isSaved();
+    // Whether the file was damaged and a copy is used; true once.
+    bool takeRestored();
 
     QString getAppLanguage() const; // "default" means the system language
     void setAppLanguage(const QString& language);

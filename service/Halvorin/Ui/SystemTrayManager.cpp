@@ -84,6 +84,8 @@ void SystemTrayManager::buildMenu()
 void SystemTrayManager::show()
 {
     m_icon.show();
+    if (ConfigRepository::instance().takeRestored())
+        showMessage(tr("DESKTOP_SERVICE_TITLE"), tr("DESKTOP_SETTINGS_RESTORED"), QSystemTrayIcon::Warning);
 }
 
 void SystemTrayManager::handleIconActivated(QSystemTrayIcon::ActivationReason reason)

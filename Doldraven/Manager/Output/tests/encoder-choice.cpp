@@ -96,6 +96,9 @@ TEST(EncoderChoice, LimitsSoftwareEncodersTo1080p60)
     EXPECT_EQ(record(6, 7).result.code, OutputResult::SoftwareLimit);
     EXPECT_EQ(record(6, 9).result.text, "SW Encode Not Support Format resolution = 1920*1080fps = 120");
     EXPECT_EQ(record(8, 8).param.mVideoProfile.mKeyFrameInterval, 240);
+    const EncoderPlan longest =
+        planRecordEncoder(computerWith({8}), {.mode = recordVideoMode(8), .gopSeconds = 5});
+    EXPECT_EQ(longest.param.mVideoProfile.mKeyFrameInterval, 1000) << "the SDK refuses more";
 
     const StreamTargetInfo target{.nWidth = 2560, .nHeight = 1440, .nFps = 30};
     EXPECT_EQ(planStreamEncoder(computerWith({6}), target, {}).result.code, OutputResult::SoftwareLimit);

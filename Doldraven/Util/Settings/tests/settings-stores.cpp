@@ -77,6 +77,35 @@ TEST_F(Stores, DerivedValuesFollowTheirInputs)
     EXPECT_EQ(settings.getUserId(), userId);
 }
 
+// No encoder accepts them, so nothing could be recorded or streamed.
+TEST_F(Stores, ImpossibleValuesReadAsTheDefault)
+{
+    const StreamProfileInfo2 defaults;
+    for (const int value : {-5, 0, 1'000'000}) {
+        SCOPED_TRACE(value);
+        settings.setRecordVideoBitrate(value);
+        settings.setRecordGop(value);
+        settings.setRecordAudioBitrate(value);
+        settings.setStreamVideoBitrate(value);
+        settings.setStreamGop(value);
+        settings.setStreamAudioBitrate(value);
+        EXPECT_EQ(settings.getRecordVideoBitrate(), 15000);
+        EXPECT_EQ(settings.getRecordGop(), 1);
+        EXPECT_EQ(settings.getRecordAudioBitrate(), 192);
+        EXPECT_EQ(settings.getStreamVideoBitrate(), 3000);
+        EXPECT_EQ(settings.getStreamGop(), 2);
+        EXPECT_EQ(settings.getStreamAudioBitrate(), 192);
+
+        settings.setStreamProfileInfo2("1", CDN_RTMP, "c", "u", "k", value, "none", value, "H.264");
+        const StreamProfileInfo2 target = settings.getStreamProfileInfo2("1");
+        EXPECT_EQ(target.bitRate, defaults.bitRate);
+        EXPECT_EQ(target.fps, defaults.fps);
+        EXPECT_EQ(target.size(), defaults.size());
+    }
+    settings.setRecordGop(5);
+    EXPECT_EQ(settings.getRecordGop(), 5);
+}
+
 TEST_F(Stores, SecretsNeverReachTheFileInTheClear)
 {
     const QString secret = "live_0123456789abcdef";

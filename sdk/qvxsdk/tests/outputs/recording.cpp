@@ -1,8 +1,10 @@
 // Full-size recordings in real time, made by a program that uses only the SDK's public headers.
+#include "platform/paths/paths.h"
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
 #include <cmath>
 #include <csignal>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -21,6 +23,13 @@ int decodedFrames(const std::filesystem::path& file)
     return std::stoi(
         vc::harness::outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-count_frames",
                                "-show_entries", "stream=nb_read_frames", "-of", "csv=p=0", file}));
+}
+
+// What players that ignore fragments count, and ffprobe without decoding.
+int indexedFrames(const std::filesystem::path& file)
+{
+    return std::stoi(vc::harness::outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-show_entries",
+                                            "stream=nb_frames", "-of", "csv=p=0", file}));
 }
 
 } // namespace
@@ -78,4 +87,55 @@ TEST(Recording, SurvivesSigkill)
         EXPECT_LT(media.longestGap(media.audio()), 1.5 * 1024 / 48000);
         EXPECT_EQ(decodedFrames(file(i)), media.video().frames);
     }
+}
+
+// After a crash the index covers the first fragment only, and some players show no more.
+TEST(Recording, IsCompletedAfterItWasCutOff)
+{
+    namespace fs = std::filesystem;
+    const Folder folder;
+    const fs::path file = folder / "killed.mov", running = folder / "running.mp4";
+    const fs::path journal = vc::paths::state() / "recordings";
+    Process killed({smoke, "--seconds", "60", "--size", "640x360", "--format", "mov", "--output", file});
+    Process other({smoke, "--seconds", "9", "--size", "640x360", "--output", running});
+    ASSERT_TRUE(vc::harness::eventually([&] { return fs::exists(file) && fs::exists(running); }, 60));
+    std::this_thread::sleep_for(5s);
+    killed.signal(SIGKILL);
+    killed.wait();
+
+    // The same file with less of its last fragment, as a full disk or a power cut leaves it.
+    std::vector<fs::path> files{file};
+    for (const int missing : {1, 100, 1000, 5000}) {
+        files.push_back(folder / (std::to_string(missing) + ".mov"));
+        fs::copy_file(file, files.back());
+        fs::resize_file(files.back(), fs::file_size(file) - unsigned(missing));
+        std::ofstream(journal / std::to_string(missing)) << files.back().string();
+    }
+    const Media before(file);
+    const std::string content = vc::harness::contents(file);
+    const auto time = fs::last_write_time(file);
+    ASSERT_LT(indexedFrames(file), before.video().frames);
+
+    const std::string limit = "ulimit -f " + std::to_string(fs::file_size(file) / 512 + 1);
+    vc::harness::outputOf({"sh", "-c", limit + "; exec " + smoke + " --complete"});
+    EXPECT_EQ(vc::harness::contents(file), content) << "without space the file stays as it was";
+
+    const std::string completed = vc::harness::outputOf({smoke, "--complete"});
+    EXPECT_EQ(completed.find(running), completed.npos) << "somebody is still writing it";
+    for (const fs::path& one : files) {
+        SCOPED_TRACE(one);
+        EXPECT_NE(completed.find(one), completed.npos);
+        const Media after(one);
+        EXPECT_EQ(indexedFrames(one), after.video().frames);
+        EXPECT_EQ(decodedFrames(one), after.video().frames);
+        EXPECT_GE(after.video().duration, before.video().duration - 1.2);
+    }
+    const Media after(file);
+    EXPECT_EQ(after.video().times, before.video().times);
+    EXPECT_EQ(after.audio().frames, before.audio().frames);
+    EXPECT_EQ(fs::last_write_time(file), time);
+
+    other.wait();
+    EXPECT_EQ(indexedFrames(running), decodedFrames(running));
+    EXPECT_EQ(vc::harness::outputOf({smoke, "--complete"}), "") << "nothing is left to do";
 }

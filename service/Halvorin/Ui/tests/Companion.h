@@ -13,7 +13,8 @@
 struct Companion : testing::Test {
     Companion()
     {
-        for (const char* file : {"Halvorin.conf", "endpoints.ini"}) settings(file).clear();
+        for (const char* file : {"Halvorin.conf", "endpoints.ini"})
+            std::filesystem::remove(vc::paths::config() / file);
         std::ofstream(vc::paths::config() / "../user-dirs.dirs")
             << "XDG_DOWNLOAD_DIR=" << downloads.path() << "\n";
         config.setServerPort("0");

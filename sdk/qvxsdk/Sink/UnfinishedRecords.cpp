@@ -1,0 +1,65 @@
+#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Sink/Mp4Repair.h"
+#include "qvxsdk/Sink/RecordJournal.h"
+#include <chrono>
+#include <csignal>
+#include <linux/ioprio.h>
+#include <qvxsdk/Sink/QvxUnfinishedRecords.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+
+namespace QVXSDK::Sink {
+namespace {
+
+const char logTag[] = "UnfinishedRecords";
+
+void yieldToOthers()
+{
+    constexpr int lowest = 19, thisThread = 0;
+    ::setpriority(PRIO_PROCESS, id_t(::syscall(SYS_gettid)), lowest);
+    ::syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, thisThread, IOPRIO_PRIO_VALUE(IOPRIO_CLASS_IDLE, 0));
+}
+
+// A file that would exceed a size limit must not end the process.
+void ignoreSizeLimit()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGXFSZ);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+// A file that is missing with its folder is probably on a drive that is not connected, and waits for it.
+bool isGone(const RecordJournal::Entry& entry)
+{
+    namespace fs = std::filesystem;
+    constexpr auto patience = std::chrono::days(90);
+    std::error_code error;
+    if (fs::exists(entry.recording, error) || error) return false;
+    return fs::exists(entry.recording.parent_path(), error) ||
+           fs::last_write_time(entry.file, error) + patience < fs::file_time_type::clock::now();
+}
+
+} // namespace
+
+void QvxUnfinishedRecords::complete(QvxList<QvxString>& completed, const std::stop_token& stop)
+{
+    yieldToOthers();
+    ignoreSizeLimit();
+    for (const RecordJournal::Entry& entry : RecordJournal::takeAbandoned()) {
+        if (stop.stop_requested()) return;
+        const Mp4RepairResult result = repairMp4(entry.recording, stop);
+        QVX_LOG(INFO, "%s: %s", entry.recording.c_str(),
+                result == Mp4RepairResult::Complete      ? "completed"
+                : result == Mp4RepairResult::NotPossible ? "has no index that could be completed"
+                                                         : "cannot be completed now");
+        if (result == Mp4RepairResult::Postponed && !isGone(entry)) continue;
+        ::unlink(entry.file.c_str());
+        if (result != Mp4RepairResult::Complete) continue;
+        QvxString path;
+        path.setString(entry.recording.c_str());
+        completed.pushBack(path);
+    }
+}
+
+} // namespace QVXSDK::Sink
