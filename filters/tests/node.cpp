@@ -60,6 +60,7 @@ TEST(Node, ReturnsTheFormatThatItUsesAndRemembersIt)
     };
     ASSERT_EQ(camera.call(VIDIOC_S_FMT, format), 0);
     EXPECT_EQ(result(), std::tuple(2560, 1440, V4L2_PIX_FMT_YUYV));
+    EXPECT_EQ(format.fmt.pix.ycbcr_enc, V4L2_YCBCR_ENC_601);
     ASSERT_EQ(camera.call(VIDIOC_TRY_FMT, format = Camera::format(~0u, 0, V4L2_PIX_FMT_BGR24)), 0);
     ASSERT_EQ(Camera().call(VIDIOC_G_FMT, format), 0);
     EXPECT_EQ(result(), std::tuple(2560, 1440, V4L2_PIX_FMT_YUYV));
