@@ -84,7 +84,10 @@ private:
                     ring_.start();
                 }
             }
-            if (Block block; playback && ring_.read(block, 20ms)) playback->write(block);
+            if (Block block; playback && ring_.read(block, 20ms)) {
+                server.dispatch(0ms); // the queue may have run empty
+                playback->write(block);
+            }
             server.dispatch(playback ? 0ms : 100ms);
         }
         ring_.stop();
