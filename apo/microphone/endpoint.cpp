@@ -67,6 +67,25 @@ bool Endpoint::isCaptured()
     return captured;
 }
 
+bool Endpoint::isOpen()
+{
+    struct {
+        std::uint32_t source = PA_INVALID_INDEX;
+        bool isOpen = false;
+    } found;
+    const auto onSource = [](pa_context*, const pa_source_info* info, int, void* data) {
+        if (info) static_cast<decltype(found)*>(data)->source = info->index;
+    };
+    const auto onRecording = [](pa_context*, const pa_source_output_info* info, int, void* data) {
+        auto& [source, isOpen] = *static_cast<decltype(found)*>(data);
+        if (info && info->source == source) isOpen = true;
+    };
+    server_.await(pa_context_get_source_info_by_name(server_.context(), sourceName, onSource, &found));
+    if (found.source != PA_INVALID_INDEX)
+        server_.await(pa_context_get_source_output_info_list(server_.context(), onRecording, &found));
+    return found.isOpen;
+}
+
 bool Endpoint::load(const char* module, const std::string& arguments)
 {
     const auto onLoaded = [](pa_context*, std::uint32_t index, void* loaded) {

@@ -22,6 +22,7 @@ public:
     [[nodiscard]] bool remove();
     [[nodiscard]] bool removeSource(); // a running host then sets up the whole endpoint again
     bool isCaptured();                 // some program records from it
+    bool isOpen();                     // or has paused its recording
 
 private:
     struct Modules {

@@ -2,8 +2,9 @@
 //
 //     const vc::microphone::Lease lease(deviceId);
 //
-// It starts the host process, and starts it again should it die. The host removes the microphone and exits
-// when the last lease ends, even by kill -9. The constructor does not wait for the host.
+// It starts the host process, and starts it again should it die. When the last lease ends, even by kill -9,
+// the host removes the microphone and exits. While a program still records, it first waits for that to end,
+// or for the next lease. The constructor does not wait for the host.
 #pragma once
 #include "platform/channel/channel.h"
 #include "platform/tasks/queue.h"

@@ -19,8 +19,10 @@ public:
     void observe(int queuedFrames)
     {
         lowest_ = std::min(lowest_, queuedFrames);
+        // A gap in the audio is a pause too, but it may have used up what was surplus before.
+        surplusBlocks_ = std::min(surplusBlocks_, surplusIn(queuedFrames));
         if (++observations_ < windowBlocks) return;
-        surplusBlocks_ = std::max(0, lowest_ - reserveFrames) / blockFrames;
+        surplusBlocks_ = surplusIn(lowest_);
         windowsWithSurplus_ = surplusBlocks_ > 1 ? windowsWithSurplus_ + 1 : 0;
         cutsSound_ = windowsWithSurplus_ >= (surplusBlocks_ < outOfSyncBlocks ? patience : shortPatience);
         restartWindow();
@@ -40,6 +42,8 @@ private:
     static constexpr int patience = 30, shortPatience = 3; // windows
     static constexpr int outOfSyncBlocks = 10;             // 100 ms
     static constexpr int quietPeak = 328;                  // -40 dB
+
+    static int surplusIn(int frames) { return std::max(0, frames - reserveFrames) / blockFrames; }
 
     void restartWindow()
     {

@@ -2,13 +2,16 @@
 // the sound server and plays the device's ring into it while some program records.
 //
 // vc::microphone::Lease starts it. It is a process of its own so that it can remove the microphone again
-// however the application ends.
+// however the application ends. A program that still records then would be moved to a real microphone, and
+// stay there, so the virtual one goes with its last recorder. Until then it is silent.
 #include "apo/microphone/endpoint.h"
 #include "apo/microphone/lease.h"
 #include "apo/qrnvirtualmicapo/playback.h"
 #include "platform/session/session.h"
 #include <cstdio>
+#include <fcntl.h>
 #include <poll.h>
+#include <unistd.h>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -49,18 +52,31 @@ private:
         if (!std::exchange(reported_, true)) std::fprintf(stderr, "qrnvirtualmicapo: %s\n", problem);
     }
 
-    // Returns when the host is no longer wanted, or the server fails.
+    // The application's terminal or log would wait for their last writer.
+    static void releaseOutput()
+    {
+        const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
+        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(null, stream);
+        close(null);
+    }
+
+    // Returns when the microphone is no longer wanted, or the server fails.
     void serve(Connection& server, Endpoint& endpoint)
     {
         if (!server.isReady()) return report("waiting for a sound server");
         std::optional<Playback> playback;
-        while (isWanted() && server.isReady()) {
-            if (server.takeChange() || (playback && !playback->isReady())) {
+        bool isLeased = true;
+        while (!isTerminated() && server.isReady()) {
+            const bool leaseChanged = isLeased != lease_.hasOthers();
+            if (leaseChanged) isLeased = !isLeased;
+            if (server.takeChange() || leaseChanged || (playback && !playback->isReady())) {
+                if (!isLeased && !endpoint.isOpen()) break;
+                if (!isLeased) releaseOutput();
                 if (!endpoint.setUp()) {
                     report("the sound server refuses the microphone");
                     break;
                 }
-                if (!endpoint.isCaptured()) {
+                if (!isLeased || !endpoint.isCaptured()) {
                     ring_.stop();
                     playback.reset();
                 } else if (!playback || !playback->isReady()) {
@@ -68,7 +84,10 @@ private:
                     ring_.start();
                 }
             }
-            if (Block block; playback && ring_.read(block, 20ms)) playback->write(block);
+            if (Block block; playback && ring_.read(block, 20ms)) {
+                server.dispatch(0ms); // the queue may have run empty
+                playback->write(block);
+            }
             server.dispatch(playback ? 0ms : 100ms);
         }
         ring_.stop();

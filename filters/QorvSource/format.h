@@ -32,7 +32,6 @@ struct Format {
 
     size_t stride() const { return size_t(size.width) * (int(pixels) + 2); }
     size_t frameBytes() const { return stride() * size.height; }
-    bool usesRec709() const { return size.width > 720 && size.height > 576; } // otherwise Rec. 601
     bool operator==(const Format&) const = default;
 };
 

@@ -7,8 +7,8 @@
 namespace vc::virtualcamera {
 namespace {
 
+// As an argument, since the compiler makes slower code of constant factors.
 constexpr YuvWeights rec601{{1604, 8259, 4207}, {7196, -4768, -2428}, {-1172, -6024, 7196}};
-constexpr YuvWeights rec709{{1015, 10063, 2991}, {7196, -5548, -1648}, {-660, -6536, 7196}};
 
 std::optional<Image> loadPng(const std::filesystem::path& file)
 {
@@ -45,7 +45,7 @@ void convert(const texture::Picture& from, const Format& format, uint8_t* to)
             uint8_t* const out = to + y * format.stride();
             switch (format.pixels) {
             case PixelFormat::Yuy2:
-                VC_PICK_KERNEL(set, rowToYuy2)(in, out, from.width, format.usesRec709() ? rec709 : rec601);
+                VC_PICK_KERNEL(set, rowToYuy2)(in, out, from.width, rec601);
                 break;
             case PixelFormat::Rgb24:
                 VC_PICK_KERNEL(set, rowToRgb24)(in, out, from.width);

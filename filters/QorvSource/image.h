@@ -20,7 +20,8 @@ struct Image {
     }
 };
 
-// `from` has the format's size, and `to` has room for format.frameBytes().
+// YUV is Rec. 601 in every size, as most programs read a webcam's video without looking at what its format
+// announces. `from` has the format's size, and `to` has room for format.frameBytes().
 VC_API void convert(const texture::Picture& from, const Format& format, uint8_t* to);
 
 // What clients see while there is no video: the picture in the program folder that has the orientation of

@@ -29,15 +29,18 @@ public:
     {
         const spa_rectangle size{uint32_t(format.size.width), uint32_t(format.size.height)};
         const spa_fraction preferred{framesPerSecond(format.interval), 1}, slow{30, 1}, fast{60, 1};
-        const spa_video_color_matrix matrix = format.pixels != PixelFormat::Yuy2 ? SPA_VIDEO_COLOR_MATRIX_RGB
-                                              : format.usesRec709() ? SPA_VIDEO_COLOR_MATRIX_BT709
-                                                                    : SPA_VIDEO_COLOR_MATRIX_BT601;
-        add(SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,                          //
-            SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),                //
-            SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),            //
-            SPA_FORMAT_VIDEO_format, SPA_POD_Id(videoFormats[int(format.pixels)]), //
-            SPA_FORMAT_VIDEO_colorMatrix, SPA_POD_Id(matrix),                      //
-            SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size),                       //
+        const bool isYuv = format.pixels == PixelFormat::Yuy2;
+        const auto matrix = isYuv ? SPA_VIDEO_COLOR_MATRIX_BT601 : SPA_VIDEO_COLOR_MATRIX_RGB;
+        const auto range = isYuv ? SPA_VIDEO_COLOR_RANGE_16_235 : SPA_VIDEO_COLOR_RANGE_0_255;
+        add(SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,                                 //
+            SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),                       //
+            SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),                   //
+            SPA_FORMAT_VIDEO_format, SPA_POD_Id(videoFormats[int(format.pixels)]),        //
+            SPA_FORMAT_VIDEO_colorMatrix, SPA_POD_Id(matrix),                             //
+            SPA_FORMAT_VIDEO_colorRange, SPA_POD_Id(range),                               //
+            SPA_FORMAT_VIDEO_transferFunction, SPA_POD_Id(SPA_VIDEO_TRANSFER_SRGB),       //
+            SPA_FORMAT_VIDEO_colorPrimaries, SPA_POD_Id(SPA_VIDEO_COLOR_PRIMARIES_BT709), //
+            SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size),                              //
             SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_ENUM_Fraction(3, &preferred, &slow, &fast));
     }
 

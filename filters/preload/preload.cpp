@@ -143,7 +143,8 @@ Entry* appendNode(DIR* folder, Entry* entry)
     const mode_t mode = __OPEN_NEEDS_MODE(flags) ? va_arg(list, mode_t) : 0;                                 \
     va_end(list)
 
-// Each of these exists with and without the suffix 64.
+// Each of these exists with and without the suffix 64. Programs built against a glibc older than 2.33 call
+// the functions with an "x", whose first argument is the version of the structure; x86-64 has only one.
 #define FILE_FUNCTIONS(bits)                                                                                 \
     int open##bits(const char* path, int flags, ...)                                                         \
     {                                                                                                        \
@@ -178,6 +179,22 @@ Entry* appendNode(DIR* folder, Entry* entry)
     int fstat##bits(int fd, struct stat##bits* info)                                                         \
     {                                                                                                        \
         return patchStat(NEXT(fstat##bits)(fd, info), nullptr, info);                                        \
+    }                                                                                                        \
+    int __xstat##bits(int, const char* path, struct stat##bits* info)                                        \
+    {                                                                                                        \
+        return stat##bits(path, info);                                                                       \
+    }                                                                                                        \
+    int __lxstat##bits(int, const char* path, struct stat##bits* info)                                       \
+    {                                                                                                        \
+        return lstat##bits(path, info);                                                                      \
+    }                                                                                                        \
+    int __fxstatat##bits(int, int folder, const char* path, struct stat##bits* info, int flags)              \
+    {                                                                                                        \
+        return fstatat##bits(folder, path, info, flags);                                                     \
+    }                                                                                                        \
+    int __fxstat##bits(int, int fd, struct stat##bits* info)                                                 \
+    {                                                                                                        \
+        return fstat##bits(fd, info);                                                                        \
     }                                                                                                        \
     void* mmap##bits(void* address, size_t length, int protection, int flags, int fd, off_t offset)          \
     {                                                                                                        \

@@ -66,10 +66,10 @@ private:
     Process process_;
 };
 
-std::string ffmpeg(const std::string& options = "-video_size 640x360")
+std::string ffmpeg(const std::string& options = "-video_size 640x360", const std::string& output = "-c copy")
 {
     return "with-virtual-camera ffmpeg -nostdin -v error -y -f v4l2 -input_format yuyv422 -framerate 60 " +
-           options + " -i /dev/video42 -fps_mode passthrough -c copy -f rawvideo $1";
+           options + " -i /dev/video42 -fps_mode passthrough " + output + " -f rawvideo $1";
 }
 
 std::string gstreamer(const std::string& source, const std::string& caps)
@@ -117,8 +117,8 @@ void expectWholeFrames(const char* name, Client& client, bool rgb)
         ASSERT_FALSE(frame.empty());
         torn += !isOneColour(frame);
         if (rgb) {
-            ASSERT_NEAR(frame[0], Feeder::blue, 25); // OpenCV decodes all YUV as Rec. 601
-            ASSERT_NEAR(frame[2], Feeder::red, 25);
+            ASSERT_NEAR(frame[0], Feeder::blue, 5);
+            ASSERT_NEAR(frame[2], Feeder::red, 5);
         }
         const Bytes colour(frame.begin(), frame.begin() + 4);
         changes += std::exchange(previous, colour) != colour;
@@ -150,6 +150,26 @@ TEST(Clients, ReceiveWholeFramesAtOnceEachInItsOwnFormat)
                {640, 360}, PixelFormat::Argb32),
         client("pipewiresrc", gstreamer(pipewiresrc, "format=BGR,width=1280,height=720"), {1280, 720},
                PixelFormat::Rgb24)};
+}
+
+TEST(Clients, DecodeTheRightColoursInEverySize)
+{
+    const Feeder feeder;
+    for (const Size size : {Size{640, 360}, Size{1280, 720}}) {
+        const std::string name = std::to_string(size.width) + "x" + std::to_string(size.height);
+        Client client(ffmpeg("-video_size " + name, "-pix_fmt bgr24"),
+                      {.size = size, .pixels = PixelFormat::Rgb24});
+        const auto isOff = [frame = client.next()] {
+            return std::abs(frame[0] - Feeder::blue) > 5 || std::abs(frame[2] - Feeder::red) > 5;
+        };
+        for (int waiting = 0; isOff() && waiting < 300; ++waiting) ASSERT_FALSE(client.next().empty());
+        int off = 0;
+        for (int i = 0; i < 40; ++i) { // all shades of green
+            ASSERT_FALSE(client.next().empty());
+            off += isOff();
+        }
+        EXPECT_EQ(off, 0) << name;
+    }
 }
 
 TEST(Clients, FindTheNodeAndUseItThroughLibv4l2)

@@ -56,15 +56,17 @@ struct Sink {
 
 void ignore(const vc::texture::Picture&) {}
 
-TEST(Conversion, UsesTheMatrixOfTheSize)
+TEST(Conversion, UsesOneMatrixInEverySize)
 {
     const struct {
         Size size;
         uint32_t colour;
         Bytes expected;
-    } cases[] = {{{640, 360}, white, {234, 128, 234, 128}}, {{1280, 720}, white, {234, 128, 234, 128}},
-                 {{640, 360}, black, {16, 128, 16, 128}},   {{720, 1280}, red, {81, 90, 81, 239}},
-                 {{1280, 720}, red, {62, 102, 62, 239}},    {{1280, 720}, blue, {31, 239, 31, 117}}};
+    } cases[] = {{{640, 360}, white, {234, 128, 234, 128}},
+                 {{640, 360}, black, {16, 128, 16, 128}},
+                 {{640, 360}, red, {81, 90, 81, 239}},
+                 {{1280, 720}, red, {81, 90, 81, 239}},
+                 {{1920, 1080}, blue, {40, 239, 40, 109}}};
     for (const auto& [size, colour, expected] : cases) {
         const Bytes frame = converted(plain(size, colour), PixelFormat::Yuy2);
         EXPECT_EQ(Bytes(frame.end() - 4, frame.end()), expected) << size.width << " " << std::hex << colour;

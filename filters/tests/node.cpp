@@ -7,7 +7,13 @@
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
+
+// The C library no longer declares them.
+extern "C" int __xstat64(int, const char*, struct stat64*), __lxstat64(int, const char*, struct stat64*),
+    __fxstat64(int, int, struct stat64*), __fxstatat64(int, int, const char*, struct stat64*, int);
 
 namespace {
 
@@ -54,6 +60,7 @@ TEST(Node, ReturnsTheFormatThatItUsesAndRemembersIt)
     };
     ASSERT_EQ(camera.call(VIDIOC_S_FMT, format), 0);
     EXPECT_EQ(result(), std::tuple(2560, 1440, V4L2_PIX_FMT_YUYV));
+    EXPECT_EQ(format.fmt.pix.ycbcr_enc, V4L2_YCBCR_ENC_601);
     ASSERT_EQ(camera.call(VIDIOC_TRY_FMT, format = Camera::format(~0u, 0, V4L2_PIX_FMT_BGR24)), 0);
     ASSERT_EQ(Camera().call(VIDIOC_G_FMT, format), 0);
     EXPECT_EQ(result(), std::tuple(2560, 1440, V4L2_PIX_FMT_YUYV));
@@ -63,6 +70,18 @@ TEST(Node, ReturnsTheFormatThatItUsesAndRemembersIt)
         ASSERT_EQ(camera.call(VIDIOC_S_PARM, parameters), 0);
         EXPECT_EQ(parameters.parm.capture.timeperframe.denominator, used);
     }
+}
+
+TEST(Node, IsSeenByProgramsForAnOlderGlibc)
+{
+    const Camera camera;
+    struct stat64 results[4]{};
+    EXPECT_EQ(__xstat64(1, "/dev/video42", &results[0]), 0);
+    EXPECT_EQ(__lxstat64(1, "/dev/video42", &results[1]), 0);
+    EXPECT_EQ(__fxstatat64(1, AT_FDCWD, "/dev/video42", &results[2], 0), 0);
+    EXPECT_EQ(__fxstat64(1, camera.file.get(), &results[3]), 0);
+    for (const auto& info : results)
+        EXPECT_TRUE(S_ISCHR(info.st_mode) && info.st_rdev == makedev(81, 42)) << &info - results;
 }
 
 TEST(Node, RefusesWhatADriverWould)

@@ -23,8 +23,10 @@ inline v4l2_pix_format toV4l2(const Format& format)
                         .sizeimage = uint32_t(format.frameBytes()),
                         .colorspace = V4L2_COLORSPACE_SRGB,
                         .priv = V4L2_PIX_FMT_PRIV_MAGIC};
-    if (format.pixels == PixelFormat::Yuy2)
-        pix.colorspace = format.usesRec709() ? V4L2_COLORSPACE_REC709 : V4L2_COLORSPACE_SMPTE170M;
+    if (format.pixels == PixelFormat::Yuy2) {
+        pix.ycbcr_enc = V4L2_YCBCR_ENC_601;
+        pix.quantization = V4L2_QUANTIZATION_LIM_RANGE;
+    }
     return pix;
 }
 

@@ -31,9 +31,11 @@ struct SoundCapture::State {
     Owned<pa_context> context{pa_context_new(pa_threaded_mainloop_get_api(loop.get()), "Vireocast"),
                               pa_context_unref};
     Owned<pa_stream> stream{nullptr, pa_stream_unref};
+    std::vector<std::uint8_t> pending{}; // less than a block
 
     bool openStream();
     void read();
+    void deliver(std::size_t later);
 };
 
 bool SoundCapture::State::openStream()
@@ -49,8 +51,8 @@ bool SoundCapture::State::openStream()
         this);
     pa_stream_set_read_callback(
         stream.get(), [](pa_stream*, std::size_t, void* self) { static_cast<State*>(self)->read(); }, this);
-    const pa_buffer_attr buffer{.maxlength = ~0u,
-                                .fragsize = unsigned(pa_usec_to_bytes(period.count() * 1000, &format))};
+    const std::int64_t frames = (fragment.count() * format.rate + 47999) / 48000; // rounded up
+    const pa_buffer_attr buffer{.maxlength = ~0u, .fragsize = unsigned(frames * pa_frame_size(&format))};
     const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
     return pa_stream_connect_record(stream.get(), endpoint.c_str(), &buffer, flags) == 0;
 }
@@ -61,11 +63,24 @@ void SoundCapture::State::read()
     std::size_t size = 0;
     while (pa_stream_peek(stream.get(), &data, &size) == 0 && size > 0) {
         const std::size_t later = std::max(pa_stream_readable_size(stream.get()), size) - size;
-        if (data) // null marks a hole
-            receiver({static_cast<const std::uint8_t*>(data), size},
-                     std::chrono::microseconds(pa_bytes_to_usec(later, &format)));
+        const auto* const bytes = static_cast<const std::uint8_t*>(data);
+        if (bytes) pending.insert(pending.end(), bytes, bytes + size); // null marks a hole
         pa_stream_drop(stream.get());
+        deliver(later);
     }
+}
+
+// `later` is the number of bytes that have arrived after the pending ones.
+void SoundCapture::State::deliver(std::size_t later)
+{
+    const std::size_t block = format.rate * period.count() / 1000 * pa_frame_size(&format);
+    auto rest = std::span<const std::uint8_t>(pending);
+    while (rest.size() >= block) {
+        const auto samples = rest.first(block);
+        rest = rest.subspan(block);
+        receiver(samples, std::chrono::microseconds(pa_bytes_to_usec(rest.size() + later, &format)));
+    }
+    pending.erase(pending.begin(), pending.end() - std::ptrdiff_t(rest.size()));
 }
 
 SoundCapture::SoundCapture(const std::string& endpoint, SampleType type, int sampleRate, int channels,

@@ -18,7 +18,12 @@ namespace vc::devices {
 class VC_API SoundCapture {
 public:
     enum SampleType { Int16, Float32 };
+    // The receiver gets blocks of `period`, cut from the larger fragments in which the server delivers.
+    // PipeWire serves a device to all programs in the smallest fragments that one of them asks for, as a
+    // power of two. Below 1024 frames they all crackle on a busy machine, and a little more than that would
+    // arrive irregularly.
     static constexpr std::chrono::milliseconds period{10};
+    static constexpr std::chrono::duration<std::int64_t, std::ratio<1, 48000>> fragment{1024};
     // `backlog` is the duration of the samples that have arrived after these.
     using Receiver =
         std::function<void(std::span<const std::uint8_t> bytes, std::chrono::nanoseconds backlog)>;

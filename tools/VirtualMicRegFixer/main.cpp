@@ -24,12 +24,11 @@ int main()
     Connection server;
     if (!server.isReady()) return finish(false, "There is no sound server.");
     Endpoint endpoint(server);
-    if (!isHostRunning())
-        return endpoint.remove() ? finish(true, "The microphone is set up when Vireocast starts.")
-                                 : finish(false, "The old microphone cannot be removed.");
-
     if (!endpoint.removeSource()) return finish(false, "The old microphone cannot be removed.");
     for (int pass = 0; pass < maxPasses; ++pass) {
+        if (!isHostRunning()) // also one that only waited for a recording to end
+            return endpoint.remove() ? finish(true, "The microphone is set up when Vireocast starts.")
+                                     : finish(false, "The old microphone cannot be removed.");
         if (endpoint.isComplete()) return finish(true, "The microphone was set up again.");
         std::this_thread::sleep_for(passInterval);
     }

@@ -3,7 +3,9 @@
 #include "apo/microphone/lease.h"
 #include "platform/process/process.h"
 #include "tests/harness/sound.h"
+#include "tests/harness/tone.h"
 #include <csignal>
+#include <cstring>
 #include <gmock/gmock.h>
 
 using namespace vc::harness;
@@ -65,6 +67,37 @@ TEST_F(MicrophoneHost, IsAMicrophoneThatChangesNoDefault)
     EXPECT_LT(sound.level("speaker.monitor"), -100);
     // Without a recording, the host plays nothing.
     EXPECT_TRUE(eventually([] { return outputOf({"pactl", "list", "short", "sink-inputs"}).empty(); }));
+}
+
+// A server moves the recorders of a source that is removed to a real microphone, and never back.
+TEST_F(MicrophoneHost, KeepsItsRecordersOverARestart)
+{
+    ASSERT_TRUE(isHeard());
+    const std::string before = modules();
+    const Folder folder;
+    const std::string recording = folder / "recording";
+    Process recorder({"parecord", "--raw", "--format=float32le", "--rate=48000", "--channels=1",
+                      "--latency-msec=20", "-d", sourceName, recording},
+                     {.environment = {{"LD_PRELOAD", ""}}});
+    // The newest tenth of a second, once it has been recorded.
+    auto level = [&, heard = std::size_t{0}]() mutable {
+        constexpr std::size_t size = 4800 * sizeof(float);
+        std::string bytes;
+        eventually([&] { return (bytes = contents(recording)).size() >= heard + size; });
+        heard = bytes.size();
+        std::vector<float> samples(4800);
+        std::memcpy(samples.data(), bytes.data() + bytes.size() / 4 * 4 - size, size);
+        return toneLevel(samples, 0, 48000);
+    };
+    const auto voice = sound.play("microphone-feed", 440, -6);
+    for (int restart = 0; restart < 2; ++restart) {
+        EXPECT_TRUE(eventually([&] { return std::abs(level() + 12) < 1; })) << "the mix is missing";
+        lease.reset();
+        EXPECT_TRUE(eventually([&] { return level() < -100; })) << "the end is not silent";
+        for (int i = 0; i < 10; ++i) EXPECT_LT(level(), -100);
+        EXPECT_EQ(modules(), before);
+        lease.emplace(device);
+    }
 }
 
 TEST_F(MicrophoneHost, ReplacesAKilledHostAndKeepsItsEndpoint)

@@ -147,4 +147,13 @@ TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
     EXPECT_EQ(dropTimes(40, blockOf(-8000)), std::vector(40, 3)); // the audio is out of sync
 }
 
+TEST(MicrophoneBacklog, IsKeptWhenAGapHasUsedItUp)
+{
+    Backlog backlog;
+    for (int number = 0; number < 100; ++number) backlog.observe(Backlog::reserveFrames + 2 * blockFrames);
+    backlog.observe(Backlog::reserveFrames + blockFrames);
+    EXPECT_TRUE(backlog.drops(blockOf(0)));
+    EXPECT_FALSE(backlog.drops(blockOf(0)));
+}
+
 } // namespace

@@ -134,7 +134,9 @@ gboolean query(GstBaseSrc* source, GstQuery* query)
 {
     if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY)
         return parentClass<GstBaseSrcClass>()->query(source, query);
-    gst_query_set_latency(query, TRUE, kindOf(source).latency, GST_CLOCK_TIME_NONE);
+    constexpr std::chrono::nanoseconds fragment =
+        std::chrono::ceil<std::chrono::nanoseconds>(SoundCapture::fragment);
+    gst_query_set_latency(query, TRUE, kindOf(source).duration + fragment.count(), GST_CLOCK_TIME_NONE);
     return TRUE;
 }
 
@@ -222,6 +224,17 @@ void initInstance(GTypeInstance* instance, gpointer)
 }
 
 } // namespace
+
+Packer packSamples(int bytesPerSecond)
+{
+    return [=](std::span<const std::uint8_t> bytes) {
+        std::vector<GstPtr<GstBuffer>> buffers;
+        buffers.emplace_back(gst_buffer_new_memdup(bytes.data(), bytes.size()));
+        GST_BUFFER_DURATION(buffers[0].get()) =
+            gst_util_uint64_scale_int(bytes.size(), GST_SECOND, bytesPerSecond);
+        return buffers;
+    };
+}
 
 GType registerType(const Kind& kind)
 {

@@ -15,6 +15,9 @@ namespace vc::cardaudio {
 // Turns captured bytes into buffers, each with its duration. One serves one run of the element.
 using Packer = std::function<std::vector<GstPtr<GstBuffer>>(std::span<const std::uint8_t> bytes)>;
 
+// Makes one buffer of each block of PCM.
+Packer packSamples(int bytesPerSecond);
+
 struct Kind {
     const char* typeName;
     const char* longName;
@@ -22,7 +25,7 @@ struct Kind {
     const char* caps; // with "rate" and "channels", which the endpoint is opened with
     devices::SoundCapture::SampleType sampleType = devices::SoundCapture::Int16;
     Packer (*makePacker)(int rate, int channels);
-    GstClockTime latency; // the duration of a buffer
+    GstClockTime duration; // of a buffer
     bool hasAvailabilityCheck;
 };
 

@@ -11,13 +11,7 @@ using namespace vc::cardaudio;
 
 Packer makePacker(int rate, int channels)
 {
-    return [bytesPerSecond = rate * channels * 2](std::span<const std::uint8_t> bytes) {
-        std::vector<GstPtr<GstBuffer>> buffers;
-        buffers.emplace_back(gst_buffer_new_memdup(bytes.data(), bytes.size()));
-        GST_BUFFER_DURATION(buffers[0].get()) =
-            gst_util_uint64_scale_int(bytes.size(), GST_SECOND, bytesPerSecond);
-        return buffers;
-    };
+    return packSamples(rate * channels * int(sizeof(std::int16_t)));
 }
 
 constexpr Kind kind{.typeName = "GstQvxDSAudioSrc",
@@ -26,7 +20,7 @@ constexpr Kind kind{.typeName = "GstQvxDSAudioSrc",
                     .caps = "audio/x-raw, format=(string)S16LE, rate=(int){32000, 44100, 48000}, "
                             "channels=(int){2, 8}, layout=(string)interleaved",
                     .makePacker = makePacker,
-                    .latency = vc::devices::SoundCapture::period.count() * GST_MSECOND,
+                    .duration = vc::devices::SoundCapture::period.count() * GST_MSECOND,
                     .hasAvailabilityCheck = false};
 
 gboolean registerPlugin(GstPlugin* plugin)

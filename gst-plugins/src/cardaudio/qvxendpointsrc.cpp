@@ -13,19 +13,7 @@ using vc::devices::SoundCapture;
 
 Packer makePacker(int rate, int channels)
 {
-    const std::size_t frames = std::size_t(rate * SoundCapture::period.count() / 1000);
-    const std::size_t blockSize = frames * std::size_t(channels) * sizeof(float);
-    return [=, pending = std::vector<std::uint8_t>()](std::span<const std::uint8_t> bytes) mutable {
-        pending.insert(pending.end(), bytes.begin(), bytes.end());
-        std::vector<GstPtr<GstBuffer>> buffers;
-        std::size_t used = 0;
-        for (; pending.size() - used >= blockSize; used += blockSize) {
-            buffers.emplace_back(gst_buffer_new_memdup(pending.data() + used, blockSize));
-            GST_BUFFER_DURATION(buffers.back().get()) = gst_util_uint64_scale_int(frames, GST_SECOND, rate);
-        }
-        pending.erase(pending.begin(), pending.begin() + std::ptrdiff_t(used));
-        return buffers;
-    };
+    return packSamples(rate * channels * int(sizeof(float)));
 }
 
 constexpr Kind kind{.typeName = "GstQvxEndpointSrc",
@@ -35,7 +23,7 @@ constexpr Kind kind{.typeName = "GstQvxEndpointSrc",
                             "channels=(int){1, 2, 6, 8}, layout=(string)interleaved",
                     .sampleType = SoundCapture::Float32,
                     .makePacker = makePacker,
-                    .latency = SoundCapture::period.count() * GST_MSECOND,
+                    .duration = SoundCapture::period.count() * GST_MSECOND,
                     .hasAvailabilityCheck = false};
 
 gboolean registerPlugin(GstPlugin* plugin)

@@ -29,7 +29,7 @@ constexpr Kind kind{.typeName = "GstQvxWdmAudioSrc",
                     .description = "Outputs audio/x-ac3",
                     .caps = "audio/x-ac3, rate=(int)48000, channels=(int)2",
                     .makePacker = makePacker,
-                    .latency = frameDuration,
+                    .duration = frameDuration,
                     .hasAvailabilityCheck = true};
 
 gboolean registerPlugin(GstPlugin* plugin)

@@ -6,9 +6,9 @@
 
 constexpr size_t block = 480, most = 10 * block; // 100 ms
 
+// The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
 Loopback::Loopback()
-    : pipeline_(gst_parse_launch("pulsesrc name=start buffer-time=100000 latency-time=10000 ! "
-                                 "audioresample ! audioconvert ! "
+    : pipeline_(gst_parse_launch("pulsesrc name=start buffer-time=100000 latency-time=21334 ! audioconvert ! "
                                  "audio/x-raw,format=F32LE,rate=48000,channels=1 ! fakesink name=end",
                                  nullptr))
 {

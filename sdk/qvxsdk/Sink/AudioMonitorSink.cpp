@@ -13,7 +13,9 @@ const char logTag[] = "AudioSink";
 constexpr int sampleRate = 48000;
 constexpr unsigned queuedBuffers = 20; // of about 10 ms
 constexpr int dropOldest = 2;
-constexpr gint64 outputBufferUs = 40000; // the maximum output latency
+// PipeWire serves the speaker to all programs in half of what the buffer holds beyond two requests. Below
+// 1024 frames, a busy machine makes their audio crackle.
+constexpr gint64 requestUs = 5000, outputBufferUs = 11 * requestUs;
 
 } // namespace
 
@@ -70,7 +72,7 @@ int AudioMonitorSink::implementPipeline()
         QVX_LOG(WARNING, "Failed to create audio sink.");
         return CREATE_FAILED;
     }
-    g_object_set(sink, "buffer-time", outputBufferUs, "latency-time", outputBufferUs / 4, nullptr);
+    g_object_set(sink, "buffer-time", outputBufferUs, "latency-time", requestUs, nullptr);
     return SUCCESS;
 }
 
