@@ -233,9 +233,10 @@ void EncoderGraph::deliver(Stream stream, GstSample* sample)
     for (const auto& output : outputs) {
         output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
         // After a reconnection or a drop, the next regular key frame may be many seconds away.
-        if (stream == Audio || !output->needsKeyFrame()) continue;
+        GstClockTime from = time;
+        if (stream == Audio || !output->needsKeyFrame(from)) continue;
         std::lock_guard guard(mLock);
-        requestKeyFrame(time);
+        requestKeyFrame(from);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "qvxsdk/Graph/GraphOutputs.h"
 #include "platform/memory/memory.h"
+#include "platform/text/text.h"
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Graph/GraphImpl.h"
@@ -245,6 +246,15 @@ int GraphOutputs::getRecordState(int recordId, bool& paused) const
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
     paused = mEncoders.find(record->encoderId)->isPaused();
+    return SUCCESS;
+}
+
+int GraphOutputs::getRecordPath(int recordId, QvxWString& path) const
+{
+    const Output* const record = findRecord(__func__, recordId);
+    if (!record) return UNKNOWN_RECORD_ID;
+    const auto* const sink = static_cast<const Sink::RecordSink*>(record->sink.get());
+    path.setString(vc::text::toWide(sink ? sink->getPath() : record->path).c_str());
     return SUCCESS;
 }
 

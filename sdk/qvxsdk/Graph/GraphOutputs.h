@@ -41,6 +41,7 @@ public:
     int addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
     int pauseRecord(int recordId, bool pause);
     int getRecordState(int recordId, bool& paused) const;
+    int getRecordPath(int recordId, QvxWString& path) const;
     int setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user);
     int addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup, int encoderId,
                   int& streamId);
