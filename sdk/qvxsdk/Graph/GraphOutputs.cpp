@@ -269,6 +269,13 @@ int GraphOutputs::setRecordCallback(int recordId, QvxGraph::RecordCallback callb
 int GraphOutputs::removeRecord(int recordId)
 {
     std::unique_lock lock(mGraphLock);
+    if (const auto ending = mEndingRecords.find(recordId); ending != mEndingRecords.end()) {
+        const std::shared_future<void> complete = ending->second;
+        lock.unlock();
+        // The other caller waits for the callbacks.
+        if (!mCallbacks.isOwnThread()) complete.wait();
+        return SUCCESS;
+    }
     if (!findRecord(__func__, recordId)) return UNKNOWN_RECORD_ID;
     finishAndRemoveRecord(recordId, std::move(lock));
     return SUCCESS;
@@ -276,6 +283,8 @@ int GraphOutputs::removeRecord(int recordId)
 
 void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mutex> lock)
 {
+    std::promise<void> complete;
+    mEndingRecords.emplace(recordId, complete.get_future());
     GstClockTime moment = GST_CLOCK_TIME_NONE;
     if (const Output& record = mOutputs.at(recordId); record.sink) {
         const auto encoder = mEncoders.find(record.encoderId);
@@ -284,13 +293,17 @@ void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mut
         moment = encoder->catchUp({output});
         lock.lock();
     }
-    auto removed = mOutputs.extract(recordId);
-    if (!removed) return; // by another thread, while the lock was free
-    EndingRecord ending = endRecord(removed.mapped(), moment);
-    lock.unlock();
-    finishRecord(std::move(ending));
-    // The host may forget the recording as soon as this returns.
-    removed.mapped().listener->flush();
+    // While the lock was free, the graph may have been destroyed.
+    if (auto removed = mOutputs.extract(recordId)) {
+        EndingRecord ending = endRecord(removed.mapped(), moment);
+        lock.unlock();
+        finishRecord(std::move(ending));
+        // The host may forget the recording as soon as this returns.
+        removed.mapped().listener->flush();
+        lock.lock();
+    }
+    mEndingRecords.erase(recordId);
+    complete.set_value();
 }
 
 // `moment`: the running time at which the recording ends.

@@ -7,6 +7,7 @@
 #include "platform/tasks/queue.h"
 #include "qvxsdk/Graph/SharedEncoders.h"
 #include <functional>
+#include <future>
 #include <mutex>
 #include <qvxsdk/Graph/QvxGraph.h>
 
@@ -91,6 +92,7 @@ private:
     int& mNextSinkId;
     SharedEncoders mEncoders;
     std::map<int, Output> mOutputs;
+    std::map<int, std::shared_future<void>> mEndingRecords; // removed, but not complete yet
     vc::tasks::Queue mDisposal; // closes connections and destroys encoders; never takes the graph's lock
 };
 

@@ -52,10 +52,13 @@ TEST_F(Disks, LoseNothingWhileTheyAreSlow)
     std::this_thread::sleep_for(3s);
     disk.setDelay(1h);
     std::this_thread::sleep_for(1s);
+    // Two callers at once: the file is complete for both.
     const auto removed = std::async(std::launch::async, [&] { remove(recordId); });
+    const auto removedToo = std::async(std::launch::async, [&] { remove(recordId); });
     EXPECT_EQ(removed.wait_for(7s), std::future_status::timeout);
+    EXPECT_EQ(removedToo.wait_for(0s), std::future_status::timeout);
     disk.setDelay(0ms);
-    removed.wait();
+    removedToo.wait();
     EXPECT_TRUE(received(RECORD_FINISHED));
     EXPECT_FALSE(received(RECORD_DATA_LOST));
     const Media media(folder / "a.mp4");
