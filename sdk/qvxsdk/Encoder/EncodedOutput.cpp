@@ -9,6 +9,7 @@ namespace {
 
 constexpr gint64 recentDrop = 2 * G_USEC_PER_SEC;
 constexpr std::size_t maxEarlyAudio = 3000; // packets: about a minute
+constexpr std::uint64_t muxerBytes = 40; // for each packet, in the tables of a fragmented file and its index
 // A muxer holds audio back while it waits for video, as it does across a dropped group of pictures.
 constexpr GstClockTime extraAudioQueue = 5 * GST_SECOND;
 
@@ -157,7 +158,7 @@ void EncodedOutput::send(Stream stream, GstSample* sample, GstClockTimeDiff time
     GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
     GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = time - mStart;
     if (GST_BUFFER_DURATION_IS_VALID(buffer)) track.packetDuration = GST_BUFFER_DURATION(buffer);
-    mSentBytes += gst_buffer_get_size(buffer);
+    mSentBytes += gst_buffer_get_size(buffer) + muxerBytes;
     if (stream == Audio) mSentAudio = time;
     gst_app_src_push_buffer(appsrc, buffer);
 }

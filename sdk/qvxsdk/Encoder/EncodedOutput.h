@@ -48,7 +48,7 @@ public:
     GstClockTimeDiff getVideoProgress() const;
     bool isDropping() const; // whether data was dropped within the last two seconds
     bool hasEnded() const;   // nothing more follows; the sources may still hold data
-    std::uint64_t getSentBytes() const { return mSentBytes; } // to the current sources
+    std::uint64_t getSentBytes() const { return mSentBytes; } // to the current sources, as they fill a file
     void close(); // ends both streams now; queued data is still delivered
 
     // --- For the encoder. Times are running times with pauses removed. ----------------------------------
