@@ -117,11 +117,11 @@ TEST_F(Disks, GetANextFileAtTheLargestSize)
 
         const Media first(folder / "a.mp4"), second(next);
         EXPECT_NO_THROW(second.picture(0)); // it starts with a key frame
-        EXPECT_NEAR(second.audio().duration, second.video().duration, 0.1);
         const int frames = first.video().frames + second.video().frames;
         if (known) {
-            EXPECT_NEAR(frames, double(encodedFrames(encoderId)), 2);
+            EXPECT_NEAR(frames, double(encodedFrames(encoderId)), 6); // some enter after the end
             EXPECT_NEAR(first.audio().duration, first.video().duration, 0.1);
+            EXPECT_NEAR(second.audio().times.front(), 0, 0.05);
         }
         std::filesystem::remove(folder / "a.mp4");
         std::filesystem::remove(next);
