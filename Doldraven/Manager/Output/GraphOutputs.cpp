@@ -9,7 +9,7 @@
 using namespace std::chrono_literals;
 
 struct GraphOutputs::Parts {
-    explicit Parts(GraphRecording::Aborted aborted) : recording(std::move(aborted)) {}
+    explicit Parts(GraphRecording::Callbacks callbacks) : recording(std::move(callbacks)) {}
 
     QVXSDK::Graph::QvxGraph* graph = nullptr;
     GraphRecording recording;
@@ -21,12 +21,19 @@ struct GraphOutputs::Parts {
     bool lagCheckDue = false; // every other tick
 };
 
-GraphOutputs::GraphOutputs(QObject* parent)
-    : QObject(parent), m_parts(std::make_unique<Parts>([this](bool diskFull) {
-          QMetaObject::invokeMethod(
-              this, [this, diskFull] { emit recordAborted(diskFull); }, Qt::QueuedConnection);
-      }))
+GraphOutputs::GraphOutputs(QObject* parent) : QObject(parent)
 {
+    // From an SDK thread.
+    const auto later = [this](auto signal) {
+        return [this, signal](auto... values) {
+            QMetaObject::invokeMethod(
+                this, [=, this] { emit(this->*signal)(values...); }, Qt::QueuedConnection);
+        };
+    };
+    m_parts = std::make_unique<Parts>(
+        GraphRecording::Callbacks{.aborted = later(&GraphOutputs::recordAborted),
+                                  .lostData = later(&GraphOutputs::recordLostData),
+                                  .continuesIn = later(&GraphOutputs::recordContinuesIn)});
     m_parts->checkTimer.setInterval(500ms);
     connect(&m_parts->checkTimer, &QTimer::timeout, this, &GraphOutputs::checkOutputs);
 }

@@ -57,6 +57,10 @@ public:
 signals:
     // The SDK ended the file early; it plays up to that point. The receiver calls stopRecord().
     void recordAborted(bool diskFull);
+    // The disk is too slow: the recording goes on, with a gap.
+    void recordLostData();
+    // The file has reached the largest size that its file system allows.
+    void recordContinuesIn(const QString& path);
     // An encoder has dropped frames for three seconds in a row.
     void emitEncoderFpsTooLow();
 

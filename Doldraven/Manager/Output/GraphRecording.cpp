@@ -23,9 +23,9 @@ OutputResult GraphRecording::start(Graph::QvxGraph* graph, const QString& path,
         UI_LOG(Error) << "addRecord fail, result =" << result;
         return {result, OutputResult::createRecordError};
     }
+    m_graph = graph;
     if (const int result = graph->setRecordCallback(recordId, &onRecordEvent, this))
         UI_LOG(Error) << "setRecordCallback fail, result =" << result;
-    m_graph = graph;
     m_encoder = std::move(encoder);
     m_recordId = recordId;
     return {};
@@ -64,9 +64,19 @@ void GraphRecording::onRecordEvent(int recordId, Graph::QvxRecordEvent event, vo
 {
     if (event == Graph::RECORD_INPUT_STALLED)
         UI_LOG(Warning) << "An input of recording" << recordId << "has stalled";
+    auto& recording = *static_cast<GraphRecording*>(self);
+    if (event == Graph::RECORD_DATA_LOST) {
+        UI_LOG(Error) << "The disk is too slow for recording" << recordId;
+        recording.m_callbacks.lostData();
+    }
+    QvxWString path;
+    if (event == Graph::RECORD_CONTINUED && recording.m_graph->getRecordPath(recordId, path) == SUCCESS) {
+        const QString next = QString::fromWCharArray(path.getString());
+        UI_LOG(Info) << "Recording" << recordId << "continues in" << next;
+        recording.m_callbacks.continuesIn(next);
+    }
     if (event != Graph::RECORD_DISK_FULL && event != Graph::RECORD_FAILED) return;
     UI_LOG(Error) << "Recording" << recordId << "was ended early, event =" << event;
-    auto& recording = *static_cast<GraphRecording*>(self);
     recording.m_failed = true;
-    recording.m_aborted(event == Graph::RECORD_DISK_FULL);
+    recording.m_callbacks.aborted(event == Graph::RECORD_DISK_FULL);
 }

@@ -8,10 +8,14 @@
 
 class GraphRecording {
 public:
-    // Called on an SDK thread when the SDK ends the file by itself.
-    using Aborted = std::function<void(bool diskFull)>;
+    // Called on an SDK thread.
+    struct Callbacks {
+        std::function<void(bool diskFull)> aborted;      // the SDK has ended the file by itself
+        std::function<void()> lostData;                  // the recording goes on after a gap
+        std::function<void(const QString&)> continuesIn; // another file
+    };
 
-    explicit GraphRecording(Aborted aborted) : m_aborted(std::move(aborted)) {}
+    explicit GraphRecording(Callbacks callbacks) : m_callbacks(std::move(callbacks)) {}
 
     [[nodiscard]] OutputResult start(QVXSDK::Graph::QvxGraph* graph, const QString& path,
                                      const RecordSettings& settings);
@@ -26,7 +30,7 @@ public:
 private:
     static void onRecordEvent(int recordId, QVXSDK::Graph::QvxRecordEvent event, void* self);
 
-    const Aborted m_aborted;
+    const Callbacks m_callbacks;
     QVXSDK::Graph::QvxGraph* m_graph = nullptr;
     std::unique_ptr<GraphEncoder> m_encoder;
     std::atomic<int> m_recordId = -1;

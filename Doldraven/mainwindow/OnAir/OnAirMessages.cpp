@@ -171,6 +171,35 @@ void OnAirMessages::showRecordIncomplete()
     showWithLinks(uiText("LAB_RECORD_INCOMPLETE"), {});
 }
 
+void OnAirMessages::showDiskTooSlow()
+{
+    m_slowDiskWarning = createBox(PRODUCT_DISPLAY_NAME);
+    m_slowDiskWarning->setText(uiText("LAB_RECORD_DISK_SLOW"));
+    setCloseButtonOnly(m_slowDiskWarning, "LAB_OK");
+    showWithoutInterrupting(m_slowDiskWarning);
+}
+
+void OnAirMessages::showRecordGap()
+{
+    if (m_slowDiskWarning) m_slowDiskWarning->reject();
+    showWithLinks(uiText("LAB_RECORD_GAP"), {});
+}
+
+void OnAirMessages::showStillSaving()
+{
+    if (m_savingNotice) return;
+    m_savingNotice = createBox(PRODUCT_DISPLAY_NAME);
+    m_savingNotice->setMode(MessageDialog::Waiting);
+    m_savingNotice->setText(uiText("LAB_RECORD_STILL_SAVING"));
+    m_savingNotice->setButtonInfo(false, {});
+    showWithoutInterrupting(m_savingNotice);
+}
+
+void OnAirMessages::closeStillSaving()
+{
+    if (m_savingNotice) m_savingNotice->accept();
+}
+
 void OnAirMessages::showSnapshotError()
 {
     showWithLinks(uiText("LAB_SNAPSHOT_FAILED"), {});

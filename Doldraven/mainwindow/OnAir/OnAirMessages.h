@@ -31,6 +31,10 @@ public:
     void showRecordPathErrorMsg();
     void showRecordAborted();
     void showRecordIncomplete();
+    void showDiskTooSlow(); // during the recording, and showRecordGap() after it
+    void showRecordGap();
+    void showStillSaving(); // does nothing while it is shown
+    void closeStillSaving();
     void showSnapshotError();
     void showLowSpaceWarning(bool cardToo);
     // Both offer to change the save folder, and call back once another one is stored.
@@ -78,4 +82,6 @@ private:
     QPointer<MessageDialog> m_cardQuestion;
     QPointer<MessageDialog> m_overloadWarning;
     QPointer<MessageDialog> m_lowSpaceWarning;
+    QPointer<MessageDialog> m_slowDiskWarning;
+    QPointer<MessageDialog> m_savingNotice;
 };

@@ -16,6 +16,8 @@ RecordControl::RecordControl(OnAirMessages& messages) : m_messages(messages)
     m_tick.setInterval(500ms);
     m_tick.setTimerType(Qt::PreciseTimer);
     connect(&m_tick, &QTimer::timeout, this, &RecordControl::onTimeToCheckRecordTime);
+    m_savingTick.setInterval(2s); // usually it is over by then
+    m_savingTick.callOnTimeout(&m_messages, &OnAirMessages::showStillSaving);
     connect(this, &OutputControl::stateChanged, this, &RecordControl::onStateChanged);
     connect(&m_cards, &CardSync::failed, this, &RecordControl::finish);
     connect(&m_cards, &CardSync::full, this, &RecordControl::onCardFull);
@@ -86,7 +88,7 @@ void RecordControl::startFiles(const QString& folder, bool paused)
 {
     const QList<CGraphManager*> graphs = OutputGraphs::runForRecording();
     m_fileCount = graphs.size();
-    m_hasFile = false;
+    m_hasFile = m_hasGap = false;
     m_folder = folder;
     m_path = timestampedPath(folder, QDateTime::currentDateTime(),
                              storedRecordSettings(false).audioOnly ? "mp3" : "mp4");
@@ -102,6 +104,11 @@ void RecordControl::startFiles(const QString& folder, bool paused)
         const bool twin = OutputGraphs::isPortraitTwin(graph);
         connect(&graph->outputs(), &GraphOutputs::recordAborted, this, &RecordControl::onAborted,
                 Qt::UniqueConnection);
+        connect(&graph->outputs(), &GraphOutputs::recordLostData, this, &RecordControl::onDataLost,
+                Qt::UniqueConnection);
+        if (!twin)
+            connect(&graph->outputs(), &GraphOutputs::recordContinuesIn, this, &RecordControl::onContinuesIn,
+                    Qt::UniqueConnection);
         graph->outputs().startRecord(twin ? makeVerticalFilePath(m_path) : m_path, storedRecordSettings(twin),
                                      started);
     }
@@ -142,6 +149,8 @@ void RecordControl::showOutcome()
 {
     if (lastStopFailed() || !QFileInfo::exists(m_path))
         m_messages.showRecordIncomplete();
+    else if (m_hasGap)
+        m_messages.showRecordGap();
     else
         m_messages.showSavedNotice(m_folder);
 }
@@ -166,6 +175,12 @@ void RecordControl::onStateChanged(OutputState state)
         m_sinceResume.invalidate();
         m_tick.stop();
     }
+    if (state == OutputState::Stopping) {
+        m_savingTick.start();
+    } else {
+        m_savingTick.stop();
+        m_messages.closeStillSaving();
+    }
     m_cards.follow(state);
     emit timeChanged(m_elapsedBeforeResume);
 }
@@ -178,6 +193,17 @@ void RecordControl::onAborted(bool diskFull)
         continueInAnotherFolder(StorageState::Full, paused);
     else
         fail([this, paused] { explainAbort(paused); });
+}
+
+void RecordControl::onDataLost()
+{
+    if (!std::exchange(m_hasGap, true) && isRunning()) m_messages.showDiskTooSlow();
+}
+
+void RecordControl::onContinuesIn(const QString& path)
+{
+    m_path = path;
+    m_hasFile = false;
 }
 
 // A drive that was disconnected or has become read-only fails first, and is recognized afterwards.

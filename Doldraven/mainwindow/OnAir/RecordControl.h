@@ -33,7 +33,7 @@ public:
 
     // Without the pauses.
     qint64 elapsedMs() const;
-    // The landscape file of the current or last recording.
+    // The landscape file of the current or last recording; the newest one if it has continued in another.
     const QString& path() const { return m_path; }
 
     const CardSync& cards() const { return m_cards; }
@@ -54,6 +54,8 @@ private:
     void startFiles(const QString& folder, bool paused);
     void onStarted(bool paused);
     void onAborted(bool diskFull);
+    void onDataLost();
+    void onContinuesIn(const QString& path);
     void explainAbort(bool paused);
     void onStateChanged(OutputState state);
     void onTimeToCheckRecordTime();
@@ -71,9 +73,11 @@ private:
     QString m_path;
     qsizetype m_fileCount = 1;
     bool m_hasFile = false;
+    bool m_hasGap = false;
     bool m_warnedOfLowSpace = false;
 
     QTimer m_tick;
+    QTimer m_savingTick;         // while the file is being completed
     QElapsedTimer m_sinceResume; // invalid unless running
     qint64 m_elapsedBeforeResume = 0;
 };

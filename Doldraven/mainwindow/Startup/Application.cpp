@@ -18,6 +18,7 @@
 #include <QApplication>
 #include <QSettings>
 #include <QThread>
+#include <csignal>
 
 namespace {
 
@@ -32,6 +33,8 @@ QString readVersion()
 
 int Application::run(int argc, char** argv)
 {
+    // A file that reaches a size limit must not end the program.
+    std::signal(SIGXFSZ, SIG_IGN);
     // Previews are X11 windows, so on a Wayland desktop the program runs under XWayland.
     qputenv("QT_QPA_PLATFORM", "xcb");
     const QApplication qt(argc, argv);

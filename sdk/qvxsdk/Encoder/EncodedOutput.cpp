@@ -1,5 +1,6 @@
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include <algorithm>
 #include <gst/app/gstappsrc.h>
 #include <utility>
 
@@ -8,6 +9,7 @@ namespace {
 
 constexpr gint64 recentDrop = 2 * G_USEC_PER_SEC;
 constexpr std::size_t maxEarlyAudio = 3000; // packets: about a minute
+constexpr std::uint64_t muxerBytes = 40; // for each packet, in the tables of a fragmented file and its index
 // A muxer holds audio back while it waits for video, as it does across a dropped group of pictures.
 constexpr GstClockTime extraAudioQueue = 5 * GST_SECOND;
 
@@ -42,6 +44,14 @@ void EncodedOutput::attach(const Sources& sources)
     mTracks[Audio].dropping = false;
     mStarted = false;
     mLastDrop = 0;
+    mNext.reset();
+    mSentBytes = 0;
+}
+
+void EncodedOutput::continueIn(const Sources& sources)
+{
+    std::lock_guard lock(mLock);
+    mNext = sources;
 }
 
 void EncodedOutput::startAfter(GstClockTime time)
@@ -56,13 +66,21 @@ void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time
     Track& track = mTracks[stream];
     if (!track.exists || track.ended) return;
     track.last = time;
-    if (stream == Audio && !mStarted && hasVideo() && !mTracks[Video].ended) {
+    const bool followsVideo = stream == Audio && hasVideo() && !mTracks[Video].ended;
+    if (followsVideo && (!mStarted || (mayContinue() && time > mTracks[Video].last))) {
         mEarlyAudio.push_back({vc::addRef(sample), time});
         if (mEarlyAudio.size() > maxEarlyAudio) mEarlyAudio.pop_front();
+        if (mStarted && time >= track.endAfter) finish(track);
         return;
     }
     if (!track.appsrc) return;
     const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
+    if (mayContinue()) {
+        if (!followsVideo && isKey && (stream == Audio || time > mSentAudio))
+            switchSources(time);
+        else if (stream == Video)
+            sendEarlyAudio(time);
+    }
     const bool canResume = stream == Audio || (isKey && time >= mEarliest);
     track.dropping = isFull(track) || (track.dropping && !canResume);
     if (!track.dropping) {
@@ -75,11 +93,38 @@ void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time
     if (mStarted && time >= track.endAfter) finish(track);
 }
 
-bool EncodedOutput::needsKeyFrame() const
+bool EncodedOutput::needsKeyFrame(GstClockTime& from) const
 {
     std::lock_guard lock(mLock);
     const Track& video = mTracks[Video];
-    return video.appsrc && !video.ended && video.dropping && !isFull(video);
+    if (mayContinue()) from = GstClockTime(std::max(GstClockTimeDiff(from), mSentAudio + 1));
+    return video.appsrc && !video.ended && (mayContinue() || (video.dropping && !isFull(video)));
+}
+
+bool EncodedOutput::mayContinue() const
+{
+    return mNext && mStarted && !mTracks[Video].ended && !mTracks[Audio].ended;
+}
+
+void EncodedOutput::switchSources(GstClockTimeDiff time)
+{
+    sendEarlyAudio(time - 1);
+    for (const Stream stream : {Video, Audio}) {
+        Track& track = mTracks[stream];
+        if (track.appsrc) gst_app_src_end_of_stream(GST_APP_SRC(track.appsrc.get()));
+        track.appsrc = vc::addRef(stream == Video ? mNext->video : mNext->audio);
+        track.dropping = false;
+    }
+    mNext.reset();
+    mStart = time;
+    mSentBytes = 0;
+    sendEarlyAudio(G_MAXINT64);
+}
+
+void EncodedOutput::sendEarlyAudio(GstClockTimeDiff last)
+{
+    for (; !mEarlyAudio.empty() && mEarlyAudio.front().time <= last; mEarlyAudio.pop_front())
+        send(Audio, mEarlyAudio.front().sample.get(), mEarlyAudio.front().time);
 }
 
 // Counts packets, because the level in time would include the gaps of earlier drops. After a drop half of
@@ -113,11 +158,14 @@ void EncodedOutput::send(Stream stream, GstSample* sample, GstClockTimeDiff time
     GstBuffer* const buffer = gst_buffer_copy(gst_sample_get_buffer(sample));
     GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = time - mStart;
     if (GST_BUFFER_DURATION_IS_VALID(buffer)) track.packetDuration = GST_BUFFER_DURATION(buffer);
+    mSentBytes += gst_buffer_get_size(buffer) + muxerBytes;
+    if (stream == Audio) mSentAudio = time;
     gst_app_src_push_buffer(appsrc, buffer);
 }
 
 void EncodedOutput::finish(Track& track)
 {
+    if (mStarted && !track.ended) sendEarlyAudio(G_MAXINT64);
     if (!std::exchange(track.ended, true) && track.appsrc)
         gst_app_src_end_of_stream(GST_APP_SRC(track.appsrc.get()));
 }
@@ -194,6 +242,18 @@ GstClockTimeDiff EncodedOutput::getVideoProgress() const
 {
     std::lock_guard lock(mLock);
     return mTracks[Video].last;
+}
+
+bool EncodedOutput::isAboutToContinue() const
+{
+    std::lock_guard lock(mLock);
+    return mNext.has_value();
+}
+
+bool EncodedOutput::hasEnded() const
+{
+    std::lock_guard lock(mLock);
+    return std::ranges::all_of(mTracks, [](const Track& track) { return track.ended || !track.exists; });
 }
 
 bool EncodedOutput::isDropping() const

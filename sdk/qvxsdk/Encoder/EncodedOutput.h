@@ -37,18 +37,26 @@ public:
     // Feeds these sources from the next key frame on, with timestamps that start at zero.
     void attach(const Sources& sources);
     void detach() { attach({}); }
+    // Feeds these sources from the next possible key frame on, with timestamps that start at zero, and ends
+    // the previous ones right before it: nothing is lost, and nothing is in both.
+    void continueIn(const Sources& sources);
+    bool isAboutToContinue() const; // those sources have not received anything yet
     // The listener runs on any thread and must not block. After it is replaced, it is no longer running.
     void setListener(std::function<void(Event)> listener);
     bool hasStarted() const; // since attach()
     // The time of the newest video packet. It stops advancing when the video track has ended.
     GstClockTimeDiff getVideoProgress() const;
     bool isDropping() const; // whether data was dropped within the last two seconds
-    void close();            // ends both streams now; queued data is still delivered
+    bool hasEnded() const;   // nothing more follows; the sources may still hold data
+    std::uint64_t getSentBytes() const { return mSentBytes; } // to the current sources, as they fill a file
+    void close(); // ends both streams now; queued data is still delivered
 
     // --- For the encoder. Times are running times with pauses removed. ----------------------------------
     void startAfter(GstClockTime time); // ignores earlier key frames that the encoder still holds
     void push(Stream stream, GstSample* sample, GstClockTimeDiff time);
-    bool needsKeyFrame() const; // it could take video, but has no key frame to start from
+    // It could take video, but has no key frame to start from. `from`, the current time, is moved to the
+    // earliest one of use.
+    bool needsKeyFrame(GstClockTime& from) const;
     void end(Stream stream);
     void endAfter(Stream stream, GstClockTime time);
     void fail();
@@ -70,11 +78,15 @@ private:
         GstClockTimeDiff time;
     };
     void start(GstClockTimeDiff time);
+    bool mayContinue() const;
+    void switchSources(GstClockTimeDiff time);
+    void sendEarlyAudio(GstClockTimeDiff last);
     void send(Stream stream, GstSample* sample, GstClockTimeDiff time);
     void finish(Track& track);
     static bool isFull(const Track& track);
 
     std::atomic<gint64> mLastDrop = 0;
+    std::atomic<std::uint64_t> mSentBytes = 0;
 
     std::mutex mListenerLock;
     std::function<void(Event)> mListener;
@@ -85,6 +97,8 @@ private:
     GstClockTimeDiff mEarliest = 0;
     GstClockTimeDiff mStart = 0;
     std::deque<Packet> mEarlyAudio; // video takes longer through its encoder
+    GstClockTimeDiff mSentAudio = G_MININT64;
+    std::optional<Sources> mNext; // continueIn()
 };
 
 } // namespace QVXSDK::Encoder

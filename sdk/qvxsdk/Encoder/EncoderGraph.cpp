@@ -223,19 +223,21 @@ void EncoderGraph::deliver(Stream stream, GstSample* sample)
     GstClockTime time = 0;
     const int sign = gst_segment_to_running_time_full(gst_sample_get_segment(sample), GST_FORMAT_TIME,
                                                       GST_BUFFER_PTS(gst_sample_get_buffer(sample)), &time);
-    if (!sign) return;
+    if (!sign || (stream == Video && mVideoLine->isCopy(time))) return;
     const GstClockTimeDiff delay = stream == Audio ? mAudioDelay : 0;
     std::unique_lock lock(mLock);
     const auto outputs = mOutputs;
     const bool isKey = !GST_BUFFER_FLAG_IS_SET(gst_sample_get_buffer(sample), GST_BUFFER_FLAG_DELTA_UNIT);
+    if (stream == Video) mDelivered = sign * GstClockTimeDiff(time);
     if (stream == Video && isKey && mKeyFrameEntered && time >= mKeyFrame) mKeyFrame = GST_CLOCK_TIME_NONE;
     lock.unlock();
     for (const auto& output : outputs) {
         output->push(stream, sample, sign * GstClockTimeDiff(time) - delay);
         // After a reconnection or a drop, the next regular key frame may be many seconds away.
-        if (stream == Audio || !output->needsKeyFrame()) continue;
+        GstClockTime from = time;
+        if (stream == Audio || !output->needsKeyFrame(from)) continue;
         std::lock_guard guard(mLock);
-        requestKeyFrame(time);
+        requestKeyFrame(from);
     }
 }
 
@@ -284,8 +286,7 @@ GstClockTime EncoderGraph::catchUp(const std::vector<std::shared_ptr<EncodedOutp
 
 void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool keepsRunning)
 {
-    // A paused encoder keeps its pending frames until it resumes or ends.
-    if (!mCuts || !mCuts->map(moment)) return keepsRunning ? output.close() : void();
+    if (!mCuts || !mCuts->map(moment)) return keepsRunning ? endWhilePaused(output) : void();
     const auto end = [&](Stream stream, const InputLine* line) {
         if (!line) return;
         const GstClockTime last = line->getLastTime();
@@ -294,6 +295,20 @@ void EncoderGraph::endOutput(EncodedOutput& output, GstClockTime moment, bool ke
     };
     end(Video, mVideoLine.get());
     end(Audio, mAudioLine.get());
+}
+
+// A paused encoder keeps its pending frames until it resumes or ends.
+void EncoderGraph::endWhilePaused(EncodedOutput& output)
+{
+    // An encoder that ignores requests for a key frame could not continue without the copies.
+    const auto* const row = EncoderTable::find(mParam.mVideoProfile.mEncoder);
+    if (!mVideoLine || !row || row->codec == MEDIA_CODEC_AV1) return output.close();
+    output.end(Audio);
+    output.endAfter(Video, mVideoLine->getLastTime());
+    std::unique_lock lock(mLock);
+    const GstClockTimeDiff delivered = mDelivered;
+    lock.unlock();
+    mVideoLine->pushOut(delivered);
 }
 
 // GStreamer's encoders drop a request while an earlier one is pending, so both share one key frame.
@@ -310,6 +325,7 @@ void EncoderGraph::onFrame(GstClockTime time)
     {
         std::lock_guard lock(mLock);
         if (mKeyFrameEntered || !GST_CLOCK_TIME_IS_VALID(mKeyFrame) || time < mKeyFrame) return;
+        if (mVideoLine->isCopy(time)) return;
         mKeyFrameEntered = true;
     }
     const GstPtr<GstPad> pad(gst_element_get_static_pad(mVideoEncoder, "src"));
@@ -327,6 +343,8 @@ void EncoderGraph::setPaused(bool paused)
     }
     mCuts->resume(getRunningTime());
     std::lock_guard lock(mLock);
+    // Also while another one is pending: the frame before the next one may be a copy that no output got.
+    mKeyFrame = GST_CLOCK_TIME_NONE;
     requestKeyFrame(0);
 }
 

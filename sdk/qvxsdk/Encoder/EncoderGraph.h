@@ -80,6 +80,7 @@ private:
     int finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
                      Stream stream);
     void deliver(Stream stream, GstSample* sample);
+    void endWhilePaused(EncodedOutput& output);
     GstClockTime requestKeyFrame(GstClockTime from); // returns its earliest time; needs mLock
     void onFrame(GstClockTime time);                 // a frame is about to be encoded
     void fillStalledInput();
@@ -95,7 +96,7 @@ private:
     Input mInput;
     std::shared_ptr<Counters> mCounters = std::make_shared<Counters>();
     std::unique_ptr<PauseCuts> mCuts; // these three exist while the pipeline does
-    std::unique_ptr<InputLine> mVideoLine;
+    std::unique_ptr<VideoLine> mVideoLine;
     std::unique_ptr<InputLine> mAudioLine;
 
     GstElement* mVideoInput = nullptr;
@@ -107,6 +108,7 @@ private:
     std::vector<std::shared_ptr<EncodedOutput>> mOutputs;
     GstClockTime mKeyFrame = GST_CLOCK_TIME_NONE; // requested and not yet delivered
     bool mKeyFrameEntered = false;                // the request has reached the encoder
+    GstClockTimeDiff mDelivered = 0;              // the time of the last frame from the encoder
 
     std::optional<vc::tasks::Queue> mStallTimer; // while the pipeline runs
 };

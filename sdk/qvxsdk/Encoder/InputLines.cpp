@@ -14,6 +14,8 @@ constexpr double maxBacklog = 1; // seconds
 constexpr guint64 maxWaitingBytes = 400 << 20;
 // Timestamps of capture devices jitter; correct only audible gaps.
 constexpr GstClockTimeDiff audioTolerance = 4 * GST_MSECOND;
+constexpr unsigned maxCopies = 500;
+constexpr GstClockTime copyStep = GST_USECOND;
 // How much longer than real time the last data before a moment may take to arrive.
 constexpr auto arrivalTimeout = std::chrono::milliseconds(200);
 
@@ -182,6 +184,28 @@ void VideoLine::pushFrame()
     const bool pushed =
         push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time);
     ++(pushed ? mCounters.frames : mCounters.drops);
+}
+
+// The copies fit between two frames, since the next one after the pause follows the last one before it.
+void VideoLine::pushOut(GstClockTimeDiff delivered)
+{
+    const std::lock_guard lock(mLock);
+    if (!mFrame || !GST_CLOCK_TIME_IS_VALID(mLastTime)) return;
+    if (mCopied.exchange(mLastTime) != mLastTime) mCopies = 0;
+    const GstClockTimeDiff held = GstClockTimeDiff(mLastTime) - delivered;
+    for (GstClockTimeDiff time = 0; time < held && mCopies < maxCopies; time += GstClockTimeDiff(getStep())) {
+        GstBuffer* const copy = gst_buffer_copy(mFrame.get());
+        GST_BUFFER_PTS(copy) = mLastTime + ++mCopies * copyStep;
+        GST_BUFFER_DTS(copy) = GST_CLOCK_TIME_NONE;
+        GST_BUFFER_DURATION(copy) = copyStep;
+        gst_app_src_push_buffer(GST_APP_SRC(mTarget), copy);
+    }
+}
+
+bool VideoLine::isCopy(GstClockTime time) const
+{
+    const GstClockTime copied = mCopied;
+    return GST_CLOCK_TIME_IS_VALID(copied) && time > copied && time <= copied + maxCopies * copyStep;
 }
 
 void AudioLine::add(GstSample* sample, GstClockTime time)

@@ -68,12 +68,12 @@ protected:
 
     const PauseCuts& mCuts;
     GstElement* const mTarget;
+    mutable std::mutex mLock; // held by take, fill and end
+    GstClockTime mLastTime = GST_CLOCK_TIME_NONE;
 
 private:
-    mutable std::mutex mLock; // held by take, fill and end
     std::condition_variable mArrived;
     GstClockTime mInputEnd = 0; // of the last buffer received
-    GstClockTime mLastTime = GST_CLOCK_TIME_NONE;
     bool mStalled = false;
     bool mEnded = false;
 };
@@ -87,6 +87,11 @@ public:
     {
         return gst_util_uint64_scale(GST_SECOND, mRate.mDenominator, mRate.mNumerator);
     }
+
+    // While paused: makes the encoder deliver the frames after `delivered` that it still holds. They are
+    // followed by copies of the last one, for which isCopy() is true.
+    void pushOut(GstClockTimeDiff delivered);
+    bool isCopy(GstClockTime time) const;
 
 private:
     void add(GstSample* sample, GstClockTime time) override;
@@ -103,6 +108,8 @@ private:
     GstClockTime mBase = 0;
     GstClockTime mLastFrame = 0;
     std::uint64_t mNextSlot = 0;
+    std::atomic<GstClockTime> mCopied = GST_CLOCK_TIME_NONE; // the time of the frame that pushOut() repeated
+    unsigned mCopies = 0;
 };
 
 class AudioLine final : public InputLine {

@@ -1,5 +1,6 @@
 #include "qvxsdk/Graph/GraphOutputs.h"
 #include "platform/memory/memory.h"
+#include "platform/text/text.h"
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Graph/GraphImpl.h"
@@ -248,6 +249,15 @@ int GraphOutputs::getRecordState(int recordId, bool& paused) const
     return SUCCESS;
 }
 
+int GraphOutputs::getRecordPath(int recordId, QvxWString& path) const
+{
+    const Output* const record = findRecord(__func__, recordId);
+    if (!record) return UNKNOWN_RECORD_ID;
+    const auto* const sink = static_cast<const Sink::RecordSink*>(record->sink.get());
+    path.setString(vc::text::toWide(sink ? sink->getPath() : record->path).c_str());
+    return SUCCESS;
+}
+
 int GraphOutputs::setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user)
 {
     const Output* const record = findRecord(__func__, recordId);
@@ -259,6 +269,13 @@ int GraphOutputs::setRecordCallback(int recordId, QvxGraph::RecordCallback callb
 int GraphOutputs::removeRecord(int recordId)
 {
     std::unique_lock lock(mGraphLock);
+    if (const auto ending = mEndingRecords.find(recordId); ending != mEndingRecords.end()) {
+        const std::shared_future<void> complete = ending->second;
+        lock.unlock();
+        // The other caller waits for the callbacks.
+        if (!mCallbacks.isOwnThread()) complete.wait();
+        return SUCCESS;
+    }
     if (!findRecord(__func__, recordId)) return UNKNOWN_RECORD_ID;
     finishAndRemoveRecord(recordId, std::move(lock));
     return SUCCESS;
@@ -266,6 +283,8 @@ int GraphOutputs::removeRecord(int recordId)
 
 void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mutex> lock)
 {
+    std::promise<void> complete;
+    mEndingRecords.emplace(recordId, complete.get_future());
     GstClockTime moment = GST_CLOCK_TIME_NONE;
     if (const Output& record = mOutputs.at(recordId); record.sink) {
         const auto encoder = mEncoders.find(record.encoderId);
@@ -274,13 +293,17 @@ void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mut
         moment = encoder->catchUp({output});
         lock.lock();
     }
-    auto removed = mOutputs.extract(recordId);
-    if (!removed) return; // by another thread, while the lock was free
-    EndingRecord ending = endRecord(removed.mapped(), moment);
-    lock.unlock();
-    finishRecord(std::move(ending));
-    // The host may forget the recording as soon as this returns.
-    removed.mapped().listener->flush();
+    // While the lock was free, the graph may have been destroyed.
+    if (auto removed = mOutputs.extract(recordId)) {
+        EndingRecord ending = endRecord(removed.mapped(), moment);
+        lock.unlock();
+        finishRecord(std::move(ending));
+        // The host may forget the recording as soon as this returns.
+        removed.mapped().listener->flush();
+        lock.lock();
+    }
+    mEndingRecords.erase(recordId);
+    complete.set_value();
 }
 
 // `moment`: the running time at which the recording ends.

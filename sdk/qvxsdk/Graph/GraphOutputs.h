@@ -7,6 +7,7 @@
 #include "platform/tasks/queue.h"
 #include "qvxsdk/Graph/SharedEncoders.h"
 #include <functional>
+#include <future>
 #include <mutex>
 #include <qvxsdk/Graph/QvxGraph.h>
 
@@ -41,6 +42,7 @@ public:
     int addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
     int pauseRecord(int recordId, bool pause);
     int getRecordState(int recordId, bool& paused) const;
+    int getRecordPath(int recordId, QvxWString& path) const;
     int setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user);
     int addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup, int encoderId,
                   int& streamId);
@@ -90,6 +92,7 @@ private:
     int& mNextSinkId;
     SharedEncoders mEncoders;
     std::map<int, Output> mOutputs;
+    std::map<int, std::shared_future<void>> mEndingRecords; // removed, but not complete yet
     vc::tasks::Queue mDisposal; // closes connections and destroys encoders; never takes the graph's lock
 };
 

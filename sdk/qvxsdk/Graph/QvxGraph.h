@@ -50,6 +50,8 @@ enum QvxRecordEvent : int {
     RECORD_INPUT_STALLED = 2, // video or audio has stopped arriving; the other continues
     RECORD_DISK_FULL = 3,     // the file was ended where the disk was full; it plays to there
     RECORD_FAILED = 4,        // the file was ended for another reason (see the log); it plays to there
+    RECORD_DATA_LOST = 5,     // the disk is too slow, and the recording has a gap; it continues
+    RECORD_CONTINUED = 6,     // in a second file, see getRecordPath: the first has reached the largest size
 };
 
 class QVXSDK_API QvxGraph {
@@ -119,8 +121,9 @@ public:
     QvxResult pauseRecord(int recordId);
     QvxResult resumeRecord(int recordId);
     QvxResult getRecordState(int recordId, bool& paused);
-    // Not for a GUI thread: completes the file. That takes 500 ms, up to 10 s when a stream has stalled, and
-    // up to 35 s while an overloaded encoder works off its last frames.
+    QvxResult getRecordPath(int recordId, QvxWString& path); // of the file that grows at the moment
+    // Not for a GUI thread: completes the file. That takes 500 ms, up to 10 s when a stream has stalled, up
+    // to 35 s while an overloaded encoder works off its last frames, and as long as the disk blocks.
     QvxResult removeRecord(int recordId);
     // Sets the callback for a recording's events. After setting null, no callback is running or will follow,
     // except one that makes this call itself. Returns UNKNOWN_RECORD_ID for an unknown id.

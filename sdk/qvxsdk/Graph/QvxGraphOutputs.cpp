@@ -77,6 +77,14 @@ QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
                        [&](GraphImpl& graph) { return graph.getOutputs().getRecordState(recordId, paused); });
 }
 
+QvxResult QvxGraph::getRecordPath(int recordId, QvxWString& path)
+{
+    const HostCall call(__func__, *mImpl);
+    QVX_LOG(INFO, "Record ID is %d", recordId);
+    return call.locked("get record path",
+                       [&](GraphImpl& graph) { return graph.getOutputs().getRecordPath(recordId, path); });
+}
+
 QvxResult QvxGraph::removeRecord(int recordId)
 {
     const HostCall call(__func__, *mImpl);

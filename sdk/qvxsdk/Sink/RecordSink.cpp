@@ -1,11 +1,13 @@
 #include "qvxsdk/Sink/RecordSink.h"
-#include "platform/tsan.h"
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/Pipeline/GstHelper.h"
-#include "qvxsdk/Sink/Mp4Boxes.h"
 #include "qvxsdk/Util/Text.h"
+#include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <qvxsdk/QvxResult.h>
+#include <span>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -14,53 +16,29 @@ namespace {
 
 const char logTag[] = "RecordSink";
 constexpr GstClockTime maxQueued = 20 * GST_SECOND; // a disk may have to spin up
-// Longer than a key frame interval of one second: a fragment ends at a key frame too, and the muxer leaks
-// some kilobytes with each.
-constexpr unsigned fragmentMs = 1100;
+constexpr auto pollInterval = 250ms;
 constexpr auto drainTimeout = 4s; // for the frames that the encoder still holds
 constexpr int maxDrainRounds = 8; // of drainTimeout each, while a slow encoder still delivers
-constexpr auto closeTimeout = 1s; // for the file, when those frames did not come
+constexpr auto closeTimeout = 2s; // for the muxer, while the disk has nothing to do
 
-const char* muxerOf(int format)
+// "a.mp4" is followed by "a_part2.mp4". An older file of that name stays.
+std::string pathOfNextPart(const std::filesystem::path& first, std::size_t part)
 {
-    return format == RECORD_FORMAT_MP4 ? "mp4mux" : format == RECORD_FORMAT_QUICKTIME ? "qtmux" : nullptr;
-}
-
-// `data` is the file offset of the next buffer. The muxer seeks back to update what it has written.
-GstPadProbeReturn fixBoxes(GstPad*, GstPadProbeInfo* info, gpointer data)
-{
-    const vc::TakenOver<std::uint64_t> position(data);
-    if (GST_PAD_PROBE_INFO_TYPE(info) & GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM) {
-        const GstSegment* segment = nullptr;
-        if (GST_EVENT_TYPE(GST_PAD_PROBE_INFO_EVENT(info)) == GST_EVENT_SEGMENT)
-            gst_event_parse_segment(GST_PAD_PROBE_INFO_EVENT(info), &segment);
-        if (segment && segment->format == GST_FORMAT_BYTES) *position = segment->start;
-        return GST_PAD_PROBE_OK;
-    }
-    GstBuffer* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
-    bool isFragment = false, isIndex = false;
-    if (const BufferMap map{buffer, GST_MAP_READ}) {
-        isFragment = Mp4Boxes::isFragment(map.data(), map.size());
-        isIndex = Mp4Boxes::isIndex(map.data(), map.size());
-    }
-    if (isFragment || isIndex) {
-        GST_PAD_PROBE_INFO_DATA(info) = buffer = gst_buffer_make_writable(buffer);
-        const BufferMap map(buffer, GST_MAP_READWRITE);
-        if (map && isFragment) Mp4Boxes::fixFragment(map.data(), map.size(), *position);
-        if (map && isIndex) {
-            Mp4Boxes::hideEmptyTracks(map.data(), map.size());
-            Mp4Boxes::fixOpusHeaders(map.data(), map.size());
-        }
-    }
-    *position += gst_buffer_get_size(buffer);
-    return GST_PAD_PROBE_OK;
+    std::filesystem::path next;
+    std::error_code error;
+    do {
+        next = first;
+        next.replace_filename(first.stem().string() + "_part" + std::to_string(part++) +
+                              first.extension().string());
+    } while (std::filesystem::exists(next, error));
+    return next.string();
 }
 
 } // namespace
 
 RecordSink::RecordSink(const std::string& name, const QvxRecordParam& param, bool video, bool audio,
                        Report report)
-    : EncodedSink(video, audio, maxQueued), BasePipeline(name, false, false), mFormat(param.mFileFormat),
+    : EncodedSink(video, audio, maxQueued), mName(name), mFormat(param.mFileFormat),
       mPath(utf8FromWide(param.mOutputPath.getString())), mReport(std::move(report))
 {
     getOutput()->setListener([this](Output::Event event) { onOutputEvent(event); });
@@ -68,82 +46,104 @@ RecordSink::RecordSink(const std::string& name, const QvxRecordParam& param, boo
 
 RecordSink::~RecordSink()
 {
+    mSupervisor.stop();
     getOutput()->setListener(nullptr);
     getOutput()->detach();
-    destroyPipeline();
-    vc::takeBack(this);
-    if (mFile) gst_element_set_state(mFile.get(), GST_STATE_NULL);
+    mFiles.clear();
 }
 
 int RecordSink::start()
 {
-    const int result = createPipeline();
-    return result == SUCCESS ? runPipeline() : result;
-}
-
-int RecordSink::implementPipeline()
-{
-    const auto sources = getOutput()->createSources(getPipeline());
-    if (!sources) return CREATE_FAILED;
-    mFileFeed = muxerOf(mFormat) ? addMuxer(muxerOf(mFormat), *sources) : sources->audio;
-    mFile = vc::addRef(GstHelper::createElement(getPipeline(), "filesink"));
-    if (!mFileFeed || !mFile) return CREATE_FAILED;
-    // A killed process would lose the sink's 64 KB buffer, up to a second of the recording.
-    gst_util_set_object_arg(G_OBJECT(mFile.get()), "buffer-mode", "unbuffered");
-    g_object_set(mFile.get(), "location", mPath.c_str(), "async", FALSE, "enable-last-sample", FALSE,
-                 nullptr);
-    gst_element_set_locked_state(mFile.get(), TRUE);
-    for (GstElement* source : {sources->video, sources->audio})
-        if (source) openFileOnFirstBuffer(source);
-    getOutput()->attach(*sources);
+    auto file = createFile(mPath);
+    if (!file) return CREATE_FAILED;
+    getOutput()->attach(file->getSources());
+    mFiles.push_back(std::move(file));
+    mSupervisor.post([this] { supervise(); });
     return SUCCESS;
 }
 
-GstElement* RecordSink::addMuxer(const char* factory, const Output::Sources& sources)
+std::unique_ptr<RecordFile> RecordSink::createFile(const std::string& path)
 {
-    GstElement* const muxer = GstHelper::createElement(getPipeline(), factory);
-    if (!muxer || !linkToMuxer(sources, muxer, "video_%u", "audio_%u")) return nullptr;
-    gst_util_set_object_arg(G_OBJECT(muxer), "fragment-mode", "first-moov-then-finalise");
-    g_object_set(muxer, "fragment-duration", fragmentMs, nullptr);
-    const GstPtr<GstPad> pad(gst_element_get_static_pad(muxer, "src"));
-    gst_pad_add_probe(pad.get(),
-                      GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM),
-                      fixBoxes, g_new0(std::uint64_t, 1), g_free);
-    return muxer;
+    auto file = std::make_unique<RecordFile>(mName, mFormat, path, *getOutput(),
+                                             [this](int error) { onFileEnded(error); });
+    return file->start() == SUCCESS ? std::move(file) : nullptr;
 }
 
-// The probe runs on the recording's own streaming thread, so a slow disk does not hold up the encoder.
-void RecordSink::openFileOnFirstBuffer(GstElement* source)
+void RecordSink::supervise()
 {
-    const auto onBuffer = [](GstPad*, GstPadProbeInfo*, gpointer data) {
-        const vc::TakenOver<RecordSink> self(data);
-        std::call_once(self->mOpenOnce, [&] { self->openFile(); });
-        return GST_PAD_PROBE_REMOVE;
-    };
-    const GstPtr<GstPad> pad(gst_element_get_static_pad(source, "src"));
-    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::handOver(this), nullptr);
+    std::string path = mPath;
+    while (mSupervisor.sleepUntil(vc::tasks::Queue::Clock::now() + pollInterval)) {
+        reportLoss();
+        releaseWrittenFiles();
+        continueInNextFile();
+        if (const std::string current = getPath(); std::exchange(path, current) != current) {
+            QVX_LOG(INFO, "The recording continues in %s.", current.c_str());
+            mReport(Graph::RECORD_CONTINUED);
+        }
+    }
 }
 
-// On failure the file sink posts the error.
-void RecordSink::openFile()
+void RecordSink::reportLoss()
 {
-    mFileOpened = gst_element_set_state(mFile.get(), GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;
-    if (mFileOpened && muxerOf(mFormat)) mJournal.begin(mPath);
-    if (mFileOpened) gst_element_link(mFileFeed, mFile.get());
+    const bool dropping = getOutput()->isDropping();
+    if (dropping && !mLossReported) {
+        QVX_LOG(WARNING, "%s has a gap: the disk is too slow.", getPath().c_str());
+        mReport(Graph::RECORD_DATA_LOST);
+    }
+    mLossReported = dropping;
 }
 
-void RecordSink::onBusMessage(GstMessage* message)
+void RecordSink::releaseWrittenFiles()
 {
-    if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_EOS) conclude(Progress::Complete);
-    if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR || !conclude(Progress::Failed)) return;
-    QVX_LOG(ERROR, "%s", describeError(message).c_str());
-    getOutput()->close();
-    if (mFileOpened && muxerOf(mFormat)) Mp4Boxes::cutAfterLastBox(mPath);
-    GError* parsed = nullptr;
-    gst_message_parse_error(message, &parsed, nullptr);
-    const GstPtr<GError> error(parsed);
-    const bool full = g_error_matches(error.get(), GST_RESOURCE_ERROR, GST_RESOURCE_ERROR_NO_SPACE_LEFT);
-    mReport(full ? Graph::RECORD_DISK_FULL : Graph::RECORD_FAILED);
+    std::vector<std::unique_ptr<RecordFile>> written; // destroyed without the lock, which onFileEnded() takes
+    const std::lock_guard lock(mFilesLock);
+    const std::size_t needed = getOutput()->isAboutToContinue() ? 2 : 1;
+    while (mFiles.size() > needed && mFiles.front()->hasEnded()) {
+        written.push_back(std::move(mFiles.front()));
+        mFiles.erase(mFiles.begin());
+    }
+}
+
+void RecordSink::continueInNextFile()
+{
+    Output& output = *getOutput();
+    if (output.hasEnded() || output.isAboutToContinue()) return;
+    const bool isCutOff = mIsCutOff.exchange(false) && mFiles.back()->hasEnded();
+    // Leaves an eighth for the index and for what arrives until the next key frame.
+    const std::uint64_t largest = mFiles.back()->getWriter().getLargestSize();
+    const bool isLarge = largest && output.getSentBytes() > largest - largest / 8;
+    if (!isLarge && !isCutOff) return;
+
+    auto file = createFile(pathOfNextPart(mPath, ++mPart));
+    if (!file) return giveUp();
+    const std::lock_guard lock(mFilesLock);
+    isCutOff ? output.attach(file->getSources()) : output.continueIn(file->getSources());
+    mFiles.push_back(std::move(file));
+}
+
+void RecordSink::onFileEnded(int error)
+{
+    Output& output = *getOutput();
+    if (error == EFBIG && !output.hasEnded()) { // a limit that the file system does not tell
+        mIsCutOff = true;
+        mReport(Graph::RECORD_DATA_LOST);
+    } else if (error) {
+        if (!conclude(Progress::Failed)) return;
+        output.close();
+        const bool isFull = error == ENOSPC || error == EDQUOT;
+        mReport(isFull ? Graph::RECORD_DISK_FULL : Graph::RECORD_FAILED);
+    } else if (output.hasEnded()) {
+        const std::lock_guard lock(mFilesLock);
+        const auto used = std::span(mFiles).first(mFiles.size() - output.isAboutToContinue());
+        if (std::ranges::all_of(used, &RecordFile::hasEnded, &std::unique_ptr<RecordFile>::operator*))
+            conclude(Progress::Complete);
+    }
+}
+
+std::string RecordSink::getPath() const
+{
+    const std::lock_guard lock(mFilesLock);
+    return mFiles.at(mFiles.size() - (getOutput()->isAboutToContinue() ? 2 : 1))->getWriter().getPath();
 }
 
 void RecordSink::onOutputEvent(Output::Event event)
@@ -165,7 +165,6 @@ bool RecordSink::conclude(Progress result)
     std::lock_guard lock(mProgressLock);
     if (mProgress != Progress::Writing) return false;
     mProgress = result;
-    if (result == Progress::Complete) mJournal.complete();
     mProgressChanged.notify_all();
     return true;
 }
@@ -182,26 +181,43 @@ bool RecordSink::isWritable(const QvxRecordParam& param)
 
 bool RecordSink::finish()
 {
-    for (int round = 0; round < maxDrainRounds; ++round) {
-        const GstClockTimeDiff progress = getOutput()->getVideoProgress();
-        if (waitForEnd(drainTimeout)) return true;
-        if (getOutput()->getVideoProgress() == progress) break;
+    Output& output = *getOutput();
+    for (int round = 0; round < maxDrainRounds && !output.hasEnded(); ++round) {
+        const GstClockTimeDiff progress = output.getVideoProgress();
+        if (waitForEnd(drainTimeout) || output.getVideoProgress() == progress) break;
     }
-    getOutput()->close();
-    if (waitForEnd(closeTimeout)) {
-        QVX_LOG(WARNING, "%s lacks its last frames: the encoder is too slow.", mPath.c_str());
-        return true;
+    if (!output.hasEnded())
+        QVX_LOG(WARNING, "%s lacks its last frames: the encoder is too slow.", getPath().c_str());
+    output.close();
+    // Giving up a blocked disk would gain nothing: the write cannot be interrupted.
+    std::uint64_t written = 0;
+    while (!waitForEnd(closeTimeout) && isDiskBusy(written)) {
     }
-    QVX_LOG(WARNING, "%s has ended before it was complete.", mPath.c_str());
-    giveUp();
-    return false;
+    mSupervisor.stop();
+    reportLoss();
+    if (conclude(Progress::Failed)) {
+        QVX_LOG(WARNING, "%s has ended before it was complete.", getPath().c_str());
+        mReport(Graph::RECORD_FAILED);
+    }
+    return mProgress == Progress::Complete;
+}
+
+bool RecordSink::isDiskBusy(std::uint64_t& written) const
+{
+    const std::lock_guard lock(mFilesLock);
+    std::uint64_t now = 0;
+    bool isBusy = false;
+    for (const auto& file : mFiles) {
+        now += file->getWriter().getWritten();
+        isBusy = isBusy || file->getWriter().isBusy();
+    }
+    return std::exchange(written, now) != now || isBusy;
 }
 
 bool RecordSink::waitForEnd(std::chrono::milliseconds timeout)
 {
     std::unique_lock lock(mProgressLock);
-    mProgressChanged.wait_for(lock, timeout, [this] { return mProgress != Progress::Writing; });
-    return mProgress == Progress::Complete;
+    return mProgressChanged.wait_for(lock, timeout, [this] { return mProgress != Progress::Writing; });
 }
 
 } // namespace QVXSDK::Sink

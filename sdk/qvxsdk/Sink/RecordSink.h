@@ -1,19 +1,21 @@
-// Writes a recording to a file.
+// Records one encoder's output. It is one file, unless the file system cannot take it: on FAT32 the recording
+// goes on in a second file shortly before 4 GiB, without a gap or an overlap ("a.mp4", "a_part2.mp4").
 //
-// The file is opened when the first encoded data arrives, so an encoder that fails leaves an existing file
-// untouched. It is fragmented while it grows: after a crash or a full disk it plays up to its last second.
-// When the output ends (EncoderGraph::endOutput, or the encoder's EOS), it becomes an ordinary file.
+// The first file is created when encoded data arrives, so an encoder that fails leaves an existing file
+// untouched. When the output ends (EncoderGraph::endOutput, or the encoder's EOS), the last file is
+// completed. A disk that is slow costs nothing for 20 seconds, and afterwards whole groups of pictures.
 #pragma once
-#include "qvxsdk/Pipeline/BasePipeline.h"
+#include "platform/tasks/queue.h"
 #include "qvxsdk/Sink/EncodedSink.h"
-#include "qvxsdk/Sink/RecordJournal.h"
+#include "qvxsdk/Sink/RecordFile.h"
 #include <chrono>
 #include <qvxsdk/Graph/QvxGraph.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
+#include <vector>
 
 namespace QVXSDK::Sink {
 
-class RecordSink final : public EncodedSink, private BasePipeline {
+class RecordSink final : public EncodedSink {
 public:
     // Receives the recording's events on any SDK thread; must not block.
     using Report = std::function<void(Graph::QvxRecordEvent)>;
@@ -25,37 +27,44 @@ public:
     static bool isWritable(const QvxRecordParam& param);
 
     int start() override;
-    // After the output was ended: waits for the last frames as long as the encoder delivers, then closes the
-    // file. Returns whether it is complete.
+    std::string getPath() const; // of the current file; UTF-8
+    // After the output was ended: waits for the last frames as long as the encoder delivers, and for the disk
+    // as long as it takes. Returns whether the recording is complete.
     [[nodiscard]] bool finish();
 
 private:
     enum class Progress { Writing, Complete, Failed };
 
-    int implementPipeline() override;
-    void onBusMessage(GstMessage* message) override;
+    std::unique_ptr<RecordFile> createFile(const std::string& path); // null on failure
+    void supervise();
+    void reportLoss();
+    void releaseWrittenFiles();
+    void continueInNextFile();
+    void onFileEnded(int error);
     void onOutputEvent(Output::Event event);
-    GstElement* addMuxer(const char* factory, const Output::Sources& sources);
-    void openFileOnFirstBuffer(GstElement* source);
-    void openFile();
-    // Waits until the file is complete. Returns false on a timeout and after a failure.
-    [[nodiscard]] bool waitForEnd(std::chrono::milliseconds timeout);
-    // Reports a failure unless the file has already ended, completely or with a failure of its own.
+    bool isDiskBusy(std::uint64_t& written) const;
+    // Returns whether the recording has ended, completely or not.
+    bool waitForEnd(std::chrono::milliseconds timeout);
+    // Reports a failure unless the recording has already ended, completely or with a failure of its own.
     void giveUp();
     bool conclude(Progress result); // returns false if the recording had a result already
 
+    const std::string mName;
     const int mFormat;
     const std::string mPath; // UTF-8
     const Report mReport;
-    GstElement* mFileFeed = nullptr; // upstream of mFile
-    GstPtr<GstElement> mFile;        // its state is locked: it does not follow the pipeline
-    std::once_flag mOpenOnce;
-    std::atomic<bool> mFileOpened = false;
-    RecordJournal mJournal;
+    bool mLossReported = false; // of the supervisor, like the next one
+    std::size_t mPart = 1;
+    std::atomic<bool> mIsCutOff = false; // the current file cannot grow any more
+
+    mutable std::mutex mFilesLock;
+    std::vector<std::unique_ptr<RecordFile>> mFiles; // the last one grows; earlier ones may still be written
 
     std::mutex mProgressLock;
     std::condition_variable mProgressChanged;
-    Progress mProgress = Progress::Writing;
+    std::atomic<Progress> mProgress = Progress::Writing;
+
+    vc::tasks::Queue mSupervisor;
 };
 
 } // namespace QVXSDK::Sink

@@ -1,7 +1,10 @@
 // Recording in the real window while scenes change, disks fill up and folders go away.
+#include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/RecordControl.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
+#include "tests/harness/slowdisk.h"
 #include "ui/Texts.h"
 #include <QApplication>
 
@@ -128,6 +131,31 @@ TEST(Recording, IsNotReportedAsSavedWhenItsEndCannotBeWritten)
 
     waitForDialog("could not be saved completely");
     expectPlaysToItsEnd(record.path(), Qt::red);
+}
+
+TEST(Recording, IsCompleteAfterASlowDisk)
+{
+    const RunningApp app(chooseFormat);
+    const vc::harness::SlowDisk disk(app.folder().toStdString());
+    fillScene(app, Qt::red);
+    RecordControl& record = app.window().onAir().record();
+    startRecording(app);
+    waitUntilOnDisk(record.path());
+    emit CSceneManager::singleton()->getOutputGraph()->outputs().recordLostData();
+    QWidget& warning = waitForDialog(uiText("LAB_RECORD_DISK_SLOW"));
+    EXPECT_FALSE(warning.isModal());
+    screenshot(warning, "disk-slow");
+    disk.setDelay(1h);
+    letRun(1500ms);
+    const double recorded = double(record.elapsedMs()) / 1000;
+
+    click(app.window(), "recordStopFuncBtn");
+    QWidget& notice = waitForDialog(uiText("LAB_RECORD_STILL_SAVING"));
+    EXPECT_FALSE(notice.isModal());
+    screenshot(notice, "still-saving");
+    disk.setDelay(0ms);
+    screenshot(waitForDialog(uiText("LAB_RECORD_GAP").section('\n', 0, 0)), "recording-gap");
+    EXPECT_NEAR(Media(record.path().toStdString()).video().duration, recorded, 1);
 }
 
 TEST(Recording, SaysWhyItCannotStartOrGoOn)

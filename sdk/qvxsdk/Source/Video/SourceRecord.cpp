@@ -86,6 +86,7 @@ int SourceRecord::assemble()
     mSink = std::make_unique<Sink::RecordSink>(
         mCamera.getName(), mParam.record, true, hasAudio, [this](Graph::QvxRecordEvent event) {
             if (event == Graph::RECORD_DISK_FULL || event == Graph::RECORD_FAILED) mEndedEarly = true;
+            if (event == Graph::RECORD_DATA_LOST) mHasGap = true;
         });
     if (const int result = mSink->start(); result != SUCCESS) return result;
 
@@ -107,7 +108,7 @@ int SourceRecord::stop()
         mEncoder.endOutput(*output, mEncoder.catchUp({output}), false);
         Graph::unlinkFromTee(mBranch);
         mFeed->endOutputs();
-        complete = mSink->finish() && !mEndedEarly;
+        complete = mSink->finish() && !mEndedEarly && !mHasGap;
     }
     dismantle();
     return complete ? SUCCESS : OPERATION_FAILED;

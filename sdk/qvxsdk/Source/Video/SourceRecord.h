@@ -28,7 +28,8 @@ public:
 
     // A failure leaves nothing behind.
     [[nodiscard]] int start();
-    // Completes the file. Returns OPERATION_FAILED when it ended early or could not be completed.
+    // Completes the file. Returns OPERATION_FAILED when it ended early, has a gap because the disk was too
+    // slow, or could not be completed.
     int stop();
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
@@ -49,6 +50,7 @@ private:
     std::atomic<bool> mOver = false;
     std::atomic<bool> mRunning = false;
     std::atomic<bool> mEndedEarly = false;
+    std::atomic<bool> mHasGap = false;
     Encoder::EncoderGraph mEncoder;
 
     std::mutex mLock; // held by start and stop; guards what follows

@@ -148,7 +148,7 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     std::this_thread::sleep_for(2s);
     remove(second);
     const int third = record(folder / "third.mp4", encoderId);
-    std::this_thread::sleep_for(1500ms);
+    const double seconds = sleepFor(1500ms);
     EXPECT_EQ(graph.pauseRecord(first), SUCCESS);
     remove(third);
     EXPECT_EQ(graph.resumeRecord(first), SUCCESS);
@@ -157,7 +157,7 @@ TEST_F(Outputs, JoinsARunningEncoderWithAKeyFrame)
     EXPECT_NEAR(joined.video().frames, 2 * fps, 6);
     EXPECT_NEAR(joined.audio().duration, joined.video().duration, 0.1);
     EXPECT_TRUE(near(joined.picture(0).colour(160, 90), 0x0000ff, 20));
-    EXPECT_GT(Media(folder / "third.mp4").video().frames, 5);
+    EXPECT_NEAR(Media(folder / "third.mp4").video().duration, seconds, 4. / fps);
     EXPECT_NEAR(whole.video().frames, 5 * fps, 20);
     EXPECT_LT(whole.longestGap(whole.video()), 1.5 / fps);
 }

@@ -1,0 +1,98 @@
+#include "qvxsdk/Sink/FileWriter.h"
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <limits>
+#include <ranges>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <utility>
+
+namespace QVXSDK::Sink {
+namespace {
+
+constexpr std::size_t maxPending = 32 << 20; // more than a second of any video
+
+// FAT32 allows 4 GiB, and the process may have a limit of its own. A file system refuses to seek beyond the
+// end of its largest file.
+std::uint64_t largestSize(int file)
+{
+    off_t size = 0;
+    for (off_t step = std::numeric_limits<off_t>::max() / 2 + 1; step; step /= 2)
+        if (lseek(file, size + step, SEEK_SET) >= 0) size += step;
+    rlimit own{};
+    return getrlimit(RLIMIT_FSIZE, &own) == 0 ? std::min<std::uint64_t>(std::uint64_t(size), own.rlim_cur)
+                                              : std::uint64_t(size);
+}
+
+} // namespace
+
+FileWriter::~FileWriter()
+{
+    if (isOpen()) ::close(mFile);
+}
+
+int FileWriter::open()
+{
+    mBusy = true;
+    mFile = ::open(mPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    const int error = isOpen() ? 0 : errno;
+    if (isOpen()) mLargest = largestSize(mFile);
+    mBusy = false;
+    return error;
+}
+
+int FileWriter::write(std::uint64_t position, std::span<const std::uint8_t> data)
+{
+    if (!isOpen())
+        if (const int error = open()) return error;
+    if (position < mEnd || position > mEnd + mPending.size()) {
+        mChanges.push_back({position, {data.begin(), data.end()}});
+        return 0;
+    }
+    const std::size_t offset = position - mEnd;
+    if (offset + data.size() > mPending.size()) mPending.resize(offset + data.size());
+    std::ranges::copy(data, mPending.begin() + std::ptrdiff_t(offset));
+    return mPending.size() < maxPending ? 0 : flush();
+}
+
+int FileWriter::flush()
+{
+    int error = put(mEnd, mPending);
+    mEnd += mPending.size();
+    mPending.clear();
+    // The last change is the one that makes a muxer's new index valid.
+    for (const Change& change : std::exchange(mChanges, {}) | std::views::reverse)
+        if (!error) error = put(change.position, change.data);
+    return error;
+}
+
+int FileWriter::put(std::uint64_t position, std::span<const std::uint8_t> data)
+{
+    mBusy = true;
+    int error = 0;
+    while (!data.empty() && !error) {
+        const ssize_t written = pwrite(mFile, data.data(), data.size(), off_t(position));
+        if (written < 0) {
+            error = errno == EINTR ? 0 : errno;
+            continue;
+        }
+        data = data.subspan(std::size_t(written));
+        position += std::uint64_t(written);
+        mWritten += std::uint64_t(written);
+    }
+    mBusy = false;
+    return error;
+}
+
+int FileWriter::close()
+{
+    if (!isOpen()) return 0;
+    const int flushed = flush();
+    mBusy = true;
+    const int closed = ::close(mFile.exchange(-1)) == 0 ? 0 : errno; // a network drive may report errors late
+    mBusy = false;
+    return flushed ? flushed : closed;
+}
+
+} // namespace QVXSDK::Sink

@@ -1,0 +1,131 @@
+// Recordings to a disk that is slow, blocks, or limits the size of a file.
+#include "fixture.h"
+#include "qvxsdk/Sink/RecordSink.h"
+#include "tests/harness/slowdisk.h"
+#include <csignal>
+#include <fstream>
+#include <future>
+#include <sys/resource.h>
+
+using namespace tests;
+
+namespace {
+
+class Disks : public Outputs {
+protected:
+    std::uint64_t encodedFrames(int encoderId)
+    {
+        Encoder::QvxEncoderStats stats;
+        EXPECT_EQ(graph.getEncoderStats(encoderId, stats), SUCCESS);
+        return stats.mFrameCount;
+    }
+
+    const vc::harness::SlowDisk disk{folder.path()};
+};
+
+// An MP3 packet of 24 ms; a file of them is their concatenation.
+GstPtr<GstSample> packet(int number)
+{
+    const GstPtr<GstCaps> caps(gst_caps_from_string("audio/mpeg, mpegversion=1, layer=3"));
+    const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, 4, nullptr));
+    gst_buffer_fill(buffer.get(), 0, &number, sizeof number);
+    GST_BUFFER_DURATION(buffer.get()) = 24 * GST_MSECOND;
+    return GstPtr<GstSample>(gst_sample_new(buffer.get(), caps.get(), nullptr, nullptr));
+}
+
+std::vector<int> packetsIn(const std::filesystem::path& path)
+{
+    const std::string bytes = vc::harness::contents(path);
+    std::vector<int> numbers(bytes.size() / sizeof(int));
+    std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(int));
+    return numbers;
+}
+
+} // namespace
+
+// Packets arrive 75 times a second. The disk blocks before the end, for longer than a muxer may take.
+TEST_F(Disks, LoseNothingWhileTheyAreSlow)
+{
+    disk.setDelay(200ms);
+    const int encoderId = encoder();
+    const int recordId = record(folder / "a.mp4", encoderId);
+    std::this_thread::sleep_for(3s);
+    disk.setDelay(1h);
+    std::this_thread::sleep_for(1s);
+    // Two callers at once: the file is complete for both.
+    const auto removed = std::async(std::launch::async, [&] { remove(recordId); });
+    const auto removedToo = std::async(std::launch::async, [&] { remove(recordId); });
+    EXPECT_EQ(removed.wait_for(7s), std::future_status::timeout);
+    EXPECT_EQ(removedToo.wait_for(0s), std::future_status::timeout);
+    disk.setDelay(0ms);
+    removedToo.wait();
+    EXPECT_TRUE(received(RECORD_FINISHED));
+    EXPECT_FALSE(received(RECORD_DATA_LOST));
+    const Media media(folder / "a.mp4");
+    EXPECT_NEAR(double(media.video().frames), double(encodedFrames(encoderId)), 2);
+    EXPECT_LT(media.longestGap(media.audio()), 0.03);
+}
+
+TEST_F(Disks, ReportAGapWhenTheyAreTooSlow)
+{
+    disk.setDelay(1h);
+    std::promise<QvxRecordEvent> event;
+    Sink::RecordSink sink("test", file(folder / "a.mp3", Sink::RECORD_FORMAT_MP3), false, true,
+                          [&](QvxRecordEvent reported) { event.set_value(reported); });
+    ASSERT_EQ(sink.start(), SUCCESS);
+    for (int i = 0; i < 1000; ++i)
+        sink.getOutput()->push(Encoder::Audio, packet(i).get(), i * 24 * GST_MSECOND);
+    EXPECT_EQ(event.get_future().get(), RECORD_DATA_LOST);
+    disk.setDelay(0ms);
+    sink.getOutput()->close();
+    EXPECT_TRUE(sink.finish());
+    const std::vector<int> packets = packetsIn(folder / "a.mp3");
+    EXPECT_NEAR(double(packets.size()) * 0.024, 20.5, 0.7); // 20 s wait, and up to 1 s is being written
+    EXPECT_EQ(packets.back(), int(packets.size()) - 1);
+}
+
+// The size is known before, as on FAT32, or shows when it is reached.
+TEST_F(Disks, GetANextFileAtTheLargestSize)
+{
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit unlimited{};
+    getrlimit(RLIMIT_FSIZE, &unlimited);
+    const auto allow = [&](rlim_t bytes) {
+        const rlimit limit{bytes, unlimited.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    };
+    const Tamper video(GraphImpl::of(&graph)->getVideoTee(), noise);
+    std::ofstream(folder / "a_part2.mp4") << "an earlier recording";
+    for (const bool known : {true, false}) {
+        SCOPED_TRACE(known);
+        const int encoderId = encoder();
+        if (known) allow(300'000);
+        const int recordId = record(folder / "a.mp4", encoderId);
+        ASSERT_TRUE(eventually([&] { return std::filesystem::exists(folder / "a.mp4"); }));
+        std::this_thread::sleep_for(1s);
+        allow(known ? unlimited.rlim_cur : 100'000);
+        EXPECT_TRUE(eventually([&] { return received(RECORD_CONTINUED); }, 60));
+        allow(unlimited.rlim_cur);
+        EXPECT_EQ(received(RECORD_DATA_LOST), !known);
+        const std::filesystem::path next = folder / "a_part3.mp4";
+        QvxWString path;
+        EXPECT_EQ(graph.getRecordPath(recordId, path), SUCCESS);
+        EXPECT_EQ(vc::text::toUtf8(path.getString()), next);
+        std::this_thread::sleep_for(1s);
+        remove(recordId);
+        EXPECT_TRUE(received(RECORD_FINISHED));
+
+        const Media first(folder / "a.mp4"), second(next);
+        EXPECT_NO_THROW(second.picture(0)); // it starts with a key frame
+        const int frames = first.video().frames + second.video().frames;
+        if (known) {
+            EXPECT_NEAR(frames, double(encodedFrames(encoderId)), 6); // some enter after the end
+            EXPECT_NEAR(first.audio().duration, first.video().duration, 0.1);
+            EXPECT_NEAR(second.audio().times.front(), 0, 0.05);
+        }
+        std::filesystem::remove(folder / "a.mp4");
+        std::filesystem::remove(next);
+        events.clear();
+    }
+    EXPECT_EQ(vc::harness::contents(folder / "a_part2.mp4"), "an earlier recording");
+}
