@@ -193,6 +193,13 @@ void MainWindow::connectRemoteControl()
     remote->setStudio(this);
     connect(this, &MainWindow::closeAP, remote, [remote] { remote->setStudio(nullptr); });
     reportToRemoteClients(m_parts->scenes, m_parts->loader, m_parts->onAir);
+    // Queued, so that the client that ended the recording gets its response first.
+    connect(
+        &StudioReload::instance(), &StudioReload::allowedChanged, remote,
+        [remote](bool isOffAir) {
+            if (isOffAir) remote->refreshServerForSupportedDevices();
+        },
+        Qt::QueuedConnection);
     const VideoPluginCoordinator* effects = VideoPluginCoordinator::singleton();
     connect(remote, &WebsocketManager::effectOnOff, effects, &VideoPluginCoordinator::onEffectOnOff);
     connect(remote, &WebsocketManager::effectUpdateSetting, effects,
@@ -314,6 +321,11 @@ bool MainWindow::setCurrentSceneBySceneId(const QString& sceneId)
 QList<CGraphManager*> MainWindow::getAllSceneGraph() const
 {
     return m_parts->scenes.graphs();
+}
+
+bool MainWindow::isOnAir() const
+{
+    return !StudioReload::instance().isAllowed();
 }
 
 void MainWindow::startStreamFromWebSocket(const Done& done)

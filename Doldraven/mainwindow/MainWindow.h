@@ -43,6 +43,7 @@ public:
     QList<CGraphManager*> getAllSceneGraph() const override; // in strip order
 
     // The rest of what remote control needs.
+    bool isOnAir() const override;
     void startStreamFromWebSocket(const Done& done) override;
     void stopStreamFromWebSocket(const Done& done) override;
     void startRecordFromWebSocket(const Done& done) override;

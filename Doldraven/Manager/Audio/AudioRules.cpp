@@ -1,6 +1,8 @@
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "platform/products/products.h"
 #include <algorithm>
+#include <cmath>
+#include <ranges>
 
 namespace AudioRules {
 namespace {
@@ -38,6 +40,12 @@ float volumePercentToDb(int percent)
     const Point* const lower = upper - 1;
     const float share = (float(percent) - lower->percent) / (upper->percent - lower->percent);
     return std::max(SilenceDb, lower->db + share * (upper->db - lower->db));
+}
+
+int volumeDbToPercent(float db)
+{
+    return *std::ranges::min_element(std::views::iota(0, 101), {},
+                                     [db](int percent) { return std::abs(volumePercentToDb(percent) - db); });
 }
 
 int appliedDb(int percent)

@@ -11,6 +11,7 @@ constexpr float SilenceDb = -96;
 
 // Piecewise linear: 100 % is 0 dB, 50 % is -20 dB, 0 % is SilenceDb.
 float volumePercentToDb(int percent);
+int volumeDbToPercent(float db); // the nearest whole one
 // The gain that is applied and shown: the above in whole decibels.
 int appliedDb(int percent);
 

@@ -11,6 +11,7 @@ class CGraphManager;
 struct RemoteOutputStatus {
     bool active = false; // also while paused
     bool paused = false;
+    bool reconnecting = false; // a stream of which a server does not answer
     qint64 elapsedMs = 0;
     QString path; // of a recording
 };
@@ -24,7 +25,11 @@ public:
     // The scenes must be loaded for all that follows.
     virtual bool areScenesLoaded() const = 0;
 
-    // A start succeeds once the output runs, a stop once its files are complete or when nothing ran.
+    // Something records or streams, be it the program or a single source.
+    virtual bool isOnAir() const = 0;
+
+    // A start succeeds once the output runs, a stop once its files are complete. Without a stream, its stop
+    // succeeds too; without a recording, it fails.
     virtual void startStreamFromWebSocket(const Done& done) = 0;
     virtual void stopStreamFromWebSocket(const Done& done) = 0;
     virtual void startRecordFromWebSocket(const Done& done) = 0;

@@ -1,4 +1,5 @@
 // The requests about inputs and their effects.
+#include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Remote/IRemoteStudio.h"
@@ -150,10 +151,12 @@ RemoteResponse getInputVolume(const Context& context)
 
 RemoteResponse setInputVolume(const Context& context)
 {
-    const AudioInput input = AudioInput::require(context.data, "inputVolumeMul");
-    const double volume = context.data["inputVolumeMul"].toDouble(-1);
-    if (!(volume >= 0 && volume <= 1)) return {RemoteResponse::InvalidField, "inputVolumeMul"};
-    const int level = int(std::lround(volume * 100));
+    const bool inDb = context.data.contains("inputVolumeDb") && !context.data.contains("inputVolumeMul");
+    const char* const field = inDb ? "inputVolumeDb" : "inputVolumeMul";
+    const AudioInput input = AudioInput::require(context.data, field);
+    const double volume = context.data[field].toDouble(NAN);
+    if (!(volume <= (inDb ? 0 : 1)) || (!inDb && volume < 0)) return {RemoteResponse::InvalidField, field};
+    const int level = inDb ? AudioRules::volumeDbToPercent(float(volume)) : int(std::lround(volume * 100));
     return input.set([&](CGraphManager& graph) { return graph.setAudioLevel(input.deviceId, level); },
                      "set audio level failed");
 }

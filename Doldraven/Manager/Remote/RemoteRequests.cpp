@@ -52,7 +52,10 @@ QJsonObject describe(const RemoteOutputStatus& status)
 
 RemoteResponse getStreamStatus(const Context& context)
 {
-    return describe(context.studio.streamStatus());
+    const RemoteOutputStatus status = context.studio.streamStatus();
+    QJsonObject data = describe(status);
+    data["outputReconnecting"] = status.reconnecting;
+    return data;
 }
 
 RemoteResponse getRecordStatus(const Context& context)

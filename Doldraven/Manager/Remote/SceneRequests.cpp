@@ -173,17 +173,27 @@ RemoteResponse setSceneItemIndex(const Context& context)
     return outcome(item.scene.reorder(frontToBack));
 }
 
-// Clients may send back all that they received, so the fields that cannot be set are ignored.
+// Clients may send back all that they received, so the measured sizes are ignored. Of the protocol's other
+// fields, such as the rotation, the client learns that they are unsupported, and the rest is applied.
 RemoteResponse setSceneItemTransform(const Context& context)
 {
+    static const QStringList settable{"positionX", "positionY", "scaleX", "scaleY"};
     const Item item = requireItem(context.data);
     const QJsonObject wanted = requireObject(context.data, "sceneItemTransform");
     QJsonObject transform = describeTransform(item);
+    QStringList unsupported;
+    bool changes = false;
     for (const QString& field : wanted.keys()) {
-        if (!transform.contains(field) || !wanted[field].isDouble())
-            return {RemoteResponse::InvalidField, "sceneItemTransform." + field};
+        if (!transform.contains(field)) {
+            unsupported << field;
+            continue;
+        }
+        if (!wanted[field].isDouble()) return {RemoteResponse::InvalidField, "sceneItemTransform." + field};
         transform[field] = wanted[field];
+        changes |= settable.contains(field);
     }
+    const QString note = unsupported.isEmpty() ? QString() : "unsupported: " + unsupported.join(", ");
+    if (!changes && !unsupported.isEmpty()) return {RemoteResponse::InvalidField, note};
     const QSize own = ownSizeOf(item);
     const QRectF rect(transform["positionX"].toDouble(), transform["positionY"].toDouble(),
                       transform["scaleX"].toDouble() * own.width(),
@@ -191,7 +201,9 @@ RemoteResponse setSceneItemTransform(const Context& context)
     constexpr int farthest = 1 << 16;
     if (rect.isEmpty() || !QRectF(-farthest, -farthest, 2 * farthest, 2 * farthest).contains(rect))
         return {RemoteResponse::InvalidField, "sceneItemTransform"};
-    return outcome(item.scene.place(item.source.strDeviceId, rect.toRect()));
+    RemoteResponse response = outcome(item.scene.place(item.source.strDeviceId, rect.toRect()));
+    if (response.code == RemoteResponse::Success) response.comment = note;
+    return response;
 }
 
 } // namespace RemoteRequests

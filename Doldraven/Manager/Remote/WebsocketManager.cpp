@@ -82,15 +82,22 @@ void WebsocketManager::refreshServerForSupportedDevices()
         connect(devices, &DeviceManager::deviceChange_AfterDeviceControllerInit, this,
                 &WebsocketManager::refreshServerForSupportedDevices);
     }
-    if (!devices->hasRemoteControlDevice() || !m_studio)
+    if (!mayListen())
         stop("No device supports remote control");
     else if (!isServerListening())
         ensureServerListeningOnPort(quint16(settings().getWebSocketPort()));
 }
 
+// A cable that comes loose must not take the controls from somebody who is on air.
+bool WebsocketManager::mayListen() const
+{
+    return m_studio && (DeviceManager::singleton()->hasRemoteControlDevice() ||
+                        (isServerListening() && m_studio->isOnAir()));
+}
+
 bool WebsocketManager::ensureServerListeningOnPort(quint16 port)
 {
-    if (!m_server || !m_studio || !DeviceManager::singleton()->hasRemoteControlDevice()) return false;
+    if (!m_server || !mayListen()) return false;
     if (m_server->port() == port) return true;
     m_server->closeClients("WebSocket server restarting");
     const bool listening = m_server->listen(port);

@@ -3,8 +3,9 @@
 //     WebsocketManager::singleton()->setStudio(window);
 //     WebsocketManager::singleton()->refreshServerForSupportedDevices();   // once the program has started
 //
-// It listens while a device with the capability "SupportRemoteControl" is attached, and asks every client for
-// the stored password unless the user has switched that off. One per process, on the GUI thread.
+// It begins to listen when a device with the capability "SupportRemoteControl" is attached, and ends when
+// there is none and nothing records or streams. It asks every client for the stored password unless the user
+// has switched that off. One per process, on the GUI thread.
 //
 // This class only forwards: RemoteServer keeps the connections, RemoteRequests the requests, and RemoteWatch
 // reports sources and volumes. The emit… operations send an event to all clients; those about a state drop
@@ -28,7 +29,7 @@ public:
     void setStudio(IRemoteStudio* studio);
 
     // Starts or stops the server as the attached devices demand. The first call creates it, and from then on
-    // it follows them by itself.
+    // it follows them by itself. Call it when the last recording or stream has ended.
     void refreshServerForSupportedDevices();
     // Returns false without such a device, or when the port is taken.
     bool ensureServerListeningOnPort(quint16 port);
@@ -67,6 +68,7 @@ private:
     WebsocketManager();
     ~WebsocketManager() override;
     void messageHandlerWhenRunning(const QString& type, const QJsonObject& data, const RemoteReply& reply);
+    bool mayListen() const;
     void stop(const QString& reason);
     void send(int intent, const QString& type, const QJsonObject& data);
     void sendSceneList();

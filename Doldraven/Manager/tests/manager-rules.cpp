@@ -145,6 +145,9 @@ TEST(AudioRules, VolumeFollowsTheSliderCurve)
                                            {5, -55}, {2, -78},    {1, -96}, {0, -96},  {-5, -96}, {125, 9}};
     for (const auto& [percent, db] : cases)
         EXPECT_NEAR(AudioRules::volumePercentToDb(percent), db, 0.01) << percent;
+    for (int percent = 2; percent <= 100; ++percent)
+        EXPECT_EQ(AudioRules::volumeDbToPercent(AudioRules::volumePercentToDb(percent)), percent);
+    EXPECT_EQ(AudioRules::volumeDbToPercent(-100), 0);
 }
 
 TEST(AudioRules, MicrophonesAreTriedStoredFirstThenDefault)

@@ -88,7 +88,7 @@ void RemoteOutputs::startRecord(const Done& done)
 void RemoteOutputs::stopRecord(const Done& done)
 {
     RecordControl& record = m_onAir.record();
-    if (record.state() == OutputState::Idle) return done(true);
+    if (record.state() == OutputState::Idle) return done(false);
     const bool wasStarting = record.state() == OutputState::Starting;
     wasStarting ? record.stop() : record.finish();
     whenSettled(record, [&record, wasStarting, done] {
@@ -106,7 +106,12 @@ void RemoteOutputs::setRecordPaused(bool paused, const Done& done)
 
 RemoteOutputStatus RemoteOutputs::streamStatus() const
 {
+    const auto isInterrupted = [](const StreamTargetInfo& target) {
+        return target.nStatus == StreamTargetInfo::Failed;
+    };
     return {.active = m_onAir.isStreaming(),
+            .reconnecting =
+                m_onAir.isStreaming() && std::ranges::any_of(m_onAir.stream().targets(), isInterrupted),
             .elapsedMs = m_streamClock.isValid() ? m_streamClock.elapsed() : 0};
 }
 

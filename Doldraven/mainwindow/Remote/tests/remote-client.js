@@ -114,6 +114,13 @@ async function drive(encoding) {
     const {sceneItemTransform: after} = await item();
     assert.deepEqual([after.positionX, after.width, after.height], [40, 320, 180]);
     await refuses(400, 'SetSceneItemTransform', {...scene, sceneItemId, sceneItemTransform: {scaleX: -1}});
+    await refuses(400, 'SetSceneItemTransform', {...scene, sceneItemId, sceneItemTransform: {rotation: 90}});
+    const [{requestStatus}] = await studio.callBatch([{
+        requestType: 'SetSceneItemTransform',
+        requestData: {...scene, sceneItemId, sceneItemTransform: {positionY: 30, rotation: 0, cropLeft: 0}},
+    }]);
+    assert.deepEqual(requestStatus, {result: true, code: 100, comment: 'unsupported: cropLeft, rotation'});
+    assert.equal((await item()).sceneItemTransform.positionY, 30);
 
     // Effects
     const filter = {...scene, sourceUuid: camera.inputUuid, filterName: 'EffectBackgroundRemove'};
@@ -137,13 +144,18 @@ async function drive(encoding) {
     await ask('SetInputMute', {inputId, inputMuted: true});
     assert.equal((await ask('GetInputMute', {inputId})).inputMuted, true);
     await ask('SetInputMute', {inputId, inputMuted: false});
+    await ask('SetInputVolume', {inputName, inputVolumeDb: -9.1});
+    assert.deepEqual(await ask('GetInputVolume', {inputName}), {inputVolumeMul: 0.75, inputVolumeDb: -9});
     await refuses(400, 'SetInputVolume', {inputName, inputVolumeMul: 1.5});
+    await refuses(400, 'SetInputVolume', {inputName, inputVolumeDb: 3});
     await refuses(300, 'SetInputVolume', {inputName});
     await refuses(600, 'SetInputMute', {inputName: 'nobody', inputMuted: true});
-    assert.deepEqual(await reportedTypes(), ['InputVolumeChanged', 'InputMuteStateChanged', 'InputMuteStateChanged']);
+    assert.deepEqual(await reportedTypes(),
+        ['InputVolumeChanged', 'InputMuteStateChanged', 'InputMuteStateChanged', 'InputVolumeChanged']);
 
     // Outputs
     await refuses(400, 'PauseRecord');
+    await refuses(400, 'StopRecord');
     await ask('StartRecord');
     await refuses(400, 'StartRecord');
     await eventually(async () => (await ask('GetRecordStatus')).outputDuration > 1500);
@@ -195,8 +207,22 @@ async function fail() {
     const studio = await connect('json');
     await assert.rejects(studio.call('StartRecord'), {code: 400});
     assert.equal((await studio.call('GetRecordStatus')).outputActive, false);
-    await studio.call('StopRecord');
     await studio.disconnect();
+}
+
+// Streams until the service is gone, and then until the server ends the connection.
+async function stay() {
+    const studio = await connect('json');
+    const closed = once(studio, 'ConnectionClosed');
+    const isReconnecting = async () => (await studio.call('GetStreamStatus')).outputReconnecting;
+    await studio.call('StartStream');
+    assert.equal(await isReconnecting(), false);
+    console.log('streaming');
+    await eventually(isReconnecting);
+    console.log('reconnecting');
+    await studio.call('StopStream');
+    const [{code, message}] = await closed;
+    console.log(code, message);
 }
 
 // Stays connected until the server ends that, and prints the reason.
@@ -215,13 +241,14 @@ async function refused() {
 
 const accepted = async () => (await connect('msgpack')).disconnect();
 
-// Sends this many messages that are no correct Identify, from strangers and in both encodings.
+// Sends this many messages that are no correct Identify, from strangers and in both encodings. Only the first few
+// guess the password, because the server delays the answers to more of them.
 async function attack(count) {
     const encodings = {'obswebsocket.json': JSON.stringify, 'obswebsocket.msgpack': encode};
     const request = {op: 6, d: {requestType: 'CreateScene', requestId: '1'}};
     const identify = {op: 1, d: {rpcVersion: 1, authentication: 'AAAA'}};
     const messages = [
-        request, {op: 8, d: {requestId: '1', requests: [request.d]}}, {op: 3, d: {}}, identify, {op: 1, d: []},
+        request, {op: 8, d: {requestId: '1', requests: [request.d]}}, {op: 3, d: {}}, {op: 1, d: []},
         {op: 1, d: {}}, {op: 1, d: {rpcVersion: 'x'}}, {op: 1e300, d: {}}, {op: 6}, [], {}, '', '{'.repeat(999),
         '['.repeat(60000), Buffer.alloc(60000, 0x91), Buffer.from([0xdf, 255, 255, 255, 255]),
         Buffer.from([0xc6, 255, 255, 255, 255, 1]), Buffer.from([0x82, 0xa2, 0x6f, 0x70, 0x06, 0xa1, 0x64]),
@@ -234,7 +261,8 @@ async function attack(count) {
         socket.on('error', () => {});
         const closed = once(socket, 'close');
         await once(socket, 'open');
-        const message = messages[Math.floor(number / 2) % messages.length];
+        const turn = Math.floor(number / 2);
+        const message = turn === 0 ? identify : messages[turn % messages.length];
         socket.send(typeof message === 'string' || Buffer.isBuffer(message) ? message : encoded(message));
         codes.add((await closed)[0]);
     };
@@ -255,7 +283,7 @@ async function misuse() {
     await studio.disconnect();
 }
 
-const tasks = {drive: () => drive(argument), direct, fail, wait, refused, accepted, misuse,
+const tasks = {drive: () => drive(argument), direct, fail, stay, wait, refused, accepted, misuse,
     attack: () => attack(Number(argument))};
 tasks[task]().then(() => process.exit(0), error => {
     console.error(error);

@@ -125,6 +125,27 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
     EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
 }
 
+TEST(RemoteControl, ALostCameraOrServiceLeavesTheUserInControl)
+{
+    vc::harness::RtmpServer service;
+    const RunningApp app([&] {
+        chooseFreePort();
+        settings().setStreamProfileInfo2("show", CDN_RTMP, "show", QString::fromStdString(service.url()),
+                                         "show", 800, "640x360", 30, "H.264");
+        WebsocketManager::ensurePassword();
+    });
+    WebsocketManager::singleton()->reloadWebSocketAuthFromSettings();
+    app.addScenes({Qt::blue});
+    PluggedDevice device(webcam);
+    waitUntilListening();
+    Client client({"stay", "ws://127.0.0.1:" + QString::number(settings().getWebSocketPort()),
+                   settings().getWebSocketPassword()});
+    require([&] { return client.output() == "streaming"; }, "the stream");
+    device.unplug();
+    service.stop();
+    EXPECT_EQ(client.finish(), "streaming\nreconnecting\n1001 No device supports remote control");
+}
+
 TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
 {
     const RunningApp app([] {
