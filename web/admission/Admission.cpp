@@ -1,4 +1,5 @@
 #include "web/admission/Admission.h"
+#include "web/admission/RefusalLog.h"
 #include <QCryptographicHash>
 #include <QNetworkInterface>
 #include <QRandomGenerator>
@@ -27,11 +28,12 @@ bool Admission::isAllowedOrigin(const QString& origin)
 void Admission::refuseForeignOrigins(QWebSocketServer& server, std::function<bool()> isOpen)
 {
     QObject::connect(&server, &QWebSocketServer::originAuthenticationRequired,
-                     [isOpen = std::move(isOpen)](QWebSocketCorsAuthenticator* request) {
+                     [isOpen = std::move(isOpen),
+                      refusals = std::make_shared<RefusalLog>()](QWebSocketCorsAuthenticator* request) {
                          request->setAllowed((isOpen && !isOpen()) || isAllowedOrigin(request->origin()));
                          if (!request->allowed())
-                             qWarning()
-                                 << "Refused a connection from the web page" << request->origin().left(200);
+                             refusals->add("Refused a connection from the web page",
+                                           request->origin().left(200));
                      });
 }
 
@@ -45,13 +47,25 @@ Admission::Listener::Listener(QWebSocketServer& server)
 void Admission::Listener::forward(QTcpSocket& connection, QWebSocketServer& server)
 {
     m_waiting.removeIf([](const QTcpSocket* waiting) { return !waiting || !waiting->isValid(); });
-    if (m_waiting.size() >= unidentifiedPeers) m_waiting.takeFirst()->abort();
+    if (m_waiting.size() >= unidentifiedPeers) dropOne();
     m_waiting << &connection;
     // For a peer that never completes its handshake; all others meet the earlier deadline of restrict().
     QTimer::singleShot(2 * identifyTimeout, &connection, [this, &connection] {
         if (m_waiting.removeOne(&connection)) connection.abort();
     });
     server.handleConnection(&connection);
+}
+
+// The oldest connection of the computer that has the most.
+void Admission::Listener::dropOne()
+{
+    QHash<QHostAddress, int> counts;
+    for (const QTcpSocket* waiting : m_waiting) ++counts[waiting->peerAddress()];
+    const auto most = std::ranges::max_element(
+        m_waiting, {}, [&](const QTcpSocket* waiting) { return counts[waiting->peerAddress()]; });
+    QTcpSocket* const dropped = *most;
+    m_waiting.erase(most);
+    dropped->abort();
 }
 
 // A QWebSocket does not reveal its TCP socket, so that is found by the peer's address and port.

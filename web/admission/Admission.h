@@ -21,8 +21,9 @@ VC_API bool isAllowedOrigin(const QString& origin);
 // With `isOpen`, only while that returns true.
 VC_API void refuseForeignOrigins(QWebSocketServer& server, std::function<bool()> isOpen = {});
 
-// Accepts the connections of a WebSocket server. When too many wait to be admitted it closes the oldest, so
-// that strangers can neither use up the process's file descriptors nor lock a new peer out.
+// Accepts the connections of a WebSocket server. When too many wait to be admitted it closes the oldest of
+// the computer that has the most, so that strangers can neither use up the process's file descriptors nor
+// lock another peer out.
 class VC_API Listener : public QTcpServer {
 public:
     explicit Listener(QWebSocketServer& server);
@@ -32,6 +33,7 @@ public:
 
 private:
     void forward(QTcpSocket& connection, QWebSocketServer& server);
+    void dropOne();
 
     QList<QPointer<QTcpSocket>> m_waiting; // oldest first
 };

@@ -1,7 +1,7 @@
 #include "Doldraven/Manager/Remote/RemoteClient.h"
 #include "Doldraven/Manager/Remote/RemoteCodec.h"
-#include "ui/AutoLogger.h"
 #include "web/admission/Admission.h"
+#include "web/admission/PasswordGate.h"
 #include <QCryptographicHash>
 #include <QJsonArray>
 #include <QRandomGenerator>
@@ -69,9 +69,10 @@ struct RemoteClient::Batch {
     bool halted = false;
 };
 
-RemoteClient::RemoteClient(QWebSocket* socket, const RemoteSecret& secret, QObject* parent)
-    : QObject(parent), m_socket(socket), m_secret(secret), m_challenge(RemoteSecret::randomText()),
-      m_binary(socket->subprotocol() == messagePackName)
+RemoteClient::RemoteClient(QWebSocket* socket, const RemoteSecret& secret, PasswordGate& gate,
+                           QObject* parent)
+    : QObject(parent), m_socket(socket), m_secret(secret), m_gate(gate),
+      m_challenge(RemoteSecret::randomText()), m_binary(socket->subprotocol() == messagePackName)
 {
     socket->setParent(this);
     connect(socket, &QWebSocket::disconnected, this, [this] {
@@ -93,21 +94,24 @@ void RemoteClient::enqueue(const QByteArray& message)
 {
     if (m_waiting.size() >= mostWaiting) return close(TooMuch, "Wait for the responses.");
     m_waiting.enqueue(message);
-    if (m_waiting.size() == 1) handleLater();
+    handleLater();
 }
 
 void RemoteClient::handleLater()
 {
-    QMetaObject::invokeMethod(this, &RemoteClient::handleNext, Qt::QueuedConnection);
+    if (!std::exchange(m_scheduled, true))
+        QMetaObject::invokeMethod(this, &RemoteClient::handleNext, Qt::QueuedConnection);
 }
 
 void RemoteClient::handleNext()
 {
-    if (m_closing) m_waiting.clear();
+    m_scheduled = false;
+    if (m_closing || (m_awaitingPassword && m_disconnected)) m_waiting.clear();
     if (m_waiting.isEmpty()) {
         if (m_disconnected) deleteLater();
         return;
     }
+    if (m_awaitingPassword) return;
     const QByteArray message = m_waiting.dequeue();
     if (!m_waiting.isEmpty() || m_disconnected) handleLater();
     receive(m_binary ? RemoteCodec::fromMessagePack(message) : RemoteCodec::fromJson(message));
@@ -139,10 +143,22 @@ void RemoteClient::identify(const QJsonObject& data)
     if (m_identified) return close(AlreadyIdentified, "Already identified.");
     if (!data.contains("rpcVersion")) return close(MissingField, "\"rpcVersion\" is missing.");
     if (data["rpcVersion"] != rpcVersion) return close(UnsupportedVersion, "Unsupported \"rpcVersion\".");
-    if (m_secret.isRequired() && !m_secret.accepts(m_challenge, data["authentication"].toString())) {
-        UI_LOG(Warning) << "Remote control refused a client from" << Admission::addressOf(*m_socket);
-        return close(AuthenticationFailed, "Authentication failed.");
-    }
+    if (!m_secret.isRequired()) return admit(data);
+    m_awaitingPassword = true;
+    m_gate.enter(*m_socket, [this, data] { return checkPassword(data); });
+}
+
+bool RemoteClient::checkPassword(const QJsonObject& data)
+{
+    m_awaitingPassword = false;
+    handleLater();
+    const bool isRight = m_secret.accepts(m_challenge, data["authentication"].toString());
+    isRight ? admit(data) : close(AuthenticationFailed, "Authentication failed.");
+    return isRight;
+}
+
+void RemoteClient::admit(const QJsonObject& data)
+{
     m_identified = true;
     emit identified();
     subscribe(data);

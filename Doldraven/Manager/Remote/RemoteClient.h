@@ -8,6 +8,7 @@
 #include <QQueue>
 #include <optional>
 
+class PasswordGate;
 class QWebSocket;
 
 // What a client must know. Only a salted digest of the password is kept.
@@ -30,7 +31,7 @@ class RemoteClient : public QObject {
     Q_OBJECT
 public:
     // Takes ownership of the socket.
-    RemoteClient(QWebSocket* socket, const RemoteSecret& secret, QObject* parent);
+    RemoteClient(QWebSocket* socket, const RemoteSecret& secret, PasswordGate& gate, QObject* parent);
 
     QWebSocket& socket() const { return *m_socket; }
     void sendEvent(int intent, const QString& type, const QJsonObject& data);
@@ -48,6 +49,8 @@ private:
     void handleNext();
     void receive(const std::optional<QJsonObject>& message);
     void identify(const QJsonObject& data);
+    bool checkPassword(const QJsonObject& data);
+    void admit(const QJsonObject& data);
     void subscribe(const QJsonObject& data);
     void handleRequest(const QJsonObject& request);
     void handleBatch(const QJsonObject& request);
@@ -56,9 +59,12 @@ private:
 
     QWebSocket* const m_socket;
     const RemoteSecret m_secret;
+    PasswordGate& m_gate;
     const QString m_challenge;
     const bool m_binary;
     QQueue<QByteArray> m_waiting;
+    bool m_scheduled = false;        // handleNext() will run
+    bool m_awaitingPassword = false; // messages wait until the password has been checked
     bool m_disconnected = false;
     bool m_identified = false;
     bool m_closing = false;

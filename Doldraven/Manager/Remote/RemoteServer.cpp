@@ -22,7 +22,7 @@ void RemoteServer::onNewConnection()
 {
     while (QWebSocket* const socket = m_handshakes.nextPendingConnection()) {
         Admission::restrict(*socket);
-        auto* const client = new RemoteClient(socket, m_secret, this);
+        auto* const client = new RemoteClient(socket, m_secret, m_gate, this);
         connect(client, &RemoteClient::requested, this, &RemoteServer::requested);
         connect(client, &RemoteClient::identified, this, [this, socket] {
             m_listener.admit(*socket);

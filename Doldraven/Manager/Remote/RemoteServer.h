@@ -3,6 +3,7 @@
 #pragma once
 #include "Doldraven/Manager/Remote/RemoteClient.h"
 #include "web/admission/Admission.h"
+#include "web/admission/PasswordGate.h"
 #include <QWebSocketServer>
 
 class RemoteServer : public QObject {
@@ -32,4 +33,5 @@ private:
     QWebSocketServer m_handshakes;
     Admission::Listener m_listener{m_handshakes};
     RemoteSecret m_secret;
+    PasswordGate m_gate;
 };

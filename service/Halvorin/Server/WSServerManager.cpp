@@ -114,9 +114,11 @@ void WSServerManager::onNewConnection()
 
 void WSServerManager::processTextMessage(const QString& clientId, const QString& text)
 {
-    const auto client = m_clients.constFind(clientId);
+    const auto client = m_clients.find(clientId);
+    if (client == m_clients.end()) return;
+    if (client->held) return client->held->append(text);
     const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
-    if (client == m_clients.cend() || !document.isObject()) return;
+    if (!document.isObject()) return;
     if (client->isIdentified)
         emit messageReceived(clientId, document.object());
     else if (document["type"] == "IDENTIFY")
@@ -127,18 +129,35 @@ void WSServerManager::processTextMessage(const QString& clientId, const QString&
 
 void WSServerManager::identify(const QString& clientId, const QJsonObject& payload)
 {
+    if (!ConfigRepository::instance().isPasswordEnabled()) return admit(clientId, payload);
     ClientInfo& client = m_clients[clientId];
-    ConfigRepository& config = ConfigRepository::instance();
-    // The name is cut so that a stranger cannot fill the disk through the log, nor a phone the screen.
-    const QString name = payload["deviceName"].toString().simplified().left(longestName);
-    const QString deviceId = payload["deviceId"].toString();
-    if (config.isPasswordEnabled() &&
-        !Admission::secretsEqual(payload["password"].toString(), config.getAppPassword())) {
-        qWarning() << "Client" << name << "failed authentication.";
+    client.held.emplace();
+    m_gate.enter(*client.socket, [=, this] { return checkPassword(clientId, payload); });
+}
+
+bool WSServerManager::checkPassword(const QString& clientId, const QJsonObject& payload)
+{
+    ClientInfo& client = m_clients[clientId];
+    const QStringList held = *std::exchange(client.held, {});
+    const bool isRight = Admission::secretsEqual(payload["password"].toString(),
+                                                 ConfigRepository::instance().getAppPassword());
+    if (isRight) {
+        admit(clientId, payload);
+        for (const QString& text : held) processTextMessage(clientId, text);
+    } else {
         send(*client.socket, "IDENTIFIED",
              {{"status", "error"}, {"message", "Unauthorized: Password incorrect"}});
-        return closeClient(clientId);
+        closeClient(clientId);
     }
+    return isRight;
+}
+
+void WSServerManager::admit(const QString& clientId, const QJsonObject& payload)
+{
+    ClientInfo& client = m_clients[clientId];
+    // The name is cut so that a phone cannot fill the screen or the log with it.
+    const QString name = payload["deviceName"].toString().simplified().left(longestName);
+    const QString deviceId = payload["deviceId"].toString();
     client.isIdentified = true;
     m_listener.admit(*client.socket);
     qDebug() << "Client identified:" << name << "(" << deviceId << ")";

@@ -8,9 +8,11 @@
 // longer than all the rest. Nothing in it blocks.
 #pragma once
 #include "web/admission/Admission.h"
+#include "web/admission/PasswordGate.h"
 #include <QJsonObject>
 #include <QMap>
 #include <QWebSocketServer>
+#include <optional>
 
 class QWebSocket;
 
@@ -55,17 +57,21 @@ private:
     struct ClientInfo {
         QWebSocket* socket = nullptr;
         bool isIdentified = false;
+        std::optional<QStringList> held; // messages that wait until the password has been checked
         QMap<QString, SubscriptionInfo> subscriptions;
     };
 
     void onNewConnection();
     void processTextMessage(const QString& clientId, const QString& text);
     void identify(const QString& clientId, const QJsonObject& payload);
+    bool checkPassword(const QString& clientId, const QJsonObject& payload);
+    void admit(const QString& clientId, const QJsonObject& payload);
     void closeClient(const QString& clientId);
     void reportSubscriptions();
 
     QWebSocketServer m_handshakes;
     Admission::Listener m_listener{m_handshakes};
+    PasswordGate m_gate;
     quint16 m_port;
     QMap<QString, ClientInfo> m_clients; // by client id, which is the session key of HELLO
 };

@@ -72,6 +72,41 @@ serviceTest('strangers are turned away', {}, async service => {
     assert.deepEqual(waiting.messages, [], 'events from before it identified');
 });
 
+serviceTest('guessing passwords is slow, and keeps no phone out', {}, async service => {
+    await service.start();
+    let answers = 0;
+    let guessing = true;
+    const guess = async patience => {
+        while (guessing) {
+            const stranger = await Phone.connect(service.port);
+            stranger.send(undefined, 'IDENTIFY', {password: 'guess'});
+            await Promise.race([once(stranger.socket, 'close'), new Promise(resolve => setTimeout(resolve, patience))]);
+            answers += stranger.messages.length;
+            stranger.socket.terminate();
+        }
+    };
+    // At first, each waits for its answer; then, each soon hangs up and tries again.
+    for (const [patience, count] of [[60000, 10], [100, 1]]) {
+        guessing = true;
+        const crowd = Array.from({length: 8}, () => guess(patience));
+        const start = Date.now();
+        const before = answers;
+        await eventually(() => answers >= before + count);
+        if (count > 1) assert.ok(Date.now() - start > 1000, 'ten guesses at once');
+        // A phone that connects together with the strangers who were just answered would wait for all of them.
+        await new Promise(resolve => setTimeout(resolve, 700));
+        const earlier = answers;
+        const phone = await Phone.connect(service.port);
+        assert.deepEqual(await phone.identify(service.password), {status: 'ok'});
+        assert.ok(answers - earlier <= 4, `${answers - earlier} strangers were served first`);
+        guessing = false;
+        phone.socket.terminate();
+        await Promise.all(crowd);
+    }
+    const log = await (await service.pair()).log();
+    assert.ok(log.match(/wrong password/g).length < answers / 2, log);
+});
+
 serviceTest('neither a crowd of strangers nor a sleeping phone uses up the service', {}, async service => {
     service.write('data/Quorvane/Halvorin/custom_apps.json', JSON.stringify([{id: 'large', iconBase64: 'A'.repeat(4e6)}]));
     const phone = await (await service.start()).pair();
