@@ -15,6 +15,11 @@ QFileInfoList logsNewestFirst(const QString& folder)
     return QDir(folder).entryInfoList({"*.log"}, QDir::Files, QDir::Time);
 }
 
+void removeOldLogs(const QString& folder)
+{
+    for (const QFileInfo& old : logsNewestFirst(folder).mid(keptFiles)) QFile::remove(old.filePath());
+}
+
 QString masked(QString text)
 {
     static const std::pair<QRegularExpression, QString> rules[] = {
@@ -64,6 +69,7 @@ private:
 
     bool open()
     {
+        removeOldLogs(QFileInfo(m_baseName).path());
         m_file.setFileName(currentFile());
         return m_file.open(QIODevice::Append);
     }
@@ -94,8 +100,7 @@ void BlackBox::init(const IPathManager& paths, bool verbose)
         m_verbose = verbose;
         m_writer = std::make_shared<Writer>(folder);
     }
-    for (const QFileInfo& old : logsNewestFirst(folder).mid(keptFiles))
-        if (QFile::remove(old.filePath())) qDebug() << "[BlackBox] Pruned old log:" << old.fileName();
+    removeOldLogs(folder);
     qDebug() << "[BlackBox] Service INITIALIZED in" << folder << "(Verbose:" << verbose << ")";
 }
 

@@ -15,8 +15,8 @@ public:
     BlackBox();
     ~BlackBox();
 
-    // Deletes all but the nine newest files and starts recording; debug lines only if `verbose`. A second
-    // call changes nothing.
+    // Starts recording; debug lines only if `verbose`. Now, and whenever a new file begins, all but the nine
+    // newest files are deleted. A second call changes nothing.
     void init(const IPathManager& paths, bool verbose);
     void write(QtMsgType type, const QString& message);
     // The last whole lines of the log within `maxKb`, or a text that begins with "Error:". `mask` hides IP

@@ -220,6 +220,12 @@ TEST(ServiceLog, PrunesRollsOverAndReturnsWholeLines)
     QFile second(parts[1].filePath());
     EXPECT_TRUE(second.fileName().endsWith("_part2.log") && second.open(QIODevice::ReadOnly));
     EXPECT_TRUE(second.readAll().endsWith("C: last words\n"));
+
+    BlackBox flooded;
+    flooded.init(folder, false);
+    for (int i = 0; i < 13; ++i) flooded.write(QtInfoMsg, QString(1 << 20, 'x'));
+    flooded.shutdown();
+    EXPECT_EQ(files.entryList({"*.log"}, QDir::Files).size(), 10);
 }
 
 TEST(Admission, OnlyPagesOfThisMachineMayConnect)
