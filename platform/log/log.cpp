@@ -17,11 +17,15 @@
 namespace vc::log {
 namespace {
 
+// The next file follows even if nobody calls rollOver(), so that a run never takes more than four of these.
+constexpr std::size_t largestFile = 16 << 20;
+
 struct Run {
     Writer writer;
     Files files;
     RunFiles names;
     int index = 0;
+    std::atomic<std::size_t> size = 0; // of the current file
     const pid_t process = getpid();
 };
 
@@ -69,6 +73,16 @@ struct Now {
     }
 };
 
+// The caller holds the lock of the state.
+void switchFile(Run& run)
+{
+    std::lock_guard order(state().switching);
+    const int index = ++run.index;
+    run.size = 0;
+    run.writer.open(run.names.file(index));
+    if (run.files.removeOld) run.writer.queue([names = run.names, index] { names.removeOld(index); });
+}
+
 } // namespace
 
 namespace detail {
@@ -112,12 +126,7 @@ bool start(const Files& files)
 void rollOver()
 {
     std::shared_lock lock(state().mutex);
-    if (!state().run) return;
-    Run& run = *state().run;
-    std::lock_guard order(state().switching);
-    const int index = ++run.index;
-    run.writer.open(run.names.file(index));
-    if (run.files.removeOld) run.writer.queue([names = run.names, index] { names.removeOld(index); });
+    if (state().run) switchFile(*state().run);
 }
 
 void flush()
@@ -160,11 +169,16 @@ void write(Level level, const char* file, int line, const char* function, std::s
     const Now now;
     const char* slash = std::strrchr(file, '/');
     char head[256];
-    const int length = std::snprintf(
+    const int printed = std::snprintf(
         head, sizeof head, "%04d/%02d/%02d %02d:%02d:%02d.%03d\t%s [%s->%s:%d]\t", now.local.tm_year + 1900,
         now.local.tm_mon + 1, now.local.tm_mday, now.local.tm_hour, now.local.tm_min, now.local.tm_sec,
         now.milliseconds, name(level), slash ? slash + 1 : file, function, line);
-    state().run->writer.write({head, std::min<std::size_t>(length, sizeof head - 1)}, text);
+    Run& run = *state().run;
+    const std::string_view start(head, std::min<std::size_t>(printed, sizeof head - 1));
+    run.writer.write(start, text);
+    // Only the thread whose line exceeds the limit switches the file.
+    const std::size_t length = start.size() + text.size() + 1, before = run.size.fetch_add(length);
+    if (before < largestFile && before + length >= largestFile) switchFile(run);
 }
 
 void print(Level level, const char* file, int line, const char* function, const char* format, ...)

@@ -79,7 +79,7 @@ TEST_F(Log, NoLineIsLostWhileFilesSwitch)
     log::flush();
 
     const auto all = files();
-    EXPECT_EQ(all.size(), switches + 1u);
+    EXPECT_GE(all.size(), switches + 1u); // more if one of them grows too large
     std::array<int, 4> next{};
     std::size_t filesWithLines = 0;
     for (const auto& [index, path] : all) {
@@ -113,6 +113,16 @@ TEST_F(Log, ARunKeepsItsFirstFileAndTheLastThree)
         if (path != other && path != longer) indexes.push_back(index);
     EXPECT_EQ(indexes, (std::vector{0, 48, 49, 50}));
     EXPECT_TRUE(fs::exists(other) && fs::exists(longer));
+}
+
+TEST_F(Log, AFloodOfLinesStaysWithinItsLimit)
+{
+    ASSERT_TRUE(log::start({.root = root_}));
+    const std::string text(1 << 20, 'x');
+    for (int i = 0; i < 100; ++i) VC_LOG(Info, "%s", text.c_str());
+    log::flush();
+    EXPECT_EQ(files().size(), 4u);
+    for (const auto& [index, path] : files()) EXPECT_LE(fs::file_size(path), 17u << 20);
 }
 
 TEST_F(Log, OldDaysGoAndEveryRunHasItsOwnId)
