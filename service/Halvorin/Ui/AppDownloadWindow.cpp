@@ -8,8 +8,9 @@
 #include <QProgressBar>
 #include <QPushButton>
 
-AppDownloadWindow::AppDownloadWindow(QWidget* parent, const QUrl& globalUrl, const QUrl& ftpUrl)
-    : CompanionDialog(parent), m_retryUrl(ftpUrl.isEmpty() ? globalUrl : ftpUrl)
+AppDownloadWindow::AppDownloadWindow(QWidget* parent, const QString& version, const QUrl& globalUrl,
+                                     const QUrl& ftpUrl)
+    : CompanionDialog(parent), m_version(version), m_retryUrl(ftpUrl.isEmpty() ? globalUrl : ftpUrl)
 {
     buildForm();
     // An installer that fails at once does so within this time, and the service then keeps running.
@@ -64,12 +65,12 @@ void AppDownloadWindow::buildForm()
 
 void AppDownloadWindow::prepareDownload(const QUrl& url)
 {
-    m_filePath = DownloadController::targetPath(url);
+    m_filePath = DownloadController::targetPath(url, m_version);
     m_folder->setFullText(tr("DESKTOP_FILELOCATION") + ": " + DownloadController::downloadFolder());
     m_fileName->setFullText(tr("DESKTOP_PLUGIN_TITLE") + ": " + QFileInfo(m_filePath).fileName());
     if (QFileInfo(m_filePath).isFile()) return enter(State::Complete);
     enter(State::Downloading);
-    m_downloader.appendDownload(url);
+    m_downloader.appendDownload(url, m_version);
 }
 
 void AppDownloadWindow::downloadInfo(int percent, const QString&, const QString& leftTime)

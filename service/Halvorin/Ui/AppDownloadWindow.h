@@ -12,7 +12,7 @@ class AppDownloadWindow : public CompanionDialog {
     Q_OBJECT
 public:
     // `ftpUrl` is the mirror, which serves China and every retry.
-    AppDownloadWindow(QWidget* parent, const QUrl& globalUrl, const QUrl& ftpUrl);
+    AppDownloadWindow(QWidget* parent, const QString& version, const QUrl& globalUrl, const QUrl& ftpUrl);
 
     void done(int result) override;
 
@@ -27,6 +27,7 @@ private:
     void onInstallerExited(int status);
     void enter(State state, const QString& reason = {});
 
+    const QString m_version;
     const QUrl m_retryUrl;
     QString m_filePath;
     State m_state = State::Downloading;

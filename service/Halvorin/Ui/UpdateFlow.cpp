@@ -63,7 +63,8 @@ void UpdateFlow::offer(const QStringList& info)
     AppUpgradeWindow question(m_parentWindow());
     question.setVersionInfo(info[SoftwareInfoApi::Version], info[SoftwareInfoApi::Description]);
     if (question.exec() != QDialog::Accepted) return;
-    AppDownloadWindow download(m_parentWindow(), QUrl(info[SoftwareInfoApi::DownloadGlobal]),
+    AppDownloadWindow download(m_parentWindow(), info[SoftwareInfoApi::Version],
+                               QUrl(info[SoftwareInfoApi::DownloadGlobal]),
                                QUrl(info[SoftwareInfoApi::DownloadFtp]));
     if (download.exec() == QDialog::Accepted) emit installerStarted();
 }

@@ -3,7 +3,9 @@
 #include "ui/Installer.h"
 #include "ui/Texts.h"
 #include <QDir>
+#include <QRegularExpression>
 #include <QStandardPaths>
+#include <QVersionNumber>
 #include <cmath>
 
 namespace {
@@ -14,6 +16,14 @@ QString scaled(double value, const QStringList& units)
     qsizetype unit = 0;
     for (; value >= 1024 && unit + 1 < units.size(); ++unit) value /= 1024;
     return QString::number(value, 'f', 1) + ' ' + units[unit];
+}
+
+// What a file name lacks of the version. The server's text can hold more than digits and dots.
+QString versionSuffix(const QString& name, const QString& version)
+{
+    const QString digits = QVersionNumber::fromString(version).toString();
+    const QRegularExpression whole("(?<![0-9.])" + QRegularExpression::escape(digits) + "(?!\\.?[0-9])");
+    return digits.isEmpty() || name.contains(whole) ? QString() : '-' + digits;
 }
 
 // An installer without its signature is never run. It may be the user's own copy, so it stays.
@@ -37,10 +47,11 @@ DownloadController::~DownloadController()
     downloadStop();
 }
 
-void DownloadController::appendDownload(const QUrl& url)
+void DownloadController::appendDownload(const QUrl& url, const QString& version)
 {
     downloadStop();
     m_url = url;
+    m_version = version;
     m_startDelay.start();
 }
 
@@ -56,12 +67,16 @@ QString DownloadController::downloadFolder()
     return QDir(QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)).absolutePath() + '/';
 }
 
-QString DownloadController::targetPath(const QUrl& url)
+QString DownloadController::targetPath(const QUrl& url, const QString& version)
 {
     // The download folder can be the home folder, whose hidden files a server must not replace.
-    const QString name = url.fileName(QUrl::FullyDecoded);
+    QString name = url.fileName(QUrl::FullyDecoded);
     if (name.isEmpty() || name.startsWith('.') || name.contains(QChar::Null)) return {};
-    const qsizetype end = name.contains('.') ? name.lastIndexOf('.') : name.size();
+    qsizetype end = name.contains('.') ? name.lastIndexOf('.') : name.size();
+    if (const QString suffix = versionSuffix(name, version); !suffix.isEmpty()) {
+        name.insert(end, suffix);
+        end += suffix.size();
+    }
     QString path = downloadFolder() + name;
     for (int number = 1; isUnusable(path); ++number)
         path = downloadFolder() + QString(name).insert(end, '-' + QString::number(number));
@@ -81,7 +96,7 @@ void DownloadController::removeDownload(const QString& path)
 
 void DownloadController::startNextDownload()
 {
-    m_path = targetPath(m_url);
+    m_path = targetPath(m_url, m_version);
     if (m_path.isEmpty()) return fail(uiText("LAB_WEB_BAD_ADDRESS"));
     m_timer.start();
     m_request = new WebRequest({.url = m_url.toEncoded().toStdString(), .file = m_path.toStdString()}, this);

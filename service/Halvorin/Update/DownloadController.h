@@ -16,14 +16,15 @@ public:
     ~DownloadController() override;
 
     // Starts after a second, in place of any earlier download.
-    void appendDownload(const QUrl& url);
+    void appendDownload(const QUrl& url, const QString& version);
     void downloadStop();
 
     // Ends in a slash.
     static QString downloadFolder();
-    // Where an address is saved; empty if it does not end in a usable file name. A file that exists there can
-    // be installed.
-    static QString targetPath(const QUrl& url);
+    // Where a version is saved; empty if its address does not end in a usable file name. A file that exists
+    // there can be installed. The name contains the version, because addresses stay the same from one to the
+    // next.
+    static QString targetPath(const QUrl& url, const QString& version);
     // Archives are opened, never run, so they need no signature beside them.
     static bool isArchive(const QString& path);
     // Removes a file together with its signature.
@@ -49,6 +50,7 @@ private:
     void fail(const QString& reason);
 
     QUrl m_url;
+    QString m_version;
     // Set while a download is under way.
     QString m_path;
     QTimer m_startDelay;

@@ -181,7 +181,7 @@ TEST_F(Update, ABadDownloadIsNotStartedAndTheWindowSaysWhy)
         SCOPED_TRACE(screenshot);
         publish("/setup.run", installer);
         web.on("/setup.run" + suffix, reply);
-        AppDownloadWindow window(nullptr, url("/setup.run"), {});
+        AppDownloadWindow window(nullptr, {}, url("/setup.run"), {});
         show(window);
         if (downloads) {
             ASSERT_TRUE(comesToSay(window, "Download Complete"));
@@ -200,7 +200,7 @@ TEST_F(Update, ABadDownloadIsNotStartedAndTheWindowSaysWhy)
 TEST_F(Update, ARetryInstallsTheMirrorsFileAndCancelLeavesNothing)
 {
     web.on("/stalled.run", {.body = installer, .stallAfter = installer.size() / 2 + 1});
-    AppDownloadWindow stalled(nullptr, url("/stalled.run"), {});
+    AppDownloadWindow stalled(nullptr, {}, url("/stalled.run"), {});
     show(stalled);
     ASSERT_TRUE(comesToSay(stalled, "50 %\nRemaining: "));
     look(stalled, "download-running");
@@ -208,7 +208,7 @@ TEST_F(Update, ARetryInstallsTheMirrorsFileAndCancelLeavesNothing)
     EXPECT_TRUE(nothingDownloaded());
 
     publish("/mirror/other.run", installer);
-    AppDownloadWindow window(nullptr, url("/.profile"), url("/mirror/other.run?key=1"));
+    AppDownloadWindow window(nullptr, {}, url("/.profile"), url("/mirror/other.run?key=1"));
     show(window);
     ASSERT_TRUE(comesToSay(window, "The address is not valid."));
     click(window, "btnRefresh");
@@ -222,12 +222,31 @@ TEST_F(Update, AnUnsignedCopyOfTheInstallerIsLeftAlone)
 {
     std::ofstream(downloads / "setup-1.2.run") << "from the browser";
     publish("/setup-1.2.run", installer);
-    AppDownloadWindow window(nullptr, url("/setup-1.2.run"), {});
+    AppDownloadWindow window(nullptr, {}, url("/setup-1.2.run"), {});
     show(window);
     ASSERT_TRUE(comesToSay(window, "setup-1.2-1.run\nDownload Complete"));
     click(window, "btnCancel");
     EXPECT_TRUE(waitFor([&] { return installerRan(); }));
     EXPECT_EQ(contents(downloads / "setup-1.2.run"), "from the browser");
+}
+
+TEST_F(Update, AnOlderInstallerOfTheSameNameDoesNotCount)
+{
+    const std::string old = "#!/bin/sh\n";
+    std::ofstream(downloads / "setup.run") << old;
+    publisher.sign(downloads / "setup.run");
+    publish("/setup.run", installer);
+    for (const char* version : {"1.2", "1.2"}) { // the second time without another download
+        AppDownloadWindow window(nullptr, version, url("/setup.run"), {});
+        show(window);
+        ASSERT_TRUE(comesToSay(window, "setup-1.2.run\nDownload Complete"));
+    }
+    EXPECT_EQ(web.requests("/setup.run").size(), 1u);
+    EXPECT_EQ(contents(downloads / "setup-1.2.run"), installer);
+    EXPECT_EQ(contents(downloads / "setup.run"), old);
+    EXPECT_TRUE(
+        DownloadController::targetPath(url("/setup-1.20.run"), "1.2").endsWith("/setup-1.20-1.2.run"));
+    EXPECT_TRUE(DownloadController::targetPath(url("/setup.run"), "2/../../x").endsWith("/setup-2.run"));
 }
 
 TEST_F(Update, AnArchiveIsOpenedAndNeverRun)
@@ -236,7 +255,7 @@ TEST_F(Update, AnArchiveIsOpenedAndNeverRun)
     writeScript(scratch / "xdg-open", "echo \"$1\" >" + (scratch / "opened").string());
     const QByteArray path = qgetenv("PATH");
     qputenv("PATH", scratch.path().c_str() + (':' + path));
-    AppDownloadWindow window(nullptr, url("/setup.zip"), {});
+    AppDownloadWindow window(nullptr, {}, url("/setup.zip"), {});
     show(window);
     EXPECT_TRUE(comesToSay(window, "Download Complete"));
     click(window, "btnCancel");
@@ -249,7 +268,7 @@ TEST_F(Update, TheWindowStaysOpenUntilTheInstallerRuns)
 {
     std::ofstream(downloads / "setup.run") << installer;
     publisher.sign(downloads / "setup.run");
-    AppDownloadWindow window(nullptr, url("/setup.run"), {});
+    AppDownloadWindow window(nullptr, {}, url("/setup.run"), {});
     show(window);
     const auto installSays = [&](const QString& reason) {
         click(window, "btnCancel");
