@@ -43,7 +43,7 @@ void setButton(QPushButton* button, const char* textId)
     button->setText(*textId ? uiText(textId) : QString());
 }
 
-// Folders that an installer was left with, or a tool that was killed.
+// Folders of tools that were killed.
 void removeOldFolders(const QDir& cache)
 {
     for (const QFileInfo& folder : cache.entryInfoList({"update-*"}, QDir::Dirs))
@@ -133,6 +133,7 @@ void UpdateToolMainWindows::enter(Page page, const QString& message)
     const PageText& text = PAGES[int(page)];
     setTitle(uiText(text.title));
     m_pages->setCurrentIndex(text.layout);
+    closeButton()->setEnabled(page != Page::Installing);
     m_readMore->setVisible(page == Page::Description && !m_release.info.url.isEmpty());
     setButton(m_primary, text.primary);
     setButton(m_cancel, text.cancel);
@@ -238,9 +239,7 @@ void UpdateToolMainWindows::onInstallerExited()
 void UpdateToolMainWindows::reject()
 {
     if (m_page == Page::Completed) return accept();
-    if (m_page != Page::Installing) return askToGiveUp();
-    m_folder->setAutoRemove(false);
-    accept();
+    if (m_page != Page::Installing) askToGiveUp();
 }
 
 void UpdateToolMainWindows::askToGiveUp()

@@ -1,8 +1,7 @@
 // Leads the user from the news of a release through its download and installation. It is finished when the
 // user has had enough or everything is installed.
 //
-// The package goes into a folder of its own, which is removed in the end. An installer that is still running
-// then keeps it and goes on.
+// The package goes into a folder of its own, which is removed in the end.
 #pragma once
 #include "ui/FramelessDialog.h"
 #include "ui/Installer.h"
@@ -21,7 +20,8 @@ class UpdateToolMainWindows : public FramelessDialog {
 public:
     UpdateToolMainWindows(const IniController& settings, const NewRelease& release);
 
-    // Ends the tool, but asks before an update is given up.
+    // Ends the tool, but asks before an update is given up. Does nothing during the installation, which would
+    // end while the user is asked for the password.
     void reject() override;
 
 private:

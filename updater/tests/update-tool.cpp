@@ -114,7 +114,7 @@ TEST_F(UpdateTool, InstallsANewerVersion)
     passPage("Downloading", "");
     isPackageReady = true;
     passPage("Installation Failed");
-    passPage("Installing", "");
+    passPage("Installing", "Escape"); // does nothing
     std::ofstream{go};
     passPage("Update Completed");
     EXPECT_EQ(waitForEnd(), "1|1|0");
