@@ -1,6 +1,7 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Util/Settings/Constants.h"
+#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/Toasts.h"
@@ -44,7 +45,7 @@ void Notices::openMicrophoneMessage()
     else
         message->setText(uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));
     message->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
-    message->open();
+    showWithoutInterrupting(message);
     m_microphoneMessage = message;
 }
 

@@ -33,19 +33,6 @@ void setCloseButtonOnly(MessageDialog* box, const char* textId = "LAB_CLOSE")
     box->setButtonInfo(false, {}, true, uiText(textId));
 }
 
-// The user is on air: a warning must not lock the window or take the keyboard.
-void showWithoutInterrupting(MessageDialog* box)
-{
-    box->setModal(false);
-    box->setAttribute(Qt::WA_ShowWithoutActivating);
-    // An open dialog would cover the warning and block its buttons.
-    if (const QWidget* dialog = QApplication::activeModalWidget()) {
-        box->winId(); // creates the window
-        box->windowHandle()->setTransientParent(dialog->windowHandle());
-    }
-    box->show();
-}
-
 QStringList confirmationRow(const StreamTargetInfo& target)
 {
     QSize size(target.nWidth, target.nHeight);
@@ -74,6 +61,18 @@ void restartWithFreshPluginCache()
 }
 
 } // namespace
+
+void showWithoutInterrupting(MessageDialog* box)
+{
+    box->setModal(false);
+    box->setAttribute(Qt::WA_ShowWithoutActivating);
+    // An open dialog would cover the warning and block its buttons.
+    if (const QWidget* dialog = QApplication::activeModalWidget()) {
+        box->winId(); // creates the window
+        box->windowHandle()->setTransientParent(dialog->windowHandle());
+    }
+    box->show();
+}
 
 OnAirMessages::OnAirMessages(QWidget* window) : m_window(window), m_notice(new DialogMsgForSnapshot(window))
 {
