@@ -101,8 +101,10 @@ void applyZOrder(GstPad* mixerPad, int zOrder)
 // Without a z-order from the host, the mixer puts the newest source on top.
 void placeSource(GstPad* mixerPad, BaseSource& source, Overlay& overlay)
 {
-    // The crop is in pixels of the camera, whose frames super resolution may enlarge at any time.
-    if (source.getSourceType() == SOURCE_TYPE_VIDEO || source.getSourceType() == SOURCE_TYPE_REFERENCE)
+    // The crop is in pixels of the camera, whose frames super resolution may enlarge at any time, or of the
+    // image file, which may be scaled down as it is read.
+    const QvxSourceType type = source.getSourceType();
+    if (type == SOURCE_TYPE_VIDEO || type == SOURCE_TYPE_REFERENCE || type == SOURCE_TYPE_IMAGE)
         g_object_set(mixerPad, "crop-base-width", source.getResolution().mWidth, "crop-base-height",
                      source.getResolution().mHeight, nullptr);
     applyOverlay(mixerPad, overlay);

@@ -2,17 +2,14 @@
 //
 //     appsrc ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
 //
-// A worker thread decodes the file, since a large one takes too long to block on. All formats go through
-// gdk-pixbuf: GStreamer's decoders get some images wrong (JPEG 4:1:1, 16-bit PNG) and reject others (CMYK
-// JPEG).
-#include "platform/gst/ptr.h"
+// A worker thread decodes the file, since a large one takes too long to block on. Its frames can be smaller
+// than getResolution(), which the mixer therefore takes as the base of the crop.
 #include "platform/text/text.h"
 #include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/ProxiedSource.h"
+#include "qvxsdk/Source/Video/ImageFile.h"
 #include "qvxsdk/Util/ToString.h"
-#include <fstream>
-#include <gdk-pixbuf/gdk-pixbuf.h>
 #include <gst/app/gstappsrc.h>
 #include <gst/video/video.h>
 #include <thread>
@@ -22,22 +19,7 @@ namespace {
 
 const char logTag[] = "ImageSource";
 
-constexpr int sizeLimit = 16384; // a larger image would take gigabytes, and seconds to convert
-
-// The stream loader can be cancelled, but accepts a PNG that breaks off. The file loader reports that, so it
-// gets the files that lack the closing chunk.
-GdkPixbuf* decode(const std::string& path, GCancellable* cancel, GError** error)
-{
-    std::ifstream bytes(path, std::ios::binary);
-    char signature[4]{}, lastChunk[4]{};
-    bytes.read(signature, 4).seekg(-8, std::ios::end).read(lastChunk, 4);
-    if (std::string_view(signature + 1, 3) == "PNG" && std::string_view(lastChunk, 4) != "IEND")
-        return gdk_pixbuf_new_from_file(path.c_str(), error);
-
-    const GstPtr<GFile> file(g_file_new_for_path(path.c_str()));
-    const GstPtr<GFileInputStream> stream(g_file_read(file.get(), cancel, error));
-    return stream ? gdk_pixbuf_new_from_stream(G_INPUT_STREAM(stream.get()), cancel, error) : nullptr;
-}
+constexpr int sizeLimit = 16384; // a larger image would take many seconds to decode
 
 // Takes ownership of the picture.
 GstPtr<GstSample> wrap(GdkPixbuf* picture)
@@ -110,12 +92,11 @@ private:
     void read()
     {
         GError* error = nullptr;
-        const GstPtr<GdkPixbuf> picture(
-            decode(vc::text::toUtf8(mProperty.mPath.getString()), mCancel.get(), &error));
+        GstPtr<GdkPixbuf> picture =
+            decodeImage(vc::text::toUtf8(mProperty.mPath.getString()), mCancel.get(), &error);
         const GstPtr<GError> failure(error);
         if (picture) {
-            GdkPixbuf* const upright = gdk_pixbuf_apply_embedded_orientation(picture.get());
-            gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(upright).get());
+            gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(picture.release()).get());
         } else if (!g_cancellable_is_cancelled(mCancel.get())) {
             QVX_LOG(WARNING, "%s", failure ? failure->message : "Failed to decode the image.");
             postEvent(Event::SOURCE_EVENT_ERROR);

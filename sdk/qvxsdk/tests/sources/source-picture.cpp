@@ -7,6 +7,7 @@
 #include <fontconfig/fontconfig.h>
 #include <fstream>
 #include <gst/gst.h>
+#include <png.h>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
 #include "test-window.h"
@@ -58,6 +59,37 @@ Source::QvxTextSourceProperty text(const char* text, QvxColor colour = {255, 255
     return property;
 }
 
+constexpr std::uint32_t lime = 0xff00ff00;
+
+// The left half is red.
+void writeRedAndGreenPng(const std::filesystem::path& path, int side)
+{
+    std::FILE* const file = std::fopen(path.c_str(), "wb");
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    const png_color colours[] = {{255, 0, 0}, {0, 255, 0}};
+    png_init_io(png, file);
+    png_set_IHDR(png, info, png_uint_32(side), png_uint_32(side), 1, PNG_COLOR_TYPE_PALETTE,
+                 PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    png_set_PLTE(png, info, colours, 2);
+    png_write_info(png, info);
+    std::vector<png_byte> row(size_t(side) / 8 + 1, 0xff);
+    std::fill_n(row.begin(), row.size() / 2, 0);
+    for (int y = 0; y < side; ++y) png_write_row(png, row.data());
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+    std::fclose(file);
+}
+
+long peakMegabytes()
+{
+    std::ifstream status("/proc/self/status");
+    std::string line;
+    while (std::getline(status, line) && !line.starts_with("VmHWM:")) {
+    }
+    return line.empty() ? 0 : std::stol(line.substr(6)) / 1024;
+}
+
 // How many pixels have a colour.
 int count(const Picture& picture, std::uint32_t colour)
 {
@@ -75,7 +107,7 @@ TEST(Images, AreShownWithTheirColoursAndTransparency)
     const struct {
         const char* name;
         std::uint32_t right;
-    } files[] = {{"große 画像.png", 0xff00807f}, {"a b%20.jpg", 0xff00ff00}, {"c.bmp", 0xff00ff00}};
+    } files[] = {{"große 画像.png", 0xff00807f}, {"a b%20.jpg", lime}, {"c.bmp", lime}};
     for (const auto& [name, right] : files) {
         SCOPED_TRACE(name);
         const std::filesystem::path file = folder / name;
@@ -151,6 +183,31 @@ TEST(Images, ThatCannotBeReadAreRefused)
     outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=s=20000x2", "-frames:v", "1",
               folder / "huge.png"});
     EXPECT_EQ(target.graph.addSource(image(folder / "huge.png"), id), INVALID_PARAMETER);
+}
+
+// The file of a few hundred kilobytes has 268 million pixels.
+TEST(Images, OfGreatSizeTakeLittleMemory)
+{
+    const Folder folder;
+    const std::filesystem::path file = folder / "large.png";
+    constexpr int side = 16383;
+    writeRedAndGreenPng(file, side);
+
+    std::ofstream("/proc/self/clear_refs") << 5; // resets the peak
+    const long before = peakMegabytes();
+    RunningGraph shown;
+    Mixer::QvxVideoOverlayInfo place;
+    place.mSize = small;
+    ASSERT_EQ(shown.graph.addSource(image(file), place, shown.id), SUCCESS);
+    ASSERT_TRUE(within(3 * patience, [&] { return isNear(grab(shown.tee).at(50, 240), red); }));
+    EXPECT_TRUE(isNear(grab(shown.tee).at(600, 240), lime));
+#ifndef __SANITIZE_THREAD__
+    EXPECT_LT(peakMegabytes() - before, 600);
+#endif
+    // The crop is still in pixels of the file.
+    place.mCropLeft = side * 5 / 8;
+    ASSERT_EQ(shown.graph.setVideoOverlayInfo(shown.id, place), SUCCESS);
+    EXPECT_TRUE(within(patience, [&] { return isNear(grab(shown.tee).at(50, 240), lime); }));
 }
 
 // Decoding errors are found only after the source was added.
