@@ -249,6 +249,10 @@ static GstFlowReturn pushDrained(Instance* self)
 static GstFlowReturn chain(GstPad*, GstObject* parent, GstBuffer* buffer)
 {
     auto* self = reinterpret_cast<Instance*>(parent);
+    if (!self->element->streamChannels) {
+        gst_buffer_unref(buffer);
+        return GST_FLOW_NOT_NEGOTIATED;
+    }
     if (!self->element->waiting.continues(GST_BUFFER_PTS(buffer))) pushDrained(self);
     // A shared buffer (after a tee) must be copied before it is modified.
     buffer = self->element->processBlocks(gst_buffer_make_writable(buffer));

@@ -155,6 +155,15 @@ TEST_P(AudioElement, SurvivesNaNAndInfinity)
     EXPECT_EQ(run(element, sound, 1, whole), run(element, silent, 1, whole));
 }
 
+TEST_P(AudioElement, RefusesAudioWithoutCaps)
+{
+    GstHarness* const harness = gst_harness_new(GetParam().factory);
+    gst_harness_push_event(harness, gst_event_new_stream_start("without caps"));
+    EXPECT_EQ(gst_pad_push(harness->srcpad, gst_buffer_new_allocate(nullptr, 4096, nullptr)),
+              GST_FLOW_NOT_NEGOTIATED);
+    gst_harness_teardown(harness);
+}
+
 TEST_P(AudioElement, SettingsMoveWithoutClicks)
 {
     if (GetParam().sliders.empty()) GTEST_SKIP();
