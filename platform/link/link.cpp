@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <fcntl.h>
 #include <fstream>
 #include <hidapi.h>
 #include <iterator>
@@ -13,6 +14,7 @@
 #include <linux/uvcvideo.h>
 #include <mutex>
 #include <thread>
+#include <unistd.h>
 
 namespace vc::link {
 namespace {
@@ -204,9 +206,14 @@ HidInterface openHid(const HidAddress& address)
         path = entry->path;
         unique = hardware.unique;
     }
-    hid_device* const device = path.empty() ? nullptr : hid_open_path(path.c_str());
-    if (!device) return {};
-    return {std::make_unique<HidLink>(device), unique};
+    if (path.empty()) return {};
+    if (hid_device* const device = hid_open_path(path.c_str()))
+        return {std::make_unique<HidLink>(device), unique};
+    // hidapi does not tell why.
+    const int node = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
+    const bool denied = node < 0 && errno == EACCES;
+    if (node >= 0) ::close(node);
+    return {nullptr, unique, denied};
 }
 
 std::unique_ptr<Link> openChannel(const std::string& node, Channel channel)

@@ -68,6 +68,7 @@ struct HidAddress {
 struct HidInterface {
     std::unique_ptr<Link> link; // null when nothing matches or it cannot be opened
     std::string unique;         // identifies its USB device
+    bool denied = false;        // it exists, but this user may not open it: see packages/70-vireocast.rules
 };
 VC_API HidInterface openHid(const HidAddress& address);
 

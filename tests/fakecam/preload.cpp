@@ -118,6 +118,8 @@ std::optional<int> openNode(const char* path, int flags)
     const char* const folder = std::getenv(fakecam::folderVariable);
     const char* const root = std::getenv("UMOCKDEV_DIR");
     if (!folder || !root) return std::nullopt;
+    // As for an ordinary user without the udev rule. The tests may run as root, who is never refused.
+    if (isHidNode(path) && std::getenv("FAKECAM_HID_DENIED")) return errno = EACCES, -1;
     char file[PATH_MAX];
     std::snprintf(file, sizeof file, "%s%s", root, path);
     return attach(folder, path, int(syscall(SYS_openat, AT_FDCWD, file, flags & ~O_CREAT)));

@@ -1,6 +1,8 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/CardRecording.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "platform/link/link.h"
+#include "platform/products/products.h"
 #include "ui/AutoLogger.h"
 #include <QCoreApplication>
 #include <qvxsdk/Device/Controller/QvxDeviceController.h>
@@ -49,6 +51,16 @@ std::unique_ptr<QvxQVXDeviceController> openVendor(const QvxVideoSourceDevice& d
     }
 }
 
+bool isHidDenied(const QvxVideoSourceDevice& device)
+{
+    const vc::products::Product* const product = vc::products::ofPath(device.mPath.getString());
+    if (!product) return false;
+    const auto isDenied = [product](int id) {
+        return id && vc::link::openHid({.vendor = product->vendor, .product = id}).denied;
+    };
+    return isDenied(product->hidProduct()) || std::ranges::any_of(product->ids, isDenied);
+}
+
 struct VersionQuery {
     const char* name;
     QvxResult (QvxQVXDeviceController::*read)(QvxString&);
@@ -80,7 +92,8 @@ DeviceControllerPtr DeviceController::open(const QvxVideoSourceDevice& device, c
 
 DeviceController::DeviceController(const QvxVideoSourceDevice& device, const DeviceInfoPtr& info)
     : m_deviceId(toQString(device.mId)), m_name(toQString(device.mDisplayName)), m_camera(openCamera(device)),
-      m_vendor(openVendor(device, info ? info->strProductName : QString())), m_jobs(jobPool())
+      m_vendor(openVendor(device, info ? info->strProductName : QString())),
+      m_accessDenied(!m_vendor && isHidDenied(device)), m_jobs(jobPool())
 {
 }
 

@@ -65,6 +65,8 @@ public:
     QString deviceId() const { return m_deviceId; }
     // The SDK's controller, whose operations block. Null for an ordinary webcam.
     VendorController* vendorController() const { return m_vendor.get(); }
+    // The device cannot be controlled, because this user may not open its HID interface.
+    bool isAccessDenied() const { return m_accessDenied; }
     // The state that was last read from the device; DeviceManager refreshes it every 3 s.
     bool getDeviceSourceStateInfo(StateInfo& info) const;
     bool setDeviceSourceStateInfo(const StateInfo& info);
@@ -102,6 +104,7 @@ private:
     const QString m_name;
     const std::unique_ptr<CameraController> m_camera;
     const std::unique_ptr<VendorController> m_vendor;
+    const bool m_accessDenied;
     std::atomic<bool> m_appControl = false;
     std::atomic<bool> m_closed = false;
     std::atomic<int> m_recordQuality = 3;

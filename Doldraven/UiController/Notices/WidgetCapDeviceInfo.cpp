@@ -46,6 +46,9 @@ WidgetCapDeviceInfo::WidgetCapDeviceInfo(QWidget* parent) : QWidget(parent)
     auto* column = Build::column(Build::add<QWidget>(Build::column(this), "deviceCard"), {12, 8, 12, 8}, 2);
     m_name = new ElidedLabel("labelDeviceName", {});
     column->addWidget(m_name);
+    m_problem = Build::add<QLabel>(column, "labelProblem");
+    m_problem->setWordWrap(true);
+    Texts::bind(m_problem, "LAB_PERFORMANCE_NO_ACCESS");
     const auto addLine = [column](const char* name, const char* captionId) {
         auto* row = Build::row(Build::add<QWidget>(column, {}));
         Texts::bind(Build::add<QLabel>(row, "labelCaption"), captionId);
@@ -61,6 +64,8 @@ WidgetCapDeviceInfo::WidgetCapDeviceInfo(QWidget* parent) : QWidget(parent)
 void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
 {
     m_name->setFullText(source.strDeviceName);
+    const auto device = DeviceManager::singleton()->getDeviceController(source.strDeviceId);
+    m_problem->setVisible(device && device->isAccessDenied());
     m_input->setText(inputText(source.strDeviceId));
     const bool open = !source.bBuildFail && !source.bOpening && source.frameRate.height() > 0;
     const double rate = PanelWidgets::framesPerSecond(source.frameRate);

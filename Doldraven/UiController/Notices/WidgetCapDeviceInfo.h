@@ -18,6 +18,7 @@ public:
 
 private:
     ElidedLabel* m_name;
+    QLabel* m_problem;
     QLabel* m_input;
     QLabel* m_capture;
     QLabel* m_delivered;

@@ -147,6 +147,20 @@ TEST(DeviceNotices, ThePerformancePopupFollowsTheInput)
     click(popup, "btnClose");
 }
 
+TEST(DeviceNotices, ThePerformancePopupTellsOfMissingRights)
+{
+    qputenv("FAKECAM_HID_DENIED", "1");
+    const RunningApp app;
+    const Box card(app, "model=16,formats=YUY2:640x360@30");
+    waitUntilUsable(app, "btnPerformance");
+    click(app.window(), "btnPerformance");
+    QWidget& popup = waitForDialog("DialogCapDeviceInfo");
+    EXPECT_TRUE(waitFor([&] { return visibleText(popup).contains(uiText("LAB_PERFORMANCE_NO_ACCESS")); }));
+    screenshot(popup, "performance-no-access");
+    click(popup, "btnClose");
+    qunsetenv("FAKECAM_HID_DENIED");
+}
+
 TEST(DeviceNotices, ACardThatStaysAwayIsNamedAndEachErrorHasOneBox)
 {
     const RunningApp app;

@@ -110,6 +110,9 @@ private:
                                      .product = box ? mProduct.hidProduct() : hardware.product,
                                      .beside = hardware.folder,
                                      .sameDevice = !box});
+            if (hid.denied)
+                return QVX_FAIL(PORT_OPEN_FAILED,
+                                "No permission to open the hid device: its udev rule is missing");
             if (!hid.link) return QVX_FAIL(PORT_OPEN_FAILED, "Failed to open hid device");
         }
         nameLock(box ? hid.unique : hardware.unique);
