@@ -19,6 +19,10 @@ using Outcome = PortalThread::Outcome;
 // The portal's cursor modes: not in the stream at all, or beside the pictures.
 constexpr guint32 hiddenCursor = 1, separateCursor = 4;
 
+// Without a question, desktops answer in a tenth of a second.
+constexpr PortalThread::Clock::duration longestRestoration = std::chrono::seconds(2);
+constexpr PortalThread::Clock::duration longestChoice = std::chrono::hours(24);
+
 std::string variable(const char* name)
 {
     const char* const value = std::getenv(name);
@@ -179,11 +183,16 @@ std::shared_ptr<OpenShare> findShare(std::string& token)
 
 } // namespace
 
-Portal portal()
+bool isWaylandSession()
 {
     // A compositor that is started from a text console leaves the type of the session as it is.
     const std::string type = variable("XDG_SESSION_TYPE");
-    if (type != "wayland" && (type == "x11" || variable("WAYLAND_DISPLAY").empty())) return Portal::NotNeeded;
+    return type == "wayland" || (type != "x11" && !variable("WAYLAND_DISPLAY").empty());
+}
+
+Portal portal()
+{
+    if (!isWaylandSession()) return Portal::NotNeeded;
     return PortalThread::instance().sharesScreens() ? Portal::Available : Portal::Missing;
 }
 
@@ -238,8 +247,9 @@ private:
             return {nullptr, ShareError::Failed};
 
         PortalThread::Options none;
-        const auto [outcome, results] = portal.ask(
-            "Start", {session->path(), g_variant_new_string(options_.parent.c_str())}, none, cancelled);
+        const auto [outcome, results] =
+            portal.ask("Start", {session->path(), g_variant_new_string(options_.parent.c_str())}, none,
+                       cancelled, options_.restoreOnly ? longestRestoration : longestChoice);
         if (outcome != Outcome::Granted)
             return {nullptr, outcome == Outcome::Refused ? ShareError::Refused : ShareError::Failed};
 

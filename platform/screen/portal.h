@@ -15,6 +15,8 @@
 
 namespace vc::screen {
 
+VC_API bool isWaylandSession();
+
 enum class Portal {
     NotNeeded, // an X11 session
     Available,
@@ -50,7 +52,9 @@ class VC_API ShareRequest {
 public:
     struct Options {
         Share::Kind kind = Share::Kind::Screen;
-        std::string token;  // empty: the desktop asks the user
+        std::string token; // empty: the desktop asks the user
+        // Withdraws the question that the desktop asks when what the token restores is gone.
+        bool restoreOnly = false;
         std::string parent; // the window that the desktop's chooser belongs to, such as "x11:1a2b3c"
         // Called once when the share ends other than by its last reference.
         std::function<void()> ended;

@@ -10,7 +10,6 @@ using session::Variant;
 using namespace std::chrono_literals;
 
 constexpr int callTimeoutMs = 25'000; // the desktop may have to start its portal first
-constexpr auto longestAnswer = 30s;   // of a request that shows the user nothing
 
 } // namespace
 
@@ -172,7 +171,8 @@ std::string PortalThread::objectPath(const char* kind, const std::string& token)
 }
 
 PortalThread::Response PortalThread::ask(const char* method, std::vector<GVariant*> arguments,
-                                         Options& options, const std::function<bool()>& cancelled)
+                                         Options& options, const std::function<bool()>& cancelled,
+                                         Clock::duration limit)
 {
     const std::string token = randomToken(), path = objectPath("request", token);
     struct {
@@ -203,11 +203,7 @@ PortalThread::Response PortalThread::ask(const char* method, std::vector<GVarian
                                     g_variant_new_tuple(arguments.data(), arguments.size()), nullptr,
                                     G_DBUS_CALL_FLAGS_NONE, callTimeoutMs, nullptr, &raw));
     const Handle<GError, g_error_free> error(raw);
-    if (reply) {
-        const bool asksUser = g_str_equal(method, "Start");
-        waitFor([&] { return answer.came || losses_ != lossesBefore || cancelled(); },
-                asksUser ? Clock::duration(24h) : longestAnswer);
-    }
+    if (reply) waitFor([&] { return answer.came || losses_ != lossesBefore || cancelled(); }, limit);
     g_dbus_connection_signal_unsubscribe(connection, subscription);
     if (reply && !answer.came)
         g_dbus_connection_call(connection, portalService, path.c_str(), "org.freedesktop.portal.Request",

@@ -51,7 +51,7 @@ public:
     };
     // Calls a method that the portal answers later, perhaps after asking the user. The options come last.
     Response ask(const char* method, std::vector<GVariant*> arguments, Options& options,
-                 const std::function<bool()>& cancelled);
+                 const std::function<bool()>& cancelled, Clock::duration limit = std::chrono::seconds(30));
 
     // Returns the condition's value. Interrupting tasks run meanwhile, and each is followed by another look.
     bool waitFor(const std::function<bool()>& condition, Clock::duration limit);
