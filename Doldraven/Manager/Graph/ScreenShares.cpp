@@ -1,9 +1,10 @@
 #include "Doldraven/Manager/Graph/ScreenShares.h"
-#include "platform/paths/paths.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
 #include <QDateTime>
 #include <QFileInfo>
+#include <QTimer>
 #include <QUuid>
 #include <QtConcurrent>
 
@@ -14,11 +15,10 @@ using Kind = vc::screen::Share::Kind;
 
 namespace {
 
-// The desktop restores a share in a tenth of a second. If it takes longer, it asks the user instead, because the
-// screen or window is gone; that question is withdrawn.
-constexpr auto restoreLimit = 2s;
 // From the end of the sharing to that of the X server when the user logs out.
 constexpr auto desktopEnd = 2s;
+
+constexpr char idKey[] = "ShareId"; // of a source
 
 // Differs from log-in to log-in. Windows do not survive that.
 QString desktopSession()
@@ -35,7 +35,7 @@ Kind storedKind(const SettingsGroup& share)
 
 void collectUsedIds(const SettingsGroup& group, QStringList& ids)
 {
-    if (const QString id = group.get("ShareId", QString()); !id.isEmpty()) ids << id;
+    if (const QString id = group.get(idKey, QString()); !id.isEmpty()) ids << id;
     for (const QString& name : group.children()) collectUsedIds(group.child(name), ids);
 }
 
@@ -49,9 +49,6 @@ ScreenShares* ScreenShares::singleton()
 
 ScreenShares::ScreenShares()
 {
-    m_restoreLimit.setSingleShot(true);
-    connect(&m_restoreLimit, &QTimer::timeout, this, [this] { finishRestore(nullptr); });
-
     // Of sources that were deleted.
     const QStringList stored = m_settings.children();
     QStringList used;
@@ -60,8 +57,7 @@ ScreenShares::ScreenShares()
         if (!used.contains(id)) m_settings.child(id).clear();
 }
 
-ScreenShares::Request ScreenShares::choose(Kind kind, WId window, QObject* context,
-                                           const Answer& answer)
+ScreenShares::Request ScreenShares::choose(Kind kind, WId window, QObject* context, const Answer& answer)
 {
     return request({.kind = kind, .parent = "x11:" + QString::number(window, 16).toStdString()},
                    QUuid::createUuid().toString(QUuid::WithoutBraces), context, answer);
@@ -71,7 +67,7 @@ ScreenShares::Request ScreenShares::choose(Kind kind, WId window, QObject* conte
 ScreenShares::Request ScreenShares::request(vc::screen::ShareRequest::Options options, const QString& id,
                                             QObject* context, const Answer& answer)
 {
-    options.ended = [this, id] { QMetaObject::invokeMethod(this, [=, this] { onEnded(id); }, Qt::QueuedConnection); };
+    options.ended = [this, id] { postEnd(id); };
     return std::make_unique<vc::screen::ShareRequest>(
         std::move(options), [=, this](const Share& share, ShareError error) {
             const auto tell = [=, this] {
@@ -119,14 +115,19 @@ CaptureTargets::Window ScreenShares::windowOf(const Share& share)
     return {};
 }
 
-QString ScreenShares::store(const Share& share)
+QString ScreenShares::idOf(const DeviceSettingController& source)
+{
+    return source.ownGroup().get(idKey, QString());
+}
+
+void ScreenShares::store(const Share& share, const DeviceSettingController& source)
 {
     for (const auto& [id, known] : m_shares.asKeyValueRange()) {
-        if (known.lock() != share) continue;
-        if (!share->ended()) save(id, *share);
-        return id;
+        if (known.lock() != share || share->ended()) continue;
+        save(id, *share);
+        source.ownGroup().set(idKey, id);
+        return;
     }
-    return {};
 }
 
 void ScreenShares::save(const QString& id, const vc::screen::Share& share) const
@@ -142,12 +143,12 @@ ScreenShares::Share ScreenShares::get(const QString& id)
     if (id.isEmpty() || isRestoring(id)) return nullptr;
     if (Share share = m_shares.value(id).lock()) {
         if (!share->ended()) return share;
-        m_settings.child(id).clear(); // onEnded() is on its way
+        postEnd(id); // it would not report that itself if it were released now
         return nullptr;
     }
     if (!canRestore(id)) return nullptr;
     m_queue << id;
-    if (m_queue.size() == 1) restoreNext();
+    restoreNext();
     return nullptr;
 }
 
@@ -157,33 +158,39 @@ bool ScreenShares::canRestore(const QString& id) const
     const QString desktop = stored.get("Desktop", QString());
     if (storedKind(stored) == Kind::Window && (desktop.isEmpty() || desktop != desktopSession()))
         stored.clear();
-    return m_canShare && stored.contains("Token");
+    return m_attemptsLeft > 0 && stored.contains("Token");
 }
 
 void ScreenShares::restoreNext()
 {
-    if (m_queue.isEmpty()) return;
+    if (m_isBusy || m_queue.isEmpty()) return;
+    m_isBusy = true;
+    restoreFirst();
+}
+
+void ScreenShares::restoreFirst()
+{
     // The first call may wait for the session bus.
     QtConcurrent::run(&vc::screen::portal).then(this, [this](Portal portal) {
-        m_canShare = portal == Portal::Available;
-        if (!m_canShare) return finishRestore(nullptr);
+        // After a log-in, the desktop may still have to start it.
+        if (portal != Portal::Available && m_attemptsLeft-- > 0)
+            return QTimer::singleShot(1s, this, &ScreenShares::restoreFirst);
+        if (portal != Portal::Available) return finishRestore(nullptr);
         const QString id = m_queue.first();
         const SettingsGroup stored = m_settings.child(id);
         const Kind kind = storedKind(stored);
         const std::string token = stored.getSecret("Token").toStdString();
         stored.clear(); // it works only once
         if (token.empty()) return finishRestore(nullptr);
-        m_restoreLimit.start(restoreLimit);
-        m_restoring = request({.kind = kind, .token = token}, id, this, [this, id](const Share& share, ShareError) {
-            if (m_restoring && m_queue.value(0) == id) finishRestore(share);
-        });
+        m_restoring = request({.kind = kind, .token = token, .restoreOnly = true}, id, this,
+                              [this](const Share& share, ShareError) { finishRestore(share); });
     });
 }
 
 void ScreenShares::finishRestore(const Share& share)
 {
-    m_restoreLimit.stop();
     m_restoring.reset();
+    m_isBusy = false;
     const QString id = m_queue.takeFirst();
     if (share) save(id, *share);
     emit changed(id); // the sources take the share
@@ -194,14 +201,20 @@ void ScreenShares::finishRestore(const Share& share)
     restoreNext();
 }
 
+void ScreenShares::postEnd(const QString& id)
+{
+    const auto end = [=, this] { onEnded(id); };
+    QMetaObject::invokeMethod(this, end, Qt::QueuedConnection);
+}
+
 void ScreenShares::onEnded(const QString& id)
 {
+    if (!m_shares.remove(id)) return;
     UI_LOG(Info) << "The sharing of a screen or window has ended";
     const SettingsGroup stored = m_settings.child(id);
     if (storedKind(stored) == Kind::Screen)
         m_ended << Ended{id, stored.getSecret("Token"), std::chrono::steady_clock::now()};
     stored.clear();
-    m_shares.remove(id);
     emit changed(id);
     emit lost();
 }

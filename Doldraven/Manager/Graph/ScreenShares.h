@@ -1,9 +1,9 @@
-// The screens and windows that the user shares on a Wayland desktop. There a program receives only what the user
-// picks in the desktop's own chooser.
+// The screens and windows that the user shares on a Wayland desktop. There a program receives only what the
+// user picks in the desktop's own chooser.
 //
-// Sources hold their share and store its id; several sources may have the same one. What restores a share at the
-// next start is stored once for each id, encrypted. It is forgotten as soon as the sharing ends or cannot be
-// restored, so the program never shares again by itself and the user has to choose anew.
+// Sources hold their share and store its id; several sources may have the same one. What restores a share at
+// the next start is stored once for each id, encrypted. It is forgotten as soon as the sharing ends or cannot
+// be restored, so the program never shares again by itself and the user has to choose anew.
 //
 // One per process, for the GUI thread. On an X11 desktop it does nothing.
 #pragma once
@@ -11,7 +11,8 @@
 #include "platform/screen/portal.h"
 #include "ui/SettingsGroup.h"
 #include <QObject>
-#include <QTimer>
+
+class DeviceSettingController;
 
 class ScreenShares : public QObject {
     Q_OBJECT
@@ -23,8 +24,8 @@ public:
 
     static ScreenShares* singleton();
 
-    // Opens the desktop's chooser above `window`; deleting the result closes it. `answer` is called on the GUI
-    // thread while `context` exists, which must outlive the request.
+    // Opens the desktop's chooser above `window`; deleting the result closes it. `answer` is called on the
+    // GUI thread while `context` exists, which must outlive the request.
     Request choose(vc::screen::Share::Kind kind, WId window, QObject* context, const Answer& answer);
 
     // The share that is listed as this screen or window; null for any other.
@@ -34,14 +35,16 @@ public:
     static CaptureTargets::Screen screenOf(const Share& share);
     static CaptureTargets::Window windowOf(const Share& share);
 
-    // Stores what restores the share at the next start. Returns its id.
-    QString store(const Share& share);
+    // The id of the share that a stored source has, or had.
+    static QString idOf(const DeviceSettingController& source);
+    // Stores that id with the source, and what restores the share at the next start.
+    void store(const Share& share, const DeviceSettingController& source);
     // Null when it has ended. A share of an earlier run is restored; changed() follows.
     Share get(const QString& id);
     bool isRestoring(const QString& id) const { return m_queue.contains(id); }
 
-    // For the exit after the X server has gone: the end of the desktop session ends all sharing too, but not by
-    // the user's wish.
+    // For the exit after the X server has gone: the end of the desktop session ends all sharing too, but not
+    // by the user's wish.
     void onDesktopLost() const;
 
 signals:
@@ -56,7 +59,9 @@ private:
     void save(const QString& id, const vc::screen::Share& share) const;
     bool canRestore(const QString& id) const;
     void restoreNext();
+    void restoreFirst();
     void finishRestore(const Share& share);
+    void postEnd(const QString& id);
     void onEnded(const QString& id);
 
     struct Ended {
@@ -66,9 +71,9 @@ private:
 
     const SettingsGroup m_settings{"Shares"};
     QMap<QString, std::weak_ptr<vc::screen::Share>> m_shares;
-    bool m_canShare = true; // until the portal turns out to be missing
-    QStringList m_queue;    // to restore; the first is being restored
+    QStringList m_queue; // to restore; the first is being restored
+    bool m_isBusy = false;
+    int m_attemptsLeft = 10; // to find the portal
     Request m_restoring;
-    QTimer m_restoreLimit;
     QList<Ended> m_ended;
 };

@@ -34,7 +34,8 @@ protected:
     {
         QFile socket(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/wayland-0");
         ASSERT_TRUE(socket.open(QIODevice::ReadWrite));
-        ASSERT_TRUE(socket.setFileTime(QDateTime::fromSecsSinceEpoch(time), QFileDevice::FileModificationTime));
+        ASSERT_TRUE(
+            socket.setFileTime(QDateTime::fromSecsSinceEpoch(time), QFileDevice::FileModificationTime));
     }
 
     QWidget& openForm(KindRow kind)
@@ -131,7 +132,9 @@ TEST_F(WaylandShares, ARecordingOutlivesTheSharingWhichOnlyTheUserResumes)
     journey::stopRecording(app);
 
     const std::vector<std::uint32_t> frames = journey::frameColours(app.recordings().last());
-    const auto isScreen = [](std::uint32_t colour) { return vc::harness::near(colour, screenColour.rgb() & 0xffffff); };
+    const auto isScreen = [](std::uint32_t colour) {
+        return vc::harness::near(colour, screenColour.rgb() & 0xffffff);
+    };
     ASSERT_GT(frames.size(), std::size_t(journey::fps));
     EXPECT_GT(std::ranges::count_if(frames, isScreen), journey::fps / 2);
     EXPECT_FALSE(std::any_of(frames.end() - journey::fps / 2, frames.end(), isScreen)) << "a stale frame";

@@ -35,7 +35,8 @@ ShareForm::ShareForm(Kind kind)
     m_button->setAutoDefault(false);
     Look::setClass(m_button, "normalBtn");
     Texts::bind(m_button, isScreen ? "LAB_SHARE_CHOOSE_SCREEN" : "LAB_SHARE_CHOOSE_WINDOW");
-    PanelWidgets::addField(fields(), isScreen ? "LAB_SOURCE_KIND_SCREEN" : "LAB_SOURCE_KIND_WINDOW", m_button);
+    PanelWidgets::addField(fields(), isScreen ? "LAB_SOURCE_KIND_SCREEN" : "LAB_SOURCE_KIND_WINDOW",
+                           m_button);
     m_message = PanelWidgets::addNote(fields(), "labelShareMessage", "LAB_SHARE_HINT");
     fields()->addWidget(m_thumbnail, 1);
     setFocusProxy(m_button);
@@ -94,7 +95,8 @@ void ShareForm::showShare(const ScreenShares::Share& share)
             Qt::QueuedConnection);
     };
     try {
-        m_capture = std::make_unique<vc::screen::Capture>(target, 100ms, vc::screen::Capture::Listener{.frame = onFrame});
+        m_capture = std::make_unique<vc::screen::Capture>(target, 100ms,
+                                                          vc::screen::Capture::Listener{.frame = onFrame});
     } catch (const std::exception& error) {
         UI_LOG(Error) << "Cannot show what the desktop shares:" << error.what();
         showShare(nullptr);
@@ -145,9 +147,10 @@ bool ShareForm::applyEdit()
     const QString id = newDeviceId(editedScene());
     if (m_kind == Kind::Window) {
         const CaptureTargets::Window window = ScreenShares::windowOf(m_share);
-        return editedScene().replace(editedId(), id, {window.mWidth, window.mHeight}, [&](CGraphManager& graph) {
-            return graph.updateWindowToGraph(editedId(), id, sourceName(), window);
-        });
+        return editedScene().replace(
+            editedId(), id, {window.mWidth, window.mHeight}, [&](CGraphManager& graph) {
+                return graph.updateWindowToGraph(editedId(), id, sourceName(), window);
+            });
     }
     const CaptureTargets::Screen screen = ScreenShares::screenOf(m_share);
     const QSize size(screen.mResolution.mWidth, screen.mResolution.mHeight);
@@ -156,9 +159,9 @@ bool ShareForm::applyEdit()
     });
 }
 
-void ShareForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo& source)
+void ShareForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo&)
 {
-    m_loadedShare = source.bBuildFail ? nullptr : source.share;
+    m_loadedShare = ScreenShares::singleton()->get(ScreenShares::idOf(settings));
     m_loadedHideCursor = settings.getHideCursor();
     m_forceSdr = settings.getForceSdr();
     m_hideCursor->setChecked(m_loadedHideCursor);

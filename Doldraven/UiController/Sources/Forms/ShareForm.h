@@ -1,5 +1,5 @@
-// Chooses the screen or window of a source on a Wayland desktop: a button opens the desktop's own chooser. The form
-// is complete once the first frame has arrived.
+// Chooses the screen or window of a source on a Wayland desktop: a button opens the desktop's own chooser.
+// The form is complete once the first frame has arrived.
 #pragma once
 #include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
