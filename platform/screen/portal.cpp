@@ -14,6 +14,7 @@ namespace {
 
 using session::Object;
 using session::Variant;
+using namespace std::chrono_literals;
 using Outcome = PortalThread::Outcome;
 
 // The portal's cursor modes: not in the stream at all, or beside the pictures.
@@ -269,27 +270,28 @@ private:
     {
         const Variant streams(g_variant_lookup_value(results, "streams", G_VARIANT_TYPE("a(ua{sv})")));
         if (!streams || !g_variant_n_children(streams.get())) return nullptr;
-        guint32 node = 0, type = guint32(options_.kind);
+        guint32 node = 0;
         const Variant stream(g_variant_get_child_value(streams.get(), 0));
-        GVariant* raw = nullptr;
-        g_variant_get(stream.get(), "(u@a{sv})", &node, &raw);
-        const Variant properties(raw);
-        g_variant_lookup(raw, "source_type", "u", &type); // a token restores what it was given for
+        g_variant_get_child(stream.get(), 0, "u", &node);
 
-        auto cast = std::make_shared<ScreenCast>(type == guint32(Share::Kind::Window) ? Share::Kind::Window
-                                                                                      : Share::Kind::Screen);
+        // Not by the stream's "source_type", where some desktops call a screen a window.
+        auto cast = std::make_shared<ScreenCast>(options_.kind);
         PortalThread& portal = PortalThread::instance();
-        const int descriptor = session.openPipeWire();
-        if (descriptor < 0 || !cast->open(descriptor, node, [&portal] { portal.interrupt(endLostShares); })) {
-            VC_LOG(Warning, "Cannot connect to the desktop's PipeWire server");
-            return nullptr;
-        }
+        const auto ended = [&] { return isCancelled || session.isClosed(); };
         // A minimised window may have no frame yet.
-        constexpr std::chrono::seconds longestWait(3);
-        portal.waitFor(
-            [&] { return cast->hasFrame() || cast->failed() || session.isClosed() || isCancelled; },
-            longestWait);
-        if (!cast->width() || cast->failed() || session.isClosed()) return nullptr;
+        const auto deadline = PortalThread::Clock::now() + 3s;
+        do {
+            const int descriptor = session.openPipeWire();
+            if (descriptor < 0 ||
+                !cast->open(descriptor, node, [&portal] { portal.interrupt(endLostShares); })) {
+                VC_LOG(Warning, "Cannot connect to the desktop's PipeWire server");
+                return nullptr;
+            }
+            portal.waitFor([&] { return cast->hasFrame() || cast->failed() || ended(); },
+                           deadline - PortalThread::Clock::now());
+            // PipeWire's session manager refuses a node that it has not noticed yet.
+        } while (cast->failed() && PortalThread::Clock::now() < deadline && !portal.waitFor(ended, 50ms));
+        if (!cast->width() || cast->failed() || ended()) return nullptr;
         cast->list(cast);
         return cast;
     }

@@ -75,8 +75,8 @@ void PortalThread::interrupt(Task task)
 bool PortalThread::waitFor(const std::function<bool()>& condition, Clock::duration limit)
 {
     const auto end = Clock::now() + limit;
-    const Handle<GSource, g_source_unref> timer(
-        g_timeout_source_new_seconds(guint(std::chrono::ceil<std::chrono::seconds>(limit).count())));
+    const auto milliseconds = std::chrono::ceil<std::chrono::milliseconds>(limit).count();
+    const Handle<GSource, g_source_unref> timer(g_timeout_source_new(guint(std::max(milliseconds, 0L))));
     g_source_set_callback(
         timer.get(), [](void*) -> gboolean { return true; }, nullptr, nullptr);
     g_source_attach(timer.get(), context_);

@@ -111,8 +111,9 @@ private:
 
 } // namespace
 
-// Destroyed from the last member to the first.
+// The callbacks' data. It outlives the stream, which is destroyed after the thread of its loop has ended.
 struct ScreenCast::Connection {
+    ScreenCast& cast;
     std::function<void()> changed;
     Handle<pw_thread_loop, pw_thread_loop_destroy> thread;
     Handle<pw_context, pw_context_destroy> context;
@@ -121,11 +122,13 @@ struct ScreenCast::Connection {
     spa_hook hook{};
 };
 
-// What PipeWire calls on its thread.
+// What PipeWire calls: process() on its data thread, which this stream has to itself, the others on the
+// loop's.
 struct ScreenCast::Events {
     static void stateChanged(void* data, pw_stream_state, pw_stream_state state, const char* error)
     {
-        auto& self = *static_cast<ScreenCast*>(data);
+        auto& connection = *static_cast<Connection*>(data);
+        ScreenCast& self = connection.cast;
         if (state != PW_STREAM_STATE_ERROR && state != PW_STREAM_STATE_UNCONNECTED) return;
         {
             const std::lock_guard lock(self.mutex_);
@@ -133,12 +136,13 @@ struct ScreenCast::Events {
             self.failed_ = true;
         }
         VC_LOG(Warning, "PipeWire ended %s: %s", self.name_.c_str(), error ? error : "no reason given");
-        self.connection_->changed();
+        connection.changed();
     }
 
     static void formatChanged(void* data, std::uint32_t id, const spa_pod* format)
     {
-        auto& self = *static_cast<ScreenCast*>(data);
+        auto& connection = *static_cast<Connection*>(data);
+        ScreenCast& self = connection.cast;
         spa_video_info_raw raw{};
         if (id != SPA_PARAM_Format || !format || spa_format_video_raw_parse(format, &raw) < 0) return;
         {
@@ -163,19 +167,20 @@ struct ScreenCast::Events {
         addMeta(SPA_META_Header, sizeof(spa_meta_header), sizeof(spa_meta_header));
         addMeta(SPA_META_VideoCrop, sizeof(spa_meta_region), sizeof(spa_meta_region));
         addMeta(SPA_META_Cursor, cursorSize(1), cursorSize(largestCursor));
-        pw_stream_update_params(self.connection_->stream.get(), buffers.data(), buffers.size());
+        pw_stream_update_params(connection.stream.get(), buffers.data(), buffers.size());
     }
 
     static void bufferRemoved(void* data, pw_buffer* buffer)
     {
-        static_cast<ScreenCast*>(data)->forget(buffer);
+        static_cast<Connection*>(data)->cast.forget(buffer);
     }
 
     static void process(void* data)
     {
-        auto& self = *static_cast<ScreenCast*>(data);
-        while (pw_buffer* const buffer = pw_stream_dequeue_buffer(self.connection_->stream.get()))
-            self.receive(buffer);
+        auto& connection = *static_cast<Connection*>(data);
+        ScreenCast& self = connection.cast;
+        while (pw_buffer* const buffer = pw_stream_dequeue_buffer(connection.stream.get()))
+            self.receive(buffer, connection);
     }
 };
 
@@ -196,9 +201,13 @@ bool ScreenCast::open(int descriptor, std::uint32_t node, std::function<void()> 
     static std::once_flag once;
     std::call_once(once, [] { pw_init(nullptr, nullptr); });
 
-    connection_ = std::make_unique<Connection>();
+    disconnect();
+    {
+        const std::lock_guard lock(mutex_);
+        failed_ = false;
+    }
+    connection_.reset(new Connection{.cast = *this, .changed = std::move(changed)});
     Connection& c = *connection_;
-    c.changed = std::move(changed);
     c.thread.reset(pw_thread_loop_new("screen-cast", nullptr));
     if (c.thread) c.context.reset(pw_context_new(pw_thread_loop_get_loop(c.thread.get()), nullptr, 0));
     if (!c.context) {
@@ -214,7 +223,7 @@ bool ScreenCast::open(int descriptor, std::uint32_t node, std::function<void()> 
                                                    PW_KEY_MEDIA_ROLE, "Screen",      //
                                                    PW_KEY_NODE_DONT_RECONNECT, "true", nullptr)));
     if (!c.stream) return false;
-    pw_stream_add_listener(c.stream.get(), &c.hook, &events, this);
+    pw_stream_add_listener(c.stream.get(), &c.hook, &events, &c);
 
     const spa_rectangle usual{1920, 1080}, smallest{1, 1}, largest{16384, 16384};
     const spa_fraction preferred{60, 1}, variable{0, 1}, fastest{1000, 1};
@@ -228,9 +237,16 @@ bool ScreenCast::open(int descriptor, std::uint32_t node, std::function<void()> 
                 SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usual, &smallest, &largest), //
                 SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&preferred, &variable, &fastest));
     return pw_stream_connect(c.stream.get(), PW_DIRECTION_INPUT, node,
-                             pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS),
+                             pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS |
+                                             PW_STREAM_FLAG_RT_PROCESS),
                              formats.data(), formats.size()) >= 0 &&
            pw_thread_loop_start(c.thread.get()) >= 0;
+}
+
+void ScreenCast::disconnect()
+{
+    if (connection_ && connection_->thread) pw_thread_loop_stop(connection_->thread.get());
+    connection_.reset();
 }
 
 void ScreenCast::close()
@@ -242,9 +258,7 @@ void ScreenCast::close()
         view_ = {};
         copy_ = rendered_[0] = rendered_[1] = {};
     }
-    // The thread uses the connection until it ends.
-    if (connection_ && connection_->thread) pw_thread_loop_stop(connection_->thread.get());
-    connection_.reset();
+    disconnect();
 }
 
 void ScreenCast::list(const std::shared_ptr<ScreenCast>& self)
@@ -364,7 +378,7 @@ bool ScreenCast::updateCursor(const pw_buffer* buffer)
     return true;
 }
 
-void ScreenCast::receive(pw_buffer* buffer)
+void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
 {
     bool first = false;
     pw_buffer* returned = buffer;
@@ -378,8 +392,8 @@ void ScreenCast::receive(pw_buffer* buffer)
             copy_ = rendered_[0] = rendered_[1] = {};
         }
     }
-    if (returned) pw_stream_queue_buffer(connection_->stream.get(), returned);
-    if (first) connection_->changed();
+    if (returned) pw_stream_queue_buffer(connection.stream.get(), returned);
+    if (first) connection.changed();
 }
 
 // PipeWire takes its buffers away when the format changes. The frame must last until the next one comes.

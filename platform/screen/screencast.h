@@ -14,8 +14,8 @@ public:
     explicit ScreenCast(Share::Kind kind);
     ~ScreenCast();
 
-    // Takes ownership of the descriptor. `changed` is called on PipeWire's thread after the first frame and
-    // when the stream fails. Returns false when PipeWire refuses.
+    // Takes ownership of the descriptor, and replaces a stream that failed. `changed` is called on a thread
+    // of PipeWire after the first frame and when the stream fails. Returns false when PipeWire refuses.
     bool open(int descriptor, std::uint32_t node, std::function<void()> changed);
     // Ends it for all captures.
     void close();
@@ -40,6 +40,7 @@ public:
 private:
     struct Connection;
     struct Events;
+    void disconnect();
 
     // The part of a PipeWire buffer, or of an own copy of it, that the target fills.
     struct View {
@@ -55,7 +56,7 @@ private:
         std::vector<std::uint32_t> image; // BGRA, premultiplied
     };
 
-    void receive(pw_buffer* buffer);
+    void receive(pw_buffer* buffer, Connection& connection);
     void forget(pw_buffer* buffer);
     std::optional<View> viewOf(const pw_buffer* buffer) const;
     bool updateCursor(const pw_buffer* buffer);

@@ -202,10 +202,8 @@ void PlayedPortal::callPortal(GDBusMessage* call)
         return closeSession(question.session, true);
     }
     // A token is used up, even if the session never starts.
-    if (const auto known = m_tokens.extract(token)) {
-        session.restored = true;
-        session.kind = known.mapped();
-    }
+    const auto known = m_tokens.extract(token);
+    session.restored = known && known.mapped() == session.kind;
     respond(question, granted);
 }
 
@@ -226,8 +224,9 @@ void PlayedPortal::start(const Question& question)
     m_tokens[token] = session.kind;
     GVariantBuilder results;
     g_variant_builder_init(&results, G_VARIANT_TYPE_VARDICT);
+    // Some desktops call every share a window.
     g_variant_builder_add(&results, "{sv}", "streams",
-                          g_variant_new_parsed("[(%u, {'source_type': <%u>})]", id, session.kind));
+                          g_variant_new_parsed("[(%u, {'source_type': <uint32 2>})]", id));
     g_variant_builder_add(&results, "{sv}", "restore_token", g_variant_new_string(token.c_str()));
     respond(question, granted, &results);
 }

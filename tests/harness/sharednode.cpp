@@ -35,7 +35,10 @@ SharedNode::SharedNode(pw_thread_loop* loop, const Look& look) : m_loop(loop), m
         .version = PW_VERSION_STREAM_EVENTS,
         .state_changed =
             [](void* node, pw_stream_state, pw_stream_state, const char*) {
-                nodeOf(node).m_changed = true;
+                {
+                    const std::lock_guard lock(nodeOf(node).m_mutex);
+                    nodeOf(node).m_changed = true;
+                }
                 pw_thread_loop_signal(nodeOf(node).m_loop, false);
             },
         .param_changed =
@@ -51,7 +54,8 @@ SharedNode::SharedNode(pw_thread_loop* loop, const Look& look) : m_loop(loop), m
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof memory);
     const spa_pod* formats[] = {format(builder)};
     if (!m_stream || pw_stream_connect(m_stream, PW_DIRECTION_OUTPUT, PW_ID_ANY,
-                                       pw_stream_flags(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS),
+                                       pw_stream_flags(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS |
+                                                       PW_STREAM_FLAG_RT_PROCESS),
                                        formats, 1) < 0)
         throw std::runtime_error("PipeWire refuses the desktop's node");
     m_timer = pw_loop_add_timer(
@@ -91,6 +95,7 @@ void SharedNode::setFormat(const spa_pod* format)
 {
     spa_video_info_raw raw{};
     if (spa_format_video_raw_parse(format, &raw) < 0) return;
+    std::unique_lock lock(m_mutex);
     m_width = int(raw.size.width);
     m_height = int(raw.size.height);
     std::uint8_t memory[1024];
@@ -106,12 +111,15 @@ void SharedNode::setFormat(const spa_pod* format)
                                           SPA_PARAM_BUFFERS_stride, SPA_POD_Int(m_width * 4)),
                                    meta(SPA_META_VideoCrop, sizeof(spa_meta_region)),
                                    meta(SPA_META_Cursor, cursorRoom)};
-    pw_stream_update_params(m_stream, parameters, m_look.hasCursor ? 3 : 2);
     m_changed = true;
+    const bool hasCursor = m_look.hasCursor;
+    lock.unlock();
+    pw_stream_update_params(m_stream, parameters, hasCursor ? 3 : 2);
 }
 
 void SharedNode::show(const Look& look)
 {
+    std::unique_lock lock(m_mutex);
     Look pointerOnly = look;
     pointerOnly.pointerX = m_look.pointerX;
     pointerOnly.pointerY = m_look.pointerY;
@@ -123,6 +131,7 @@ void SharedNode::show(const Look& look)
     std::uint8_t memory[1024];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof memory);
     const spa_pod* formats[] = {format(builder)};
+    lock.unlock();
     pw_stream_update_params(m_stream, formats, 1);
 }
 
@@ -135,6 +144,8 @@ void SharedNode::tick()
 
 void SharedNode::process()
 {
+    const std::lock_guard lock(m_mutex);
+    if (!m_look.moving && !m_changed && !(m_look.hasCursor && m_pointerMoved)) return;
     pw_buffer* const buffer = pw_stream_dequeue_buffer(m_stream);
     if (!buffer) return;
     const spa_data& data = buffer->buffer->datas[0];

@@ -1,6 +1,8 @@
-// A screen or window that a desktop offers over PipeWire. Use it with the loop's lock held.
+// A screen or window that a desktop offers over PipeWire. Use it with the loop's lock held. It paints on
+// PipeWire's data thread.
 #pragma once
 #include <cstdint>
+#include <mutex>
 #include <pipewire/pipewire.h>
 #include <spa/pod/builder.h>
 
@@ -32,9 +34,11 @@ private:
     void paint(std::uint8_t* to, int stride) const;
 
     pw_thread_loop* const m_loop;
-    Look m_look;
     pw_stream* m_stream = nullptr;
     spa_source* m_timer = nullptr;
+
+    std::mutex m_mutex;
+    Look m_look;
     int m_width = 0, m_height = 0; // of the negotiated format
     bool m_changed = true, m_pointerMoved = true;
     int m_frame = 0; // moves the bar
