@@ -230,6 +230,9 @@ private:
         PortalThread& portal = PortalThread::instance();
         portal.onLoss = [&portal] { portal.interrupt(endLostShares); };
         const auto cancelled = [this] { return isCancelled.load(); };
+        // Some desktops would share the whole screen in place of a window.
+        if (!(portal.property("AvailableSourceTypes") & guint32(options_.kind)))
+            return {nullptr, ShareError::Failed};
         auto session = Session::create(cancelled);
         if (!session) return {nullptr, ShareError::Failed};
 

@@ -55,7 +55,9 @@ protected:
         click(dialog, "btnOk");
     }
 
-    bool shows(const QColor& colour) const { return ::shows(app.find("screenWidget"), colour, {0.5, 0.5}); }
+    // The window lies in the upper left quarter of the screen's picture.
+    bool showsScreen() const { return shows(app.find("screenWidget"), screenColour, {0.75, 0.1}); }
+    bool showsWindow() const { return shows(app.find("screenWidget"), windowColour, {0.25, 0.1}); }
     bool asksAgain() const { return desktop("questions").toInt() != questions; }
     QString sourceDetails() const { return uitest::visibleText(app.find("listSources")); }
 
@@ -91,22 +93,23 @@ TEST_F(WaylandShares, TheFormAsksTheDesktopWithoutBlocking)
 TEST_F(WaylandShares, TheNextStartRestoresThemWithoutAQuestion)
 {
     chooseAndAccept(openForm(ScreenRow));
-    EXPECT_TRUE(shows(screenColour));
+    EXPECT_TRUE(showsScreen());
     chooseAndAccept(openForm(WindowRow));
-    EXPECT_TRUE(shows(windowColour));
+    EXPECT_TRUE(showsWindow());
+    uitest::screenshot(app.window(), "share-window");
     questions = desktop("questions").toInt();
 
     for (int start = 0; start < 2; ++start) {
         app.reload();
         EXPECT_TRUE(waitFor([] { return desktop("shares") == "2"; }));
-        EXPECT_TRUE(shows(windowColour));
+        EXPECT_TRUE(showsWindow());
         EXPECT_FALSE(asksAgain());
     }
 
     // Windows do not survive a log-out, and the desktop would ask for another one.
     logIn(2);
     app.reload();
-    EXPECT_TRUE(shows(screenColour));
+    EXPECT_TRUE(showsScreen());
     EXPECT_TRUE(waitFor([&] { return sourceDetails().contains("Not shared"); }));
     EXPECT_EQ(desktop("shares"), "1");
     EXPECT_FALSE(asksAgain());
@@ -122,7 +125,7 @@ TEST_F(WaylandShares, TheNextStartRestoresThemWithoutAQuestion)
 TEST_F(WaylandShares, ARecordingOutlivesTheSharingWhichOnlyTheUserResumes)
 {
     chooseAndAccept(openForm(ScreenRow));
-    ASSERT_TRUE(shows(screenColour));
+    ASSERT_TRUE(showsScreen());
     journey::startRecording(app);
     journey::letRun(1s);
     desktop("stop");
@@ -148,7 +151,7 @@ TEST_F(WaylandShares, ARecordingOutlivesTheSharingWhichOnlyTheUserResumes)
     auto& list = app.find<QListWidget>("listSources");
     QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(0)).center());
     chooseAndAccept(journey::waitForDialog("DialogEditSource"));
-    EXPECT_TRUE(shows(screenColour));
+    EXPECT_TRUE(showsScreen());
     EXPECT_EQ(list.count(), 1);
 }
 

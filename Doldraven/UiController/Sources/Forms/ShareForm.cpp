@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Sources/Forms/ShareForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
@@ -51,29 +50,35 @@ ShareForm::ShareForm(Kind kind)
     connect(ScreenShares::singleton(), &ScreenShares::changed, this, [this] {
         if (m_share && m_share->ended()) showShare(nullptr);
     });
-    // The first call may wait for the session bus.
-    QtConcurrent::run(&vc::screen::portal).then(this, [this](vc::screen::Portal portal) {
-        if (portal == vc::screen::Portal::Available) return;
-        m_button->setEnabled(false);
-        setMessage("LAB_SHARE_MISSING", true);
-    });
+    // Desktops start their portal when it is first used, which can take seconds.
+    std::ignore = QtConcurrent::run(&vc::screen::portal);
 }
 
 void ShareForm::choose()
 {
-    m_button->setEnabled(false);
+    m_request.reset(); // the user may have lost sight of the first chooser
     setMessage("LAB_SHARE_ASKING", false);
     const auto answer = [this](const ScreenShares::Share& share, ShareError error) {
         m_request.reset();
-        m_button->setEnabled(true);
         if (share)
             showShare(share);
         else if (error == ShareError::Refused)
             setMessage("LAB_SHARE_REFUSED", true);
         else
-            setMessage(m_kind == Kind::Screen ? "LAB_SHARE_SCREEN_FAILED" : "LAB_SHARE_WINDOW_FAILED", true);
+            explainFailure();
     };
     m_request = ScreenShares::singleton()->choose(m_kind, window()->winId(), this, answer);
+}
+
+void ShareForm::explainFailure()
+{
+    // The call may wait for the session bus.
+    QtConcurrent::run(&vc::screen::portal).then(this, [this](vc::screen::Portal portal) {
+        setMessage(portal == vc::screen::Portal::Missing ? "LAB_SHARE_MISSING"
+                   : m_kind == Kind::Screen              ? "LAB_SHARE_SCREEN_FAILED"
+                                                         : "LAB_SHARE_WINDOW_FAILED",
+                   true);
+    });
 }
 
 void ShareForm::showShare(const ScreenShares::Share& share)
@@ -119,8 +124,6 @@ void ShareForm::setMessage(const char* textId, bool isError)
 // The desktop does not say what a window is called.
 QString ShareForm::sourceName() const
 {
-    const QString title = toQString(ScreenShares::windowOf(m_share).mTitle);
-    if (!title.isEmpty()) return title;
     return uiText(m_kind == Kind::Screen ? "LAB_SOURCE_KIND_SCREEN" : "LAB_SOURCE_KIND_WINDOW");
 }
 

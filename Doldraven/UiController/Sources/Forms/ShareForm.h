@@ -24,6 +24,7 @@ public:
 private:
     void load(DeviceSettingController& settings, const GraphVideoSourceInfo& source) override;
     void choose();
+    void explainFailure();
     void showShare(const ScreenShares::Share& share);
     void showFrame(const QImage& frame);
     void setMessage(const char* textId, bool isError);
