@@ -137,8 +137,8 @@ void SharedNode::show(const Look& look)
 
 void SharedNode::tick()
 {
-    if (pw_stream_get_state(m_stream, nullptr) != PW_STREAM_STATE_STREAMING) return;
-    if (m_look.moving || m_changed || (m_look.hasCursor && m_pointerMoved))
+    // Also without news: a consumer that was late gets the last buffer only in the next cycle.
+    if (pw_stream_get_state(m_stream, nullptr) == PW_STREAM_STATE_STREAMING)
         pw_stream_trigger_process(m_stream);
 }
 
