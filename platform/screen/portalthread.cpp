@@ -156,7 +156,8 @@ bool PortalThread::sharesScreens()
         g_main_context_wakeup(context_);
     }
     answered_.wait_until(lock, *checkedUntil_, [this] { return sharesScreens_.has_value(); });
-    return sharesScreens_.value_or(false);
+    // Where there is no portal, the bus says so at once. The desktop may take longer to start one.
+    return sharesScreens_.value_or(true);
 }
 
 std::string PortalThread::randomToken()

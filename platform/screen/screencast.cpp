@@ -14,7 +14,8 @@
 namespace vc::screen {
 namespace {
 
-constexpr int largestCursor = 256;
+// Desktops insist on room for their largest cursor: 384 pixels on GNOME.
+constexpr int largestCursor = 1024;
 
 std::uint32_t nextId()
 {
@@ -159,14 +160,15 @@ struct ScreenCast::Events {
                     SPA_PARAM_BUFFERS_buffers, SPA_POD_CHOICE_RANGE_Int(4, 2, 32), //
                     SPA_PARAM_BUFFERS_dataType,
                     SPA_POD_CHOICE_FLAGS_Int((1 << SPA_DATA_MemFd) | (1 << SPA_DATA_MemPtr)));
-        const auto addMeta = [&buffers](std::uint32_t type, int least, int most) {
+        const auto addMeta = [&buffers](std::uint32_t type, int usual, int least, int most) {
             buffers.add(SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, //
                         SPA_PARAM_META_type, SPA_POD_Id(type),     //
-                        SPA_PARAM_META_size, SPA_POD_CHOICE_RANGE_Int(most, least, most));
+                        SPA_PARAM_META_size, SPA_POD_CHOICE_RANGE_Int(usual, least, most));
         };
-        addMeta(SPA_META_Header, sizeof(spa_meta_header), sizeof(spa_meta_header));
-        addMeta(SPA_META_VideoCrop, sizeof(spa_meta_region), sizeof(spa_meta_region));
-        addMeta(SPA_META_Cursor, cursorSize(1), cursorSize(largestCursor));
+        addMeta(SPA_META_Header, sizeof(spa_meta_header), sizeof(spa_meta_header), sizeof(spa_meta_header));
+        addMeta(SPA_META_VideoCrop, sizeof(spa_meta_region), sizeof(spa_meta_region),
+                sizeof(spa_meta_region));
+        addMeta(SPA_META_Cursor, cursorSize(64), cursorSize(1), cursorSize(largestCursor));
         pw_stream_update_params(connection.stream.get(), buffers.data(), buffers.size());
     }
 

@@ -8,10 +8,10 @@
 namespace vc::harness {
 namespace {
 
-constexpr int framesPerSecond = 60, pointerSize = 8;
+constexpr int framesPerSecond = 60, pointerSize = 8, largestPointer = 384;
 constexpr std::uint32_t outside = 0x00ff00ff, white = 0x00ffffff, red = 0xffff0000;
 constexpr std::uint32_t cursorRoom =
-    sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + pointerSize * pointerSize * 4;
+    sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + largestPointer * largestPointer * 4;
 
 SharedNode& nodeOf(void* data)
 {
