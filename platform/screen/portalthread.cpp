@@ -73,6 +73,12 @@ void PortalThread::interrupt(Task task)
     g_main_context_wakeup(context_);
 }
 
+bool PortalThread::hasMore()
+{
+    const std::lock_guard lock(mutex_);
+    return !tasks_.empty();
+}
+
 bool PortalThread::waitFor(const std::function<bool()>& condition, Clock::duration limit)
 {
     const auto end = Clock::now() + limit;
@@ -210,10 +216,6 @@ PortalThread::Response PortalThread::ask(const char* method, std::vector<GVarian
                 asksUser ? Clock::duration(24h) : longestAnswer);
     }
     g_dbus_connection_signal_unsubscribe(connection, subscription);
-    if (reply && !answer.came)
-        g_dbus_connection_call(connection, portalService, path.c_str(), "org.freedesktop.portal.Request",
-                               "Close", nullptr, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr,
-                               nullptr, nullptr);
     if (!cancelled() && answer.response.outcome == Outcome::Failed)
         VC_LOG(Warning, "The desktop's portal fails in %s: %s", method,
                error         ? error->message

@@ -154,14 +154,35 @@ TEST_F(PortalTest, RefusedAndCancelledRequestsLeaveNothingOpen)
     EXPECT_EQ(Asked({}).answer().error, ShareError::Refused);
 
     desktop("wait");
-    Asked cancelled({}), waiting({.kind = Kind::Window});
+    Asked cancelled({}), waiting({});
     EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
     EXPECT_EQ(questions(), 2) << "requests must go one after the other";
     cancelled.cancel();
     EXPECT_TRUE(eventually([&] { return questions() == 3; })) << "the next request does not start";
     desktop("allow");
-    EXPECT_EQ(waiting.answer().share->kind(), Kind::Window);
+    EXPECT_TRUE(waiting.answer().share);
     EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; }));
+}
+
+TEST_F(PortalTest, OnGnomeACancelledChooserServesTheNextRequest)
+{
+    setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", 1);
+    desktop("wait");
+    Asked cancelled({});
+    EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
+    cancelled.cancel();
+    Asked next({});
+    desktop("allow");
+    EXPECT_TRUE(next.answer().share);
+    EXPECT_EQ(questions(), 1) << "closing the chooser would crash the desktop's portal";
+
+    desktop("wait");
+    Asked abandoned({});
+    EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
+    abandoned.cancel();
+    desktop("allow");
+    EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; })) << "nobody wants this share";
+    setenv("XDG_CURRENT_DESKTOP", "test", 1);
 }
 
 TEST_F(PortalTest, ATokenRestoresWithoutAQuestion)
