@@ -107,7 +107,7 @@ public:
     }
     ~OpenShare() override
     {
-        PortalThread::instance().interrupt([cast = cast_, session = session_] { cast->close(); });
+        PortalThread::instance().interrupt([cast = cast_, session = std::move(session_)] { cast->close(); });
     }
 
     Kind kind() const override { return cast_->kind(); }

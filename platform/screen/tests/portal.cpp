@@ -67,7 +67,7 @@ protected:
     {
         for (const char* command :
              {"allow", "forget", "move", "size screen 1280x720", "size window 640x360",
-              "colour screen 3366cc", "colour window cc6633", "pointer 0 0", "cursor-modes 7"})
+              "colour screen 3366cc", "colour window cc6633", "pointer 0 0", "turn 0", "cursor-modes 7"})
             desktop(command);
         questionsBefore_ = std::stoi(desktop("questions"));
     }
@@ -105,11 +105,15 @@ TEST_F(PortalTest, AScreenIsAMonitorWhileItIsShared)
     EXPECT_TRUE(viewer.shows(0x00ff00, 801, 601));
     ASSERT_TRUE(reports.reach(1));
     EXPECT_EQ(std::pair(reports.last().width, reports.last().height), std::pair(801, 601));
+    desktop("turn 3");
+    EXPECT_TRUE(viewer.shows(0x00ff00, 601, 801)) << "a turned monitor";
+    ASSERT_TRUE(reports.reach(2));
     EXPECT_EQ(desktop("shares"), "1") << "captures of one share use one stream";
 
     screen.reset();
-    EXPECT_TRUE(reports.reach(2));
-    EXPECT_THAT(reports.events(), ElementsAre(Watch::Event::Resized, Watch::Event::Lost));
+    EXPECT_TRUE(reports.reach(3));
+    EXPECT_THAT(reports.events(),
+                ElementsAre(Watch::Event::Resized, Watch::Event::Resized, Watch::Event::Lost));
     EXPECT_TRUE(eventually([&] { return viewer.presence() == std::vector{true, false}; }));
     EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; }));
     EXPECT_THAT(monitorIndexes(), Not(Contains(index)));
