@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <gio/gunixfdlist.h>
 #include <map>
+#include <optional>
 #include <utility>
 
 namespace vc::screen {
@@ -110,7 +111,7 @@ public:
     }
     ~OpenShare() override
     {
-        PortalThread::instance().interrupt([cast = cast_, session = session_] { cast->close(); });
+        PortalThread::instance().interrupt([cast = cast_, session = std::move(session_)] { cast->close(); });
     }
 
     Kind kind() const override { return cast_->kind(); }
@@ -182,6 +183,30 @@ std::shared_ptr<OpenShare> findShare(std::string& token)
     return nullptr;
 }
 
+// GNOME's portal (version 43) crashes when its chooser is closed from outside, which ends the sharing of
+// every program. There it stays open until the user closes it.
+bool canCloseChooser()
+{
+    return variable("XDG_CURRENT_DESKTOP").find("GNOME") == std::string::npos;
+}
+
+// What became of a session after its start.
+struct Started {
+    Share::Kind kind;
+    std::unique_ptr<Session> session;
+    Outcome outcome = Outcome::Failed;
+    Variant results;
+    std::string token; // the new one
+};
+
+// The answer to a request that was cancelled with its chooser open. It is the next request's if that one
+// already waits, since the user sees only one chooser.
+std::optional<Started>& leftAnswer()
+{
+    static auto& answer = *new std::optional<Started>;
+    return answer;
+}
+
 } // namespace
 
 bool isWaylandSession()
@@ -206,14 +231,8 @@ public:
     // On the portal's thread.
     void run()
     {
-        if (isCancelled) return;
-        auto [share, error] = obtain();
-        worker.post([answer = std::move(answer_), ended = std::move(options_.ended), share = std::move(share),
-                     error = error] {
-            answer(share, error);
-            // The caller knows the share by now.
-            if (share) share->whenEnded(ended);
-        });
+        if (!isCancelled) answer(obtain());
+        if (!PortalThread::instance().hasMore()) leftAnswer().reset();
     }
 
     tasks::Queue worker;
@@ -222,6 +241,17 @@ public:
 private:
     using Result = std::pair<std::shared_ptr<OpenShare>, ShareError>;
 
+    void answer(Result result)
+    {
+        worker.post(
+            [answer = std::move(answer_), ended = std::move(options_.ended), result = std::move(result)] {
+                const auto& [share, error] = result;
+                answer(share, error);
+                // The caller knows the share by now.
+                if (share) share->whenEnded(ended);
+            });
+    }
+
     Result obtain()
     {
         std::string token = options_.token;
@@ -229,12 +259,35 @@ private:
 
         PortalThread& portal = PortalThread::instance();
         portal.onLoss = [&portal] { portal.interrupt(endLostShares); };
-        const auto cancelled = [this] { return isCancelled.load(); };
-        // Some desktops would share the whole screen in place of a window.
-        if (!(portal.property("AvailableSourceTypes") & guint32(options_.kind)))
+        auto& left = leftAnswer();
+        Started started =
+            left && left->kind == options_.kind && token.empty() ? std::move(*left) : start(token);
+        left.reset();
+        if (isCancelled) {
+            if (started.outcome != Outcome::Failed) left = std::move(started);
             return {nullptr, ShareError::Failed};
-        auto session = Session::create(cancelled);
-        if (!session) return {nullptr, ShareError::Failed};
+        }
+        if (started.outcome != Outcome::Granted)
+            return {nullptr, started.outcome == Outcome::Refused ? ShareError::Refused : ShareError::Failed};
+
+        auto cast = receive(*started.session, started.results.get());
+        if (!cast) return {nullptr, ShareError::Failed};
+        auto share =
+            std::make_shared<OpenShare>(std::move(cast), std::move(started.session), token, started.token);
+        openShares().push_back(share);
+        return {std::move(share), ShareError::None};
+    }
+
+    // Asks the user, unless the token restores a share.
+    Started start(const std::string& token)
+    {
+        PortalThread& portal = PortalThread::instance();
+        const auto cancelled = [this] { return isCancelled.load(); };
+        Started started{.kind = options_.kind};
+        // Some desktops would share the whole screen in place of a window.
+        if (!(portal.property("AvailableSourceTypes") & guint32(options_.kind))) return started;
+        started.session = Session::create(cancelled);
+        if (!started.session) return started;
 
         PortalThread::Options selection;
         selection.add("types", g_variant_new_uint32(guint32(options_.kind)));
@@ -247,26 +300,25 @@ private:
         constexpr guint32 untilRevoked = 2;
         selection.add("persist_mode", g_variant_new_uint32(untilRevoked));
         if (!token.empty()) selection.add("restore_token", g_variant_new_string(token.c_str()));
-        if (portal.ask("SelectSources", {session->path()}, selection, cancelled).outcome != Outcome::Granted)
-            return {nullptr, ShareError::Failed};
+        GVariant* const session = started.session->path();
+        if (portal.ask("SelectSources", {session}, selection, cancelled).outcome != Outcome::Granted ||
+            isCancelled)
+            return started;
 
         PortalThread::Options none;
-        const auto [outcome, results] =
-            portal.ask("Start", {session->path(), g_variant_new_string(options_.parent.c_str())}, none,
-                       cancelled, options_.restoreOnly ? longestRestoration : longestChoice);
-        if (outcome != Outcome::Granted)
-            return {nullptr, outcome == Outcome::Refused ? ShareError::Refused : ShareError::Failed};
-
+        const bool withdraws = options_.restoreOnly && canCloseChooser();
+        auto response = portal.ask(
+            "Start", {started.session->path(), g_variant_new_string(options_.parent.c_str())}, none,
+            [&] { return isCancelled && canCloseChooser(); }, withdraws ? longestRestoration : longestChoice);
+        started.outcome = response.outcome;
+        started.results = std::move(response.results);
+        if (started.outcome != Outcome::Granted) return started;
         const char* newToken = "";
-        g_variant_lookup(results.get(), "restore_token", "&s", &newToken);
-        if (*newToken) successors().erase(newToken);
-        if (!token.empty() && token != newToken) successors()[token] = newToken;
-
-        auto cast = receive(*session, results.get());
-        if (!cast) return {nullptr, ShareError::Failed};
-        auto share = std::make_shared<OpenShare>(std::move(cast), std::move(session), token, newToken);
-        openShares().push_back(share);
-        return {std::move(share), ShareError::None};
+        g_variant_lookup(started.results.get(), "restore_token", "&s", &newToken);
+        started.token = newToken;
+        successors().erase(started.token);
+        if (!token.empty() && token != started.token) successors()[token] = started.token;
+        return started;
     }
 
     std::shared_ptr<ScreenCast> receive(const Session& session, GVariant* results)

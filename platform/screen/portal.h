@@ -53,7 +53,8 @@ public:
     struct Options {
         Share::Kind kind = Share::Kind::Screen;
         std::string token; // empty: the desktop asks the user
-        // Withdraws the question that the desktop asks when what the token restores is gone.
+        // Withdraws the question that the desktop asks when what the token restores is gone. GNOME's stays
+        // open until the user answers it.
         bool restoreOnly = false;
         std::string parent; // the window that the desktop's chooser belongs to, such as "x11:1a2b3c"
         // Called once when the share ends other than by its last reference.

@@ -72,6 +72,12 @@ void PortalThread::interrupt(Task task)
     g_main_context_wakeup(context_);
 }
 
+bool PortalThread::hasMore()
+{
+    const std::lock_guard lock(mutex_);
+    return !tasks_.empty();
+}
+
 bool PortalThread::waitFor(const std::function<bool()>& condition, Clock::duration limit)
 {
     const auto end = Clock::now() + limit;
@@ -155,7 +161,8 @@ bool PortalThread::sharesScreens()
         g_main_context_wakeup(context_);
     }
     answered_.wait_until(lock, *checkedUntil_, [this] { return sharesScreens_.has_value(); });
-    return sharesScreens_.value_or(false);
+    // Where there is no portal, the bus says so at once. The desktop may take longer to start one.
+    return sharesScreens_.value_or(true);
 }
 
 std::string PortalThread::randomToken()
@@ -205,10 +212,6 @@ PortalThread::Response PortalThread::ask(const char* method, std::vector<GVarian
     const Handle<GError, g_error_free> error(raw);
     if (reply) waitFor([&] { return answer.came || losses_ != lossesBefore || cancelled(); }, limit);
     g_dbus_connection_signal_unsubscribe(connection, subscription);
-    if (reply && !answer.came)
-        g_dbus_connection_call(connection, portalService, path.c_str(), "org.freedesktop.portal.Request",
-                               "Close", nullptr, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr,
-                               nullptr, nullptr);
     if (!cancelled() && answer.response.outcome == Outcome::Failed)
         VC_LOG(Warning, "The desktop's portal fails in %s: %s", method,
                error         ? error->message

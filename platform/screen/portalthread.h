@@ -49,10 +49,12 @@ public:
         Outcome outcome = Outcome::Failed;
         session::Variant results;
     };
-    // Calls a method that the portal answers later, perhaps after asking the user. The options come last.
+    // Calls a method that the portal answers later, perhaps after asking the user. The options come last. An
+    // unanswered call ends with its session.
     Response ask(const char* method, std::vector<GVariant*> arguments, Options& options,
                  const std::function<bool()>& cancelled, Clock::duration limit = std::chrono::seconds(30));
 
+    bool hasMore(); // whether another task was posted
     // Returns the condition's value. Interrupting tasks run meanwhile, and each is followed by another look.
     bool waitFor(const std::function<bool()>& condition, Clock::duration limit);
     // Connects if necessary; null when there is no session bus.

@@ -14,7 +14,8 @@
 namespace vc::screen {
 namespace {
 
-constexpr int largestCursor = 256;
+// Desktops insist on room for their largest cursor: 384 pixels on GNOME.
+constexpr int largestCursor = 1024;
 
 std::uint32_t nextId()
 {
@@ -84,6 +85,16 @@ template <class T>
 const T* metaOf(const pw_buffer* buffer, std::uint32_t type)
 {
     return static_cast<const T*>(spa_buffer_find_meta_data(buffer->buffer, type, sizeof(T)));
+}
+
+// Some desktops send the picture of a turned monitor as the hardware gets it, and report the turn.
+texture::Flip uprightFlip(const pw_buffer* buffer)
+{
+    using enum texture::Flip;
+    static constexpr texture::Flip flips[] = {none,       right,     half,     left,
+                                              horizontal, upperLeft, vertical, upperRight};
+    const auto* turned = metaOf<spa_meta_videotransform>(buffer, SPA_META_VideoTransform);
+    return turned && turned->transform < std::size(flips) ? flips[turned->transform] : none;
 }
 
 // Owns the memory of the parameters that are built with it.
@@ -159,14 +170,17 @@ struct ScreenCast::Events {
                     SPA_PARAM_BUFFERS_buffers, SPA_POD_CHOICE_RANGE_Int(4, 2, 32), //
                     SPA_PARAM_BUFFERS_dataType,
                     SPA_POD_CHOICE_FLAGS_Int((1 << SPA_DATA_MemFd) | (1 << SPA_DATA_MemPtr)));
-        const auto addMeta = [&buffers](std::uint32_t type, int least, int most) {
+        const auto addMeta = [&buffers](std::uint32_t type, int usual, int least, int most) {
             buffers.add(SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, //
                         SPA_PARAM_META_type, SPA_POD_Id(type),     //
-                        SPA_PARAM_META_size, SPA_POD_CHOICE_RANGE_Int(most, least, most));
+                        SPA_PARAM_META_size, SPA_POD_CHOICE_RANGE_Int(usual, least, most));
         };
-        addMeta(SPA_META_Header, sizeof(spa_meta_header), sizeof(spa_meta_header));
-        addMeta(SPA_META_VideoCrop, sizeof(spa_meta_region), sizeof(spa_meta_region));
-        addMeta(SPA_META_Cursor, cursorSize(1), cursorSize(largestCursor));
+        addMeta(SPA_META_Header, sizeof(spa_meta_header), sizeof(spa_meta_header), sizeof(spa_meta_header));
+        addMeta(SPA_META_VideoCrop, sizeof(spa_meta_region), sizeof(spa_meta_region),
+                sizeof(spa_meta_region));
+        addMeta(SPA_META_VideoTransform, sizeof(spa_meta_videotransform), sizeof(spa_meta_videotransform),
+                sizeof(spa_meta_videotransform));
+        addMeta(SPA_META_Cursor, cursorSize(64), cursorSize(1), cursorSize(largestCursor));
         pw_stream_update_params(connection.stream.get(), buffers.data(), buffers.size());
     }
 
@@ -295,8 +309,7 @@ int ScreenCast::width() const
 Monitor ScreenCast::monitor() const
 {
     const std::lock_guard lock(mutex_);
-    const auto [width, height] =
-        view_.data ? std::pair(view_.width, view_.height) : std::pair(fullWidth_, fullHeight_);
+    const auto [width, height] = view_.data ? view_.size() : std::pair(fullWidth_, fullHeight_);
     return {.index = int(id_), .device = name_, .name = name_, .width = width, .height = height};
 }
 
@@ -336,7 +349,8 @@ std::optional<ScreenCast::View> ScreenCast::viewOf(const pw_buffer* buffer) cons
                 bottom - top,
                 left,
                 top,
-                redFirst_};
+                redFirst_,
+                uprightFlip(buffer)};
 }
 
 // Returns whether the cursor looks different now.
@@ -407,7 +421,10 @@ void ScreenCast::forget(pw_buffer* buffer)
     copy_ = rendered_[0];
     view_.data = copy_.pixels.get();
     view_.stride = copy_.width * 4;
+    view_.width = copy_.width;
+    view_.height = copy_.height;
     view_.redFirst = false;
+    view_.flip = texture::Flip::none;
 }
 
 Frame ScreenCast::render(bool cursor)
@@ -421,7 +438,17 @@ Frame ScreenCast::render(bool cursor)
         draw({cursor_.image.data(), cursor_.x - cursor_.hotX - view_.left,
               cursor_.y - cursor_.hotY - view_.top, cursor_.width, cursor_.height},
              pixels.get(), view_.width, view_.height);
-    return {view_.width, view_.height, pixels, {}};
+    if (view_.flip == texture::Flip::none) return {view_.width, view_.height, pixels, {}};
+
+    const auto [width, height] = view_.size();
+    const auto upright = takeMemory(row * std::size_t(view_.height));
+    const texture::Layer layer{.picture = {pixels.get(), view_.width * 4, view_.width, view_.height},
+                               .crop = {0, 0, view_.width, view_.height},
+                               .flip = view_.flip,
+                               .place = {0, 0, width, height},
+                               .alpha = texture::Alpha::ignored};
+    texture::Mixer().mix({upright.get(), width * 4, width, height}, {}, {&layer, 1});
+    return {width, height, upright, {}};
 }
 
 Frame ScreenCast::frame(bool cursor)

@@ -2,6 +2,7 @@
 #pragma once
 #include "platform/screen/lists.h"
 #include "platform/screen/portal.h"
+#include "platform/texture/texture.h"
 #include <mutex>
 #include <optional>
 
@@ -48,6 +49,12 @@ private:
         int stride = 0, width = 0, height = 0;
         int left = 0, top = 0; // its place in the whole picture, to which the cursor's position refers
         bool redFirst = false;
+        texture::Flip flip = texture::Flip::none; // makes it upright
+
+        std::pair<int, int> size() const // upright
+        {
+            return turnsSideways(flip) ? std::pair(height, width) : std::pair(width, height);
+        }
     };
     struct Cursor {
         bool visible = false;

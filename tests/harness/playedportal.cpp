@@ -327,6 +327,8 @@ std::string PlayedPortal::command(const std::vector<std::string>& words)
     } else if (verb == "pointer" && words.size() == 3) {
         m_screen.pointerX = m_window.pointerX = std::stoi(word(1));
         m_screen.pointerY = m_window.pointerY = std::stoi(word(2));
+    } else if (verb == "turn" && words.size() == 2) {
+        m_screen.turn = std::uint32_t(std::stoul(word(1)));
     } else if (verb == "cursor-modes" && words.size() == 2) {
         m_cursorModes = std::uint32_t(std::stoul(word(1)));
     } else {

@@ -8,10 +8,10 @@
 namespace vc::harness {
 namespace {
 
-constexpr int framesPerSecond = 60, pointerSize = 8;
+constexpr int framesPerSecond = 60, pointerSize = 8, largestPointer = 384;
 constexpr std::uint32_t outside = 0x00ff00ff, white = 0x00ffffff, red = 0xffff0000;
 constexpr std::uint32_t cursorRoom =
-    sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + pointerSize * pointerSize * 4;
+    sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + largestPointer * largestPointer * 4;
 
 SharedNode& nodeOf(void* data)
 {
@@ -110,11 +110,12 @@ void SharedNode::setFormat(const spa_pod* format)
                                           SPA_PARAM_BUFFERS_size, SPA_POD_Int(m_width * m_height * 4),   //
                                           SPA_PARAM_BUFFERS_stride, SPA_POD_Int(m_width * 4)),
                                    meta(SPA_META_VideoCrop, sizeof(spa_meta_region)),
+                                   meta(SPA_META_VideoTransform, sizeof(spa_meta_videotransform)),
                                    meta(SPA_META_Cursor, cursorRoom)};
     m_changed = true;
     const bool hasCursor = m_look.hasCursor;
     lock.unlock();
-    pw_stream_update_params(m_stream, parameters, hasCursor ? 3 : 2);
+    pw_stream_update_params(m_stream, parameters, hasCursor ? 4 : 3);
 }
 
 void SharedNode::show(const Look& look)
@@ -137,8 +138,8 @@ void SharedNode::show(const Look& look)
 
 void SharedNode::tick()
 {
-    if (pw_stream_get_state(m_stream, nullptr) != PW_STREAM_STATE_STREAMING) return;
-    if (m_look.moving || m_changed || (m_look.hasCursor && m_pointerMoved))
+    // Also without news: a consumer that was late gets the last buffer only in the next cycle.
+    if (pw_stream_get_state(m_stream, nullptr) == PW_STREAM_STATE_STREAMING)
         pw_stream_trigger_process(m_stream);
 }
 
@@ -166,6 +167,9 @@ void SharedNode::process()
             spa_buffer_find_meta_data(buffer->buffer, SPA_META_VideoCrop, sizeof(spa_meta_region))))
         crop->region = {{m_look.x, m_look.y},
                         {std::uint32_t(m_look.inWidth), std::uint32_t(m_look.inHeight)}};
+    if (auto* turned = static_cast<spa_meta_videotransform*>(spa_buffer_find_meta_data(
+            buffer->buffer, SPA_META_VideoTransform, sizeof(spa_meta_videotransform))))
+        turned->transform = m_look.turn;
     if (auto* cursor = static_cast<spa_meta_cursor*>(
             spa_buffer_find_meta_data(buffer->buffer, SPA_META_Cursor, cursorRoom))) {
         *cursor = {.id = 1,

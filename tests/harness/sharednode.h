@@ -16,6 +16,7 @@ public:
         std::uint32_t colour = 0;
         bool moving = true, hasCursor = false;
         int pointerX = 0, pointerY = 0;
+        std::uint32_t turn = 0; // as reported; the picture stays as it is
         bool operator==(const Look&) const = default;
     };
 

@@ -16,7 +16,8 @@ Wayland::Wayland()
     m_portal = std::make_unique<PlayedPortal>(address);
 
     const std::map<std::string, std::string> session{{"DBUS_SESSION_BUS_ADDRESS", address},
-                                                     {"XDG_SESSION_TYPE", "wayland"}};
+                                                     {"XDG_SESSION_TYPE", "wayland"},
+                                                     {"XDG_CURRENT_DESKTOP", "test"}};
     for (const auto& [name, value] : session) {
         const char* const before = std::getenv(name.c_str());
         m_before[name] = before ? before : "";

@@ -4,6 +4,7 @@
 #include "ui/Desktop.h"
 #include <QDateTime>
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QTimer>
 #include <QUuid>
 #include <QtConcurrent>
@@ -17,6 +18,11 @@ namespace {
 
 // From the end of the sharing to that of the X server when the user logs out.
 constexpr auto desktopEnd = 2s;
+
+// What a token restores must still exist, or the desktop asks the user at the program's start. Windows are
+// closed all the time, so they only return after a restart.
+constexpr qint64 restartSeconds = 300;
+constexpr auto windowsSeenInterval = 30s;
 
 constexpr char idKey[] = "ShareId"; // of a source
 
@@ -49,6 +55,11 @@ ScreenShares* ScreenShares::singleton()
 
 ScreenShares::ScreenShares()
 {
+    m_windowsSeen.callOnTimeout(this, [this] {
+        if (find([](const vc::screen::Share& share) { return share.kind() == Kind::Window; })) saveTime();
+    });
+    m_windowsSeen.start(windowsSeenInterval);
+
     // Of sources that were deleted.
     const QStringList stored = m_settings.children();
     QStringList used;
@@ -135,7 +146,14 @@ void ScreenShares::save(const QString& id, const vc::screen::Share& share) const
     const SettingsGroup stored = m_settings.child(id);
     stored.set("Kind", int(share.kind()));
     stored.set("Desktop", share.kind() == Kind::Window ? desktopSession() : QString());
+    stored.set("Screens", int(QGuiApplication::screens().size()));
     stored.setSecret("Token", QString::fromStdString(share.token()));
+    saveTime();
+}
+
+void ScreenShares::saveTime() const
+{
+    m_settings.set("WindowsSeen", QDateTime::currentSecsSinceEpoch());
 }
 
 ScreenShares::Share ScreenShares::get(const QString& id)
@@ -156,9 +174,13 @@ bool ScreenShares::canRestore(const QString& id) const
 {
     const SettingsGroup stored = m_settings.child(id);
     const QString desktop = stored.get("Desktop", QString());
-    if (storedKind(stored) == Kind::Window && (desktop.isEmpty() || desktop != desktopSession()))
+    const qint64 away = QDateTime::currentSecsSinceEpoch() - m_settings.get("WindowsSeen", qint64(0));
+    if (storedKind(stored) == Kind::Window &&
+        (desktop.isEmpty() || desktop != desktopSession() || away > restartSeconds))
         stored.clear();
-    return m_attemptsLeft > 0 && stored.contains("Token");
+    // The screen may be the one that is unplugged.
+    const bool areScreensThere = QGuiApplication::screens().size() >= stored.get("Screens", 1);
+    return m_attemptsLeft > 0 && areScreensThere && stored.contains("Token");
 }
 
 void ScreenShares::restoreNext()

@@ -11,6 +11,7 @@
 #include "platform/screen/portal.h"
 #include "ui/SettingsGroup.h"
 #include <QObject>
+#include <QTimer>
 
 class DeviceSettingController;
 
@@ -57,6 +58,7 @@ private:
     Request request(vc::screen::ShareRequest::Options options, const QString& id, QObject* context,
                     const Answer& answer);
     void save(const QString& id, const vc::screen::Share& share) const;
+    void saveTime() const;
     bool canRestore(const QString& id) const;
     void restoreNext();
     void restoreFirst();
@@ -76,4 +78,5 @@ private:
     int m_attemptsLeft = 10; // to find the portal
     Request m_restoring;
     QList<Ended> m_ended;
+    QTimer m_windowsSeen;
 };

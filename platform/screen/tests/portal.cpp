@@ -67,7 +67,7 @@ protected:
     {
         for (const char* command :
              {"allow", "forget", "move", "size screen 1280x720", "size window 640x360",
-              "colour screen 3366cc", "colour window cc6633", "pointer 0 0", "cursor-modes 7"})
+              "colour screen 3366cc", "colour window cc6633", "pointer 0 0", "turn 0", "cursor-modes 7"})
             desktop(command);
         questionsBefore_ = std::stoi(desktop("questions"));
     }
@@ -105,11 +105,15 @@ TEST_F(PortalTest, AScreenIsAMonitorWhileItIsShared)
     EXPECT_TRUE(viewer.shows(0x00ff00, 801, 601));
     ASSERT_TRUE(reports.reach(1));
     EXPECT_EQ(std::pair(reports.last().width, reports.last().height), std::pair(801, 601));
+    desktop("turn 3");
+    EXPECT_TRUE(viewer.shows(0x00ff00, 601, 801)) << "a turned monitor";
+    ASSERT_TRUE(reports.reach(2));
     EXPECT_EQ(desktop("shares"), "1") << "captures of one share use one stream";
 
     screen.reset();
-    EXPECT_TRUE(reports.reach(2));
-    EXPECT_THAT(reports.events(), ElementsAre(Watch::Event::Resized, Watch::Event::Lost));
+    EXPECT_TRUE(reports.reach(3));
+    EXPECT_THAT(reports.events(),
+                ElementsAre(Watch::Event::Resized, Watch::Event::Resized, Watch::Event::Lost));
     EXPECT_TRUE(eventually([&] { return viewer.presence() == std::vector{true, false}; }));
     EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; }));
     EXPECT_THAT(monitorIndexes(), Not(Contains(index)));
@@ -154,14 +158,35 @@ TEST_F(PortalTest, RefusedAndCancelledRequestsLeaveNothingOpen)
     EXPECT_EQ(Asked({}).answer().error, ShareError::Refused);
 
     desktop("wait");
-    Asked cancelled({}), waiting({.kind = Kind::Window});
+    Asked cancelled({}), waiting({});
     EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
     EXPECT_EQ(questions(), 2) << "requests must go one after the other";
     cancelled.cancel();
     EXPECT_TRUE(eventually([&] { return questions() == 3; })) << "the next request does not start";
     desktop("allow");
-    EXPECT_EQ(waiting.answer().share->kind(), Kind::Window);
+    EXPECT_TRUE(waiting.answer().share);
     EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; }));
+}
+
+TEST_F(PortalTest, OnGnomeACancelledChooserServesTheNextRequest)
+{
+    setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", 1);
+    desktop("wait");
+    Asked cancelled({});
+    EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
+    cancelled.cancel();
+    Asked next({});
+    desktop("allow");
+    EXPECT_TRUE(next.answer().share);
+    EXPECT_EQ(questions(), 1) << "closing the chooser would crash the desktop's portal";
+
+    desktop("wait");
+    Asked abandoned({});
+    EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
+    abandoned.cancel();
+    desktop("allow");
+    EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; })) << "nobody wants this share";
+    setenv("XDG_CURRENT_DESKTOP", "test", 1);
 }
 
 TEST_F(PortalTest, ATokenRestoresWithoutAQuestion)
