@@ -300,7 +300,7 @@ function(vc_test_command name)
     endif()
     cmake_parse_arguments(VC "" "TIMEOUT;PROCESSORS" "COMMAND;LABELS;ENV;WITH" ${ARGN})
     # Only the test itself may see the fake cameras, hence they come last.
-    foreach(piece IN ITEMS camera display sound rtmp pipewire)
+    foreach(piece IN ITEMS camera wayland display sound rtmp pipewire)
         if(piece IN_LIST VC_WITH)
             list(PREPEND VC_COMMAND ${VC_TESTS}/with-${piece})
         endif()

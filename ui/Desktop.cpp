@@ -1,12 +1,20 @@
 #include "ui/Desktop.h"
 #include "platform/process/process.h"
+#include "platform/screen/portal.h"
 #include "ui/AutoLogger.h"
+#include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QApplication>
+#include <QDir>
 #include <QFileInfo>
+#include <QPainter>
+#include <QRegularExpression>
+#include <QSaveFile>
+#include <QStandardPaths>
 #include <QTimer>
 #include <QUrl>
+#include <QWindow>
 
 namespace {
 
@@ -64,7 +72,65 @@ bool Desktop::openFile(const QString& path)
     return file.isFile() && openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
 }
 
+QIcon Desktop::programIcon(const QString& symbol)
+{
+    const QIcon picture = Look::icon(symbol);
+    QIcon result;
+    for (const int side : {16, 22, 32, 64, 128}) {
+        QPixmap tile(side, side);
+        tile.fill(Qt::transparent);
+        QPainter painter(&tile);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(Look::color("panel"));
+        painter.drawRoundedRect(tile.rect(), side / 5.0, side / 5.0);
+        picture.paint(&painter, tile.rect() - QMargins(1, 1, 1, 1) * (side / 16));
+        painter.end();
+        result.addPixmap(tile);
+    }
+    return result;
+}
+
+void Desktop::addToApplications(const QString& name, const QString& symbol)
+{
+    const QIcon icon = programIcon(symbol);
+    QApplication::setWindowIcon(icon);
+    QGuiApplication::setDesktopFileName(name);
+    // Desktops find the entry by the windows' class. Qt takes it from the application's name, once.
+    QCoreApplication::setApplicationName(name);
+    QWindow().create();
+
+    const QDir data(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
+    const QString program = QCoreApplication::applicationFilePath();
+    const QString iconFile = data.filePath("icons/" + name + ".png");
+    const QByteArray entry = QString("[Desktop Entry]\n"
+                                     "Type=Application\n"
+                                     "Name=%1\n"
+                                     "Exec=%2\n"
+                                     "TryExec=%3\n"
+                                     "Icon=%4\n"
+                                     "StartupWMClass=%1\n"
+                                     "Categories=AudioVideo;Video;\n")
+                                 .arg(name, quoteForExec(program), program, iconFile)
+                                 .toUtf8();
+    QFile file(data.filePath("applications/" + name + ".desktop"));
+    if (file.open(QIODevice::ReadOnly) && file.readAll() == entry && QFileInfo::exists(iconFile)) return;
+    file.close();
+    const bool hasFolders = data.mkpath("icons") && data.mkpath("applications");
+    QSaveFile written(file.fileName());
+    if (!hasFolders || !icon.pixmap(128).save(iconFile) || !written.open(QIODevice::WriteOnly) ||
+        written.write(entry) < 0 || !written.commit())
+        UI_LOG(Warning) << "Cannot write" << file.fileName();
+}
+
+QString Desktop::quoteForExec(const QString& word)
+{
+    static const QRegularExpression reserved(R"((["`$\\]))");
+    // Backslashes are doubled once more, because every value is unescaped before it is split.
+    return '"' + QString(word).replace(reserved, "\\\\1").replace('\\', "\\\\").replace('%', "%%") + '"';
+}
+
 bool Desktop::isWayland()
 {
-    return qgetenv("XDG_SESSION_TYPE") == "wayland";
+    return vc::screen::isWaylandSession();
 }

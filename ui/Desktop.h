@@ -1,7 +1,8 @@
-// Hands addresses, files and folders to the user's desktop, and says what kind it is. All calls return at
-// once.
+// Hands addresses, files and folders to the user's desktop, introduces the program to it, and says what kind
+// it is. All calls return at once.
 #pragma once
 #include "platform/api.h"
+#include <QIcon>
 #include <QString>
 
 namespace Desktop {
@@ -12,6 +13,15 @@ VC_API bool openAddress(const QString& address);
 VC_API bool openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
+
+// An icon of Look.h on a dark tile, for panels and lists of programs, which can be light or dark.
+VC_API QIcon programIcon(const QString& symbol);
+// Puts the running program into the user's list of applications. Panels and choosers show a program under the
+// name and icon that it has there. Call it before the first window is created. The icon is the symbol of
+// programIcon().
+VC_API void addToApplications(const QString& name, const QString& symbol);
+// Quotes one word for the key "Exec" of a `.desktop` file.
+VC_API QString quoteForExec(const QString& word);
 
 // Whether X11 programs see only each other, and neither the rest of the desktop nor its keyboard.
 VC_API bool isWayland();

@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/UiController/Models/PluginModels.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -80,6 +81,7 @@ void onExit()
     isExiting = true;
     const std::jthread watchdog = startWatchdog(exitDeadline);
     UI_LOG(Error) << "The program ends without a shutdown";
+    ScreenShares::singleton()->onDesktopLost();
     CSceneManager::singleton()->completeFiles();
     if (!vc::settings::flushAll()) UI_LOG(Error) << "The settings could not be saved";
     vc::log::flush();

@@ -1,4 +1,5 @@
 #include "platform/screen/lists.h"
+#include "platform/screen/screencast.h"
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -148,25 +149,36 @@ std::vector<ListedWindow> describe(const Connection& x, const std::vector<xcb_wi
 }
 
 std::vector<Monitor> monitors()
-try {
-    return monitors(Connection());
-} catch (const std::runtime_error&) {
-    return {};
+{
+    std::vector<Monitor> found;
+    try {
+        found = monitors(Connection());
+    } catch (const std::runtime_error&) {
+    }
+    for (const auto& cast : listedCasts())
+        if (cast->kind() == Share::Kind::Screen) found.push_back(cast->monitor());
+    return found;
 }
 
 std::vector<Window> windows()
-try {
-    const Connection x;
-    const auto listed = describe(x, clients(x));
-    return {listed.begin(), listed.end()};
-} catch (const std::runtime_error&) {
-    return {};
+{
+    std::vector<Window> found;
+    try {
+        const Connection x;
+        const auto listed = describe(x, clients(x));
+        found.assign(listed.begin(), listed.end());
+    } catch (const std::runtime_error&) {
+    }
+    for (const auto& cast : listedCasts())
+        if (cast->kind() == Share::Kind::Window) found.push_back(cast->window());
+    return found;
 }
 
 bool windowExists(std::uint64_t handle)
 try {
+    if (handle > UINT32_MAX) return findCast(windowWith(handle)) != nullptr;
     const Connection x;
-    return handle <= UINT32_MAX && VC_XCB_ASK(get_window_attributes, x, xcb_window_t(handle));
+    return VC_XCB_ASK(get_window_attributes, x, xcb_window_t(handle)) != nullptr;
 } catch (const std::runtime_error&) {
     return false;
 }

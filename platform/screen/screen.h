@@ -3,6 +3,9 @@
 // A monitor is selected by its index and afterwards tracked by name, so another monitor that takes over the
 // index is not captured instead. Likewise a window is tracked with its program, since the X server reuses the
 // ids of closed windows.
+//
+// What the user shares through the desktop's portal (portal.h) is listed, watched and captured in the same
+// way.
 #pragma once
 #include "platform/api.h"
 #include <chrono>
@@ -28,6 +31,10 @@ struct Window {
     std::string title;
     int width = 0, height = 0; // of its content, without decoration and shadow
 };
+
+// Monitors from this index on are shares of the desktop's portal. Each keeps its index to itself: no other
+// share gets it in this process, nor, in all likelihood, in the next one, which may have stored it.
+constexpr int firstSharedMonitor = 0x1000'0000;
 
 // Empty when there is no display. Windows: those that a user can switch to and that are not minimised.
 VC_API std::vector<Monitor> monitors();

@@ -1,3 +1,4 @@
+#include "platform/screen/screencast.h"
 #include "platform/screen/tracker.h"
 #include "platform/tasks/queue.h"
 
@@ -6,28 +7,45 @@ namespace vc::screen {
 class Watch::Work {
 public:
     Work(Target target, Report report, bool present)
-        : tracker_(std::move(target)), report_(std::move(report)), present_(present)
+        : cast_(findCast(target)), report_(std::move(report)), present_(present)
     {
+        if (!cast_) tracker_.emplace(std::move(target));
     }
 
     void run()
     {
-        using namespace std::chrono;
-        auto lastLook = steady_clock::time_point{};
         do {
-            bool look = !present_ && steady_clock::now() - lastLook >= Tracker::searchAgain;
-            while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(tracker_.display())})
-                look |= tracker_.concerns(*event);
-            if (!look && lastLook != steady_clock::time_point{}) continue;
-            lastLook = steady_clock::now();
-            compare(tracker_.find());
-        } while (worker.sleepUntil(steady_clock::now() + milliseconds(50)) && !tracker_.display().broken());
+            if (cast_)
+                compare(placeOf(*cast_));
+            else
+                track();
+        } while (worker.sleepUntil(Clock::now() + std::chrono::milliseconds(50)) &&
+                 !(tracker_ && tracker_->display().broken()));
         if (present_) notify(Event::Lost); // with the whole display
     }
 
     tasks::Queue worker;
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    static std::optional<Found> placeOf(const ScreenCast& cast)
+    {
+        const Monitor now = cast.monitor();
+        if (!now.width) return {};
+        return Found{now.name, 0, {0, 0, now.width, now.height}};
+    }
+
+    void track()
+    {
+        bool look = !present_ && Clock::now() - lastLook_ >= Tracker::searchAgain;
+        while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(tracker_->display())})
+            look |= tracker_->concerns(*event);
+        if (!look && lastLook_ != Clock::time_point{}) return;
+        lastLook_ = Clock::now();
+        compare(tracker_->find());
+    }
+
     void compare(const std::optional<Found>& found)
     {
         const bool first = !seen_;
@@ -50,7 +68,9 @@ private:
         if (!worker.stopped()) report_(event, last_);
     }
 
-    Tracker tracker_;
+    const std::shared_ptr<ScreenCast> cast_; // or else an X11 target
+    std::optional<Tracker> tracker_;
+    Clock::time_point lastLook_;
     Report report_;
     bool present_;
     bool seen_ = false;

@@ -1,10 +1,8 @@
 #include "platform/session/session.h"
-#include "platform/handle.h"
+#include "platform/session/bus.h"
 #include <atomic>
 #include <cerrno>
 #include <csignal>
-#include <filesystem>
-#include <gio/gio.h>
 #include <gio/gunixfdlist.h>
 #include <sys/eventfd.h>
 #include <thread>
@@ -14,34 +12,11 @@
 namespace vc::session {
 namespace {
 
-template <class T>
-using Object = Handle<T, g_object_unref>;
-using Variant = Handle<GVariant, g_variant_unref>;
-
 constexpr char logind[] = "org.freedesktop.login1";
 constexpr char logindPath[] = "/org/freedesktop/login1";
 constexpr char logindManager[] = "org.freedesktop.login1.Manager";
 constexpr int callTimeoutMs = 3000;
 constexpr unsigned activityIntervalSeconds = 30;
-
-// Without this check GIO would launch a session bus of its own.
-bool hasSessionBus()
-{
-    std::error_code unreadable;
-    return g_getenv("DBUS_SESSION_BUS_ADDRESS") ||
-           std::filesystem::exists(std::filesystem::path(g_get_user_runtime_dir()) / "bus", unreadable);
-}
-
-// A private connection: closing it withdraws everything that was requested through it.
-Object<GDBusConnection> connect(GBusType type, GCancellable* cancellable)
-{
-    const Handle<char, g_free> address(g_dbus_address_get_for_bus_sync(type, cancellable, nullptr));
-    if (!address) return {};
-    const auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                            G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    return Object<GDBusConnection>(
-        g_dbus_connection_new_for_address_sync(address.get(), flags, nullptr, cancellable, nullptr));
-}
 
 // A logind inhibitor lock, which holds while its descriptor is open.
 class Inhibitor {

@@ -1,10 +1,11 @@
 // with-display [--size 1280x720] COMMAND …   with-sound COMMAND …   with-rtmp COMMAND …
-// with-pipewire COMMAND …
+// with-pipewire COMMAND …   with-wayland COMMAND …
 // Runs the command with that server around it and ends with its exit status.
 #include "display.h"
 #include "pipewire.h"
 #include "rtmp.h"
 #include "sound.h"
+#include "wayland.h"
 #include <cstdlib>
 #include <iostream>
 
@@ -33,6 +34,10 @@ int main(int count, char** arguments)
         }
         if (name == "with-pipewire") {
             const PipeWire pipeWire;
+            return runBelow(command);
+        }
+        if (name == "with-wayland") {
+            const Wayland session;
             return runBelow(command);
         }
         if (name == "with-rtmp") {

@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Desktop.h"
 #include <QImageReader>
 #include <QUuid>
 
@@ -11,6 +12,23 @@ using namespace QVXSDK::Source;
 namespace {
 
 constexpr float MaxScreenFps = 144;
+
+// On a Wayland desktop only the source's own share will do: another one may have the same name.
+
+CaptureTargets::Screen findScreen(const DeviceSettingController& settings, const CaptureTargets& targets)
+{
+    if (Desktop::isWayland())
+        return ScreenShares::screenOf(ScreenShares::singleton()->get(ScreenShares::idOf(settings)));
+    return targets.findScreen(settings.getMonitorName(), settings.getMonitorConnector());
+}
+
+CaptureTargets::Window findWindow(const DeviceSettingController& settings, const CaptureTargets& targets)
+{
+    if (Desktop::isWayland())
+        return ScreenShares::windowOf(ScreenShares::singleton()->get(ScreenShares::idOf(settings)));
+    return targets.findWindow(settings.getDevicePath(), settings.getWindowName(),
+                              settings.getWindowProcess());
+}
 
 } // namespace
 
@@ -22,7 +40,9 @@ SourceRequest SourceRequest::screen(const QString& name, const CaptureTargets::S
     property->mFrameRate = toFrameRate(std::min(fps, MaxScreenFps));
     property->mShowCursor = !hideCursor;
     const QSize size(screen.mResolution.mWidth, screen.mResolution.mHeight);
+    const ScreenShares::Share share = ScreenShares::singleton()->find(screen);
     const auto store = [=](DeviceSettingController& settings) {
+        if (share) ScreenShares::singleton()->store(share, settings);
         settings.setHideCursor(hideCursor);
         settings.setForceSdr(forceSdr);
         if (screen.mName.isEmpty() && size.isEmpty()) return; // keep what identifies the missing screen
@@ -32,7 +52,7 @@ SourceRequest SourceRequest::screen(const QString& name, const CaptureTargets::S
         const QString connector = CaptureTargets::listScreens().distinguishingConnector(screen);
         if (!connector.isEmpty()) settings.setMonitorConnector(connector);
     };
-    return {GRAPH_SOURCE_MONITOR, name, size, screen.mIndex >= 0 ? property : nullptr, store};
+    return {GRAPH_SOURCE_MONITOR, name, size, screen.mIndex >= 0 ? property : nullptr, store, share};
 }
 
 SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::Window& window, float fps)
@@ -40,14 +60,17 @@ SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::W
     const auto property = std::make_shared<QvxWindowSourceProperty>();
     property->mWindow = window;
     property->mFrameRate = toFrameRate(fps);
-    const auto store = [window](DeviceSettingController& settings) {
+    const ScreenShares::Share share = ScreenShares::singleton()->find(window);
+    const auto store = [=](DeviceSettingController& settings) {
+        if (share) ScreenShares::singleton()->store(share, settings);
         if (window.mTitle.isEmpty()) return; // keep what identifies the missing window
         settings.setWindowName(toQString(window.mTitle));
         settings.setWindowProcess(toQString(window.mProcessName));
         settings.setDevicePath(QString::number(window.mHandle));
     };
     const bool exists = window.mHandle != CaptureTargets::Window().mHandle;
-    return {GRAPH_SOURCE_WINDOW, name, {window.mWidth, window.mHeight}, exists ? property : nullptr, store};
+    return {GRAPH_SOURCE_WINDOW,         name,  {window.mWidth, window.mHeight},
+            exists ? property : nullptr, store, share};
 }
 
 SourceRequest SourceRequest::image(const QString& name, const QString& path)
@@ -78,13 +101,10 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
     const QString name = settings.getDeviceName();
     switch (settings.getSceneChildType()) {
     case GRAPH_SOURCE_MONITOR:
-        return screen(name, targets.findScreen(settings.getMonitorName(), settings.getMonitorConnector()),
-                      settings.getHideCursor(), settings.getForceSdr(), fps);
-    case GRAPH_SOURCE_WINDOW:
-        return window(name,
-                      targets.findWindow(settings.getDevicePath(), settings.getWindowName(),
-                                         settings.getWindowProcess()),
+        return screen(name, findScreen(settings, targets), settings.getHideCursor(), settings.getForceSdr(),
                       fps);
+    case GRAPH_SOURCE_WINDOW:
+        return window(name, findWindow(settings, targets), fps);
     case GRAPH_SOURCE_IMAGE:
         return image(name, settings.getDevicePath());
     case GRAPH_SOURCE_TEXT:

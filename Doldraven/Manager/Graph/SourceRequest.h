@@ -1,7 +1,7 @@
 // What differs between the kinds of video source: the SDK property and the settings to store.
 // VideoSources does the rest in the same way for all of them.
 #pragma once
-#include "Doldraven/Manager/Graph/CaptureTargets.h"
+#include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Manager/GraphTypes.h"
 #include <functional>
 #include <memory>
@@ -17,6 +17,7 @@ struct SourceRequest {
     // Null when the screen, window or file is missing.
     std::shared_ptr<QVXSDK::Source::QvxSourceProperty> property;
     std::function<void(DeviceSettingController&)> store;
+    ScreenShares::Share share = nullptr; // of a screen or window on a Wayland desktop
 
     static SourceRequest screen(const QString& name, const CaptureTargets::Screen& screen, bool hideCursor,
                                 bool forceSdr, float fps);

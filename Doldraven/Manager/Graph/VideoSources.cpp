@@ -20,6 +20,7 @@ VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float 
             Qt::QueuedConnection);
     connect(callbacks, &SourceCallbacks::windowResized, this, &VideoSources::onWindowResized,
             Qt::QueuedConnection);
+    connect(ScreenShares::singleton(), &ScreenShares::changed, this, &VideoSources::onShareChanged);
 }
 
 bool VideoSources::add(const QString& deviceId, const SourceRequest& request)
@@ -51,6 +52,7 @@ bool VideoSources::remove(const QString& deviceId, bool deleteSetting, bool noti
 void VideoSources::forget(const QString& deviceId, bool deleteSetting, bool notify)
 {
     const GraphVideoSourceInfo record = m_records.take(deviceId);
+    m_shares.remove(deviceId);
     if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
     if (notify) emit removed(record.nSourceId);
 }
@@ -159,7 +161,7 @@ void VideoSources::insert(const QString& deviceId, const SourceRequest& request,
 {
     int sourceId = open(request.property.get(), overlay);
     const bool failed = sourceId < 0;
-    if (failed) sourceId = openPlaceholder(overlay);
+    if (failed) sourceId = isExpected(deviceId) ? openBlank(overlay) : openPlaceholder(overlay);
     m_layout.store(deviceId, overlay);
     record(deviceId, request, sourceId, failed);
     emit added(sourceId, request.type);
@@ -183,7 +185,9 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
                            .bBuildFail = failed,
                            .nSourceType = request.type,
                            .strDevicePath = settings.getDevicePath(),
-                           .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName()};
+                           .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName(),
+                           .bOpening = failed && isExpected(deviceId)};
+    m_shares[deviceId] = request.share;
     // A window that comes back in another size would be stretched into its old rectangle.
     if (isWindow && size != lastSize) m_layout.rescale(deviceId, lastSize, size);
 }
@@ -194,11 +198,38 @@ void VideoSources::onSourceLost(int sourceId)
     if (deviceId.isEmpty() || m_records[deviceId].bBuildFail) return;
     if (m_records[deviceId].nSourceType == GRAPH_SOURCE_VIDEO_DEVICE) return; // see Camera
     UI_LOG(Info) << "Source lost:" << deviceId;
+    showPlaceholder(deviceId);
+}
+
+void VideoSources::showPlaceholder(const QString& deviceId)
+{
     GraphVideoSourceInfo& record = m_records[deviceId];
-    record.nSourceId = openPlaceholder(m_layout.initialOverlay(deviceId, {record.nWidth, record.nHeight}));
+    const int oldId =
+        std::exchange(record.nSourceId,
+                      openPlaceholder(m_layout.initialOverlay(deviceId, {record.nWidth, record.nHeight})));
     record.bBuildFail = true;
-    close(sourceId);
-    emit rebuilt(sourceId, record.nSourceId);
+    record.bOpening = false;
+    close(oldId);
+    emit rebuilt(oldId, record.nSourceId);
+}
+
+void VideoSources::onShareChanged(const QString& shareId)
+{
+    const bool isShared = ScreenShares::singleton()->get(shareId) != nullptr;
+    for (const QString& deviceId : m_records.keys()) {
+        if (ScreenShares::idOf(m_settings.video(deviceId)) != shareId) continue;
+        if (isShared)
+            revive(deviceId, {});
+        else
+            m_shares.remove(deviceId);
+        const GraphVideoSourceInfo& record = m_records[deviceId];
+        if (record.bOpening || (!isShared && !record.bBuildFail)) showPlaceholder(deviceId);
+    }
+}
+
+bool VideoSources::isExpected(const QString& deviceId) const
+{
+    return ScreenShares::singleton()->isRestoring(ScreenShares::idOf(m_settings.video(deviceId)));
 }
 
 void VideoSources::onWindowRenamed(int sourceId, const QString& title)

@@ -50,7 +50,11 @@ private:
     void insert(const QString& deviceId, const SourceRequest& request, const SourceLayout::Overlay& overlay);
     void record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed);
 
+    bool isExpected(const QString& deviceId) const; // its share is being restored
+
     void onSourceLost(int sourceId);
+    void onShareChanged(const QString& shareId);
+    void showPlaceholder(const QString& deviceId);
     void onWindowRenamed(int sourceId, const QString& title);
     void onWindowResized(int sourceId, QSize size);
 
@@ -58,5 +62,6 @@ private:
     const float m_fps;
     const GraphSettings m_settings;
     SourceLayout::Records m_records;
+    QMap<QString, ScreenShares::Share> m_shares; // by device id
     SourceLayout m_layout;
 };

@@ -2,8 +2,10 @@
 #include "Doldraven/UiController/Sources/Forms/CameraForm.h"
 #include "Doldraven/UiController/Sources/Forms/PictureForm.h"
 #include "Doldraven/UiController/Sources/Forms/ScreenForm.h"
+#include "Doldraven/UiController/Sources/Forms/ShareForm.h"
 #include "Doldraven/UiController/Sources/Forms/TextForm.h"
 #include "Doldraven/UiController/Sources/Forms/WindowForm.h"
+#include "ui/Desktop.h"
 
 namespace {
 
@@ -13,10 +15,19 @@ SourceForm* create()
     return new Form;
 }
 
+template <class X11Form, ShareForm::Kind kind>
+SourceForm* createForDesktop()
+{
+    if (Desktop::isWayland()) return new ShareForm(kind);
+    return new X11Form;
+}
+
 constexpr SourceKind kinds[] = {
     {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "iconCamera", create<CameraForm>},
-    {GRAPH_SOURCE_MONITOR, "LAB_SOURCE_KIND_SCREEN", "iconScreen", create<ScreenForm>},
-    {GRAPH_SOURCE_WINDOW, "LAB_SOURCE_KIND_WINDOW", "iconWindow", create<WindowForm>},
+    {GRAPH_SOURCE_MONITOR, "LAB_SOURCE_KIND_SCREEN", "iconScreen",
+     createForDesktop<ScreenForm, ShareForm::Kind::Screen>},
+    {GRAPH_SOURCE_WINDOW, "LAB_SOURCE_KIND_WINDOW", "iconWindow",
+     createForDesktop<WindowForm, ShareForm::Kind::Window>},
     {GRAPH_SOURCE_IMAGE, "LAB_SOURCE_KIND_PICTURE", "iconPicture", create<PictureForm>},
     {GRAPH_SOURCE_TEXT, "LAB_SOURCE_KIND_TEXT", "iconText", create<TextForm>},
 };

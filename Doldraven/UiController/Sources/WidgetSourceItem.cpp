@@ -3,6 +3,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ElidedLabel.h"
@@ -13,6 +14,18 @@
 #include <QPushButton>
 
 using PanelWidgets::controlHeight;
+
+namespace {
+
+const char* failureOf(const GraphVideoSourceInfo& source)
+{
+    if (source.bOpening) return "LAB_CAMERA_OPENING";
+    const bool isShared = Desktop::isWayland() && (source.nSourceType == GRAPH_SOURCE_MONITOR ||
+                                                   source.nSourceType == GRAPH_SOURCE_WINDOW);
+    return isShared ? "LAB_SOURCE_NOT_SHARED" : "LAB_SOURCE_UNAVAILABLE";
+}
+
+} // namespace
 
 WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& deviceId, QWidget* parent)
     : QWidget(parent), m_scene(scene), m_deviceId(deviceId), m_icon(new QLabel),
@@ -59,7 +72,7 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
     const bool hidden = SceneEditor::isHidden(source);
     Look::setClass(m_icon, sourceKind(source.type).iconClass);
     Look::setStyleProperty(m_name, "sourceHidden", hidden);
-    Look::setClass(m_details, record.bBuildFail ? "errorLabel" : "rowInfo");
+    Look::setClass(m_details, record.bBuildFail && !record.bOpening ? "errorLabel" : "rowInfo");
     m_name->setFullText(m_scene.nameOf(source));
     m_details->setFullText(detailsOf(record));
     m_hide->setChecked(hidden);
@@ -68,7 +81,7 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
 
 QString WidgetSourceItem::detailsOf(const GraphVideoSourceInfo& source) const
 {
-    if (source.bBuildFail) return uiText("LAB_SOURCE_UNAVAILABLE");
+    if (source.bBuildFail) return uiText(failureOf(source));
     if (source.nSourceType == GRAPH_SOURCE_TEXT) return m_scene.settings(m_deviceId).getTextSource();
     const QSize size(source.nWidth, source.nHeight);
     if (source.nSourceType == GRAPH_SOURCE_IMAGE) return PanelWidgets::sizeText(size);

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Manager/MessageManager.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -16,6 +17,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int occupiedToast = 7;
+constexpr int shareToast = 8;
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
 
@@ -42,6 +44,8 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &DeviceNotices::onFrameRate);
     connect(scenes, &CSceneManager::showNoiseDetectMsgEvent, this, &DeviceNotices::showNoiseDetectMessage);
     connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
+    connect(ScreenShares::singleton(), &ScreenShares::lost, this,
+            [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
         if (auto* box =
                 createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))

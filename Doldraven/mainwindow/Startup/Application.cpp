@@ -14,6 +14,7 @@
 #include "Doldraven/mainwindow/Usage/StartupUsage.h"
 #include "platform/session/session.h"
 #include "ui/AutoLogger.h"
+#include "ui/Desktop.h"
 #include "ui/Look.h"
 #include <QApplication>
 #include <QSettings>
@@ -55,6 +56,7 @@ int Application::run(int argc, char** argv)
         return 1;
     }
 
+    Desktop::addToApplications("Vireocast", "img_vireocast");
     std::optional<Splash> splash;
     if (GlobalSettingController::getInstance()->getFirstTimeOpenAp()) splash.emplace();
     const Application application;

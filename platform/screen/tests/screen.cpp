@@ -1,9 +1,10 @@
 // These tests run on a real X server with a real window manager.
-#include "platform/screen/screen.h"
+#include "platform/screen/portal.h"
 #include "surface.h"
 #include "tests/harness/display.h"
+#include "viewer.h"
+#include <future>
 #include <gmock/gmock.h>
-#include <set>
 // Included last: it defines ordinary words as macros.
 #include <X11/Xlib.h>
 #include <X11/Xresource.h>
@@ -40,112 +41,6 @@ protected:
     }
 
     harness::Display display{1280, 720};
-};
-
-// What a user of Capture sees: the latest frame and the reported events.
-class Viewer {
-public:
-    explicit Viewer(Target target, bool cursor = false)
-        : capture_(std::move(target), std::chrono::milliseconds(10),
-                   {[this](const Frame& frame) {
-                        const std::lock_guard lock(mutex_);
-                        frame_ = frame;
-                        ++count_;
-                        std::uint32_t corner;
-                        std::memcpy(&corner, frame.pixels.get(), 4);
-                        colours_.insert(corner & 0xffffff);
-                    },
-                    [this](bool present) {
-                        const std::lock_guard lock(mutex_);
-                        presence_.push_back(present);
-                    },
-                    [](const std::string& why) { ADD_FAILURE() << why; }})
-    {
-        capture_.showCursor(cursor);
-    }
-
-    // The colour of a pixel, with its alpha; from the right and from below when negative.
-    std::uint32_t at(int x, int y) const
-    {
-        const std::lock_guard lock(mutex_);
-        if (!frame_.pixels) return 0;
-        if (x < 0) x += frame_.width;
-        if (y < 0) y += frame_.height;
-        std::uint32_t pixel;
-        std::memcpy(&pixel, frame_.pixels.get() + (std::size_t(y) * frame_.width + x) * 4, 4);
-        return pixel;
-    }
-
-    bool shows(std::uint32_t colour, int width, int height) const
-    {
-        return eventually(
-            [&] {
-                const std::uint32_t opaque = 0xff000000 | colour;
-                const auto size = [&] {
-                    const std::lock_guard lock(mutex_);
-                    return std::pair(frame_.width, frame_.height);
-                }();
-                return size == std::pair(width, height) && at(0, 0) == opaque && at(-1, -1) == opaque;
-            },
-            3);
-    }
-
-    int count() const
-    {
-        const std::lock_guard lock(mutex_);
-        return count_;
-    }
-
-    std::set<std::uint32_t> colours() const // of all frames so far, at the upper left
-    {
-        const std::lock_guard lock(mutex_);
-        return colours_;
-    }
-
-    std::vector<bool> presence() const
-    {
-        const std::lock_guard lock(mutex_);
-        return presence_;
-    }
-
-private:
-    mutable std::mutex mutex_;
-    Frame frame_;
-    int count_ = 0;
-    std::set<std::uint32_t> colours_;
-    std::vector<bool> presence_;
-    Capture capture_;
-};
-
-class Reports {
-public:
-    Watch::Report report()
-    {
-        return [this](Event event, const Watch::State& state) {
-            const std::lock_guard lock(mutex_);
-            events_.push_back(event);
-            last_ = state;
-        };
-    }
-    std::vector<Event> events() const
-    {
-        const std::lock_guard lock(mutex_);
-        return events_;
-    }
-    Watch::State last() const
-    {
-        const std::lock_guard lock(mutex_);
-        return last_;
-    }
-    bool reach(std::size_t count) const
-    {
-        return eventually([&] { return events().size() >= count; }, 3);
-    }
-
-private:
-    mutable std::mutex mutex_;
-    std::vector<Event> events_;
-    Watch::State last_;
 };
 
 TEST_F(Screen, ListsWindowsThatAUserCanSwitchTo)
@@ -346,6 +241,19 @@ TEST(ScreenWithoutDisplay, ListsNothingAndSaysWhyItCannotCapture)
     EXPECT_TRUE(monitors().empty());
     EXPECT_TRUE(windows().empty());
     EXPECT_THROW(Capture(monitorAt(0), std::chrono::milliseconds(10), {}), std::runtime_error);
+}
+
+// Runs without a portal, unlike those in portal.cpp.
+TEST_F(Screen, NeedsAPortalOnlyOnWayland)
+{
+    setenv("XDG_SESSION_TYPE", "x11", 1);
+    EXPECT_EQ(portal(), Portal::NotNeeded);
+    setenv("XDG_SESSION_TYPE", "wayland", 1);
+    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+    EXPECT_EQ(portal(), Portal::Missing);
+    std::promise<ShareError> answer;
+    ShareRequest request({}, [&](std::shared_ptr<Share>, ShareError error) { answer.set_value(error); });
+    EXPECT_EQ(answer.get_future().get(), ShareError::Failed);
 }
 
 } // namespace

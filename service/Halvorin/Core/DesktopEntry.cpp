@@ -119,10 +119,3 @@ DesktopEntry::Command DesktopEntry::command() const
     const QString program = findProgram(words.takeFirst());
     return program.isEmpty() ? Command{} : Command{program, joinArguments(words)};
 }
-
-QString DesktopEntry::quoteForExec(const QString& word)
-{
-    static const QRegularExpression reserved(R"((["`$\\]))");
-    // Backslashes are doubled once more, because every value is unescaped before it is split.
-    return '"' + QString(word).replace(reserved, "\\\\1").replace('\\', "\\\\").replace('%', "%%") + '"';
-}

@@ -19,9 +19,6 @@ public:
     };
     Command command() const;
 
-    // Quotes one word for the key "Exec".
-    static QString quoteForExec(const QString& word);
-
 private:
     QHash<QString, QString> m_values;
 };

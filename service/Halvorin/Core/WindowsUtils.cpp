@@ -1,6 +1,7 @@
 #include "service/Halvorin/Core/WindowsUtils.h"
 #include "service/Halvorin/Core/DesktopEntry.h"
 #include "service/Halvorin/Core/Identity.h"
+#include "ui/Desktop.h"
 #include <QBuffer>
 #include <QCoreApplication>
 #include <QDir>
@@ -56,8 +57,7 @@ bool WindowsUtils::setAutoStart(bool enabled)
 {
     const QString path = autoStartFile();
     if (enabled) {
-        const QString exec =
-            DesktopEntry::quoteForExec(QCoreApplication::applicationFilePath()) + " --minimum";
+        const QString exec = Desktop::quoteForExec(QCoreApplication::applicationFilePath()) + " --minimum";
         const QString entry =
             QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2\n").arg(Identity::application, exec);
         QDir().mkpath(QFileInfo(path).path());

@@ -6,10 +6,10 @@
 #include "service/Halvorin/Ui/DevLogWindow.h"
 #include "service/Halvorin/Ui/MainWindow.h"
 #include "service/Halvorin/Ui/MockClientWindow.h"
+#include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include <QCoreApplication>
-#include <QPainter>
 #include <QScreen>
 
 using namespace std::chrono_literals;
@@ -41,24 +41,9 @@ SystemTrayManager::SystemTrayManager(StationController& station)
 
 SystemTrayManager::~SystemTrayManager() = default;
 
-// The symbol stands on a dark tile, because panels can be light or dark.
 QIcon SystemTrayManager::logo(bool updateAvailable)
 {
-    const QIcon symbol = Look::icon(updateAvailable ? "ic_halvorin_warning" : "ic_halvorin");
-    QIcon icon;
-    for (const int side : {16, 22, 32, 64}) {
-        QPixmap tile(side, side);
-        tile.fill(Qt::transparent);
-        QPainter painter(&tile);
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(Qt::NoPen);
-        painter.setBrush(Look::color("panel"));
-        painter.drawRoundedRect(tile.rect(), side / 5.0, side / 5.0);
-        symbol.paint(&painter, tile.rect() - QMargins(1, 1, 1, 1) * (side / 16));
-        painter.end();
-        icon.addPixmap(tile);
-    }
-    return icon;
+    return Desktop::programIcon(updateAvailable ? "ic_halvorin_warning" : "ic_halvorin");
 }
 
 void SystemTrayManager::buildMenu()

@@ -11,6 +11,7 @@
 #include "service/Halvorin/Station/StationController.h"
 #include "service/Halvorin/tests/MockDeviceProvider.h"
 #include "tests/ui/UiTest.h"
+#include "ui/Desktop.h"
 #include "web/admission/Admission.h"
 #include <QJsonDocument>
 #include <QProcess>
@@ -100,7 +101,7 @@ TEST(Shortcuts, ArgumentsSurviveQuoting)
     EXPECT_EQ(argumentsOf(R"(-x  "a b" %U 'c d' "%f" 100%% e\\ f)"),
               QStringList({"-x", "a b", "c d", "100%", "e f"}));
     for (const QString word : {R"("quoted" at both "ends")", R"(C:\s $HOME `id` 5%f)", R"(a"b)", "it's"})
-        EXPECT_EQ(argumentsOf(DesktopEntry::quoteForExec(word) + " next"), QStringList({word, "next"}));
+        EXPECT_EQ(argumentsOf(Desktop::quoteForExec(word) + " next"), QStringList({word, "next"}));
 }
 
 TEST(Shortcuts, AutoStartCountsOnlyForThisProgram)

@@ -4,7 +4,6 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
-#include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -67,14 +66,6 @@ ScreenForm::ScreenForm()
     m_hideCursor->setChecked(true);
     Texts::bind(m_hideCursor, "LAB_HIDE_MOUSE_POINTER");
     fields()->addWidget(m_hideCursor);
-
-    if (Desktop::isWayland()) {
-        auto* warning = new QLabel;
-        warning->setWordWrap(true);
-        Look::setClass(warning, "errorLabel");
-        Texts::bind(warning, "LAB_NO_SCREEN_CAPTURE_ON_WAYLAND");
-        fields()->addWidget(warning);
-    }
 
     // The thumbnails are taken now, before the dialog covers the screen.
     const CaptureTargets targets = CaptureTargets::listScreens();

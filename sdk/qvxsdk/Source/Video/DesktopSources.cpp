@@ -119,13 +119,16 @@ public:
     }
 
 private:
-    // Indexes shift when a monitor is removed, so the name takes precedence.
+    // Indexes shift when a monitor is removed, so the name takes precedence. Those of shares do not, and
+    // their names are not unique: another share may be private.
     void find()
     {
         const QvxScreenInfo wanted = mProperty.mScreen;
+        const bool isShared = wanted.mIndex >= screen::firstSharedMonitor;
         int best = 0;
         for (const screen::Monitor& monitor : screen::monitors()) {
             const QvxScreenInfo info = describe(monitor);
+            if (isShared && info.mIndex != wanted.mIndex) continue;
             const int fit = 2 * (info.mName == wanted.mName) + (info.mIndex == wanted.mIndex);
             if (fit <= best) continue;
             best = fit;

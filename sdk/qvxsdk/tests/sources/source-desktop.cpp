@@ -1,7 +1,10 @@
 // Windows and monitors in the mix, under a real window manager: what the graph shows and which events the
 // host gets while they are covered, changed, removed and restored.
+#include "platform/screen/portal.h"
 #include "platform/screen/tests/surface.h"
 #include "source-graph.h"
+#include "tests/harness/wayland.h"
+#include <future>
 #include <gmock/gmock.h>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
@@ -173,4 +176,40 @@ TEST(Monitors, AreTakenAwayAndGivenBack)
                                          SOURCE_EVENT_BACK, SOURCE_EVENT_ERROR, SOURCE_EVENT_BACK));
     outputOf({"xrandr", "--delmonitor", "Above"});
     outputOf({"xrandr", "--delmonitor", "Left"});
+}
+
+TEST(Shares, AreSourcesLikeMonitorsAndWindows)
+{
+    using vc::harness::Wayland;
+    using vc::screen::Share;
+    const auto share = [](Share::Kind kind) {
+        std::promise<std::shared_ptr<Share>> answer;
+        const vc::screen::ShareRequest request({.kind = kind, .token = "", .parent = "", .ended = nullptr},
+                                               [&](std::shared_ptr<Share> share, vc::screen::ShareError) {
+                                                   answer.set_value(std::move(share));
+                                               });
+        return answer.get_future().get();
+    };
+    const auto screen = share(Share::Kind::Screen), program = share(Share::Kind::Window);
+    ASSERT_TRUE(screen && program);
+    Wayland::desktop("colour screen ff0000");
+    Wayland::desktop("colour window 00ff00");
+
+    Host host, windowHost;
+    Source::QvxScreenSourceProperty property;
+    property.mScreen.mIndex = screen->monitor();
+    RunningGraph wide(host.watch(property)), upright(host.watch(property), {480, 640});
+    RunningGraph window(windowHost.watch(::window(program->window())));
+    EXPECT_TRUE(shows(wide, red) && shows(upright, red));
+    EXPECT_TRUE(shows(window, green));
+    Wayland::desktop("size window 300x200");
+    EXPECT_TRUE(windowHost.hears(1));
+    EXPECT_EQ(windowHost.size, (QvxResolution{300, 200}));
+    EXPECT_TRUE(shows(window, green));
+
+    Wayland::desktop("stop");
+    EXPECT_TRUE(host.hears(2) && windowHost.hears(2));
+    EXPECT_TRUE(shows(wide, black) && shows(upright, black));
+    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_ERROR, SOURCE_EVENT_ERROR));
+    EXPECT_THAT(windowHost.told(), ElementsAre(SOURCE_EVENT_SIZE_CHANGED, SOURCE_EVENT_ERROR));
 }

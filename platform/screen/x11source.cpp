@@ -1,0 +1,206 @@
+#include "platform/screen/cursor.h"
+#include "platform/screen/pixels.h"
+#include "platform/screen/source.h"
+#include "platform/screen/tracker.h"
+#include <stdexcept>
+#include <xcb/composite.h>
+#include <xcb/damage.h>
+#include <xcb/xfixes.h>
+
+namespace vc::screen {
+namespace {
+
+// Redirects all windows to off-screen pixmaps, so that covered ones can be captured. This lasts as long as
+// the requesting connection, hence one per process: toggling it makes the desktop flicker.
+void giveWindowsTheirOwnPictures()
+{
+    static std::mutex mutex;
+    static std::unique_ptr<Connection> keeper;
+    const std::lock_guard lock(mutex);
+    // Only a round trip shows that the server is still alive.
+    if (keeper && VC_XCB_ASK(get_input_focus, *keeper)) return;
+    auto x = std::make_unique<Connection>();
+    if (!x->has(&xcb_composite_id))
+        throw std::runtime_error("the display cannot capture windows (no Composite)");
+    VC_XCB_ASK(composite_query_version, *x, 0, 4);
+    xcb_composite_redirect_subwindows(*x, x->root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    VC_XCB_ASK(get_input_focus, *x); // complete when this round trip returns
+    keeper = std::move(x);
+}
+
+struct Cursor {
+    int x = 0, y = 0; // position of the cursor image in the frame
+    Reply<xcb_xfixes_get_cursor_image_reply_t> image;
+
+    bool looksLike(const Cursor& other) const
+    {
+        if (!image || !other.image) return !image && !other.image;
+        return x == other.x && y == other.y && image->cursor_serial == other.image->cursor_serial;
+    }
+};
+
+class X11Source final : public Source {
+public:
+    explicit X11Source(Target target) : tracker_(std::move(target)), x_(tracker_.display()), pixels_(x_)
+    {
+        if (x_.has(&xcb_xfixes_id)) {
+            VC_XCB_ASK(xfixes_query_version, x_, 5, 0);
+            canShowCursor_ = true;
+        }
+        if (x_.has(&xcb_damage_id)) {
+            VC_XCB_ASK(damage_query_version, x_, 1, 1);
+            damageEvent_ = xcb_get_extension_data(x_, &xcb_damage_id)->first_event;
+        }
+    }
+
+    bool find(Time now) override
+    {
+        takeEvents();
+        if (x_.broken()) throw std::runtime_error("the X display is gone");
+        if (moved_ || (!source_ && now - lastLook_ >= Tracker::searchAgain)) locate();
+        return source_;
+    }
+
+    Frame read(Time now, bool showCursor) override
+    {
+        if (now < paintedAt_) return {};
+        Cursor cursorNow = showCursor ? cursor() : Cursor();
+        if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
+            // Clear the damage before reading, so that changes in between are reported again.
+            if (damage_) xcb_damage_subtract(x_, damage_, XCB_NONE, XCB_NONE);
+            changed_ = false;
+            const Inside& at = place_->inside;
+            auto picture = pixels_.read(source_, inSource_.x + at.x, inSource_.y + at.y, at.width, at.height);
+            if (!picture) {
+                moved_ = true;
+                return {};
+            }
+            if (const auto& image = cursorNow.image)
+                draw({xcb_xfixes_get_cursor_image_cursor_image(image.get()), cursorNow.x, cursorNow.y,
+                      image->width, image->height},
+                     picture.get(), at.width, at.height);
+            cursor_ = std::move(cursorNow);
+            last_ = {at.width, at.height, std::move(picture), {}};
+        }
+        return last_;
+    }
+
+private:
+    void takeEvents()
+    {
+        while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_)
+                changed_ = true;
+            else
+                moved_ |= tracker_.concerns(*event);
+        }
+    }
+
+    void locate()
+    {
+        lastLook_ = std::chrono::steady_clock::now();
+        moved_ = false;
+        changed_ = true;
+        place_ = tracker_.find();
+        const xcb_drawable_t before = source_;
+        inSource_ = {};
+        source_ = !place_ ? 0 : place_->window == x_.root() ? x_.root() : pictureOfWindow();
+        if (source_ == x_.root()) watchFor(source_);
+        if (before && before != x_.root()) xcb_free_pixmap(x_, before);
+        if (bool(source_) == present_) return;
+        // A newly mapped window shows what is underneath until its client has painted.
+        if (source_ && present_ && source_ != x_.root())
+            paintedAt_ = lastLook_ + std::chrono::milliseconds(200);
+        present_ = bool(source_);
+    }
+
+    // The child of the root that contains the window: the window manager's frame.
+    xcb_window_t frameOf(xcb_window_t window)
+    {
+        for (;;) {
+            const auto tree = VC_XCB_ASK(query_tree, x_, window);
+            if (!tree) return 0;
+            if (tree->parent == x_.root()) return window;
+            window = tree->parent;
+        }
+    }
+
+    // A window's contents are part of its frame's pixmap.
+    xcb_drawable_t pictureOfWindow()
+    {
+        giveWindowsTheirOwnPictures();
+        const xcb_window_t frame = frameOf(place_->window);
+        // Some managers minimise the frame alone.
+        const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        if (frame != place_->window) xcb_change_window_attributes(x_, frame, XCB_CW_EVENT_MASK, &events);
+        const auto size = VC_XCB_ASK(get_geometry, x_, frame);
+        const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
+        if (!size || !within) return 0;
+        const int border = size->border_width;
+        inSource_ = {within->dst_x + border, within->dst_y + border};
+
+        // Window managers animate restoring: the window is back when its frame has its full size.
+        const Inside& at = place_->inside;
+        const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
+                          inSource_.y + at.y + at.height <= size->height + 2 * border;
+        if (!fits && !present_.value_or(false)) return 0;
+
+        const xcb_pixmap_t pixmap = xcb_generate_id(x_);
+        const Reply<xcb_generic_error_t> error{
+            xcb_request_check(x_, xcb_composite_name_window_pixmap_checked(x_, frame, pixmap))};
+        if (error) return 0;
+        watchFor(frame);
+        return pixmap;
+    }
+
+    void watchFor(xcb_window_t window)
+    {
+        if (!damageEvent_ || window == damaged_) return;
+        if (damage_) xcb_damage_destroy(x_, damage_);
+        damage_ = xcb_generate_id(x_);
+        damaged_ = window;
+        xcb_damage_create(x_, damage_, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    }
+
+    Cursor cursor()
+    {
+        Cursor now;
+        if (!canShowCursor_) return now;
+        const auto question = xcb_xfixes_get_cursor_image(x_);
+        const auto pointer = VC_XCB_ASK(query_pointer, x_, place_->window);
+        now.image = VC_XCB_ANSWER(xfixes_get_cursor_image, x_, question);
+        if (!pointer || !now.image) return {};
+        now.x = pointer->win_x - now.image->xhot - place_->inside.x;
+        now.y = pointer->win_y - now.image->yhot - place_->inside.y;
+        return now;
+    }
+
+    Tracker tracker_;
+    const Connection& x_;
+    Pixels pixels_;
+
+    std::optional<Found> place_;
+    xcb_drawable_t source_ = 0; // the root or a window's pixmap; 0 while the target is missing
+    struct {
+        int x = 0, y = 0;
+    } inSource_; // the origin of the target window in it
+    std::optional<bool> present_;
+    bool moved_ = true, changed_ = true;
+    std::chrono::steady_clock::time_point lastLook_, paintedAt_;
+
+    int damageEvent_ = 0;
+    xcb_damage_damage_t damage_ = 0;
+    xcb_window_t damaged_ = 0;
+    bool canShowCursor_ = false;
+    Cursor cursor_;
+    Frame last_;
+};
+
+} // namespace
+
+std::unique_ptr<Source> x11Source(Target target)
+{
+    return std::make_unique<X11Source>(std::move(target));
+}
+
+} // namespace vc::screen
