@@ -1,5 +1,5 @@
 // How the SDK probes and configures hardware encoders. There is no graphics card here, so stand-ins take the
-// names of the NVIDIA elements: they have the properties of GStreamer 1.22, and x264enc inside.
+// names of the elements: they have the properties of GStreamer 1.22, and x264enc inside.
 #include "fixture.h"
 #include <fstream>
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
@@ -20,7 +20,7 @@ constexpr GEnumValue presets[] = {{0, "default", "default"},
                                   {5, "low-latency-hp", "low-latency-hp"},
                                   {}};
 constexpr GEnumValue rateControls[] = {{0, "default", "default"}, {2, "cbr", "cbr"}, {}};
-enum Property : guint { Preset = 1, RateControl, Bitrate, GopSize };
+enum Property : guint { Preset = 1, RateControl, Bitrate, GopSize, VARateControl, BFrames, KeyInterval };
 
 void initClass(gpointer type, gpointer)
 {
@@ -38,10 +38,18 @@ void initClass(gpointer type, gpointer)
                                     g_param_spec_uint("bitrate", "", "", 0, 2048000, 0, flags));
     g_object_class_install_property(object, GopSize,
                                     g_param_spec_int("gop-size", "", "", -1, G_MAXINT, 75, flags));
-    static GstStaticPadTemplate sink = GST_STATIC_PAD_TEMPLATE(
-        "sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-        GST_STATIC_CAPS("video/x-raw, format=NV12, width=[144, 4096], height=[48, 4096]"));
-    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &sink);
+    // Those of the VA elements, which also take 10 bits.
+    g_object_class_install_property(object, VARateControl,
+                                    g_param_spec_enum("rate-control", "", "", rateControl, 0, flags));
+    g_object_class_install_property(object, BFrames, g_param_spec_uint("b-frames", "", "", 0, 31, 0, flags));
+    g_object_class_install_property(object, KeyInterval,
+                                    g_param_spec_uint("key-int-max", "", "", 0, 1024, 0, flags));
+    const bool isVA = std::string(G_OBJECT_CLASS_NAME(type)).starts_with("va");
+    const GstPtr<GstCaps> caps(gst_caps_from_string(
+        isVA ? "video/x-raw, format={ NV12, P010_10LE }, width=[128, 8192], height=[128, 8192]"
+             : "video/x-raw, format=NV12, width=[144, 4096], height=[48, 4096]"));
+    gst_element_class_add_pad_template(
+        GST_ELEMENT_CLASS(type), gst_pad_template_new("sink", GST_PAD_SINK, GST_PAD_ALWAYS, caps.get()));
     gst_element_class_set_static_metadata(GST_ELEMENT_CLASS(type), "Stand-in", "Codec/Encoder", "Stand-in",
                                           "Quorvane");
 }
@@ -64,7 +72,7 @@ class HardwareEncoders : public Outputs {
 protected:
     static void SetUpTestSuite()
     {
-        for (const char* name : {"nvh264enc", "nvh265enc"}) {
+        for (const char* name : {"nvh264enc", "nvh265enc", "vah265enc"}) {
             const GType type =
                 g_type_register_static_simple(GST_TYPE_BIN, name, sizeof(GstBinClass), initClass,
                                               sizeof(GstBin), initInstance, GTypeFlags(0));
@@ -81,6 +89,9 @@ TEST_F(HardwareEncoders, OnlyWorkingOnesAreListedWithTheirLimits)
     EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H264_NVIDIA, capability), SUCCESS);
     EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H265_NVIDIA, capability),
               NOT_SUPPORTED);
+    // VA serves AMD and Intel.
+    EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H265_AMD, capability), SUCCESS);
+    EXPECT_TRUE(capability.mHDRSupport);
     auto param = encoderParam(VIDEO_ENCODER_H264_NVIDIA);
     param.mVideoProfile.mResultion = {7680, 4320};
     int id = -1;
@@ -128,4 +139,26 @@ TEST_F(HardwareEncoders, FailingEncoderLeavesAnExistingFileAlone)
     remove(recordId);
     EXPECT_FALSE(received(RECORD_FINISHED));
     EXPECT_EQ(vc::harness::contents(folder / "a.mp4"), "an earlier recording");
+}
+
+TEST_F(HardwareEncoders, FailingEncoderEndsTheStreamAndIsRestartedWithTheNext)
+{
+    const vc::harness::RtmpServer server;
+    const int encoderId = encoder(encoderParam(VIDEO_ENCODER_H264_NVIDIA));
+    int id = -1;
+    const auto reaches = [&](Sink::QvxStreamState state) {
+        return eventually(
+            [&] {
+                Sink::QvxStreamStatus status;
+                return graph.getStreamStatus(id, status) == SUCCESS && status.mState == state;
+            },
+            25);
+    };
+    h264Fails = true;
+    ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, id), SUCCESS);
+    h264Fails = false;
+    EXPECT_TRUE(reaches(Sink::STREAM_STATE_ENCODER_FAILED));
+    EXPECT_EQ(graph.removeStream(id), SUCCESS);
+    ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, id), SUCCESS);
+    EXPECT_TRUE(reaches(Sink::STREAM_STATE_PUBLISHING));
 }
