@@ -112,7 +112,8 @@ constexpr VideoEncoderRow videoRows[] = {
      "P010_10LE",
      {},
      Driver::Hardware},
-    // Without "max-quantizer" it is far too slow; with "end-usage=cbr" libaom aborts.
+    // Without "max-quantizer" it is far too slow; with "end-usage=cbr" libaom aborts. In GStreamer 1.22 it
+    // ignores requests for a key frame, so an output that joins or reconnects waits for the next regular one.
     {VIDEO_ENCODER_AV1_SOFTWARE,
      MEDIA_CODEC_AV1,
      "av1enc",

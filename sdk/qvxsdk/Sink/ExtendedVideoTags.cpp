@@ -61,7 +61,7 @@ void ExtendedVideoTags::connect(GstElement* videoSource, GstElement* muxer)
         return vc::TakenOver<ExtendedVideoTags>(self)->onVideo(pad, info);
     };
     const auto onTags = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-        return static_cast<const ExtendedVideoTags*>(self)->onTags(info);
+        return vc::takeBack(static_cast<ExtendedVideoTags*>(self))->onTags(info);
     };
     constexpr auto data = GstPadProbeType(GST_PAD_PROBE_TYPE_DATA_DOWNSTREAM);
     const GstPtr<GstPad> video(gst_element_get_static_pad(videoSource, "src"));

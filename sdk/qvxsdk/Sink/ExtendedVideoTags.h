@@ -6,8 +6,8 @@
 //
 // A tag's body, in bytes. Frames of AV1 and those without a time offset lack the offset.
 //
-//     classic    0x10 frame type, codec | packet type | time offset (3)        | data
-//     extended   0x80 flag, frame type, packet type   | "hvc1" or "av01" (4)   | time offset (3) | data
+//     classic    frame type, codec             packet type           time offset (3)   data
+//     extended   0x80, frame type, packet type "hvc1" or "av01"      time offset (3)   data
 #pragma once
 #include "platform/gst/ptr.h"
 #include <qvxsdk/QvxFormat.h>

@@ -133,7 +133,11 @@ TEST_F(StreamCodecs, AllSideBySideAndAgainAfterAReconnection)
     RtmpTags server;
     int encoders[3], *encoderId = encoders;
     for (const Codec& codec : codecs) {
-        *encoderId = encoder(encoderParam(codec.encoder));
+        auto param = encoderParam(codec.encoder);
+        // The reconnection has to request one, which av1enc of GStreamer 1.22 ignores.
+        const bool canRequest = codec.encoder != Encoder::VIDEO_ENCODER_AV1_SOFTWARE;
+        param.mVideoProfile.mKeyFrameInterval = canRequest ? 1000 : 2 * fps;
+        *encoderId = encoder(param);
         publish(graph, server, codec.name, *encoderId++);
     }
     const int recordId = record(folder / "a.mp4", encoders[1]); // shares the encoder of a stream
