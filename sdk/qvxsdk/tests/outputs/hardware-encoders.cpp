@@ -9,7 +9,7 @@ using namespace QVXSDK::Encoder;
 
 namespace {
 
-std::atomic<bool> h264Fails = false;
+std::atomic<int> h264FailsAt = 0; // the frame, counted from 1; 0: never
 std::atomic<int> lastPreset = -1;
 
 constexpr GEnumValue presets[] = {{0, "default", "default"},
@@ -54,13 +54,13 @@ void initClass(gpointer type, gpointer)
                                           "Quorvane");
 }
 
-// A failing one can be created and started, but reports an error at its first frame.
+// A failing one can be created and started, but reports an error at one of its frames.
 void initInstance(GTypeInstance* instance, gpointer type)
 {
-    const bool fails = h264Fails || std::string(G_OBJECT_CLASS_NAME(type)) == "nvh265enc";
+    const int failsAt = std::string(G_OBJECT_CLASS_NAME(type)) == "nvh265enc" ? 1 : h264FailsAt.load();
+    const std::string fault = failsAt ? "identity error-after=" + std::to_string(failsAt) + " ! " : "";
     GstElement* const inside = gst_parse_bin_from_description(
-        fails ? "identity error-after=1 ! x264enc" : "x264enc speed-preset=ultrafast tune=zerolatency", TRUE,
-        nullptr);
+        (fault + "x264enc speed-preset=ultrafast tune=zerolatency").c_str(), TRUE, nullptr);
     gst_bin_add(GST_BIN(instance), inside);
     for (const char* name : {"sink", "src"}) {
         const GstPtr<GstPad> pad(gst_element_get_static_pad(inside, name));
@@ -127,14 +127,14 @@ TEST_F(HardwareEncoders, FailingEncoderLeavesAnExistingFileAlone)
 {
     const int encoderId = encoder(encoderParam(VIDEO_ENCODER_H264_NVIDIA));
     std::ofstream(folder / "a.mp4") << "an earlier recording";
-    h264Fails = true;
+    h264FailsAt = 1;
     int recordId = -1;
     {
         // Holds the first frame back until the callback is set.
         const Tamper stall(GraphImpl::of(&graph)->getVideoTee(), lose);
         recordId = record(folder / "a.mp4", encoderId);
     }
-    h264Fails = false;
+    h264FailsAt = 0;
     EXPECT_TRUE(eventually([&] { return received(RECORD_FAILED); }));
     remove(recordId);
     EXPECT_FALSE(received(RECORD_FINISHED));
@@ -154,9 +154,10 @@ TEST_F(HardwareEncoders, FailingEncoderEndsTheStreamAndIsRestartedWithTheNext)
             },
             25);
     };
-    h264Fails = true;
+    h264FailsAt = 2 * fps;
     ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, id), SUCCESS);
-    h264Fails = false;
+    h264FailsAt = 0;
+    EXPECT_TRUE(reaches(Sink::STREAM_STATE_PUBLISHING));
     EXPECT_TRUE(reaches(Sink::STREAM_STATE_ENCODER_FAILED));
     EXPECT_EQ(graph.removeStream(id), SUCCESS);
     ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, id), SUCCESS);
