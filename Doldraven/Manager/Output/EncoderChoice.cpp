@@ -46,7 +46,8 @@ OutputResult findAudio(const QList<QvxAudioEncoder>& preference, const Supported
 OutputResult checkSoftwareLimit(QvxVideoEncoder encoder, const VideoMode& mode)
 {
     const auto pixels = [](QSize size) { return qint64(size.width()) * size.height(); };
-    const bool software = encoder == VIDEO_ENCODER_H264_SOFTWARE || encoder == VIDEO_ENCODER_H265_SOFTWARE;
+    const bool software = encoder == VIDEO_ENCODER_H264_SOFTWARE || encoder == VIDEO_ENCODER_H265_SOFTWARE ||
+                          encoder == VIDEO_ENCODER_AV1_SOFTWARE;
     if (!software || (pixels(mode.size) <= pixels(softwareLimit.size) && mode.fps <= softwareLimit.fps))
         return {};
     return {OutputResult::SoftwareLimit,
@@ -104,14 +105,6 @@ SupportedEncoders SupportedEncoders::query()
     return {{video.begin(), video.end()}, {audio.begin(), audio.end()}};
 }
 
-SupportedEncoders SupportedEncoders::forStreaming() const
-{
-    const QList<QvxVideoEncoder> h264 = videoPreference(QStringLiteral("H.264"), false);
-    SupportedEncoders streamable = *this;
-    streamable.video.removeIf([&](QvxVideoEncoder encoder) { return !h264.contains(encoder); });
-    return streamable;
-}
-
 OutputResult findVideoEncoder(const SupportedEncoders& supported, const QString& format, bool hdr,
                               QvxVideoEncoder& encoder)
 {
@@ -166,7 +159,7 @@ EncoderPlan planStreamEncoder(const SupportedEncoders& supported, const StreamTa
 
     EncoderPlan plan;
     auto& [video, audio] = plan.param;
-    plan.result = findVideoEncoder(supported.forStreaming(), format, settings.hdr, video.mEncoder);
+    plan.result = findVideoEncoder(supported, format, settings.hdr, video.mEncoder);
     if (plan.result.ok()) plan.result = findAudioEncoder(supported, audio.mEncoder);
     if (plan.result.ok() && settings.limitSoftwareEncoders)
         plan.result = checkSoftwareLimit(video.mEncoder, mode);

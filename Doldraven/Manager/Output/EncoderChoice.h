@@ -44,8 +44,6 @@ struct SupportedEncoders {
 
     // Asks the SDK. The first call probes every encoder: not for the GUI thread.
     static SupportedEncoders query();
-    // Without the video encoders whose format the SDK cannot send over RTMP.
-    SupportedEncoders forStreaming() const;
 };
 
 // Each writes `encoder` on success only. HEVC and AV1 fall back to H.264, except for HDR.

@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Output/GraphStreams.h"
+#include "Doldraven/Util/Settings/StreamTargetStore.h"
 #include "ui/AutoLogger.h"
 #include <QThread>
 
@@ -9,6 +10,14 @@ namespace {
 constexpr int toleratedUnhealthyPolls = 3;
 constexpr int busyEncoderAttempts = 3;
 constexpr int busyEncoderDelayMs = 100;
+constexpr int restartPauseMs = 3000;
+
+OutputResult of(const StreamTargetInfo& target, OutputResult result)
+{
+    result.target = cdnName(target.nType);
+    if (!target.strChannel.isEmpty()) result.target += '(' + target.strChannel + ')';
+    return result;
+}
 
 } // namespace
 
@@ -26,7 +35,7 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
         streams.push_back({target, std::make_unique<GraphEncoder>(*graph)});
         const OutputResult result =
             streams.back().encoder->create(planStreamEncoder(supported, target, settings));
-        if (!result.ok()) return result;
+        if (!result.ok()) return of(target, result);
     }
     if (streams.empty()) {
         UI_LOG(Error) << "No stream target has a server URL and a key";
@@ -38,8 +47,9 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
     for (Stream& stream : m_streams) {
         const OutputResult result = connectStream(stream);
         if (result.ok()) continue;
+        const StreamTargetInfo target = stream.target;
         stop();
-        return result;
+        return of(target, result);
     }
     publishTargets();
     return {};
@@ -92,15 +102,19 @@ void GraphStreams::pollStatus(Stream& stream)
 {
     StreamTargetInfo& target = stream.target;
     Sink::QvxStreamStatus status;
-    const int result = m_graph->getStreamStatus(stream.id, status);
+    const int result = stream.id < 0 ? UNKNOWN_STREAM_ID : m_graph->getStreamStatus(stream.id, status);
+    const bool refused = status.mState == Sink::STREAM_STATE_REFUSED;
+    const bool encoderFailed = stream.id < 0 || status.mState == Sink::STREAM_STATE_ENCODER_FAILED;
     const bool healthy = result == SUCCESS && (status.mState == Sink::STREAM_STATE_PUBLISHING ||
                                                status.mState == Sink::STREAM_STATE_DROPPING);
     if (healthy) {
         if (target.nStatus == StreamTargetInfo::Failed) UI_LOG(Info) << "Stream" << stream.id << "is back";
         stream.unhealthyPolls = 0;
         target.nStatus = StreamTargetInfo::Ok;
+        target.cause = StreamTargetInfo::Cause::Unknown;
         target.dCurrentRate = double(status.mSentBitrate);
-    } else if (++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS) {
+    } else if (++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS && !refused &&
+               !encoderFailed) {
         target.nStatus = StreamTargetInfo::Unstable;
     } else if (target.nStatus != StreamTargetInfo::Failed) {
         UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
@@ -108,6 +122,21 @@ void GraphStreams::pollStatus(Stream& stream)
         target.nStatus = StreamTargetInfo::Failed;
         target.dCurrentRate = 0;
     }
+    if (refused) target.cause = StreamTargetInfo::Cause::Refused;
+    if (encoderFailed) restart(stream);
+}
+
+// The SDK replaces a failed encoder when a stream is added to it.
+void GraphStreams::restart(Stream& stream)
+{
+    stream.target.cause = StreamTargetInfo::Cause::Encoder;
+    if (!stream.restartPause.hasExpired()) return;
+    stream.restartPause.setRemainingTime(restartPauseMs);
+    UI_LOG(Warning) << "Restarting stream" << stream.id << "with a new encoder";
+    if (const int id = std::exchange(stream.id, -1); id >= 0)
+        if (const int result = m_graph->removeStream(id))
+            UI_LOG(Error) << "removeStream fail, result =" << result;
+    std::ignore = connectStream(stream); // tried again after the pause
 }
 
 bool GraphStreams::checkLag()

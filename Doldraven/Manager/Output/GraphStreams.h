@@ -2,6 +2,7 @@
 // thread at a time; targets() may be called from any thread.
 #pragma once
 #include "Doldraven/Manager/Output/GraphEncoder.h"
+#include <QDeadlineTimer>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -13,7 +14,8 @@ public:
                                      const StreamSettings& settings);
     // Nothing is left running, whatever the result.
     bool stop();
-    // Refreshes status and rate. A target has failed after four unhealthy polls in a row.
+    // Refreshes status and rate. A target has failed after four unhealthy polls in a row, or when the SDK
+    // says so. One whose encoder has failed is started again.
     void pollStatus();
     bool checkLag();
 
@@ -25,10 +27,12 @@ private:
         std::unique_ptr<GraphEncoder> encoder;
         int id = -1;
         int unhealthyPolls = 0;
+        QDeadlineTimer restartPause = {};
     };
 
     OutputResult connectStream(Stream& stream);
     void pollStatus(Stream& stream);
+    void restart(Stream& stream);
     void publishTargets();
 
     QVXSDK::Graph::QvxGraph* m_graph = nullptr;

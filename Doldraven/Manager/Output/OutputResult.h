@@ -24,6 +24,7 @@ struct OutputResult {
 
     int code = Ok;
     QString text;
+    QString target = {}; // the streaming platform that failed: "Twitch(channel)"
 
     bool ok() const { return code == Ok; }
 };

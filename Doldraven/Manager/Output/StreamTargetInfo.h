@@ -4,6 +4,7 @@
 
 struct StreamTargetInfo {
     enum Status { Ok = 0, Unstable = 1, Failed = 2 };
+    enum class Cause { Unknown, Refused, Encoder }; // of a failure: the server closes each connection, …
 
     QString strId; // settings group; portrait targets begin with "VerticalProfiles/"
     QString strServerUrl;
@@ -22,6 +23,7 @@ struct StreamTargetInfo {
     int nBitrate = 0; // kbit/s
     int nType = 4;    // CDN_TYPE; 4 is a custom RTMP server
     int nStatus = Unstable;
+    Cause cause = Cause::Unknown;
     int nExpire = 0;
     bool bUseCloudUrl = true;
     double dCurrentRate = 0; // kbit/s

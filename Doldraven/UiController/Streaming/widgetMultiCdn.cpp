@@ -33,7 +33,7 @@ bool isDualStreamProfile()
 // The formats for which a stream would not fall back to H.264. The first call is slow.
 QStringList encodableFormats()
 {
-    const SupportedEncoders supported = SupportedEncoders::query().forStreaming();
+    const SupportedEncoders supported = SupportedEncoders::query();
     const auto encoderFor = [&](const QString& format) {
         auto encoder = QVXSDK::Encoder::VIDEO_ENCODER_NONE;
         return findVideoEncoder(supported, format, false, encoder).ok() ? std::optional(encoder)

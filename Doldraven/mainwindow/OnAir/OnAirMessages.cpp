@@ -345,13 +345,30 @@ void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, C
     box->open();
 }
 
+void OnAirMessages::confirmHdrStream(const QList<StreamTargetInfo>& targets, Callback confirmed)
+{
+    if (m_confirmation && m_confirmation->isVisible()) return;
+    QStringList platforms;
+    for (const int type : {CDN_TWITCH, CDN_FACEBOOK, CDN_SOOP, CDN_KICK})
+        if (std::ranges::count(targets, type, &StreamTargetInfo::nType)) platforms << cdnName(type);
+    if (platforms.isEmpty()) return confirmed();
+    MessageDialog* box = m_confirmation = createBox(uiText("LAB_HDR_STREAM_ERROR1"));
+    box->setText(uiText("LAB_HDR_STREAM_ERROR2"),
+                 uiText("LAB_HDR_STREAM_ERROR3") + '\n' + platforms.join('\n'),
+                 uiText("LAB_HDR_STREAM_ERROR5") + '\n' + uiText("LAB_HDR_STREAM_ERROR6"));
+    box->setButtonInfo(true, uiText("LAB_HDR_STREAM_CONTINUE"), true, uiText("LAB_HDR_STREAM_CANCEL"));
+    connect(box, &QDialog::accepted, this, std::move(confirmed));
+    box->open();
+}
+
 void OnAirMessages::showStreamError(const OutputResult& result)
 {
     MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
     const bool hdr = result.code == OutputResult::NoHdrEncoder;
-    box->setText(uiText("LAB_STREAM_FAIL1"), uiText(hdr ? "LAB_STREAM_NO_HDR" : "LAB_STREAM_FAIL1_Q"),
-                 result.code == OutputResult::SoftwareLimit ? uiText("LAB_STREAM_SOFTWARE_LIMIT")
-                                                            : QString());
+    const QString target = result.target.isEmpty() ? QString() : '\n' + result.target;
+    box->setText(
+        uiText("LAB_STREAM_FAIL1") + target, uiText(hdr ? "LAB_STREAM_NO_HDR" : "LAB_STREAM_FAIL1_Q"),
+        result.code == OutputResult::SoftwareLimit ? uiText("LAB_STREAM_SOFTWARE_LIMIT") : QString());
     setCloseButtonOnly(box);
     box->open();
 }

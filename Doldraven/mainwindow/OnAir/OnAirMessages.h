@@ -54,6 +54,8 @@ public:
     void showEncoderFpsTooLow();
     // Does nothing while the same question is open.
     void confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed);
+    // Some platforms may not take HDR. Calls back at once when there is none among the targets.
+    void confirmHdrStream(const QList<StreamTargetInfo>& targets, Callback confirmed);
     void showStreamError(const OutputResult& result);
 
     // Linked accounts. The first two boxes close by themselves when `addresses` is destroyed, without calling

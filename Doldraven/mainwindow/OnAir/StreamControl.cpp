@@ -33,8 +33,14 @@ void StreamControl::confirmAndStart()
     if (state() != OutputState::Idle) return;
     if (!Tool::getInstance()->checkAv1EncoderSupported(false)) return m_messages.showAv1Refusal(false);
     const QList<StreamTargetInfo> targets = enabledTargetsOrOpenSettings();
-    if (!targets.isEmpty())
+    if (targets.isEmpty()) return;
+    const auto confirm = [this, targets] {
         m_messages.confirmStreamStart(targets, [this, targets] { startMultiStream(targets); });
+    };
+    if (storedStreamSettings(false).hdr)
+        m_messages.confirmHdrStream(targets, confirm);
+    else
+        confirm();
 }
 
 bool StreamControl::checkStreamPlatformAndStartQuickly()

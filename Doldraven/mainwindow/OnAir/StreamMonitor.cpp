@@ -78,7 +78,8 @@ QString StreamMonitor::statusText(const StreamTargetInfo& target) const
 {
     if (target.nStatus == StreamTargetInfo::Ok) return uiText("LAB_OK");
     if (target.nStatus != StreamTargetInfo::Failed) return uiText("LAB_STREAM_LOAD");
-    // A wrong key looks like a dead network: the service just closes the connection.
+    if (target.cause == StreamTargetInfo::Cause::Refused) return uiText("LAB_STREAM_REFUSED");
+    if (target.cause == StreamTargetInfo::Cause::Encoder) return uiText("LAB_STREAM_ENCODER_FAILED");
     return uiText(m_connected.contains(target.strId) ? "LAB_STREAM_FAIL2_Q" : "LAB_STREAM_NOT_CONNECTED");
 }
 

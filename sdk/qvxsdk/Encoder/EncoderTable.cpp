@@ -81,6 +81,17 @@ constexpr VideoEncoderRow videoRows[] = {
      "I420",
      "I420_10LE",
      {"option-string=bframes=0:frame-threads=T:rc-lookahead=A", 5, 3}},
+    // VA drives the cards of AMD and Intel alike. HDR is looked for under the vendor's id.
+    {VIDEO_ENCODER_H265_AMD,
+     MEDIA_CODEC_H265,
+     "vah265enc",
+     {"bitrate"},
+     {"key-int-max"},
+     "rate-control=cbr b-frames=0",
+     "NV12",
+     "P010_10LE",
+     {},
+     Driver::Hardware},
     {VIDEO_ENCODER_H265_HARDWARE,
      MEDIA_CODEC_H265,
      "vah265enc",
@@ -88,7 +99,7 @@ constexpr VideoEncoderRow videoRows[] = {
      {"key-int-max"},
      "rate-control=cbr b-frames=0",
      "NV12",
-     nullptr,
+     "P010_10LE",
      {},
      Driver::Hardware},
     {VIDEO_ENCODER_H265_INTEL,
@@ -101,7 +112,8 @@ constexpr VideoEncoderRow videoRows[] = {
      "P010_10LE",
      {},
      Driver::Hardware},
-    // Without "max-quantizer" it is far too slow; with "end-usage=cbr" libaom aborts.
+    // Without "max-quantizer" it is far too slow; with "end-usage=cbr" libaom aborts. In GStreamer 1.22 it
+    // ignores requests for a key frame, so an output that joins or reconnects waits for the next regular one.
     {VIDEO_ENCODER_AV1_SOFTWARE,
      MEDIA_CODEC_AV1,
      "av1enc",

@@ -350,16 +350,16 @@ int GraphOutputs::checkStream(const Sink::QvxStreamParam& param, int encoderId) 
     }
     if (!dynamic_cast<const Sink::QvxRTMPStreamParam*>(&param))
         return refuse("addStream", "Unknown stream type %d", param.mType);
-    // What FLV can carry.
+    // What FLV can carry. HDR streams are HEVC.
     const auto& [video, audio] = encoder->getEncoderParam();
     const auto* const videoRow = Encoder::EncoderTable::find(video.mEncoder);
     const auto* const audioRow = Encoder::EncoderTable::find(audio.mEncoder);
-    if (video.mEncoder && (!videoRow || videoRow->codec != MEDIA_CODEC_H264))
-        return refuse(function, "Unsupported video codec");
+    if (video.mEncoder && !videoRow) return refuse(function, "Unsupported video codec");
     const bool isAAC = audioRow && audioRow->codec == MEDIA_CODEC_AAC;
     const bool isMP3 = audioRow && audioRow->codec == MEDIA_CODEC_MP3 && audio.mSampleRate == 44100;
     if (audio.mEncoder && !isAAC && !isMP3) return refuse(function, "Unsupported audio codec");
-    if (mGraph.getVideoFeature().mHDR.mEnabled && videoRow && !videoRow->tenBitFormat)
+    if (mGraph.getVideoFeature().mHDR.mEnabled && videoRow &&
+        (videoRow->codec != MEDIA_CODEC_H265 || !videoRow->tenBitFormat))
         return refuse(function, noHDR);
     return SUCCESS;
 }
@@ -373,9 +373,10 @@ int GraphOutputs::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRe
     if (result != SUCCESS) return result;
 
     const auto& rtmp = static_cast<const Sink::QvxRTMPStreamParam&>(param);
-    const Sink::RtmpConnection::Target target{
-        rtmp.mServer.getString(), rtmp.mPath.getString(),
-        mEncoders.find(encoderId)->getEncoderParam().mVideoProfile.mBitrate};
+    const auto& video = mEncoders.find(encoderId)->getEncoderParam().mVideoProfile;
+    const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
+    const Sink::RtmpConnection::Target target{rtmp.mServer.getString(), rtmp.mPath.getString(),
+                                              row ? row->codec : MEDIA_CODEC_H264, video.mBitrate};
     Output stream;
     stream.encoderId = encoderId;
     stream.createSink = [name = mGraph.getName(), target](bool video, bool audio) {

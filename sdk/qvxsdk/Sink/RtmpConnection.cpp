@@ -38,8 +38,9 @@ void limitUnsentData()
 RtmpConnection::RtmpConnection(const std::string& name, const Target& target,
                                const Encoder::EncodedOutput& output)
     : BasePipeline(name, false, false), mServer(target.server), mKey(target.key), mOutput(output),
-      mPadding(target.videoKbits)
+      mPadding(target.videoCodec, target.videoKbits)
 {
+    if (target.videoCodec != MEDIA_CODEC_H264) mExtendedTags.emplace(target.videoCodec);
     while (mServer.ends_with('/')) mServer.pop_back();
     setSecret(target.key);
     limitUnsentData();
@@ -76,6 +77,7 @@ int RtmpConnection::implementPipeline()
     if (path != std::string::npos)
         g_object_set(mRtmpSink, "application", mServer.c_str() + path + 1, "stream", mKey.c_str(), nullptr);
     if (mSources.video) addPadding(mSources.video);
+    if (mSources.video && mExtendedTags) mExtendedTags->connect(mSources.video, muxer);
     return SUCCESS;
 }
 

@@ -3,10 +3,14 @@
 //
 //     appsrc (video, padded) ! flvmux ! rtmp2sink
 //     appsrc (audio)         !
+//
+// ExtendedVideoTags lets the muxer carry HEVC and AV1.
 #pragma once
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Pipeline/BasePipeline.h"
 #include "qvxsdk/Sink/BitratePadding.h"
+#include "qvxsdk/Sink/ExtendedVideoTags.h"
+#include <optional>
 
 namespace QVXSDK::Sink {
 
@@ -14,7 +18,8 @@ class RtmpConnection final : public BasePipeline {
 public:
     struct Target {
         std::string server;
-        std::string key; // a secret: never logged
+        std::string key;          // a secret: never logged
+        QvxMediaCodec videoCodec; // H.264, HEVC or AV1
         int videoKbits;
     };
 
@@ -38,6 +43,7 @@ private:
     Encoder::EncodedOutput::Sources mSources;
     GstElement* mRtmpSink = nullptr;
     BitratePadding mPadding; // used by the video streaming thread
+    std::optional<ExtendedVideoTags> mExtendedTags;
 
     mutable std::mutex mErrorLock;
     std::string mError;

@@ -17,6 +17,9 @@ constexpr auto rateWindow = 2s;
 constexpr auto silentAfter = 3s; // without sent data, the state is STREAM_STATE_OTHER
 // A connection that does not get established, or takes no data, is given up after this time.
 constexpr auto connectionTimeout = 5s;
+// A server that does not want the stream often says so by closing the connection within this time.
+constexpr auto refusalTime = 3s;
+constexpr int refusals = 2; // in a row, before it is called one
 // From the start of one attempt to the next; the interval grows by the minimum while attempts fail.
 constexpr auto minRetryInterval = 1s, maxRetryInterval = 3s;
 
@@ -80,12 +83,19 @@ void StreamSink::supervise()
             QVX_LOG(INFO, "The server has accepted the stream.");
             mFailureLogged = false;
             retryInterval = 0s;
+            const auto accepted = Clock::now();
             publish();
+            mShortConnections = Clock::now() - accepted < refusalTime ? mShortConnections + 1 : 0;
+        } else {
+            mShortConnections = 0;
         }
-        setStatus({});
+        setStatus({isRefused() ? STREAM_STATE_REFUSED : STREAM_STATE_OTHER});
         mConnection.reset();
         retryInterval = std::min(retryInterval + minRetryInterval, maxRetryInterval);
     } while (!mEncoderEnded && mSupervisor.sleepUntil(attempt + retryInterval));
+    if (!mEncoderEnded) return;
+    QVX_LOG(ERROR, "The stream has ended because its encoder has failed.");
+    setStatus({STREAM_STATE_ENCODER_FAILED});
 }
 
 bool StreamSink::connect()
@@ -113,7 +123,8 @@ void StreamSink::publish()
     output.attach(mConnection->getSources());
     RateMeter meter;
     std::uint64_t sent = 0;
-    auto lastProgress = Clock::now();
+    const auto accepted = Clock::now();
+    auto lastProgress = accepted;
     do {
         const auto now = Clock::now();
         if (const std::uint64_t bytes = mConnection->getSentBytes(); bytes > sent) {
@@ -127,12 +138,18 @@ void StreamSink::publish()
             logFailure("The server takes no more data.");
             break;
         }
-        const int state = now - lastProgress >= silentAfter ? STREAM_STATE_OTHER
-                          : dropping                        ? STREAM_STATE_DROPPING
-                                                            : STREAM_STATE_PUBLISHING;
+        const int state = isRefused() && now - accepted < refusalTime ? STREAM_STATE_REFUSED
+                          : now - lastProgress >= silentAfter         ? STREAM_STATE_OTHER
+                          : dropping                                  ? STREAM_STATE_DROPPING
+                                                                      : STREAM_STATE_PUBLISHING;
         setStatus({state, meter.update(now, sent)});
     } while (waitForNextPoll());
     output.detach();
+}
+
+bool StreamSink::isRefused() const
+{
+    return mShortConnections >= refusals;
 }
 
 bool StreamSink::waitForNextPoll()

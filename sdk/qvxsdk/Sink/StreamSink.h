@@ -2,7 +2,8 @@
 //
 // A thread of its own watches the connection and replaces it when it fails or stalls, for as long as the
 // object exists. Each connection starts with a key frame. A slow server costs this stream whole groups of
-// pictures and affects no other output. The destructor joins the thread: do not run it on a GUI thread.
+// pictures and affects no other output. When the encoder fails, the stream ends. The destructor joins the
+// thread: do not run it on a GUI thread.
 #pragma once
 #include "platform/tasks/queue.h"
 #include "qvxsdk/Sink/EncodedSink.h"
@@ -23,8 +24,9 @@ private:
     using Clock = vc::tasks::Queue::Clock;
 
     void supervise();
-    bool connect();         // returns whether the server has accepted the stream
-    void publish();         // returns when the connection is of no further use
+    bool connect(); // returns whether the server has accepted the stream
+    void publish(); // returns when the connection is of no further use
+    bool isRefused() const;
     bool waitForNextPoll(); // returns false after a connection error, and when the stream ends
     void logFailure(const std::string& reason);
     void setStatus(const QvxStreamStatus& status);
@@ -36,6 +38,7 @@ private:
     // Only the supervisor uses these.
     std::unique_ptr<RtmpConnection> mConnection;
     bool mFailureLogged = false;
+    int mShortConnections = 0; // in a row, each closed soon after the server had accepted it
 
     mutable std::mutex mStatusLock;
     QvxStreamStatus mStatus;

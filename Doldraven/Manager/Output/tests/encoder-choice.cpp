@@ -46,12 +46,20 @@ TEST(EncoderChoice, PrefersHardwareAndFallsBackToH264)
     }
 }
 
-TEST(EncoderChoice, StreamsH264WhateverFormatIsStored)
+TEST(EncoderChoice, StreamsInTheStoredFormatAndHdrInHevc)
 {
-    for (const char* format : {"HEVC", "AV1"}) {
+    const struct {
+        const char* format;
+        bool hdr;
+        QvxVideoEncoder expected;
+    } cases[] = {{"H.264", false, VIDEO_ENCODER_H264_SOFTWARE},
+                 {"HEVC", false, VIDEO_ENCODER_H265_AMD},
+                 {"AV1", false, VIDEO_ENCODER_AV1_SOFTWARE},
+                 {"AV1", true, VIDEO_ENCODER_H265_AMD}};
+    for (const auto& [format, hdr, expected] : cases) {
         const StreamTargetInfo target{.nWidth = 1280, .nHeight = 720, .nFps = 30, .strEncoder = format};
-        const EncoderPlan plan = planStreamEncoder(computerWith({6, 9, 11, 12}), target, {});
-        EXPECT_EQ(plan.param.mVideoProfile.mEncoder, VIDEO_ENCODER_H264_SOFTWARE) << format;
+        const EncoderPlan plan = planStreamEncoder(computerWith({6, 9, 14, 15}), target, {.hdr = hdr});
+        EXPECT_EQ(plan.param.mVideoProfile.mEncoder, expected) << format;
     }
 }
 
@@ -102,6 +110,9 @@ TEST(EncoderChoice, LimitsSoftwareEncodersTo1080p60)
 
     const StreamTargetInfo target{.nWidth = 2560, .nHeight = 1440, .nFps = 30};
     EXPECT_EQ(planStreamEncoder(computerWith({6}), target, {}).result.code, OutputResult::SoftwareLimit);
+    StreamTargetInfo av1 = target;
+    av1.strEncoder = "AV1";
+    EXPECT_EQ(planStreamEncoder(computerWith({15}), av1, {}).result.code, OutputResult::SoftwareLimit);
     const EncoderPlan plan = planStreamEncoder(computerWith({8}), target, {.portrait = true});
     EXPECT_TRUE(plan.result.ok());
     EXPECT_EQ(plan.param.mVideoProfile.mResultion, QVXSDK::QvxResolution(1440, 2560));

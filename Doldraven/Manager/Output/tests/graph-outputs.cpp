@@ -4,6 +4,8 @@
 #include "tests/harness/media.h"
 #include "tests/harness/rtmp.h"
 #include "tests/ui/UiTest.h"
+#include <atomic>
+#include <gst/gst.h>
 #include <optional>
 #include <qvxsdk/qvxsdk.h>
 
@@ -13,6 +15,19 @@ using namespace vc::harness;
 namespace {
 
 constexpr VideoMode smallMode{{320, 180}, 30};
+
+// The newest software encoder of this process, kept so that a test can let it fail.
+std::atomic<GstElement*> encoder = nullptr;
+
+gboolean keepEncoder(GSignalInvocationHint*, guint, const GValue* arguments, gpointer)
+{
+    GstElement* const element = GST_ELEMENT(g_value_get_object(&arguments[1]));
+    const GstElementFactory* const factory = gst_element_get_factory(element);
+    if (factory && g_str_equal(GST_OBJECT_NAME(factory), "x264enc"))
+        if (gpointer const last = encoder.exchange(GST_ELEMENT(gst_object_ref(element))))
+            gst_object_unref(last);
+    return TRUE;
+}
 
 class GraphOutputsTest : public testing::Test {
 protected:
@@ -125,6 +140,30 @@ TEST_F(GraphOutputsTest, AStartThatFailsHalfWayIsUndone)
     ASSERT_EQ(outputs.streamTargets().size(), 1);
     EXPECT_EQ(stream({good}).code, OutputResult::AlreadyRunning);
     EXPECT_TRUE(uitest::waitFor([&] { return outputs.streamTargets()[0].nStatus == StreamTargetInfo::Ok; }));
+}
+
+TEST_F(GraphOutputsTest, AStreamWhoseEncoderFailsComesBack)
+{
+    const RtmpServer server;
+    g_signal_add_emission_hook(g_signal_lookup("element-added", GST_TYPE_BIN), 0, keepEncoder, nullptr,
+                               nullptr);
+    ASSERT_TRUE(stream({{.strServerUrl = QString::fromStdString(server.url()),
+                         .strKey = "show",
+                         .nWidth = 320,
+                         .nHeight = 180,
+                         .nFps = 30,
+                         .nBitrate = 500}})
+                    .ok());
+    const auto reaches = [&](StreamTargetInfo::Status status) {
+        return uitest::waitFor([&] { return outputs.streamTargets()[0].nStatus == status; });
+    };
+    ASSERT_TRUE(reaches(StreamTargetInfo::Ok));
+    GstElement* const failing = encoder.exchange(nullptr);
+    ASSERT_TRUE(failing);
+    GST_ELEMENT_ERROR(failing, LIBRARY, ENCODE, ("The test lets it fail."), (nullptr));
+    gst_object_unref(failing);
+    EXPECT_TRUE(uitest::waitFor([&] { return server.recordings("show").size() == 2; }));
+    EXPECT_TRUE(reaches(StreamTargetInfo::Ok));
 }
 
 } // namespace

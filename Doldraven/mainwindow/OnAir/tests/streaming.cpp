@@ -5,6 +5,7 @@
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/rtmp.h"
+#include "tests/harness/rtmptags.h"
 #include "ui/Texts.h"
 #include <QComboBox>
 #include <QElapsedTimer>
@@ -24,10 +25,11 @@ QString urlOf(const RtmpServer& server)
 }
 
 // The name is also the id and the stream key.
-void storeTarget(const QString& name, const QString& url, const QString& resolution = "640x360")
+void storeTarget(const QString& name, const QString& url, const QString& resolution = "640x360",
+                 const QString& format = "H.264")
 {
     GlobalSettingController::getInstance()->setStreamProfileInfo2(name, CDN_RTMP, name, url, name, 800,
-                                                                  resolution, 30, "H.264");
+                                                                  resolution, 30, format);
 }
 
 // Without a target, the stream button leads to the page on which one is added.
@@ -159,6 +161,35 @@ TEST(Streaming, NamesTheDeadTargetAndKeepsTheOtherLive)
     EXPECT_TRUE(status.isHidden() || clock.elapsed() > 30'000) << "the dismissed dialog came back";
 
     status.show();
+    click(status, "btnRed");
+    waitUntilUsable(app, "streamFuncBtn");
+}
+
+TEST(Streaming, SendsEachTargetInItsFormatAndSaysWhoRefusesIt)
+{
+    using vc::harness::RtmpTags;
+    RtmpTags server, old;
+    old.refuse([](unsigned char first) { return first & 0x80; });
+    const RunningApp app;
+    storeTarget("classic", QString::fromStdString(server.url()));
+    storeTarget("modern", QString::fromStdString(server.url()), "640x360", "HEVC");
+    storeTarget("refused", QString::fromStdString(old.url()), "640x360", "HEVC");
+
+    goLive(app);
+    const auto firstVideo = [&](const char* stream) -> std::string {
+        for (const auto& connection : server.connections(stream))
+            for (const auto& tag : connection)
+                if (tag.type == RtmpTags::Video) return tag.body.substr(0, 5);
+        return {};
+    };
+    require([&] { return !firstVideo("classic").empty() && !firstVideo("modern").empty(); }, "both streams");
+    EXPECT_EQ(firstVideo("classic")[0], 0x17);
+    EXPECT_EQ(firstVideo("modern"), "\x90hvc1");
+    QWidget& status = waitForDialog("streamStatusDialog");
+    require([&] { return rowOf(status, 2).last() == uiText("LAB_STREAM_REFUSED"); }, "the refusal");
+    require([&] { return rowOf(status, 1).last() == uiText("LAB_OK"); }, "the other stream");
+    screenshot(status, "stream-refused");
+    EXPECT_EQ(server.connections("modern").size(), 1u);
     click(status, "btnRed");
     waitUntilUsable(app, "streamFuncBtn");
 }

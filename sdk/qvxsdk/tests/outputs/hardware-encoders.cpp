@@ -1,5 +1,5 @@
 // How the SDK probes and configures hardware encoders. There is no graphics card here, so stand-ins take the
-// names of the NVIDIA elements: they have the properties of GStreamer 1.22, and x264enc inside.
+// names of the elements: they have the properties of GStreamer 1.22, and x264enc inside.
 #include "fixture.h"
 #include <fstream>
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
@@ -9,7 +9,7 @@ using namespace QVXSDK::Encoder;
 
 namespace {
 
-std::atomic<bool> h264Fails = false;
+std::atomic<int> h264FailsAt = 0; // the frame, counted from 1; 0: never
 std::atomic<int> lastPreset = -1;
 
 constexpr GEnumValue presets[] = {{0, "default", "default"},
@@ -20,7 +20,7 @@ constexpr GEnumValue presets[] = {{0, "default", "default"},
                                   {5, "low-latency-hp", "low-latency-hp"},
                                   {}};
 constexpr GEnumValue rateControls[] = {{0, "default", "default"}, {2, "cbr", "cbr"}, {}};
-enum Property : guint { Preset = 1, RateControl, Bitrate, GopSize };
+enum Property : guint { Preset = 1, RateControl, Bitrate, GopSize, VARateControl, BFrames, KeyInterval };
 
 void initClass(gpointer type, gpointer)
 {
@@ -38,21 +38,29 @@ void initClass(gpointer type, gpointer)
                                     g_param_spec_uint("bitrate", "", "", 0, 2048000, 0, flags));
     g_object_class_install_property(object, GopSize,
                                     g_param_spec_int("gop-size", "", "", -1, G_MAXINT, 75, flags));
-    static GstStaticPadTemplate sink = GST_STATIC_PAD_TEMPLATE(
-        "sink", GST_PAD_SINK, GST_PAD_ALWAYS,
-        GST_STATIC_CAPS("video/x-raw, format=NV12, width=[144, 4096], height=[48, 4096]"));
-    gst_element_class_add_static_pad_template(GST_ELEMENT_CLASS(type), &sink);
+    // Those of the VA elements, which also take 10 bits.
+    g_object_class_install_property(object, VARateControl,
+                                    g_param_spec_enum("rate-control", "", "", rateControl, 0, flags));
+    g_object_class_install_property(object, BFrames, g_param_spec_uint("b-frames", "", "", 0, 31, 0, flags));
+    g_object_class_install_property(object, KeyInterval,
+                                    g_param_spec_uint("key-int-max", "", "", 0, 1024, 0, flags));
+    const bool isVA = std::string(G_OBJECT_CLASS_NAME(type)).starts_with("va");
+    const GstPtr<GstCaps> caps(gst_caps_from_string(
+        isVA ? "video/x-raw, format={ NV12, P010_10LE }, width=[128, 8192], height=[128, 8192]"
+             : "video/x-raw, format=NV12, width=[144, 4096], height=[48, 4096]"));
+    gst_element_class_add_pad_template(
+        GST_ELEMENT_CLASS(type), gst_pad_template_new("sink", GST_PAD_SINK, GST_PAD_ALWAYS, caps.get()));
     gst_element_class_set_static_metadata(GST_ELEMENT_CLASS(type), "Stand-in", "Codec/Encoder", "Stand-in",
                                           "Quorvane");
 }
 
-// A failing one can be created and started, but reports an error at its first frame.
+// A failing one can be created and started, but reports an error at one of its frames.
 void initInstance(GTypeInstance* instance, gpointer type)
 {
-    const bool fails = h264Fails || std::string(G_OBJECT_CLASS_NAME(type)) == "nvh265enc";
+    const int failsAt = std::string(G_OBJECT_CLASS_NAME(type)) == "nvh265enc" ? 1 : h264FailsAt.load();
+    const std::string fault = failsAt ? "identity error-after=" + std::to_string(failsAt) + " ! " : "";
     GstElement* const inside = gst_parse_bin_from_description(
-        fails ? "identity error-after=1 ! x264enc" : "x264enc speed-preset=ultrafast tune=zerolatency", TRUE,
-        nullptr);
+        (fault + "x264enc speed-preset=ultrafast tune=zerolatency").c_str(), TRUE, nullptr);
     gst_bin_add(GST_BIN(instance), inside);
     for (const char* name : {"sink", "src"}) {
         const GstPtr<GstPad> pad(gst_element_get_static_pad(inside, name));
@@ -64,7 +72,7 @@ class HardwareEncoders : public Outputs {
 protected:
     static void SetUpTestSuite()
     {
-        for (const char* name : {"nvh264enc", "nvh265enc"}) {
+        for (const char* name : {"nvh264enc", "nvh265enc", "vah265enc"}) {
             const GType type =
                 g_type_register_static_simple(GST_TYPE_BIN, name, sizeof(GstBinClass), initClass,
                                               sizeof(GstBin), initInstance, GTypeFlags(0));
@@ -81,6 +89,9 @@ TEST_F(HardwareEncoders, OnlyWorkingOnesAreListedWithTheirLimits)
     EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H264_NVIDIA, capability), SUCCESS);
     EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H265_NVIDIA, capability),
               NOT_SUPPORTED);
+    // VA serves AMD and Intel.
+    EXPECT_EQ(QvxEncoderInfo::getVideoEncoderCapability(VIDEO_ENCODER_H265_AMD, capability), SUCCESS);
+    EXPECT_TRUE(capability.mHDRSupport);
     auto param = encoderParam(VIDEO_ENCODER_H264_NVIDIA);
     param.mVideoProfile.mResultion = {7680, 4320};
     int id = -1;
@@ -116,16 +127,39 @@ TEST_F(HardwareEncoders, FailingEncoderLeavesAnExistingFileAlone)
 {
     const int encoderId = encoder(encoderParam(VIDEO_ENCODER_H264_NVIDIA));
     std::ofstream(folder / "a.mp4") << "an earlier recording";
-    h264Fails = true;
+    h264FailsAt = 1;
     int recordId = -1;
     {
         // Holds the first frame back until the callback is set.
         const Tamper stall(GraphImpl::of(&graph)->getVideoTee(), lose);
         recordId = record(folder / "a.mp4", encoderId);
     }
-    h264Fails = false;
+    h264FailsAt = 0;
     EXPECT_TRUE(eventually([&] { return received(RECORD_FAILED); }));
     remove(recordId);
     EXPECT_FALSE(received(RECORD_FINISHED));
     EXPECT_EQ(vc::harness::contents(folder / "a.mp4"), "an earlier recording");
+}
+
+TEST_F(HardwareEncoders, FailingEncoderEndsTheStreamAndIsRestartedWithTheNext)
+{
+    const vc::harness::RtmpServer server;
+    const int encoderId = encoder(encoderParam(VIDEO_ENCODER_H264_NVIDIA));
+    int id = -1;
+    const auto reaches = [&](Sink::QvxStreamState state) {
+        return eventually(
+            [&] {
+                Sink::QvxStreamStatus status;
+                return graph.getStreamStatus(id, status) == SUCCESS && status.mState == state;
+            },
+            25);
+    };
+    h264FailsAt = 2 * fps;
+    ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, id), SUCCESS);
+    h264FailsAt = 0;
+    EXPECT_TRUE(reaches(Sink::STREAM_STATE_PUBLISHING));
+    EXPECT_TRUE(reaches(Sink::STREAM_STATE_ENCODER_FAILED));
+    EXPECT_EQ(graph.removeStream(id), SUCCESS);
+    ASSERT_EQ(graph.addStream(stream(server, "show"), encoderId, id), SUCCESS);
+    EXPECT_TRUE(reaches(Sink::STREAM_STATE_PUBLISHING));
 }

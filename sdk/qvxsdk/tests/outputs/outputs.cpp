@@ -97,7 +97,7 @@ TEST_F(Outputs, RefusesInvalidParametersAndLeavesNoFile)
         bad.mVideoProfile.mResultion = size;
         EXPECT_EQ(graph.createEncoder(bad, id), INVALID_PARAMETER) << size.mWidth << "x" << size.mHeight;
     }
-    const int h264 = encoder(), h265 = encoder(encoderParam(Encoder::VIDEO_ENCODER_H265_SOFTWARE));
+    const int h264 = encoder();
     EXPECT_EQ(h264, 0);
     vc::harness::RtmpServer server;
 
@@ -105,7 +105,8 @@ TEST_F(Outputs, RefusesInvalidParametersAndLeavesNoFile)
     EXPECT_EQ(graph.addRecord(file(folder / "a.mp4"), 7, id), INVALID_PARAMETER);
     EXPECT_EQ(graph.addRecord(file(folder / "a.mp3", Sink::RECORD_FORMAT_MP3), h264, id), INVALID_PARAMETER);
     EXPECT_EQ(graph.addRecord(file(folder / "a.avi", 4), h264, id), NOT_SUPPORTED);
-    EXPECT_EQ(graph.addStream(stream(server, "a"), h265, id), INVALID_PARAMETER);
+    const int opus = encoder(encoderParam(Encoder::VIDEO_ENCODER_H264_SOFTWARE, Encoder::AUDIO_ENCODER_OPUS));
+    EXPECT_EQ(graph.addStream(stream(server, "a"), opus, id), INVALID_PARAMETER);
     const int bypass = encoder(encoderParam(Encoder::VIDEO_ENCODER_BYPASS));
     EXPECT_EQ(graph.addRecord(file(folder / "a.mp4"), bypass, id), INVALID_PARAMETER) << "with a mixer";
     EXPECT_EQ(graph.addStream(stream(server, "a"), bypass, id), INVALID_PARAMETER);
