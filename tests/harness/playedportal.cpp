@@ -111,8 +111,9 @@ void PlayedPortal::receive(GDBusConnection* bus, GDBusMessage* call)
 {
     if (bus == m_portal) return callPortal(call);
     if (bus != m_control) return; // a call to the portal that died
-    std::istringstream text(
-        g_variant_get_string(g_variant_get_child_value(g_dbus_message_get_body(call), 0), nullptr));
+    const char* line = "";
+    g_variant_get(g_dbus_message_get_body(call), "(&s)", &line);
+    std::istringstream text(line);
     std::vector<std::string> words;
     for (std::string word; text >> word;) words.push_back(word);
     g_autoptr(GDBusMessage) reply = nullptr;
