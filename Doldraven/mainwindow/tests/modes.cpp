@@ -359,6 +359,7 @@ TEST(DeviceRecording, TheBarsSayWhyTheyDoNotRecord)
             require([&] { return barButton(app, card, "widgetSourceToolBar").isEnabled(); }, "the bar");
             click(barButton(app, card, "widgetSourceToolBar"));
             require([&] { return recordsByItself(card) == on; }, on ? "the recording" : "its end");
+            if (on) letRun(1s); // without a frame there is no file
         }
         settings->setSnapshotPath(app.folder());
         SceneEditor::current().remove(card.id());

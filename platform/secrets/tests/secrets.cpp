@@ -93,7 +93,7 @@ TEST_F(Secrets, AreReadableToLaterProcessesAndNowhereInTheSettings)
         EXPECT_EQ(text.find(base64OfIt.substr(0, 20)), text.npos) << text;
         EXPECT_NE(text.find("protected:"), text.npos);
     }
-    EXPECT_EQ(files, 1);
+    EXPECT_EQ(files, 2); // the settings and their last good copy
     ASSERT_EQ(inNewProcess("*Read"), 0);
 
     const fs::path key = home_ / "state/Quorvane/secrets.key";

@@ -116,7 +116,8 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
     const auto time = fs::last_write_time(file);
     ASSERT_LT(indexedFrames(file), before.video().frames);
 
-    const std::string limit = "ulimit -f " + std::to_string(fs::file_size(file) / 512 + 1);
+    // No room for an index, not even in the smallest of the files.
+    const std::string limit = "ulimit -f " + std::to_string(fs::file_size(files.back()) / 512 + 1);
     vc::harness::outputOf({"sh", "-c", limit + "; exec " + smoke + " --complete"});
     EXPECT_EQ(vc::harness::contents(file), content) << "without space the file stays as it was";
 
