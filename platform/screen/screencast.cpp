@@ -406,8 +406,10 @@ void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
             view_ = *view;
             returned = std::exchange(held_, buffer);
             copy_ = rendered_[0] = rendered_[1] = {};
+            ++arrivals_;
         }
     }
+    arrived_.notify_all();
     if (returned) pw_stream_queue_buffer(connection.stream.get(), returned);
     if (first) connection.changed();
 }
@@ -453,9 +455,11 @@ Frame ScreenCast::render(bool cursor)
     return {width, height, upright, {}};
 }
 
-Frame ScreenCast::frame(bool cursor)
+Frame ScreenCast::frame(bool cursor, std::uint64_t& seen, std::chrono::steady_clock::time_point deadline)
 {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    arrived_.wait_until(lock, deadline, [&] { return closed_ || arrivals_ != seen; });
+    seen = arrivals_;
     if (!view_.data) return {};
     const bool drawn = cursor && cursor_.visible && cursor_.width;
     if (!rendered_[drawn].pixels) rendered_[drawn] = render(drawn);
