@@ -7,20 +7,29 @@
 namespace vc::screen {
 namespace {
 
+using namespace std::chrono_literals;
+
 class SharedSource final : public Source {
 public:
-    explicit SharedSource(std::shared_ptr<ScreenCast> cast) : cast_(std::move(cast)) {}
+    SharedSource(std::shared_ptr<ScreenCast> cast, std::chrono::nanoseconds interval)
+        : cast_(std::move(cast)), patience_(std::min<std::chrono::nanoseconds>(interval / 3, 5ms))
+    {
+    }
 
     bool find(Time) override { return cast_->hasFrame(); }
-    Frame read(Time, bool cursor) override { return cast_->frame(cursor); }
+    // The desktop's frames come at the same rate, but not on the beat. Without some patience, one that is a
+    // little late would be left out, and the one before it repeated.
+    Frame read(Time now, bool cursor) override { return cast_->frame(cursor, seen_, now + patience_); }
 
 private:
     const std::shared_ptr<ScreenCast> cast_;
+    const std::chrono::nanoseconds patience_;
+    std::uint64_t seen_ = 0;
 };
 
-std::unique_ptr<Source> sourceOf(Target target)
+std::unique_ptr<Source> sourceOf(Target target, std::chrono::nanoseconds interval)
 {
-    if (auto cast = findCast(target)) return std::make_unique<SharedSource>(std::move(cast));
+    if (auto cast = findCast(target)) return std::make_unique<SharedSource>(std::move(cast), interval);
     return x11Source(std::move(target));
 }
 
@@ -29,7 +38,7 @@ std::unique_ptr<Source> sourceOf(Target target)
 class Capture::Work {
 public:
     Work(Target target, std::chrono::nanoseconds interval, Listener listener)
-        : source_(sourceOf(std::move(target))),
+        : source_(sourceOf(std::move(target), interval)),
           interval_(std::max<std::chrono::nanoseconds>(interval, std::chrono::milliseconds(1))),
           listener_(std::move(listener))
     {

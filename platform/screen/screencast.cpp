@@ -325,8 +325,9 @@ Window ScreenCast::window() const
 std::optional<ScreenCast::View> ScreenCast::viewOf(const pw_buffer* buffer) const
 {
     const spa_data& data = buffer->buffer->datas[0];
+    const spa_chunk chunk = *data.chunk; // shared memory, which may change between check and use
     const auto* header = metaOf<spa_meta_header>(buffer, SPA_META_Header);
-    if (!data.data || !data.chunk->size || (data.chunk->flags & SPA_CHUNK_FLAG_CORRUPTED) ||
+    if (!data.data || !chunk.size || (chunk.flags & SPA_CHUNK_FLAG_CORRUPTED) ||
         (header && (header->flags & SPA_META_HEADER_FLAG_CORRUPTED)))
         return {};
     // A window may come as a part of a larger picture.
@@ -339,9 +340,9 @@ std::optional<ScreenCast::View> ScreenCast::viewOf(const pw_buffer* buffer) cons
         right = int(std::min<std::int64_t>(right, std::int64_t(position.x) + size.width));
         bottom = int(std::min<std::int64_t>(bottom, std::int64_t(position.y) + size.height));
     }
-    const std::int64_t stride = data.chunk->stride ? data.chunk->stride : fullWidth_ * 4;
-    const std::int64_t begin = data.chunk->offset + top * stride + left * 4;
-    const std::int64_t end = data.chunk->offset + (bottom - 1) * stride + right * 4;
+    const std::int64_t stride = chunk.stride ? chunk.stride : fullWidth_ * 4;
+    const std::int64_t begin = chunk.offset + top * stride + left * 4;
+    const std::int64_t end = chunk.offset + (bottom - 1) * stride + right * 4;
     if (right <= left || bottom <= top || stride < fullWidth_ * 4 || end > data.maxsize) return {};
     return View{static_cast<const std::uint8_t*>(data.data) + begin,
                 int(stride),
@@ -367,24 +368,25 @@ bool ScreenCast::updateCursor(const pw_buffer* buffer)
 
     const std::size_t at = cursor->bitmap_offset;
     if (at < sizeof(spa_meta_cursor) || at + sizeof(spa_meta_bitmap) > meta->size) return changed;
-    const auto* bitmap =
-        reinterpret_cast<const spa_meta_bitmap*>(reinterpret_cast<const std::uint8_t*>(cursor) + at);
-    const auto [width, height] = bitmap->size;
+    const std::uint8_t* const from = reinterpret_cast<const std::uint8_t*>(cursor) + at;
+    spa_meta_bitmap bitmap;
+    std::memcpy(&bitmap, from, sizeof bitmap);
+    const auto [width, height] = bitmap.size;
     cursor_.width = cursor_.height = 0;
-    const std::size_t stride = bitmap->stride > 0 ? std::size_t(bitmap->stride) : width * 4;
+    const std::size_t stride = bitmap.stride > 0 ? std::size_t(bitmap.stride) : width * 4;
+    if (bitmap.offset < sizeof bitmap) return true; // an invisible pointer
     if (!width || !height || width > largestCursor || height > largestCursor || stride < width * 4 ||
-        at + bitmap->offset + (height - 1) * stride + width * 4 > meta->size)
+        at + bitmap.offset + (height - 1) * stride + width * 4 > meta->size)
         return true;
     cursor_.hotX = cursor->hotspot.x;
     cursor_.hotY = cursor->hotspot.y;
     cursor_.width = int(width);
     cursor_.height = int(height);
     cursor_.image.resize(std::size_t(width) * height);
-    const bool redFirst = bitmap->format == SPA_VIDEO_FORMAT_RGBA || bitmap->format == SPA_VIDEO_FORMAT_RGBx;
+    const bool redFirst = bitmap.format == SPA_VIDEO_FORMAT_RGBA || bitmap.format == SPA_VIDEO_FORMAT_RGBx;
     for (std::size_t row = 0; row < height; ++row) {
         std::uint32_t* const pixels = cursor_.image.data() + row * width;
-        std::memcpy(pixels, reinterpret_cast<const std::uint8_t*>(bitmap) + bitmap->offset + row * stride,
-                    width * 4);
+        std::memcpy(pixels, from + bitmap.offset + row * stride, width * 4);
         if (!redFirst) continue;
         for (std::size_t x = 0; x < width; ++x)
             pixels[x] = (pixels[x] & 0xff00ff00) | (pixels[x] >> 16 & 0xff) | (pixels[x] & 0xff) << 16;
@@ -404,8 +406,10 @@ void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
             view_ = *view;
             returned = std::exchange(held_, buffer);
             copy_ = rendered_[0] = rendered_[1] = {};
+            ++arrivals_;
         }
     }
+    arrived_.notify_all();
     if (returned) pw_stream_queue_buffer(connection.stream.get(), returned);
     if (first) connection.changed();
 }
@@ -451,9 +455,11 @@ Frame ScreenCast::render(bool cursor)
     return {width, height, upright, {}};
 }
 
-Frame ScreenCast::frame(bool cursor)
+Frame ScreenCast::frame(bool cursor, std::uint64_t& seen, std::chrono::steady_clock::time_point deadline)
 {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    arrived_.wait_until(lock, deadline, [&] { return closed_ || arrivals_ != seen; });
+    seen = arrivals_;
     if (!view_.data) return {};
     const bool drawn = cursor && cursor_.visible && cursor_.width;
     if (!rendered_[drawn].pixels) rendered_[drawn] = render(drawn);

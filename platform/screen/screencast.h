@@ -3,6 +3,8 @@
 #include "platform/screen/lists.h"
 #include "platform/screen/portal.h"
 #include "platform/texture/texture.h"
+#include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <optional>
 
@@ -35,8 +37,9 @@ public:
     Monitor monitor() const;
     Window window() const;
 
-    // The newest frame, without its time. Calls share its memory until something changes.
-    Frame frame(bool cursor);
+    // The newest frame, without its time. Calls share its memory until something changes. `seen` counts the
+    // frames so far; until the deadline, the call waits for one that it does not include.
+    Frame frame(bool cursor, std::uint64_t& seen, std::chrono::steady_clock::time_point deadline);
 
 private:
     struct Connection;
@@ -75,6 +78,8 @@ private:
     std::unique_ptr<Connection> connection_;
 
     mutable std::mutex mutex_;
+    std::condition_variable arrived_;
+    std::uint64_t arrivals_ = 0;
     bool failed_ = false, closed_ = false;
     int fullWidth_ = 0, fullHeight_ = 0; // of the negotiated format
     bool redFirst_ = false;

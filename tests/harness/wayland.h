@@ -19,8 +19,8 @@
 //   colour screen|window RRGGBB
 //   still, move                 a still picture is sent once
 //   pointer X Y                 moves the mouse pointer, which is a red square, over all shares
-//   turn NUMBER                 turns the screen's picture, by a value of PipeWire's video transform; 0 is
-//   upright cursor-modes NUMBER         those that the portal offers; 7, which is all, at first
+//   turn NUMBER                 turns the screen's picture, by PipeWire's video transform; 0 is upright
+//   cursor-modes NUMBER         those that the portal offers; 7, which is all, at first
 #pragma once
 #include "display.h"
 #include "pipewire.h"

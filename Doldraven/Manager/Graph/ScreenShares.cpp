@@ -56,7 +56,8 @@ ScreenShares* ScreenShares::singleton()
 ScreenShares::ScreenShares()
 {
     m_windowsSeen.callOnTimeout(this, [this] {
-        if (find([](const vc::screen::Share& share) { return share.kind() == Kind::Window; })) saveTime();
+        for (const auto& [id, known] : m_shares.asKeyValueRange())
+            if (const Share share = known.lock(); share && share->kind() == Kind::Window) saveTime(id);
     });
     m_windowsSeen.start(windowsSeenInterval);
 
@@ -148,12 +149,12 @@ void ScreenShares::save(const QString& id, const vc::screen::Share& share) const
     stored.set("Desktop", share.kind() == Kind::Window ? desktopSession() : QString());
     stored.set("Screens", int(QGuiApplication::screens().size()));
     stored.setSecret("Token", QString::fromStdString(share.token()));
-    saveTime();
+    saveTime(id);
 }
 
-void ScreenShares::saveTime() const
+void ScreenShares::saveTime(const QString& id) const
 {
-    m_settings.set("WindowsSeen", QDateTime::currentSecsSinceEpoch());
+    m_settings.child(id).set("Seen", QDateTime::currentSecsSinceEpoch());
 }
 
 ScreenShares::Share ScreenShares::get(const QString& id)
@@ -174,7 +175,7 @@ bool ScreenShares::canRestore(const QString& id) const
 {
     const SettingsGroup stored = m_settings.child(id);
     const QString desktop = stored.get("Desktop", QString());
-    const qint64 away = QDateTime::currentSecsSinceEpoch() - m_settings.get("WindowsSeen", qint64(0));
+    const qint64 away = QDateTime::currentSecsSinceEpoch() - stored.get("Seen", qint64(0));
     if (storedKind(stored) == Kind::Window &&
         (desktop.isEmpty() || desktop != desktopSession() || away > restartSeconds))
         stored.clear();

@@ -58,7 +58,7 @@ private:
     Request request(vc::screen::ShareRequest::Options options, const QString& id, QObject* context,
                     const Answer& answer);
     void save(const QString& id, const vc::screen::Share& share) const;
-    void saveTime() const;
+    void saveTime(const QString& id) const;
     bool canRestore(const QString& id) const;
     void restoreNext();
     void restoreFirst();

@@ -62,6 +62,8 @@ void ShareForm::choose()
         m_request.reset();
         if (share)
             showShare(share);
+        else if (error == ShareError::Refused && m_share)
+            setMessage("LAB_SHARE_HINT", false); // the previous choice stays
         else if (error == ShareError::Refused)
             setMessage("LAB_SHARE_REFUSED", true);
         else
