@@ -168,7 +168,7 @@ void SourceRecordings::stop(const QString& deviceId, Done done)
             [outcome](QvxResult result) {
                 if (result == SUCCESS) return;
                 UI_LOG(Error) << "source record fail bStart = false res =" << result;
-                outcome->add(Failed);
+                outcome->add(result == OPERATION_FAILED ? Incomplete : Failed);
             });
         onEnded(camera->deviceId());
     }

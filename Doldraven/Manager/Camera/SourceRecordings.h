@@ -15,7 +15,7 @@ class SourceRecordings : public QObject {
     Q_OBJECT
 
 public:
-    enum { Failed = -2000, NoFolder, StorageFull };
+    enum { Failed = -2000, NoFolder, StorageFull, Incomplete }; // the last one after a stop
     // Receives 0 or the first failure, later, on the GUI thread. May be empty.
     using Done = std::function<void(int code)>;
 

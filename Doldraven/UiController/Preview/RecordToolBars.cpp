@@ -40,6 +40,8 @@ QString sourceRecordProblem(int code)
         return uiText("LAB_CANT_RECORD_AND_SNAPSHOT");
     case SourceRecordings::StorageFull:
         return uiText("LAB_STORAGE_OF_PC_IS_FULL");
+    case SourceRecordings::Incomplete:
+        return uiText("LAB_BAR_RECORD_INCOMPLETE");
     default:
         return uiText("LAB_BAR_RECORD_FAILED").arg(code);
     }

@@ -412,8 +412,10 @@ int GraphOutputs::removeStream(int streamId)
     if (!findStream(__func__, streamId)) return INVALID_PARAMETER;
     auto removed = mOutputs.extract(streamId);
     stopStream(removed.mapped());
-    if (const int backupId = removed.mapped().backupId; mOutputs.contains(backupId))
-        finishAndRemoveRecord(backupId, std::move(lock));
+    const int backupId = removed.mapped().backupId;
+    const bool hasBackup = mOutputs.contains(backupId) || mEndingRecords.contains(backupId);
+    lock.unlock();
+    if (hasBackup) removeRecord(backupId);
     return SUCCESS;
 }
 

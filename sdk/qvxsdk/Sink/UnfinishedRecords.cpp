@@ -44,9 +44,11 @@ bool isGone(const RecordJournal::Entry& entry)
 
 void QvxUnfinishedRecords::complete(QvxList<QvxString>& completed, const std::stop_token& stop)
 {
+    // Before this thread gives way: a recording that begins waits for the journal's lock.
+    const std::vector<RecordJournal::Entry> abandoned = RecordJournal::takeAbandoned();
     yieldToOthers();
     ignoreSizeLimit();
-    for (const RecordJournal::Entry& entry : RecordJournal::takeAbandoned()) {
+    for (const RecordJournal::Entry& entry : abandoned) {
         if (stop.stop_requested()) return;
         const Mp4RepairResult result = repairMp4(entry.recording, stop);
         QVX_LOG(INFO, "%s: %s", entry.recording.c_str(),
