@@ -67,6 +67,10 @@ set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 add_compile_options(-fno-omit-frame-pointer)
 set(VC_WARNINGS -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
     $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> $<$<COMPILE_LANGUAGE:CXX>:-Woverloaded-virtual>)
+if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
+    # It takes every reference that a function returns for one to its temporary arguments.
+    list(APPEND VC_WARNINGS $<$<COMPILE_LANGUAGE:CXX>:-Wno-dangling-reference>)
+endif()
 if(VC_SANITIZE)
     add_compile_options(-fsanitize=${VC_SANITIZE})
     add_link_options(-fsanitize=${VC_SANITIZE})

@@ -42,7 +42,10 @@ public:
 
     std::vector<std::string> take(size_t count)
     {
-        waitFor([&] { return std::lock_guard(mLock), mLines.size() >= count; });
+        waitFor([&] {
+            const std::lock_guard lock(mLock);
+            return mLines.size() >= count;
+        });
         const std::lock_guard lock(mLock);
         return std::exchange(mLines, {});
     }
