@@ -1,5 +1,5 @@
 // Completes the recordings that a crash, a power cut or a full disk has cut off, so that every player shows
-// them whole. It works in the background, and a program that ends does not wait for it.
+// them whole. It works in the background. At the program's end it stops after the write that has begun.
 #pragma once
 #include "Doldraven/Manager/SerialWorker.h"
 #include <stop_token>

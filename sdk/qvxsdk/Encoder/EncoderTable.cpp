@@ -11,6 +11,15 @@ namespace {
 
 const char logTag[] = "EncoderHelper";
 
+// VA drives the cards of AMD and Intel alike, but HDR is looked for under the vendor's id.
+constexpr VideoEncoderRow rowOfVA(QvxVideoEncoder hevcEncoder)
+{
+    return {hevcEncoder,     MEDIA_CODEC_H265, "vah265enc",
+            {"bitrate"},     {"key-int-max"},  "rate-control=cbr b-frames=0",
+            "NV12",          "P010_10LE",      {},
+            Driver::Hardware};
+}
+
 // In listing order. Of two rows with the same id, the first that works is used. No encoder reorders frames,
 // so decoding and presentation times are equal.
 constexpr VideoEncoderRow videoRows[] = {
@@ -81,27 +90,8 @@ constexpr VideoEncoderRow videoRows[] = {
      "I420",
      "I420_10LE",
      {"option-string=bframes=0:frame-threads=T:rc-lookahead=A", 5, 3}},
-    // VA drives the cards of AMD and Intel alike. HDR is looked for under the vendor's id.
-    {VIDEO_ENCODER_H265_AMD,
-     MEDIA_CODEC_H265,
-     "vah265enc",
-     {"bitrate"},
-     {"key-int-max"},
-     "rate-control=cbr b-frames=0",
-     "NV12",
-     "P010_10LE",
-     {},
-     Driver::Hardware},
-    {VIDEO_ENCODER_H265_HARDWARE,
-     MEDIA_CODEC_H265,
-     "vah265enc",
-     {"bitrate"},
-     {"key-int-max"},
-     "rate-control=cbr b-frames=0",
-     "NV12",
-     "P010_10LE",
-     {},
-     Driver::Hardware},
+    rowOfVA(VIDEO_ENCODER_H265_AMD),
+    rowOfVA(VIDEO_ENCODER_H265_HARDWARE),
     {VIDEO_ENCODER_H265_INTEL,
      MEDIA_CODEC_H265,
      "qsvh265enc",

@@ -1,24 +1,15 @@
+#include "platform/tasks/priority.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Sink/Mp4Repair.h"
 #include "qvxsdk/Sink/RecordJournal.h"
 #include <chrono>
 #include <csignal>
-#include <linux/ioprio.h>
 #include <qvxsdk/Sink/QvxUnfinishedRecords.h>
-#include <sys/resource.h>
-#include <sys/syscall.h>
 
 namespace QVXSDK::Sink {
 namespace {
 
 const char logTag[] = "UnfinishedRecords";
-
-void yieldToOthers()
-{
-    constexpr int lowest = 19, thisThread = 0;
-    ::setpriority(PRIO_PROCESS, id_t(::syscall(SYS_gettid)), lowest);
-    ::syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, thisThread, IOPRIO_PRIO_VALUE(IOPRIO_CLASS_IDLE, 0));
-}
 
 // A file that would exceed a size limit must not end the process.
 void ignoreSizeLimit()
@@ -46,7 +37,7 @@ void QvxUnfinishedRecords::complete(QvxList<QvxString>& completed, const std::st
 {
     // Before this thread gives way: a recording that begins waits for the journal's lock.
     const std::vector<RecordJournal::Entry> abandoned = RecordJournal::takeAbandoned();
-    yieldToOthers();
+    vc::tasks::yieldToOthers();
     ignoreSizeLimit();
     for (const RecordJournal::Entry& entry : abandoned) {
         if (stop.stop_requested()) return;
