@@ -124,9 +124,8 @@ protected:
         const Media media(film);
         EXPECT_EQ(media.video().frames, videoOf(tags).size() - 1);
         EXPECT_TRUE(near(media.picture(0).colour(160, 90), 0x0000ff, 20));
-        const auto properties = Media(bare).video().properties;
         for (const char* name : {"color_primaries", "color_transfer", "color_space"})
-            EXPECT_EQ(properties.at(name), "smpte170m") << name;
+            EXPECT_EQ(media.video().properties.at(name), "smpte170m") << name;
     }
 };
 
