@@ -99,7 +99,7 @@ Change describeAV1(const BufferMap& unit, const GstVideoColorimetry& colours)
 
 // --- HEVC -----------------------------------------------------------------------------------------------
 
-// A zero byte after two others is followed by a 3 in the stream, and so are 1, 2 and 3.
+// In a stream, a 3 separates two zero bytes from a next one of at most 3.
 std::vector<guint8> removeEmulationPrevention(std::span<const guint8> escaped)
 {
     std::vector<guint8> bytes;
