@@ -99,7 +99,7 @@ Change describeAV1(const BufferMap& unit, const GstVideoColorimetry& colours)
 
 // --- HEVC -----------------------------------------------------------------------------------------------
 
-// In a stream, a 3 separates two zero bytes from a next one of at most 3.
+// In a stream, a byte of 3 stands between two zeros and a next byte of at most 3.
 std::vector<guint8> removeEmulationPrevention(std::span<const guint8> escaped)
 {
     std::vector<guint8> bytes;
@@ -133,8 +133,8 @@ std::size_t codeSize(guint32 value)
     return 2 * std::size_t(std::bit_width(value + 1)) - 1;
 }
 
-// The number of bits from where the colours belong to the end of the sequence parameter set. There is a flag
-// that says no: for the colours, or for all that is known of the signal.
+// A sequence parameter set without colours has a flag in their place: for the colours alone, or for the whole
+// signal type. Returns the number of bits from that flag to the end.
 std::size_t sizeFromColours(const GstH265VUIParams& vui)
 {
     std::size_t size = 9; // flags, the last of which is for extensions of the set
