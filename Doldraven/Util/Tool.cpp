@@ -1,5 +1,6 @@
 #include "Doldraven/Util/Tool.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Settings/VideoCodec.h"
 #include "ui/AutoLogger.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -153,9 +154,8 @@ QString Tool::convertBracesToCallbackLinks(const QString& text, const QStringLis
 bool Tool::checkAv1EncoderSupported(bool record, const QString& format) const
 {
     const auto* settings = GlobalSettingController::getInstance();
-    const bool usesAv1 =
-        !record && format.isEmpty()
-            ? !settings->getStreamVideoFormatAv1IdList().isEmpty()
-            : (record ? settings->getRecordVideoFormat() : format).contains("AV1", Qt::CaseInsensitive);
+    const bool usesAv1 = !record && format.isEmpty()
+                             ? !settings->getStreamVideoFormatAv1IdList().isEmpty()
+                             : codecOf(record ? settings->getRecordVideoFormat() : format) == VideoCodec::AV1;
     return !usesAv1 || (m_hasAv1Device && m_hasAv1Device());
 }

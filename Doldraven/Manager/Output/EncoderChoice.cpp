@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Output/EncoderChoice.h"
+#include "Doldraven/Util/Settings/VideoCodec.h"
 #include <qvxsdk/Encoder/QvxEncoderInfo.h>
 
 using namespace QVXSDK::Encoder;
@@ -10,7 +11,7 @@ constexpr int surroundChannels = 6;
 constexpr int maxKeyFrameInterval = 1000; // frames; the SDK refuses more
 constexpr VideoMode softwareLimit{{1920, 1080}, 60};
 
-QList<QvxVideoEncoder> videoPreference(const QString& format, bool hdr)
+QList<QvxVideoEncoder> videoPreference(VideoCodec codec, bool hdr)
 {
     const QList av1{VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_SOFTWARE};
     const QList hdrHevc{VIDEO_ENCODER_H265_NVIDIA, VIDEO_ENCODER_H265_AMD};
@@ -18,10 +19,15 @@ QList<QvxVideoEncoder> videoPreference(const QString& format, bool hdr)
     const QList h264{VIDEO_ENCODER_H264_NVIDIA, VIDEO_ENCODER_H264_AMD, VIDEO_ENCODER_H264_HARDWARE,
                      VIDEO_ENCODER_H264_SOFTWARE};
 
-    const bool wantsAv1 = format.contains(QLatin1String("AV1"), Qt::CaseInsensitive);
-    if (hdr) return wantsAv1 ? av1 + hdrHevc : hdrHevc;
-    if (format.contains(QLatin1String("HEVC"), Qt::CaseInsensitive)) return hdrHevc + otherHevc + h264;
-    return wantsAv1 ? av1 + h264 : h264;
+    if (hdr) return codec == VideoCodec::AV1 ? av1 + hdrHevc : hdrHevc;
+    switch (codec) {
+    case VideoCodec::HEVC:
+        return hdrHevc + otherHevc + h264;
+    case VideoCodec::AV1:
+        return av1 + h264;
+    default:
+        return h264;
+    }
 }
 
 template <class Kind>
@@ -109,7 +115,7 @@ OutputResult findVideoEncoder(const SupportedEncoders& supported, const QString&
                               QvxVideoEncoder& encoder)
 {
     if (supported.video.isEmpty()) return {OutputResult::NoVideoEncoders, OutputResult::videoEncoderError};
-    if (pickFirst(videoPreference(format, hdr), supported.video, encoder)) return {};
+    if (pickFirst(videoPreference(codecOf(format), hdr), supported.video, encoder)) return {};
     return {hdr ? OutputResult::NoHdrEncoder : OutputResult::NoEncoderForFormat,
             OutputResult::videoEncoderError};
 }
@@ -155,7 +161,7 @@ EncoderPlan planStreamEncoder(const SupportedEncoders& supported, const StreamTa
     VideoMode mode{{target.nWidth, target.nHeight}, target.nFps};
     if (settings.portrait) mode.size.transpose();
     // HDR streams are always HEVC.
-    const QString format = settings.hdr ? QStringLiteral("HEVC") : target.strEncoder;
+    const QString format = settings.hdr ? nameOf(VideoCodec::HEVC) : target.strEncoder;
 
     EncoderPlan plan;
     auto& [video, audio] = plan.param;

@@ -19,7 +19,6 @@ namespace {
 
 constexpr QSize DIALOG_SIZE(567, 720);
 constexpr QSize DEFAULT_RESOLUTION(1920, 1080);
-constexpr char DEFAULT_FORMAT[] = "H.264";
 
 void selectData(QComboBox* box, const QVariant& data, int otherwise)
 {
@@ -106,7 +105,7 @@ void DialogEditCdnSetting::showPlatform()
     m_form->title->reset(m_editMode ? m_target.title : QString(), platform.titleMax);
     m_form->description->reset(m_editMode ? m_target.desc : QString(), platform.descriptionMax);
     Texts::bind(m_form->bitrateHint, platform.bitrateHintId);
-    fillFormats(m_target.encoder);
+    fillFormats(codecOf(m_target.encoder));
     updateRows();
     checkEnableConfirm();
 }
@@ -173,23 +172,24 @@ void DialogEditCdnSetting::showFailure(const CloudResult& result)
     box->open();
 }
 
-void DialogEditCdnSetting::setVideoFormats(const QStringList& formats)
+void DialogEditCdnSetting::setVideoFormats(const QList<VideoCodec>& formats)
 {
     m_videoFormats = formats;
-    fillFormats(m_form->format->currentText());
+    fillFormats(codecOf(m_form->format->currentText()));
 }
 
-void DialogEditCdnSetting::fillFormats(const QString& selected)
+void DialogEditCdnSetting::fillFormats(VideoCodec selected)
 {
     // The stored format stays in the list even if no encoder for it is known yet. Otherwise saving any other
     // change would downgrade the target.
-    QStringList formats{DEFAULT_FORMAT};
+    QStringList formats{nameOf(VideoCodec::H264)};
     if (streamPlatform(m_target.type).choosesFormat)
-        for (const char* format : {"HEVC", "AV1"})
-            if (m_videoFormats.contains(format) || m_target.encoder.toUpper() == format) formats << format;
+        for (const VideoCodec codec : {VideoCodec::HEVC, VideoCodec::AV1})
+            if (m_videoFormats.contains(codec) || codecOf(m_target.encoder) == codec)
+                formats << nameOf(codec);
     m_form->format->clear();
     m_form->format->addItems(formats);
-    m_form->format->setCurrentText(selected.toUpper());
+    m_form->format->setCurrentText(nameOf(selected));
 }
 
 void DialogEditCdnSetting::slotDeviceChanged()

@@ -9,6 +9,7 @@
 // sets the whole form.
 #pragma once
 #include "Doldraven/Util/Cloud/CloudTypes.h"
+#include "Doldraven/Util/Settings/VideoCodec.h"
 #include "ui/FramelessDialog.h"
 #include <memory>
 
@@ -23,7 +24,7 @@ public:
 
 public slots:
     // The formats that this computer can encode. H.264 and the target's stored format are always offered.
-    void setVideoFormats(const QStringList& formats);
+    void setVideoFormats(const QList<VideoCodec>& formats);
     // Checks again whether an attached device permits AV1.
     void slotDeviceChanged();
 
@@ -44,7 +45,7 @@ private:
     void readFacebookPages();
     void fillPublishList(const QString& selectedId);
     void showFailure(const CloudResult& result);
-    void fillFormats(const QString& selected);
+    void fillFormats(VideoCodec selected);
     void updateRows();
     void checkEnableConfirm();
     StreamProfileInfo2 enteredTarget() const;
@@ -53,7 +54,7 @@ private:
     QPushButton* m_ok;
     // The values that the form started from, with the platform chosen since.
     StreamProfileInfo2 m_target;
-    QStringList m_videoFormats;
+    QList<VideoCodec> m_videoFormats;
     bool m_editMode = false;
     // See canSaveStreamTarget().
     bool m_ready = false;

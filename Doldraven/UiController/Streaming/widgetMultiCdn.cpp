@@ -31,16 +31,16 @@ bool isDualStreamProfile()
 }
 
 // The formats for which a stream would not fall back to H.264. The first call is slow.
-QStringList encodableFormats()
+QList<VideoCodec> encodableFormats()
 {
     const SupportedEncoders supported = SupportedEncoders::query();
-    const auto encoderFor = [&](const QString& format) {
+    const auto encoderFor = [&](VideoCodec codec) {
         auto encoder = QVXSDK::Encoder::VIDEO_ENCODER_NONE;
-        return findVideoEncoder(supported, format, false, encoder).ok() ? std::optional(encoder)
-                                                                        : std::nullopt;
+        return findVideoEncoder(supported, nameOf(codec), false, encoder).ok() ? std::optional(encoder)
+                                                                               : std::nullopt;
     };
-    QStringList formats = {"HEVC", "AV1"};
-    formats.removeIf([&](const QString& format) { return encoderFor(format) == encoderFor("H.264"); });
+    QList formats{VideoCodec::HEVC, VideoCodec::AV1};
+    formats.removeIf([&](VideoCodec codec) { return encoderFor(codec) == encoderFor(VideoCodec::H264); });
     return formats;
 }
 
@@ -50,7 +50,7 @@ void probeVideoFormats(DialogEditCdnSetting* editor)
     const CGraphManager* graph = CSceneManager::singleton()->getMainGraph();
     if (!graph || !graph->sdkGraph()) return;
     graph->sdkGraph()->post([](SdkGraph::QvxGraph&) { return encodableFormats(); }, editor,
-                            [editor](const QStringList& formats) { editor->setVideoFormats(formats); });
+                            [editor](const QList<VideoCodec>& formats) { editor->setVideoFormats(formats); });
 }
 
 QPushButton* createButton(const char* objectName, const char* textId, const char* cssClass)

@@ -1,6 +1,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 #include "Doldraven/Util/Settings/FillId.h"
+#include "Doldraven/Util/Settings/VideoCodec.h"
 #include "platform/log/log.h"
 #include <QCoreApplication>
 #include <QFile>
@@ -276,7 +277,7 @@ QStringList GlobalSettingController::getStreamVideoFormatAv1IdList() const
     if (getIsDualStreamMode(getCurrentProfile())) ids += getVerticalProfileList(true);
     ids.removeIf([this](const QString& id) {
         const StreamProfileInfo2 target = getStreamProfileInfo2(id);
-        return !target.enable || !target.encoder.contains("AV1", Qt::CaseInsensitive);
+        return !target.enable || codecOf(target.encoder) != VideoCodec::AV1;
     });
     return ids;
 }

@@ -38,7 +38,7 @@ struct StreamProfileInfo2 {
     // Landscape, also for a portrait target.
     QString resolution = "1920x1080";
     int fps = 60;
-    // "H.264", "HEVC" or "AV1". Compare without regard to case.
+    // "H.264", "HEVC" or "AV1", in any case: compare codecOf() it.
     QString encoder = "h.264";
     bool enable = true;
     QString title = "Streaming";

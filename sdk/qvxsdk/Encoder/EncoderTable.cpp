@@ -1,5 +1,6 @@
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "platform/text/text.h"
+#include "qvxsdk/Encoder/ColourDescription.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
@@ -343,6 +344,7 @@ GstPtr<GstElement> EncoderTable::create(const VideoEncoderRow& row, const QvxVid
     if (row.driver == Driver::NVENC)
         setNVENCProperties(element.get(), advanced ? *advanced : QvxAdvancedNVENCParam(row.id),
                            profile.mBitrate);
+    if (row.codec != MEDIA_CODEC_H264) describeColours(element.get(), row.codec);
     return element;
 }
 

@@ -1,14 +1,6 @@
 #include "Doldraven/UiController/Settings/Output/RecordChoices.h"
 #include "Doldraven/Util/Settings/VideoModes.h"
 
-namespace {
-
-const QString h264 = QStringLiteral("H.264");
-const QString hevc = QStringLiteral("HEVC");
-const QString av1 = QStringLiteral("AV1");
-
-} // namespace
-
 namespace RecordChoices {
 
 QStringList videoModes(bool portrait)
@@ -28,32 +20,31 @@ int usedVideoMode(int storedIndex)
     return int(std::ranges::find_if(RECORD_VIDEO_MODES, isUsed) - RECORD_VIDEO_MODES.begin());
 }
 
-VideoFormats videoFormats(const QString& stored, const VideoEncoderSupport& found, bool hdr)
+VideoFormats videoFormats(VideoCodec stored, const VideoEncoderSupport& found, bool hdr)
 {
-    const auto wants = [&](const QString& format) { return stored.contains(format, Qt::CaseInsensitive); };
-    const QString wanted = wants(av1) ? av1 : wants(hevc) ? hevc : h264;
+    using enum VideoCodec;
     const bool probed = found.h264 || found.hevc || found.av1;
     // Until then, a list without the stored format would lead the user to give it up.
-    if (!probed) return {wanted == h264 ? QStringList{h264} : QStringList{h264, wanted}, wanted};
+    if (!probed) return {stored == H264 ? QList{H264} : QList{H264, stored}, stored};
 
     VideoFormats formats;
-    if (!hdr) formats.offered << h264;
-    if (found.hevc) formats.offered << hevc;
-    if (found.av1) formats.offered << av1;
-    formats.used = formats.offered.contains(wanted) ? wanted : formats.offered.value(0);
+    if (!hdr) formats.offered << H264;
+    if (found.hevc) formats.offered << HEVC;
+    if (found.av1) formats.offered << AV1;
+    formats.used = formats.offered.contains(stored) ? stored : formats.offered.value(0);
     formats.isFinal = !hdr;
     return formats;
 }
 
-QStringList profiles(const QString& videoFormat)
+QStringList profiles(VideoCodec codec)
 {
-    return videoFormat == h264 ? QStringList{"BASELINE", "MAIN", "HIGH"} : QStringList{"MAIN"};
+    return codec == VideoCodec::H264 ? QStringList{"BASELINE", "MAIN", "HIGH"} : QStringList{"MAIN"};
 }
 
-bool hasNvidiaPreset(const QString& videoFormat, const VideoEncoderSupport& found)
+bool hasNvidiaPreset(VideoCodec codec, const VideoEncoderSupport& found)
 {
-    if (videoFormat == av1) return found.nvidiaAv1;
-    return videoFormat == hevc ? found.nvidiaHevc : found.nvidiaH264;
+    if (codec == VideoCodec::AV1) return found.nvidiaAv1;
+    return codec == VideoCodec::HEVC ? found.nvidiaHevc : found.nvidiaH264;
 }
 
 int videoBitrate(const QString& typed)

@@ -2,6 +2,7 @@
 // widget, no settings store.
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
+#include "Doldraven/Util/Settings/VideoCodec.h"
 #include <QStringList>
 
 namespace RecordChoices {
@@ -12,14 +13,14 @@ QStringList videoModes(bool portrait);
 int usedVideoMode(int storedIndex);
 
 struct VideoFormats {
-    QStringList offered;
-    QString used;
+    QList<VideoCodec> offered;
+    VideoCodec used = VideoCodec::H264;
     // False while the encoders are not known and during HDR recording, when `used` must not be stored.
     bool isFinal = false;
 };
-VideoFormats videoFormats(const QString& stored, const VideoEncoderSupport& found, bool hdr);
-QStringList profiles(const QString& videoFormat);
-bool hasNvidiaPreset(const QString& videoFormat, const VideoEncoderSupport& found);
+VideoFormats videoFormats(VideoCodec stored, const VideoEncoderSupport& found, bool hdr);
+QStringList profiles(VideoCodec codec);
+bool hasNvidiaPreset(VideoCodec codec, const VideoEncoderSupport& found);
 
 // The bitrate in kbit/s for what the user has typed.
 int videoBitrate(const QString& typed);

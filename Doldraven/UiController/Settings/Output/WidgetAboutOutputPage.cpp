@@ -206,9 +206,12 @@ void WidgetAboutOutputPage::showVideoFormat()
     const auto* scenes = CSceneManager::singleton();
     const VideoEncoderSupport found = scenes->videoEncoderSupport();
     const QString stored = settings().getRecordVideoFormat();
-    const auto format = RecordChoices::videoFormats(stored, found, scenes->isMainGraphHdr());
-    if (format.isFinal && format.used != stored) settings().setRecordVideoFormat(format.used);
-    showValue(m_format, format.offered, format.used);
+    const auto format = RecordChoices::videoFormats(codecOf(stored), found, scenes->isMainGraphHdr());
+    const QString used = nameOf(format.used);
+    if (format.isFinal && used != stored) settings().setRecordVideoFormat(used);
+    QStringList offered;
+    for (const VideoCodec codec : format.offered) offered << nameOf(codec);
+    showValue(m_format, offered, used);
     showAv1Warning();
 
     const QStringList profiles = RecordChoices::profiles(format.used);
@@ -216,9 +219,9 @@ void WidgetAboutOutputPage::showVideoFormat()
     const QString usedProfile = profiles.contains(storedProfile) ? storedProfile : QStringLiteral("MAIN");
     if (format.isFinal && usedProfile != storedProfile) settings().setRecordH264Config(usedProfile);
     PanelWidgets::showChoices(m_profile, profiles, profiles.indexOf(usedProfile));
-    Texts::bind(m_profileName, format.used == "AV1"    ? "LAB_AV1_CONFIG"
-                               : format.used == "HEVC" ? "LAB_H265_CONFIG"
-                                                       : "LAB_H264_CONFIG");
+    Texts::bind(m_profileName, format.used == VideoCodec::AV1    ? "LAB_AV1_CONFIG"
+                               : format.used == VideoCodec::HEVC ? "LAB_H265_CONFIG"
+                                                                 : "LAB_H264_CONFIG");
 
     QStringList presets;
     for (int i = 1; i <= 7; ++i) presets << uiText(QStringLiteral("LAB_NV_PRESET_P%1").arg(i));

@@ -111,7 +111,7 @@ TEST_F(StreamSettings, OnlyOkWritesAndTheFormatSurvivesIt)
 
     useMenu("actionEdit", [](QWidget& form) {
         // The encoder probe ends while the editor is open.
-        static_cast<DialogEditCdnSetting&>(form).setVideoFormats({"HEVC"});
+        static_cast<DialogEditCdnSetting&>(form).setVideoFormats({VideoCodec::HEVC});
         EXPECT_EQ(find<QComboBox>(form, "cbStreamingVideoFormat").count(), 3);
         EXPECT_TRUE(find(form, "labWarning_2").isVisible());
         type(form, "lineEditChannel", "New");

@@ -1,5 +1,6 @@
 // Streams in HEVC and AV1, checked byte by byte against the description of Enhanced RTMP.
 #include "fixture.h"
+#include "qvxsdk/Encoder/ColourDescription.h"
 #include "qvxsdk/Sink/ExtendedVideoTags.h"
 #include "tests/harness/rtmptags.h"
 #include <fstream>
@@ -123,6 +124,8 @@ protected:
         const Media media(film);
         EXPECT_EQ(media.video().frames, videoOf(tags).size() - 1);
         EXPECT_TRUE(near(media.picture(0).colour(160, 90), 0x0000ff, 20));
+        for (const char* name : {"color_primaries", "color_transfer", "color_space"})
+            EXPECT_EQ(media.video().properties.at(name), "smpte170m") << name;
     }
 };
 
@@ -140,12 +143,18 @@ TEST_F(StreamCodecs, AllSideBySideAndAgainAfterAReconnection)
         *encoderId = encoder(param);
         publish(graph, server, codec.name, *encoderId++);
     }
-    const int recordId = record(folder / "a.mp4", encoders[1]); // shares the encoder of a stream
+    // They share the encoders of streams.
+    const int recordIds[] = {record(folder / "hevc.mp4", encoders[1]),
+                             record(folder / "av1.mp4", encoders[2])};
     for (const Codec& codec : codecs) EXPECT_TRUE(received(server, codec.name, 1)) << codec.name;
     server.disconnect();
     for (const Codec& codec : codecs) EXPECT_TRUE(received(server, codec.name, 2)) << codec.name;
-    remove(recordId);
-    EXPECT_EQ(Media(folder / "a.mp4").video().codec, "hevc");
+    for (const int id : recordIds) remove(id);
+    for (const char* codec : {"hevc", "av1"}) {
+        const auto video = Media(folder / (codec + ".mp4"s)).video();
+        EXPECT_EQ(video.codec, codec);
+        EXPECT_EQ(video.properties.at("color_space"), "smpte170m");
+    }
 
     for (const Codec& codec : codecs)
         for (const Connection& tags : server.connections(codec.name)) {
@@ -204,6 +213,42 @@ TEST_F(StreamCodecs, ARefusedCodecIsReportedAndTheOthersStayOnAir)
     EXPECT_EQ(server.connections("h264").size(), 1u);
     server.refuse({});
     EXPECT_TRUE(eventually([&] { return state(refused) == Sink::STREAM_STATE_PUBLISHING; }, timeout));
+}
+
+// Those of VA write none, but no graphics card is here.
+TEST(ColourDescription, IsAddedToHEVCFromAnEncoderThatWritesNone)
+{
+    const Folder folder;
+    const std::string plain = folder / "plain.hevc", described = folder / "described.hevc";
+    const auto ffmpeg = [](std::vector<std::string> arguments) {
+        arguments.insert(arguments.begin(), {"ffmpeg", "-nostdin", "-v", "error"});
+        return vc::harness::outputOf(arguments);
+    };
+    ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=322x182:d=1", "-pix_fmt", "yuv420p10le", "-c:v", "libx265",
+            "-x265-params", "keyint=10:log-level=none", plain});
+    const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_parse_launch(
+        ("filesrc location=" + plain +
+         " ! h265parse config-interval=-1 ! video/x-h265, stream-format=byte-stream, alignment=au ! "
+         "capssetter name=encoder caps=video/x-h265,colorimetry=bt2100-pq ! filesink location=" +
+         described)
+            .c_str(),
+        nullptr))));
+    const GstPtr<GstElement> encoder(gst_bin_get_by_name(GST_BIN(pipeline.get()), "encoder"));
+    Encoder::describeColours(encoder.get(), MEDIA_CODEC_H265);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline.get()));
+    const GstPtr<GstMessage> end(gst_bus_timed_pop_filtered(
+        bus.get(), GST_CLOCK_TIME_NONE, GstMessageType(GST_MESSAGE_EOS | GST_MESSAGE_ERROR)));
+    EXPECT_EQ(GST_MESSAGE_TYPE(end.get()), GST_MESSAGE_EOS);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+
+    EXPECT_EQ(Media(plain).video().properties.at("color_transfer"), "unknown");
+    auto properties = Media(described).video().properties;
+    EXPECT_EQ(properties["color_primaries"], "bt2020");
+    EXPECT_EQ(properties["color_transfer"], "smpte2084");
+    EXPECT_EQ(properties["color_space"], "bt2020nc");
+    const auto frames = [&](const std::string& file) { return ffmpeg({"-i", file, "-f", "md5", "-"}); };
+    EXPECT_EQ(frames(described), frames(plain));
 }
 
 // No encoder of the table reorders frames or changes its configuration on its own, so the muxer is fed

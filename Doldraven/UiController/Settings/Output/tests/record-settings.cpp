@@ -15,21 +15,22 @@ TEST(RecordChoices, OfferTheFormatsOfTheEncodersAndShowTheOneInUse)
 {
     const VideoEncoderSupport unknown, software{.h264 = true, .hevc = true}, basic{.h264 = true};
     const VideoEncoderSupport all{.h264 = true, .hevc = true, .av1 = true};
+    using enum VideoCodec;
     const struct {
-        QString stored;
+        VideoCodec stored;
         VideoEncoderSupport found;
-        bool hdr;
-        QStringList offered;
-        QString used;
+        bool hdr = false;
+        QList<VideoCodec> offered;
+        VideoCodec used;
         bool isFinal;
     } cases[] = {
-        {"HEVC", unknown, false, {"H.264", "HEVC"}, "HEVC", false},
-        {"H.264", unknown, false, {"H.264"}, "H.264", false},
-        {"HEVC", all, false, {"H.264", "HEVC", "AV1"}, "HEVC", true},
-        {"av1", software, false, {"H.264", "HEVC"}, "H.264", true},
-        {"HEVC", basic, false, {"H.264"}, "H.264", true},
-        {"H.264", all, true, {"HEVC", "AV1"}, "HEVC", false},
-        {"AV1", all, true, {"HEVC", "AV1"}, "AV1", false},
+        {.stored = HEVC, .found = unknown, .offered = {H264, HEVC}, .used = HEVC, .isFinal = false},
+        {.stored = H264, .found = unknown, .offered = {H264}, .used = H264, .isFinal = false},
+        {.stored = HEVC, .found = all, .offered = {H264, HEVC, AV1}, .used = HEVC, .isFinal = true},
+        {.stored = AV1, .found = software, .offered = {H264, HEVC}, .used = H264, .isFinal = true},
+        {.stored = HEVC, .found = basic, .offered = {H264}, .used = H264, .isFinal = true},
+        {.stored = H264, .found = all, .hdr = true, .offered = {HEVC, AV1}, .used = HEVC, .isFinal = false},
+        {.stored = AV1, .found = all, .hdr = true, .offered = {HEVC, AV1}, .used = AV1, .isFinal = false},
     };
     for (const auto& entry : cases) {
         const auto formats = RecordChoices::videoFormats(entry.stored, entry.found, entry.hdr);
