@@ -1,6 +1,7 @@
 #include "platform/rows/rows.h"
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -10,6 +11,11 @@
 namespace vc::rows {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+// Waking a thread and putting it to sleep again costs about a tenth of this.
+constexpr Clock::duration worthWaking = std::chrono::microseconds(100);
+
 struct Job {
     Band function;
     const void* work;
@@ -17,11 +23,16 @@ struct Job {
     std::atomic<int> next{0};
     int helpers = 0; // pool threads inside this job; guarded by the pool's mutex
 
-    bool left() const { return next.load(std::memory_order_relaxed) < rows; }
-    void take()
+    int bandsLeft() const
     {
-        for (int first; (first = next.fetch_add(band, std::memory_order_relaxed)) < rows;)
-            function(work, first, std::min(first + band, rows));
+        return (std::max(rows - next.load(std::memory_order_relaxed), 0) + band - 1) / band;
+    }
+    bool takeBand() // false if none was left
+    {
+        const int first = next.fetch_add(band, std::memory_order_relaxed);
+        if (first >= rows) return false;
+        function(work, first, std::min(first + band, rows));
+        return true;
     }
 };
 
@@ -36,15 +47,23 @@ public:
         }
     }
 
+    // Wakes as many threads as the remaining bands pay for, judging by the time that this thread's took.
     void run(Job& job)
     {
-        const int bands = (job.rows + job.band - 1) / job.band;
-        {
-            std::lock_guard lock(mutex_);
-            jobs_.push_back(&job);
+        const auto start = Clock::now();
+        int woken = 0;
+        for (int taken = 1; job.takeBand(); ++taken) {
+            const int left = job.bandsLeft();
+            const auto remaining = (Clock::now() - start) / taken * left;
+            const int paid = std::min({left, size - 1, int(remaining / worthWaking)});
+            if (paid <= woken) continue;
+            if (woken == 0) {
+                std::lock_guard lock(mutex_);
+                jobs_.push_back(&job);
+            }
+            for (; woken < paid; ++woken) work_.notify_one();
         }
-        for (int i = std::min(bands, size) - 1; i > 0; --i) work_.notify_one();
-        job.take();
+        if (woken == 0) return;
         std::unique_lock lock(mutex_);
         jobs_.remove(&job);
         done_.wait(lock, [&] { return job.helpers == 0; });
@@ -60,14 +79,14 @@ private:
             // Pick the job with the fewest workers, so that no frame waits for another to finish.
             Job* job = nullptr;
             for (Job* each : jobs_)
-                if (each->left() && (!job || each->helpers < job->helpers)) job = each;
+                if (each->bandsLeft() && (!job || each->helpers < job->helpers)) job = each;
             if (!job) {
                 work_.wait(lock);
                 continue;
             }
             ++job->helpers;
             lock.unlock();
-            job->take();
+            while (job->takeBand()) continue;
             lock.lock();
             if (--job->helpers == 0) done_.notify_all();
         }
