@@ -13,8 +13,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Waking a thread and putting it to sleep again costs about a tenth of this.
-constexpr Clock::duration worthWaking = std::chrono::microseconds(100);
+// The work that justifies another thread. Waking one costs only tens of microseconds, but on a busy machine a
+// band of its own may then be the last to finish, which takes longer than doing all of them here.
+constexpr Clock::duration worthWaking = std::chrono::microseconds(300);
 
 struct Job {
     Band function;
@@ -22,6 +23,7 @@ struct Job {
     int rows, band;
     std::atomic<int> next{0};
     int helpers = 0; // pool threads inside this job; guarded by the pool's mutex
+    std::condition_variable done;
 
     int bandsLeft() const
     {
@@ -66,7 +68,7 @@ public:
         if (woken == 0) return;
         std::unique_lock lock(mutex_);
         jobs_.remove(&job);
-        done_.wait(lock, [&] { return job.helpers == 0; });
+        job.done.wait(lock, [&] { return job.helpers == 0; });
     }
 
     const int size = int(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
@@ -88,12 +90,13 @@ private:
             lock.unlock();
             while (job->takeBand()) continue;
             lock.lock();
-            if (--job->helpers == 0) done_.notify_all();
+            // The job ends with its call, so it is only safe to use while the lock is held.
+            if (--job->helpers == 0) job->done.notify_one();
         }
     }
 
     std::mutex mutex_;
-    std::condition_variable work_, done_;
+    std::condition_variable work_;
     std::list<Job*> jobs_;
 };
 
