@@ -57,7 +57,7 @@ file(MAKE_DIRECTORY ${VC_DIST})
 find_program(VC_CCACHE ccache)
 set(launcher ${CMAKE_SOURCE_DIR}/cmake/warn-only)
 if(VC_CCACHE)
-    list(APPEND launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    list(APPEND launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${VC_CCACHE})
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
 endif()
@@ -230,6 +230,11 @@ function(vc_qt_plugin name)
     add_dependencies(qt_plugins ${name})
 endfunction()
 
+# For a generated file with next to nothing in it: with the precompiled header of Qt it would take a second.
+function(_vc_compile_alone file)
+    set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/${file} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
+endfunction()
+
 # One layer of a Qt program, as a static library that the program and its tests link: every source, header and
 # form below FOLDERS, except what lies in a folder called `tests`.
 function(vc_layer name)
@@ -246,6 +251,7 @@ function(vc_layer name)
     file(CONFIGURE OUTPUT ${name}-files.cpp CONTENT "// ${fingerprint}\n")
     add_library(${name} STATIC ${VC_SOURCES} ${CMAKE_CURRENT_BINARY_DIR}/${name}-files.cpp)
     _vc_finish(${name} PUBLIC)
+    _vc_compile_alone(${name}-files.cpp)
 endfunction()
 
 # Enters every folder called `tests` below the current one, at any depth.
@@ -288,6 +294,7 @@ function(vc_test name)
     _vc_arguments(${name}.cpp ${ARGN})
     add_executable(test_${name} ${VC_SOURCES})
     _vc_finish(test_${name} PRIVATE)
+    _vc_compile_alone(test_${name}_autogen/mocs_compilation.cpp) # tests include what moc generates for them
     target_link_libraries(test_${name} PRIVATE GTest::gtest_main GTest::gmock)
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${VC_TESTS} INSTALL_RPATH "$ORIGIN/../dist")
     foreach(piece IN LISTS VC_WITH)

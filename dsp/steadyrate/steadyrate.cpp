@@ -50,9 +50,10 @@ Taps tapsAt(double fraction)
     const double at = fraction * phases;
     const auto phase = std::min(std::size_t(at), std::size_t(phases - 1));
     const float share = float(at - double(phase));
+    const Taps &earlier = filter()[phase], &later = filter()[phase + 1];
     Taps result;
     for (std::size_t tap = 0; tap < taps; ++tap)
-        result[tap] = filter()[phase][tap] * (1 - share) + filter()[phase + 1][tap] * share;
+        result[tap] = earlier[tap] * (1 - share) + later[tap] * share;
     return result;
 }
 

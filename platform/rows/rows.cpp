@@ -1,6 +1,7 @@
 #include "platform/rows/rows.h"
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -10,18 +11,30 @@
 namespace vc::rows {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+// The work that justifies another thread. Waking one costs only tens of microseconds, but on a busy machine a
+// band of its own may then be the last to finish, which takes longer than doing all of them here.
+constexpr Clock::duration worthWaking = std::chrono::microseconds(300);
+
 struct Job {
     Band function;
     const void* work;
     int rows, band;
     std::atomic<int> next{0};
     int helpers = 0; // pool threads inside this job; guarded by the pool's mutex
+    std::condition_variable done;
 
-    bool left() const { return next.load(std::memory_order_relaxed) < rows; }
-    void take()
+    int bandsLeft() const
     {
-        for (int first; (first = next.fetch_add(band, std::memory_order_relaxed)) < rows;)
-            function(work, first, std::min(first + band, rows));
+        return (std::max(rows - next.load(std::memory_order_relaxed), 0) + band - 1) / band;
+    }
+    bool takeBand() // false if none was left
+    {
+        const int first = next.fetch_add(band, std::memory_order_relaxed);
+        if (first >= rows) return false;
+        function(work, first, std::min(first + band, rows));
+        return true;
     }
 };
 
@@ -36,18 +49,26 @@ public:
         }
     }
 
+    // Wakes as many threads as the remaining bands pay for, judging by the time that this thread's took.
     void run(Job& job)
     {
-        const int bands = (job.rows + job.band - 1) / job.band;
-        {
-            std::lock_guard lock(mutex_);
-            jobs_.push_back(&job);
+        const auto start = Clock::now();
+        int woken = 0;
+        for (int taken = 1; job.takeBand(); ++taken) {
+            const int left = job.bandsLeft();
+            const auto remaining = (Clock::now() - start) / taken * left;
+            const int paid = std::min({left, size - 1, int(remaining / worthWaking)});
+            if (paid <= woken) continue;
+            if (woken == 0) {
+                std::lock_guard lock(mutex_);
+                jobs_.push_back(&job);
+            }
+            for (; woken < paid; ++woken) work_.notify_one();
         }
-        for (int i = std::min(bands, size) - 1; i > 0; --i) work_.notify_one();
-        job.take();
+        if (woken == 0) return;
         std::unique_lock lock(mutex_);
         jobs_.remove(&job);
-        done_.wait(lock, [&] { return job.helpers == 0; });
+        job.done.wait(lock, [&] { return job.helpers == 0; });
     }
 
     const int size = int(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
@@ -60,21 +81,22 @@ private:
             // Pick the job with the fewest workers, so that no frame waits for another to finish.
             Job* job = nullptr;
             for (Job* each : jobs_)
-                if (each->left() && (!job || each->helpers < job->helpers)) job = each;
+                if (each->bandsLeft() && (!job || each->helpers < job->helpers)) job = each;
             if (!job) {
                 work_.wait(lock);
                 continue;
             }
             ++job->helpers;
             lock.unlock();
-            job->take();
+            while (job->takeBand()) continue;
             lock.lock();
-            if (--job->helpers == 0) done_.notify_all();
+            // The job ends with its call, so it is only safe to use while the lock is held.
+            if (--job->helpers == 0) job->done.notify_one();
         }
     }
 
     std::mutex mutex_;
-    std::condition_variable work_, done_;
+    std::condition_variable work_;
     std::list<Job*> jobs_;
 };
 

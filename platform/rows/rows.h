@@ -4,7 +4,8 @@
 //
 // There is one pool per process. Any thread may call, concurrently and from inside a band: the caller works
 // too, so a call finishes even when all pool threads are busy. Bands are handed out in order, each exactly
-// once, and their writes are visible to the caller afterwards.
+// once, and their writes are visible to the caller afterwards. Other threads are woken only for work that
+// takes much longer than waking them: the caller processes a small image alone.
 #pragma once
 #include "platform/api.h"
 #include <memory>

@@ -1,6 +1,7 @@
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Graph/GraphLinks.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/FrameAllocator.h"
 
 namespace QVXSDK::Graph {
 namespace {
@@ -59,6 +60,7 @@ int GraphImpl::destroyGraph()
     mSources.waitUntilSettled();
     if (getState() == NotCreated) return NOT_RUNNING;
     const int result = destroyPipeline();
+    releaseFreeFrames();
     mCallbacks.cancelAll();
     return result;
 }

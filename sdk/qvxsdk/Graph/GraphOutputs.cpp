@@ -5,6 +5,7 @@
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Sink/StreamSink.h"
 #include "qvxsdk/Util/Text.h"
@@ -473,6 +474,7 @@ void GraphOutputs::dispose(SinkPtr sink, SharedEncoders::EncoderPtr encoder)
         vc::memory::releaseAfter([&] {
             sink.reset();
             encoder.reset();
+            releaseFreeFrames();
         });
     });
 }

@@ -1,7 +1,10 @@
 #include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "platform/gst/ptr.h"
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <list>
+#include <memory>
 #include <mutex>
 #include <sys/mman.h>
 
@@ -9,6 +12,78 @@ namespace QVXSDK {
 namespace {
 
 constexpr gsize hugePage = 2 << 20;
+constexpr gsize smallestFrame = 128 << 10; // malloc reuses smaller blocks by itself
+constexpr gsize mostKept = 128 << 20;      // of free frames: four of 4K in BGRA
+
+struct Frame {
+    explicit Frame(gsize size) : size(size)
+    {
+        if (posix_memalign(&block, size < hugePage ? 4096 : hugePage, size) != 0) block = nullptr;
+        // A hint: the kernel may have huge pages turned off.
+        if (block && size >= hugePage) madvise(block, size, MADV_HUGEPAGE);
+    }
+    ~Frame() { std::free(block); }
+    Frame(const Frame&) = delete;
+    Frame& operator=(const Frame&) = delete;
+
+    const gsize size;
+    void* block = nullptr;
+};
+
+using FramePtr = std::unique_ptr<Frame>;
+
+// Thread-safe.
+class FreeFrames {
+public:
+    // Prefers the frame that was freed last, which may still be in the processor's cache. Encoded frames
+    // differ in size, so one that is a little larger will do.
+    FramePtr take(gsize size)
+    {
+        const std::lock_guard lock(mLock);
+        const auto fits = [size](const FramePtr& each) {
+            return each->size >= size && each->size - size <= size / 4;
+        };
+        const auto found = std::find_if(mFrames.begin(), mFrames.end(), fits);
+        if (found == mFrames.end()) return nullptr;
+        FramePtr frame = std::move(*found);
+        mFrames.erase(found);
+        mBytes -= frame->size;
+        return frame;
+    }
+
+    // When there are too many, drops those that were not needed for the longest time.
+    void keep(FramePtr frame)
+    {
+        std::list<FramePtr> dropped; // outlives the lock
+        const std::lock_guard lock(mLock);
+        mBytes += frame->size;
+        mFrames.push_front(std::move(frame));
+        while (mBytes > mostKept) {
+            mBytes -= mFrames.back()->size;
+            dropped.splice(dropped.end(), mFrames, std::prev(mFrames.end()));
+        }
+    }
+
+    void clear()
+    {
+        std::list<FramePtr> dropped; // outlives the lock
+        const std::lock_guard lock(mLock);
+        dropped.swap(mFrames);
+        mBytes = 0;
+    }
+
+private:
+    std::mutex mLock;
+    std::list<FramePtr> mFrames; // the last one freed comes first
+    gsize mBytes = 0;
+};
+
+// Never destroyed: threads may free frames while the process ends.
+FreeFrames& freeFrames()
+{
+    static auto* const frames = new FreeFrames;
+    return *frames;
+}
 
 struct FrameAllocator {
     GstAllocator parent;
@@ -25,15 +100,17 @@ GstAllocator* systemAllocator = nullptr; // kept until the process ends
 GstMemory* allocate(GstAllocator*, gsize size, GstAllocationParams* params)
 {
     const gsize total = params->prefix + size + params->padding;
-    void* block = nullptr;
-    if (size < hugePage || posix_memalign(&block, hugePage, total) != 0)
-        return gst_allocator_alloc(systemAllocator, size, params);
-    madvise(block, total, MADV_HUGEPAGE); // a hint: the kernel may have huge pages turned off
-    auto* const bytes = static_cast<guint8*>(block);
+    if (total < smallestFrame) return gst_allocator_alloc(systemAllocator, size, params);
+    FramePtr frame = freeFrames().take(total);
+    if (!frame) frame = std::make_unique<Frame>(total);
+    if (!frame->block) return gst_allocator_alloc(systemAllocator, size, params);
+    auto* const bytes = static_cast<guint8*>(frame->block);
     if (params->flags & GST_MEMORY_FLAG_ZERO_PREFIXED) std::memset(bytes, 0, params->prefix);
     if (params->flags & GST_MEMORY_FLAG_ZERO_PADDED)
         std::memset(bytes + params->prefix + size, 0, params->padding);
-    return gst_memory_new_wrapped(params->flags, block, total, params->prefix, size, block, std::free);
+    return gst_memory_new_wrapped(
+        params->flags, bytes, total, params->prefix, size, frame.release(),
+        [](gpointer frame) { freeFrames().keep(FramePtr(static_cast<Frame*>(frame))); });
 }
 
 void qvx_frame_allocator_class_init(FrameAllocatorClass* type)
@@ -54,6 +131,11 @@ void installFrameAllocator()
         GST_OBJECT_FLAG_SET(allocator, GST_OBJECT_FLAG_MAY_BE_LEAKED);
         gst_allocator_set_default(GST_ALLOCATOR(allocator));
     });
+}
+
+void releaseFreeFrames()
+{
+    freeFrames().clear();
 }
 
 } // namespace QVXSDK

@@ -1,6 +1,7 @@
-// Resident memory after many recordings. The long form is VC_RECORDINGS=40.
+// Resident memory after many recordings, and new memory during one. The long form is VC_RECORDINGS=40.
 #include "fixture.h"
 #include <fstream>
+#include <sys/resource.h>
 #include <unistd.h>
 
 using namespace tests;
@@ -12,6 +13,13 @@ double residentMegabytes()
     double total = 0, resident = 0;
     std::ifstream("/proc/self/statm") >> total >> resident;
     return resident * double(sysconf(_SC_PAGESIZE)) / 1e6;
+}
+
+long pageFaults()
+{
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_minflt;
 }
 
 } // namespace
@@ -47,4 +55,39 @@ TEST(Memory, RecordingsLeaveNothingResident)
     EXPECT_TRUE(eventually([&] { return residentMegabytes() < 1.1 * afterFifth; }));
     std::printf("%.0f MB after 5 recordings, %.0f MB after %d\n", afterFifth, residentMegabytes(),
                 recordings);
+}
+
+// Each frame in new memory would take hundreds of page faults.
+TEST(Memory, ARunningRecordingReusesItsFrames)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers replace the allocator";
+#endif
+    const Folder folder;
+    QvxGraph graph(makeFeature({1280, 720}, fps));
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    auto param = encoderParam();
+    param.mVideoProfile.mResultion = {1920, 1080};
+    int encoderId = -1, recordId = -1;
+    ASSERT_EQ(graph.createEncoder(param, encoderId), SUCCESS);
+    ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
+    const auto encoded = [&] {
+        Encoder::QvxEncoderStats stats;
+        return graph.getEncoderStats(encoderId, stats) == SUCCESS ? int(stats.mFrameCount) : 0;
+    };
+    int frames = 0;
+    long faults = 0;
+    // The first frames fill the encoder's queues.
+    EXPECT_TRUE(eventually(
+        [&] {
+            frames = -encoded();
+            faults = -pageFaults();
+            std::this_thread::sleep_for(1s);
+            frames += encoded();
+            faults += pageFaults();
+            return frames >= 10 && faults < 100;
+        },
+        30));
+    std::printf("%ld page faults for %d frames\n", faults, frames);
 }
