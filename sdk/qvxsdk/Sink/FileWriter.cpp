@@ -1,4 +1,5 @@
 #include "qvxsdk/Sink/FileWriter.h"
+#include "platform/files/files.h"
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
@@ -70,17 +71,8 @@ int FileWriter::flush()
 int FileWriter::put(std::uint64_t position, std::span<const std::uint8_t> data)
 {
     mBusy = true;
-    int error = 0;
-    while (!data.empty() && !error) {
-        const ssize_t written = pwrite(mFile, data.data(), data.size(), off_t(position));
-        if (written < 0) {
-            error = errno == EINTR ? 0 : errno;
-            continue;
-        }
-        data = data.subspan(std::size_t(written));
-        position += std::uint64_t(written);
-        mWritten += std::uint64_t(written);
-    }
+    const int error = vc::files::writeAll(mFile, position, std::as_bytes(data));
+    if (!error) mWritten += data.size();
     mBusy = false;
     return error;
 }

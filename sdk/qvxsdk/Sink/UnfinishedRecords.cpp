@@ -4,6 +4,7 @@
 #include "qvxsdk/Sink/RecordJournal.h"
 #include <chrono>
 #include <csignal>
+#include <fcntl.h>
 #include <qvxsdk/Sink/QvxUnfinishedRecords.h>
 
 namespace QVXSDK::Sink {
@@ -41,7 +42,9 @@ void QvxUnfinishedRecords::complete(QvxList<QvxString>& completed, const std::st
     ignoreSizeLimit();
     for (const RecordJournal::Entry& entry : abandoned) {
         if (stop.stop_requested()) return;
-        const Mp4RepairResult result = repairMp4(entry.recording, stop);
+        const vc::Descriptor file =
+            vc::Descriptor(::open(entry.recording.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
+        const Mp4RepairResult result = file ? repairMp4(file.get(), stop) : Mp4RepairResult::Postponed;
         QVX_LOG(INFO, "%s: %s", entry.recording.c_str(),
                 result == Mp4RepairResult::Complete      ? "completed"
                 : result == Mp4RepairResult::NotPossible ? "has no index that could be completed"
