@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
 #include <limits>
 #include <ranges>
 #include <sys/resource.h>
@@ -35,8 +36,19 @@ FileWriter::~FileWriter()
 
 int FileWriter::open()
 {
+    constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;
     mBusy = true;
-    mFile = ::open(mPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    // A new file in place of an old one, which somebody may still be reading or completing (RecordJournal).
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(std::filesystem::symlink_status(mPath, ignored))) {
+        const std::string next = mPath + ".new";
+        mFile = ::open(next.c_str(), flags, 0666);
+        if (isOpen() && ::rename(next.c_str(), mPath.c_str()) != 0) {
+            ::close(mFile.exchange(-1));
+            ::unlink(next.c_str());
+        }
+    }
+    if (!isOpen()) mFile = ::open(mPath.c_str(), flags, 0666);
     const int error = isOpen() ? 0 : errno;
     if (isOpen()) mLargest = largestSize(mFile);
     mBusy = false;

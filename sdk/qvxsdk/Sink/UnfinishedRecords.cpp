@@ -4,7 +4,6 @@
 #include "qvxsdk/Sink/RecordJournal.h"
 #include <chrono>
 #include <csignal>
-#include <fcntl.h>
 #include <qvxsdk/Sink/QvxUnfinishedRecords.h>
 
 namespace QVXSDK::Sink {
@@ -42,8 +41,7 @@ void QvxUnfinishedRecords::complete(QvxList<QvxString>& completed, const std::st
     ignoreSizeLimit();
     for (const RecordJournal::Entry& entry : abandoned) {
         if (stop.stop_requested()) return;
-        const vc::Descriptor file =
-            vc::Descriptor(::open(entry.recording.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
+        const vc::Descriptor file = RecordJournal::open(entry);
         const Mp4RepairResult result = file ? repairMp4(file.get(), stop) : Mp4RepairResult::Postponed;
         QVX_LOG(INFO, "%s: %s", entry.recording.c_str(),
                 result == Mp4RepairResult::Complete      ? "completed"
