@@ -341,6 +341,9 @@ void CSceneManager::connectCameras()
     connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceRecordingChanged);
     connect(recordings, &SourceRecordings::aborted, this, &CSceneManager::sourceRecordAborted);
     connect(recordings, &SourceRecordings::lagging, this, &CSceneManager::emitSourceRecordFpsTooLow);
+    connect(recordings, &SourceRecordings::lostData, this, &CSceneManager::sourceRecordLostData);
+    connect(recordings, &SourceRecordings::stillSaving, this, &CSceneManager::sourceRecordStillSaving);
+    connect(recordings, &SourceRecordings::saved, this, &CSceneManager::sourceRecordSaved);
     connect(m_cardRecordings.get(), &CardRecordings::changed, this, &CSceneManager::deviceRecordingChanged);
     connect(m_cardRecordings.get(), &CardRecordings::recorderChanged, this,
             &CSceneManager::onPluginNeedRebuild);

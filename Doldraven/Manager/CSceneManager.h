@@ -263,6 +263,9 @@ signals:
     void deviceRecordingChanged(); // an SD or source recording began or ended, or a card changed
     void sourceRecordAborted();    // a source recording could not be written to its end
     void emitSourceRecordFpsTooLow();
+    void sourceRecordLostData();
+    void sourceRecordStillSaving(); // repeated until sourceRecordSaved()
+    void sourceRecordSaved();
     void emitUpdateEncoderFinished();
 
 private:

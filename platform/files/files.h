@@ -4,7 +4,10 @@
 //   if (!vc::files::replace(path, changed(path))) VC_LOG(Error, "%s", std::strerror(errno));
 #pragma once
 #include "platform/api.h"
+#include <cstddef>
+#include <cstdint>
 #include <filesystem>
+#include <span>
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
@@ -29,6 +32,9 @@ private:
 // state of the new file.
 [[nodiscard]] VC_API bool replace(const std::filesystem::path& path, std::string_view content,
                                   mode_t permissions = 0600, struct stat* written = nullptr);
+
+// Writes all of `data`, however many system calls that takes. Returns 0 or a value of errno.
+[[nodiscard]] VC_API int writeAll(int file, std::uint64_t position, std::span<const std::byte> data);
 
 // For the files of /sys and /proc. Empty for one that cannot be read.
 VC_API std::string firstLine(const std::filesystem::path& path);

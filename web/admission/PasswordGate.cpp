@@ -4,42 +4,62 @@
 
 using namespace std::chrono_literals;
 
+// At two checks in a turn, so many turns keep a dozen strangers from ever filling the queue.
+static constexpr int turnsUntilAnswer = 7;
+
 PasswordGate::PasswordGate()
 {
     m_turn.setSingleShot(true);
     m_turn.callOnTimeout([this] { takeTurn(); });
 }
 
-void PasswordGate::enter(QWebSocket& peer, Check check)
+bool PasswordGate::Guess::hasGone() const
 {
-    m_waiting.append({&peer, std::move(check)});
+    return !peer || peer->state() != QAbstractSocket::ConnectedState;
+}
+
+void PasswordGate::enter(QWebSocket& peer, std::function<bool()> check, std::function<void()> refuse)
+{
+    m_waiting.append({&peer, std::move(check), std::move(refuse)});
     if (!m_turn.isActive()) takeTurn();
 }
 
 void PasswordGate::takeTurn()
 {
-    m_waiting.removeIf([](const Guess& guess) {
-        return !guess.peer || guess.peer->state() != QAbstractSocket::ConnectedState;
-    });
-    if (m_waiting.isEmpty()) return;
+    for (QList<Guess>* const guesses : {&m_waiting, &m_wrong})
+        guesses->removeIf(std::mem_fn(&Guess::hasGone));
+    if (m_waiting.isEmpty() && m_wrong.isEmpty()) return;
     if (m_sinceWrong.isValid() && m_sinceWrong.hasExpired(std::chrono::milliseconds(1min).count()))
-        m_wrong = 0;
+        m_wrongCount = 0;
     m_turn.start(0); // a peer that enters during a check must not start a second turn
-    const int wrongBefore = m_wrong;
-    checkNext(true);
-    if (!m_waiting.isEmpty()) checkNext(false);
-    if (m_wrong > wrongBefore) m_turn.start(pause());
+    const int countBefore = m_wrongCount;
+    for (const bool newest : {true, false})
+        if (!m_waiting.isEmpty()) checkNext(newest);
+    answerWrong();
+    if (m_wrongCount > countBefore || !m_wrong.isEmpty()) m_turn.start(pause());
 }
 
 void PasswordGate::checkNext(bool newest)
 {
-    const Guess guess = m_waiting.takeAt(choose(newest));
+    Guess guess = m_waiting.takeAt(choose(newest));
     m_lastAddress = guess.peer->peerAddress();
     const QString address = Admission::addressOf(*guess.peer);
     if (guess.check()) return;
-    ++m_wrong;
+    ++m_wrongCount;
     m_sinceWrong.start();
     m_refusals.add("Refused a wrong password from", address);
+    guess.turnsLeft = pause() == 0ms ? 0 : turnsUntilAnswer;
+    m_wrong.append(std::move(guess));
+}
+
+// After the checks: whoever tries again at once waits behind those who come during the pause.
+void PasswordGate::answerWrong()
+{
+    for (Guess& guess : std::exchange(m_wrong, {}))
+        if (guess.turnsLeft-- > 0)
+            m_wrong.append(std::move(guess));
+        else if (!guess.hasGone())
+            guess.refuse();
 }
 
 // Prefers another address than last time, so that one computer cannot take all turns.
@@ -56,8 +76,8 @@ qsizetype PasswordGate::choose(bool newest) const
 
 std::chrono::milliseconds PasswordGate::pause() const
 {
-    constexpr std::chrono::milliseconds longest(2s);
+    constexpr std::chrono::milliseconds longest(1500ms);
     constexpr int answeredAtOnce = 5, doublings = 3;
-    if (m_wrong < answeredAtOnce) return 0ms;
-    return longest / (1 << std::max(0, doublings - (m_wrong - answeredAtOnce)));
+    if (m_wrongCount < answeredAtOnce) return 0ms;
+    return longest / (1 << std::max(0, doublings - (m_wrongCount - answeredAtOnce)));
 }

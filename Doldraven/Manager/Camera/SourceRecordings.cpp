@@ -42,6 +42,11 @@ RecordSettings recordSettings(const SourceRecordings::Format& format)
     return settings;
 }
 
+struct FileState {
+    Encoder::QvxEncoderStats encoder;
+    bool hasGap = false;
+};
+
 // Blocks. Returns 0 or a code of SourceRecordings::Done.
 int startFile(const Source::Controller::QvxVideoSourceController* camera, const RecordSettings& settings,
               QvxFrameRate rate, QString folder, const QString& fileName)
@@ -110,6 +115,8 @@ SourceRecordings::SourceRecordings()
         check();
     });
     m_tick.callOnTimeout(this, &SourceRecordings::check);
+    m_savingTick.setInterval(2s);
+    m_savingTick.callOnTimeout(this, &SourceRecordings::stillSaving);
 }
 
 void SourceRecordings::start(const QString& deviceId, const Format& format, Done done)
@@ -156,7 +163,14 @@ void SourceRecordings::startOne(const Camera& camera, const Format& format, cons
 
 void SourceRecordings::stop(const QString& deviceId, Done done)
 {
-    const auto outcome = std::make_shared<Outcome>(std::move(done));
+    if (m_stops++ == 0) m_savingTick.start();
+    const auto outcome = std::make_shared<Outcome>([self = QPointer(this), done = std::move(done)](int code) {
+        if (self && --self->m_stops == 0) {
+            self->m_savingTick.stop();
+            emit self->saved();
+        }
+        if (done) done(code);
+    });
     for (const Camera* camera : recordable(deviceId)) {
         if (!m_recordings.contains(camera->deviceId())) continue;
         camera->graph()->post(
@@ -214,7 +228,7 @@ void SourceRecordings::check()
     const QList<Camera*> cameras = recordable({});
     if (cameras.isEmpty()) return m_tick.stop();
     for (const Camera* camera : cameras)
-        if (m_recordings.value(camera->deviceId()).sinceStart.isValid()) checkEncoder(*camera);
+        if (m_recordings.value(camera->deviceId()).sinceStart.isValid()) checkFile(*camera);
     if (!m_folderWorker.isIdle()) return;
     m_folderWorker.post([folder = store().getSnapshotPath()] { return Tool::getFreeSpaceMb(folder); },
                         [this](double freeMb) {
@@ -223,22 +237,25 @@ void SourceRecordings::check()
                         });
 }
 
-void SourceRecordings::checkEncoder(const Camera& camera)
+void SourceRecordings::checkFile(const Camera& camera)
 {
     const QString deviceId = camera.deviceId();
     camera.graph()->post(
         [sourceId = camera.opened().sourceId](Graph::QvxGraph& api) {
-            Encoder::QvxEncoderStats stats;
+            FileState state;
             const auto* const source = Camera::controller(api, sourceId);
-            return source && source->getSourceRecordEncoderStats(stats) == SUCCESS ? std::optional(stats)
-                                                                                   : std::nullopt;
+            const bool isWritten = source && source->getSourceRecordEncoderStats(state.encoder) == SUCCESS &&
+                                   source->getSourceRecordGapState(state.hasGap) == SUCCESS;
+            return isWritten ? std::optional(state) : std::nullopt;
         },
         this,
-        [this, deviceId, number = m_recordings[deviceId].number](const auto& stats) {
+        [this, deviceId, number = m_recordings[deviceId].number](const auto& state) {
             if (!isCurrent(deviceId, number)) return;
-            if (!stats) return abort(deviceId);
+            if (!state) return abort(deviceId);
             Recording& recording = m_recordings[deviceId];
-            if (recording.expectedFps <= 0 || !recording.lag.check(*stats, recording.expectedFps, 1)) return;
+            if (state->hasGap && !std::exchange(recording.hasGap, true)) emit lostData();
+            if (recording.expectedFps <= 0 || !recording.lag.check(state->encoder, recording.expectedFps, 1))
+                return;
             if (m_sinceLagWarning.isValid() && !m_sinceLagWarning.hasExpired(LagWarningInterval.count()))
                 return;
             m_sinceLagWarning.start();

@@ -37,7 +37,10 @@ public:
 signals:
     void stateChanged(const QString& graphId, const QString& deviceId, bool recording);
     void aborted();
-    void lagging(); // at most every three seconds
+    void lagging();     // at most every three seconds
+    void lostData();    // the disk is too slow; once for each recording
+    void stillSaving(); // a stop waits for the disk; every two seconds until saved()
+    void saved();
 
 private:
     class Outcome;
@@ -47,13 +50,14 @@ private:
         double expectedFps = 0;   // 0 when it varies
         QElapsedTimer sinceStart; // invalid while it starts
         EncoderLagDetector lag;
+        bool hasGap = false;
     };
 
     void startOne(const Camera& camera, const Format& format, const QString& fileName,
                   const std::shared_ptr<Outcome>& outcome);
     void onEnded(const QString& deviceId);
     void check();
-    void checkEncoder(const Camera& camera);
+    void checkFile(const Camera& camera);
     void abort(const QString& deviceId);
     bool isCurrent(const QString& deviceId, int number) const;
 
@@ -62,5 +66,7 @@ private:
     std::optional<double> m_freeMb;
     QElapsedTimer m_sinceLagWarning;
     QTimer m_tick;
+    int m_stops = 0; // that have not finished
+    QTimer m_savingTick;
     SerialWorker m_folderWorker;
 };

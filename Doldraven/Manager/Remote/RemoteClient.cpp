@@ -145,16 +145,18 @@ void RemoteClient::identify(const QJsonObject& data)
     if (data["rpcVersion"] != rpcVersion) return close(UnsupportedVersion, "Unsupported \"rpcVersion\".");
     if (!m_secret.isRequired()) return admit(data);
     m_awaitingPassword = true;
-    m_gate.enter(*m_socket, [this, data] { return checkPassword(data); });
+    m_gate.enter(
+        *m_socket, [this, data] { return checkPassword(data); },
+        [this] { close(AuthenticationFailed, "Authentication failed."); });
 }
 
 bool RemoteClient::checkPassword(const QJsonObject& data)
 {
+    if (!m_secret.accepts(m_challenge, data["authentication"].toString())) return false;
     m_awaitingPassword = false;
     handleLater();
-    const bool isRight = m_secret.accepts(m_challenge, data["authentication"].toString());
-    isRight ? admit(data) : close(AuthenticationFailed, "Authentication failed.");
-    return isRight;
+    admit(data);
+    return true;
 }
 
 void RemoteClient::admit(const QJsonObject& data)

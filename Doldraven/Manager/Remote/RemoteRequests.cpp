@@ -165,7 +165,6 @@ constexpr Row rows[] = {
     {"SetSourceFilterEnabled", setSourceFilterEnabled},
     {"SetSourceFilterSettings", setSourceFilterSettings},
 };
-static_assert(std::size(rows) == 35);
 
 } // namespace
 

@@ -51,8 +51,11 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     connect(scenes, &CSceneManager::deviceVrrRecordStateChange, this,
             [this](const QString&, const QString&, bool started) { m_parts->mayWarnOfOverload |= started; });
     connect(scenes, &CSceneManager::emitSourceRecordFpsTooLow, this, &OnAir::showEncoderFpsTooLow);
-    connect(scenes, &CSceneManager::sourceRecordAborted, &m_parts->messages,
-            &OnAirMessages::showRecordAborted);
+    OnAirMessages* messages = &m_parts->messages;
+    connect(scenes, &CSceneManager::sourceRecordAborted, messages, &OnAirMessages::showRecordAborted);
+    connect(scenes, &CSceneManager::sourceRecordLostData, messages, &OnAirMessages::showDiskTooSlow);
+    connect(scenes, &CSceneManager::sourceRecordStillSaving, messages, &OnAirMessages::showStillSaving);
+    connect(scenes, &CSceneManager::sourceRecordSaved, messages, &OnAirMessages::closeStillSaving);
 
     StreamControl* stream = &m_parts->stream;
     connect(bar, &OnAirBar::streamClicked, stream, &StreamControl::confirmAndStart);

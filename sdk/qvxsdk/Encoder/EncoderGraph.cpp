@@ -341,11 +341,15 @@ void EncoderGraph::setPaused(bool paused)
         mCuts->pause(getRunningTime());
         return;
     }
+    // Frames from before the pause may still wait for the encoder.
+    const GstClockTime last = mVideoLine ? mVideoLine->getLastTime() : GST_CLOCK_TIME_NONE;
+    {
+        const std::lock_guard lock(mLock);
+        // Also while another one is pending: the frame before the next one may be a copy that no output got.
+        mKeyFrame = GST_CLOCK_TIME_NONE;
+        requestKeyFrame(GST_CLOCK_TIME_IS_VALID(last) ? last + 1 : 0);
+    }
     mCuts->resume(getRunningTime());
-    std::lock_guard lock(mLock);
-    // Also while another one is pending: the frame before the next one may be a copy that no output got.
-    mKeyFrame = GST_CLOCK_TIME_NONE;
-    requestKeyFrame(0);
 }
 
 void EncoderGraph::getStats(QvxEncoderStats& stats) const

@@ -55,9 +55,9 @@ int GraphImpl::runGraph()
     return result;
 }
 
-int GraphImpl::destroyGraph()
+int GraphImpl::destroyGraph(GraphSources::Lock& lock)
 {
-    mSources.waitUntilSettled();
+    mSources.waitUntilSettled(lock);
     if (getState() == NotCreated) return NOT_RUNNING;
     const int result = destroyPipeline();
     releaseFreeFrames();

@@ -29,7 +29,7 @@ public:
     // --- Life cycle; each step returns NOT_RUNNING in a state that it does not start from ---------------
     int createGraph();
     int runGraph(); // a failed run is rolled back and can be repeated
-    int destroyGraph();
+    int destroyGraph(GraphSources::Lock& lock);
 
     // --- Parts ------------------------------------------------------------------------------------------
     GraphSources& getSources() { return mSources; }

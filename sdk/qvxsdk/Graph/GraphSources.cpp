@@ -125,7 +125,7 @@ GraphSources::GraphSources(GraphImpl& graph, VideoStage& video, AudioStage& audi
 
 // --- Adding ---------------------------------------------------------------------------------------------
 
-int GraphSources::add(const QvxSourceProperty& property, GraphImpl* other, const Overlay* overlay,
+int GraphSources::add(Lock& lock, const QvxSourceProperty& property, GraphImpl* other, const Overlay* overlay,
                       int& sourceId)
 {
     QVX_LOG_AS("addSource", DEBUG, "Current pipeline state is %d.", mGraph.getState());
@@ -143,14 +143,14 @@ int GraphSources::add(const QvxSourceProperty& property, GraphImpl* other, const
     }
     const int id = sourceId = mNextSourceId++;
     Entry entry;
-    if (const int result = createSource(id, property, other, entry); result != SUCCESS) return result;
+    if (const int result = createSource(lock, id, property, other, entry); result != SUCCESS) return result;
     if (overlay && entry.overlay) entry.overlay = *overlay;
     if (mGraph.isRunning()) {
         // A graph source opens no device, and must be registered before another can claim the video tee.
         const bool opensDevice = !entry.feeds;
-        int result = opensDevice ? withoutLock([&] { return entry.source->openDevice(); }) : SUCCESS;
+        int result = opensDevice ? withoutLock(lock, [&] { return entry.source->openDevice(); }) : SUCCESS;
         if (result == SUCCESS) result = connectSource(id, entry);
-        if (result == SUCCESS) result = runSource(id, entry, opensDevice);
+        if (result == SUCCESS) result = runSource(id, entry, opensDevice ? &lock : nullptr);
         if (result != SUCCESS) {
             releaseSource(id, entry);
             return result;
@@ -192,7 +192,7 @@ bool GraphSources::isSourceValid(QvxSourceType type) const
 }
 
 // Creates the source object, without its pipeline.
-int GraphSources::createSource(int sourceId, const QvxSourceProperty& property, GraphImpl* other,
+int GraphSources::createSource(Lock& lock, int sourceId, const QvxSourceProperty& property, GraphImpl* other,
                                Entry& entry)
 {
     if (!isSourceValid(property.mType)) {
@@ -214,7 +214,8 @@ int GraphSources::createSource(int sourceId, const QvxSourceProperty& property, 
     arguments.maxLuminance = video.mHDR.mValue.mToneMapping.mMaxLuminance;
 
     int result = SUCCESS;
-    if (property.mType == SOURCE_TYPE_IMAGE) result = withoutLock([&] { return addImageInfo(arguments); });
+    if (property.mType == SOURCE_TYPE_IMAGE)
+        result = withoutLock(lock, [&] { return addImageInfo(arguments); });
     if (property.mType == SOURCE_TYPE_GRAPH) result = addShownGraph(arguments, other);
     if (property.mType == SOURCE_TYPE_REFERENCE) result = addReferencedSource(arguments, mFeature, other);
     if (result != SUCCESS) return result;
@@ -282,7 +283,7 @@ int GraphSources::connectAll()
 int GraphSources::runAll()
 {
     for (auto& [id, entry] : mSources) {
-        if (const int result = runSource(id, entry, false); result != SUCCESS) {
+        if (const int result = runSource(id, entry); result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to run source ID %d.", id);
             return result;
         }
@@ -304,11 +305,11 @@ int GraphSources::connectSource(int sourceId, Entry& entry)
     return result;
 }
 
-int GraphSources::runSource(int sourceId, Entry& entry, bool releaseLock)
+int GraphSources::runSource(int sourceId, Entry& entry, Lock* released)
 {
     entry.source->followClock(mGraph);
     const auto run = [&] { return entry.source->runPipeline(); };
-    const int result = releaseLock ? withoutLock(run) : run();
+    const int result = released ? withoutLock(*released, run) : run();
     if (result == SUCCESS)
         mGraph.getReferences().publish(sourceId, *entry.source);
     else
@@ -317,27 +318,25 @@ int GraphSources::runSource(int sourceId, Entry& entry, bool releaseLock)
 }
 
 // Other threads may use the graph meanwhile, but not destroy it.
-int GraphSources::withoutLock(const std::function<int()>& work)
+int GraphSources::withoutLock(Lock& lock, const std::function<int()>& work)
 {
     ++mUnsettled;
-    mGraph.getGraphLock().unlock();
+    lock.unlock();
     const int result = work();
-    mGraph.getGraphLock().lock();
+    lock.lock();
     --mUnsettled;
     mSettled.notify_all();
     return result;
 }
 
-void GraphSources::waitUntilSettled()
+void GraphSources::waitUntilSettled(Lock& lock)
 {
-    std::unique_lock lock(mGraph.getGraphLock(), std::adopt_lock);
     mSettled.wait(lock, [this] { return !mUnsettled; });
-    lock.release();
 }
 
 // --- Removing -------------------------------------------------------------------------------------------
 
-int GraphSources::remove(int sourceId)
+int GraphSources::remove(Lock& lock, int sourceId)
 {
     const Entry* const found = findEntry("removeSource", sourceId);
     if (!found) return UNKNOWN_SOURCE_ID;
@@ -356,7 +355,7 @@ int GraphSources::remove(int sourceId)
         mGraph.getReferences().withdraw(sourceId);
         entry.source->endReferences();
         mLinks.hide(entry.link);
-        withoutLock([&] { return entry.source->destroyPipeline(); });
+        withoutLock(lock, [&] { return entry.source->destroyPipeline(); });
     }
     releaseSource(sourceId, entry);
     return SUCCESS;

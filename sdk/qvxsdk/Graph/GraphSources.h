@@ -2,12 +2,13 @@
 // removeSource. Each source is a pipeline of its own on the graph's clock; those added before the graph runs
 // start with it.
 //
-// Operations require the graph's lock and return QvxResult values. add and remove release the lock while a
-// device opens or closes and while an image file is identified, which can take a second or more.
+// Operations require the graph's lock and return QvxResult values. Those that take it as an argument release
+// it while a device opens or closes and while an image file is identified, which can take a second or more.
 #pragma once
 #include "qvxsdk/Graph/SourceLinks.h"
 #include <condition_variable>
 #include <map>
+#include <mutex>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 namespace QVXSDK::Graph {
@@ -16,20 +17,22 @@ class GraphImpl;
 
 class GraphSources {
 public:
+    using Lock = std::unique_lock<std::mutex>; // the graph's
+
     GraphSources(GraphImpl& graph, VideoStage& video, AudioStage& audio);
 
     // --- The graph's life cycle -------------------------------------------------------------------------
     [[nodiscard]] int connectAll(); // once the main pipeline is playing
     [[nodiscard]] int runAll();
-    void disconnectAll();    // after a failed run; the sources stay registered
-    void waitUntilSettled(); // until no device is opening or closing
-    void release();          // before the main pipeline is destroyed: forgets all sources
+    void disconnectAll();              // after a failed run; the sources stay registered
+    void waitUntilSettled(Lock& lock); // until no device is opening or closing
+    void release();                    // before the main pipeline is destroyed: forgets all sources
 
     // --- The host's operations --------------------------------------------------------------------------
     // `other` is the graph that the property names, or null.
-    int add(const Source::QvxSourceProperty& property, GraphImpl* other,
+    int add(Lock& lock, const Source::QvxSourceProperty& property, GraphImpl* other,
             const Mixer::QvxVideoOverlayInfo* overlay, int& sourceId);
-    int remove(int sourceId);
+    int remove(Lock& lock, int sourceId);
     int getController(int sourceId, const Source::Controller::QvxSourceController*& controller);
     int getMediaInfo(int sourceId, QvxMediaInfo& info);
     int setOverlay(int sourceId, const Mixer::QvxVideoOverlayInfo& overlay);
@@ -55,13 +58,14 @@ private:
     Entry* findEntry(const char* caller, int sourceId);
     Source::BaseSource* findVideoSource() const;
     bool isSourceValid(Source::QvxSourceType type) const;
-    int createSource(int sourceId, const Source::QvxSourceProperty& property, GraphImpl* other, Entry& entry);
+    int createSource(Lock& lock, int sourceId, const Source::QvxSourceProperty& property, GraphImpl* other,
+                     Entry& entry);
     int addShownGraph(Source::SourceArguments& arguments, GraphImpl* other);
     int connectSource(int sourceId, Entry& entry);
-    int runSource(int sourceId, Entry& entry, bool releaseLock);
+    int runSource(int sourceId, Entry& entry, Lock* released = nullptr);
     void disconnectSource(int sourceId, Entry& entry);
     void releaseSource(int sourceId, Entry& entry);
-    int withoutLock(const std::function<int()>& work);
+    int withoutLock(Lock& lock, const std::function<int()>& work);
 
     GraphImpl& mGraph;
     const QvxGraphFeature& mFeature;

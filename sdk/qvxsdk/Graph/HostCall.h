@@ -17,11 +17,16 @@ public:
     ~HostCall() { QVX_LOG_AS(mName, DEBUG, "Leave"); }
     HostCall(const HostCall&) = delete;
 
+    // Operations that release the lock for a while get it as their second argument.
     template <class Work>
     QvxResult locked(const char* task, Work work) const
     {
-        std::unique_lock lock(mGraph.getGraphLock());
-        const int result = work(mGraph);
+        GraphSources::Lock lock(mGraph.getGraphLock());
+        int result = SUCCESS;
+        if constexpr (std::is_invocable_v<Work, GraphImpl&, GraphSources::Lock&>)
+            result = work(mGraph, lock);
+        else
+            result = work(mGraph);
         lock.unlock();
         return report(task, result);
     }

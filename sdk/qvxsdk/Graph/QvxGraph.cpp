@@ -62,8 +62,8 @@ QvxResult QvxGraph::runGraph()
 QvxResult QvxGraph::destroyGraph()
 {
     const HostCall call(__func__, *mImpl);
-    const QvxResult result =
-        call.locked("destroy graph", [](GraphImpl& graph) { return graph.destroyGraph(); });
+    const QvxResult result = call.locked(
+        "destroy graph", [](GraphImpl& graph, GraphSources::Lock& lock) { return graph.destroyGraph(lock); });
     if (result == SUCCESS) mImpl->getCallbacks().finishAll();
     return result;
 }
@@ -122,8 +122,8 @@ QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property, int& so
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Property: %s", toString(property).c_str());
-    const QvxResult result = call.locked("add source", [&](GraphImpl& graph) {
-        return graph.getSources().add(property, otherGraph(property), nullptr, sourceId);
+    const QvxResult result = call.locked("add source", [&](GraphImpl& graph, GraphSources::Lock& lock) {
+        return graph.getSources().add(lock, property, otherGraph(property), nullptr, sourceId);
     });
     if (result == SUCCESS) QVX_LOG(DEBUG, "Source ID is %d.", sourceId);
     return result;
@@ -134,8 +134,8 @@ QvxResult QvxGraph::addSource(const Source::QvxSourceProperty& property,
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Property: %s Overlay Info: %s", toString(property).c_str(), toString(overlay).c_str());
-    const QvxResult result = call.locked("add source", [&](GraphImpl& graph) {
-        return graph.getSources().add(property, otherGraph(property), &overlay, sourceId);
+    const QvxResult result = call.locked("add source", [&](GraphImpl& graph, GraphSources::Lock& lock) {
+        return graph.getSources().add(lock, property, otherGraph(property), &overlay, sourceId);
     });
     if (result == SUCCESS) QVX_LOG(DEBUG, "Source ID is %d.", sourceId);
     return result;
@@ -145,8 +145,9 @@ QvxResult QvxGraph::removeSource(int sourceId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Input source ID is %d.", sourceId);
-    const QvxResult result =
-        call.locked("remove source", [&](GraphImpl& graph) { return graph.getSources().remove(sourceId); });
+    const QvxResult result = call.locked("remove source", [&](GraphImpl& graph, GraphSources::Lock& lock) {
+        return graph.getSources().remove(lock, sourceId);
+    });
     if (result == SUCCESS) call.finish(CallbackQueue::SourceCall, sourceId);
     return result;
 }

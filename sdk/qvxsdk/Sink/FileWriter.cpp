@@ -1,7 +1,9 @@
 #include "qvxsdk/Sink/FileWriter.h"
+#include "platform/files/files.h"
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
 #include <limits>
 #include <ranges>
 #include <sys/resource.h>
@@ -34,8 +36,19 @@ FileWriter::~FileWriter()
 
 int FileWriter::open()
 {
+    constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;
     mBusy = true;
-    mFile = ::open(mPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    // A new file in place of an old one, which somebody may still be reading or completing (RecordJournal).
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(std::filesystem::symlink_status(mPath, ignored))) {
+        const std::string next = mPath + ".new";
+        mFile = ::open(next.c_str(), flags, 0666);
+        if (isOpen() && ::rename(next.c_str(), mPath.c_str()) != 0) {
+            ::close(mFile.exchange(-1));
+            ::unlink(next.c_str());
+        }
+    }
+    if (!isOpen()) mFile = ::open(mPath.c_str(), flags, 0666);
     const int error = isOpen() ? 0 : errno;
     if (isOpen()) mLargest = largestSize(mFile);
     mBusy = false;
@@ -70,17 +83,8 @@ int FileWriter::flush()
 int FileWriter::put(std::uint64_t position, std::span<const std::uint8_t> data)
 {
     mBusy = true;
-    int error = 0;
-    while (!data.empty() && !error) {
-        const ssize_t written = pwrite(mFile, data.data(), data.size(), off_t(position));
-        if (written < 0) {
-            error = errno == EINTR ? 0 : errno;
-            continue;
-        }
-        data = data.subspan(std::size_t(written));
-        position += std::uint64_t(written);
-        mWritten += std::uint64_t(written);
-    }
+    const int error = vc::files::writeAll(mFile, position, std::as_bytes(data));
+    if (!error) mWritten += data.size();
     mBusy = false;
     return error;
 }

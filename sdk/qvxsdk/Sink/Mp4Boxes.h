@@ -1,28 +1,77 @@
-// Small repairs of MP4 and QuickTime files: of the muxer's output, and of files that were cut off while
-// they grew.
+// The boxes of MP4 and QuickTime files: each begins with its size and type, and may contain others. No size
+// is believed that exceeds what there is.
 #pragma once
-#include <cstddef>
 #include <cstdint>
+#include <gst/gst.h>
+#include <optional>
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace QVXSDK::Sink::Mp4Boxes {
 
-// A growing file is a sequence of fragments, each with a "moof" box after its data. The muxer omits the
-// size or duration of a fragment's last sample when it equals the first one's, which is common for still
-// video and silence; players then reject the whole file. This writes the missing values as track defaults.
-// `data` is one "moof" box and `position` its offset in the file.
-void fixFragment(std::uint8_t* data, std::size_t size, std::uint64_t position);
-bool isFragment(const std::uint8_t* data, std::size_t size);
+inline constexpr std::size_t headerSize = 8, longHeaderSize = 16;
 
-// `data` is the "moov" box. A track that never received data has no sample description, and players reject
-// such a file, so this turns the track into a "free" box.
-void hideEmptyTracks(std::uint8_t* data, std::size_t size);
-// GStreamer 1.22 writes the header of Opus tracks in the wrong byte order, and players then skip the first
-// 300 ms of the audio. `data` is the "moov" box.
-void fixOpusHeaders(std::uint8_t* data, std::size_t size);
-bool isIndex(const std::uint8_t* data, std::size_t size);
+// --- In memory: a span that begins with the header -----------------------------------------------------
+
+inline std::string_view typeOf(std::span<const std::uint8_t> box)
+{
+    return {reinterpret_cast<const char*>(box.data()) + 4, 4};
+}
+
+// Only the last box of a sequence that may be cut off.
+inline bool isCutOff(std::span<const std::uint8_t> box)
+{
+    return GST_READ_UINT32_BE(box.data()) > box.size();
+}
+
+// Calls `work` with each box of a sequence, or with what there is of the last one if it may be cut off.
+// Returns whether they fill the sequence.
+template <class Byte, class Work>
+bool forEach(std::span<Byte> boxes, Work work, bool mayBeCut = false)
+{
+    while (!boxes.empty()) {
+        std::size_t size = boxes.size() < headerSize ? 0 : GST_READ_UINT32_BE(boxes.data());
+        if (mayBeCut && size > boxes.size()) size = boxes.size();
+        if (size < headerSize || size > boxes.size()) return mayBeCut;
+        work(boxes.first(size));
+        boxes = boxes.subspan(size);
+    }
+    return true;
+}
+
+// --- In a file -----------------------------------------------------------------------------------------
+
+struct Box {
+    std::uint64_t position = 0;
+    std::uint64_t size = 0; // of what there is
+    std::size_t headerSize = 0;
+    std::string type;
+    bool isCut = false; // the file ends before it
+};
+
+class FileReader {
+public:
+    // The file stays open.
+    FileReader(int file, std::uint64_t size) : mFile(file), mSize(size) {}
+
+    // Returns nothing at the end of the file, and where there is no box.
+    std::optional<Box> readBox(std::uint64_t position);
+    // With the header. Of a box that is too large for an index, only the header.
+    std::vector<std::uint8_t> readContent(const Box& box);
+    // The drive failed. What was read is not the whole file.
+    bool hasFailed() const { return mFailed; }
+
+private:
+    bool read(std::uint64_t position, std::span<std::uint8_t> to);
+
+    const int mFile;
+    const std::uint64_t mSize;
+    bool mFailed = false;
+};
 
 // Truncates the file before an incomplete last box.
-void cutAfterLastBox(const std::string& path);
+void cutAfterLast(const std::string& path);
 
 } // namespace QVXSDK::Sink::Mp4Boxes

@@ -1,16 +1,17 @@
 #include "qvxsdk/Sink/Mp4Index.h"
+#include "qvxsdk/Sink/Mp4Boxes.h"
 #include <algorithm>
-#include <gst/gst.h>
 #include <limits>
-#include <string>
-#include <string_view>
 
 namespace QVXSDK::Sink {
 namespace {
 
 using Bytes = Mp4Index::Bytes;
+using Mp4Boxes::forEach;
+using Mp4Boxes::headerSize;
+using Mp4Boxes::isCutOff;
+using Mp4Boxes::typeOf;
 
-constexpr std::size_t headerSize = 8;
 // More than any fragment holds; a damaged count must not fill the memory.
 constexpr std::uint32_t maxSamples = 1 << 22;
 constexpr std::uint32_t maxField = std::numeric_limits<std::uint32_t>::max();
@@ -52,37 +53,12 @@ private:
     bool mValid = true;
 };
 
-std::string_view typeOf(Bytes box)
-{
-    return {reinterpret_cast<const char*>(box.data()) + 4, 4};
-}
-
-// Calls `work` with each child, or with what there is of the last one if the parent may be cut off. Returns
-// whether they fill their parent.
-template <class Work>
-bool forEachChild(Bytes parent, Work work, bool mayBeCut = false)
-{
-    for (Bytes left = parent.subspan(headerSize); !left.empty();) {
-        std::size_t size = left.size() < headerSize ? 0 : GST_READ_UINT32_BE(left.data());
-        if (mayBeCut && size > left.size()) size = left.size();
-        if (size < headerSize || size > left.size()) return mayBeCut;
-        work(left.first(size));
-        left = left.subspan(size);
-    }
-    return true;
-}
-
-bool isCutOff(Bytes box)
-{
-    return GST_READ_UINT32_BE(box.data()) > box.size();
-}
-
 // Empty if there is none.
 Bytes find(Bytes parent, std::initializer_list<std::string_view> path)
 {
     for (const std::string_view type : path) {
         Bytes found;
-        forEachChild(parent, [&](Bytes box) {
+        forEach(parent.subspan(headerSize), [&](Bytes box) {
             if (found.empty() && typeOf(box) == type) found = box;
         });
         if (found.empty()) return {};
@@ -167,7 +143,7 @@ bool Mp4Index::readTracks()
     mTimescale = reader.next32();
 
     bool valid = reader.isValid() && mTimescale;
-    valid &= forEachChild(moov, [&](Bytes box) {
+    valid &= forEach(moov.subspan(headerSize), [&](Bytes box) {
         if (typeOf(box) != "trak") return;
         Track& track = mTracks.emplace_back();
         track.box = box;
@@ -182,7 +158,7 @@ bool Mp4Index::readTracks()
         track.timescale = ofMedia.next32();
         valid = ofTrack.isValid() && ofMedia.isValid() && track.timescale && readSamples(track, samples);
     });
-    forEachChild(defaults, [&](Bytes box) {
+    forEach(defaults.subspan(headerSize), [&](Bytes box) {
         if (typeOf(box) != "trex") return;
         Reader ofTrack(box);
         ofTrack.skip(4);
@@ -263,7 +239,7 @@ bool Mp4Index::add(Bytes moof, std::uint64_t position)
         valid = part.has_value() || isCutOff(box);
         if (part) parts.push_back(std::move(*part));
     };
-    valid &= forEachChild(moof, read, isCutOff(moof));
+    valid &= forEach(moof.subspan(headerSize), read, isCutOff(moof));
     if (!valid) return false;
     for (const Part& part : parts) {
         if (!part.track) continue;
@@ -320,7 +296,7 @@ std::optional<Mp4Index::Part> Mp4Index::readPart(Bytes traf, std::uint64_t posit
             part.chunks.back().samples.push_back(sample);
         }
     };
-    valid &= forEachChild(traf, readRun, isCut);
+    valid &= forEach(traf.subspan(headerSize), readRun, isCut);
     return valid ? std::optional(std::move(part)) : std::nullopt;
 }
 
@@ -367,7 +343,7 @@ void Mp4Index::write(Mp4Writer& file) const
     const Mp4Writer::Box moov(file, "moov");
     std::uint64_t length = 0;
     for (const Track& track : mTracks) length = std::max(length, lengthOf(track));
-    forEachChild(mFirst, [&](Bytes box) {
+    forEach(Bytes(mFirst).subspan(headerSize), [&](Bytes box) {
         const auto track =
             std::ranges::find_if(mTracks, [&](const Track& one) { return one.box.data() == box.data(); });
         if (track != mTracks.end()) {
@@ -383,7 +359,7 @@ void Mp4Index::write(Mp4Writer& file) const
 
 void Mp4Index::writeContent(Mp4Writer& file, const Track& track, Bytes parent) const
 {
-    forEachChild(parent, [&](Bytes box) {
+    forEach(parent.subspan(headerSize), [&](Bytes box) {
         const std::string type(typeOf(box));
         if (type == "tkhd") {
             writeHeader(file, box, 8, lengthOf(track));

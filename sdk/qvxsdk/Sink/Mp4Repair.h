@@ -6,17 +6,16 @@
 // nor moved, so this takes little time and space even for a long recording, and does not disturb a player.
 #pragma once
 #include <stop_token>
-#include <string>
 
 namespace QVXSDK::Sink {
 
 enum class Mp4RepairResult {
     Complete,
     NotPossible, // an ordinary file, or one without a usable index; unchanged
-    Postponed,   // no file, permission or space, or stopped; unchanged, and worth another attempt
+    Postponed,   // no space, or stopped; unchanged, and worth another attempt
 };
 
-// Blocks. Keeps the file's times.
-[[nodiscard]] Mp4RepairResult repairMp4(const std::string& path, const std::stop_token& stop = {});
+// `file` can be read and written. Blocks. Keeps the file's times.
+[[nodiscard]] Mp4RepairResult repairMp4(int file, const std::stop_token& stop = {});
 
 } // namespace QVXSDK::Sink

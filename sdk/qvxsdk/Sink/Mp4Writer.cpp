@@ -1,8 +1,7 @@
 #include "qvxsdk/Sink/Mp4Writer.h"
+#include "platform/files/files.h"
 #include <algorithm>
-#include <cerrno>
 #include <gst/gst.h>
-#include <unistd.h>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -30,25 +29,15 @@ void Mp4Writer::put64(std::uint64_t value)
 
 int Mp4Writer::flush()
 {
-    write(mBuffer.data(), mBuffer.size(), mFlushed);
+    write(mFlushed, mBuffer);
     mFlushed += mBuffer.size();
     mBuffer.clear();
     return mError;
 }
 
-void Mp4Writer::write(const std::uint8_t* data, std::size_t size, std::uint64_t position)
+void Mp4Writer::write(std::uint64_t position, std::span<const std::uint8_t> data)
 {
-    while (size && !mError) {
-        const ssize_t count = ::pwrite(mFile, data, size, off_t(position));
-        if (count < 0 && errno == EINTR) continue;
-        if (count <= 0) {
-            mError = count ? errno : ENOSPC;
-            return;
-        }
-        data += count;
-        size -= std::size_t(count);
-        position += std::uint64_t(count);
-    }
+    if (!mError) mError = vc::files::writeAll(mFile, position, std::as_bytes(data));
 }
 
 Mp4Writer::Box::Box(Mp4Writer& writer, const char* type) : mWriter(writer), mStart(writer.position())
@@ -64,7 +53,7 @@ Mp4Writer::Box::~Box()
     if (mStart >= mWriter.mFlushed)
         std::copy_n(size, sizeof size, mWriter.mBuffer.begin() + std::ptrdiff_t(mStart - mWriter.mFlushed));
     else
-        mWriter.write(size, sizeof size, mStart);
+        mWriter.write(mStart, size);
 }
 
 } // namespace QVXSDK::Sink

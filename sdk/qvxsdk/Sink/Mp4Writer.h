@@ -33,7 +33,7 @@ public:
     [[nodiscard]] int flush();
 
 private:
-    void write(const std::uint8_t* data, std::size_t size, std::uint64_t position);
+    void write(std::uint64_t position, std::span<const std::uint8_t> data);
 
     const int mFile;
     std::uint64_t mFlushed;

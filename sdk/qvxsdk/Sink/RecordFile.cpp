@@ -4,6 +4,7 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Sink/EncodedSink.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
+#include "qvxsdk/Sink/MuxerFixes.h"
 #include <cerrno>
 #include <cstring>
 #include <gst/app/gstappsink.h>
@@ -115,15 +116,15 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
     if (!muxerOf(mFormat)) {
         isWhole = GST_BUFFER_PTS(buffer) >= mNextFlush;
         if (isWhole) mNextFlush = GST_BUFFER_PTS(buffer) + GST_SECOND;
-    } else if (Mp4Boxes::isFragment(data.data(), data.size())) {
+    } else if (MuxerFixes::isFragment(data)) {
         isWhole = true;
         fixed.assign(data.begin(), data.end());
-        Mp4Boxes::fixFragment(fixed.data(), fixed.size(), mPosition);
-    } else if (Mp4Boxes::isIndex(data.data(), data.size())) {
+        MuxerFixes::fixFragment(fixed, mPosition);
+    } else if (MuxerFixes::isIndex(data)) {
         isWhole = true;
         fixed.assign(data.begin(), data.end());
-        Mp4Boxes::hideEmptyTracks(fixed.data(), fixed.size());
-        Mp4Boxes::fixOpusHeaders(fixed.data(), fixed.size());
+        MuxerFixes::hideEmptyTracks(fixed);
+        MuxerFixes::fixOpusHeaders(fixed);
     }
     if (!fixed.empty()) data = fixed;
     const bool isFirst = !mWriter.getLargestSize();
@@ -140,7 +141,7 @@ bool RecordFile::check(int error)
     mError = error;
     if (mWriter.close() != 0) QVX_LOG(WARNING, "Cannot close %s.", mWriter.getPath().c_str());
     if (mWriter.getLargestSize() && muxerOf(mFormat)) // or the file has never been opened
-        Mp4Boxes::cutAfterLastBox(mWriter.getPath());
+        Mp4Boxes::cutAfterLast(mWriter.getPath());
     GST_ELEMENT_ERROR(mSink, RESOURCE, WRITE,
                       ("Cannot write %s: %s", mWriter.getPath().c_str(), std::strerror(error)), (nullptr));
     return false;

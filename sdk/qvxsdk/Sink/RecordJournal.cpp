@@ -2,7 +2,6 @@
 #include "platform/files/files.h"
 #include "platform/paths/paths.h"
 #include "qvxsdk/Log/Logger.h"
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -22,6 +21,13 @@ std::filesystem::path folder()
     return folder;
 }
 
+std::string recordingOf(const std::filesystem::path& entry)
+{
+    std::string path;
+    std::getline(std::ifstream(entry), path, '\0');
+    return path;
+}
+
 } // namespace
 
 void RecordJournal::begin(const std::filesystem::path& recording)
@@ -29,9 +35,11 @@ void RecordJournal::begin(const std::filesystem::path& recording)
     const std::lock_guard lock(mLock);
     std::string file = folder() / "XXXXXX";
     const vc::files::FolderLock entries(folder()); // nobody finds the entry before it is locked
-    vc::Descriptor entry(::mkostemp(file.data(), O_CLOEXEC));
     std::error_code ignored;
     const std::string path = std::filesystem::absolute(recording, ignored);
+    for (const auto& other : std::filesystem::directory_iterator(folder(), ignored))
+        if (recordingOf(other) == path) ::unlink(other.path().c_str());
+    vc::Descriptor entry(::mkostemp(file.data(), O_CLOEXEC));
     if (!entry || ::flock(entry.get(), LOCK_EX | LOCK_NB) != 0 ||
         ::write(entry.get(), path.data(), path.size()) != ssize_t(path.size())) {
         QVX_LOG(WARNING, "%s will not be repaired if it is cut off: %s", path.c_str(), std::strerror(errno));
@@ -51,29 +59,25 @@ void RecordJournal::complete()
 std::vector<RecordJournal::Entry> RecordJournal::takeAbandoned()
 {
     std::vector<Entry> abandoned;
-    std::vector<std::filesystem::path> inUse;
     const vc::files::FolderLock entries(folder());
     std::error_code error;
     for (const auto& file : std::filesystem::directory_iterator(folder(), error)) {
-        Entry entry{vc::Descriptor(::open(file.path().c_str(), O_RDONLY | O_CLOEXEC)), file.path(), {}};
-        std::string path;
-        std::getline(std::ifstream(file.path()), path, '\0');
-        entry.recording = path;
-        if (!entry.lock) continue;
-        if (::flock(entry.lock.get(), LOCK_EX | LOCK_NB) != 0)
-            inUse.push_back(entry.recording);
-        else if (path.empty())
+        Entry entry{vc::Descriptor(::open(file.path().c_str(), O_RDONLY | O_CLOEXEC)), file.path(),
+                    recordingOf(file)};
+        if (!entry.lock || ::flock(entry.lock.get(), LOCK_EX | LOCK_NB) != 0) continue;
+        if (entry.recording.empty())
             ::unlink(file.path().c_str()); // the disk was full
         else
             abandoned.push_back(std::move(entry));
     }
-    // A file that is being written again.
-    std::erase_if(abandoned, [&](const Entry& entry) {
-        const bool used = std::ranges::find(inUse, entry.recording) != inUse.end();
-        if (used) ::unlink(entry.file.c_str());
-        return used;
-    });
     return abandoned;
+}
+
+vc::Descriptor RecordJournal::open(const Entry& entry)
+{
+    vc::Descriptor file(::open(entry.recording.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
+    // While the entry exists, no new recording has created its file.
+    return ::access(entry.file.c_str(), F_OK) == 0 ? std::move(file) : vc::Descriptor();
 }
 
 } // namespace QVXSDK::Sink

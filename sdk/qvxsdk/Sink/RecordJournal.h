@@ -1,6 +1,9 @@
 // Remembers which recordings are being written, for the case that nobody completes them. Each has an entry in
 // the user's state folder, which its process locks: an entry without a lock is that of a recording that was
 // cut off.
+//
+// A recording may begin under the name of one that is being repaired. It does not wait, but takes the entry
+// away and creates a new file (FileWriter), and the repair goes on with the old one or does not begin.
 #pragma once
 #include "platform/descriptor.h"
 #include <filesystem>
@@ -22,6 +25,8 @@ public:
     void complete(); // the file needs no repair
 
     static std::vector<Entry> takeAbandoned();
+    // The file of an abandoned recording; nothing if it is missing, or recorded anew.
+    static vc::Descriptor open(const Entry& entry);
 
 private:
     std::mutex mLock;

@@ -41,7 +41,8 @@ void QvxUnfinishedRecords::complete(QvxList<QvxString>& completed, const std::st
     ignoreSizeLimit();
     for (const RecordJournal::Entry& entry : abandoned) {
         if (stop.stop_requested()) return;
-        const Mp4RepairResult result = repairMp4(entry.recording, stop);
+        const vc::Descriptor file = RecordJournal::open(entry);
+        const Mp4RepairResult result = file ? repairMp4(file.get(), stop) : Mp4RepairResult::Postponed;
         QVX_LOG(INFO, "%s: %s", entry.recording.c_str(),
                 result == Mp4RepairResult::Complete      ? "completed"
                 : result == Mp4RepairResult::NotPossible ? "has no index that could be completed"

@@ -60,6 +60,7 @@ public:
     virtual Unlocked startSourceRecord(const SourceRecordParam& param) = 0;
     virtual Unlocked stopSourceRecord() = 0;
     virtual bool getSourceRecordState() const = 0;
+    virtual bool getSourceRecordGapState() const = 0;
     virtual int getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const = 0;
 
 protected:

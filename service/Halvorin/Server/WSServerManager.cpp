@@ -132,24 +132,27 @@ void WSServerManager::identify(const QString& clientId, const QJsonObject& paylo
     if (!ConfigRepository::instance().isPasswordEnabled()) return admit(clientId, payload);
     ClientInfo& client = m_clients[clientId];
     client.held.emplace();
-    m_gate.enter(*client.socket, [=, this] { return checkPassword(clientId, payload); });
+    m_gate.enter(
+        *client.socket, [=, this] { return checkPassword(clientId, payload); },
+        [=, this] { refuse(clientId); });
 }
 
 bool WSServerManager::checkPassword(const QString& clientId, const QJsonObject& payload)
 {
-    ClientInfo& client = m_clients[clientId];
-    const QStringList held = *std::exchange(client.held, {});
-    const bool isRight = Admission::secretsEqual(payload["password"].toString(),
-                                                 ConfigRepository::instance().getAppPassword());
-    if (isRight) {
-        admit(clientId, payload);
-        for (const QString& text : held) processTextMessage(clientId, text);
-    } else {
-        send(*client.socket, "IDENTIFIED",
-             {{"status", "error"}, {"message", "Unauthorized: Password incorrect"}});
-        closeClient(clientId);
-    }
-    return isRight;
+    if (!Admission::secretsEqual(payload["password"].toString(),
+                                 ConfigRepository::instance().getAppPassword()))
+        return false;
+    const QStringList held = *std::exchange(m_clients[clientId].held, {});
+    admit(clientId, payload);
+    for (const QString& text : held) processTextMessage(clientId, text);
+    return true;
+}
+
+void WSServerManager::refuse(const QString& clientId)
+{
+    send(*m_clients[clientId].socket, "IDENTIFIED",
+         {{"status", "error"}, {"message", "Unauthorized: Password incorrect"}});
+    closeClient(clientId);
 }
 
 void WSServerManager::admit(const QString& clientId, const QJsonObject& payload)

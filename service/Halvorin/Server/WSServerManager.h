@@ -65,6 +65,7 @@ private:
     void processTextMessage(const QString& clientId, const QString& text);
     void identify(const QString& clientId, const QJsonObject& payload);
     bool checkPassword(const QString& clientId, const QJsonObject& payload);
+    void refuse(const QString& clientId);
     void admit(const QString& clientId, const QJsonObject& payload);
     void closeClient(const QString& clientId);
     void reportSubscriptions();

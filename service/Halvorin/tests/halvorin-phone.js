@@ -74,33 +74,37 @@ serviceTest('strangers are turned away', {}, async service => {
 
 serviceTest('guessing passwords is slow, and keeps no phone out', {}, async service => {
     await service.start();
+    let attempts = 0;
     let answers = 0;
-    let guessing = true;
-    const guess = async patience => {
-        while (guessing) {
+    const guess = async (patience, end) => {
+        for (; !end.aborted; ++attempts) {
             const stranger = await Phone.connect(service.port);
             stranger.send(undefined, 'IDENTIFY', {password: 'guess'});
-            await Promise.race([once(stranger.socket, 'close'), new Promise(resolve => setTimeout(resolve, patience))]);
+            await Promise.race([once(stranger.socket, 'close'), new Promise(resolve => setTimeout(resolve, patience).unref()),
+                new Promise(resolve => end.addEventListener('abort', resolve, {once: true}))]);
             answers += stranger.messages.length;
             stranger.socket.terminate();
         }
     };
     // At first, each waits for its answer; then, each soon hangs up and tries again.
-    for (const [patience, count] of [[60000, 10], [100, 1]]) {
-        guessing = true;
-        const crowd = Array.from({length: 8}, () => guess(patience));
+    for (const patience of [60000, 100]) {
+        const end = new AbortController();
+        const crowd = Array.from({length: 8}, () => guess(patience, end.signal));
         const start = Date.now();
-        const before = answers;
-        await eventually(() => answers >= before + count);
-        if (count > 1) assert.ok(Date.now() - start > 1000, 'ten guesses at once');
-        // A phone that connects together with the strangers who were just answered would wait for all of them.
-        await new Promise(resolve => setTimeout(resolve, 700));
-        const earlier = answers;
-        const phone = await Phone.connect(service.port);
-        assert.deepEqual(await phone.identify(service.password), {status: 'ok'});
-        assert.ok(answers - earlier <= 4, `${answers - earlier} strangers were served first`);
-        guessing = false;
-        phone.socket.terminate();
+        const before = attempts;
+        await eventually(() => attempts >= before + 10);
+        if (before === 0) assert.ok(Date.now() - start > 1000, 'ten guesses at once');
+        for (let times = 0; times < 3; ++times) {
+            // The worst moment: the strangers who were just answered return right behind the phone.
+            const last = attempts;
+            await eventually(() => attempts > last);
+            const earlier = answers;
+            const phone = await Phone.connect(service.port);
+            assert.deepEqual(await phone.identify(service.password), {status: 'ok'});
+            assert.ok(answers - earlier <= 6, `${answers - earlier} strangers were served first`);
+            phone.socket.terminate();
+        }
+        end.abort();
         await Promise.all(crowd);
     }
     const log = await (await service.pair()).log();

@@ -6,6 +6,7 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
 #include "platform/paths/paths.h"
+#include "tests/harness/slowdisk.h"
 #include "tests/harness/sound.h"
 #include "ui/Texts.h"
 #include <QApplication>
@@ -367,6 +368,27 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     EXPECT_FALSE(scenes().isAnyDeviceRecording());
     ASSERT_EQ(app.recordings().size(), 2);
     EXPECT_GT(Media(app.recordings().last().toStdString()).video().frames, 0u);
+}
+
+TEST(CaptureCards, ARecordingSaysThatItIsStillBeingSaved)
+{
+    const RunningApp app;
+    const vc::harness::SlowDisk disk(app.folder().toStdString());
+    Device card("model=18,name=Box,formats=NV12:640x360@30");
+    openSource(app.scene(), card.id);
+    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
+    require([&] { return !app.recordings().isEmpty(); }, "the file");
+    disk.setDelay(1h);
+    letRun(1500ms);
+    std::optional<int> code;
+    scenes().startOutputGraphVrrDeviceRecord(false, card.id, {}, {}, 2, false,
+                                             [&](int result) { code = result; });
+    const QPointer<QWidget> notice = &waitForDialog(uiText("LAB_RECORD_STILL_SAVING"));
+    EXPECT_FALSE(code);
+    disk.setDelay(0ms);
+    require([&] { return code.has_value(); }, "the end of the recording");
+    EXPECT_EQ(code, 0);
+    EXPECT_TRUE(waitFor([&] { return !notice; }));
 }
 
 TEST(CaptureCards, TwoRecordAtOnceEachWithItsOwnAudio)

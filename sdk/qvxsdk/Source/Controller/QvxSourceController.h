@@ -92,6 +92,8 @@ public:
                                 bool withAudio) const;
     QvxResult stopSourceRecord() const;
     QvxResult getSourceRecordState(bool& recording) const;
+    // Whether data is missing already, because the disk is too slow.
+    QvxResult getSourceRecordGapState(bool& hasGap) const;
     QvxResult getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const;
 
     // Modules that this SDK does not include: each returns NOT_SUPPORTED and changes nothing.

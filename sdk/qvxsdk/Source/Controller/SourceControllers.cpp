@@ -127,6 +127,7 @@ PASS(QvxVideoSourceController, setYUVFullToLimitedState, VideoOperations, const 
 PASS(QvxVideoSourceController, saveVideoMattingBackground, VideoOperations, const wchar_t*)
 STOP(QvxVideoSourceController, stopSourceRecord, RecordOperations)
 READ(QvxVideoSourceController, getSourceRecordState, RecordOperations, bool)
+READ(QvxVideoSourceController, getSourceRecordGapState, RecordOperations, bool)
 PASS(QvxVideoSourceController, getSourceRecordEncoderStats, RecordOperations, Encoder::QvxEncoderStats&)
 
 QvxResult QvxVideoSourceController::startSourceRecord(const Encoder::QvxEncoderParam& encoder,

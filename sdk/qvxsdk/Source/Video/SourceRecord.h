@@ -33,6 +33,7 @@ public:
     int stop();
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
+    bool hasGap() const { return mHasGap; }
     // Returns OPERATION_FAILED once the file has ended by itself, for example on a full disk.
     int getStats(Encoder::QvxEncoderStats& stats) const;
 

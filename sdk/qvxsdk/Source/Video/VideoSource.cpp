@@ -212,6 +212,11 @@ bool VideoSource::getSourceRecordState() const
     return mRecord && !mRecord->isOver();
 }
 
+bool VideoSource::getSourceRecordGapState() const
+{
+    return getSourceRecordState() && mRecord->hasGap();
+}
+
 int VideoSource::getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const
 {
     stats = {};

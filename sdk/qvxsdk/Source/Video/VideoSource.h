@@ -62,6 +62,7 @@ public:
     Unlocked startSourceRecord(const SourceRecordParam& param) override;
     Unlocked stopSourceRecord() override;
     bool getSourceRecordState() const override;
+    bool getSourceRecordGapState() const override;
     int getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const override;
 
 private:

@@ -1,5 +1,6 @@
 // Recordings to a disk that is slow, blocks, or limits the size of a file.
 #include "fixture.h"
+#include "platform/paths/paths.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "tests/harness/slowdisk.h"
 #include <csignal>
@@ -128,4 +129,37 @@ TEST_F(Disks, GetANextFileAtTheLargestSize)
         events.clear();
     }
     EXPECT_EQ(vc::harness::contents(folder / "a_part2.mp4"), "an earlier recording");
+}
+
+// The repair of a recording that was cut off meets a new one of the same name.
+TEST(RecordJournal, GivesWayToANewRecording)
+{
+    using Sink::RecordJournal;
+    const Folder folder;
+    const auto path = folder / "a.mp4", entry = vc::paths::state() / "recordings" / "1";
+    const auto takeAbandoned = [&] { // other tests have left some too
+        std::vector<RecordJournal::Entry> entries = RecordJournal::takeAbandoned();
+        std::erase_if(entries, [&](const RecordJournal::Entry& one) { return one.recording != path; });
+        return entries;
+    };
+    takeAbandoned(); // creates the journal's folder
+    for (const bool isRepairing : {true, false}) {
+        SCOPED_TRACE(isRepairing);
+        std::ofstream(path) << "cut off";
+        std::ofstream(entry) << path.string();
+        const std::vector<RecordJournal::Entry> abandoned = takeAbandoned();
+        ASSERT_EQ(abandoned.size(), 1u);
+        const vc::Descriptor old = isRepairing ? RecordJournal::open(abandoned[0]) : vc::Descriptor();
+        RecordJournal journal;
+        journal.begin(path);
+        Sink::FileWriter writer(path);
+        const std::string text = "the new recording";
+        EXPECT_EQ(writer.write(0, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}), 0);
+        EXPECT_EQ(writer.close(), 0);
+        EXPECT_EQ(::write(old.get(), "an index", 8), isRepairing ? 8 : -1);
+        EXPECT_FALSE(RecordJournal::open(abandoned[0]));
+        EXPECT_EQ(vc::harness::contents(path), text);
+        EXPECT_TRUE(takeAbandoned().empty());
+        journal.complete();
+    }
 }

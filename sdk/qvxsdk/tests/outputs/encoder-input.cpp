@@ -1,5 +1,6 @@
 // What an encoder receives when its input jitters, loses frames, stalls or is paused.
-#include "qvxsdk/Encoder/InputLines.h"
+#include "qvxsdk/Encoder/EncoderGraph.h"
+#include "tests/harness/process.h"
 #include <gmock/gmock.h>
 #include <gst/app/gstappsrc.h>
 #include <gtest/gtest.h>
@@ -151,4 +152,76 @@ TEST_F(EncoderInput, AudioHasNoGaps)
     finish(line);
     EXPECT_EQ(bytes, 2 * 48000 * 4);
     for (std::size_t i = 1; i < times.size(); ++i) EXPECT_LT(times[i - 1], times[i]);
+}
+
+// Frames from before the pause still wait for a slow encoder when the recording resumes. The first new one
+// must be the key frame: what precedes it may be a copy that only the encoder has seen.
+TEST_F(EncoderInput, ResumesWithAKeyFrameBehindTheBacklog)
+{
+    const GstPtr<GstElement> camera(
+        gst_parse_launch("videotestsrc is-live=true ! video/x-raw, format=I420, width=320, height=180, "
+                         "framerate=50/1 ! proxysink name=sink",
+                         nullptr));
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(camera.get()), "sink"));
+    QvxEncoderParam param;
+    param.mVideoProfile.mEncoder = VIDEO_ENCODER_H264_SOFTWARE;
+    param.mVideoProfile.mResultion = {320, 180};
+    param.mVideoProfile.mBitrate = 500;
+    param.mVideoProfile.mFrameRate = {50, 1};
+    param.mVideoProfile.mKeyFrameInterval = 10'000;
+    EncoderGraph encoder("test", param, false);
+    encoder.setInput({true, false, "I420", {320, 180}, {50, 1}});
+    ASSERT_EQ(encoder.createPipeline(), 0);
+    encoder.setInputProxySinks(sink.get(), nullptr);
+
+    struct {
+        std::atomic<bool> isSlow = false;
+        std::atomic<unsigned> encoded = 0, lastKey = 0;
+    } state;
+    const GstPtr<GstIterator> found(
+        gst_bin_iterate_all_by_element_factory_name(GST_BIN(encoder.getPipeline()), "x264enc"));
+    GValue item = G_VALUE_INIT;
+    ASSERT_EQ(gst_iterator_next(found.get(), &item), GST_ITERATOR_OK);
+    auto* const x264 = GST_ELEMENT(g_value_get_object(&item));
+    const auto watch = [&](const char* pad, GstPadProbeCallback probe) {
+        const GstPtr<GstPad> watched(gst_element_get_static_pad(x264, pad));
+        gst_pad_add_probe(watched.get(), GST_PAD_PROBE_TYPE_BUFFER, probe, &state, nullptr);
+    };
+    watch("sink", [](GstPad*, GstPadProbeInfo*, gpointer data) {
+        while (static_cast<decltype(state)*>(data)->isSlow) g_usleep(1000);
+        return GST_PAD_PROBE_OK;
+    });
+    watch("src", [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+        auto& to = *static_cast<decltype(state)*>(data);
+        const unsigned number = to.encoded++;
+        if (!GST_BUFFER_FLAG_IS_SET(GST_PAD_PROBE_INFO_BUFFER(info), GST_BUFFER_FLAG_DELTA_UNIT))
+            to.lastKey = number;
+        return GST_PAD_PROBE_OK;
+    });
+    g_value_unset(&item);
+
+    gst_element_set_state(camera.get(), GST_STATE_PLAYING);
+    gst_element_get_state(camera.get(), nullptr, nullptr, GST_CLOCK_TIME_NONE);
+    const GstPtr<GstClock> clock(gst_element_get_clock(camera.get()));
+    encoder.useClock(clock.get());
+    encoder.setBaseTime(gst_element_get_base_time(camera.get()));
+    encoder.setStartTime(GST_CLOCK_TIME_NONE);
+    ASSERT_EQ(encoder.runPipeline(), 0);
+    const auto entered = [&] {
+        QvxEncoderStats stats;
+        encoder.getStats(stats);
+        return stats.mFrameCount;
+    };
+    EXPECT_TRUE(vc::harness::eventually([&] { return entered() > 5; }));
+    state.isSlow = true;
+    EXPECT_TRUE(vc::harness::eventually([&] { return entered() > 20; }));
+    encoder.setPaused(true);
+    g_usleep(100'000);
+    const auto before = entered();
+    encoder.setPaused(false);
+    state.isSlow = false;
+    EXPECT_TRUE(vc::harness::eventually([&] { return state.lastKey > 0; }));
+    EXPECT_EQ(state.lastKey.load(), before);
+    encoder.destroyPipeline();
+    gst_element_set_state(camera.get(), GST_STATE_NULL);
 }
