@@ -12,74 +12,8 @@
 #include <QRegularExpression>
 #include <QTimer>
 #include <QUuid>
-#include <QVersionNumber>
 
 namespace {
-
-template <class Record>
-struct Field {
-    const char* name;
-    QString Record::*member;
-};
-
-template <class Record>
-const std::vector<Field<Record>> FIELDS;
-template <>
-const std::vector<Field<CountryInfo>> FIELDS<CountryInfo>{{"id", &CountryInfo::id},
-                                                          {"country_abb", &CountryInfo::country_abb},
-                                                          {"country_name", &CountryInfo::country_name}};
-template <>
-const std::vector<Field<BigClassInfo>> FIELDS<BigClassInfo>{
-    {"id", &BigClassInfo::id}, {"category", &BigClassInfo::category}, {"date", &BigClassInfo::date}};
-template <>
-const std::vector<Field<SmallClassInfo>> FIELDS<SmallClassInfo>{{"id", &SmallClassInfo::id},
-                                                                {"category_s", &SmallClassInfo::category_s},
-                                                                {"date", &SmallClassInfo::date}};
-template <>
-const std::vector<Field<SupportOsTypeInfo>> FIELDS<SupportOsTypeInfo>{{"id", &SupportOsTypeInfo::id},
-                                                                      {"os", &SupportOsTypeInfo::os}};
-template <>
-const std::vector<Field<DownloadTypeInfo>> FIELDS<DownloadTypeInfo>{
-    {"id", &DownloadTypeInfo::id}, {"show_d_name", &DownloadTypeInfo::show_d_name}};
-template <>
-const std::vector<Field<SupportProductInfo>> FIELDS<SupportProductInfo>{
-    {"id", &SupportProductInfo::id},           {"p_name", &SupportProductInfo::p_name},
-    {"p_model", &SupportProductInfo::p_model}, {"web_url", &SupportProductInfo::web_url},
-    {"d_pnpid", &SupportProductInfo::d_pnpid}, {"img", &SupportProductInfo::img},
-    {"img_cn", &SupportProductInfo::img_cn}};
-template <>
-const std::vector<Field<ReturnDetialInfo>> FIELDS<ReturnDetialInfo>{
-    {"version", &ReturnDetialInfo::version},
-    {"os", &ReturnDetialInfo::os},
-    {"description", &ReturnDetialInfo::description},
-    {"download_global", &ReturnDetialInfo::download_global},
-    {"download_ftp", &ReturnDetialInfo::download_ftp},
-    {"zip_name", &ReturnDetialInfo::zip_name},
-    {"url", &ReturnDetialInfo::url},
-    {"show_download", &ReturnDetialInfo::show_download},
-    {"show_date", &ReturnDetialInfo::show_date},
-    {"p_id", &ReturnDetialInfo::p_id},
-    {"p_name", &ReturnDetialInfo::p_name},
-    {"p_model", &ReturnDetialInfo::p_model},
-    {"force_version", &ReturnDetialInfo::force_version},
-    {"p_category", &ReturnDetialInfo::p_category},
-    {"p_category_s", &ReturnDetialInfo::p_category_s},
-    {"country", &ReturnDetialInfo::country},
-    {"type_os", &ReturnDetialInfo::type_os},
-    {"show_beta", &ReturnDetialInfo::show_beta},
-    {"teach_url", &ReturnDetialInfo::teach_url}};
-
-template <class Record>
-QList<Record> parse(const QJsonArray& array)
-{
-    QList<Record> records;
-    for (const QJsonValue value : array) {
-        Record record;
-        for (const auto& [name, member] : FIELDS<Record>) record.*member = value[name].toVariant().toString();
-        records << record;
-    }
-    return records;
-}
 
 constexpr char CATALOGUE_SCRIPT[] = "software_api.php";
 
@@ -165,15 +99,9 @@ void QorvServerController::fetchList(QObject* owner, std::size_t index, const Do
 {
     static constexpr ListQuery QUERIES[] = {
         {"country",
-         [](Lists& lists, const QJsonArray& array) { lists.countries = parse<CountryInfo>(array); }},
-        {"p_category",
-         [](Lists& lists, const QJsonArray& array) { lists.categories = parse<BigClassInfo>(array); }},
-        {"p_category_s",
-         [](Lists& lists, const QJsonArray& array) { lists.subCategories = parse<SmallClassInfo>(array); }},
-        {"os",
-         [](Lists& lists, const QJsonArray& array) { lists.systems = parse<SupportOsTypeInfo>(array); }},
-        {"show_download",
-         [](Lists& lists, const QJsonArray& array) { lists.downloadTypes = parse<DownloadTypeInfo>(array); }},
+         [](Lists& lists, const QJsonArray& array) { lists.countries = parseRecords<CountryInfo>(array); }},
+        {"os", [](Lists& lists,
+                  const QJsonArray& array) { lists.systems = parseRecords<SupportOsTypeInfo>(array); }},
     };
     if (index == std::size(QUERIES)) {
         m_initialised = true;
@@ -208,7 +136,7 @@ void QorvServerController::updateDeviceList(QObject* owner, const QStringList& d
          [this, done = std::move(done)](const std::optional<QJsonArray>& array) {
              if (!array) return done(false);
              m_lists.products.clear();
-             for (SupportProductInfo& product : parse<SupportProductInfo>(*array)) {
+             for (SupportProductInfo& product : parseRecords<SupportProductInfo>(*array)) {
                  m_lists.products << product;
                  for (const auto& alias : vc::products::catalogueAliases) {
                      if (product.d_pnpid.compare(QLatin1String(alias.listed), Qt::CaseInsensitive) != 0)
@@ -242,7 +170,7 @@ void QorvServerController::sendRequestForDownloadInfo(QObject* owner, const DOWN
           .body = multipart(request, boundary)},
          [done = std::move(done)](const std::optional<QJsonArray>& array) {
              if (!array) return done({});
-             auto releases = parse<ReturnDetialInfo>(*array);
+             auto releases = parseRecords<ReturnDetialInfo>(*array);
              for (ReturnDetialInfo& release : releases) {
                  if (release.download_ftp.isEmpty()) release.download_ftp = release.download_global;
                  if (release.download_global.isEmpty()) release.download_global = release.download_ftp;
@@ -290,12 +218,6 @@ QString QorvServerController::ownSystemId() const
     return {};
 }
 
-int QorvServerController::versionCompare(const QString& a, const QString& b)
-{
-    const int order = QVersionNumber::compare(QVersionNumber::fromString(a), QVersionNumber::fromString(b));
-    return (order > 0) - (order < 0);
-}
-
 QString QorvServerController::extractDeviceKey(const QString& devicePath)
 {
     for (const char* pattern :
@@ -305,43 +227,4 @@ QString QorvServerController::extractDeviceKey(const QString& devicePath)
         if (const auto match = key.match(devicePath); match.hasMatch()) return match.captured();
     }
     return {};
-}
-
-QList<ReturnDetialInfo> QorvServerController::filterLatestDownloads(const QList<ReturnDetialInfo>& releases)
-{
-    // Categories of 30 and more hold one product per ten numbers; the others tell products apart by their id.
-    const auto product = [](const ReturnDetialInfo& release) {
-        const int category = release.p_category_s.toInt();
-        return category < 30 ? release.p_id : QString::number(category / 10 % 1000);
-    };
-    QList<ReturnDetialInfo> latest;
-    for (const auto& [first, last] : {std::pair(20, 29), std::pair(10, 19), std::pair(30, INT_MAX)}) {
-        QList<ReturnDetialInfo> kept;
-        for (const ReturnDetialInfo& release : releases) {
-            if (const int category = release.p_category_s.toInt(); category < first || category > last)
-                continue;
-            const auto older = std::ranges::find(kept, product(release), product);
-            if (older != kept.end()) {
-                if (versionCompare(release.version, older->version) != 1) continue;
-                kept.erase(older);
-            }
-            kept << release;
-        }
-        latest << kept;
-    }
-    return latest;
-}
-
-std::optional<ReturnDetialInfo> QorvServerController::newerRelease(QList<ReturnDetialInfo> releases,
-                                                                   const QString& subCategory,
-                                                                   const QString& installedVersion)
-{
-    releases.removeIf([&](const auto& release) {
-        return release.p_category_s != subCategory || release.download_global.isEmpty();
-    });
-    const QList<ReturnDetialInfo> latest = filterLatestDownloads(releases);
-    const auto newer = std::ranges::find_if(latest, [&](const ReturnDetialInfo& release) {
-        return versionCompare(release.version, installedVersion) == 1;
-    });
-    return newer == latest.end() ? std::nullopt : std::optional(*newer);
 }

@@ -32,8 +32,7 @@ public:
     // Whether there is a service to ask.
     static bool isSetUp();
 
-    // Fetches the lists of countries, categories, systems and download types. Once all are there, further
-    // calls send nothing.
+    // Fetches the lists of countries and systems. Once both are there, further calls send nothing.
     void init(QObject* owner, Done done);
     // Fetches the products of the attached devices, which getDeviceBasicInfo() looks up.
     void updateDeviceList(QObject* owner, const QStringList& devicePaths, Done done);
@@ -53,10 +52,13 @@ public:
     // The value for this computer's system; empty if the catalogue does not list it.
     QString ownSystemId() const;
 
-    // 1 if `a` is newer, -1 if `b` is, otherwise 0. 1.2.0 is newer than 1.2.
-    static int versionCompare(const QString& a, const QString& b);
     // The part of a device path that names the product, such as "vid_1234&pid_abcd"; empty if there is none.
     static QString extractDeviceKey(const QString& devicePath);
+
+    // ---- Which release is newer (ReleaseChoice.cpp)
+
+    // 1 if `a` is newer, -1 if `b` is, otherwise 0. 1.2.0 is newer than 1.2.
+    static int versionCompare(const QString& a, const QString& b);
     // Keeps the newest release of each product, with the sub-categories telling the products apart. To ask
     // for one sub-category, drop the others first: 180 and 181 count as the same product.
     static QList<ReturnDetialInfo> filterLatestDownloads(const QList<ReturnDetialInfo>& releases);
@@ -73,10 +75,7 @@ signals:
 private:
     struct Lists {
         QList<CountryInfo> countries;
-        QList<BigClassInfo> categories;
-        QList<SmallClassInfo> subCategories;
         QList<SupportOsTypeInfo> systems;
-        QList<DownloadTypeInfo> downloadTypes;
         QList<SupportProductInfo> products;
     };
     struct ListQuery;

@@ -1,28 +1,17 @@
-// What the maker's software catalogue knows, as it sends it. All fields are text and named like their JSON
-// members; those that the service leaves out are empty.
+// The records of the maker's software catalogue, as it sends them. All fields are text and named like their
+// JSON members; those that the service leaves out are empty.
 #pragma once
 #include <QList>
 #include <QString>
+
+class QJsonArray;
 
 struct CountryInfo {
     QString id, country_abb, country_name;
 };
 
-struct BigClassInfo {
-    QString id, category, date;
-};
-
-struct SmallClassInfo {
-    QString id, category_s, date;
-};
-
 struct SupportOsTypeInfo {
     QString id, os;
-};
-
-// A kind of download, such as a driver or a manual.
-struct DownloadTypeInfo {
-    QString id, show_d_name;
 };
 
 // A product that has releases. d_pnpid is its device key, see QorvServerController::extractDeviceKey().
@@ -50,3 +39,7 @@ struct DOWNLOAD_INFO_REQUEST {
             p_category_s = {}, show_download = {};
     QString api = "tapewell";
 };
+
+// The records of an answer: one of the catalogue's types above.
+template <class Record>
+QList<Record> parseRecords(const QJsonArray& array);

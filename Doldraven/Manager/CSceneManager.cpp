@@ -42,6 +42,10 @@ CSceneManager::CSceneManager()
         result != SUCCESS)
         UI_LOG(Error) << "QvxCore::init fail, result =" << result;
     m_virtualDevices = std::make_unique<VirtualDevices>(*m_program);
+    // Before the listeners of currentGraphChange(), so that they find the new scene monitored.
+    m_audio = std::make_unique<SceneAudio>(*m_scenes, *m_selection, *m_program);
+    connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
+    connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 
     connectCameras();
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
@@ -52,10 +56,6 @@ CSceneManager::CSceneManager()
             &CSceneManager::currentSelectVideoSourceChange);
     connect(selection, &SceneSelection::audioSourceChanged, this,
             &CSceneManager::currentSelectAudioSourceChange);
-
-    m_audio = std::make_unique<SceneAudio>(*this);
-    connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
-    connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 }
 
 CSceneManager::~CSceneManager() = default;

@@ -9,7 +9,8 @@
 //     ...
 //     scenes->shutdown();
 //
-// This class only forwards to the classes in Scene/. Keep graph ids, not CGraphManager pointers.
+// This class only forwards; each section names the class that does the work. Keep graph ids, not
+// CGraphManager pointers.
 #pragma once
 #include "Doldraven/Manager/CGraphManager.h"
 #include <QObject>
@@ -48,7 +49,8 @@ public:
     // The volume slider's scale: 100 % is 0 dB, 0 % is -96 dB.
     static float volumePercentToDb(int percent);
 
-    // Scenes. In dual-stream mode a scene's twin is added, created, run and removed with it.
+    // ---- Scenes: SceneRegistry. In dual-stream mode a scene's twin is added, created, run and removed with
+    // it.
 
     // Registers a graph manager and gives it a slot. Returns false when the id exists.
     bool addGraph(const QString& graphId);
@@ -61,7 +63,7 @@ public:
     void setIsLoadingScene(bool loading);
     bool isLoadingScene() const { return m_loadingScene; }
 
-    // Program output
+    // ---- Program output: ProgramOutput
 
     // Sets the format of all graphs and the main preview. Returns false when already started.
     bool startMainGraph(QWidget* widget, int width, int height, float fps, int audioChannels);
@@ -97,7 +99,7 @@ public:
     // Writes a PNG file on a worker; snapshotFinished() follows when this returns true.
     bool takeGraphSnapShot(const QString& graphId, const QString& path);
 
-    // Cameras and capture cards. None of these waits for a device.
+    // ---- Cameras and capture cards: CameraHub. None of these waits for a device.
 
     // Whether a graph other than `graphId` shows the device, not as a placeholder.
     bool isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId, bool skipCopies) const;
@@ -116,12 +118,12 @@ public:
     // Name to device id of the cameras that another program holds; each is returned once.
     QMap<QString, QString> takeOccupiedDevices();
 
-    // The light of every device in a scene, and of those that are added later.
+    // ---- Lights: DeviceLights. Of every device in a scene, and of those that are added later.
     void setAllDeviceLed(int led);
     void setAllDeviceLedPattern(int pattern);
 
-    // Recording on a device's SD card. An empty `deviceId` means every such device in a scene.
-    // `remainTimes` receives seconds by device id. These return false when there is no scene.
+    // ---- Recording on a device's SD card: CardRecordings. An empty `deviceId` means every such device in a
+    // scene. `remainTimes` receives seconds by device id. These return false when there is no scene.
     bool checkOutputGraphDeviceStatus(DeviceRecordStatus& status, QMap<QString, int>& remainTimes,
                                       const QString& deviceId = {},
                                       const QString& excludeDeviceId = {}) const;
@@ -130,7 +132,7 @@ public:
     // Opens the devices again whose recorder was set to another codec or quality since they were opened.
     void checkDeviceRecordFormatChanged();
 
-    // Source ("VRR") recording: one device by itself, into a file of its own.
+    // ---- Source ("VRR") recording, one device by itself, into a file of its own: SourceRecordings
     bool checkOutputGraphVrrDeviceStatus(VrrRecordStatus& status, QMap<QString, int>& remainTimes,
                                          const QString& deviceId = {},
                                          const QString& excludeDeviceId = {}) const;
@@ -146,6 +148,8 @@ public:
     DeviceRecordState getDeviceRecordState(const QString& deviceId) const;
     bool isAnyDeviceRecording() const;
 
+    // ---- Encoders: EncoderProbe
+
     // Runs once, on a worker; emitUpdateEncoderFinished() follows. All flags are false until then.
     void probeVideoEncoders();
     VideoEncoderSupport videoEncoderSupport() const;
@@ -154,14 +158,14 @@ public:
     // The camera and microphone that other programs see. Once created they follow the program.
     VirtualDevices& virtualDevices() { return *m_virtualDevices; }
 
-    // Default audio graph
+    // ---- Default audio graph: ProgramOutput
 
     // `*result` receives the code of CGraphManager::createDefaultMicGraph().
     bool startDefaultAudioGraph(int* result);
     bool stopDefaultAudioGraph();
     CGraphManager* getDefaultMicGraph() const;
 
-    // Audio across graphs
+    // ---- Audio across graphs: SceneAudio
 
     // The graph that holds the audio sources of `graphId`: the default audio graph or a landscape scene.
     CGraphManager* getAudioGraph(const QString& graphId) const;
@@ -190,7 +194,8 @@ public:
                                           bool& mute) const;
     QString getAudioSourceDisplayName(const QString& deviceId, const QString& graphId) const;
 
-    // Previews. The SDK draws into the native window of each widget; the widgets are borrowed.
+    // ---- Previews: ScenePreviews. The SDK draws into the native window of each widget; the widgets are
+    // borrowed.
 
     void setMainGraphWidgetVertical(QWidget* widget);
     // Director mode shows the edited ("previous") scene in a preview of its own.
@@ -201,7 +206,7 @@ public:
     bool setPreviewWindowGraph(QWidget* widget, const QString& graphId);
     void removePreviewWindowGraph(bool forget);
 
-    // Edited scene and selection
+    // ---- Edited scene and selection: SceneSelection
 
     QString getCurrentGraph() const; // the edited scene's id, or its twin's while that is being edited
     CGraphManager* getPreviousGraph() const; // the edited landscape scene

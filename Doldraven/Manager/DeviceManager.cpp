@@ -4,8 +4,7 @@
 #include "Doldraven/Manager/Device/HotPlug.h"
 #include "Doldraven/Manager/Device/RelinkState.h"
 #include "Doldraven/Manager/Device/VideoFormats.h"
-#include "Doldraven/Util/Settings/DeviceSettingController.h"
-#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/Util/Settings/SourceSettings.h"
 #include "Doldraven/Util/Tool.h"
 #include "platform/paths/paths.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
@@ -49,9 +48,20 @@ DeviceManager::DeviceManager()
       m_devices(std::make_unique<DeviceRegistry>(*m_table)), m_relink(std::make_unique<RelinkState>()),
       m_hotPlug(std::make_unique<HotPlug>(*this, *m_devices, *m_relink)),
       m_sourcePoll(std::make_unique<CDeviceSourceInfoThread>(*m_devices)),
-      m_hotButtons(std::make_unique<CHotBtnPoolThread>(*m_devices))
+      m_hotButtons(std::make_unique<CHotBtnPoolThread>(*m_devices)),
+      m_settings(std::make_unique<SourceSettings>())
 {
     qRegisterMetaType<QvxDeviceType>("QVXSDK::Device::QvxDeviceType");
+    const auto relay = [this](auto signal, auto own) { connect(m_hotPlug.get(), signal, this, own); };
+    relay(&HotPlug::deviceChange, &DeviceManager::deviceChange);
+    relay(&HotPlug::deviceChange_AfterDeviceControllerInit,
+          &DeviceManager::deviceChange_AfterDeviceControllerInit);
+    relay(&HotPlug::notSupportQorvDeviceChange, &DeviceManager::notSupportQorvDeviceChange);
+    relay(&HotPlug::signalDeviceChanged, &DeviceManager::signalDeviceChanged);
+    relay(&HotPlug::isThereDevice, &DeviceManager::isThereDevice);
+    relay(&HotPlug::expectedDeviceMissing, &DeviceManager::expectedDeviceMissing);
+    relay(&HotPlug::versionWarning, &DeviceManager::versionWarning);
+    relay(&HotPlug::finishInit, &DeviceManager::finishInit);
     connect(m_sourcePoll.get(), &CDeviceSourceInfoThread::sourceStateChange, this,
             &DeviceManager::sourceStateChange);
     connect(m_sourcePoll.get(), &CDeviceSourceInfoThread::dolbySourceChange, this,
@@ -265,47 +275,44 @@ QvxResult DeviceManager::checkSupportCurrentFpsOrGetNearFPS(const QString& id, i
 
 void DeviceManager::setScenesLoaded()
 {
-    m_relink->scenesLoaded = true;
+    m_relink->setScenesLoaded();
     m_hotPlug->resumePostponedDevices();
 }
 
 bool DeviceManager::isWaitingForRelink(const QString& containerId) const
 {
-    return m_relink->leavingContainers.contains(containerId);
+    return m_relink->isAudioHeld(containerId);
 }
 
 void DeviceManager::expectDeviceBack(const QString& id, const QString& name)
 {
-    m_relink->expected.insert(id, name);
+    m_relink->expect(id, name);
 }
 
 bool DeviceManager::isDeviceExpectedBack(const QString& id) const
 {
-    return m_relink->expected.contains(id);
+    return m_relink->isExpected(id);
 }
 
 QMap<QString, QString> DeviceManager::takeExpectedDevices()
 {
-    return std::exchange(m_relink->expected, {});
+    return m_relink->takeExpected();
 }
 
 void DeviceManager::relinkVideoAfterAudio(const QString& videoDeviceId)
 {
     if (const auto device = findVideoDevice(videoDeviceId))
-        m_relink->videoAfterAudio.insert(device->strId, device->strContainerId);
+        m_relink->announceAfterAudio(device->strId, device->strContainerId);
 }
 
 void DeviceManager::setAudioRelinkDevice(const QString& audioDeviceId, const QString& containerId)
 {
-    if (containerId.isEmpty())
-        m_relink->audioInUse.remove(audioDeviceId);
-    else
-        m_relink->audioInUse.insert(audioDeviceId, containerId);
+    m_relink->setAudioInUse(audioDeviceId, containerId);
 }
 
 QString DeviceManager::relinkVideoDeviceOf(const QString& containerId) const
 {
-    return m_relink->videoAfterAudio.key(containerId);
+    return m_relink->deviceWaitingFor(containerId);
 }
 
 void DeviceManager::receiveForeceRebuildRelinkDevice(const QString& videoDeviceId)
@@ -313,35 +320,21 @@ void DeviceManager::receiveForeceRebuildRelinkDevice(const QString& videoDeviceI
     m_hotPlug->releaseVideoDevice(videoDeviceId);
 }
 
-DeviceManager::SettingKey DeviceManager::settingKey(const QString& kind, const QString& childId,
-                                                    QString profile, QString graphId)
-{
-    auto* const global = GlobalSettingController::getInstance();
-    if (profile.isEmpty()) profile = global->getCurrentProfile();
-    if (graphId.isEmpty()) graphId = global->getCurrentSelectedGraphId(profile);
-    return {kind, profile, graphId, childId};
-}
-
 DeviceSettingController* DeviceManager::getDeviceSetting(const QString& kind, const QString& childId,
                                                          const QString& profile, const QString& graphId)
 {
-    const SettingKey key = settingKey(kind, childId, profile, graphId);
-    std::unique_ptr<DeviceSettingController>& settings = m_settings[key];
-    if (!settings) settings = std::make_unique<DeviceSettingController>(key[0], key[1], key[2], key[3]);
-    return settings.get();
+    return &m_settings->get({kind, childId, profile, graphId});
 }
 
 DeviceSettingController* DeviceManager::checkDeviceSettingExist(const QString& kind, const QString& childId,
                                                                 const QString& profile,
                                                                 const QString& graphId) const
 {
-    const auto found = m_settings.find(settingKey(kind, childId, profile, graphId));
-    return found == m_settings.end() ? nullptr : found->second.get();
+    return m_settings->find({kind, childId, profile, graphId});
 }
 
 void DeviceManager::removeDeviceSetting(const QString& kind, const QString& childId, const QString& profile,
                                         const QString& graphId)
 {
-    if (auto entry = m_settings.extract(settingKey(kind, childId, profile, graphId)))
-        m_retiredSettings.push_back(std::move(entry.mapped()));
+    m_settings->retire({kind, childId, profile, graphId});
 }

@@ -1,4 +1,4 @@
-// The application's view of the attached devices, and the cache of per-source settings objects.
+// The application's view of the attached devices, and the settings objects of all sources.
 //
 //     CSceneManager::singleton();                     // starts the SDK
 //     connect(DeviceManager::singleton(), &DeviceManager::finishInit, ...);
@@ -11,9 +11,7 @@
 #include "Doldraven/Manager/Device/DeviceRecords.h"
 #include <QObject>
 #include <QSize>
-#include <array>
 #include <functional>
-#include <map>
 #include <optional>
 #include <qvxsdk/QvxResult.h>
 
@@ -25,6 +23,7 @@ class DeviceRegistry;
 class DeviceSettingController;
 class HotPlug;
 class RelinkState;
+class SourceSettings;
 
 class DeviceManager : public QObject {
     Q_OBJECT
@@ -112,7 +111,7 @@ public:
     // The video device of this container that waits for its audio, or an empty text.
     QString relinkVideoDeviceOf(const QString& containerId) const;
 
-    // Settings
+    // Settings: SourceSettings
 
     // The settings of a source (`kind` "Video" or "Audio") or, with empty kind and child id, of a graph.
     // An empty profile or graph id means the current one. Never null; valid until the process ends.
@@ -150,12 +149,8 @@ signals:
     void finishInit();
 
 private:
-    using SettingKey = std::array<QString, 4>;
-
     DeviceManager();
     ~DeviceManager() override;
-    static SettingKey settingKey(const QString& kind, const QString& childId, QString profile,
-                                 QString graphId);
 
     const std::unique_ptr<const CapabilityTable> m_table;
     const std::unique_ptr<DeviceRegistry> m_devices;
@@ -163,8 +158,7 @@ private:
     const std::unique_ptr<HotPlug> m_hotPlug;
     const std::unique_ptr<CDeviceSourceInfoThread> m_sourcePoll;
     const std::unique_ptr<CHotBtnPoolThread> m_hotButtons;
-    std::map<SettingKey, std::unique_ptr<DeviceSettingController>> m_settings;
-    std::vector<std::unique_ptr<DeviceSettingController>> m_retiredSettings;
+    const std::unique_ptr<SourceSettings> m_settings;
 };
 
 Q_DECLARE_METATYPE(QVXSDK::Device::QvxDeviceType)

@@ -5,6 +5,7 @@
 // "GUI thread" includes the repaint, in 60 Hz frame times; its limit is 0.25. "Applied" is the time until the
 // SDK has the value; below 1, a drag cannot build up a backlog. The second table has the pages that change a
 // camera; there a value that comes too early replaces the one that waits.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/tests/CameraStudio.h"
 #include <QElapsedTimer>
 
@@ -20,12 +21,12 @@ struct Drag {
 };
 
 constexpr Drag drags[] = {
-    {gateId, {"EnableNoiseGateSwitch"}, "VgThreshold"},
-    {deEsserId, {"EnableSwitch"}, "DeFrequency"},
-    {voiceId, {"OnOffSwitch"}, "Pitch"},
-    {reverbId, {"OnOffSwitch"}, "RoomSize"},
-    {compressorId, {"OnOffSwitch"}, "Threshold"},
-    {equalizerId, {"EqIndexList", 1}, "EqValue4"},
+    {PluginId::NoiseGate, {"EnableNoiseGateSwitch"}, "VgThreshold"},
+    {PluginId::DeEsser, {"EnableSwitch"}, "DeFrequency"},
+    {PluginId::VoiceEffects, {"OnOffSwitch"}, "Pitch"},
+    {PluginId::Reverb, {"OnOffSwitch"}, "RoomSize"},
+    {PluginId::Compressor, {"OnOffSwitch"}, "Threshold"},
+    {PluginId::Equalizer, {"EqIndexList", 1}, "EqValue4"},
 };
 
 double percentile(std::vector<double> values, std::size_t percent)
@@ -68,7 +69,7 @@ TEST_F(PluginStudio, SliderStep)
 {
     const auto tone = sound.play("microphone-feed", 440, -18);
     start();
-    bindMicrophone(diracId);
+    bindMicrophone(PluginId::Scenario);
     for (const Drag& drag : drags) {
         bindMicrophone(drag.pluginId);
         operate(drag.switchOn);
@@ -85,7 +86,7 @@ TEST_F(PluginStudio, SliderStep)
 TEST_F(CameraStudio, SliderStep)
 {
     film({"-f", "lavfi", "-i", "color=0x2f9e44:s=640x360"});
-    const QString removal = bindCamera("F91C7BC4-495C-4F2D-88AF-0B5318E6833F").getName();
+    const QString removal = bindCamera(PluginId::BackgroundRemoval).getName();
     operate({"btnCaptureImage"});
     uitest::require([&] { return uitest::find(page, "BackgroundRemovalLevelSlider").isVisible(); },
                     "the background");
@@ -95,9 +96,8 @@ TEST_F(CameraStudio, SliderStep)
 
 TEST_F(PluginStudio, CameraSliderStep)
 {
-    constexpr std::pair<const char*, const char*> sliders[] = {
-        {"8e7c0d53-fe80-11ee-be57-0242ac120003", "Brightness"},
-        {"8e7c0d54-fe81-11ef-be58-0242ac120004", "GammaLevel"}};
+    constexpr std::pair<const char*, const char*> sliders[] = {{PluginId::BasicControls, "Brightness"},
+                                                               {PluginId::AdvancedControls, "GammaLevel"}};
     vc::harness::Cameras().plug("port=3,model=33,name=Camera");
     QString camera;
     uitest::require(

@@ -27,6 +27,8 @@ enum class Capability : std::uint8_t {
     supportsSignalFlag,
     supportsAudioSampleRate,
     supportsBusyState,
+    reportsFree, // when it says that no program uses it, that is right
+    reportsBusy, // the same for the opposite
     supportsIndicators,
     supportsAudioFormat,
     supportsInputMode,

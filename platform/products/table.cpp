@@ -51,8 +51,9 @@ constexpr Capabilities soundRecorder =
                                supportsHDMIVolume,     supportsLineInVolume,         supportsMicVolume,
                                supportsHeadphoneVolume};
 constexpr Capabilities hdrCard =
-    versions + inputState + edid + Capabilities{supportsBusyState, supportsLED,        supportsHDCPMode,
-                                                supportsHDRToSDR,  supportsColorRange, supportsInputMode};
+    versions + inputState + edid + Capabilities{supportsBusyState, reportsFree,      supportsLED,
+                                                supportsHDCPMode,  supportsHDRToSDR, supportsColorRange,
+                                                supportsInputMode};
 
 // Cards that the vendor's library drives.
 constexpr Capabilities vendorCard =
@@ -156,11 +157,11 @@ constexpr Product products[] = {
     usb(8, {0x7A1C}, nullptr, {}, vendorHdrCard + Capabilities{supportsLED}),
     usb(21, {0x7A1D}, nullptr, {}, vendorCard + hdmiVolume),
     usb(TK208, {0x1806, 0x2806, 0x7A1E}, &unitG, {25, 6},
-        recorder + Capabilities{supportsLEDPattern, supportsH265EncodingQuality, supportsRecordCodec,
-                                supportsRecording, supportsAPControl, supportsHeadphoneVolume,
-                                supportsHeadphoneVolumeMute, supportsEDIDDetailedTimings,
-                                supportsEDIDSplitterMode, supportsDebugState, supportsDebugLevel,
-                                supportsDebugConnect},
+        recorder + Capabilities{reportsFree, reportsBusy, supportsLEDPattern, supportsH265EncodingQuality,
+                                supportsRecordCodec, supportsRecording, supportsAPControl,
+                                supportsHeadphoneVolume, supportsHeadphoneVolumeMute,
+                                supportsEDIDDetailedTimings, supportsEDIDSplitterMode, supportsDebugState,
+                                supportsDebugLevel, supportsDebugConnect},
         "TK208"),
     pci(TK439, 0x57301C7F),
     pci(TK417D, 0x57001C7F),

@@ -1,5 +1,6 @@
 // The exposure, colour and lens controls of a camera. Its field of view belongs to the AI framing while that
 // is on.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/camera/CameraSettingsPlugin.h"
 
 using namespace QVXSDK::Device::Controller;
@@ -44,12 +45,8 @@ const QList<CameraControl> controls{
 };
 const QList<EffectValue> table = CameraSettingsPlugin::tableOf(controls);
 
-const EffectDescription page{"8e7c0d54-fe81-11ef-be58-0242ac120004",
-                             "LAB_ADJUST_ADVANCED",
-                             nullptr,
-                             "PluginAdvancedVideoSetting",
-                             nullptr,
-                             table};
+const EffectDescription page{
+    PluginId::AdvancedControls, "LAB_ADJUST_ADVANCED", nullptr, "PluginAdvancedVideoSetting", nullptr, table};
 
 } // namespace
 

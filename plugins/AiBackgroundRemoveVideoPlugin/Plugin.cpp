@@ -1,4 +1,5 @@
 // Makes a green screen transparent by comparing the camera's video with a picture of the empty scene.
+#include "Doldraven/Interface/PluginIds.h"
 #include "platform/paths/paths.h"
 #include "platform/sysinfo/engines.h"
 #include "plugins/AiBackgroundRemoveVideoPlugin/Background.h"
@@ -23,9 +24,7 @@ using Matting::Changes;
 
 namespace {
 
-constexpr char noiseReductionId[] = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
-
-const EffectDescription effect{"F91C7BC4-495C-4F2D-88AF-0B5318E6833F",
+const EffectDescription effect{PluginId::BackgroundRemoval,
                                "LAB_AI_REMOVE_BG",
                                "LAB_AI_REMOVE_BG_I",
                                "AiBackGroundRemove",
@@ -98,7 +97,7 @@ public:
 
     void slotValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value) override
     {
-        if (dllId != noiseReductionId || !propertyName.contains("Denoise", Qt::CaseInsensitive)) return;
+        if (dllId != PluginId::VideoDetails || !propertyName.contains("Denoise", Qt::CaseInsensitive)) return;
         if (!value.isValid()) return;
         store(values().row(Matting::Denoise), value.toBool());
         slotUpdateUi();

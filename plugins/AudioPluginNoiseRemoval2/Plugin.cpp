@@ -1,4 +1,5 @@
 // Removes background noise with the AI engine or NVIDIA's, and cancels echo independently of that.
+#include "Doldraven/Interface/PluginIds.h"
 #include "platform/paths/paths.h"
 #include "plugins/AudioPluginNoiseRemoval2/NoisePanel.h"
 #include "plugins/AudioPluginNoiseRemoval2/NoiseValues.h"
@@ -12,7 +13,7 @@ namespace {
 // Set when the user switches suppression off; the application then does not switch it on automatically.
 constexpr char ManualDisable[] = "ManualDisableNs";
 
-const EffectDescription effect{"3f53768b-1bbb-45e0-81ff-a50116dd1f9b",
+const EffectDescription effect{PluginId::NoiseSuppression,
                                "LAB_NOISE_SUPPRESSION",
                                "LAB_NOISE_REMOVAL_I",
                                "NoiseRemoval",

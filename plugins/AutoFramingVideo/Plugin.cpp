@@ -1,5 +1,6 @@
 // Switches the framing that one camera does by itself. The camera also obeys a gesture, so the page shows
 // what the camera says, and the settings only remember whether it was on.
+#include "Doldraven/Interface/PluginIds.h"
 #include "platform/products/special.h"
 #include "plugins/AutoFramingVideo/FramingCamera.h"
 #include "plugins/AutoFramingVideo/WidgetToolTip.h"
@@ -28,12 +29,8 @@ const EffectValue table[] = {
     {detection, detection, false},
 };
 
-const EffectDescription page{"D4D355CE-E40F-4FF0-BC76-524C7D07D670",
-                             "LAB_AI_COMPOSITION",
-                             nullptr,
-                             "PluginAutoFramingVideo",
-                             "EnableAutoFraming",
-                             table};
+const EffectDescription page{PluginId::AutoFraming,    "LAB_AI_COMPOSITION", nullptr,
+                             "PluginAutoFramingVideo", "EnableAutoFraming",  table};
 
 constexpr int pollIntervalMs = 500;
 

@@ -1,4 +1,5 @@
 // Evens out the level of a microphone: it turns down what exceeds a threshold.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 
 using namespace QVXSDK::Source::Processor::Audio;
@@ -13,12 +14,8 @@ const EffectValue table[] = {
     {"Output", "CompressorOutput", 7, -32, 32, {"LAB_OUTPUT_GAIN", "dB"}},
 };
 
-const EffectDescription effect{"9ACA34EE-09C5-45B8-9B0C-1E0399FADC98",
-                               "LAB_COMPRESSOR",
-                               "LAB_COMPRESSOR_I",
-                               "Compressor",
-                               "CompressorEnable",
-                               table};
+const EffectDescription effect{PluginId::Compressor, "LAB_COMPRESSOR",   "LAB_COMPRESSOR_I",
+                               "Compressor",         "CompressorEnable", table};
 
 void configure(AudioEffectPlugin::AudioParam& param, const EffectValues& values)
 {

@@ -1,4 +1,5 @@
 // Softens sharp "s" sounds. Unlike the other switches, this one is stored as a number.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 
 using namespace QVXSDK::Source::Processor::Audio;
@@ -12,13 +13,8 @@ const EffectValue table[] = {
     {"DeFrequency", "DeEsserFreq", 3500, 2000, 16000, {"LAB_FREQUENCY", "Hz"}, 3500},
 };
 
-const EffectDescription effect{"52c46a28-8943-45ef-bfd2-e11fb957795f",
-                               "LAB_DE_ESSER",
-                               "LAB_DE_ESSER_I",
-                               "DeesserPlugin",
-                               "DeEsserEnable",
-                               table,
-                               "1.0.1.0"};
+const EffectDescription effect{PluginId::DeEsser, "LAB_DE_ESSER", "LAB_DE_ESSER_I", "DeesserPlugin",
+                               "DeEsserEnable",   table,          "1.0.1.0"};
 
 void configure(AudioEffectPlugin::AudioParam& param, const EffectValues& values)
 {

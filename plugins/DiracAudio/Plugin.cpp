@@ -1,4 +1,5 @@
 // Voice scenarios for one microphone model. Each is a configuration in the Dirac engine's preset file.
+#include "Doldraven/Interface/PluginIds.h"
 #include "platform/paths/paths.h"
 #include "platform/products/special.h"
 #include "plugins/frame/AudioEffectPlugin.h"
@@ -34,8 +35,7 @@ const EffectValue table[] = {
      .unknown = None},
 };
 
-const EffectDescription effect{
-    "e7cb284c-0b7d-11ee-be56-0242ac120002", "LAB_SCENARIO", nullptr, "Dirac", "DiracAudioType", table};
+const EffectDescription effect{PluginId::Scenario, "LAB_SCENARIO", nullptr, "Dirac", "DiracAudioType", table};
 
 void configure(AudioEffectPlugin::AudioParam& param, const EffectValues& values)
 {

@@ -1,5 +1,6 @@
 // A ten-band equalizer. It has no switch: it runs while any band is off zero. The stored band values are
 // those of the entry "Manual"; the other entries have fixed gains and leave them alone.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/Eq/EqUnit.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 #include "plugins/frame/EffectPanel.h"
@@ -46,8 +47,7 @@ const EffectValue table[] = {
     bandRow("EqValue9"),
 };
 
-const EffectDescription effect{
-    "4a75dc5a-88c2-478d-902e-15a5d220a7f8", "LAB_EQ", "LAB_EQ_I", "Eq", "EqPreset", table};
+const EffectDescription effect{PluginId::Equalizer, "LAB_EQ", "LAB_EQ_I", "Eq", "EqPreset", table};
 
 const char* bandKey(int band)
 {

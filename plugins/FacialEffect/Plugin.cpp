@@ -1,4 +1,5 @@
 // Draws an animated sticker on the faces that a camera sees.
+#include "Doldraven/Interface/PluginIds.h"
 #include "platform/paths/paths.h"
 #include "plugins/FacialEffect/StickerFolder.h"
 #include "plugins/frame/EffectPanel.h"
@@ -17,8 +18,8 @@ namespace {
 constexpr char chosenSticker[] = "JsonPath";
 const EffectValue table[] = {{chosenSticker, "EffectIndex", QString()}};
 
-const EffectDescription effect{
-    "9C58E2A0-3804-4BF9-A179-0526CBF61A92", "LAB_TAB_EFFECT", nullptr, "FacialEffect", nullptr, table};
+const EffectDescription effect{PluginId::FacialEffects, "LAB_TAB_EFFECT", nullptr,
+                               "FacialEffect",          nullptr,          table};
 
 // Beside the groups of the effects, which share a source's face detection: each notes there whether it needs
 // it, and the last one switches it off.

@@ -1,4 +1,5 @@
 // The focus of a camera: automatic, manual or, on one model, fixed where its autofocus last came to rest.
+#include "Doldraven/Interface/PluginIds.h"
 #include "platform/products/special.h"
 #include "plugins/FocusVideoSetting/FixAutoFocusController.h"
 #include "plugins/FocusVideoSetting/FocusView.h"
@@ -26,12 +27,8 @@ const EffectValue table[] = {
     focus.levelRow(),
 };
 
-const EffectDescription page{"8e7c0d55-fe82-11eg-be59-0242ac120005",
-                             "LAB_TAB_FOCUS",
-                             nullptr,
-                             "PluginFocusVideoSetting",
-                             nullptr,
-                             table};
+const EffectDescription page{PluginId::Focus,           "LAB_TAB_FOCUS", nullptr,
+                             "PluginFocusVideoSetting", nullptr,         table};
 
 } // namespace
 

@@ -1,4 +1,5 @@
 // Chooses the brightness that becomes white where the HDR signal of a capture card is shown without HDR.
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Device/DeviceInfoController.h"
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/VideoEffectPlugin.h"
@@ -15,7 +16,7 @@ const EffectValue table[] = {
     {Luminance, Luminance, 3000, 100, 10000, {"LAB_HDR_BRIGHTNESS", "nits"}},
 };
 
-const EffectDescription effect{"4k6j1e25-ad39-12je-ge23-5193qd120402",
+const EffectDescription effect{PluginId::HdrToneMapping,
                                "LAB_TAB_HDR_TONE_MAPPING",
                                "LAB_HDR_TONE_MAPPING_I",
                                "HdrToneMapping",

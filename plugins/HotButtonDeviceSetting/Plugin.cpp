@@ -1,4 +1,5 @@
 // What the button on a recorder does. The application reads the values at every press.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/DeviceSettingPlugin.h"
 #include "plugins/frame/EffectPanel.h"
 
@@ -14,7 +15,7 @@ const EffectValue table[] = {
 };
 
 constexpr DeviceSettingDescription page{
-    .id = "9b32fca8-9b27-4789-8261-dd71ae5c43ef",
+    .id = PluginId::HotButton,
     .nameId = "LAB_DEV_HOTKEY",
     .descriptionId = "LAB_AP_OPENED",
     .type = 600,

@@ -1,5 +1,6 @@
 // Straightens a flat subject, such as a screen or a sheet of paper, that the camera films at an angle. The
 // user drags four marks onto its corners in the preview; meanwhile the video stays as it is filmed.
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Device/DeviceInfoController.h"
 #include "plugins/KeystoneCorrectionVideoPlugin/DialogKeystonePainter.h"
 #include "plugins/KeystoneCorrectionVideoPlugin/KeystonePanel.h"
@@ -11,12 +12,8 @@ using QVXSDK::Source::Processor::Video::QvxVideoPerspectiveTransformProcessor;
 
 namespace {
 
-const EffectDescription effect{"A45398A5-4D0D-44C1-9910-038074C42B0B",
-                               "LAB_TAB_KEYSTONE",
-                               "LAB_KEYSTONE_I",
-                               "KeystoneCorrection",
-                               "EnableKeystoneCorrection",
-                               Keystone::table};
+const EffectDescription effect{PluginId::Keystone,   "LAB_TAB_KEYSTONE",         "LAB_KEYSTONE_I",
+                               "KeystoneCorrection", "EnableKeystoneCorrection", Keystone::table};
 
 QvxVideoPerspectiveTransformProcessor processorFor(const Keystone::Area& area, QSize frame)
 {

@@ -1,4 +1,5 @@
 // Turns a microphone down while its level is below a threshold.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 
 using namespace QVXSDK::Source::Processor::Audio;
@@ -14,12 +15,8 @@ const EffectValue table[] = {
     {"VgRelease", "NoiseGateRelease", 500, 10, 2000, {"LAB_RELEASE_TIME", "ms", 10}, 500},
 };
 
-const EffectDescription effect{"F165C273-2931-458F-9F4E-FD00871F3F19",
-                               "LAB_NOISE_GATE",
-                               "LAB_NOISE_GATE_I",
-                               "NoiseGate",
-                               "NoiseGateEnable",
-                               table};
+const EffectDescription effect{PluginId::NoiseGate, "LAB_NOISE_GATE",  "LAB_NOISE_GATE_I",
+                               "NoiseGate",         "NoiseGateEnable", table};
 
 void configure(AudioEffectPlugin::AudioParam& param, const EffectValues& values)
 {

@@ -1,5 +1,6 @@
 // Removes noise from a camera's video. Background removal has a switch for the same, and the host keeps the
 // two in step.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/VideoEffectPlugin.h"
 
@@ -8,8 +9,7 @@ using namespace QVXSDK::Source::Processor;
 namespace {
 
 constexpr char onOff[] = "NoiceReductionOnOff"; // the spelling in stored settings
-constexpr char backgroundRemovalId[] = "F91C7BC4-495C-4F2D-88AF-0B5318E6833F";
-constexpr int spatial = 1; // of "NRType"; everything else is temporal
+constexpr int spatial = 1;                      // of "NRType"; everything else is temporal
 
 const EffectValue table[] = {
     {onOff, "Denoise", false},
@@ -18,12 +18,8 @@ const EffectValue table[] = {
     {"SharpnessLevel", "SharpnessLevel", 50, 0, 1000},
 };
 
-const EffectDescription effect{"88d9163f-af1f-4ef1-a496-ed3d05891bd8",
-                               "LAB_VIDEO_DETAILS",
-                               nullptr,
-                               "PluginNoiseReduceVideoSetting",
-                               nullptr,
-                               table};
+const EffectDescription effect{
+    PluginId::VideoDetails, "LAB_VIDEO_DETAILS", nullptr, "PluginNoiseReduceVideoSetting", nullptr, table};
 
 void configure(VideoEffectPlugin::VideoParam& param, const EffectValues& values)
 {
@@ -45,7 +41,7 @@ public:
 
     void slotStateChange(const QString& dllId, bool on) override
     {
-        if (dllId == QLatin1String(backgroundRemovalId) && on != getOnOff()) setOnOff(on);
+        if (dllId == QLatin1String(PluginId::BackgroundRemoval) && on != getOnOff()) setOnOff(on);
     }
 
 protected:

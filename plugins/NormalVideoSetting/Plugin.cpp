@@ -1,4 +1,5 @@
 // The basic picture controls of a camera.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/camera/CameraSettingsPlugin.h"
 
 using namespace QVXSDK::Device::Controller;
@@ -23,12 +24,8 @@ const QList<CameraControl> controls{
 };
 const QList<EffectValue> table = CameraSettingsPlugin::tableOf(controls);
 
-const EffectDescription page{"8e7c0d53-fe80-11ee-be57-0242ac120003",
-                             "LAB_ADJUST_BASIC",
-                             nullptr,
-                             "PluginNormalVideoSetting",
-                             nullptr,
-                             table};
+const EffectDescription page{
+    PluginId::BasicControls, "LAB_ADJUST_BASIC", nullptr, "PluginNormalVideoSetting", nullptr, table};
 
 } // namespace
 

@@ -3,6 +3,7 @@
 // The device leaves the bus for about two seconds to change its mode. The application is told first, so that
 // it waits for the device. It also reads the stored value whenever such a device arrives, and aligns the
 // mode.
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Device/DeviceInfoController.h"
 #include "plugins/frame/DeviceSettingPlugin.h"
 #include "plugins/frame/EffectPanel.h"
@@ -21,7 +22,7 @@ namespace {
 const EffectValue table[] = {{.key = "OnOff", .property = "", .initial = true}};
 
 constexpr DeviceSettingDescription page{
-    .id = "2766420f-9c07-4d9c-bccf-4c3f4da792eb",
+    .id = PluginId::ResolutionLock,
     .nameId = "LAB_MJPG_4K144",
     .descriptionId = "LAB_MJPG_4K144_INFO",
     .type = 800,

@@ -1,4 +1,5 @@
 // Adds the sound of a room. Its values are stored in hundredths.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 
 using namespace QVXSDK::Source::Processor::Audio;
@@ -13,8 +14,8 @@ const EffectValue table[] = {
     {"Dry", "Dry", 50, 0, 100, {.labelId = "LAB_DRY", .decimals = 2}},
 };
 
-const EffectDescription effect{
-    "971FE259-C292-49A2-B34D-9EB57D840AFB", "LAB_REVERB", "LAB_REVERB_I", "Reverb", "ReverbEnable", table};
+const EffectDescription effect{PluginId::Reverb, "LAB_REVERB",   "LAB_REVERB_I",
+                               "Reverb",         "ReverbEnable", table};
 
 void configure(AudioEffectPlugin::AudioParam& param, const EffectValues& values)
 {

@@ -1,4 +1,5 @@
 // Enlarges a camera's frames to the size of the canvas and sharpens their edges.
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Device/DeviceInfoController.h"
 #include "platform/sysinfo/engines.h"
 #include "plugins/SuperResolutionVideo/SuperResolutionPanel.h"
@@ -12,7 +13,7 @@ namespace {
 
 const bool needsRtx = !vc::sysinfo::hasBuiltIn(vc::sysinfo::Engine::SuperResolution);
 
-const EffectDescription effect{"45cbc834-e823-4e97-9974-94bdf334698f",
+const EffectDescription effect{PluginId::SuperResolution,
                                needsRtx ? "LAB_RTX_VSR" : "LAB_SUPER_RESOLUTION",
                                "LAB_SUPER_RESOLUTION_I",
                                "PluginSuperResVideo",

@@ -1,4 +1,5 @@
 // Shifts the pitch by semitones and changes the level by tenths of a decibel, under one switch.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/AudioEffectPlugin.h"
 
 using namespace QVXSDK::Source::Processor::Audio;
@@ -17,12 +18,8 @@ const EffectValue table[] = {
      50},
 };
 
-const EffectDescription effect{"1C79770B-82F3-45D1-9A7C-153011EB862B",
-                               "LAB_EFFECTS",
-                               "LAB_EFFECTS_I",
-                               "VoiceEffect",
-                               "AudioEffectEnable",
-                               table};
+const EffectDescription effect{PluginId::VoiceEffects, "LAB_EFFECTS",       "LAB_EFFECTS_I",
+                               "VoiceEffect",          "AudioEffectEnable", table};
 
 void configure(AudioEffectPlugin::AudioParam& param, const EffectValues& values)
 {

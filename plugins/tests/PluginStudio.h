@@ -1,21 +1,13 @@
 // A fixture that loads the real plug-in libraries and drives them as the audio effect dialog does.
 #pragma once
 #include "Doldraven/Interface/IDllPluginInterface.h"
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/Manager/tests/Studio.h"
 #include "platform/paths/paths.h"
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QSlider>
-
-constexpr char compressorId[] = "9ACA34EE-09C5-45B8-9B0C-1E0399FADC98";
-constexpr char deEsserId[] = "52c46a28-8943-45ef-bfd2-e11fb957795f";
-constexpr char diracId[] = "e7cb284c-0b7d-11ee-be56-0242ac120002";
-constexpr char equalizerId[] = "4a75dc5a-88c2-478d-902e-15a5d220a7f8";
-constexpr char gateId[] = "F165C273-2931-458F-9F4E-FD00871F3F19";
-constexpr char noiseId[] = "3f53768b-1bbb-45e0-81ff-a50116dd1f9b";
-constexpr char reverbId[] = "971FE259-C292-49A2-B34D-9EB57D840AFB";
-constexpr char voiceId[] = "1C79770B-82F3-45D1-9A7C-153011EB862B";
 
 inline QString pluginFolder()
 {

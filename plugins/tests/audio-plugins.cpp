@@ -23,7 +23,7 @@ TEST_F(AudioPlugins, AValueIsHeardAndReturnsAfterARebuild)
 {
     const auto tone = sound.play("microphone-feed", 440, -18);
     start();
-    bindMicrophone(voiceId);
+    bindMicrophone(PluginId::VoiceEffects);
     uitest::click(page, "OnOffSwitch");
     slider("Amplify").setValue(60);
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -12));
@@ -34,7 +34,7 @@ TEST_F(AudioPlugins, AValueIsHeardAndReturnsAfterARebuild)
     slider("Amplify").setValue(90);
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
 
-    bindMicrophone(voiceId);
+    bindMicrophone(PluginId::VoiceEffects);
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -9));
     uitest::click(page, "restoreButton");
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
@@ -47,7 +47,7 @@ TEST_F(AudioPlugins, AFailedWriteIsLoggedAndItsValueAppliedLater)
     start();
     ASSERT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
     constexpr int RemovedSource = 999;
-    bind(voiceId, scenes->getDefaultMicGraph()->sdkGraph(),
+    bind(PluginId::VoiceEffects, scenes->getDefaultMicGraph()->sdkGraph(),
          defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).strDeviceId, RemovedSource);
     operate({"OnOffSwitch"});
     SdkGraph::waitForAll();
@@ -61,7 +61,7 @@ TEST_F(AudioPlugins, AFailedWriteIsLoggedAndItsValueAppliedLater)
     ASSERT_TRUE(log.open(QIODevice::ReadOnly));
     EXPECT_TRUE(log.readAll().contains("Cannot change the effects of source 999"));
 
-    bindMicrophone(voiceId);
+    bindMicrophone(PluginId::VoiceEffects);
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -12));
 }
 
@@ -70,7 +70,7 @@ TEST_F(AudioPlugins, EchoCancellationRemovesOnlyWhatTheSpeakerPlays)
     const auto echo = sound.play("microphone-feed", 440, -18);
     auto playback = sound.play("speaker", 440, -18);
     start();
-    bindMicrophone(noiseId);
+    bindMicrophone(PluginId::NoiseSuppression);
     ASSERT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -18));
 
     operate({"EchoCancellationEnableSwitch"});
@@ -99,7 +99,8 @@ TEST_F(AudioPlugins, SlidersSpanTheRangesOfTheSdk)
         EXPECT_EQ(slider(key).minimum(), qRound(double(range.mMin) * positionsPerUnit)) << key;
         EXPECT_EQ(slider(key).maximum(), qRound(double(range.mMax) * positionsPerUnit)) << key;
     };
-    for (const char* id : {compressorId, deEsserId, gateId, noiseId, reverbId, voiceId})
+    for (const char* id : {PluginId::Compressor, PluginId::DeEsser, PluginId::NoiseGate,
+                           PluginId::NoiseSuppression, PluginId::Reverb, PluginId::VoiceEffects})
         bind(id, {}, "microphone", 0);
 
     expectRange("Threshold", QvxCompressorAudioProcessor::getThresholdRange);
@@ -128,7 +129,7 @@ TEST_F(AudioPlugins, AnEffectDoesNotUndoAMute)
 {
     using namespace QVXSDK::Source;
     start();
-    bindMicrophone(voiceId);
+    bindMicrophone(PluginId::VoiceEffects);
     operate({"OnOffSwitch"});
     CGraphManager& graph = *scenes->getDefaultMicGraph();
     const GraphAudioSourceInfo microphone = defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE);
@@ -156,19 +157,19 @@ TEST_F(AudioPlugins, AnEffectDoesNotUndoAMute)
 TEST_F(AudioPlugins, KeepValuesForEachSourceAndConfiguration)
 {
     const QString a = "usb/A", b = "usb/B";
-    IPluginInterface& gate = bind(gateId, {}, a, 0);
+    IPluginInterface& gate = bind(PluginId::NoiseGate, {}, a, 0);
     uitest::click(page, "EnableNoiseGateSwitch");
     slider("VgAttack").setValue(116);
     EXPECT_EQ(stored(a, "NoiseGate/0000").get("VgAttack", 0.0), 1.16);
 
     stored(b, "NoiseGate/0000").set("VgRelease", 99999);
     gate.slotUpdateTempValue();
-    bind(gateId, {}, b, 1);
+    bind(PluginId::NoiseGate, {}, b, 1);
     gate.slotRestoreLastValue();
     EXPECT_FALSE(slider("VgAttack").isEnabled());
     EXPECT_EQ(slider("VgAttack").value(), 100);
     EXPECT_EQ(uitest::find<QLabel>(page, "VgReleaseLevel").text(), "2000 ms");
-    bind(gateId, {}, a, 0);
+    bind(PluginId::NoiseGate, {}, a, 0);
     EXPECT_EQ(slider("VgAttack").value(), 116);
 
     // A preset is created once, and a departure from it goes to the host instead of the settings.
@@ -211,7 +212,7 @@ TEST_F(AudioPlugins, AnEqualizerPresetTurnsIntoTheManualCurve)
     const SettingsGroup values = stored("microphone", "Eq/0000");
     values.set("EqIndex", -3);
     values.set("EqValue0", 77);
-    bind(equalizerId, {}, "microphone", 0);
+    bind(PluginId::Equalizer, {}, "microphone", 0);
     const auto& list = uitest::find<QComboBox>(page, "EqIndexList");
     EXPECT_EQ(list.currentText(), "Manual");
     EXPECT_EQ(slider("EqValue0").value(), 77);
@@ -251,7 +252,7 @@ TEST_F(AudioPlugins, AnEqualizerPresetTurnsIntoTheManualCurve)
 
 TEST_F(AudioPlugins, TheEqualizerReportsADepartureFromAPresetAsAMap)
 {
-    IPluginInterface& equalizer = bind(equalizerId, {}, "microphone", 0);
+    IPluginInterface& equalizer = bind(PluginId::Equalizer, {}, "microphone", 0);
     EXPECT_TRUE(equalizer.slotUpdateAudioConfigAllParamters("0001", {{"EqIndex", 1}}));
     equalizer.setCurrentAudioConfig(1);
     equalizer.slotUpdateUi();
@@ -275,7 +276,7 @@ TEST_F(AudioPlugins, ScenariosAreOfferedForOneMicrophoneModel)
     std::ofstream(folder.filePath("idProduct").toStdString()) << "e4c7\n";
     sound.plugMicrophone("usb", "USB Audio", "sysfs.path=/.." + folder.path().toStdString());
     start();
-    IPluginInterface& dirac = bindMicrophone(diracId);
+    IPluginInterface& dirac = bindMicrophone(PluginId::Scenario);
     EXPECT_FALSE(dirac.isFunctionEnabled());
     EXPECT_FALSE(dirac.slotUpdateAudioConfigAllParamters("0000", {}));
 
@@ -288,18 +289,18 @@ TEST_F(AudioPlugins, ScenariosAreOfferedForOneMicrophoneModel)
     CGraphManager& graph = *scenes->getDefaultMicGraph();
     graph.addAudioDeviceToGraph(usb);
     ASSERT_TRUE(uitest::waitFor([&] { return graph.audioSources()[usb].nSourceId >= 0; }));
-    EXPECT_TRUE(bind(diracId, {}, usb, 0).isFunctionEnabled());
+    EXPECT_TRUE(bind(PluginId::Scenario, {}, usb, 0).isFunctionEnabled());
     sound.unplug("usb");
 
     stored("named", "").set("DeviceName", "Microphone (castelle mic 195)");
-    EXPECT_TRUE(bind(diracId, {}, "named", 0).isFunctionEnabled());
+    EXPECT_TRUE(bind(PluginId::Scenario, {}, "named", 0).isFunctionEnabled());
 }
 
 TEST_F(AudioPlugins, AScenarioIsStoredUnlessItDepartsFromAPreset)
 {
     stored("microphone", "").set("DeviceName", "Castelle MIC 195");
     stored("microphone", "Dirac/0000").set("DiracIndex", 9);
-    IPluginInterface& dirac = bind(diracId, {}, "microphone", 0);
+    IPluginInterface& dirac = bind(PluginId::Scenario, {}, "microphone", 0);
     const auto tile = [&](int index) -> auto&
     {
         return uitest::find<QAbstractButton>(page, "DiracIndexTile" + QString::number(index));
@@ -354,7 +355,8 @@ TEST(PluginHost, SkipsForeignFilesAndOrdersTheRest)
     link("../ApInfo.ini", "notes.txt");
     PluginHost host;
     host.load(folder.path(), nullptr);
-    EXPECT_EQ(host.plugins(IPluginInterface::Audio), (QList{host.find(gateId), host.find(voiceId)}));
+    EXPECT_EQ(host.plugins(IPluginInterface::Audio),
+              (QList{host.find(PluginId::NoiseGate), host.find(PluginId::VoiceEffects)}));
     EXPECT_TRUE(host.plugins(IPluginInterface::Video).isEmpty());
 }
 

@@ -1,19 +1,16 @@
 // The video effects as a viewer gets them: the camera films a known picture, the panel is operated, and the
 // recording is measured.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/tests/CameraStudio.h"
 
 namespace {
-
-constexpr char noiseReductionId[] = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
-constexpr char superResolutionId[] = "45cbc834-e823-4e97-9974-94bdf334698f";
-constexpr char toneMappingId[] = "4k6j1e25-ad39-12je-ge23-5193qd120402";
 
 using VideoEffects = CameraStudio;
 
 TEST_F(VideoEffects, NoiseReductionCalmsANoisyCamera)
 {
     film({"-f", "lavfi", "-i", "color=gray:s=640x360:r=30,noise=c0s=3:c0f=t"});
-    IPluginInterface& plugin = bindCamera(noiseReductionId);
+    IPluginInterface& plugin = bindCamera(PluginId::VideoDetails);
     const double noisy = recordScene().picture(0.4).grain();
     const QSignalSpy reports(&plugin, &IPluginInterface::onValueChanged);
     operate({"NoiceReductionOnOffSwitch"});
@@ -49,7 +46,7 @@ TEST_F(SmallCamera, SuperResolutionSharpensItsEdges)
             picture.setPixel(x, y, 0x010101 * edge[std::clamp(x - 157, 0, 6)]);
     film(picture);
 
-    IPluginInterface& plugin = bindCamera(superResolutionId);
+    IPluginInterface& plugin = bindCamera(PluginId::SuperResolution);
     const QSignalSpy notices(&plugin, &IPluginInterface::onStateChanged);
     const int plain = steepness();
     operate({"SuperResOnOffSwitch"});
@@ -61,7 +58,8 @@ TEST_F(SmallCamera, SuperResolutionSharpensItsEdges)
     EXPECT_GT(best, lightest + 1);
     operate({"restoreButton"});
     EXPECT_NEAR(steepness(), plain, 1);
-    EXPECT_EQ(notices, (QList<QVariantList>{{superResolutionId, true}, {superResolutionId, true}}));
+    EXPECT_EQ(notices,
+              (QList<QVariantList>{{PluginId::SuperResolution, true}, {PluginId::SuperResolution, true}}));
 }
 
 TEST_F(SmallCamera, AnEffectThatCannotBeStartedIsShownAsOffAndTriedAgain)
@@ -75,13 +73,13 @@ TEST_F(SmallCamera, AnEffectThatCannotBeStartedIsShownAsOffAndTriedAgain)
         EXPECT_EQ(text.contains("could not be started"), !on);
     };
     constexpr int Unknown = 1000;
-    bind(superResolutionId, scene->sdkGraph(), deviceId, Unknown, SceneId);
+    bind(PluginId::SuperResolution, scene->sdkGraph(), deviceId, Unknown, SceneId);
     for (int attempt = 0; attempt < 2; ++attempt) {
         operate({"SuperResOnOffSwitch"});
         expectShown(false);
     }
     uitest::screenshot(page, "effect-failed");
-    bindCamera(superResolutionId);
+    bindCamera(PluginId::SuperResolution);
     expectShown(true);
 }
 
@@ -116,13 +114,13 @@ TEST_F(HdrBox, TheChosenBrightnessBecomesWhite)
     scenes->onPluginNeedRebuild(deviceId);
     uitest::require([&] { return record().nVideoFormat == QVXSDK::VIDEO_FORMAT_P010; }, "the 10-bit video");
     waitUntilOpen();
-    IPluginInterface& plugin = bindCamera(toneMappingId);
+    IPluginInterface& plugin = bindCamera(PluginId::HdrToneMapping);
     EXPECT_FALSE(plugin.isFunctionEnabled());
     slider("HdrToneMapping").setValue(203);
     receive(true);
     EXPECT_NEAR(highlight(), White, 3) << "the camera did not keep the value for an HDR signal";
 
-    bindCamera(toneMappingId);
+    bindCamera(PluginId::HdrToneMapping);
     EXPECT_TRUE(plugin.isFunctionEnabled());
     uitest::screenshot(page, "effect-HDR Tone Mapping");
     operate({"restoreButton"});

@@ -90,7 +90,7 @@ TEST_F(SoftwareCatalogue, FindsDevicesAndReleases)
     }
     EXPECT_TRUE(init());
     EXPECT_TRUE(init());
-    EXPECT_EQ(service.requests(script).size(), 5u);
+    EXPECT_EQ(service.requests(script).size(), 2u);
 
     ASSERT_TRUE(catalogue.getDeviceBasicInfo(camera));
     EXPECT_EQ(catalogue.getDeviceBasicInfo(camera)->id, "61");

@@ -19,7 +19,7 @@ void endRelinking(const GraphAudioSourceInfo& record)
 } // namespace
 
 AudioHotPlug::AudioHotPlug(AudioSources& sources, const SourceCallbacks& callbacks)
-    : m_sources(sources), m_defaultSpeaker(AudioSources::attachedIdOf(DefaultSpeakerId))
+    : m_sources(sources), m_defaultSpeaker(AudioSource::attachedIdOf(DefaultSpeakerId))
 {
     const DeviceManager* const devices = DeviceManager::singleton();
     connect(devices, &DeviceManager::deviceChange_AfterDeviceControllerInit, this,
@@ -116,7 +116,7 @@ void AudioHotPlug::onSourceLost(int sourceId)
 
 void AudioHotPlug::followDefaultSpeaker()
 {
-    const QString current = AudioSources::attachedIdOf(DefaultSpeakerId);
+    const QString current = AudioSource::attachedIdOf(DefaultSpeakerId);
     if (std::exchange(m_defaultSpeaker, current) != current) m_sources.reopen(DefaultSpeakerId);
 }
 
@@ -141,6 +141,6 @@ void AudioHotPlug::retryFailedSources()
     };
     for (const QString& id : m_sources.records().keys())
         if (m_sources.records().value(id).bBuildFail && !isWaiting(id) &&
-            DeviceManager::singleton()->findAudioDevice(AudioSources::attachedIdOf(id)))
+            DeviceManager::singleton()->findAudioDevice(AudioSource::attachedIdOf(id)))
             m_sources.reopen(id);
 }

@@ -1,5 +1,4 @@
 #include "Doldraven/Manager/Audio/AudioRules.h"
-#include "platform/products/products.h"
 #include <algorithm>
 #include <cmath>
 #include <ranges>
@@ -100,8 +99,7 @@ bool isCaptureCard(const AudioDeviceInfo& device)
 
 bool relinksWithVideo(const AudioDeviceInfo& device)
 {
-    const QString product = device.pInfo ? device.pInfo->strProductName : QString();
-    return product == "TK364G2" || product == "TK456" ||
+    return (device.pInfo && device.pInfo->bDeviceSetting4K144) ||
            containsAny(device.strName, {"Capturo Vasto 2.1", "Capturo 4K 2.1"});
 }
 
@@ -110,9 +108,7 @@ bool isNoiseNotifyDevice(const AudioDeviceInfo& device)
     // The group of ordinary webcams matches every USB device, so only a product's own group counts.
     if (!device.pInfo || !device.pInfo->strGroupName.contains("&pid_")) return false;
     const QString icon = device.pInfo->text("IconType");
-    if (icon != "CaptureCard") return icon == "WebCam" || icon == "Mic";
-    const auto* const product = vc::products::findUsb(int(device.nVid), int(device.nPid));
-    return product && (product->model == vc::products::TK208 || product->model == vc::products::TK690);
+    return icon == "WebCam" || icon == "Mic" || device.pInfo->flag("NoiseNotify");
 }
 
 CaptureFormat captureFormat(const QVXSDK::QvxList<QvxAudioDeviceCapability>& capabilities,

@@ -1,9 +1,11 @@
 #include "Doldraven/Manager/Audio/SceneAudio.h"
 #include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
-#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Graph/GraphSettings.h"
+#include "Doldraven/Manager/Scene/ProgramOutput.h"
+#include "Doldraven/Manager/Scene/SceneRegistry.h"
+#include "Doldraven/Manager/Scene/SceneSelection.h"
 
 namespace {
 
@@ -38,10 +40,12 @@ bool receivesDolby(const QString& audioId)
 
 } // namespace
 
-SceneAudio::SceneAudio(const CSceneManager& scenes)
-    : m_scenes(scenes), m_outputFormats(std::make_unique<AudioNotificationClient>())
+SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& selection,
+                       const ProgramOutput& program)
+    : m_scenes(scenes), m_selection(selection), m_program(program),
+      m_outputFormats(std::make_unique<AudioNotificationClient>())
 {
-    connect(&m_scenes, &CSceneManager::currentGraphChange, this, &SceneAudio::updateMonitoring);
+    connect(&m_selection, &SceneSelection::editedGraphChanged, this, &SceneAudio::updateMonitoring);
     connect(DeviceManager::singleton(), &DeviceManager::dolbySourceChange, this,
             &SceneAudio::onDolbySourceChange);
 }
@@ -74,23 +78,22 @@ void SceneAudio::watch(CGraphManager* graph)
 
 CGraphManager* SceneAudio::graph(const QString& graphId) const
 {
-    return graphId == GraphId::DefaultAudio ? m_scenes.getDefaultMicGraph()
-                                            : m_scenes.getGraph(GraphId::toHorizontal(graphId));
+    return graphId == GraphId::DefaultAudio ? m_program.defaultAudio()
+                                            : m_scenes.find(GraphId::toHorizontal(graphId));
 }
 
 QList<CGraphManager*> SceneAudio::graphs() const
 {
-    QList<CGraphManager*> graphs = m_scenes.getAllGraphList();
+    QList<CGraphManager*> graphs = m_scenes.all();
     graphs.removeIf([](const CGraphManager* graph) { return GraphId::isVertical(graph->graphId()); });
-    std::ranges::stable_sort(graphs, {},
-                             [this](auto* graph) { return m_scenes.getSceneName(graph->graphId()); });
-    if (m_scenes.getDefaultMicGraph()) graphs.prepend(m_scenes.getDefaultMicGraph());
+    std::ranges::stable_sort(graphs, {}, [this](auto* graph) { return m_scenes.nameOf(graph->graphId()); });
+    if (m_program.defaultAudio()) graphs.prepend(m_program.defaultAudio());
     return graphs;
 }
 
 QList<CGraphManager*> SceneAudio::shownGraphs() const
 {
-    QList<CGraphManager*> graphs{m_scenes.getDefaultMicGraph(), m_scenes.getPreviousGraph()};
+    QList<CGraphManager*> graphs{m_program.defaultAudio(), m_scenes.find(m_selection.sceneId())};
     graphs.removeAll(nullptr);
     return graphs;
 }
@@ -195,8 +198,7 @@ std::optional<AudioInputInfo> SceneAudio::findByName(const QString& name) const
 {
     std::optional<AudioInputInfo> found;
     for (const AudioInputInfo& input : inputs())
-        if (input.strName == name && (!found || input.strGraphId == m_scenes.getCurrentAudioGraphId()))
-            found = input;
+        if (input.strName == name && (!found || input.strGraphId == m_selection.sceneId())) found = input;
     return found;
 }
 

@@ -7,14 +7,17 @@
 
 class AudioNotificationClient;
 class CGraphManager;
-class CSceneManager;
 class DeviceSettingController;
+class ProgramOutput;
+class SceneRegistry;
+class SceneSelection;
 
 class SceneAudio : public QObject {
     Q_OBJECT
 
 public:
-    explicit SceneAudio(const CSceneManager& scenes);
+    // All three must outlive this object.
+    SceneAudio(const SceneRegistry& scenes, const SceneSelection& selection, const ProgramOutput& program);
     ~SceneAudio() override;
     void shutdown();
     void watch(CGraphManager* graph);
@@ -46,7 +49,9 @@ private:
     QList<CGraphManager*> shownGraphs() const; // the default audio graph and the edited scene
     void onDolbySourceChange(const QString& videoDeviceId, const QString& containerId, bool dolby);
 
-    const CSceneManager& m_scenes;
+    const SceneRegistry& m_scenes;
+    const SceneSelection& m_selection;
+    const ProgramOutput& m_program;
     std::unique_ptr<AudioNotificationClient> m_outputFormats;
     bool m_dolbyFailureReported = false;
 };

@@ -46,10 +46,9 @@ bool needsNv12(const DeviceInfoController& info, const InputSignal& signal)
     return !info.bFixResolutionBySourceTK208 && (isLargeAndFast(signal) || signal.rate > 14400);
 }
 
-// This model scales by itself in this format.
 bool scales(const DeviceInfoController& info, int format)
 {
-    return info.strProductName == "TK341G2" && format == VIDEO_FORMAT_YUY2;
+    return info.flag("ScalesYuy2") && format == VIDEO_FORMAT_YUY2;
 }
 
 bool isScaledDown(const InputSignal& signal, QSize resolution)

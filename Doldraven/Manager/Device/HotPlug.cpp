@@ -29,7 +29,7 @@ void closeLater(const DeviceControllerPtr& controller)
 
 } // namespace
 
-HotPlug::HotPlug(DeviceManager& manager, DeviceRegistry& devices, RelinkState& relink)
+HotPlug::HotPlug(const DeviceManager& manager, DeviceRegistry& devices, RelinkState& relink)
     : m_manager(manager), m_devices(devices), m_relink(relink)
 {
 }
@@ -97,9 +97,9 @@ void HotPlug::enumerate()
         run(DeviceArrival::defaultEndpoints, [this](const DefaultEndpoints& defaults) {
             m_devices.setDefaults(defaults);
             m_enumerated = true;
-            emit m_manager.signalDeviceChanged();
+            emit signalDeviceChanged();
             reportModels();
-            emit m_manager.finishInit();
+            emit finishInit();
         });
     });
 }
@@ -108,8 +108,8 @@ void HotPlug::examine(Type type, const QString& id, int look)
 {
     const DeviceArrival::Options options{.mayBeParked = look == OnArrival,
                                          .mayBeRetried = look >= FirstRetry && look < lastLook,
-                                         .check4K144 = !m_relink.switched.contains(id),
-                                         .maySwitchMode = m_relink.scenesLoaded};
+                                         .check4K144 = !m_relink.hasSwitched(id),
+                                         .maySwitchMode = m_relink.areScenesLoaded()};
     if (type == DEVICE_TYPE_VIDEO_SOURCE) {
         const auto prepare = [=, this] {
             const DeviceArrival::Video video =
@@ -152,33 +152,26 @@ void HotPlug::onVideoExamined(const DeviceArrival::Video& video, int look)
     case Outcome::Postponed:
     case Outcome::Switched:
         UI_LOG(Info) << info.strName << "has to change its 4K144 mode";
-        m_relink.expected.insert(info.strId, info.strName);
-        m_relink.leavingContainers.insert(info.strContainerId);
-        if (video.outcome == Outcome::Switched) {
-            m_relink.switched.insert(info.strId);
-            return limitModeSwitch(info.strId, info.strContainerId);
-        }
-        m_relink.postponed.insert(info.strId, info.strContainerId);
+        m_relink.beginSwitch(info.strId, info.strName, info.strContainerId,
+                             video.outcome == Outcome::Postponed);
+        if (video.outcome == Outcome::Switched) return limitModeSwitch(info.strId, info.strContainerId);
         // The scenes may have been loaded while the device was examined.
-        if (m_relink.scenesLoaded) resumePostponedDevices();
+        if (m_relink.areScenesLoaded()) resumePostponedDevices();
         return;
     case Outcome::Ready:
         break;
     }
     if (!m_devices.add(video.device)) return closeLater(video.device.controller);
     UI_LOG(Info) << "insert video device" << info.strName << "path =" << info.strPath << "id =" << info.strId;
-    m_relink.switched.remove(info.strId);
-    m_relink.expected.remove(info.strId);
-    const bool audioWasHeld = m_relink.leavingContainers.remove(info.strContainerId);
-    connect(video.device.controller.get(), &DeviceController::versionWarning, &m_manager,
-            &DeviceManager::versionWarning);
+    const bool audioWasHeld = m_relink.onArrived(info.strId, info.strContainerId);
+    connect(video.device.controller.get(), &DeviceController::versionWarning, this, &HotPlug::versionWarning);
 
-    if (!info.pInfo) emit m_manager.notSupportQorvDeviceChange(true, info.nType, info.strId);
-    if (look != AtStart) emit m_manager.deviceChange(true, info.nType, info.strId, false);
+    if (!info.pInfo) emit notSupportQorvDeviceChange(true, info.nType, info.strId);
+    if (look != AtStart) emit deviceChange(true, info.nType, info.strId, false);
     reportModels();
     announceVideo(video.device, look == AtStart);
     if (audioWasHeld) announceAudio(info.strContainerId);
-    if (look != AtStart) emit m_manager.signalDeviceChanged();
+    if (look != AtStart) emit signalDeviceChanged();
     reportInsertion(m_manager.getProductName(info.strId));
 }
 
@@ -190,15 +183,13 @@ void HotPlug::announceVideo(const AttachedVideoDevice& device, bool atStart)
     const bool needsTime = device.info.pInfo && device.info.pInfo->bWaitRelink;
     const auto announce = [=, this, controller = device.controller] {
         if (m_stopped || m_manager.getDeviceController(id) != controller) return;
-        m_relink.videoAfterAudio.remove(id);
-        emit m_manager.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id,
-                                                              atStart || needsTime);
+        m_relink.onAnnounced(id);
+        emit deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, atStart || needsTime);
     };
     const auto isCardAudio = [&](const AudioDeviceInfo& audio) { return audio.strContainerId == container; };
     if (needsTime)
         QTimer::singleShot(relinkDelay, this, announce);
-    else if (m_relink.videoAfterAudio.contains(id) && m_relink.audioInUse.values().contains(container) &&
-             std::ranges::none_of(m_devices.audioSources(), isCardAudio))
+    else if (m_relink.waitsForAudio(id) && std::ranges::none_of(m_devices.audioSources(), isCardAudio))
         QTimer::singleShot(audioTimeout, this, announce);
     else
         announce();
@@ -208,20 +199,20 @@ void HotPlug::announceAudio(const QString& containerId)
 {
     for (const AudioDeviceInfo& audio : m_devices.audioSources())
         if (audio.strContainerId == containerId)
-            emit m_manager.deviceChange_AfterDeviceControllerInit(true, audio.nType, audio.strId, false);
+            emit deviceChange_AfterDeviceControllerInit(true, audio.nType, audio.strId, false);
 }
 
 // If the audio is back first, the video device is announced by its own arrival.
 void HotPlug::releaseVideoDevice(const QString& id)
 {
-    m_relink.videoAfterAudio.remove(id);
+    m_relink.onAnnounced(id);
     if (m_devices.videoDevice(id))
-        emit m_manager.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, false);
+        emit deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, false);
 }
 
 void HotPlug::resumePostponedDevices()
 {
-    const auto postponed = std::exchange(m_relink.postponed, {});
+    const auto postponed = m_relink.takePostponed();
     for (const auto& [id, containerId] : postponed.asKeyValueRange()) {
         examine(DEVICE_TYPE_VIDEO_SOURCE, id, OnArrival);
         limitModeSwitch(id, containerId);
@@ -233,14 +224,14 @@ void HotPlug::resumePostponedDevices()
 void HotPlug::limitModeSwitch(const QString& id, const QString& containerId)
 {
     QTimer::singleShot(modeSwitchTimeout, this, [=, this] {
-        if (!m_relink.leavingContainers.remove(containerId)) return;
+        if (!m_relink.releaseAudio(containerId)) return;
         examine(DEVICE_TYPE_VIDEO_SOURCE, id, OnArrival);
-        m_relink.switched.remove(id);
+        m_relink.forgetSwitch(id);
         announceAudio(containerId);
         // Behind the examination in the queue.
         run([] { return true; },
             [=, this](bool) {
-                if (!m_devices.videoDevice(id)) emit m_manager.expectedDeviceMissing();
+                if (!m_devices.videoDevice(id)) emit expectedDeviceMissing();
             });
     });
 }
@@ -251,9 +242,9 @@ void HotPlug::onAudioExamined(Type type, const QString& id, const DeviceArrival:
     if (audio.outcome != Outcome::Ready || !m_devices.add(audio.device, look == AtStart)) return;
     UI_LOG(Info) << "insert audio device" << audio.device.strName << "path =" << audio.device.strPath;
     if (look == AtStart) return;
-    emit m_manager.deviceChange(true, type, id, false);
-    emit m_manager.deviceChange_AfterDeviceControllerInit(true, type, id, false);
-    emit m_manager.signalDeviceChanged();
+    emit deviceChange(true, type, id, false);
+    emit deviceChange_AfterDeviceControllerInit(true, type, id, false);
+    emit signalDeviceChanged();
     const DeviceInfoPtr info = m_manager.getDeviceInfoController(id, false);
     if (info && !info->bIsCaptureCard) reportInsertion({});
 }
@@ -267,24 +258,24 @@ void HotPlug::onRemoved(Type type, const QString& id)
         const std::optional<AttachedVideoDevice> device = m_devices.takeVideoDevice(id);
         if (!device) return;
         closeLater(device->controller);
-        restarts = device->info.pInfo && device->info.pInfo->strProductName == "TK364G2";
+        restarts = device->info.pInfo && device->info.pInfo->flag("RestartsWhenRemoved");
     } else {
         m_devices.removeAudioDevice(type, id);
     }
-    emit m_manager.deviceChange(false, type, id, false);
+    emit deviceChange(false, type, id, false);
     reportModels();
-    emit m_manager.deviceChange_AfterDeviceControllerInit(false, type, id, false);
+    emit deviceChange_AfterDeviceControllerInit(false, type, id, false);
     if (restarts)
-        QTimer::singleShot(returnTime, &m_manager, &DeviceManager::signalDeviceChanged);
+        QTimer::singleShot(returnTime, this, &HotPlug::signalDeviceChanged);
     else
-        emit m_manager.signalDeviceChanged();
+        emit signalDeviceChanged();
 }
 
 void HotPlug::refreshDefaults()
 {
     run(DeviceArrival::defaultEndpoints, [this](const DefaultEndpoints& defaults) {
         m_devices.setDefaults(defaults);
-        if (m_enumerated) emit m_manager.signalDeviceChanged();
+        if (m_enumerated) emit signalDeviceChanged();
     });
 }
 
@@ -296,7 +287,7 @@ void HotPlug::reportModels()
         const bool present = m_manager.hasDeviceOfModel(model);
         if (m_reportedModels.value(model, !present) == present) continue;
         m_reportedModels[model] = present;
-        emit m_manager.isThereDevice(model, present);
+        emit isThereDevice(model, present);
     }
 }
 

@@ -1,5 +1,5 @@
-// Fills the registry at start, keeps it true while devices come and go, and announces each change through
-// the device manager's signals.
+// Fills the registry at start, keeps it true while devices come and go, and announces each change. The device
+// manager passes its signals on; DeviceManager.h describes them.
 //
 // It lives on the GUI thread. Whatever asks a device runs on one worker, and the results come back in the
 // order of the SDK's events. No lock is involved.
@@ -12,8 +12,9 @@ class DeviceManager;
 class RelinkState;
 
 class HotPlug : public QObject {
+    Q_OBJECT
 public:
-    HotPlug(DeviceManager& manager, DeviceRegistry& devices, RelinkState& relink);
+    HotPlug(const DeviceManager& manager, DeviceRegistry& devices, RelinkState& relink);
 
     void start();
     bool isEnumerated() const { return m_enumerated; }
@@ -22,6 +23,17 @@ public:
 
     void resumePostponedDevices();
     void releaseVideoDevice(const QString& id);
+
+signals:
+    void deviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id, bool initDevice);
+    void deviceChange_AfterDeviceControllerInit(bool insert, QVXSDK::Device::QvxDeviceType type,
+                                                const QString& id, bool initDevice);
+    void notSupportQorvDeviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
+    void signalDeviceChanged();
+    void isThereDevice(const QString& model, bool present);
+    void expectedDeviceMissing();
+    void versionWarning(const QString& operation, int code);
+    void finishInit();
 
 private:
     using Type = QVXSDK::Device::QvxDeviceType;
@@ -43,7 +55,7 @@ private:
     void reportModels();
     void reportInsertion(const QString& productName);
 
-    DeviceManager& m_manager;
+    const DeviceManager& m_manager;
     DeviceRegistry& m_devices;
     RelinkState& m_relink;
     QHash<QString, int> m_parked; // device id to the number of its latest parking

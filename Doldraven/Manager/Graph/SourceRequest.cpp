@@ -99,7 +99,8 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
                                                    const CaptureTargets& targets, QSize canvas, float fps)
 {
     const QString name = settings.getDeviceName();
-    switch (settings.getSceneChildType()) {
+    // Without a default, so that the compiler finds a kind that would be missing after a restart.
+    switch (GRAPH_SOURCE_TYPE(settings.getSceneChildType())) {
     case GRAPH_SOURCE_MONITOR:
         return screen(name, findScreen(settings, targets), settings.getHideCursor(), settings.getForceSdr(),
                       fps);
@@ -109,7 +110,10 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
         return image(name, settings.getDevicePath());
     case GRAPH_SOURCE_TEXT:
         return text(name, settings, canvas);
-    default:
-        return std::nullopt;
+    case GRAPH_SOURCE_VIDEO_DEVICE: // CameraSources and AudioSources restore these
+    case GRAPH_SOURCE_AUDIO_DEVICE:
+    case GRAPH_SOURCE_DESKTOP_AUDIO:
+        break;
     }
+    return std::nullopt;
 }

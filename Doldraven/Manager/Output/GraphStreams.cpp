@@ -1,15 +1,12 @@
 #include "Doldraven/Manager/Output/GraphStreams.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
 #include "ui/AutoLogger.h"
-#include <QThread>
 
 using namespace QVXSDK;
 
 namespace {
 
 constexpr int toleratedUnhealthyPolls = 3;
-constexpr int busyEncoderAttempts = 3;
-constexpr int busyEncoderDelayMs = 100;
 constexpr int restartPauseMs = 3000;
 
 OutputResult of(const StreamTargetInfo& target, OutputResult result)
@@ -62,12 +59,7 @@ OutputResult GraphStreams::connectStream(Stream& stream)
     address.mPath.setString(stream.target.strKey.toUtf8().constData());
 
     int id = -1;
-    int result = m_graph->addStream(address, stream.encoder->id(), id);
-    // A hardware encoder session that has just ended takes a moment to become free; nothing signals it.
-    for (int attempt = 1; result == ENCODER_BUSY && attempt < busyEncoderAttempts; ++attempt) {
-        QThread::msleep(busyEncoderDelayMs);
-        result = m_graph->addStream(address, stream.encoder->id(), id);
-    }
+    const int result = m_graph->addStream(address, stream.encoder->id(), id);
     if (result != SUCCESS) {
         UI_LOG(Error) << "addStream fail, result =" << result;
         return {result, OutputResult::createStreamError};

@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Plugin/PluginFile.h"
 #include "ui/AutoLogger.h"
 #include <QDir>
@@ -7,23 +8,23 @@ namespace {
 
 const QStringList displayOrder{
     // Audio: scenario, noise suppression, noise gate, de-esser, voice effects, reverb, compressor, equalizer.
-    "e7cb284c-0b7d-11ee-be56-0242ac120002",
+    PluginId::Scenario,
     PluginId::NoiseSuppression,
-    "F165C273-2931-458F-9F4E-FD00871F3F19",
-    "52c46a28-8943-45ef-bfd2-e11fb957795f",
-    "1C79770B-82F3-45D1-9A7C-153011EB862B",
-    "971FE259-C292-49A2-B34D-9EB57D840AFB",
-    "9ACA34EE-09C5-45B8-9B0C-1E0399FADC98",
-    "4a75dc5a-88c2-478d-902e-15a5d220a7f8",
+    PluginId::NoiseGate,
+    PluginId::DeEsser,
+    PluginId::VoiceEffects,
+    PluginId::Reverb,
+    PluginId::Compressor,
+    PluginId::Equalizer,
     // Video: basic and advanced controls, facial effects, focus, auto framing, keystone.
-    "8e7c0d53-fe80-11ee-be57-0242ac120003",
+    PluginId::BasicControls,
     PluginId::AdvancedControls,
-    "9C58E2A0-3804-4BF9-A179-0526CBF61A92",
-    "8e7c0d55-fe82-11eg-be59-0242ac120005",
+    PluginId::FacialEffects,
+    PluginId::Focus,
     PluginId::RtxBackground,
     PluginId::Crop,
     PluginId::AutoFraming,
-    "A45398A5-4D0D-44C1-9910-038074C42B0B",
+    PluginId::Keystone,
 };
 
 } // namespace

@@ -1,4 +1,5 @@
 // The requests about inputs and their effects.
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
@@ -185,10 +186,10 @@ struct Filter {
 };
 
 constexpr Filter filters[] = {
-    {"EffectBackgroundRemove", "F91C7BC4-495C-4F2D-88AF-0B5318E6833F", "captureImage"},
-    {"ColorLut", "2c6b64a9-1e5f-45ea-84aa-dd0159a653ec"},
-    {"EffectLongLeg", "93B03CEG-3F52-4A29-B9C3-1DEE4716C2D5"},
-    {"ColorCorrection", "93B03CEF-3F51-4A28-B9C2-1DEE4716C2D4"},
+    {"EffectBackgroundRemove", PluginId::BackgroundRemoval, "captureImage"},
+    {"ColorLut", PluginId::ColorLut},
+    {"EffectLongLeg", PluginId::LongLeg},
+    {"ColorCorrection", PluginId::ColorCorrection},
 };
 
 struct FilteredSource {

@@ -33,7 +33,7 @@ TEST(CaptureRules, ChoosesAnOfferedMode)
 {
     const QVariantMap follows{{"FixResolutionBySource", true}};
     const QVariantMap recorder{{"FixResolutionBySource", true}, {"FixResolutionBySourceTK208", true}};
-    const QVariantMap scaler{{"FixResolutionBySource", true}, {"ProductName", "TK341G2"}};
+    const QVariantMap scaler{{"FixResolutionBySource", true}, {"ScalesYuy2", true}};
     const QVariantMap hdr{{"SupportHdrRecord", true}};
     const CaptureMode stored{Yuy2, FullHd, Fps60};
     const struct {
@@ -69,7 +69,7 @@ TEST(CaptureRules, OffersTheModesThatTheDeviceCanBeOpenedIn)
 {
     const QVariantMap follows{{"FixResolutionBySource", true}};
     const QVariantMap recorder{{"FixResolutionBySource", true}, {"FixResolutionBySourceTK208", true}};
-    const QVariantMap scaler{{"FixResolutionBySource", true}, {"ProductName", "TK341G2"}};
+    const QVariantMap scaler{{"FixResolutionBySource", true}, {"ScalesYuy2", true}};
     const QList<int> all{Nv12, Yuy2, P010};
     const CaptureMode hd{Nv12, Hd, Fps30}, fullHd{Yuy2, FullHd, Fps60};
     const struct {

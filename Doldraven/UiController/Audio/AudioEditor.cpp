@@ -39,7 +39,7 @@ QList<AudioChoice> AudioEditor::unusedDevices(const QString& graphId, GRAPH_SOUR
     QList<AudioChoice> choices;
     if (type == GRAPH_SOURCE_DESKTOP_AUDIO) {
         // One output under both of its names would be in the mix twice.
-        const QString defaultOutput = AudioSources::attachedIdOf(DefaultSpeakerId);
+        const QString defaultOutput = AudioSource::attachedIdOf(DefaultSpeakerId);
         if (used.contains(DefaultSpeakerId) || used.contains(defaultOutput))
             used << DefaultSpeakerId << defaultOutput;
         if (!defaultOutput.isEmpty()) choices.append({DefaultSpeakerId, DEFAULT_AUDIO_OUTPUT_NAME});

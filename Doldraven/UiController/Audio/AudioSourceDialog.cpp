@@ -115,7 +115,7 @@ void AudioSourceDialog::showSettings()
 
     // The default output already plays what is captured from it.
     const bool isOwnOutput =
-        AudioSources::attachedIdOf(m_source.deviceId) == AudioSources::attachedIdOf(DefaultSpeakerId);
+        AudioSource::attachedIdOf(m_source.deviceId) == AudioSource::attachedIdOf(DefaultSpeakerId);
     m_monitor->setEnabled(!isOwnOutput);
     m_monitor->setChecked(settings.getAudioMonitor() && !isOwnOutput);
     m_echoHint->setVisible(m_monitor->isChecked() && AudioSources::monitoringEchoes());

@@ -5,18 +5,10 @@
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include "platform/products/products.h"
 #include "platform/products/special.h"
 #include "ui/AutoLogger.h"
 
 namespace {
-
-bool hasMicrophoneInput(const AudioDeviceInfo& card)
-{
-    using namespace vc::products;
-    const Product* const product = findUsb(int(card.nVid), int(card.nPid));
-    return product && QList<int>{TK208, TK226, TK364G2, TK690}.contains(product->model);
-}
 
 // Every device that the noise notice can be about counts, so that the notice's button always has an effect.
 bool isMakerAudioDevice(const QString& deviceId)
@@ -57,7 +49,7 @@ bool AudioPluginCoordinator::isAudioEffectSupported(const AudioEditor& source)
         return false;
     if (!source.settings().getIsCaptureCard()) return true;
     const auto card = DeviceManager::singleton()->findAudioDevice(source.deviceId);
-    return card && hasMicrophoneInput(*card);
+    return card && card->pInfo && card->pInfo->flag("SupportMicInput");
 }
 
 bool AudioPluginCoordinator::handOver(const AudioEditor& source)

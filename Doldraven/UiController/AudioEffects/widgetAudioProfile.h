@@ -3,6 +3,7 @@
 // preset becomes a new profile. The effect dialog lists its page in a hidden row.
 #pragma once
 #include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/UiController/AudioEffects/VoiceProfileStore.h"
 #include <QPointer>
 
@@ -13,7 +14,7 @@ class widgetAudioProfile : public IPluginInterface {
 public:
     void setEffectPlugins(const QList<IPluginInterface*>& plugins);
 
-    QString getPluginGuid() const override { return "69702830-D520-4A2E-8225-5210460404AD"; }
+    QString getPluginGuid() const override { return PluginId::AudioProfile; }
     QString getName() const override;
     QString getPluginVersion() const override { return "1.0.0.1"; }
     int getPluginType() const override { return Audio; }

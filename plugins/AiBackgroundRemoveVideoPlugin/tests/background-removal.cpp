@@ -1,5 +1,6 @@
 // Background removal as a viewer gets it: the camera films a green wall, then somebody before it. A red
 // picture lies below the camera.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/tests/CameraStudio.h"
 #include <QDir>
 #include <QJsonObject>
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr char removalId[] = "F91C7BC4-495C-4F2D-88AF-0B5318E6833F";
 constexpr char captureButton[] = "btnCaptureImage";
 constexpr QRgb Wall = 0x2f9e44, Skin = 0xc58c6a, Shirt = 0x2b4a8b;
 constexpr QPoint Face{320, 130}, Chest{320, 300}, Corner{40, 40};
@@ -27,7 +27,7 @@ protected:
         ASSERT_TRUE(scene->addImageToGraph("image", "Image", image("red", Red)));
         ASSERT_TRUE(scene->moveOverlayOrder({{1, 2}, {2, 1}}, true));
         filmScene(false);
-        bindCamera(removalId);
+        bindCamera(PluginId::BackgroundRemoval);
     }
 
     // The wall is lit from one side, and the camera adds noise.
@@ -146,7 +146,7 @@ TEST_F(BackgroundRemoval, ShowsThePictureBelowAndKeepsTheSubject)
     scene = &loadScene(SceneId);
     scenes->setCurrentGraph(SceneId);
     uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; }, "the camera to return");
-    bindCamera(removalId);
+    bindCamera(PluginId::BackgroundRemoval);
     EXPECT_TRUE(shows(preview, Face, Skin)); // the camera, and then without its background
     EXPECT_TRUE(shows(preview, Corner, Red));
     EXPECT_GE(replaced(recordScene().picture(0.4)), 0.99);
@@ -211,7 +211,7 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
     EXPECT_EQ(old.size(), others.size() + 3);
 
     constexpr int RemovedSource = 999;
-    bind(removalId, scene->sdkGraph(), deviceId, RemovedSource, SceneId);
+    bind(PluginId::BackgroundRemoval, scene->sdkGraph(), deviceId, RemovedSource, SceneId);
     captureBackground();
     EXPECT_TRUE(uitest::visibleText(page).contains("could not be captured"));
     EXPECT_EQ(pictures(), old);
@@ -222,7 +222,7 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
                     "the reason why no colour can be picked");
     uitest::screenshot(page, "background-removal-failed");
 
-    bindCamera(removalId);
+    bindCamera(PluginId::BackgroundRemoval);
     EXPECT_FALSE(uitest::visibleText(page).contains("No picture could be taken"));
     EXPECT_TRUE(shows(preview, Corner, Red));
     const QString path = folder.filePath("again.mp4");
@@ -238,60 +238,85 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
 }
 
 // The host may point the plug-in at another camera at any time, as for a request by remote control.
-TEST_F(BackgroundRemoval, ACaptureBelongsToItsSource)
-{
-    constexpr QRgb BlueWall = 0x2244bb;
-    constexpr char OtherPort[] = "8", OtherScene[] = "{other}";
-    cameras.plug("port=8,name=Other,serial=OTHER,formats=YUY2:640x360@30");
-    uitest::require([] { return !cameraId("Other").isEmpty(); }, "the other camera");
-    const QString otherId = cameraId("Other");
-    CGraphManager& otherScene = loadScene(OtherScene);
-    ASSERT_TRUE(otherScene.addDeviceToGraph(otherId));
-    const auto otherRecord = [&] { return otherScene.videoSources().value(otherId); };
-    uitest::require([&] { return otherRecord().nSourceId >= 0 && !otherRecord().bOpening; }, "it to open");
-    cameras.film(OtherPort, Canvas.width(), Canvas.height(),
-                 {"-f", "lavfi", "-i", "color=0x2244bb:s=640x360"});
-    waitForFrames(15, OtherPort);
+class BackgroundRemovalOfTwoCameras : public BackgroundRemoval {
+protected:
+    void SetUp() override
+    {
+        BackgroundRemoval::SetUp();
+        cameras.plug("port=8,name=Other,serial=OTHER,formats=YUY2:640x360@30");
+        uitest::require([] { return !cameraId("Other").isEmpty(); }, "the other camera");
+        const QString otherId = cameraId("Other");
+        otherScene = &loadScene(OtherScene);
+        ASSERT_TRUE(otherScene->addDeviceToGraph(otherId));
+        const auto otherRecord = [&] { return otherScene->videoSources().value(otherId); };
+        uitest::require([&] { return otherRecord().nSourceId >= 0 && !otherRecord().bOpening; },
+                        "it to open");
+        cameras.film(OtherPort, Canvas.width(), Canvas.height(),
+                     {"-f", "lavfi", "-i", "color=0x2244bb:s=640x360"});
+        waitForFrames(15, OtherPort);
+        mine = sourceIn(*scene, SceneId, deviceId);
+        other = sourceIn(*otherScene, OtherScene, otherId);
+        handOver(mine);
+    }
+    void TearDown() override
+    {
+        cameras.unplug(OtherPort);
+        BackgroundRemoval::TearDown();
+    }
 
-    IPluginInterface& plugin = *host.find(removalId);
-    const auto sourceIn = [&](const CGraphManager& graph, const char* sceneId, const QString& id) {
+    PluginSource sourceIn(const CGraphManager& graph, const char* sceneId, const QString& id) const
+    {
         const auto [root, sub] = DeviceSettingController::pluginPath(settings->getCurrentProfile(), sceneId);
-        return PluginSource{graph.sdkGraph(), graph.videoSources()[id].nSourceId, id, {}, root, sub};
-    };
-    const PluginSource mine = sourceIn(*scene, SceneId, deviceId);
-    const PluginSource other = sourceIn(otherScene, OtherScene, otherId);
-    const auto handOver = [&](const PluginSource& source) {
+        return {graph.sdkGraph(), graph.videoSources()[id].nSourceId, id, {}, root, sub};
+    }
+
+    void handOver(const PluginSource& source)
+    {
         plugin.slotDeviceChanged(source.graph, {}, source.deviceId, source.sourceId);
         plugin.initSettingControllerPath(source.root, source.sub);
         plugin.slotUpdateUi();
-    };
-    const auto wallOf = [&](const char* sceneId, const QString& id) {
-        return QImage(valuesOf(sceneId, id).get("CapImagePath", "")).pixel(Corner) & RGB_MASK;
-    };
-    const auto isCountingDown = [&] { return !preview.findChildren<QWidget*>("countDown").isEmpty(); };
+    }
 
-    // Over the preview of its source, the user gets time to leave the scene.
-    handOver(mine);
+    // The colour of the picture that was captured as a source's background.
+    QRgb wallOf(const char* sceneId, const QString& id) const
+    {
+        return QImage(valuesOf(sceneId, id).get("CapImagePath", "")).pixel(Corner) & RGB_MASK;
+    }
+
+    static constexpr QRgb BlueWall = 0x2244bb;
+    static constexpr char OtherPort[] = "8", OtherScene[] = "{other}";
+
+    IPluginInterface& plugin = *host.find(PluginId::BackgroundRemoval);
+    CGraphManager* otherScene = nullptr;
+    PluginSource mine, other;
+};
+
+TEST_F(BackgroundRemovalOfTwoCameras, TheCountdownOverThePreviewCanBeCancelled)
+{
+    const auto isCountingDown = [&] { return !preview.findChildren<QWidget*>("countDown").isEmpty(); };
     plugin.slotUpdateEditPreviewWidget(&page, &preview);
     operate({captureButton});
     EXPECT_TRUE(isCountingDown());
     uitest::screenshot(preview, "background-removal-countdown");
     page.hide();
     EXPECT_FALSE(isCountingDown());
-    page.show();
     EXPECT_FALSE(valuesOf(SceneId, deviceId).contains("CapImagePath"));
-    operate({captureButton});
+}
 
+TEST_F(BackgroundRemovalOfTwoCameras, ARequestBelongsToItsSource)
+{
     std::optional<bool> done;
     const auto setDone = [&](bool success) { done = success; };
+    operate({captureButton});
     handOver(other);
     EXPECT_FALSE(plugin.updateEffectSetting("another plug-in", other, {{"captureImage", true}}, setDone));
-    EXPECT_TRUE(plugin.updateEffectSetting(removalId, other, {{"captureImage", true}}, setDone));
+    EXPECT_TRUE(
+        plugin.updateEffectSetting(PluginId::BackgroundRemoval, other, {{"captureImage", true}}, setDone));
     handOver(mine);
     uitest::require([&] { return done.has_value(); }, "the remote capture");
     EXPECT_TRUE(*done);
-    EXPECT_TRUE(isRemoving(otherScene, other.sourceId));
-    EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, otherId), BlueWall, 12);
+    EXPECT_TRUE(isRemoving(*otherScene, other.sourceId));
+    EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, other.deviceId), BlueWall, 12);
 
     handOver(other);
     uitest::require([&] { return valuesOf(SceneId, deviceId).contains("CapImagePath"); }, "the capture");
@@ -300,29 +325,29 @@ TEST_F(BackgroundRemoval, ACaptureBelongsToItsSource)
 
     done.reset();
     handOver(mine);
-    EXPECT_TRUE(plugin.setEffectOnOff(removalId, other, false, setDone));
+    EXPECT_TRUE(plugin.setEffectOnOff(PluginId::BackgroundRemoval, other, false, setDone));
     uitest::require([&] { return done.has_value(); }, "the switch");
     EXPECT_TRUE(*done);
-    EXPECT_FALSE(isRemoving(otherScene, other.sourceId));
+    EXPECT_FALSE(isRemoving(*otherScene, other.sourceId));
     EXPECT_TRUE(isRemoving(*scene, mine.sourceId));
     EXPECT_EQ(plugin.getCurrentDeviceId(), deviceId);
-    cameras.unplug(OtherPort);
 }
 
 TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
 {
-    IPluginInterface& plugin = bindCamera(removalId);
+    IPluginInterface& plugin = bindCamera(PluginId::BackgroundRemoval);
     const QSignalSpy reports(&plugin, &IPluginInterface::onValueChanged);
     captureBackground();
     const SettingsGroup values = valuesOf(SceneId, deviceId);
-    const QString noiseReduction = "88d9163f-af1f-4ef1-a496-ed3d05891bd8";
+    const QString noiseReduction = PluginId::VideoDetails;
     plugin.slotValueChanged("another plug-in", "Denoise", false);
     EXPECT_TRUE(uitest::find<QAbstractButton>(page, "DenoiseOnOffSwitch").isChecked());
     plugin.slotValueChanged(noiseReduction, "Denoise", false);
     EXPECT_FALSE(uitest::find<QAbstractButton>(page, "DenoiseOnOffSwitch").isChecked());
     EXPECT_EQ(values.get("DenoiseOnOff", 1), 0);
     operate({"DenoiseOnOffSwitch"});
-    EXPECT_EQ(reports, (QList<QVariantList>{{removalId, "Denoise", true}, {removalId, "Denoise", true}}));
+    EXPECT_EQ(reports, (QList<QVariantList>{{PluginId::BackgroundRemoval, "Denoise", true},
+                                            {PluginId::BackgroundRemoval, "Denoise", true}}));
 
     uitest::type(page, "BackgroundRemovalLevelField", "120");
     QTest::keyClick(&uitest::find(page, "BackgroundRemovalLevelField"), Qt::Key_Return);

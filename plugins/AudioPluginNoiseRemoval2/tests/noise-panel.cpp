@@ -34,7 +34,7 @@ protected:
     void unload()
     {
         qDeleteAll(page.findChildren<QWidget*>(Qt::FindDirectChildrenOnly));
-        delete host.find(noiseId);
+        delete host.find(PluginId::NoiseSuppression);
         host = {};
     }
     void waitForProbe() const
@@ -74,7 +74,7 @@ TEST_F(NoisePanel, OffersWhatTheMachineCanDoAndKeepsTheChoice)
         const NvidiaMachine machine(row.card);
         if (row.prepare) row.prepare(machine);
         load();
-        bind(noiseId, {}, "microphone", 0);
+        bind(PluginId::NoiseSuppression, {}, "microphone", 0);
         waitForProbe();
 
         EXPECT_EQ(radio("Nvidia").isVisible(), row.result != 10000);
@@ -96,7 +96,7 @@ TEST_F(NoisePanel, RedetectsAfterAnInstallationAndSwitchesEngines)
     const auto tone = sound.play("microphone-feed", 6000, -30);
     start();
     load();
-    bindMicrophone(noiseId);
+    bindMicrophone(PluginId::NoiseSuppression);
     waitForProbe();
 
     machine.write(NvidiaMachine::audioModel, "hang");
@@ -136,10 +136,10 @@ TEST_F(NoisePanel, ASourceRestoredBeforeTheProbeEndsGetsItsEngineAfterwards)
     values.set("NvidiaSuppressLevel", 75);
 
     load();
-    bindMicrophone(noiseId);
+    bindMicrophone(PluginId::NoiseSuppression);
     EXPECT_TRUE(uitest::find<QAbstractButton>(page, "NoiseRemovalEnableSwitch").isChecked());
     EXPECT_TRUE(radio("Ai").isChecked());
-    bind(noiseId, {}, "another microphone", 1);
+    bind(PluginId::NoiseSuppression, {}, "another microphone", 1);
     machine.write(NvidiaMachine::audioModel, "model");
     EXPECT_TRUE(meterShows(GRAPH_SOURCE_AUDIO_DEVICE, -42));
 }
@@ -147,7 +147,7 @@ TEST_F(NoisePanel, ASourceRestoredBeforeTheProbeEndsGetsItsEngineAfterwards)
 TEST_F(NoisePanel, OnlyAClickCountsAsSwitchedOffByHand)
 {
     load();
-    IPluginInterface& plugin = bind(noiseId, {}, "microphone", 0);
+    IPluginInterface& plugin = bind(PluginId::NoiseSuppression, {}, "microphone", 0);
     const QSignalSpy states(&plugin, &IPluginInterface::onStateChanged);
     const auto isDisabledByHand = [&] {
         bool disabled = true;
@@ -161,7 +161,7 @@ TEST_F(NoisePanel, OnlyAClickCountsAsSwitchedOffByHand)
     plugin.slotForceUpdateDeviceValue();
     uitest::click(page, "NoiseRemovalEnableSwitch");
     EXPECT_TRUE(isDisabledByHand());
-    EXPECT_EQ(states, (QList<QVariantList>{{noiseId, false}}));
+    EXPECT_EQ(states, (QList<QVariantList>{{PluginId::NoiseSuppression, false}}));
     EXPECT_TRUE(plugin.setForeceOpenModeOnOff(true));
     EXPECT_FALSE(isDisabledByHand());
     EXPECT_TRUE(plugin.getOnOff());

@@ -1,5 +1,6 @@
 // The stickers as a viewer gets them: the camera films a portrait, a tile is clicked, and the recording is
 // judged. With FACE_PICTURES set to a folder, the judged frames are saved there.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/FacialEffect/StickerFolder.h"
 #include "plugins/tests/CameraStudio.h"
 #include "tests/harness/portrait.h"
@@ -9,8 +10,6 @@ namespace astronaut = vc::harness::portrait;
 using vc::harness::Picture;
 
 namespace {
-
-constexpr char stickersId[] = "9C58E2A0-3804-4BF9-A179-0526CBF61A92";
 
 // Counts the jobs for a graph.
 struct CountingGraph final : IPluginGraph {
@@ -90,7 +89,7 @@ TEST_F(FaceStickers, SitOnTheFace)
         return count > 10;
     };
 
-    bindCamera(stickersId);
+    bindCamera(PluginId::FacialEffects);
     choose("cat");
     EXPECT_TRUE(recordingShows("cat", catNose));
     choose("crown");
@@ -103,7 +102,7 @@ TEST_F(FaceStickers, SitOnTheFace)
     uitest::require([&] { return record().nSourceId >= 0 && !record().bOpening; },
                     "the camera to open again");
     EXPECT_FALSE(isDetecting());
-    bindCamera(stickersId);
+    bindCamera(PluginId::FacialEffects);
     EXPECT_TRUE(recordingShows("crown-again", onlyCrown));
 
     choose("");
@@ -114,7 +113,7 @@ TEST_F(FaceStickers, TheChoiceIsStoredAndOnlyClicksChangeIt)
 {
     const SettingsGroup effect = stored().group("FacialEffect");
     const auto storedFile = [&] { return effect.get("JsonPath", "-"); };
-    bindCamera(stickersId);
+    bindCamera(PluginId::FacialEffects);
     EXPECT_TRUE(isChosen(""));
     choose("crown");
     EXPECT_TRUE(effect.get("OnOff", false));
@@ -132,7 +131,7 @@ TEST_F(FaceStickers, TheChoiceIsStoredAndOnlyClicksChangeIt)
                  {"", ""}};
     for (const auto& test : files) {
         effect.set("JsonPath", test.file);
-        bindCamera(stickersId);
+        bindCamera(PluginId::FacialEffects);
         EXPECT_TRUE(isChosen(test.shown)) << test.file;
         EXPECT_EQ(storedFile(), test.file);
     }
@@ -141,7 +140,7 @@ TEST_F(FaceStickers, TheChoiceIsStoredAndOnlyClicksChangeIt)
 
 TEST_F(FaceStickers, ShareTheFaceDetection)
 {
-    bindCamera(stickersId);
+    bindCamera(PluginId::FacialEffects);
     EXPECT_FALSE(isDetecting());
     for (const bool alsoNeededByEyes : {false, true}) {
         choose("shy");
@@ -159,7 +158,7 @@ TEST_F(FaceStickers, OneThatFailsIsShownAsOffAndTriedAgainByAnotherClick)
     const auto graph = std::make_shared<CountingGraph>(scene->sdkGraph());
     constexpr int Unknown = 1000;
     for (const int sourceId : {Unknown, record().nSourceId}) {
-        bind(stickersId, graph, deviceId, sourceId, SceneId);
+        bind(PluginId::FacialEffects, graph, deviceId, sourceId, SceneId);
         const bool fails = sourceId == Unknown;
         choose("cat");
         const auto isShownAsFailed = [&] {
@@ -172,7 +171,7 @@ TEST_F(FaceStickers, OneThatFailsIsShownAsOffAndTriedAgainByAnotherClick)
         EXPECT_EQ(graph->posts - before, fails);
         EXPECT_EQ(isShownAsFailed(), fails);
     }
-    bind(stickersId, graph, deviceId, Unknown, SceneId);
+    bind(PluginId::FacialEffects, graph, deviceId, Unknown, SceneId);
     choose("cat");
     choose("");
     EXPECT_FALSE(stored().group("FacialEffect").get("OnOff", true));

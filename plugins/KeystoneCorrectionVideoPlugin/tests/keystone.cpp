@@ -1,5 +1,6 @@
 // The keystone correction in the hands of its user: a camera films a trapezoid, the mouse drags the corners
 // in the preview, and the recording is measured.
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Camera/Camera.h"
 #include "plugins/tests/CameraStudio.h"
 #include "ui/PreviewOverlay.h"
@@ -11,7 +12,6 @@ using namespace QVXSDK::Graph;
 
 namespace {
 
-constexpr char keystoneId[] = "A45398A5-4D0D-44C1-9910-038074C42B0B";
 constexpr int PageWidth = 260;
 using Corners = std::array<QPointF, 4>; // as fractions of the camera's frame
 constexpr Corners defaults{{{0.15, 0.05}, {0.85, 0.05}, {0.85, 0.95}, {0.15, 0.95}}};
@@ -48,7 +48,7 @@ protected:
     void open(QSize previewSize, QvxFlipMethod turned = FLIP_METHOD_NONE)
     {
         page.resize(PageWidth + previewSize.width(), previewSize.height());
-        IPluginInterface& plugin = bindCamera(keystoneId);
+        IPluginInterface& plugin = bindCamera(PluginId::Keystone);
         ASSERT_TRUE(plugin.isFunctionEnabled());
         plugin.getMainUiWidget()->resize(PageWidth, previewSize.height());
         surface = new VideoSurface(&page);

@@ -1,4 +1,5 @@
 // The pages that change a camera: what reaches the camera, judged by its transcript, and what they show.
+#include "Doldraven/Interface/PluginIds.h"
 #include "plugins/camera/CameraSettings.h"
 #include "plugins/camera/tests/sunplus.h"
 #include "plugins/tests/PluginStudio.h"
@@ -11,11 +12,6 @@
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
 namespace {
-
-constexpr char basicId[] = "8e7c0d53-fe80-11ee-be57-0242ac120003";
-constexpr char advancedId[] = "8e7c0d54-fe81-11ef-be58-0242ac120004";
-constexpr char focusId[] = "8e7c0d55-fe82-11eg-be59-0242ac120005";
-constexpr char framingId[] = "D4D355CE-E40F-4FF0-BC76-524C7D07D670";
 
 constexpr char SceneId[] = "{scene}";
 
@@ -131,11 +127,11 @@ TEST_F(CameraPages, OneStepOfASliderIsOneWrite)
 {
     const Camera camera = add("3", "model=33");
     storedFor(camera).group("PluginNormalVideoSetting").set("Hue", 20);
-    handOver(basicId, camera, true);
+    handOver(PluginId::BasicControls, camera, true);
     EXPECT_TRUE(
         receives(camera, {"brightness 128", "contrast 128", "hue 20", "saturation 128", "sharpness 3"}));
 
-    QWidget& basic = open(basicId, camera);
+    QWidget& basic = open(PluginId::BasicControls, camera);
     waitForControl("BrightnessSlider");
     EXPECT_EQ(slider("Hue").value(), 20);
     EXPECT_EQ(uitest::find<QLabel>(page, "HueLevel").text(), "56");
@@ -154,7 +150,7 @@ TEST_F(CameraPages, OneStepOfASliderIsOneWrite)
 TEST_F(CameraPages, AnAutomaticModeHidesItsSlider)
 {
     const Camera camera = add("3", "model=33");
-    open(advancedId, camera);
+    open(PluginId::AdvancedControls, camera);
     waitForControl("AutoExposureOnOffSwitch");
     EXPECT_FALSE(slider("ExposureLevel").isVisible());
     uitest::click(page, "AutoExposureOnOffSwitch");
@@ -176,7 +172,7 @@ TEST_F(CameraPages, AnAutomaticModeHidesItsSlider)
 TEST_F(CameraPages, ScrollingThePageChangesNothing)
 {
     const Camera camera = add("3", "model=33");
-    open(advancedId, camera);
+    open(PluginId::AdvancedControls, camera);
     waitForControl("BacklightLevelSlider");
     QScrollBar& bar = *uitest::find<QScrollArea>(page, "scrollArea").verticalScrollBar();
     for (const char* name : {"BacklightLevelSlider", "PowerLineFrequencyLevelList"}) {
@@ -191,8 +187,8 @@ TEST_F(CameraPages, AnAddedCameraGetsItsValuesWhileAnotherIsSelected)
 {
     const Camera first = add("3", "model=33"), second = add("4", "model=26");
     storedFor(first).group("PluginNormalVideoSetting").set("Brightness", 10);
-    handOver(basicId, first, true);
-    open(basicId, second);
+    handOver(PluginId::BasicControls, first, true);
+    open(PluginId::BasicControls, second);
     EXPECT_TRUE(receives(first, QStringList{"brightness 10"} + basicDefaults.mid(1)));
     waitForControl("BrightnessSlider");
     slider("Brightness").setValue(20);
@@ -200,14 +196,14 @@ TEST_F(CameraPages, AnAddedCameraGetsItsValuesWhileAnotherIsSelected)
 
     // A source without a camera, and none at all.
     for (const QString& id : {QString("gone"), QString()}) {
-        IPluginInterface& basic = handOver(basicId, {.port = "5", .id = id, .sourceId = 9});
+        IPluginInterface& basic = handOver(PluginId::BasicControls, {.port = "5", .id = id, .sourceId = 9});
         EXPECT_FALSE(basic.isFunctionEnabled());
         slider("Brightness").setValue(slider("Brightness").value() + 1);
         EXPECT_TRUE(storedFor({.id = "gone"}).children().isEmpty());
     }
     EXPECT_TRUE(receives(first, {}));
     EXPECT_TRUE(receives(second, {}));
-    open(basicId, second);
+    open(PluginId::BasicControls, second);
     EXPECT_EQ(slider("Brightness").value(), 20);
     slider("Brightness").setValue(30);
     EXPECT_TRUE(receives(second, {"brightness 30"}));
@@ -216,20 +212,21 @@ TEST_F(CameraPages, AnAddedCameraGetsItsValuesWhileAnotherIsSelected)
 TEST_F(CameraPages, AreOfferedForWhatTheCameraHas)
 {
     const Camera webcam = add("3", "product=0001"), card = add("4", "model=7");
-    for (const char* page : {basicId, advancedId, focusId, framingId})
+    for (const char* page :
+         {PluginId::BasicControls, PluginId::AdvancedControls, PluginId::Focus, PluginId::AutoFraming})
         EXPECT_FALSE(handOver(page, webcam).isFunctionEnabled()) << page;
 
     // Only the card itself can say that it has no focus.
-    IPluginInterface& focus = *host.find(focusId);
+    IPluginInterface& focus = *host.find(PluginId::Focus);
     const QSignalSpy changes(&focus, &IPluginInterface::onFunctionEnabledChanged);
-    handOver(focusId, card);
+    handOver(PluginId::Focus, card);
     ASSERT_TRUE(uitest::waitFor([&] { return changes.size() == 1; }));
-    EXPECT_EQ(changes[0], (QVariantList{focusId, false}));
+    EXPECT_EQ(changes[0], (QVariantList{PluginId::Focus, false}));
     EXPECT_FALSE(focus.isFunctionEnabled());
-    handOver(focusId, webcam);
-    EXPECT_FALSE(handOver(focusId, card).isFunctionEnabled());
+    handOver(PluginId::Focus, webcam);
+    EXPECT_FALSE(handOver(PluginId::Focus, card).isFunctionEnabled());
 
-    open(advancedId, card);
+    open(PluginId::AdvancedControls, card);
     waitForControl("GammaLevelSlider");
     EXPECT_FALSE(uitest::find(page, "ExposureLevelSlider").isVisible());
 }
@@ -258,7 +255,7 @@ TEST_F(CameraPages, AManualWhiteBalanceFollowsAnAutomaticOneWhereTheCameraNeedsI
     const SettingsGroup stored = storedFor(camera).group("PluginAdvancedVideoSetting");
     stored.set("AutoWhiteBalanceOnOff", false);
     stored.set("WhiteBalanceLevel", 3000);
-    handOver(advancedId, camera, true);
+    handOver(PluginId::AdvancedControls, camera, true);
     EXPECT_TRUE(receives(camera, {"power_line_frequency 1", "zoom 100", "backlight_compensation 1",
                                   "exposure_automatic 3", "white_balance_automatic 1",
                                   "white_balance_automatic 0", "white_balance 3000", "gamma 220"}));
@@ -267,12 +264,12 @@ TEST_F(CameraPages, AManualWhiteBalanceFollowsAnAutomaticOneWhereTheCameraNeedsI
 TEST_F(CameraPages, FocusIsAutomaticManualOrFixed)
 {
     const Camera plain = add("4", "model=33");
-    open(focusId, plain);
+    open(PluginId::Focus, plain);
     waitForControl("comboBoxFocus");
     EXPECT_EQ(uitest::find<QComboBox>(page, "comboBoxFocus").count(), 2);
 
     const Camera camera = add("3", "product=E6D4");
-    QWidget& focus = open(focusId, camera);
+    QWidget& focus = open(PluginId::Focus, camera);
     auto& modes = uitest::find<QComboBox>(focus, "comboBoxFocus");
     ASSERT_TRUE(uitest::waitFor([&] { return modes.count() == 3; }));
     sunplusAutofocus = 0;
@@ -302,19 +299,19 @@ TEST_F(CameraPages, FocusIsAutomaticManualOrFixed)
 
     // The other camera has no such mode.
     storedFor(plain).group("PluginFocusVideoSetting").set("FocusType", 2);
-    open(focusId, plain);
+    open(PluginId::Focus, plain);
     EXPECT_EQ(modes.currentText(), "Auto Focus");
 }
 
 TEST_F(CameraPages, AiFramingFollowsTheCamera)
 {
     const Camera camera = add("3", "product=D47A");
-    IPluginInterface& framing = *host.find(framingId);
-    IPluginInterface& advanced = *host.find(advancedId);
+    IPluginInterface& framing = *host.find(PluginId::AutoFraming);
+    IPluginInterface& advanced = *host.find(PluginId::AdvancedControls);
     QObject::connect(&framing, &IPluginInterface::onStateChanged, &advanced,
                      [&](const QString&, bool on) { advanced.slotConflictProperty("AutoFraming", on); });
     const QSignalSpy states(&framing, &IPluginInterface::onStateChanged);
-    open(framingId, camera);
+    open(PluginId::AutoFraming, camera);
     ASSERT_TRUE(uitest::waitFor([&] { return states.size() == 1; }));
     EXPECT_FALSE(framing.getOnOff());
     EXPECT_TRUE(receives(camera, {}));
@@ -347,7 +344,7 @@ TEST_F(CameraPages, AiFramingFollowsTheCamera)
     uitest::screenshot(page, "camera-framing");
 
     // A pass over all pages ends with the framing.
-    open(advancedId, camera);
+    open(PluginId::AdvancedControls, camera);
     waitForControl("ZoomLevelSlider");
     framing.slotUpdateUi();
     ASSERT_TRUE(uitest::waitFor([&] { return !slider("ZoomLevel").isEnabled(); }));
@@ -362,14 +359,15 @@ TEST_F(CameraPages, EveryPageIsComplete)
 {
     const Camera camera = add("3", "product=D47A");
     page.resize(260, 680);
-    const std::pair<const char*, const char*> pages[] = {{basicId, "SharpnessSlider"},
-                                                         {advancedId, "AutoWhiteBalanceOnOffSwitch"},
-                                                         {focusId, "comboBoxFocus"},
-                                                         {framingId, "OnOffSwitch"}};
+    const std::pair<const char*, const char*> pages[] = {
+        {PluginId::BasicControls, "SharpnessSlider"},
+        {PluginId::AdvancedControls, "AutoWhiteBalanceOnOffSwitch"},
+        {PluginId::Focus, "comboBoxFocus"},
+        {PluginId::AutoFraming, "OnOffSwitch"}};
     for (const auto& [id, control] : pages) {
         QWidget& panel = open(id, camera);
         waitForControl(control);
-        if (id != focusId && id != basicId) uitest::click(panel, control);
+        if (id != PluginId::Focus && id != PluginId::BasicControls) uitest::click(panel, control);
         const QString texts = uitest::visibleText(panel);
         EXPECT_FALSE(texts.contains("LAB_")) << texts.toStdString();
         QTest::qWait(100); // for the layout

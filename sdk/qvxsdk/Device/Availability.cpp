@@ -35,10 +35,11 @@ QvxResult probeBitstreamEndpoint(const QvxDevice& device, bool& available)
 
 QvxResult askDevice(const QvxDevice& device, bool& available)
 {
-    const int model = SupportedDeviceTable::getModelId(device);
-    const bool camera = model == 25 || model == 26 || model == 33;
-    const bool card = model == 12 || model == 16;
-    if (!camera && !card && model != vc::products::TK208) return NOT_SUPPORTED;
+    using enum vc::products::Capability;
+    const vc::products::Product* product = nullptr;
+    if (SupportedDeviceTable::find(device, product) != SUCCESS) return NOT_SUPPORTED;
+    const bool camera = product->can(supportsPreviewState);
+    if (!camera && !product->can(reportsFree)) return NOT_SUPPORTED;
 
     Controller::QVXDeviceControllerImpl controller(device);
     if (const QvxResult result = controller.openDevice()) return failed(result, "Failed to open device");
@@ -53,7 +54,7 @@ QvxResult askDevice(const QvxDevice& device, bool& available)
     if (const QvxResult result = controller.getDeviceState(state))
         return failed(result, "Failed to get device state");
     const bool free = state.busyState == Controller::BUSY_STATE_AVAILABLE;
-    if (card && !free) return NOT_SUPPORTED; // for these, only "available" is conclusive
+    if (!free && !product->can(reportsBusy)) return NOT_SUPPORTED;
     available = free;
     return SUCCESS;
 }

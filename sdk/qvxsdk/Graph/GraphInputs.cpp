@@ -61,7 +61,7 @@ GstClockTime durationOf(GstSample* sample)
 // --- Video ----------------------------------------------------------------------------------------------
 
 GraphVideoInput::GraphVideoInput(GstElement* appsrc, const Demand& demand, bool repeat)
-    : mAppSrc(appsrc), mDemand(demand), mRepeat(repeat)
+    : mAppSrc(appsrc), mDemand(demand)
 {
     configure(appsrc, maxQueuedFrames);
     if (repeat) mDemandObserver = demand.observe([this](Demand::Level level) { onDemand(level); });

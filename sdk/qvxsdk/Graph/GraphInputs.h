@@ -29,7 +29,6 @@ private:
 
     GstElement* const mAppSrc;
     const DataFlow::Demand mDemand;
-    const bool mRepeat;
 
     std::mutex mLock; // guards the members up to mWorker
     GstPtr<GstSample> mLast;

@@ -7,6 +7,7 @@
 //     page.slotUpdateUi();
 #pragma once
 #include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include <QPointer>
 
@@ -20,7 +21,7 @@ public:
 
     void setScene(const QString& graphId) { m_scene = SceneEditor(graphId); }
 
-    QString getPluginGuid() const override { return "d88ddd4c-08ef-11ee-be56-0242ac120002"; }
+    QString getPluginGuid() const override { return PluginId::SourceSettings; }
     QString getName() const override;
     QString getPluginVersion() const override { return "1.0.0.1"; }
     int getPluginType() const override { return Video; }

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Settings/DeviceSettings/DeviceSettingHost.h"
+#include "Doldraven/Interface/PluginIds.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
@@ -13,11 +14,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-const QString hotButtonId = "9b32fca8-9b27-4789-8261-dd71ae5c43ef";
-const QString resolutionLockId = "2766420f-9c07-4d9c-bccf-4c3f4da792eb";
-
-const QMap<QString, QString> pluginOfModel{
-    {"TK208", hotButtonId}, {"TK364G2", resolutionLockId}, {"TK456", resolutionLockId}};
+const QMap<QString, QString> pluginOfModel{{"TK208", PluginId::HotButton},
+                                           {"TK364G2", PluginId::ResolutionLock},
+                                           {"TK456", PluginId::ResolutionLock}};
 
 constexpr auto returnTime = 15s; // of a device that changes its mode; usually it takes 2 s
 
@@ -95,7 +94,7 @@ void DeviceSettingHost::select(const QString& model)
 void DeviceSettingHost::updateLock()
 {
     for (const Plugin& plugin : std::as_const(m_plugins))
-        if (plugin.object->getPluginGuid() == resolutionLockId)
+        if (plugin.object->getPluginGuid() == PluginId::ResolutionLock)
             plugin.object->getMainUiWidget()->setEnabled(StudioReload::instance().isAllowed());
 }
 
@@ -110,7 +109,7 @@ void DeviceSettingHost::load()
         plugin->slotDeviceInfoGa(Ga4Library::getInstance());
         connect(plugin, &IDeviceSetting::onStateChanged, this,
                 [this](const QString& deviceId, const QString& pluginId) {
-                    if (pluginId == resolutionLockId) expectBack(deviceId);
+                    if (pluginId == PluginId::ResolutionLock) expectBack(deviceId);
                 });
         m_plugins << Plugin{plugin};
     }

@@ -17,28 +17,45 @@ namespace {
 
 constexpr char logTag[] = "AudioProcessorParamImpl";
 
-// By type; what the log calls each effect.
-constexpr const char* names[] = {"Audio volume",
-                                 nullptr,
-                                 "AI noise suppression",
-                                 "NVIDIA maxine noise suppression",
-                                 "Amplify",
-                                 "Reverb",
-                                 "DeEsser",
-                                 "Equalizer",
-                                 "Dirac",
-                                 "Noise gate",
-                                 "Pitch",
-                                 "Effect",
-                                 "Audio AEC",
-                                 "Compressor"};
+const char* nameOf(QvxAudioProcessorType type)
+{
+    switch (type) {
+    case VOLUME:
+        return "Audio volume";
+    case AI_NOISE_SUPPRESSION:
+        return "AI noise suppression";
+    case NVIDIA_MAXINE_NOISE_SUPPRESSION:
+        return "NVIDIA maxine noise suppression";
+    case AMPLIFY:
+        return "Amplify";
+    case REVERB:
+        return "Reverb";
+    case DE_ESSER:
+        return "DeEsser";
+    case EQUALIZER:
+        return "Equalizer";
+    case DIRAC:
+        return "Dirac";
+    case NOISE_GATE:
+        return "Noise gate";
+    case PITCH:
+        return "Pitch";
+    case EFFECT:
+        return "Effect";
+    case AEC:
+        return "Audio AEC";
+    case COMPRESSOR:
+        return "Compressor";
+    }
+    return "Unknown effect";
+}
 
 void logRefused(Change change, QvxAudioProcessorType type)
 {
     static constexpr const char* functions[] = {"enableProcessor", "updateProcessor", "disableProcessor"};
     const bool capital = type == NVIDIA_MAXINE_NOISE_SUPPRESSION && change == Change::Update;
     QVX_LOG_AS(functions[static_cast<int>(change)], WARNING, "%s is %s enabled",
-               capital ? "NVIDIA Maxine noise suppression" : names[type],
+               capital ? "NVIDIA Maxine noise suppression" : nameOf(type),
                change == Change::Enable ? "already" : "not");
 }
 

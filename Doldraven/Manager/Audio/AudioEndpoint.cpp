@@ -1,0 +1,49 @@
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
+#include "Doldraven/Manager/Audio/AudioSource.h"
+#include <map>
+
+AudioEndpoint& AudioEndpoint::of(const QString& deviceId)
+{
+    static std::map<QString, AudioEndpoint> endpoints;
+    return endpoints.try_emplace(deviceId, AudioEndpoint()).first->second;
+}
+
+AudioSource* AudioEndpoint::originalFor(const AudioSource& reader) const
+{
+    for (AudioSource* const source : m_sources)
+        if (source != &reader && !source->record().bIsCopySource) return source;
+    return nullptr;
+}
+
+QList<AudioSource*> AudioEndpoint::sharersOf(AudioSource& source) const
+{
+    const auto isCopy = [](const AudioSource* other) { return other->record().bIsCopySource; };
+    return std::ranges::any_of(m_sources, isCopy) ? m_sources : QList{&source};
+}
+
+void AudioEndpoint::reopenCopies(AudioSource& original) const
+{
+    for (AudioSource* const sharer : sharersOf(original))
+        if (sharer != &original)
+            QMetaObject::invokeMethod(
+                sharer,
+                [sharer] {
+                    if (sharer->record().bIsCopySource) sharer->open();
+                },
+                Qt::QueuedConnection);
+}
+
+void AudioEndpoint::bequeath(AudioSource& source) const
+{
+    if (source.record().bIsCopySource) return;
+    reopenCopies(source);
+    if (source.isCompanion()) return;
+    for (AudioSource* const copy : sharersOf(source))
+        if (copy != &source) copy->inheritSettings(source);
+}
+
+bool AudioEndpoint::isHeard() const
+{
+    return std::ranges::any_of(m_sources,
+                               [](const AudioSource* source) { return !source->settings().getAudioMute(); });
+}

@@ -1,0 +1,37 @@
+// One audio device and the sources that capture it, in any number of graphs. GUI thread only.
+//
+// A Dolby card is opened by one graph only, with the original source; the sources of the other graphs are
+// copies, which read from the original and share its level, mute and monitor setting. When the original
+// goes, its copies inherit its effects, and the first of them opens the card.
+#pragma once
+#include <QList>
+#include <QString>
+
+class AudioSource;
+
+class AudioEndpoint {
+public:
+    // Creates it on first use; it lives as long as the process.
+    static AudioEndpoint& of(const QString& deviceId);
+
+    void join(AudioSource& source) { m_sources.append(&source); }
+    void leave(AudioSource& source) { m_sources.removeOne(&source); }
+
+    // The source of another graph that is no copy, or null.
+    AudioSource* originalFor(const AudioSource& reader) const;
+    // All sources of the device if one is a copy, else only `source`.
+    QList<AudioSource*> sharersOf(AudioSource& source) const;
+
+    // Queued, so that graphs that are deleted together do not pass the device on to each other.
+    void reopenCopies(AudioSource& original) const;
+    // The source is about to go. Does nothing for a copy.
+    void bequeath(AudioSource& source) const;
+
+    // Whether a graph mixes the device's sound.
+    bool isHeard() const;
+
+private:
+    AudioEndpoint() = default;
+
+    QList<AudioSource*> m_sources; // in order of joining
+};
