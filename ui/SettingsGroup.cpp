@@ -88,10 +88,10 @@ QStringList SettingsGroup::get(std::string_view key, const QStringList& otherwis
     return contains(key) ? toQt(m_store->get(fullKey(key), List())) : otherwise;
 }
 
-QPoint SettingsGroup::get(std::string_view key, QPoint otherwise) const
+QPointF SettingsGroup::get(std::string_view key, QPointF otherwise) const
 {
     const QStringList parts = get(key, QStringList());
-    return parts.size() == 2 ? QPoint(parts[0].toInt(), parts[1].toInt()) : otherwise;
+    return parts.size() == 2 ? QPointF(parts[0].toDouble(), parts[1].toDouble()) : otherwise;
 }
 
 void SettingsGroup::set(std::string_view key, bool value) const
@@ -126,9 +126,10 @@ void SettingsGroup::set(std::string_view key, const QStringList& value) const
     m_store->set(fullKey(key), list);
 }
 
-void SettingsGroup::set(std::string_view key, QPoint value) const
+void SettingsGroup::set(std::string_view key, QPointF value) const
 {
-    set(key, QStringList{QString::number(value.x()), QString::number(value.y())});
+    const auto text = [](double number) { return QString::number(number, 'g', 10); };
+    set(key, QStringList{text(value.x()), text(value.y())});
 }
 
 void SettingsGroup::set(std::string_view key, QSize value) const
