@@ -88,6 +88,12 @@ QStringList SettingsGroup::get(std::string_view key, const QStringList& otherwis
     return contains(key) ? toQt(m_store->get(fullKey(key), List())) : otherwise;
 }
 
+QPoint SettingsGroup::get(std::string_view key, QPoint otherwise) const
+{
+    const QStringList parts = get(key, QStringList());
+    return parts.size() == 2 ? QPoint(parts[0].toInt(), parts[1].toInt()) : otherwise;
+}
+
 QPointF SettingsGroup::get(std::string_view key, QPointF otherwise) const
 {
     const QStringList parts = get(key, QStringList());
@@ -124,6 +130,11 @@ void SettingsGroup::set(std::string_view key, const QStringList& value) const
     List list;
     for (const QString& text : value) list.push_back(text.toStdString());
     m_store->set(fullKey(key), list);
+}
+
+void SettingsGroup::set(std::string_view key, QPoint value) const
+{
+    set(key, QStringList{QString::number(value.x()), QString::number(value.y())});
 }
 
 void SettingsGroup::set(std::string_view key, QPointF value) const
