@@ -94,6 +94,12 @@ QPoint SettingsGroup::get(std::string_view key, QPoint otherwise) const
     return parts.size() == 2 ? QPoint(parts[0].toInt(), parts[1].toInt()) : otherwise;
 }
 
+QPointF SettingsGroup::get(std::string_view key, QPointF otherwise) const
+{
+    const QStringList parts = get(key, QStringList());
+    return parts.size() == 2 ? QPointF(parts[0].toDouble(), parts[1].toDouble()) : otherwise;
+}
+
 void SettingsGroup::set(std::string_view key, bool value) const
 {
     m_store->set(fullKey(key), value);
@@ -129,6 +135,12 @@ void SettingsGroup::set(std::string_view key, const QStringList& value) const
 void SettingsGroup::set(std::string_view key, QPoint value) const
 {
     set(key, QStringList{QString::number(value.x()), QString::number(value.y())});
+}
+
+void SettingsGroup::set(std::string_view key, QPointF value) const
+{
+    const auto text = [](double number) { return QString::number(number, 'g', 10); };
+    set(key, QStringList{text(value.x()), text(value.y())});
 }
 
 void SettingsGroup::set(std::string_view key, QSize value) const

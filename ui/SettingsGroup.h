@@ -40,6 +40,7 @@ public:
     QString get(std::string_view key, const char* otherwise) const { return get(key, QString(otherwise)); }
     QStringList get(std::string_view key, const QStringList& otherwise) const;
     QPoint get(std::string_view key, QPoint otherwise) const;
+    QPointF get(std::string_view key, QPointF otherwise) const;
 
     void set(std::string_view key, bool value) const;
     void set(std::string_view key, int value) const;
@@ -50,6 +51,7 @@ public:
     void set(std::string_view key, const char* value) const { set(key, QString(value)); }
     void set(std::string_view key, const QStringList& value) const;
     void set(std::string_view key, QPoint value) const;
+    void set(std::string_view key, QPointF value) const;
     void set(std::string_view key, QSize value) const;
 
     // Passwords, stream keys and tokens: encrypted in the file. setSecret returns false, logs and stores

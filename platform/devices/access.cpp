@@ -62,11 +62,11 @@ bool AccessWatch::State::compare()
 {
     bool different = false;
     for (const std::string& node : touched) {
-        if (access(node.c_str(), F_OK)) {
+        const bool now = canOpen(node);
+        if (!now && errno == ENOENT) {
             allowed.erase(node);
             continue;
         }
-        const bool now = canOpen(node);
         const auto known = allowed.try_emplace(node, true).first;
         different |= std::exchange(known->second, now) != now;
     }

@@ -57,8 +57,8 @@ void adaptLayout(VideoSources& sources, const QString& id, QSize before, QSize n
         if (fitted != *rect) stored.setPosition(fitted, layout.canvas());
     }
     if (before.isEmpty() || before == now) return;
-    const auto x = [&](int value) { return value * now.width() / before.width(); };
-    const auto y = [&](int value) { return value * now.height() / before.height(); };
+    const auto x = [&](auto value) { return value * now.width() / before.width(); };
+    const auto y = [&](auto value) { return value * now.height() / before.height(); };
     int top = 0, left = 0, right = 0, bottom = 0;
     stored.getCropRange(top, left, right, bottom);
     stored.setCropRange(y(top), x(left), x(right), y(bottom));

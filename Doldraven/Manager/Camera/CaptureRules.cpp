@@ -101,7 +101,10 @@ CaptureMode choose(const VideoFormats::Device& device, const DeviceInfoControlle
     if (const auto fps = VideoFormats::rateOrHighest(device, mode.format, mode.resolution, mode.fps))
         return {mode.format, mode.resolution, *fps};
     if (hdr && mode.format == VIDEO_FORMAT_P010) {
-        const auto size = VideoFormats::resolutionOrLargest(device, mode.format, mode.resolution, mode.fps);
+        std::optional<QSize> limit;
+        if (info.bFixResolutionBySource && !request.signal.size.isEmpty()) limit = request.signal.size;
+        const auto size =
+            VideoFormats::resolutionOrLargest(device, mode.format, mode.resolution, mode.fps, limit);
         if (const auto fps = size ? VideoFormats::rateOrHighest(device, mode.format, *size, mode.fps) : size)
             return {mode.format, *size, *fps};
     }

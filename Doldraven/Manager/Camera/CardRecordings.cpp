@@ -1,5 +1,6 @@
 #include "Doldraven/Manager/Camera/CardRecordings.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
+#include "Doldraven/Manager/Device/DevicePolls.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "ui/AutoLogger.h"
 
@@ -24,6 +25,10 @@ CardRecordings::CardRecordings()
     connect(devices, &DeviceManager::sourceStateChange, this, &CardRecordings::read);
     connect(devices, &DeviceManager::deviceChange, this, [this](bool insert, auto, const QString& deviceId) {
         if (!insert && m_cards.remove(deviceId)) emit changed();
+    });
+    // The user waits for a card that was just inserted.
+    connect(devices->hotButtons(), &CHotBtnPoolThread::sdCardDetected, this, [this] {
+        for (const QString& deviceId : m_cards.keys()) read(deviceId);
     });
     m_poll.setInterval(3s);
     m_poll.callOnTimeout(this, [this] {

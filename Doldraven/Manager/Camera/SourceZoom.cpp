@@ -72,7 +72,7 @@ bool SourceZoom::show(const GraphVideoSourceInfo& record, SourceLayout::Overlay 
     if (!m_sources.layout().apply(record.nSourceId, overlay)) return false;
     DeviceSettingController& settings = m_sources.settings().video(record.strDeviceId);
     settings.setZoomSize(float(zoom));
-    settings.setEptzPos(center.toPoint());
+    settings.setEptzPos(center);
     return true;
 }
 

@@ -151,10 +151,13 @@ std::optional<QList<int>> reorder(const QList<int>& zOrders, const Moves& moves)
 
 Moves companionMoves(const QList<int>& zOrders, int main, int first, int second)
 {
-    const int top = std::min(int(zOrders.size()), std::max(zOrders[main], 1) + (first >= 0 ? 2 : 1));
+    QList<int> companions{first, second};
+    companions.removeAll(-1);
+    const auto above = std::ranges::count_if(companions, [=](int companion) { return companion > main; });
+    const int top = main + 1 + int(above);
     Moves moves{{zOrders[main], top}};
-    if (first >= 0) moves.append({zOrders[first], std::max(top - 2, 1)});
-    if (second >= 0) moves.append({zOrders[second], std::max(top - 1, 1)});
+    int position = top - int(companions.size());
+    for (const int companion : companions) moves.append({zOrders[companion], position++});
     return moves;
 }
 

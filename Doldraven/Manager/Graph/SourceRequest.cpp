@@ -87,9 +87,17 @@ SourceRequest SourceRequest::image(const QString& name, const QString& path)
 
 SourceRequest SourceRequest::text(const QString& name, DeviceSettingController& settings, QSize canvas)
 {
+    TextStyle style = TextStyle::load(settings);
+    // The size is in pixels of the canvas that the text was last shown on. On one of another shape, no size
+    // would look the same.
+    const QSize last = settings.getLastResolution();
+    if (!last.isEmpty() && canvas.width() * last.height() == last.width() * canvas.height())
+        style.size = qRound(double(style.size) * canvas.height() / last.height());
     const auto property = std::make_shared<QvxTextSourceProperty>();
-    property->mParam = TextStyle::load(settings).toParam(canvas);
-    return {GRAPH_SOURCE_TEXT, name, canvas, property, [](DeviceSettingController& settings) {
+    property->mParam = style.toParam(canvas);
+    return {GRAPH_SOURCE_TEXT, name, canvas, property,
+            [size = style.size](DeviceSettingController& settings) {
+                settings.setTextSourceSize(size);
                 if (settings.getDevicePath().isEmpty())
                     settings.setDevicePath(QUuid::createUuid().toString());
             }};

@@ -12,18 +12,20 @@ constexpr QSize Hd{1280, 720}, FullHd{1920, 1080}, Qhd{2560, 1440}, Uhd{3840, 21
 constexpr QSize Fps30{30, 1}, Fps60{60, 1};
 constexpr int Yuy2 = VIDEO_FORMAT_YUY2, Nv12 = VIDEO_FORMAT_NV12, P010 = VIDEO_FORMAT_P010;
 
+void offer(VideoFormats::Device& device, int format, QSize size, std::initializer_list<unsigned> rates)
+{
+    Device::QvxVideoDeviceCapability capability{QvxVideoFormat(format), {size.width(), size.height()}};
+    for (const unsigned rate : rates) capability.mFrameRates.pushBack({{rate, 1}, {rate, 1}});
+    device.mCapabilities.pushBack(capability);
+}
+
 VideoFormats::Device card()
 {
     VideoFormats::Device device;
-    const auto offer = [&](int format, QSize size, std::initializer_list<unsigned> rates) {
-        Device::QvxVideoDeviceCapability capability{QvxVideoFormat(format), {size.width(), size.height()}};
-        for (const unsigned rate : rates) capability.mFrameRates.pushBack({{rate, 1}, {rate, 1}});
-        device.mCapabilities.pushBack(capability);
-    };
     for (const int format : {Yuy2, Nv12})
-        for (const QSize size : {Hd, FullHd, Qhd}) offer(format, size, {30, 60});
-    offer(Nv12, Uhd, {30});
-    offer(P010, FullHd, {30, 60});
+        for (const QSize size : {Hd, FullHd, Qhd}) offer(device, format, size, {30, 60});
+    offer(device, Nv12, Uhd, {30});
+    offer(device, P010, FullHd, {30, 60});
     return device;
 }
 
@@ -63,6 +65,20 @@ TEST(CaptureRules, ChoosesAnOfferedMode)
     };
     for (const auto& [what, capabilities, request, expected] : cases)
         EXPECT_EQ(CaptureRules::choose(card(), {{}, capabilities, {}}, request), expected) << what;
+}
+
+TEST(CaptureRules, HdrInAnotherSizeIsNotLargerThanTheSignal)
+{
+    VideoFormats::Device device = card();
+    offer(device, P010, Uhd, {30});
+    const CaptureRules::Request request{
+        .stored = {P010, Qhd, Fps30}, .signal = {Qhd, 3000}, .hdrGraph = true};
+    const auto choose = [&](bool follows) {
+        const QVariantMap capabilities{{"SupportHdrRecord", true}, {"FixResolutionBySource", follows}};
+        return CaptureRules::choose(device, {{}, capabilities, {}}, request);
+    };
+    EXPECT_EQ(choose(true), (CaptureMode{P010, FullHd, Fps30}));
+    EXPECT_EQ(choose(false), (CaptureMode{P010, Uhd, Fps30}));
 }
 
 TEST(CaptureRules, OffersTheModesThatTheDeviceCanBeOpenedIn)

@@ -87,6 +87,10 @@ TEST(OverlayRules, ReorderAppliesConsistentMovesOnly)
         {{2, 7, 9}, {}, Order({0, 1, 2})},
         {{1, 2, 3}, OverlayRules::companionMoves({1, 2, 3}, 0, -1, 2), Order({2, 0, 1})},
         {{1, 2, 3, 4}, OverlayRules::companionMoves({1, 2, 3, 4}, 0, 2, 3), Order({2, 3, 0, 1})},
+        // A gap in the order, and companions that are in place already.
+        {{2, 3, 4}, OverlayRules::companionMoves({2, 3, 4}, 0, -1, 2), Order({2, 0, 1})},
+        {{1, 2, 3}, OverlayRules::companionMoves({1, 2, 3}, 1, -1, 0), Order({0, 1, 2})},
+        {{3, 5, 6, 8}, OverlayRules::companionMoves({3, 5, 6, 8}, 1, 0, 3), Order({0, 3, 1, 2})},
         {{}, {}, std::nullopt},
         {{0, 0}, {}, std::nullopt},
         {{1, 2}, {{3, 1}}, std::nullopt},

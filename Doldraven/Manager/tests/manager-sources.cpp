@@ -1,6 +1,7 @@
 // Video sources of a scene, judged by what the preview shows.
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Studio.h"
 #include <QLabel>
 
@@ -89,6 +90,21 @@ TEST_F(Sources, TextFollowsItsSettings)
     text->setTextSourceColor(Qt::blue);
     ASSERT_TRUE(scene.reloadText("text"));
     EXPECT_TRUE(shows(preview, {320, 180}, Blue));
+}
+
+TEST_F(Sources, TextKeepsItsShareOfTheCanvas)
+{
+    DeviceSettingController& text = *DeviceManager::singleton()->getDeviceSetting("Video", "text", {}, "{a}");
+    text.setTextSourceSize(100);
+    const std::pair<QSize, int> canvases[] = {{{1920, 1080}, 100}, {{3840, 2160}, 200}, {{1080, 1920}, 200}};
+    for (const auto& [canvas, size] : canvases) {
+        const SourceRequest request = SourceRequest::text("Text", text, canvas);
+        request.store(text);
+        text.setLastResolution(canvas);
+        EXPECT_EQ(text.getTextSourceSize(), size);
+        const auto& property = static_cast<const QVXSDK::Source::QvxTextSourceProperty&>(*request.property);
+        EXPECT_EQ(property.mParam.mFontSize, size);
+    }
 }
 
 TEST_F(Sources, DeletedImageIsAPlaceholderUntilTheFileReturns)

@@ -87,7 +87,6 @@ QString AudioEditor::name() const
 {
     if (deviceId == NoDefaultMicId) return uiText("LAB_NO_MICROPHONE_FOUND");
     if (const QString custom = settings().getCustomName(); !custom.isEmpty()) return custom;
-    if (deviceId == DefaultSpeakerId) return uiText("LAB_DEFAULT_SPEAKER_ROW");
     return record().value_or(GraphAudioSourceInfo()).strDeviceName;
 }
 

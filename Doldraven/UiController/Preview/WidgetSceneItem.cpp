@@ -1,10 +1,12 @@
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
+#include "Doldraven/Manager/CSceneManager.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/VideoSurface.h"
 #include <QContextMenuEvent>
 #include <QLabel>
 #include <QMenu>
+#include <QRegularExpression>
 
 WidgetSceneItem::WidgetSceneItem(const QString& sceneId, QWidget* parent)
     : QWidget(parent), m_sceneId(sceneId), m_number(new QLabel(this)), m_tile(new QLabel(this)),
@@ -24,6 +26,8 @@ WidgetSceneItem::WidgetSceneItem(const QString& sceneId, QWidget* parent)
     m_tile->setGeometry(thumbnailRect);
     m_tile->hide();
     Texts::onLanguageChange(this, [this] { updateTile(); });
+    // The scene gets its name after its row is listed.
+    connect(CSceneManager::singleton(), &CSceneManager::graphStateChange, this, &WidgetSceneItem::updateTile);
 
     m_thumbnail->setObjectName("sceneThumbnail");
     m_thumbnail->setGeometry(thumbnailRect);
@@ -37,7 +41,9 @@ void WidgetSceneItem::setIndex(int index)
 
 void WidgetSceneItem::updateTile()
 {
-    m_tile->setText(uiText("LAB_SCENE_NUMBER").arg(m_number->text()));
+    const QString name = CSceneManager::singleton()->getSceneName(m_sceneId);
+    const QString slot = QRegularExpression("\\d*$").match(name).captured();
+    m_tile->setText(uiText("LAB_SCENE_NUMBER").arg(slot.isEmpty() ? m_number->text() : slot));
 }
 
 void WidgetSceneItem::setPreviewOnOff(bool on)

@@ -17,9 +17,9 @@ public:
     QString sceneId() const { return m_sceneId; }
     // The thumbnail. The scene's graph renders into its native window.
     QWidget* getWidget() const { return m_thumbnail; }
-    // The number that the user sees, counted from 1.
+    // The position in the strip, counted from 1.
     void setIndex(int index);
-    // Without its thumbnail the row shows the number on a plain tile.
+    // Without its thumbnail the row shows the scene's name on a plain tile, numbered as for remote clients.
     void setPreviewOnOff(bool on);
     void setListWidgetItem(QListWidgetItem* item) { m_item = item; }
     QSize sizeHint() const override { return itemSize; }

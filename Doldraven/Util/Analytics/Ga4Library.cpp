@@ -135,7 +135,8 @@ void Ga4Library::collectUserInfo()
     user.memory = computer->GetMemorySize();
     user.operatingSystem = QSysInfo::productType() + QSysInfo::productVersion().section('.', 0, 0);
     user.language = settings->getAppLanguage().replace('_', '-');
-    user.country = QLocale::territoryToString(QLocale::system().territory());
+    if (const auto territory = QLocale::system().territory(); territory != QLocale::AnyTerritory)
+        user.country = QLocale::territoryToString(territory);
     init(Endpoints::value("Analytics/MeasurementId"), Endpoints::value("Analytics/ApiSecret"), user);
 }
 

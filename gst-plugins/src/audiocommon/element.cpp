@@ -32,6 +32,7 @@ struct Element {
     void set(size_t property, const GValue* value);
     void setChannels(int channels);
     void bypass(bool on);
+    bool isBypassed();
     void rebuild();
     void exchange(std::unique_ptr<Engine> next, int nextChannels);
     void publish(Settings next);
@@ -114,25 +115,36 @@ void Element::rebuild()
     exchange(std::move(made), current->channels());
 }
 
-/// Returns after the crossfade. The old engine is destroyed here, not on the streaming thread.
+bool Element::isBypassed()
+{
+    std::scoped_lock lock(setting, running);
+    return bypassed && (!previous || faded >= fadeFrames);
+}
+
+/// Returns after the crossfade. The old engine is destroyed here, not on the streaming thread. If the stream
+/// stalls, it finishes the crossfade when it resumes, and the old engine is kept until the next exchange.
 void Element::exchange(std::unique_ptr<Engine> next, int nextChannels)
 {
     using namespace std::chrono_literals;
     const bool nextWhole = next && next->wholeBlocks();
     if (nextWhole) wholeBlocks = true;
+    std::unique_ptr<Engine> ended, replaced; // destroyed after the lock is released
     std::unique_lock lock(running);
-    const bool fades = flowing && channels == nextChannels && (engine || next);
-    previous = std::exchange(engine, std::move(next));
+    const bool fades = flowing && channels == nextChannels && (engine || previous || next);
+    replaced = std::exchange(engine, std::move(next));
+    // Until a crossfade begins, only the previous engine is heard.
+    if (faded > 0) std::swap(previous, replaced);
     channels = nextChannels;
     faded = engine ? -engine->lag() : 0;
-    // The time-out keeps a stalled stream from blocking the setter.
-    for (auto left = 50ms; fades && faded < fadeFrames && left > 0ms; left -= 2ms) {
+    // Devices deliver up to 50 ms at once. The time-out keeps a stalled stream from blocking the setter.
+    const auto end = std::chrono::steady_clock::now() + 100ms;
+    while (fades && faded < fadeFrames && std::chrono::steady_clock::now() < end) {
         lock.unlock();
         std::this_thread::sleep_for(2ms);
         lock.lock();
     }
-    const auto ended = std::exchange(previous, nullptr);
-    if (fades) faded = fadeFrames;
+    if (fades && faded < fadeFrames) return;
+    ended = std::exchange(previous, nullptr);
     lock.unlock();
     wholeBlocks = nextWhole;
 }
@@ -322,6 +334,7 @@ static void setProperty(GObject* object, guint id, const GValue* value, GParamSp
 
 static void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
 {
+    if (id == bypassId) return g_value_set_boolean(value, elementOf(object).isBypassed());
     elementOf(object).settings.get()->get(id - firstId, value);
 }
 
@@ -344,7 +357,7 @@ static void initClass(void* type, void* data)
     g_object_class_install_property(
         object, bypassId,
         g_param_spec_boolean("bypass", "bypass", "bypass", FALSE,
-                             GParamFlags(G_PARAM_WRITABLE | G_PARAM_STATIC_STRINGS)));
+                             GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
     elements::installProperties(object, firstId, description.properties);
 
     auto* element = GST_ELEMENT_CLASS(type);

@@ -7,7 +7,8 @@
 // - Setting a property never stalls the stream. Values reach the engine between two buffers; an engine that
 //   must be rebuilt is built on the setter's thread and then crossfaded in.
 // - An element inserted into a running stream fades in within 10 ms. Before removing it, set "bypass", which
-//   returns after the fade-out.
+//   returns after the fade-out, or after 100 ms if the stream stalls. "bypass" reads TRUE once the effect is
+//   no longer heard; removing the element earlier clicks.
 // - Setting an unchanged value does nothing.
 // - A block-based engine gets whole blocks, whatever the buffer sizes. The element then reports one block of
 //   latency; timestamps are preserved and the tail is drained at the end of the stream.

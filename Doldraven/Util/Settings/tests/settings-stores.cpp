@@ -204,7 +204,7 @@ TEST_F(Stores, RenamingAProfileMovesEveryKey)
     Source scene("", "Old", "{A}", "");
     scene.setGraphSceneName("Intro");
     scene.setGraphOrder(2);
-    Source("Video", "Old", "{A}_vertical", "cam").setEptzPos({3, -4});
+    Source("Video", "Old", "{A}_vertical", "cam").setEptzPos({1234.5625, -4});
     Source("", "Old", "MainGraph", "").setGraphFps(60);
     settings.setCurrentScene("Old", "{A}");
 
@@ -215,7 +215,7 @@ TEST_F(Stores, RenamingAProfileMovesEveryKey)
     ASSERT_EQ(profile.listSceneInfo.size(), 1);
     EXPECT_EQ(profile.listSceneInfo[0].nOrder, 2);
     EXPECT_EQ(Source("", "New", "{A}", "").getGraphSceneName(), "Intro");
-    EXPECT_EQ(Source("Video", "New", "{A}_vertical", "cam").getEptzPos(), QPoint(3, -4));
+    EXPECT_EQ(Source("Video", "New", "{A}_vertical", "cam").getEptzPos(), QPointF(1234.5625, -4));
     EXPECT_EQ(settings.getCurrentScene("New"), "{A}");
     for (const std::string& key : allKeys()) EXPECT_EQ(key.find("Old"), key.npos) << key;
 

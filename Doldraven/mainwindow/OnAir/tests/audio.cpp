@@ -216,7 +216,7 @@ TEST_F(Audio, SliderMuteAndANewDefaultSpeakerAreHeardInTheRecording)
     letRun(1s);
     click(row("Test Microphone"), "cbMute");
     outputOf({"pactl", "set-default-sink", "headphones"});
-    EXPECT_TRUE(meterShows("Computer sound", -20));
+    EXPECT_TRUE(meterShows("Default Audio Output", -20));
     letRun(1500ms);
     stopRecording(*app);
     outputOf({"pactl", "set-default-sink", "speaker"});
@@ -320,7 +320,7 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     const auto tone = sound.play("Headset-feed", toneHz, 0);
     EXPECT_TRUE(meterShows("Headset", -49));
 
-    QWidget& speaker = edit("Computer sound");
+    QWidget& speaker = edit("Default Audio Output");
     chooseDevice(speaker, "Feed of Headset");
     EXPECT_TRUE(meterShows("Feed of Headset", 0));
     app->reload();

@@ -145,6 +145,22 @@ static const Description inverter = {
         return std::unique_ptr<Engine>(new Inverter);
     }};
 
+static bool isBypassed(GstElement* element)
+{
+    gboolean bypassed = FALSE;
+    g_object_get(element, "bypass", &bypassed, nullptr);
+    return bypassed;
+}
+
+static float largestStep(const Sound& sound)
+{
+    float step = 0;
+    for (size_t i = 1; i < sound.size(); ++i) step = std::max(step, std::abs(sound[i] - sound[i - 1]));
+    return step;
+}
+// The tone's own steps, and the fade's.
+constexpr double smoothStep = 0.25 * 2 * std::numbers::pi * 200 / 48000 * 1.2;
+
 TEST(AudioElementBase, EffectsComeAndGoWithoutClicks)
 {
     Runner runner("testinverter", 1);
@@ -158,16 +174,35 @@ TEST(AudioElementBase, EffectsComeAndGoWithoutClicks)
         g_object_set(runner.element(), "bypass", gboolean(i % 2 == 0), nullptr);
     }
     g_object_set(runner.element(), "bypass", TRUE, nullptr);
+    EXPECT_TRUE(vc::harness::eventually([&] { return isBypassed(runner.element()); }));
     done = true;
     streaming.join();
     runner.push(tone);
-    float step = 0;
-    for (size_t i = 1; i < runner.out.size(); ++i)
-        step = std::max(step, std::abs(runner.out[i] - runner.out[i - 1]));
-    EXPECT_LT(step, 0.25 * 2 * std::numbers::pi * 200 / 48000 * 1.2)
-        << "the tone's own steps, and the fade's";
+    EXPECT_LT(largestStep(runner.out), smoothStep);
     EXPECT_LT(*std::min_element(runner.out.begin(), runner.out.end()), -0.2);
     EXPECT_EQ(Sound(runner.out.end() - 480, runner.out.end()), tone) << "nothing is left of it";
+}
+
+// The setter returns, and the fade takes place when the stream resumes.
+TEST(AudioElementBase, AStalledStreamResumesWithoutAClick)
+{
+    Runner runner("testinverter", 1);
+    const Sound tone = measure::tone(200, -12, 0.01);
+    const auto resume = [&] {
+        for (int i = 0; i < 5; ++i) runner.push(tone);
+    };
+    resume();
+    g_object_set(runner.element(), "bypass", TRUE, nullptr);
+    EXPECT_FALSE(isBypassed(runner.element()));
+    resume();
+    EXPECT_TRUE(isBypassed(runner.element()));
+    EXPECT_EQ(Sound(runner.out.end() - 480, runner.out.end()), tone);
+    for (const bool bypass : {false, true, false})
+        g_object_set(runner.element(), "bypass", gboolean(bypass), nullptr);
+    resume();
+    EXPECT_FALSE(isBypassed(runner.element()));
+    EXPECT_NE(Sound(runner.out.end() - 480, runner.out.end()), tone);
+    EXPECT_LT(largestStep(runner.out), smoothStep);
 }
 
 // The gain depends on the length of a path property.

@@ -50,10 +50,22 @@ void rename(List& list, const Reported& before, const Reported& now)
     if (const auto found = findReported(list, before); found != list.end()) found->reported = now;
 }
 
+template <class Device>
+bool isReenumerating(const Device& record)
+{
+    return SupportedDeviceTable::getModelId(record) == reenumeratingModel;
+}
+
 template <class List>
 auto findId(List& list, const QvxString& id)
 {
     return std::find_if(list.begin(), list.end(), [&](const auto& one) { return one.record.mId == id; });
+}
+
+// The group of a provider's messages in the queue.
+vc::tasks::Queue::Group messagesOf(const void* provider)
+{
+    return reinterpret_cast<vc::tasks::Queue::Group>(provider);
 }
 
 // This covers "v4l2src" too, because a source looks its device up here first.
@@ -175,16 +187,19 @@ GstBusSyncReply DeviceManager::onMessage(GstBus*, GstMessage* message, gpointer 
 {
     auto* const self = static_cast<DeviceManager*>(data);
     const auto own = [](GstDevice* device) { return Reported(device, gst_object_unref); };
+    const auto post = [&](vc::tasks::Queue::Task task) {
+        self->mThread.post(messagesOf(GST_MESSAGE_SRC(message)), std::move(task));
+    };
     GstDevice *device = nullptr, *before = nullptr;
     if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_ADDED) {
         gst_message_parse_device_added(message, &device);
-        self->mThread.post([self, reported = own(device)] { self->onArrived(reported); });
+        post([self, reported = own(device)] { self->onArrived(reported); });
     } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_REMOVED) {
         gst_message_parse_device_removed(message, &device);
-        self->mThread.post([self, reported = own(device)] { self->onRemoved(reported); });
+        post([self, reported = own(device)] { self->onRemoved(reported); });
     } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_DEVICE_CHANGED) {
         gst_message_parse_device_changed(message, &device, &before);
-        self->mThread.post([self, before = own(before), now = own(device)] { self->onRenamed(before, now); });
+        post([self, before = own(before), now = own(device)] { self->onRenamed(before, now); });
     }
     gst_message_unref(message);
     return GST_BUS_DROP;
@@ -206,7 +221,7 @@ void DeviceManager::onArrived(const Reported& reported)
 
 void DeviceManager::onRemoved(const Reported& reported)
 {
-    if (std::erase_if(mHeldBack, [&](const auto& one) { return one.second == reported; })) return;
+    std::erase_if(mHeldBack, [&](const auto& one) { return one.second == reported; });
     remove<QvxVideoSourceDevice>(reported);
     remove<QvxAudioSourceDevice>(reported);
     remove<QvxAudioSinkDevice>(reported);
@@ -225,11 +240,30 @@ void DeviceManager::onRenamed(const Reported& before, const Reported& now)
 template <class Device>
 void DeviceManager::arrive(const Reported& reported)
 {
+    if (isKnown<Device>(reported)) return; // a provider that restarts reports all its devices again
     Listed<Device> arrived{reported, {}, {}};
     if (!readDevice(reported.get(), arrived.record, arrived.hardware)) return;
-    if (SupportedDeviceTable::getModelId(arrived.record) != reenumeratingModel) return list(arrived);
+    if (isReenumerating(arrived.record))
+        holdBack(arrived);
+    else
+        list(arrived);
+}
+
+template <class Device>
+bool DeviceManager::isKnown(const Reported& reported)
+{
+    for (const auto& [number, held] : mHeldBack)
+        if (held == reported) return true;
+    std::lock_guard lock(mListLock);
+    auto& list = std::get<List<Device>>(mLists);
+    return findReported(list, reported) != list.end();
+}
+
+template <class Device>
+void DeviceManager::holdBack(Listed<Device> arrived)
+{
     const int number = ++mLastHeldBack;
-    mHeldBack[number] = reported;
+    mHeldBack[number] = arrived.reported;
     const auto deliver = [this, number, arrived]() mutable {
         const auto held = mHeldBack.extract(number);
         if (held.empty()) return; // removed before it was announced
@@ -271,6 +305,8 @@ void DeviceManager::restart(Provider& provider)
 {
     if (!provider.object) return;
     if (provider.isRunning) gst_device_provider_stop(provider.object);
+    // A device that left during the restart would be listed for ever.
+    mThread.cancel(messagesOf(provider.object));
     provider.isRunning = gst_device_provider_start(provider.object);
 }
 
@@ -306,6 +342,14 @@ void DeviceManager::replace(const std::vector<Reported>& found, std::vector<Chan
     }
     std::lock_guard lock(mListLock);
     auto& before = std::get<List<Device>>(mLists);
+    // What was there before the program needs no time to settle.
+    const bool isFirstScan = !mAccess;
+    std::erase_if(now, [&](const Listed<Device>& one) {
+        const bool waits =
+            !isFirstScan && isReenumerating(one.record) && findId(before, one.record.mId) == before.end();
+        if (waits) holdBack(one);
+        return waits;
+    });
     for (const auto& one : before)
         if (findId(now, one.record.mId) == now.end())
             changes.push_back({typeOf<Device>, DEVICE_EVENT_REMOVED, one.record.mId.getString()});

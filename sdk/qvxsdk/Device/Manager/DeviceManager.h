@@ -67,6 +67,10 @@ private:
     template <class Device>
     void arrive(const Reported& reported);
     template <class Device>
+    bool isKnown(const Reported& reported);
+    template <class Device>
+    void holdBack(Listed<Device> arrived); // lists it when it stays
+    template <class Device>
     void list(const Listed<Device>& arrived);
     template <class Device>
     void remove(const Reported& reported);
@@ -74,7 +78,7 @@ private:
     // Enumerates a provider's devices again and reports the differences.
     void rescanCameras();
     void rescanAudio();
-    static void restart(Provider& provider);
+    void restart(Provider& provider);
     template <class... Devices>
     void rescan(std::initializer_list<const Provider*> providers);
     template <class Device>

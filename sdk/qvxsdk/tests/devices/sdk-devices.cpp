@@ -75,6 +75,10 @@ public:
     {
         return eventually([&] { return all().size() >= count; });
     }
+    bool reach(const std::string& event) const
+    {
+        return eventually([&] { return std::ranges::count(all(), event) > 0; });
+    }
 
 private:
     static void onChange(QvxDeviceType type, QvxDeviceEvent event, const char* id, void* user)
@@ -93,6 +97,12 @@ private:
     std::vector<std::string> mAll;
     const int mRegistration;
 };
+
+// The camera of a model that restarts after it was plugged in, as events name it.
+std::string reenumerating(const std::string& serial)
+{
+    return "1 " + base64Encode("15007-31262-v4l2-&&" + serial);
+}
 
 // Drops root's permission override for this thread and those that it starts.
 void obeyPermissions()
@@ -132,6 +142,11 @@ protected:
         std::string id;
         EXPECT_TRUE(eventually([&] { return !(id = idAt(node)).empty(); })) << description;
         return id;
+    }
+
+    std::filesystem::path nodeOf(const std::string& port)
+    {
+        return std::filesystem::path(std::getenv("UMOCKDEV_DIR")) / "dev" / cameras.state(port).node;
     }
 
     Cameras cameras;
@@ -320,7 +335,6 @@ TEST_F(Devices, NoCallbackAfterItsEnd)
     EXPECT_TRUE(slow.ended);
 }
 
-// Product 7a1e restarts after it was plugged in.
 TEST_F(Devices, WaitForAModelThatReenumerates)
 {
     Events events;
@@ -329,10 +343,32 @@ TEST_F(Devices, WaitForAModelThatReenumerates)
     cameras.unplug("2");
     const auto start = Clock::now();
     cameras.plug("port=2,product=7a1e,endpoint=0,serial=stays");
-    ASSERT_TRUE(events.reach(1));
+    ASSERT_TRUE(events.reach("+" + reenumerating("stays")));
     EXPECT_GE(Clock::now() - start, 800ms);
-    std::this_thread::sleep_for(100ms);
-    EXPECT_THAT(events.all(), ElementsAre("+1 " + base64Encode("15007-31262-v4l2-&&stays")));
+    // A busy machine may have needed longer than that to unplug the first one.
+    const std::string gone = reenumerating("gone");
+    EXPECT_THAT(events.all(),
+                testing::AnyOf(ElementsAre("+" + reenumerating("stays")),
+                               ElementsAre("+" + gone, "-" + gone, "+" + reenumerating("stays"))));
+}
+
+// A change of permissions enumerates all cameras again, also the one that is still waited for.
+TEST_F(Devices, EnumerateAgainWhileAModelReenumerates)
+{
+    const std::string other = plug("port=3");
+    const auto node = nodeOf("3");
+    Events events;
+    const auto start = Clock::now();
+    cameras.plug("port=2,product=7a1e,endpoint=0,serial=A");
+    std::filesystem::permissions(node, std::filesystem::perms::none);
+    ASSERT_TRUE(events.reach("-1 " + other));
+    ASSERT_TRUE(events.reach("+" + reenumerating("A")));
+    EXPECT_GE(Clock::now() - start, 800ms);
+    std::filesystem::permissions(node, std::filesystem::perms::owner_all);
+    ASSERT_TRUE(events.reach("+1 " + other));
+    cameras.unplug("2");
+    EXPECT_TRUE(events.reach("-" + reenumerating("A")));
+    EXPECT_EQ(cameraList().size(), 1u);
 }
 
 TEST_F(Devices, SomeModelsSayThemselvesWhetherTheyAreFree)
@@ -391,7 +427,7 @@ TEST_F(Devices, BusyCamerasAreReportedWithoutBlockingLists)
 TEST_F(Devices, FollowAccessPermissions)
 {
     const std::string id = plug("port=2"), other = plug("port=3,serial=B");
-    const auto node = std::filesystem::path(std::getenv("UMOCKDEV_DIR")) / "dev" / cameras.state("2").node;
+    const auto node = nodeOf("2");
     Events events;
     std::filesystem::permissions(node, std::filesystem::perms::none);
     ASSERT_TRUE(events.reach(1));

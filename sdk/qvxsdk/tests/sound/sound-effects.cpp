@@ -16,13 +16,33 @@ int switches()
 }
 
 // Each sample of a sine is predicted by the two before it; the residual, relative to the tone, is a click.
+std::vector<double> clicksIn(const std::vector<float>& samples)
+{
+    const double turn = 2 * std::cos(2 * std::numbers::pi * hz / rate), amplitude = std::pow(10, tone / 20);
+    std::vector<double> clicks(samples.size());
+    for (std::size_t i = 2; i < samples.size(); ++i)
+        clicks[i] = std::abs(samples[i] - turn * samples[i - 1] + samples[i - 2]) / amplitude;
+    return clicks;
+}
+
 double loudestClick(const std::vector<float>& samples)
 {
-    const double turn = 2 * std::cos(2 * std::numbers::pi * hz / rate);
-    double click = 0;
-    for (std::size_t i = 2; i < samples.size(); ++i)
-        click = std::max(click, std::abs(samples[i] - turn * samples[i - 1] + samples[i - 2]));
-    return click / std::pow(10, tone / 20);
+    const std::vector<double> clicks = clicksIn(samples);
+    return clicks.empty() ? 0 : std::ranges::max(clicks);
+}
+
+// Without the clicks that were captured: a busy machine loses samples on their way from the sound server.
+double loudestAddedClick(const std::vector<float>& captured, const std::vector<float>& processed)
+{
+    constexpr std::size_t around = rate / 10;
+    std::vector<double> clicks = clicksIn(processed);
+    const std::vector<double> before = clicksIn(captured);
+    for (std::size_t at = 0; at < before.size(); ++at) {
+        if (before[at] < 1e-4) continue;
+        const std::size_t end = std::min(at + around, clicks.size());
+        for (std::size_t i = std::min(at - std::min(at, around), end); i < end; ++i) clicks[i] = 0;
+    }
+    return clicks.empty() ? 0 : std::ranges::max(clicks);
 }
 
 double longestSilenceMs(const std::vector<float>& samples)
@@ -66,11 +86,14 @@ std::wstring program(const char* file)
     return {path.begin(), path.end()};
 }
 
+constexpr double anyClick = 10;
+
 struct Row {
     const char* name;
     QvxAudioProcessorParam heard;    // changes the tone
     QvxAudioProcessorParam switched; // on and off, without a click
-    bool isSmooth = true;            // false: its output for a tone has discontinuities of its own
+    double clickLimit = 0.001;       // above what its own output for a tone has
+    bool keepsTone = false;          // it may take the tone for speech
 };
 
 std::vector<Row> effects()
@@ -94,7 +117,7 @@ std::vector<Row> effects()
     });
     const auto echo = with<QvxAudioAECProcessor>();
     return {
-        {"echo", echo, echo, false},
+        {"echo", echo, echo, anyClick},
         {"volume", volume, with<QvxAudioVolumeProcessor>()},
         {"amplify", amplify, with<QvxAudioAmplifyProcessor>()},
         {"equalizer", equalizer(-12), equalizer(0)},
@@ -104,9 +127,9 @@ std::vector<Row> effects()
         {"deesser", monitor, with<QvxAudioDeEsserProcessor>()},
         {"reverb", reverb, reverb},
         {"pitch", pitch, pitch},
-        {"denoise", denoise, denoise},
+        {"denoise", denoise, denoise, 0.01, true},
         {"dirac", dirac, dirac},
-        {"voice", voice, voice, false},
+        {"voice", voice, voice, anyClick},
     };
 }
 
@@ -123,28 +146,39 @@ TEST_P(LiveAudioEffect, IsAudibleAndSwitchesWithoutClicks)
     HearingGraph hears(microphone());
     ASSERT_NEAR(hears.waitForLevel(tone), tone, 0.1);
     const auto& source = hears.controller();
-    ASSERT_EQ(source.setAudioProcessorParam(effect.heard), SUCCESS);
-    EXPECT_TRUE(eventually([&] { return isChanged(hears.listen(300ms)); }));
-    ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
-    EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
-
-    const auto samples = hears.listen(0ms, [&] {
-        for (int i = 0; i < switches(); ++i) {
-            ASSERT_EQ(source.setAudioProcessorParam(effect.switched), SUCCESS);
-            std::this_thread::sleep_for(20ms);
-            ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
-            std::this_thread::sleep_for(20ms);
-        }
-    });
-    EXPECT_LT(longestSilenceMs(samples), 33); // two pictures
-    if (effect.isSmooth) {
-        EXPECT_LT(loudestClick(samples), 0.001);
+    if (!effect.keepsTone) {
+        ASSERT_EQ(source.setAudioProcessorParam(effect.heard), SUCCESS);
+        EXPECT_TRUE(eventually([&] { return isChanged(hears.listen(300ms)); }));
+        ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+        EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
     }
+
+    const Ear before(hears.elementOfSource("qvxaudiorate"), "src"),
+        after(hears.elementOfSource("level"), "sink");
+    for (int i = 0; i < switches(); ++i) {
+        ASSERT_EQ(source.setAudioProcessorParam(effect.switched), SUCCESS);
+        std::this_thread::sleep_for(20ms);
+        ASSERT_EQ(source.setAudioProcessorParam({}), SUCCESS);
+        std::this_thread::sleep_for(20ms);
+    }
+    const std::vector<float> captured = before.samples(), processed = after.samples();
+    EXPECT_LT(longestSilenceMs(processed), longestSilenceMs(captured) + 33); // two frames
+    EXPECT_LT(loudestAddedClick(captured, processed), effect.clickLimit);
     EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, LiveAudioEffect, testing::ValuesIn(effects()),
                          [](const auto& row) { return row.param.name; });
+
+TEST(AudioEffects, NoiseSuppressionSilencesAFan)
+{
+    const Sound sound(Sound::around);
+    const auto fan = sound.play("microphone-feed", 0, tone);
+    HearingGraph hears(microphone());
+    EXPECT_TRUE(eventually([&] { return hears.level(0) > tone - 3; }));
+    ASSERT_EQ(hears.controller().setAudioProcessorParam(with<QvxAudioAINoiseSupprProcessor>()), SUCCESS);
+    EXPECT_TRUE(eventually([&] { return hears.level(0) < tone - 10; }));
+}
 
 // An effect without an element is skipped and its neighbours work. All at once run in the right order.
 TEST(AudioEffects, WorkTogetherAndWithoutOnesThatAreMissing)

@@ -52,6 +52,48 @@ inline auto speaker(const std::string& name = "Test Speaker")
         Device::Manager::QvxDeviceManager::getAudioSinkDeviceList, name);
 }
 
+// Records the left channel of the audio that passes a pad.
+class Ear {
+public:
+    Ear(GstElement* element, const char* pad)
+        : mPad(gst_element_get_static_pad(element, pad)),
+          mProbe(gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, hear, vc::handOver(this), nullptr))
+    {
+    }
+    ~Ear()
+    {
+        gst_pad_remove_probe(mPad, mProbe);
+        gst_object_unref(mPad);
+        std::this_thread::sleep_for(20ms); // one may still run
+    }
+    Ear(const Ear&) = delete;
+
+    std::vector<float> samples() const
+    {
+        std::lock_guard guard(mLock);
+        return mSamples;
+    }
+
+private:
+    static GstPadProbeReturn hear(GstPad*, GstPadProbeInfo* info, gpointer data)
+    {
+        auto& self = *static_cast<Ear*>(vc::takeBack(data));
+        GstBuffer* const buffer = GST_PAD_PROBE_INFO_BUFFER(info);
+        GstMapInfo bytes;
+        gst_buffer_map(buffer, &bytes, GST_MAP_READ);
+        const std::span all(reinterpret_cast<const float*>(bytes.data), bytes.size / sizeof(float));
+        std::lock_guard guard(self.mLock);
+        for (std::size_t i = 0; i < all.size(); i += 2) self.mSamples.push_back(all[i]);
+        gst_buffer_unmap(buffer, &bytes);
+        return GST_PAD_PROBE_OK;
+    }
+
+    mutable std::mutex mLock;
+    std::vector<float> mSamples;
+    GstPad* const mPad;
+    const gulong mProbe;
+};
+
 class HearingGraph {
 public:
     explicit HearingGraph(const Source::QvxSourceProperty& property) : graph(makeFeature({320, 180}, 30))
@@ -68,27 +110,24 @@ public:
     }
 
     // The left channel of what the mixer gives out from now on.
-    std::vector<float> listen(std::chrono::milliseconds time, const std::function<void()>& meanwhile = {})
+    std::vector<float> listen(std::chrono::milliseconds time)
     {
         const std::size_t wanted = std::size_t(time.count()) * rate / 1000;
-        Ear ear;
-        GstPad* const pad = gst_element_get_static_pad(GraphImpl::of(&graph)->getAudioTee(), "sink");
-        const auto hear = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
-            static_cast<Ear*>(vc::takeBack(data))->add(GST_PAD_PROBE_INFO_BUFFER(info));
-            return GST_PAD_PROBE_OK;
-        };
-        const gulong probe =
-            gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, hear, vc::handOver(&ear), nullptr);
-        if (meanwhile) meanwhile();
-        EXPECT_TRUE(eventually([&] {
-            std::lock_guard guard(ear.lock);
-            return ear.samples.size() >= wanted;
-        }));
-        gst_pad_remove_probe(pad, probe);
-        gst_object_unref(pad);
-        std::this_thread::sleep_for(20ms); // one may still run
-        std::lock_guard guard(ear.lock);
-        return ear.samples;
+        const Ear ear(GraphImpl::of(&graph)->getAudioTee(), "sink");
+        EXPECT_TRUE(eventually([&] { return ear.samples().size() >= wanted; }));
+        return ear.samples();
+    }
+    // The first element of this kind in the source's own pipeline.
+    GstElement* elementOfSource(const char* factory) const
+    {
+        GstElement* const pipeline = GraphImpl::of(&graph)->findSource(id)->getPipeline();
+        GstIterator* const elements = gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), factory);
+        GValue element = G_VALUE_INIT;
+        EXPECT_EQ(gst_iterator_next(elements, &element), GST_ITERATOR_OK) << factory;
+        auto* const found = GST_ELEMENT(g_value_get_object(&element));
+        g_value_unset(&element);
+        gst_iterator_free(elements);
+        return found;
     }
     double level(double frequency = hz)
     {
@@ -108,21 +147,6 @@ public:
 
 private:
     std::optional<Consumer> mConsumer;
-
-    struct Ear {
-        std::mutex lock;
-        std::vector<float> samples;
-
-        void add(GstBuffer* buffer)
-        {
-            GstMapInfo bytes;
-            gst_buffer_map(buffer, &bytes, GST_MAP_READ);
-            const std::span all(reinterpret_cast<const float*>(bytes.data), bytes.size / sizeof(float));
-            std::lock_guard guard(lock);
-            for (std::size_t i = 0; i < all.size(); i += 2) samples.push_back(all[i]);
-            gst_buffer_unmap(buffer, &bytes);
-        }
-    };
 };
 
 } // namespace tests

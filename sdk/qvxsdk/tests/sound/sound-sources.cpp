@@ -201,11 +201,15 @@ TEST(AudioSources, HostGetsAudioInItsRequestedFormat)
         std::lock_guard guard(heard.lock);
         return heard.samples.size();
     };
-    ASSERT_TRUE(eventually([&] { return count() > 12000; }));
+    // Half a second of it, from which a busy machine has lost nothing.
+    ASSERT_TRUE(eventually([&] {
+        std::lock_guard guard(heard.lock);
+        const std::span<const float> all(heard.samples);
+        return all.size() > 12000 && std::abs(vc::harness::toneLevel(all.last(8000), hz, 16000) - tone) < 0.1;
+    }));
     source.stopAudioCapturing();
     source.stopAudioCapturing();
     const std::size_t before = count();
-    EXPECT_NEAR(vc::harness::toneLevel(std::span(heard.samples).last(8000), hz, 16000), tone, 0.1);
 
     heard.stops = &source; // from inside a call
     ASSERT_EQ(source.startAudioCapturing(AUDIO_FORMAT_S16LE, 16000, 1, hear, &heard), SUCCESS);

@@ -2,20 +2,29 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Processor/Audio/AudioEffects.h"
+#include <utility>
 
 namespace QVXSDK::Source::Processor::Audio {
 namespace {
 
 const char logTag[] = "AudioProcessorChain";
 
-// The suite's elements fade out first, to avoid a click.
+// The suite's elements fade out first, to avoid a click. They cannot while the stream stalls.
 bool takeOut(GstElement* element)
 {
-    const bool fades = g_object_class_find_property(G_OBJECT_GET_CLASS(element), "bypass");
-    if (fades) g_object_set(element, "bypass", TRUE, nullptr);
-    if (GstHelper::removeElement(element)) return true;
-    if (fades) g_object_set(element, "bypass", FALSE, nullptr);
-    return false;
+    if (g_object_class_find_property(G_OBJECT_GET_CLASS(element), "bypass")) {
+        gboolean isFadedOut = FALSE;
+        g_object_set(element, "bypass", TRUE, nullptr);
+        g_object_get(element, "bypass", &isFadedOut, nullptr);
+        if (!isFadedOut) return false;
+    }
+    return GstHelper::removeElement(element);
+}
+
+void endBypass(GstElement* element)
+{
+    if (g_object_class_find_property(G_OBJECT_GET_CLASS(element), "bypass"))
+        g_object_set(element, "bypass", FALSE, nullptr);
 }
 
 } // namespace
@@ -59,10 +68,13 @@ void AudioProcessorChain::update(const QvxAudioProcessorParam& param)
         const Effect& effect = audioEffects(mChannels)[row];
         Slot& slot = mSlots[row];
         if (!effect.isOn(param)) {
-            // If it cannot be removed now, it stays until the next update.
-            if (!slot.element || takeOut(slot.element)) slot = {};
+            // If it cannot be removed now, it stays bypassed until the next update.
+            slot.leaving = slot.element && !takeOut(slot.element);
+            if (!slot.leaving) slot = {};
         } else if (slot.element) {
+            if (slot.leaving && effect.prepare) effect.prepare(slot.element, param);
             if (effect.apply) effect.apply(slot.element, param);
+            if (std::exchange(slot.leaving, false)) endBypass(slot.element);
         } else {
             switchOn(row, [&](GstElement* element) { return GstHelper::insertElement(previous, element); });
         }

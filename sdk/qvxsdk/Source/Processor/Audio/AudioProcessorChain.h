@@ -24,6 +24,7 @@ private:
     struct Slot {                      // one for each row of audioEffects()
         GstElement* element = nullptr; // of the pipeline
         bool missing = false;          // logged once, until the effect is disabled
+        bool leaving = false;          // disabled, and not yet removed
     };
     template <class Add>
     void switchOn(std::size_t row, Add add);
