@@ -41,7 +41,11 @@ PipeWire::PipeWire()
     m_server = Process({"pipewire", "-c", m_folder / "server.conf"}, options);
     if (!eventually([&] { return std::filesystem::exists(m_folder / "pipewire-0"); }))
         throw std::runtime_error("PipeWire does not start: " + contents(options.output));
-    m_sessionManager = Process({"wireplumber", "-c", "policy.conf"}, options);
+    // WirePlumber 0.4 has a file for each profile, 0.5 a section in the usual one.
+    if (std::filesystem::exists("/usr/share/wireplumber/policy.conf"))
+        m_sessionManager = Process({"wireplumber", "-c", "policy.conf"}, options);
+    else
+        m_sessionManager = Process({"wireplumber", "-p", "policy"}, options);
     if (!eventually([] { return list("Client").find("WirePlumber") != std::string::npos; }))
         throw std::runtime_error("WirePlumber does not start: " + contents(options.output));
 }

@@ -152,6 +152,16 @@ void PlayedPortal::callPortal(GDBusMessage* call)
         g_dbus_connection_send_message(m_portal, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
     };
 
+    // PipeWire asks the portal for real-time threads.
+    const std::string interface =
+        method == "Get" && first ? g_variant_get_string(first, nullptr) : g_dbus_message_get_interface(call);
+    if (interface == "org.freedesktop.portal.Realtime") {
+        g_clear_object(&reply);
+        reply = g_dbus_message_new_method_error_literal(call, "org.freedesktop.DBus.Error.UnknownInterface",
+                                                        "This portal shares screens only");
+        return send();
+    }
+
     if (method == "Get") {
         const std::string name = g_variant_get_string(options, nullptr);
         const std::uint32_t value = name == "version"                ? 4

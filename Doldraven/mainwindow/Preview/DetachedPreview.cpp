@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Preview/PreviewWindow.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "ui/Desktop.h"
 #include "ui/FramelessDialog.h"
 #include "ui/Texts.h"
 
@@ -32,6 +33,8 @@ void DetachedPreview::showFullScreen()
 {
     Ga4Library::getInstance()->sendClickEvent("FullScreen");
     prepare();
+    // sway ignores the state that a window has when it appears.
+    if (Desktop::isWayland()) m_window->showNormal();
     m_window->showFullScreen();
     m_window->activateWindow();
     followProgram();

@@ -109,9 +109,8 @@ int VideoSource::addCapture(Chain& chain)
         if (const int result = openDevice(); result != SUCCESS) return result;
     if (mVirtualNode)
         addVirtualCamera(chain, *mVirtualNode);
-    else if (GstElement* const camera =
-                 chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src"))
-        g_object_set(camera, "device", mNode.c_str(), nullptr);
+    else if ((mCamera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src")))
+        g_object_set(mCamera, "device", mNode.c_str(), nullptr);
     return addCaptureFormat(chain);
 }
 
@@ -223,6 +222,17 @@ int VideoSource::getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) co
     return getSourceRecordState() ? mRecord->getStats(stats) : SUCCESS;
 }
 
+int VideoSource::prerunPipeline()
+{
+    // Once the pipeline runs, several threads query the camera's caps. GStreamer 1.26 crashes if two of them
+    // are the first. A camera that does not open is reported when the pipeline starts.
+    if (mCamera && gst_element_set_state(getPipeline(), GST_STATE_READY) != GST_STATE_CHANGE_FAILURE) {
+        const GstPtr<GstPad> pad(gst_element_get_static_pad(mCamera, "src"));
+        const GstPtr<GstCaps> caps(gst_pad_query_caps(pad.get(), nullptr));
+    }
+    return SUCCESS;
+}
+
 int VideoSource::predestroyPipeline()
 {
     if (mRecord) mRecord->stop();
@@ -235,8 +245,8 @@ int VideoSource::predestroyPipeline()
 
 int VideoSource::postdestroyPipeline()
 {
-    mColours = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue = mPreviewHDRToSDR.element =
-        nullptr;
+    mCamera = mColours = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue =
+        mPreviewHDRToSDR.element = nullptr;
     mStabilizer.element = mFreeze.element = mFaces.element = mTenBits.element = mHDRToSDR.element = nullptr;
     mEffects.release();
     mReservation.reset();

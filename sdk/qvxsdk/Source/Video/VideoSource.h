@@ -74,6 +74,7 @@ private:
     };
 
     int implementPipeline() override;
+    int prerunPipeline() override;
     int predestroyPipeline() override;
     int postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
@@ -104,6 +105,7 @@ private:
     Graph::QvxFlipMethod mFlip = Graph::FLIP_METHOD_NONE;
 
     // Elements of the pipeline, null until it is built.
+    GstElement* mCamera = nullptr;
     GstElement* mColours = nullptr;
     GstElement* mUploaded = nullptr; // the tone mapper is inserted after this element
     GstElement* mRecordTee = nullptr;
