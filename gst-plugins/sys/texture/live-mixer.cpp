@@ -304,7 +304,7 @@ void LiveMixer::mix(Lock& lock)
     for (const auto& input : inputs_) {
         Layer& layer = layers.emplace_back(Layer{input});
         if (const FrameQueue::Frame* frame = input->frames.select(slot))
-            layer.mapped = gst_video_frame_map(&layer.frame, &frame->info, frame->buffer.get(), GST_MAP_READ);
+            layer.mapped = mapForMixer(layer.frame, frame->info, frame->buffer.get());
     }
     lock.unlock();
 
@@ -313,7 +313,7 @@ void LiveMixer::mix(Lock& lock)
         Composition composition;
         for (Layer& layer : layers)
             composition.add(layer.input->layer, layer.mapped ? &layer.frame : nullptr);
-        if (!composition.render(element_, background, mixer_, info_, buffer.get())) buffer.reset();
+        if (!composition.render(element_, background, mixer_, copies_, info_, buffer.get())) buffer.reset();
     }
     for (Layer& layer : layers)
         if (layer.mapped) gst_video_frame_unmap(&layer.frame);

@@ -95,6 +95,7 @@ private:
     guint64 slot_ = 0;
     GstClockTime lastMixed_ = 0;
     texture::Mixer mixer_;
+    EncoderCopies copies_;
     std::thread thread_;
 };
 
