@@ -4,7 +4,6 @@
 //
 // A 1080p60 camera full size and once more scaled, and a picture, recorded with x264 at the same settings.
 // Each job runs in a process of its own; starting it counts, so that short runs say little.
-#include "tests/harness/camera.h"
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
 #include <chrono>
@@ -20,8 +19,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr char cameraPort[] = "2";
-constexpr int filmFrames = 60;
 constexpr int bitrate = 8000; // kbit/s
 
 // ---- ours, in a child process
@@ -168,16 +165,6 @@ double measure(const char* name, const std::vector<std::string>& command, const 
     return used / length;
 }
 
-// Something that moves everywhere, as in front of a camera.
-void showFilm(const vc::harness::Folder& folder)
-{
-    const std::string film = folder / "film";
-    vc::harness::outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i",
-                           "testsrc2=s=1920x1080:r=60,noise=alls=6:allf=t", "-frames:v",
-                           std::to_string(filmFrames), "-pix_fmt", "yuyv422", "-f", "rawvideo", film});
-    vc::harness::Cameras().command(std::string("film ") + cameraPort + " " + film);
-}
-
 void compare(const std::string& self, int seconds, int rounds)
 {
     const vc::harness::Folder folder;
@@ -185,7 +172,6 @@ void compare(const std::string& self, int seconds, int rounds)
                       theirs = folder / "theirs.mp4";
     vc::harness::outputOf(
         {"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc2=s=640x360", "-frames:v", "1", picture});
-    showFilm(folder);
     double own = 0, stock = 0;
     for (int round = 0; round < rounds; ++round) {
         stock += measure("ffmpeg", ffmpegCommand(seconds, picture, theirs), theirs);

@@ -249,6 +249,7 @@ void classInit(gpointer type, gpointer)
     transform->passthrough_on_same_caps = TRUE;
     transform->prepare_output_buffer = prepareOutput;
     transform->transform = transformBuffer;
+    transform->decide_allocation = decideOnPool;
     transform->stop = stop;
     auto* filter = GST_VIDEO_FILTER_CLASS(type);
     filter->set_info = setInfo;

@@ -19,6 +19,8 @@ public:
     const texture::YuvCopy* begin(const GstVideoInfo& mixed);
     // Attaches the filled copy, if any, to the mixed frame.
     void end(GstBuffer* mixed);
+    // Frees the memory that waits for the next copies.
+    void pause() { pool_.reset(); }
 
     class Demand;
 
