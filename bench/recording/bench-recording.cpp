@@ -149,7 +149,7 @@ double childrensTime()
            double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
 }
 
-// Returns the processor time in seconds for each recorded second.
+// Returns the processor time in seconds for each recorded frame, so that lost ones save nothing.
 double measure(const char* name, const std::vector<std::string>& command, const std::string& path)
 {
     const double before = childrensTime();
@@ -162,7 +162,7 @@ double measure(const char* name, const std::vector<std::string>& command, const 
     std::printf("%-8s %5.2f s for %.2f s, %zu frames, %.0f missing\n", name, used, length, times.size(),
                 length * 60 - double(times.size()));
     std::fflush(stdout);
-    return used / length;
+    return used / double(times.size());
 }
 
 void compare(const std::string& self, int seconds, int rounds)

@@ -7,7 +7,7 @@
 namespace vc::elements {
 namespace {
 
-constexpr std::size_t maxSpareBlocks = 4; // more are left after an encoder has caught up
+constexpr gsize maxSpareBytes = 48 << 20; // more are left after an encoder has caught up
 constexpr gsize hugePage = 2 << 20;
 
 } // namespace
@@ -41,7 +41,7 @@ struct FramePool::Blocks {
     {
         {
             const std::lock_guard lock(mutex);
-            if (spare.size() < maxSpareBlocks) return spare.push_back(block);
+            if ((spare.size() + 1) * size <= maxSpareBytes) return spare.push_back(block);
         }
         std::free(block);
     }
