@@ -48,6 +48,22 @@ void takeTurns(GstBin* pipeline)
     gst_iterator_free(sources);
 }
 
+// Reads the frames that reach the end, as a real sink does: some are converted only then.
+void readFrames(GstBin* pipeline)
+{
+    const auto read = [](GstPad*, GstPadProbeInfo* info, gpointer) {
+        GstMapInfo map;
+        if (gst_buffer_map(GST_PAD_PROBE_INFO_BUFFER(info), &map, GST_MAP_READ))
+            gst_buffer_unmap(GST_PAD_PROBE_INFO_BUFFER(info), &map);
+        return GST_PAD_PROBE_OK;
+    };
+    GstElement* sink = gst_bin_get_by_name(pipeline, "sink");
+    GstPad* pad = gst_element_get_static_pad(sink, "sink");
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, read, nullptr, nullptr);
+    gst_object_unref(pad);
+    gst_object_unref(sink);
+}
+
 // Seconds that a pipeline takes from its first frame to its end.
 double run(const std::string& description, bool moving = true)
 {
@@ -58,6 +74,7 @@ double run(const std::string& description, bool moving = true)
         exit(1);
     }
     if (moving) takeTurns(GST_BIN(pipeline));
+    readFrames(GST_BIN(pipeline));
     GstBus* bus = gst_element_get_bus(pipeline);
     const auto wait = [&](GstMessageType type) {
         GstMessage* message =
@@ -95,7 +112,7 @@ std::string mix(const char* compositor, const char* in, const char* memory)
         " name=m background=black sink_1::xpos=100 sink_1::ypos=100 sink_1::width=960 sink_1::height=540 "
         "sink_2::xpos=800 sink_2::ypos=400 sink_2::width=960 sink_2::height=540 sink_2::alpha=0.8 ! "
         "video/x-raw" +
-        memory + ",format=BGRA,width=1920,height=1080,framerate=60/1 ! fakesink";
+        memory + ",format=BGRA,width=1920,height=1080,framerate=60/1 ! fakesink name=sink";
     for (const char* pattern : {"smpte", "ball", "circular"})
         text += "  " + still("BGRA", pattern) + in + "queue ! m.";
     return text;
@@ -126,15 +143,16 @@ int main(int argc, char** argv)
                                    {"BGRA", "NV12"},
                                    {"BGRA", "I420"}}) {
         const std::string threads = "videoconvert n-threads=8 ! video/x-raw,format=";
-        const double stock = run(still(from) + threads + to + " ! fakesink");
+        const double stock = run(still(from) + threads + to + " ! fakesink name=sink");
         const double texture = run(
             still(from) + "d3d11upload ! d3d11colorconvert ! video/x-raw(memory:D3D11Memory),format=" + to +
-            " ! fakesink");
+            " ! fakesink name=sink");
         report((std::string(from) + " to " + to).c_str(), stock, texture);
     }
 
     frames = std::max(frames / 20, 10); // the stock element is that slow
-    const double blur = run(still("AYUV") + "gaussianblur sigma=4 ! fakesink");
-    report("blur", blur, run(still("BGRA") + "d3d11upload ! qvxd3d11blur blur-strength=0.1 ! fakesink"));
+    const double blur = run(still("AYUV") + "gaussianblur sigma=4 ! fakesink name=sink");
+    report("blur", blur,
+           run(still("BGRA") + "d3d11upload ! qvxd3d11blur blur-strength=0.1 ! fakesink name=sink"));
     return 0;
 }

@@ -1,6 +1,8 @@
 #include "platform/texture/texture.h"
 #include "platform/rows/rows.h"
 #include "platform/texture/kernels/mix.h"
+#include "platform/texture/yuv.h"
+#include "platform/texture/yuvrows.h"
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -25,7 +27,7 @@ const Kernels& kernels()
     return chosen;
 }
 
-constexpr int bandRows = 16;
+constexpr int bandRows = 16; // even, because two rows may share their chroma
 
 uint32_t packed(const Background& b, Format format)
 {
@@ -47,12 +49,11 @@ Rect inside(Rect r, int width, int height)
 }
 
 // Converts a layer to the output's format and, for 90-degree rotations, transposes it.
-Picture turned(const Layer& layer, Rect crop, Format format, std::vector<uint32_t>& store)
+Picture turned(Picture in, Rect crop, Flip flip, Format format, std::vector<uint32_t>& store)
 {
-    Picture in = layer.picture;
     in.data += long(crop.y) * in.stride + crop.x * 4L;
     in.width = crop.width, in.height = crop.height;
-    const bool sideways = turnsSideways(layer.flip), repack = in.format != format;
+    const bool sideways = turnsSideways(flip), repack = in.format != format;
     if (!sideways && !repack) return in;
 
     const int width = sideways ? in.height : in.width, height = sideways ? in.width : in.height;
@@ -70,6 +71,28 @@ Picture turned(const Layer& layer, Rect crop, Format format, std::vector<uint32_
     return {reinterpret_cast<uint8_t*>(out), width * 4, width, height, format};
 }
 
+// Whether the row kernels can convert a YUV layer. They cannot start at the second pixel of a pair.
+bool convertsRows(const Layer& layer, Rect crop, Format format)
+{
+    return layer.yuv.luma && format == Format::bgra && !turnsSideways(layer.flip) && crop.x % 2 == 0;
+}
+
+MixYuv cropped(const Yuv& in, const YuvColours& colours, Rect crop)
+{
+    const YuvRow samples{in.luma + long(crop.x) * in.lumaStep, in.u + long(crop.x / 2) * in.chromaStep,
+                         in.v + long(crop.x / 2) * in.chromaStep, in.lumaStep, in.chromaStep};
+    return {factorsOf(colours), samples, in.lumaStride, in.chromaStride, crop.y, in.halfHeight};
+}
+
+Picture converted(const Layer& layer, std::vector<uint32_t>& store)
+{
+    const int width = layer.yuv.width, height = layer.yuv.height;
+    store.resize(size_t(width) * size_t(height));
+    const Picture result{reinterpret_cast<uint8_t*>(store.data()), width * 4, width, height};
+    fromYuv(layer.yuv, layer.colours, result);
+    return result;
+}
+
 // A 90-degree rotation is a transposition (see above) followed by one of these flips.
 bool mirrorsColumns(Flip f)
 {
@@ -85,7 +108,7 @@ bool mirrorsRows(Flip f)
 void Mixer::Axis::fill(int source, int length, int first, int end, bool mirrored)
 {
     const double step = double(source) / length;
-    for (halvings = 0; halvings < 8 && step / (1 << halvings) > 2;) ++halvings;
+    for (halvings = 0; halvings < 8 && step / (1 << halvings) >= 2;) ++halvings;
     const int pixels = (source + (1 << halvings) - 1) >> halvings;
     before.resize(size_t(end - first));
     share.resize(size_t(end - first));
@@ -98,29 +121,41 @@ void Mixer::Axis::fill(int source, int length, int first, int end, bool mirrored
     }
 }
 
-void Mixer::mix(const Picture& out, const Background& background, std::span<const Layer> layers)
+void Mixer::mix(const Picture& out, const Background& background, std::span<const Layer> layers,
+                const YuvCopy* copy)
 {
     std::vector<MixLayer> visible;
+    std::vector<MixYuv> yuvs;
+    yuvs.reserve(layers.size()); // the layers point into it
     if (prepared_.size() < layers.size()) prepared_.resize(layers.size());
     int widest = out.width;
     for (size_t i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
-        const Rect crop = inside(layer.crop, layer.picture.width, layer.picture.height), place = layer.place;
+        const bool isYuv = layer.yuv.luma;
+        const Rect crop = inside(layer.crop, isYuv ? layer.yuv.width : layer.picture.width,
+                                 isYuv ? layer.yuv.height : layer.picture.height);
+        const Rect place = layer.place;
         const int left = std::max(place.x, 0), top = std::max(place.y, 0);
         const int right = int(std::min<long>(long(place.x) + place.width, out.width));
         const int bottom = int(std::min<long>(long(place.y) + place.height, out.height));
         const int opacity = int(std::lround(std::clamp(layer.opacity, 0., 1.) * 256));
         if (left >= right || top >= bottom || !crop.width || !crop.height || !opacity) continue;
 
-        auto& [store, across, down] = prepared_[i];
-        const Picture in = turned(layer, crop, out.format, store);
+        auto& [store, storeOfYuv, across, down] = prepared_[i];
+        const MixYuv* yuv = nullptr;
+        Picture in{nullptr, 0, crop.width, crop.height};
+        if (convertsRows(layer, crop, out.format))
+            yuv = &yuvs.emplace_back(cropped(layer.yuv, layer.colours, crop));
+        else
+            in = turned(isYuv ? converted(layer, storeOfYuv) : layer.picture, crop, layer.flip, out.format,
+                        store);
         across.fill(in.width, place.width, left - place.x, right - place.x, mirrorsColumns(layer.flip));
         down.fill(in.height, place.height, top - place.y, bottom - place.y, mirrorsRows(layer.flip));
-        const bool same = in.width == place.width && !mirrorsColumns(layer.flip);
-        visible.push_back({in.data, in.stride, in.width, in.height, left, right, top, bottom,
+        const bool same = in.width == int64_t(place.width) << across.halvings && !mirrorsColumns(layer.flip);
+        visible.push_back({yuv, in.data, in.stride, in.width, in.height, left, right, top, bottom,
                            same ? nullptr : across.before.data(), across.share.data(), down.before.data(),
                            down.share.data(), across.halvings, down.halvings, left - place.x, opacity,
-                           int(layer.alpha)});
+                           int(isYuv ? Alpha::ignored : layer.alpha)});
         widest = std::max(widest, in.width);
     }
 
@@ -134,10 +169,12 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
                      visible.data(),
                      int(visible.size()),
                      (widest + 16) * 8L};
+    const YuvFactors factors = copy ? factorsOf(copy->colours) : YuvFactors{};
     rows::run(out.height, bandRows, [&](int first, int end) {
         thread_local std::vector<uint64_t> scratch;
         if (scratch.size() < size_t(job.scratchRow) / 2) scratch.resize(size_t(job.scratchRow) / 2);
         kernels().mix[int(out.format)](job, first, end, reinterpret_cast<uint8_t*>(scratch.data()));
+        if (copy) toYuvRows(out, factors, copy->frame, first, end);
     });
 }
 

@@ -38,6 +38,24 @@ struct Picture {
     Format format = Format::bgra;
 };
 
+// A frame in the format of a camera or an encoder: 8 bits, chroma at half the width. A non-owning view.
+// `step` is the distance between samples in bytes: 1 planar, 2 interleaved (chroma of NV12, luma of YUY2),
+// or 4.
+struct Yuv {
+    uint8_t *luma, *u, *v;
+    int lumaStride, chromaStride;
+    int lumaStep, chromaStep;
+    int width, height;
+    bool halfHeight; // chroma has half the rows, too
+};
+
+// The luma weights of red and blue, and whether the range is full (0 to 255) or limited (16 to 235).
+struct YuvColours {
+    double red = .2126, blue = .0722;
+    bool full = false;
+    bool operator==(const YuvColours&) const = default;
+};
+
 // One layer of the mix: cropped to `crop` (in its own pixels), then flipped, then scaled to `place` (in
 // output pixels; it may extend outside). The source is halved while it is more than twice too large, then
 // scaled linearly.
@@ -48,6 +66,10 @@ struct Layer {
     Rect place;
     double opacity = 1;
     Alpha alpha = Alpha::straight;
+    // With samples, this frame takes the place of the picture. Its rows are converted while they are mixed,
+    // which saves the way of a whole picture through memory.
+    Yuv yuv{};
+    YuvColours colours;
 };
 
 // The background: a colour (0 to 1 each, straight alpha) or an image of the output's size.
@@ -56,10 +78,18 @@ struct Background {
     const Picture* picture = nullptr;
 };
 
+// A frame of the output's size for an encoder.
+struct YuvCopy {
+    Yuv frame;
+    YuvColours colours;
+};
+
 class Mixer {
 public:
-    // Layers from the bottom up. The result is premultiplied.
-    VC_API void mix(const Picture& out, const Background& background, std::span<const Layer> layers);
+    // Layers from the bottom up. The result is premultiplied. `copy` receives what toYuv would make of a BGRA
+    // result, but is written while the rows are still in the cache.
+    VC_API void mix(const Picture& out, const Background& background, std::span<const Layer> layers,
+                    const YuvCopy* copy = nullptr);
 
 private:
     // The sampling positions of a scaled row or column: the preceding source pixel and the weight (of 256) of
@@ -70,7 +100,8 @@ private:
         void fill(int source, int length, int first, int end, bool mirrored);
     };
     struct Prepared {
-        std::vector<uint32_t> turned; // a layer that had to be transposed or repacked first
+        std::vector<uint32_t> turned;    // a layer that had to be transposed or repacked first
+        std::vector<uint32_t> converted; // a YUV layer that had to be converted before that
         Axis across, down;
     };
     std::vector<Prepared> prepared_;

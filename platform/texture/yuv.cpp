@@ -1,6 +1,6 @@
 #include "platform/texture/yuv.h"
 #include "platform/rows/rows.h"
-#include "platform/texture/kernels/yuv.h"
+#include "platform/texture/yuvrows.h"
 #include <cmath>
 
 namespace vc::texture {
@@ -10,6 +10,8 @@ int16_t fixed(double value)
 {
     return int16_t(std::lround(value * 32768));
 }
+
+} // namespace
 
 // To RGB the kernels hold samples times 128 and sums times 32, hence a quarter here. From RGB both are
 // times 128.
@@ -29,6 +31,8 @@ YuvFactors factorsOf(const YuvColours& c)
             {fixed((1 - c.blue) * u), fixed(-green * u), fixed(-c.red * u)},
             {fixed(-c.blue * v), fixed(-green * v), fixed((1 - c.red) * v)}};
 }
+
+namespace {
 
 YuvRow rowOf(const Yuv& frame, int y)
 {
@@ -55,17 +59,20 @@ void fromYuv(const Yuv& in, const YuvColours& colours, const Picture& bgra)
     });
 }
 
+void toYuvRows(const Picture& bgra, const YuvFactors& factors, const Yuv& out, int first, int end)
+{
+    const int together = out.halfHeight ? 2 : 1;
+    for (int y = first; y < end; y += together) {
+        const int second = together == 2 && y + 1 < end ? y + 1 : y;
+        (fast ? v3::toYuv : baseline::toYuv)(factors, rowOf(bgra, y), rowOf(bgra, second), rowOf(out, y),
+                                             out.luma + long(second) * out.lumaStride, out.width);
+    }
+}
+
 void toYuv(const Picture& bgra, const YuvColours& colours, const Yuv& out)
 {
     const YuvFactors factors = factorsOf(colours);
-    const int together = out.halfHeight ? 2 : 1;
-    rows::run(out.height, 16, [&](int first, int end) {
-        for (int y = first; y < end; y += together) {
-            const int second = together == 2 && y + 1 < end ? y + 1 : y;
-            (fast ? v3::toYuv : baseline::toYuv)(factors, rowOf(bgra, y), rowOf(bgra, second), rowOf(out, y),
-                                                 out.luma + long(second) * out.lumaStride, out.width);
-        }
-    });
+    rows::run(out.height, 16, [&](int first, int end) { toYuvRows(bgra, factors, out, first, end); });
 }
 
 } // namespace vc::texture

@@ -73,6 +73,7 @@ void vc_blur_class_init(BlurFilterClass* type)
     gst_element_class_add_static_pad_template(element, &mixerSrc);
     gst_element_class_set_static_metadata(element, "Texture blur", "Filter/Effect/Video", "Blurs textures",
                                           "Quorvane");
+    GST_BASE_TRANSFORM_CLASS(type)->decide_allocation = decideOnPool;
     GST_VIDEO_FILTER_CLASS(type)->transform_frame = transformFrame;
 }
 

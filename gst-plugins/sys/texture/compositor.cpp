@@ -42,6 +42,10 @@ void vc_compositor_pad_class_init(CompositorPadClass* type)
         G_OBJECT_CLASS(vc_compositor_pad_parent_class)->finalize(pad);
     };
     PadLayer::install(object);
+    type->parent.prepare_frame = [](GstVideoAggregatorPad* pad, GstVideoAggregator*, GstBuffer* buffer,
+                                    GstVideoFrame* frame) -> gboolean {
+        return mapForMixer(*frame, pad->info, buffer);
+    };
 }
 
 void vc_compositor_pad_init(CompositorPad* pad)
@@ -54,6 +58,7 @@ struct Compositor {
     GstVideoAggregator parent;
     BackgroundSetting background;
     texture::Mixer mixer;
+    EncoderCopies copies;
     gboolean keepBuffer;
 };
 struct CompositorClass {
@@ -77,7 +82,8 @@ GstFlowReturn aggregateFrames(GstVideoAggregator* aggregator, GstBuffer* buffer)
             composition.add(layerOf(pad->data),
                             gst_video_aggregator_pad_get_prepared_frame(GST_VIDEO_AGGREGATOR_PAD(pad->data)));
     }
-    return composition.render(GST_ELEMENT(self), self->background, self->mixer, aggregator->info, buffer)
+    return composition.render(GST_ELEMENT(self), self->background, self->mixer, self->copies,
+                              aggregator->info, buffer)
                ? GST_FLOW_OK
                : GST_FLOW_ERROR;
 }
@@ -186,6 +192,7 @@ void finalize(GObject* object)
     auto* self = reinterpret_cast<Compositor*>(object);
     std::destroy_at(&self->background);
     std::destroy_at(&self->mixer);
+    std::destroy_at(&self->copies);
     G_OBJECT_CLASS(vc_compositor_parent_class)->finalize(object);
 }
 
@@ -223,6 +230,7 @@ void vc_compositor_init(Compositor* self)
     const Locked lock(self);
     std::construct_at(&self->background);
     std::construct_at(&self->mixer);
+    std::construct_at(&self->copies);
 }
 
 } // namespace

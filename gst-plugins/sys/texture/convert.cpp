@@ -10,10 +10,10 @@ differs; without one the pixel aspect ratio is adapted.
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11scale ! d3d11download ! \
         video/x-raw,width=640,height=640,pixel-aspect-ratio=1/1 ! fakesink
 */
+#include "encoder-copy.h"
 #include "platform/rows/rows.h"
-#include "platform/texture/yuv.h"
-#include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
+#include <utility>
 
 namespace vc::elements {
 namespace {
@@ -21,6 +21,8 @@ namespace {
 struct Convert {
     GstVideoFilter filter;
     GstVideoConverter* converter; // null for the conversions that platform/texture does faster
+    DeferredConversion* deferred; // from YUV; the frame is converted when somebody reads it
+    bool isConverted;             // the frame that is being transformed; for the streaming thread
 };
 
 // The unchanged caps come first, so that passthrough is preferred.
@@ -134,71 +136,37 @@ GstCaps* fixateSize(GstBaseTransform*, GstPadDirection, GstCaps* caps, GstCaps* 
 
 // ---- the conversions between cameras, the mix and encoders
 
-bool isYuv8(const GstVideoInfo& info)
-{
-    switch (GST_VIDEO_INFO_FORMAT(&info)) {
-    case GST_VIDEO_FORMAT_YUY2:
-    case GST_VIDEO_FORMAT_UYVY:
-    case GST_VIDEO_FORMAT_NV12:
-    case GST_VIDEO_FORMAT_NV21:
-    case GST_VIDEO_FORMAT_I420:
-    case GST_VIDEO_FORMAT_YV12:
-    case GST_VIDEO_FORMAT_Y42B:
-        return !GST_VIDEO_INFO_IS_INTERLACED(&info);
-    default:
-        return false;
-    }
-}
-
-// Plane, offset and distance of the samples are in GStreamer's description of each format.
-texture::Yuv yuv(const GstVideoFrame& frame)
-{
-    const auto* format = frame.info.finfo;
-    const auto sample = [&](guint component) {
-        return static_cast<uint8_t*>(GST_VIDEO_FRAME_COMP_DATA(&frame, component));
-    };
-    return {sample(0),
-            sample(1),
-            sample(2),
-            GST_VIDEO_FRAME_COMP_STRIDE(&frame, 0),
-            GST_VIDEO_FRAME_COMP_STRIDE(&frame, 1),
-            format->pixel_stride[0],
-            format->pixel_stride[1],
-            GST_VIDEO_FRAME_WIDTH(&frame),
-            GST_VIDEO_FRAME_HEIGHT(&frame),
-            format->h_sub[1] == 1};
-}
-
-// Returns false if the colorimetry has no YUV matrix.
-bool coloursOf(const GstVideoInfo& info, texture::YuvColours& colours)
-{
-    colours.full = info.colorimetry.range == GST_VIDEO_COLOR_RANGE_0_255;
-    return gst_video_color_matrix_get_Kr_Kb(info.colorimetry.matrix, &colours.red, &colours.blue);
-}
-
 bool isMixed(const GstVideoInfo& info)
 {
     return GST_VIDEO_INFO_FORMAT(&info) == GST_VIDEO_FORMAT_BGRA ||
            GST_VIDEO_INFO_FORMAT(&info) == GST_VIDEO_FORMAT_RGB10A2_LE;
 }
 
+bool isFromYuv(const GstVideoInfo& in, const GstVideoInfo& out)
+{
+    texture::YuvColours colours;
+    return in.width == out.width && in.height == out.height && isYuv8(in) &&
+           GST_VIDEO_INFO_FORMAT(&out) == GST_VIDEO_FORMAT_BGRA && coloursOf(in, colours);
+}
+
 bool hasFastPath(const GstVideoInfo& in, const GstVideoInfo& out)
 {
     if (in.width != out.width || in.height != out.height) return false;
-    if (isMixed(in) && isMixed(out)) return true;
-    texture::YuvColours colours;
-    const bool from =
-        isYuv8(in) && GST_VIDEO_INFO_FORMAT(&out) == GST_VIDEO_FORMAT_BGRA && coloursOf(in, colours);
-    const bool to =
-        isYuv8(out) && GST_VIDEO_INFO_FORMAT(&in) == GST_VIDEO_FORMAT_BGRA && coloursOf(out, colours);
-    return from || to;
+    return (isMixed(in) && isMixed(out)) || isFromYuv(out, in);
+}
+
+void reset(Convert* self)
+{
+    g_clear_pointer(&self->converter, gst_video_converter_free);
+    delete std::exchange(self->deferred, nullptr);
 }
 
 gboolean setInfo(GstVideoFilter* filter, GstCaps*, GstVideoInfo* in, GstCaps*, GstVideoInfo* out)
 {
     auto* self = reinterpret_cast<Convert*>(filter);
-    g_clear_pointer(&self->converter, gst_video_converter_free);
-    if (gst_video_info_is_equal(in, out) || hasFastPath(*in, *out)) return TRUE;
+    reset(self);
+    if (isFromYuv(*in, *out)) self->deferred = new DeferredConversion(*in);
+    if (self->deferred || gst_video_info_is_equal(in, out) || hasFastPath(*in, *out)) return TRUE;
 
     const auto bars =
         texture::fit(double(GST_VIDEO_INFO_WIDTH(in)) * GST_VIDEO_INFO_PAR_N(in) * GST_VIDEO_INFO_PAR_D(out),
@@ -224,16 +192,44 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
         gst_video_converter_frame(converter, in, out);
     else if (isMixed(in->info) && isMixed(out->info))
         texture::copy(picture(*in), picture(*out));
-    else if (isYuv8(in->info) && coloursOf(in->info, colours))
+    else if (isYuv8(in->info) && coloursOf(in->info, colours)) // there was no memory to defer it
         texture::fromYuv(yuv(*in), colours, picture(*out));
     else if (coloursOf(out->info, colours))
         texture::toYuv(picture(*in), colours, yuv(*out));
     return GST_FLOW_OK;
 }
 
+// Some frames need no conversion here: see yuv-frame.h and encoder-copy.h.
+GstPtr<GstBuffer> findConverted(const Convert& self, GstBuffer* in)
+{
+    if (self.deferred) return self.deferred->defer(in);
+    const GstVideoInfo &from = self.filter.in_info, &to = self.filter.out_info;
+    return isFromYuv(to, from) ? takeEncoderCopy(in, to) : nullptr;
+}
+
+GstFlowReturn prepareOutput(GstBaseTransform* transform, GstBuffer* in, GstBuffer** out)
+{
+    auto* const self = reinterpret_cast<Convert*>(transform);
+    GstPtr<GstBuffer> converted =
+        gst_base_transform_is_passthrough(transform) ? nullptr : findConverted(*self, in);
+    self->isConverted = converted != nullptr;
+    if (!converted)
+        return GST_BASE_TRANSFORM_CLASS(g_type_class_peek(GST_TYPE_VIDEO_FILTER))
+            ->prepare_output_buffer(transform, in, out);
+    *out = converted.release();
+    return GST_BASE_TRANSFORM_GET_CLASS(transform)->copy_metadata(transform, in, *out) ? GST_FLOW_OK
+                                                                                       : GST_FLOW_ERROR;
+}
+
+GstFlowReturn transformBuffer(GstBaseTransform* transform, GstBuffer* in, GstBuffer* out)
+{
+    if (reinterpret_cast<Convert*>(transform)->isConverted) return GST_FLOW_OK;
+    return GST_BASE_TRANSFORM_CLASS(g_type_class_peek(GST_TYPE_VIDEO_FILTER))->transform(transform, in, out);
+}
+
 gboolean stop(GstBaseTransform* transform)
 {
-    g_clear_pointer(&reinterpret_cast<Convert*>(transform)->converter, gst_video_converter_free);
+    reset(reinterpret_cast<Convert*>(transform));
     return TRUE;
 }
 
@@ -251,6 +247,9 @@ void classInit(gpointer type, gpointer)
     transform->transform_caps = transformCaps<scales>;
     transform->fixate_caps = scales ? fixateSize : fixateFormat;
     transform->passthrough_on_same_caps = TRUE;
+    transform->prepare_output_buffer = prepareOutput;
+    transform->transform = transformBuffer;
+    transform->decide_allocation = decideOnPool;
     transform->stop = stop;
     auto* filter = GST_VIDEO_FILTER_CLASS(type);
     filter->set_info = setInfo;

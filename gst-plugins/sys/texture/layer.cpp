@@ -165,13 +165,16 @@ void Composition::add(PadLayer& pad, const GstVideoFrame* frame)
 void Composition::addLayer(const PadLayer& pad, const GstVideoFrame& frame, texture::Alpha alpha)
 {
     texture::Layer layer = pad.place(GST_VIDEO_FRAME_WIDTH(&frame), GST_VIDEO_FRAME_HEIGHT(&frame));
-    layer.picture = picture(frame);
+    if (!isYuv8(frame.info) || !coloursOf(frame.info, layer.colours))
+        layer.picture = picture(frame);
+    else
+        layer.yuv = yuv(frame);
     layer.alpha = alpha;
     layers_.push_back(layer);
 }
 
 bool Composition::render(GstElement* owner, BackgroundSetting& setting, texture::Mixer& mixer,
-                         const GstVideoInfo& info, GstBuffer* buffer)
+                         EncoderCopies& copies, const GstVideoInfo& info, GstBuffer* buffer)
 {
     GstVideoFrame frame;
     if (!gst_video_frame_map(&frame, &info, buffer,
@@ -180,8 +183,9 @@ bool Composition::render(GstElement* owner, BackgroundSetting& setting, texture:
     const texture::Picture out = picture(frame);
     for (const auto& [still, input, layer] : streamed_) still->replace(layers_[layer], input, out.format);
     const texture::Background background = setting.under(owner, out, out.format == texture::Format::rgb10a2);
-    mixer.mix(out, background, layers_);
+    mixer.mix(out, background, layers_, copies.begin(info));
     gst_video_frame_unmap(&frame);
+    copies.end(buffer);
     if (!background.picture && background.alpha < 1) markPremultiplied(buffer);
     return true;
 }

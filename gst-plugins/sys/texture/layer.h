@@ -1,6 +1,7 @@
 // What the two compositors share: the placement of one input, and the composition of one output frame.
 #pragma once
 #include "background.h"
+#include "encoder-copy.h"
 #include "platform/gst/ptr.h"
 #include "still.h"
 #include <list>
@@ -52,11 +53,12 @@ private:
 class Composition {
 public:
     ~Composition();
-    // Adds the pad's image if it has one, else `frame`, which may be null and must outlive this object.
+    // Adds the pad's image if it has one, else `frame`, which may be null and must outlive this object. It
+    // was mapped with mapForMixer.
     void add(PadLayer& pad, const GstVideoFrame* frame);
     // Returns false if the buffer cannot be mapped.
     bool render(GstElement* owner, BackgroundSetting& background, texture::Mixer& mixer,
-                const GstVideoInfo& info, GstBuffer* buffer);
+                EncoderCopies& copies, const GstVideoInfo& info, GstBuffer* buffer);
 
 private:
     struct Image {

@@ -154,8 +154,8 @@ void LiveMixer::stop()
     for (const auto& input : inputs_) input->frames.clear();
     lock.unlock();
     if (thread_.joinable()) thread_.join();
-    if (pool_) gst_buffer_pool_set_active(pool_.get(), FALSE);
     pool_.reset();
+    isNegotiated_ = false;
 }
 
 // ---- time
@@ -194,9 +194,10 @@ void LiveMixer::run()
     pthread_setname_np(pthread_self(), "vc-mixer");
     Lock lock(mutex_);
     while (waitForDemand(lock)) {
-        if (!pool_) {
+        if (!isNegotiated_) {
             lock.unlock();
             if (!negotiate()) return;
+            isNegotiated_ = true;
             lock.lock();
         }
         updateUpstreamLatency(lock);
@@ -220,7 +221,8 @@ bool LiveMixer::waitForDemand(Lock& lock)
             if (lastMixed_) waitUntil(lock, lastMixed_ + interval, [&] { return interval_ != interval; });
             if (isActive() && interval_ == interval) return true;
         } else {
-            if (pool_) gst_buffer_pool_set_active(pool_.get(), FALSE); // frees the frames
+            pool_.reset(); // frees the frames
+            copies_.pause();
             changed_.wait(lock, [this] { return stopping_ || isActive(); });
         }
     }
@@ -304,16 +306,17 @@ void LiveMixer::mix(Lock& lock)
     for (const auto& input : inputs_) {
         Layer& layer = layers.emplace_back(Layer{input});
         if (const FrameQueue::Frame* frame = input->frames.select(slot))
-            layer.mapped = gst_video_frame_map(&layer.frame, &frame->info, frame->buffer.get(), GST_MAP_READ);
+            layer.mapped = mapForMixer(layer.frame, frame->info, frame->buffer.get());
     }
     lock.unlock();
 
-    GstPtr<GstBuffer> buffer = acquireBuffer();
+    if (!pool_) pool_ = std::make_unique<const FramePool>(info_.size);
+    GstPtr<GstBuffer> buffer = pool_->acquire();
     if (buffer) {
         Composition composition;
         for (Layer& layer : layers)
             composition.add(layer.input->layer, layer.mapped ? &layer.frame : nullptr);
-        if (!composition.render(element_, background, mixer_, info_, buffer.get())) buffer.reset();
+        if (!composition.render(element_, background, mixer_, copies_, info_, buffer.get())) buffer.reset();
     }
     for (Layer& layer : layers)
         if (layer.mapped) gst_video_frame_unmap(&layer.frame);
@@ -326,14 +329,6 @@ void LiveMixer::mix(Lock& lock)
             gst_pad_push_event(output_, gst_event_new_eos());
     }
     lock.lock();
-}
-
-GstPtr<GstBuffer> LiveMixer::acquireBuffer()
-{
-    GstBuffer* buffer = nullptr;
-    if (gst_buffer_pool_is_active(pool_.get()) || gst_buffer_pool_set_active(pool_.get(), TRUE))
-        gst_buffer_pool_acquire_buffer(pool_.get(), &buffer, nullptr);
-    return GstPtr<GstBuffer>(buffer);
 }
 
 // The output format is fixed for the whole run.
@@ -357,11 +352,7 @@ bool LiveMixer::negotiate()
     gst_segment_init(&segment, GST_FORMAT_TIME);
     for (GstEvent* event : {start, gst_event_new_caps(caps.get()), gst_event_new_segment(&segment)})
         gst_pad_push_event(output_, event);
-
-    pool_.reset(gst_video_buffer_pool_new());
-    GstStructure* const config = gst_buffer_pool_get_config(pool_.get());
-    gst_buffer_pool_config_set_params(config, caps.get(), guint(info_.size), 0, 0);
-    return gst_buffer_pool_set_config(pool_.get(), config);
+    return true;
 }
 
 } // namespace vc::elements

@@ -66,7 +66,6 @@ private:
     void updateUpstreamLatency(Lock& lock);
     void mix(Lock& lock);
     bool negotiate();
-    GstPtr<GstBuffer> acquireBuffer();
 
     bool isActive() const { return playing_ && !stopping_ && interval_ >= 0; }
     GstClockTime deadline() const;
@@ -91,10 +90,12 @@ private:
 
     // Mixing thread only.
     GstVideoInfo info_{};
-    GstPtr<GstBufferPool> pool_;
+    std::unique_ptr<const FramePool> pool_; // null while no frames are needed
+    bool isNegotiated_ = false;
     guint64 slot_ = 0;
     GstClockTime lastMixed_ = 0;
     texture::Mixer mixer_;
+    EncoderCopies copies_;
     std::thread thread_;
 };
 

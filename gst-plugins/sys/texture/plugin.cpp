@@ -1,5 +1,6 @@
 #include "texture-element.h"
 #include "vc-config.h"
+#include <gst/video/gstvideofilter.h>
 
 GST_DEBUG_CATEGORY(texture_debug);
 
@@ -63,6 +64,17 @@ bool answerFromTemplate(GstPad* pad, GstQuery* query)
         gst_query_set_accept_caps_result(query, gst_caps_can_intersect(caps, all.get()));
     }
     return true;
+}
+
+gboolean decideOnPool(GstBaseTransform* filter, GstQuery* query)
+{
+    GstCaps* caps = nullptr;
+    GstVideoInfo info;
+    gst_query_parse_allocation(query, &caps, nullptr);
+    if (!gst_query_get_n_allocation_pools(query) && caps && gst_video_info_from_caps(&info, caps))
+        gst_query_add_allocation_pool(query, nullptr, guint(info.size), 0, 0); // the base class creates one
+    return GST_BASE_TRANSFORM_CLASS(g_type_class_peek(GST_TYPE_VIDEO_FILTER))
+        ->decide_allocation(filter, query);
 }
 
 texture::Picture picture(const GstVideoFrame& frame)

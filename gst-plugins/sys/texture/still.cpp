@@ -7,16 +7,16 @@ constexpr int64_t maxPixels = 4096 * 4096; // a larger layer is zoomed in and mo
 
 bool needsNoScaling(const texture::Layer& layer, texture::Format format)
 {
-    return layer.flip == texture::Flip::none && layer.picture.format == format &&
+    return layer.flip == texture::Flip::none && (layer.yuv.luma || layer.picture.format == format) &&
            layer.place.width == layer.crop.width && layer.place.height == layer.crop.height;
 }
 
 bool isSameLayer(const texture::Layer& a, const texture::Layer& b)
 {
     return a.picture.data == b.picture.data && a.picture.stride == b.picture.stride &&
-           a.picture.width == b.picture.width && a.picture.height == b.picture.height && a.crop == b.crop &&
-           a.flip == b.flip && a.alpha == b.alpha && a.place.width == b.place.width &&
-           a.place.height == b.place.height;
+           a.picture.width == b.picture.width && a.picture.height == b.picture.height &&
+           a.yuv.luma == b.yuv.luma && a.colours == b.colours && a.crop == b.crop && a.flip == b.flip &&
+           a.alpha == b.alpha && a.place.width == b.place.width && a.place.height == b.place.height;
 }
 
 } // namespace
@@ -52,6 +52,7 @@ void Still::replace(texture::Layer& layer, GstBuffer* buffer, texture::Format fo
         mixer_.mix(copy_, {0, 0, 0, 0}, {&whole, 1});
     }
     layer.picture = copy_;
+    layer.yuv = {};
     layer.crop = {0, 0, width, height};
     layer.flip = texture::Flip::none;
     layer.alpha = texture::Alpha::premultiplied;

@@ -3,6 +3,7 @@
 #pragma once
 #include "platform/gst/ptr.h"
 #include "platform/texture/texture.h"
+#include <gst/base/gstbasetransform.h>
 #include <gst/video/video.h>
 #include <string>
 
@@ -32,6 +33,9 @@ void addGhostPad(GstElement* bin, GstElement* child, GstStaticPadTemplate* padTe
 
 // Answers a caps or accept-caps query with the pad's template caps. Returns false for other queries.
 bool answerFromTemplate(GstPad* pad, GstQuery* query);
+
+// For the decide_allocation of a video filter: reuses the output frames, also when downstream has no pool.
+gboolean decideOnPool(GstBaseTransform* filter, GstQuery* query);
 
 // A view of a mapped frame in one of MIXER_FORMATS.
 texture::Picture picture(const GstVideoFrame& frame);

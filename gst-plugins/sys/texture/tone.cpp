@@ -120,6 +120,7 @@ void classInit(gpointer type, gpointer)
     auto* transform = GST_BASE_TRANSFORM_CLASS(type);
     transform->transform_caps = transformCaps<toSdr>;
     transform->passthrough_on_same_caps = FALSE;
+    transform->decide_allocation = decideOnPool;
     GST_VIDEO_FILTER_CLASS(type)->transform_frame = transformFrame<toSdr>;
 }
 

@@ -143,6 +143,7 @@ void vc_texture_transformation_class_init(TransformationClass* type)
     transform->transform_caps = transformCaps;
     transform->fixate_caps = fixateCaps;
     transform->passthrough_on_same_caps = FALSE;
+    transform->decide_allocation = decideOnPool;
     GST_VIDEO_FILTER_CLASS(type)->transform_frame = transformFrame;
 }
 

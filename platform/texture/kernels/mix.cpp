@@ -9,7 +9,7 @@ namespace {
 struct Bgra {
     using Word = uint32_t;
     static constexpr int bits = 8, lane = 8;
-    static constexpr Word even = 0x00ff00ff, half = 0x00800080, alpha = 0xff000000;
+    static constexpr Word even = 0x00ff00ff, half = 0x00800080, alpha = 0xff000000, belowTop = 0x7f7f7f7f;
     static Word unpack(uint32_t pixel) { return pixel; }
     static uint32_t pack(Word word) { return word; }
 };
@@ -18,6 +18,7 @@ struct Rgb10 {
     using Word = uint64_t;
     static constexpr int bits = 10, lane = 16;
     static constexpr Word even = 0x0000ffff0000ffff, half = 0x0000020000000200, alpha = 0x03ffull << 48;
+    static constexpr Word belowTop = 0x7fff7fff7fff7fff;
     static Word unpack(uint32_t p)
     {
         return Word(p & 1023) | Word(p >> 10 & 1023) << 16 | Word(p >> 20 & 1023) << 32 |
@@ -40,6 +41,13 @@ inline typename P::Word between(typename P::Word a, typename P::Word b, uint32_t
     const Word low = ((a & P::even) * rest + (b & P::even) * s + round) >> 8 & P::even;
     const Word high = ((a >> P::lane & P::even) * rest + (b >> P::lane & P::even) * s + round) >> 8 & P::even;
     return low | high << P::lane;
+}
+
+// The same with a share of 128, all channels at once.
+template <class P>
+inline typename P::Word mean(typename P::Word a, typename P::Word b)
+{
+    return (a | b) - ((a ^ b) >> 1 & P::belowTop);
 }
 
 // x / (2^bits - 1) in each lane, rounded.
@@ -78,13 +86,18 @@ struct Rows {
 
     static void between(const Word* a, const Word* b, int share, Word* out, int count)
     {
+        if (share == 128) {
+#pragma GCC ivdep
+            for (int i = 0; i < count; ++i) out[i] = mean<P>(a[i], b[i]);
+            return;
+        }
 #pragma GCC ivdep
         for (int i = 0; i < count; ++i) out[i] = VC_KERNEL_SET::between<P>(a[i], b[i], share);
     }
 
     static void halve(const Word* in, Word* out, int width)
     {
-        for (int i = 0; i < width / 2; ++i) out[i] = VC_KERNEL_SET::between<P>(in[2 * i], in[2 * i + 1], 128);
+        for (int i = 0; i < width / 2; ++i) out[i] = mean<P>(in[2 * i], in[2 * i + 1]);
         if (width & 1) out[width / 2] = in[width - 1];
     }
 
@@ -164,26 +177,42 @@ public:
     {
         uint32_t* const out = reinterpret_cast<uint32_t*>(job_.data + y * job_.stride);
         Word* const line = packed ? reinterpret_cast<Word*>(out) : rows_[3];
-        if (job_.picture) {
-            load(reinterpret_cast<const uint32_t*>(job_.picture + y * job_.pictureStride), line, job_.width);
-        } else {
-            Rows<P>::fill(line, job_.width, P::unpack(job_.colour));
+        int first = job_.count - 1;
+        while (first >= 0 && !hidesRow(job_.layers[first], y)) --first;
+        if (first < 0) {
+            first = 0;
+            if (job_.picture)
+                load(reinterpret_cast<const uint32_t*>(job_.picture + y * job_.pictureStride), line,
+                     job_.width);
+            else
+                Rows<P>::fill(line, job_.width, P::unpack(job_.colour));
         }
-        for (int i = 0; i < job_.count; ++i)
-            if (y >= job_.layers[i].top && y < job_.layers[i].bottom) add(job_.layers[i], y, line);
+        for (int i = first; i < job_.count; ++i)
+            if (covers(job_.layers[i], y)) add(job_.layers[i], y, line);
         if (!packed)
             for (int x = 0; x < job_.width; ++x) out[x] = P::pack(line[x]);
     }
 
 private:
+    static bool covers(const MixLayer& layer, int y) { return y >= layer.top && y < layer.bottom; }
+
+    // Whether nothing below the layer can be seen in this row.
+    bool hidesRow(const MixLayer& layer, int y) const
+    {
+        return covers(layer, y) && layer.left == 0 && layer.right == job_.width && layer.opacity == 256 &&
+               layer.alpha == MixLayer::ignored;
+    }
+
     void add(const MixLayer& layer, int y, Word* line)
     {
         const int count = layer.right - layer.left;
         const Word opaque = layer.alpha == MixLayer::ignored ? P::alpha : 0;
         const int row = layer.rows[y - layer.top], share = layer.rowShares[y - layer.top];
-        const bool same = !layer.columns && !layer.halvingsY && !share;
-        const Word* const in = same ? raw(layer, row, rows_[0]) + layer.first : scaledRow(layer, row, share);
+        const bool same = !layer.columns && !layer.halvingsX && !layer.halvingsY && !share;
         Word* const out = line + layer.left;
+        if (layer.yuv && same && layer.opacity == 256 && count == layer.width)
+            return convert(layer, yuvRow(layer, row), out);
+        const Word* const in = same ? raw(layer, row, rows_[0]) + layer.first : scaledRow(layer, row, share);
         if (layer.opacity == 256 && (opaque || Rows<P>::opaque(in, count)))
             for (int x = 0; x < count; ++x) out[x] = in[x] | P::alpha;
         else if (same && layer.alpha == MixLayer::straight)
@@ -197,9 +226,38 @@ private:
         for (int x = 0; x < count; ++x) out[x] = P::unpack(in[x]);
     }
 
+    static YuvRow yuvRow(const MixLayer& layer, int row)
+    {
+        const MixYuv& in = *layer.yuv;
+        const long y = in.top + (row < layer.height ? row : layer.height - 1);
+        const long chroma = (in.halfHeight ? y / 2 : y) * in.chromaStride;
+        YuvRow result = in.samples;
+        result.luma += y * in.lumaStride, result.u += chroma, result.v += chroma;
+        return result;
+    }
+
+    static void convert(const MixLayer& layer, const YuvRow& in, Word* out)
+    {
+        fromYuv(layer.yuv->factors, in, reinterpret_cast<uint32_t*>(out), layer.width);
+    }
+
+    YuvRow halvedYuv(const MixLayer& layer, int row, Word* store)
+    {
+        const int rows = 1 << layer.halvingsY;
+        YuvRow mean = yuvRow(layer, row * rows);
+        for (int i = 1; i < rows; ++i)
+            mean = blendYuv(mean, yuvRow(layer, row * rows + i), (256 + (i + 1) / 2) / (i + 1),
+                            reinterpret_cast<uint8_t*>(store), layer.width);
+        return mean;
+    }
+
     // A source row unchanged, except that premultiplied values are clamped.
     const Word* raw(const MixLayer& layer, int row, Word* store)
     {
+        if (layer.yuv) {
+            convert(layer, yuvRow(layer, row), store);
+            return store;
+        }
         const uint32_t* in = reinterpret_cast<const uint32_t*>(
             layer.data + (row < layer.height ? row : layer.height - 1) * layer.stride);
         if (!packed) load(in, store, layer.width);
@@ -232,21 +290,33 @@ private:
         return mean;
     }
 
+    const Word* blendedRow(const MixLayer& layer, int row, int share)
+    {
+        if (layer.yuv) { // blended before it is converted: that is half the bytes, and one conversion
+            YuvRow in = halvedYuv(layer, row, rows_[1]);
+            if (share)
+                in = blendYuv(in, halvedYuv(layer, row + 1, rows_[2]), share,
+                              reinterpret_cast<uint8_t*>(rows_[1]), layer.width);
+            convert(layer, in, rows_[0]);
+            return rows_[0];
+        }
+        const Word* const in = halved(layer, row, rows_[0], rows_[1]);
+        if (!share) return in;
+        const Word* const next = halved(layer, row + 1, rows_[1], rows_[2]);
+        Rows<P>::between(in, next, share, rows_[0], layer.width);
+        return rows_[0];
+    }
+
     const Word* scaledRow(const MixLayer& layer, int row, int share)
     {
-        const Word* in = halved(layer, row, rows_[0], rows_[1]);
-        if (share) {
-            const Word* const next = halved(layer, row + 1, rows_[1], rows_[2]);
-            Rows<P>::between(in, next, share, rows_[0], layer.width);
-            in = rows_[0];
-        }
-        if (!layer.columns) return in + layer.first;
+        const Word* in = blendedRow(layer, row, share);
         int width = layer.width, to = 1;
         for (int i = 0; i < layer.halvingsX; ++i, to = 3 - to) {
             Rows<P>::halve(in, rows_[to], width);
             in = rows_[to];
             width = (width + 1) / 2;
         }
+        if (!layer.columns) return in + layer.first;
         if (width == 1) { // there is no neighbour to read
             rows_[0][0] = rows_[0][1] = in[0];
             in = rows_[0];

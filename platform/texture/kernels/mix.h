@@ -1,11 +1,21 @@
 // The inputs of the mixer's row kernels, in plain types: the file is compiled for two instruction sets, which
 // would otherwise share inline functions from library headers.
 #pragma once
+#include "platform/texture/kernels/yuv.h"
 #include <cstdint>
 
 namespace vc::texture {
 
+struct MixYuv {
+    YuvFactors factors;
+    YuvRow samples; // of the frame's first row, at the first column of the crop
+    long lumaStride, chromaStride;
+    int top; // of the crop
+    bool halfHeight;
+};
+
 struct MixLayer {
+    const MixYuv* yuv;   // in place of `data`, only for BGRA and with `alpha` ignored
     const uint8_t* data; // the first row of the source, already rotated
     long stride;
     int width, height; // of the source

@@ -19,6 +19,9 @@ struct YuvRow {
 #define VC_YUV_KERNELS(set)                                                                                  \
     namespace set {                                                                                          \
     void fromYuv(const YuvFactors& factors, const YuvRow& in, uint32_t* out, int width);                     \
+    /* Blends two rows, with b weighted share/256. The result has their layout and lies in `store`, where a  \
+       may lie already. Four bytes a pixel and 128 more are enough. */                                       \
+    YuvRow blendYuv(const YuvRow& a, const YuvRow& b, int share, uint8_t* store, int width);                 \
     /* One or two rows of pixels (the same twice for one), which share their chroma. */                      \
     void toYuv(const YuvFactors& factors, const uint32_t* first, const uint32_t* second, const YuvRow& out,  \
                uint8_t* secondLuma, int width);                                                              \

@@ -1,4 +1,5 @@
-#include "platform/texture/texture.h"
+#include "platform/texture/yuv.h"
+#include <cmath>
 #include <gtest/gtest.h>
 
 using namespace vc::texture;
@@ -26,6 +27,41 @@ uint32_t toned(const ToneCurve& curve, uint32_t pixel, Format from, Format to)
     curve.apply(in.picture, out.picture);
     EXPECT_EQ(out.data[299], out.data[0]);
     return out.data[0];
+}
+
+// Soft colours that RGB can represent.
+struct CameraFrame {
+    enum Kind { yuy2, nv12, i420 };
+    CameraFrame(int width, int height, Kind kind) : data(size_t(width + 3) * size_t(height + 1) * 2)
+    {
+        const int pairs = (width + 1) / 2, stride = (width + 3) & ~1;
+        uint8_t* const chroma = data.data() + stride * height;
+        if (kind == yuy2)
+            view = {&data[0], &data[1], &data[3], pairs * 4, pairs * 4, 2, 4, width, height, false};
+        else if (kind == nv12)
+            view = {&data[0], chroma, chroma + 1, stride, stride, 1, 2, width, height, true};
+        else
+            view = {&data[0], chroma, chroma + stride * height / 2, stride, pairs, 1, 1, width, height, true};
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                view.luma[y * view.lumaStride + x * view.lumaStep] =
+                    uint8_t(120 + 60 * std::sin(x * .21 + y * .13));
+                const int at = (view.halfHeight ? y / 2 : y) * view.chromaStride + x / 2 * view.chromaStep;
+                view.u[at] = uint8_t(128 + 24 * std::sin(x / 2 * .17)); // NOLINT(bugprone-integer-division)
+                view.v[at] = uint8_t(128 + 24 * std::cos(y / 2 * .11)); // NOLINT(bugprone-integer-division)
+            }
+    }
+    std::vector<uint8_t> data;
+    Yuv view{};
+};
+
+double psnr(const Pixels& a, const Pixels& b)
+{
+    double square = 0;
+    for (size_t i = 0; i < a.data.size(); ++i)
+        for (int shift = 0; shift < 32; shift += 8)
+            square += std::pow(int(a.data[i] >> shift & 255) - int(b.data[i] >> shift & 255), 2);
+    return square > 0 ? 10 * std::log10(255 * 255 * 4 * double(a.data.size()) / square) : 100;
 }
 
 } // namespace
@@ -76,6 +112,57 @@ TEST(Mixer, TenBits)
     for (int y = 0; y < 20; ++y) {
         EXPECT_NEAR(ten(out.data[size_t(y * 40 + 7)], 1), 500.5, 1);
         EXPECT_NEAR(ten(out.data[size_t(y * 40 + 27)], 1), 514, 1);
+    }
+}
+
+// A YUV layer looks like the picture that it would be converted to.
+TEST(Mixer, YuvLayers)
+{
+    const Rect whole{0, 0, 101, 67};
+    const struct {
+        Rect crop, place;
+        Flip flip = Flip::none;
+        double opacity = 1;
+        Format format = Format::bgra;
+    } cases[] = {
+        {whole, {0, 0, 101, 67}},
+        {whole, {-7, -5, 101, 67}},
+        {{7, 5, 80, 51}, {3, 4, 80, 51}, Flip::none, .6},
+        {{8, 5, 80, 51}, {3, 4, 60, 33}},
+        {{8, 4, 80, 40}, {3, 4, 40, 20}, Flip::vertical},
+        {whole, {1, 2, 19, 11}, Flip::horizontal, .3},
+        {whole, {-40, -30, 190, 140}, Flip::half},
+        {whole, {5, 5, 50, 60}, Flip::right},
+        {whole, {0, 0, 90, 60}, Flip::none, 1, Format::rgb10a2},
+    };
+    for (const auto kind : {CameraFrame::yuy2, CameraFrame::nv12, CameraFrame::i420})
+        for (const YuvColours& colours : {YuvColours{}, {.299, .114, false}, {.299, .114, true}}) {
+            CameraFrame camera(101, 67, kind);
+            Pixels picture(101, 67);
+            fromYuv(camera.view, colours, picture.picture);
+            for (const auto& [crop, place, flip, opacity, format] : cases) {
+                Layer layers[] = {{picture.picture, crop, flip, place, opacity},
+                                  {{}, crop, flip, place, opacity, Alpha::straight, camera.view, colours}};
+                Pixels expected(110, 70, format), seen(110, 70, format);
+                Mixer().mix(expected.picture, {.2F, .4F, .6F, 1}, {&layers[0], 1});
+                Mixer().mix(seen.picture, {.2F, .4F, .6F, 1}, {&layers[1], 1});
+                EXPECT_GT(psnr(seen, expected), 45)
+                    << "kind " << kind << ", place " << place.x << " " << place.width;
+            }
+        }
+}
+
+TEST(Mixer, CopyForAnEncoder)
+{
+    for (const auto kind : {CameraFrame::yuy2, CameraFrame::nv12, CameraFrame::i420}) {
+        CameraFrame camera(101, 67, kind), expected(101, 67, kind), seen(101, 67, kind);
+        const Layer layer{{}, {0, 0, 101, 67}, Flip::half,  {5, 6, 70, 67},
+                          .8, Alpha::straight, camera.view, {}};
+        const YuvCopy copy{seen.view, {.299, .114, false}};
+        Pixels out(101, 67);
+        Mixer().mix(out.picture, {}, {&layer, 1}, &copy);
+        toYuv(out.picture, copy.colours, expected.view);
+        EXPECT_EQ(seen.data, expected.data) << kind;
     }
 }
 

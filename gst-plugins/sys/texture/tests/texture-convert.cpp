@@ -1,8 +1,10 @@
 // d3d11colorconvert and d3d11scale against the stock elements, in the formats of cameras and encoders.
 #include "deinit.h"
 #include "platform/gst/ptr.h"
+#include "platform/texture/yuv.h"
+#include <cstring>
 #include <gst/app/gstappsink.h>
-#include <gst/gst.h>
+#include <gst/video/video.h>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -123,6 +125,65 @@ TEST(TextureConvert, ARoundTripChangesNothing)
                 2);
         EXPECT_LT(different(frames[0], frames[1], 1), .005) << format;
     }
+}
+
+// A mixer converts its frames for an encoder itself, but not what somebody paints into them afterwards.
+TEST(TextureConvert, MixedFramesAreConvertedAsTheyAre)
+{
+    gst_init(nullptr, nullptr);
+    const GstPtr<GstElement> pipeline(gst_parse_launch(
+        ("videotestsrc num-buffers=60 pattern=ball ! video/x-raw,format=YUY2,width=322,height=181 ! "
+         "d3d11upload ! d3d11colorconvert ! d3d11compositor ! " +
+         texture +
+         "BGRA,width=322,height=181 ! identity name=painter ! tee name=t  t. ! queue ! appsink name=bgra "
+         "t. ! queue ! d3d11colorconvert ! " +
+         texture + "I420,colorimetry=bt709 ! appsink name=yuv")
+            .c_str(),
+        nullptr));
+    ASSERT_TRUE(pipeline);
+    const auto find = [&](const char* name) {
+        return GstPtr<GstElement>(gst_bin_get_by_name(GST_BIN(pipeline.get()), name));
+    };
+    int count = 0;
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(find("painter").get(), "src"));
+    gst_pad_add_probe(
+        pad.get(), GST_PAD_PROBE_TYPE_BUFFER,
+        [](GstPad*, GstPadProbeInfo* info, gpointer count) {
+            if (++*static_cast<int*>(count) % 3) return GST_PAD_PROBE_OK;
+            GstBuffer* const buffer = gst_buffer_make_writable(GST_PAD_PROBE_INFO_BUFFER(info));
+            const BufferMap map(buffer, GST_MAP_READWRITE);
+            std::fill_n(map.data(), 322 * 4 * 20, 200);
+            info->data = buffer;
+            return GST_PAD_PROBE_OK;
+        },
+        &count, nullptr);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    const auto pull = [&](const char* name) {
+        return GstPtr<GstSample>(
+            gst_app_sink_try_pull_sample(GST_APP_SINK(find(name).get()), 10 * GST_SECOND));
+    };
+    GstVideoInfo info;
+    gst_video_info_set_format(&info, GST_VIDEO_FORMAT_I420, 322, 181);
+    int frames = 0;
+    for (; GstPtr<GstSample> mixed = pull("bgra"); ++frames) {
+        const GstPtr<GstSample> converted = pull("yuv");
+        ASSERT_TRUE(converted);
+        const BufferMap in(gst_sample_get_buffer(mixed.get()), GST_MAP_READ);
+        const BufferMap out(gst_sample_get_buffer(converted.get()), GST_MAP_READ);
+        std::vector<uint8_t> expected(info.size);
+        vc::texture::toYuv({in.data(), 322 * 4, 322, 181}, {},
+                           {&expected[0], &expected[info.offset[1]], &expected[info.offset[2]],
+                            info.stride[0], info.stride[1], 1, 1, 322, 181, true});
+        int wrong = 0;
+        for (int plane = 0; plane < 3; ++plane)
+            for (int y = 0; y < (plane ? 91 : 181); ++y) {
+                const size_t at = info.offset[plane] + size_t(y) * size_t(info.stride[plane]);
+                wrong += memcmp(out.data() + at, &expected[at], plane ? 161 : 322) != 0;
+            }
+        EXPECT_EQ(wrong, 0) << "rows of frame " << frames;
+    }
+    EXPECT_EQ(frames, 60);
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
 }
 
 TEST(TextureConvert, ScalingKeepsTheAspectRatio)
