@@ -32,7 +32,7 @@ void DetachedPreview::showFullScreen()
 {
     Ga4Library::getInstance()->sendClickEvent("FullScreen");
     prepare();
-    m_window->showFullScreen();
+    m_window->showOnFullScreen();
     m_window->activateWindow();
     followProgram();
     m_window->customToastOnScreenTop(uiText("LAB_FULLSCREEN_TOAST"));
@@ -56,7 +56,10 @@ void DetachedPreview::prepare()
 {
     if (!m_window) {
         m_window = std::make_unique<PreviewWindow>();
-        connect(m_window.get(), &PreviewWindow::closePreviewWindow, &m_mainWindow, &QWidget::show);
+        connect(m_window.get(), &PreviewWindow::closePreviewWindow, this, [this] {
+            m_mainWindow.show();
+            if (m_window->isVisible()) showWindow(); // in front of the main window, which has just come back
+        });
     }
     if (m_window->isVisible()) return;
     fitToProgram();
