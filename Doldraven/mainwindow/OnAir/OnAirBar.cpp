@@ -14,7 +14,7 @@
 namespace {
 
 constexpr QSize buttonSize(32, 32);
-constexpr int recordStopWidth = 140, syncedRecordStopWidth = 196;
+constexpr int recordStopWidth = 144, syncedRecordStopWidth = 200;
 constexpr int popupGap = 8;
 
 // Appends a new child to the parent's layout.
@@ -110,6 +110,7 @@ void OnAirBar::addRecordStopButton()
     add<QLabel>(content, "imgPc", {20, 20});
     m_recordTime = new TimeDisplay("labelRecord", content);
     m_recordTime->setObjectName("recordTimerContainer");
+    m_recordTime->layout()->setContentsMargins(0, 0, 4, 0); // as far from the square as from the dot
     content->layout()->addWidget(m_recordTime);
     add<QWidget>(content, "img", {14, 14});
 }
