@@ -8,6 +8,7 @@
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
 #include "ui/MessageDialog.h"
+#include "ui/Texts.h"
 #include <QAbstractButton>
 #include <QLabel>
 #include <QListWidget>
