@@ -12,6 +12,7 @@
 #include <QRegularExpression>
 #include <QSaveFile>
 #include <QStandardPaths>
+#include <QThreadPool>
 #include <QTimer>
 #include <QUrl>
 #include <QWindow>
@@ -30,6 +31,23 @@ bool openUrl(const QUrl& url)
     return false;
 }
 
+void showInFileManager(const QString& folder)
+{
+    // xdg-open reports a missing file manager by its exit status, but may run as long as the window is open.
+    const auto opener = std::make_shared<vc::process::Child>(openCommand(QUrl::fromLocalFile(folder)));
+    auto* timer = new QTimer(qApp);
+    timer->callOnTimeout([=, looksLeft = 50]() mutable {
+        const std::optional<int> status = opener->started() ? opener->exitStatus() : 1;
+        if (!status && --looksLeft) return;
+        timer->deleteLater();
+        if (status.value_or(0) == 0) return;
+        UI_LOG(Warning) << "No file manager shows" << folder;
+        MessageDialog::notify(QApplication::activeWindow(), uiText("LAB_OPEN_UPDATE_FILE_LOCATION"),
+                              uiText("LAB_NO_FILE_MANAGER").arg(folder));
+    });
+    timer->start(200);
+}
+
 } // namespace
 
 bool Desktop::openAddress(const QString& address)
@@ -42,28 +60,16 @@ bool Desktop::openAddress(const QString& address)
     return openUrl(url);
 }
 
-bool Desktop::openFolder(const QString& path)
+// Looks at the folder on a worker, because a network drive can take seconds.
+void Desktop::openFolder(const QString& path)
 {
-    const QFileInfo folder(path);
-    if (!folder.isDir()) {
-        UI_LOG(Warning) << "Cannot open the folder" << path;
-        return false;
-    }
-    // xdg-open reports a missing file manager by its exit status, but may run as long as the window is open.
-    const auto opener =
-        std::make_shared<vc::process::Child>(openCommand(QUrl::fromLocalFile(folder.absoluteFilePath())));
-    auto* timer = new QTimer(qApp);
-    timer->callOnTimeout([=, looksLeft = 50]() mutable {
-        const std::optional<int> status = opener->started() ? opener->exitStatus() : 1;
-        if (!status && --looksLeft) return;
-        timer->deleteLater();
-        if (status.value_or(0) == 0) return;
-        UI_LOG(Warning) << "No file manager shows" << path;
-        MessageDialog::notify(QApplication::activeWindow(), uiText("LAB_OPEN_UPDATE_FILE_LOCATION"),
-                              uiText("LAB_NO_FILE_MANAGER").arg(folder.absoluteFilePath()));
+    QThreadPool::globalInstance()->start([path] {
+        const QFileInfo folder(path);
+        if (folder.isDir())
+            QMetaObject::invokeMethod(qApp, [path = folder.absoluteFilePath()] { showInFileManager(path); });
+        else
+            UI_LOG(Warning) << "Cannot open the folder" << path;
     });
-    timer->start(200);
-    return true;
 }
 
 bool Desktop::openFile(const QString& path)

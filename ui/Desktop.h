@@ -9,8 +9,9 @@ namespace Desktop {
 
 // Opens a web address in the browser. Returns false, and opens nothing, unless it is http or https.
 VC_API bool openAddress(const QString& address);
-// Shows a folder in the file manager, else its path in a message. Returns false if it does not exist.
-VC_API bool openFolder(const QString& path);
+// Shows a folder in the file manager, else its path in a message. Any thread may call; nothing opens if it
+// does not exist.
+VC_API void openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
 

@@ -104,6 +104,10 @@ void FramelessDialog::centerOver(QWidget* window, const QWidget* over)
     const QWidget* anchor = over ? over->window() : nullptr;
     const bool shown = anchor && anchor->isVisible() && !anchor->isMinimized();
     const QRect screen = (shown ? anchor : window)->screen()->availableGeometry();
+    if (const QSize fitting = window->size().boundedTo(screen.size()); fitting != window->size()) {
+        window->setMinimumSize(window->minimumSize().boundedTo(fitting));
+        window->resize(fitting);
+    }
     QRect place = window->rect();
     place.moveCenter(shown ? anchor->geometry().center() : screen.center());
     // Top and left win, so that the title bar stays within reach.

@@ -42,7 +42,8 @@ public:
 
     // Lets a left-button press on `handle` move its window. Also for windows that are not dialogs.
     static void makeDragHandle(QWidget* handle);
-    // Centres a window over the window of `over` (over the screen if that is not shown), inside the screen.
+    // Centres a window over the window of `over` (over the screen if that is not shown), inside the screen
+    // and no larger than what its panels leave free.
     static void centerOver(QWidget* window, const QWidget* over);
 
     void setVisible(bool visible) override;

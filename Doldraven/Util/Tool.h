@@ -54,8 +54,10 @@ public:
     // The registry cache of the media plug-ins: $GST_REGISTRY, or "registry.bin" in the user's cache folder.
     static QString registryBinPath();
     static void deleteRegistryBinFile();
-    // Appends "/Vireocast" to `path` (the videos folder if it is empty) and creates that folder.
-    // Returns true if it exists and is writable.
+    // The folder for recordings and snapshots inside the one that the user chose; by default the videos
+    // folder.
+    static QString vireocastPath(const QString& chosen);
+    // Turns a chosen folder into that path and creates it. Returns true if it exists and is writable.
     static bool ensureVireocastPath(QString& path);
     // Shows the output folder in the file manager.
     static void openFolder();

@@ -24,7 +24,7 @@ bool holdsUserFiles(const QString& folder)
     const auto* settings = GlobalSettingController::getInstance();
     const QString saveFolder =
         settings->getSnapshotPath().isEmpty() ? videosFolder() : settings->getSnapshotPath();
-    const QStringList kept{QDir::homePath(), videosFolder(), saveFolder, saveFolder + "/Vireocast",
+    const QStringList kept{QDir::homePath(), videosFolder(), saveFolder, Tool::vireocastPath(saveFolder),
                            settings->getFwPath()};
     return std::ranges::any_of(
         kept, [&](const QString& path) { return resolved(path).startsWith(resolved(folder)); });
@@ -76,11 +76,17 @@ void Tool::deleteRegistryBinFile()
     if (file.exists() && !file.remove()) UI_LOG(Warning) << "Failed to delete file:" << file.fileName();
 }
 
+// The settings show the path with "Vireocast" at its end, so a user may choose that folder itself.
+QString Tool::vireocastPath(const QString& chosen)
+{
+    const QString base = chosen.isEmpty() ? videosFolder() : chosen;
+    return base.endsWith("/Vireocast") ? base : base + "/Vireocast";
+}
+
 bool Tool::ensureVireocastPath(QString& path)
 {
     AutoLogger trace("Tool::ensureVireocastPath");
-    if (path.isEmpty()) path = videosFolder();
-    path += "/Vireocast";
+    path = vireocastPath(path);
     return QDir().mkpath(path) && QFileInfo(path).isWritable();
 }
 
@@ -90,7 +96,7 @@ void Tool::openFolder()
     QThreadPool::globalInstance()->start([] {
         QString folder = GlobalSettingController::getInstance()->getSnapshotPath();
         ensureVireocastPath(folder);
-        QMetaObject::invokeMethod(qApp, [folder] { Desktop::openFolder(folder); });
+        Desktop::openFolder(folder);
     });
 }
 

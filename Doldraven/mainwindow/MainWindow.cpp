@@ -10,6 +10,7 @@
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -130,6 +131,7 @@ void MainWindow::connectParts()
     connect(&m_parts->cutOffRecordings, &CutOffRecordings::completed, this,
             [this] { customToast(repairToast, true, uiText("LAB_RECORDING_REPAIRED")); });
     connect(onAir, &OnAir::recordStateChanged, form.previewArea, &PreviewArea::setRecording);
+    connect(onAir, &OnAir::streamStateChanged, &StudioReload::instance(), &StudioReload::setStreaming);
 
     const auto openSettings = [this](auto selectTab) {
         return [this, selectTab] {
@@ -173,6 +175,10 @@ void MainWindow::connectModes()
     });
     connect(form.previewArea, &PreviewArea::panRefused, this,
             [this] { customToast(zoomToast, true, uiText("LAB_ZOOM_BEFORE_PANNING")); });
+    WidgetSourceSetting* sources = form.featureStrip->sourcePanel();
+    connect(form.previewArea, &PreviewArea::sourceEditRequested, sources, &WidgetSourceSetting::editSource);
+    connect(form.previewArea, &PreviewArea::sourceMenuRequested, sources,
+            &WidgetSourceSetting::showSourceMenu);
     connect(&m_parts->previewTools, &PreviewTools::zoomRefused, this,
             [this] { customToast(zoomToast, true, uiText("LAB_TURN_OFF_EPTZ_AI")); });
 

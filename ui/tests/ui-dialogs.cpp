@@ -207,7 +207,7 @@ TEST(Desktop, ShowsThePathOfAFolderWhenThereIsNoFileManager)
 {
     const Opener opener("exit 3");
     ModalAnswer message("btnCancel");
-    EXPECT_TRUE(Desktop::openFolder(opener.folder.path()));
+    Desktop::openFolder(opener.folder.path());
     EXPECT_TRUE(message.wait());
     EXPECT_TRUE(message.text().contains(opener.folder.path()));
 }

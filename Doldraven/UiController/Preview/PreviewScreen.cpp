@@ -150,6 +150,24 @@ void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
     updateCursor(event->position().toPoint());
 }
 
+void PreviewScreen::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    mousePressEvent(event);
+    const auto drag = std::exchange(m_drag, std::nullopt);
+    updateCursor(event->position().toPoint());
+    if (drag) emit editRequested(drag->scene, drag->deviceId);
+}
+
+void PreviewScreen::contextMenuEvent(QContextMenuEvent* event)
+{
+    const bool byMouse = event->reason() == QContextMenuEvent::Mouse;
+    if (byMouse) emit pressed();
+    if (!m_editable) return;
+    m_drag.reset();
+    const auto source = byMouse ? sourceAt(event->pos()) : SceneEditor::current().selectedSource();
+    if (source) emit menuRequested(source->strDeviceId, event->globalPos());
+}
+
 void PreviewScreen::keyPressEvent(QKeyEvent* event)
 {
     if (event->key() != Qt::Key_Escape || m_marker->drawnRect().isEmpty())

@@ -2,7 +2,8 @@
 // video into it; the frame of the selected source and the grid are its children and follow it by themselves.
 //
 // A click selects the front-most visible source, or nothing. Dragging moves it; dragging a corner of the
-// selected source resizes it. Escape undoes a drag that is under way, and otherwise clears the selection.
+// selected source resizes it. Escape undoes a drag that is under way, and otherwise clears the selection. A
+// double click asks to edit the source, a right click for its menu, as in the source list.
 #pragma once
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
@@ -35,11 +36,15 @@ signals:
     void pressed();
     // The user tried to pan a source that is not zoomed in.
     void panRefused();
+    void editRequested(const SceneEditor& scene, const QString& deviceId);
+    void menuRequested(const QString& deviceId, const QPoint& globalPos);
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:

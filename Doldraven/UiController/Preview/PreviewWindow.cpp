@@ -1,7 +1,9 @@
 #include "Doldraven/UiController/Preview/PreviewWindow.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Util/Settings/Constants.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
+#include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/VideoSurface.h"
@@ -15,7 +17,8 @@ PreviewWindow::PreviewWindow()
 {
     setObjectName("PreviewWindow");
     setMinimumSize(500, 500);
-    Texts::onLanguageChange(this, [this] { setWindowTitle(uiText("LAB_VIDEO_PREVIEW_WINDOWS")); });
+    Texts::onLanguageChange(
+        this, [this] { setWindowTitle(uiText("LAB_PREVIEW_TITLE") + " – " + PRODUCT_SHORT_NAME); });
 
     m_toast->setObjectName("previewToast");
     m_toast->setAttribute(Qt::WA_NativeWindow); // only a native window shows above the video
@@ -49,6 +52,22 @@ void PreviewWindow::customToastOnScreenTop(const QString& text)
     m_toastTimer.start(5s);
 }
 
+void PreviewWindow::showOnFullScreen()
+{
+    if (!isFullScreen()) m_wasWindow = isVisible();
+    // sway ignores the state that a window has when it appears.
+    if (Desktop::isWayland()) showNormal();
+    showFullScreen();
+}
+
+void PreviewWindow::leave()
+{
+    if (!isFullScreen() || !m_wasWindow) return closeWindow();
+    m_toast->hide();
+    showNormal();
+    emit closePreviewWindow();
+}
+
 void PreviewWindow::closeWindow()
 {
     if (isHidden()) return;
@@ -63,17 +82,17 @@ void PreviewWindow::closeWindow()
 void PreviewWindow::closeEvent(QCloseEvent* event)
 {
     event->ignore();
-    closeWindow();
+    leave();
 }
 
 void PreviewWindow::keyPressEvent(QKeyEvent* event)
 {
-    event->key() == Qt::Key_Escape ? closeWindow() : event->ignore();
+    event->key() == Qt::Key_Escape ? leave() : event->ignore();
 }
 
 void PreviewWindow::mouseDoubleClickEvent(QMouseEvent*)
 {
-    if (isFullScreen()) closeWindow();
+    if (isFullScreen()) leave();
 }
 
 void PreviewWindow::resizeEvent(QResizeEvent*)

@@ -1,5 +1,6 @@
 // A window of its own that shows a scene, resizable or full screen. The SDK draws into it.
-// Escape, the window manager's close and, in full screen, a double click close it; it is only hidden then.
+// Escape, the window manager's close and, in full screen, a double click leave it: it is hidden then, or a
+// window again if it was one before it became full screen.
 #pragma once
 #include <QTimer>
 #include <QWidget>
@@ -16,9 +17,12 @@ public:
     void setCurrentGraph(const QString& graphId);
     // Shows a notice at the top for five seconds.
     void customToastOnScreenTop(const QString& text);
+    // Fills the screen until the user leaves it.
+    void showOnFullScreen();
     void closeWindow();
 
 signals:
+    // It no longer fills the screen, or is hidden.
     void closePreviewWindow();
 
 protected:
@@ -28,9 +32,11 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    void leave();
     void placeToast();
 
     VideoSurface* m_surface;
     QLabel* m_toast;
     QTimer m_toastTimer;
+    bool m_wasWindow = false; // before it became full screen
 };

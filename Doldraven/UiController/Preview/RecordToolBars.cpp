@@ -128,11 +128,12 @@ void RecordToolBar::showProblem(const QString& text)
 void RecordToolBar::hideEvent(QHideEvent*)
 {
     m_clock.stop();
+    m_idle.stop();
 }
 
 void RecordToolBar::leaveEvent(QEvent*)
 {
-    m_idle.start();
+    if (isVisible()) m_idle.start();
 }
 
 WidgetTk208ToolBar::WidgetTk208ToolBar(QWidget* parent) : RecordToolBar("WidgetTk208ToolBar", parent) {}

@@ -4,13 +4,12 @@
 #include "ui/Texts.h"
 #include "ui/VideoSurface.h"
 #include <QContextMenuEvent>
-#include <QLabel>
 #include <QMenu>
 #include <QRegularExpression>
 
 WidgetSceneItem::WidgetSceneItem(const QString& sceneId, QWidget* parent)
-    : QWidget(parent), m_sceneId(sceneId), m_number(new QLabel(this)), m_tile(new QLabel(this)),
-      m_thumbnail(new VideoSurface(this))
+    : QWidget(parent), m_sceneId(sceneId), m_number(new QLabel(this)), m_onAir(new QLabel(this)),
+      m_tile(new QLabel(this)), m_thumbnail(new VideoSurface(this))
 {
     setObjectName("WidgetSceneItem");
     setBaseSize(itemSize);
@@ -20,6 +19,11 @@ WidgetSceneItem::WidgetSceneItem(const QString& sceneId, QWidget* parent)
     Look::setClass(m_number, "rowInfo");
     m_number->setAlignment(Qt::AlignRight | Qt::AlignTop);
     m_number->setGeometry(0, 1, 15, 20);
+
+    m_onAir->setObjectName("sceneOnAir");
+    m_onAir->setGeometry(0, 24, 18, 18);
+    m_onAir->hide();
+    Texts::bindToolTip(m_onAir, "LAB_LIVE_SCREEN");
 
     m_tile->setObjectName("sceneTile");
     m_tile->setAlignment(Qt::AlignCenter);

@@ -1,9 +1,8 @@
 // One scene in the scene strip: its number and its live thumbnail, with a context menu that deletes it.
 // The hosting list draws the frame of the selected scene and handles clicks and drags.
 #pragma once
-#include <QWidget>
+#include <QLabel>
 
-class QLabel;
 class QListWidgetItem;
 
 class WidgetSceneItem : public QWidget {
@@ -21,6 +20,8 @@ public:
     void setIndex(int index);
     // Without its thumbnail the row shows the scene's name on a plain tile, numbered as for remote clients.
     void setPreviewOnOff(bool on);
+    // Shows the sign for the scene on air below the number.
+    void setOnAir(bool onAir) { m_onAir->setVisible(onAir); }
     void setListWidgetItem(QListWidgetItem* item) { m_item = item; }
     QSize sizeHint() const override { return itemSize; }
 
@@ -41,6 +42,7 @@ private:
 
     QString m_sceneId;
     QLabel* m_number;
+    QLabel* m_onAir;
     QLabel* m_tile;
     QWidget* m_thumbnail;
     QListWidgetItem* m_item = nullptr;

@@ -18,12 +18,18 @@ public:
     // Does nothing unless it is allowed.
     void request();
 
+    // Whether a stream is among the outputs that forbid it.
+    bool isStreaming() const { return m_streaming; }
+    void setStreaming(bool streaming);
+
 signals:
     void allowedChanged(bool allowed);
+    void streamingChanged(bool streaming);
     void requested();
 
 private:
     StudioReload() = default;
 
     bool m_allowed = true;
+    bool m_streaming = false;
 };

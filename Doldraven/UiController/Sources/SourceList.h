@@ -18,6 +18,8 @@ public:
     // Shows the scene as it is now. Rows that stay are kept, with a rename that is under way.
     void showScene(const SceneEditor& scene);
     void showSelection();
+    // Opens the menu of a source, which becomes the selected one.
+    void showMenu(const QString& deviceId, const QPoint& globalPos);
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;
@@ -42,7 +44,6 @@ private:
     void insertRow(int index, const QString& deviceId);
     void moveRow(int from, int to);
     void moveSource(const QString& deviceId, int steps);
-    void showMenu(const QString& deviceId, const QPoint& globalPos);
     void addBackgroundRemoval(QMenu& menu, bool enabled);
 
     SceneEditor m_scene;

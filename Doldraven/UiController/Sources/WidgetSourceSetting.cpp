@@ -165,6 +165,11 @@ void WidgetSourceSetting::editSource(const SceneEditor& scene, const QString& de
     openAndDelete(dialog);
 }
 
+void WidgetSourceSetting::showSourceMenu(const QString& deviceId, const QPoint& globalPos)
+{
+    m_sourceList->showMenu(deviceId, globalPos);
+}
+
 // The other kinds were set up before they were added.
 void WidgetSourceSetting::editAddedCamera(const QString& deviceId, bool forceDeNoise)
 {

@@ -18,6 +18,9 @@ public:
     void setVerticalSourceControl(bool vertical);
     // Voice mode hides the video sources.
     void setVoiceMode(bool voice) { m_videoGroup->setHidden(voice); }
+    // What a double click and a right click on the source's row do.
+    void editSource(const SceneEditor& scene, const QString& deviceId);
+    void showSourceMenu(const QString& deviceId, const QPoint& globalPos);
 
 public slots:
     // Reads all rows again.
@@ -30,7 +33,6 @@ private:
     void updateVideoList();
     void addSource();
     void addAudioSource();
-    void editSource(const SceneEditor& scene, const QString& deviceId);
     void editAddedCamera(const QString& deviceId, bool forceDeNoise);
     void removeSource(const SceneEditor& scene, const QString& deviceId);
 

@@ -94,8 +94,8 @@ widgetMultiCdn::widgetMultiCdn(QWidget* parent)
 
     // Whoever switches a target off must not believe that its stream has ended.
     StudioReload& studio = StudioReload::instance();
-    note->setHidden(studio.isAllowed());
-    connect(&studio, &StudioReload::allowedChanged, note, &QWidget::setHidden);
+    note->setVisible(studio.isStreaming());
+    connect(&studio, &StudioReload::streamingChanged, note, &QWidget::setVisible);
 }
 
 QLayout* widgetMultiCdn::createToolRow()

@@ -110,6 +110,8 @@ TEST(Tool, TheOutputFolderMustBeUsable)
     EXPECT_EQ(Tool::getFreeSpaceMb(path), -1);
     EXPECT_TRUE(Tool::ensureVireocastPath(path));
     EXPECT_EQ(path, root.filePath("new/folder/Vireocast"));
+    EXPECT_TRUE(Tool::ensureVireocastPath(path));
+    EXPECT_EQ(path, root.filePath("new/folder/Vireocast")) << "the user may choose the folder itself";
     EXPECT_GT(Tool::getFreeSpaceMb(path), 0);
     writeFile(root.filePath("Vireocast"));
     for (QString unusable : {root.path(), QString("/proc")})

@@ -5,25 +5,16 @@
 #include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
 #include "Doldraven/mainwindow/Frame/WindowFrame.h"
+#include "Doldraven/mainwindow/Frame/WindowPlace.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include <QBoxLayout>
 #include <QMainWindow>
-#include <QScreen>
 
 namespace {
 
 constexpr QSize minimumWindowSize(1280, 650);
 constexpr QSize initialWindowSize(1419, 650);
-
-void centerOnScreen(QWidget* window)
-{
-    const QRect available = window->screen()->availableGeometry();
-    window->resize(initialWindowSize.boundedTo(available.size()));
-    // On a screen that is too small, the title bar stays within reach.
-    const QSize slack = (available.size() - window->size()).expandedTo({0, 0});
-    window->move(available.topLeft() + QPoint(slack.width() / 2, slack.height() / 2));
-}
 
 } // namespace
 
@@ -34,7 +25,7 @@ MainWindowForm::MainWindowForm(QMainWindow* window)
     window->setMinimumSize(minimumWindowSize);
     auto* frame = new WindowFrame(window);
     window->setCentralWidget(frame);
-    centerOnScreen(window);
+    new WindowPlace(window, initialWindowSize);
 
     // The order of creation is the tab order.
     toolRow = new ToolRow(frame);

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr QSize buttonSize(32, 32);
-constexpr int recordStopWidth = 129, syncedRecordStopWidth = 185;
+constexpr int recordStopWidth = 144, syncedRecordStopWidth = 200;
 constexpr int popupGap = 8;
 
 // Appends a new child to the parent's layout.
@@ -110,16 +110,15 @@ void OnAirBar::addRecordStopButton()
     add<QLabel>(content, "imgPc", {20, 20});
     m_recordTime = new TimeDisplay("labelRecord", content);
     m_recordTime->setObjectName("recordTimerContainer");
-    for (QLabel* label : m_recordTime->findChildren<QLabel*>())
-        label->setProperty("DefaultTextSize", "txt12");
+    m_recordTime->layout()->setContentsMargins(0, 0, 4, 0); // as far from the square as from the dot
     content->layout()->addWidget(m_recordTime);
     add<QWidget>(content, "img", {14, 14});
 }
 
 void OnAirBar::addStreamGroup()
 {
-    QWidget* group = withRowLayout(add<QWidget>(this, "widgetStreamContainer"), 0, {16, 0, 16, 0});
-    m_lightArea = withRowLayout(add<QWidget>(group, "widgetStreamInfo"), 0, {0, 0, 12, 0});
+    QWidget* group = withRowLayout(add<QWidget>(this, "widgetStreamContainer"), 8, {16, 0, 16, 0});
+    m_lightArea = withRowLayout(add<QWidget>(group, "widgetStreamInfo"), 0);
     m_light = addButton<QPushButton>(m_lightArea, "btnStreamInfo", "LAB_STREAM_INFO");
     setStreamLight(StreamQuality::Good);
 
@@ -159,6 +158,7 @@ void OnAirBar::setRecordState(OutputState state)
     const QSignalBlocker blocker(m_pause);
     m_pause->setChecked(paused);
     Texts::bindToolTip(m_pause, paused ? "LAB_CONTINUE" : "LAB_TIP_PAUSE_PLAYBACK");
+    for (QLabel* part : m_recordStop->findChildren<QLabel*>()) Look::setStyleProperty(part, "paused", paused);
     updateControls();
 }
 

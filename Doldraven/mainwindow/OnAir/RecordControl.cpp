@@ -7,7 +7,6 @@
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "ui/AutoLogger.h"
-#include <QFileInfo>
 
 using namespace std::chrono_literals;
 
@@ -147,12 +146,22 @@ void RecordControl::finish()
 
 void RecordControl::showOutcome()
 {
-    if (lastStopFailed() || !QFileInfo::exists(m_path))
-        m_messages.showRecordIncomplete();
-    else if (m_hasGap)
-        m_messages.showRecordGap();
-    else
-        m_messages.showSavedNotice(m_folder);
+    if (lastStopFailed()) return m_messages.showRecordIncomplete();
+    findFile([this, folder = m_folder, hasGap = m_hasGap](bool found) {
+        if (!found)
+            m_messages.showRecordIncomplete();
+        else if (hasGap)
+            m_messages.showRecordGap();
+        else
+            m_messages.showSavedNotice(folder);
+    });
+}
+
+void RecordControl::findFile(std::function<void(bool)> reported)
+{
+    m_saveFolder.measure(m_path, [reported](const SaveFolder::Report& report) {
+        reported(report.freeMb >= 0 && !report.lacksFile);
+    });
 }
 
 void RecordControl::stopOn(GraphOutputs& outputs, const JoinedCallback& stopped)
@@ -212,10 +221,10 @@ void RecordControl::explainAbort(bool paused)
     m_saveFolder.prepare([this, paused](const SaveFolder::Report& report) {
         if (judge(report).level == StorageState::Missing)
             m_messages.showFolderMissing([this, paused] { begin(paused); });
-        else if (QFileInfo::exists(m_path))
-            m_messages.showRecordAborted();
         else
-            m_messages.showRecordIncomplete();
+            findFile([this](bool found) {
+                found ? m_messages.showRecordAborted() : m_messages.showRecordIncomplete();
+            });
     });
 }
 
@@ -224,6 +233,7 @@ void RecordControl::onTimeToCheckRecordTime()
     // A graph that was deleted has finished its file by itself.
     if (recordingGraphs().size() < m_fileCount || elapsedMs() >= TimeDisplay::limitMs) return finish();
     emit timeChanged(elapsedMs());
+    if (!m_saveFolder.isIdle()) return;
     m_saveFolder.measure(
         m_path, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
 }

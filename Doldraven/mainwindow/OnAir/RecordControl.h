@@ -33,6 +33,9 @@ public:
 
     // Without the pauses.
     qint64 elapsedMs() const;
+    // Looks for the file of the last recording, and calls back later: a network drive can take seconds.
+    void findFile(std::function<void(bool found)> reported);
+
     // The landscape file of the current or last recording; the newest one if it has continued in another.
     const QString& path() const { return m_path; }
 

@@ -17,7 +17,6 @@ void SaveFolder::prepare(Reported reported)
 
 void SaveFolder::measure(const QString& file, Reported reported)
 {
-    if (!m_worker.isIdle()) return;
     m_worker.post(
         [file] {
             const QString folder = QFileInfo(file).path();
@@ -28,4 +27,11 @@ void SaveFolder::measure(const QString& file, Reported reported)
                           type == std::filesystem::file_type::not_found};
         },
         std::move(reported));
+}
+
+void SaveFolder::remove(const QStringList& files)
+{
+    m_worker.post([files] {
+        for (const QString& file : files) QFile::remove(file);
+    });
 }

@@ -1,7 +1,7 @@
 // Looks at the folder for recordings and snapshots on a worker, because a network drive can take seconds.
 #pragma once
 #include "Doldraven/Manager/SerialWorker.h"
-#include <QString>
+#include <QStringList>
 #include <functional>
 
 class SaveFolder {
@@ -15,9 +15,10 @@ public:
 
     // Creates the folder that the settings name.
     void prepare(Reported reported);
-    // Measures the folder of a file in use, without creating it again. Does nothing while a request is
-    // pending.
+    // Looks for a file and measures its folder, without creating that again.
     void measure(const QString& file, Reported reported);
+    void remove(const QStringList& files);
+    bool isIdle() const { return m_worker.isIdle(); } // no report is pending
 
 private:
     SerialWorker m_worker;

@@ -5,7 +5,6 @@
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "ui/AutoLogger.h"
-#include <QFile>
 #include <algorithm>
 
 SnapshotControl::SnapshotControl(OnAirMessages& messages) : m_messages(messages)
@@ -51,6 +50,6 @@ void SnapshotControl::onSnapshotFinished(const QString& path, bool success)
     const Request request = m_requests.takeAt(found - m_requests.begin());
     if (!request.failed) return m_messages.showSavedNotice(request.folder);
     UI_LOG(Error) << "take output graph snapshot fail";
-    for (const QString& file : request.paths) QFile::remove(file);
+    m_saveFolder.remove(request.paths);
     m_messages.showSnapshotError();
 }

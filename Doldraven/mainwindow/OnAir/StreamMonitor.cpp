@@ -16,11 +16,8 @@ namespace {
 constexpr int statusColumn = 2;
 constexpr int rateColumn = 3;
 constexpr auto snoozeTime = 30s;
-
-QString qualityText(const StreamTargetInfo& target)
-{
-    return QString::number(int(streamQuality(target)));
-}
+// The rate is measured over two seconds, and a stream begins with what the encoder had ready by then.
+constexpr auto settlingTime = 4s;
 
 QString rateText(const StreamTargetInfo& target)
 {
@@ -64,7 +61,8 @@ void StreamMonitor::onTimeToCheckMultiStreamTime()
     if (targets.isEmpty() || m_clock.elapsed() >= TimeDisplay::limitMs) return m_control.stop();
     emit timeChanged(m_clock.elapsed());
     for (const StreamTargetInfo& target : targets)
-        if (target.nStatus == StreamTargetInfo::Ok) m_connected.insert(target.strId);
+        if (target.nStatus == StreamTargetInfo::Ok && !m_connected.contains(target.strId))
+            m_connected.insert(target.strId, QDeadlineTimer(settlingTime));
     updateStatusDialog(targets);
     updateStreamQuality(targets);
 }
@@ -81,6 +79,15 @@ QString StreamMonitor::statusText(const StreamTargetInfo& target) const
     if (target.cause == StreamTargetInfo::Cause::Refused) return uiText("LAB_STREAM_REFUSED");
     if (target.cause == StreamTargetInfo::Cause::Encoder) return uiText("LAB_STREAM_ENCODER_FAILED");
     return uiText(m_connected.contains(target.strId) ? "LAB_STREAM_FAIL2_Q" : "LAB_STREAM_NOT_CONNECTED");
+}
+
+// Until a target has connected and its rate has settled, only a failure tells something.
+StreamQuality StreamMonitor::qualityOf(const StreamTargetInfo& target) const
+{
+    const auto connected = m_connected.find(target.strId);
+    const bool settled = connected != m_connected.end() && connected->hasExpired();
+    return settled || target.nStatus == StreamTargetInfo::Failed ? streamQuality(target)
+                                                                 : StreamQuality::Good;
 }
 
 void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
@@ -111,10 +118,10 @@ void StreamMonitor::updateStreamQuality(const QList<StreamTargetInfo>& targets)
     StreamQuality worst = StreamQuality::Good;
     for (int row = 0; row < targets.size(); ++row) {
         const StreamTargetInfo& target = targets[row];
-        worst = std::max(worst, streamQuality(target));
+        worst = std::max(worst, qualityOf(target));
         if (m_infoDialog)
-            m_infoDialog->setTableItemStatus(
-                row, {{statusColumn, qualityText(target)}, {rateColumn, rateText(target)}});
+            m_infoDialog->setTableItemStatus(row, {{statusColumn, QString::number(int(qualityOf(target)))},
+                                                   {rateColumn, rateText(target)}});
     }
     emit qualityChanged(worst);
 }
@@ -145,8 +152,8 @@ MessageDialog* StreamMonitor::createTable(const char* name, int mode, const QLis
     for (int row = 0; row < targets.size(); ++row) {
         const StreamTargetInfo& target = targets[row];
         QStringList cells{cdnName(target.nType), target.strChannel};
-        cells +=
-            compact ? QStringList{qualityText(target), rateText(target)} : QStringList{statusText(target)};
+        cells += compact ? QStringList{QString::number(int(qualityOf(target))), rateText(target)}
+                         : QStringList{statusText(target)};
         dialog->setTableRowInfo(row, cells, compact);
     }
     return dialog;

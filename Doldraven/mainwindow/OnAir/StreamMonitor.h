@@ -6,8 +6,8 @@
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
+#include <QMap>
 #include <QPointer>
-#include <QSet>
 #include <QTimer>
 
 class MessageDialog;
@@ -34,6 +34,7 @@ private:
     void onTimeToCheckMultiStreamTime();
     void setLink(StreamLink link);
     QString statusText(const StreamTargetInfo& target) const;
+    StreamQuality qualityOf(const StreamTargetInfo& target) const;
     void updateStatusDialog(const QList<StreamTargetInfo>& targets);
     void updateStreamQuality(const QList<StreamTargetInfo>& targets);
     MessageDialog* createTable(const char* name, int mode, const QList<StreamTargetInfo>& targets);
@@ -46,5 +47,5 @@ private:
     QPointer<MessageDialog> m_statusDialog;
     QPointer<MessageDialog> m_infoDialog;
     QDeadlineTimer m_statusSnooze;
-    QSet<QString> m_connected; // targets that were live at some time since the start
+    QMap<QString, QDeadlineTimer> m_connected; // targets that were live, and when their rate is first judged
 };

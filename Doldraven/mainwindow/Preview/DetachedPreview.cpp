@@ -2,7 +2,6 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Preview/PreviewWindow.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
-#include "ui/Desktop.h"
 #include "ui/FramelessDialog.h"
 #include "ui/Texts.h"
 
@@ -33,9 +32,7 @@ void DetachedPreview::showFullScreen()
 {
     Ga4Library::getInstance()->sendClickEvent("FullScreen");
     prepare();
-    // sway ignores the state that a window has when it appears.
-    if (Desktop::isWayland()) m_window->showNormal();
-    m_window->showFullScreen();
+    m_window->showOnFullScreen();
     m_window->activateWindow();
     followProgram();
     m_window->customToastOnScreenTop(uiText("LAB_FULLSCREEN_TOAST"));
@@ -59,7 +56,10 @@ void DetachedPreview::prepare()
 {
     if (!m_window) {
         m_window = std::make_unique<PreviewWindow>();
-        connect(m_window.get(), &PreviewWindow::closePreviewWindow, &m_mainWindow, &QWidget::show);
+        connect(m_window.get(), &PreviewWindow::closePreviewWindow, this, [this] {
+            m_mainWindow.show();
+            if (m_window->isVisible()) showWindow(); // in front of the main window, which has just come back
+        });
     }
     if (m_window->isVisible()) return;
     fitToProgram();

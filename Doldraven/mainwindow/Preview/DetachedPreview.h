@@ -13,7 +13,7 @@ public:
     ~DetachedPreview() override;
 
     void showWindow();
-    // Hides the main window until the preview is closed.
+    // Hides the main window until the user leaves the full screen.
     void showFullScreen();
     void close();
     // Call it whenever another scene goes on air.

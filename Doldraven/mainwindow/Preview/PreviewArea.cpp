@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr QMargins borderMargins(1, 1, 1, 1);
-constexpr int directorTitleRoom = 40; // the bar and the gap below it
+constexpr QMargins borderMargins(4, 4, 4, 4); // a line of 2 px, apart from the frame of a source
+constexpr int directorTitleRoom = 40;         // the bar and the gap below it
 constexpr QSize voiceAspect(16, 9);
 
 } // namespace
@@ -53,8 +53,11 @@ PreviewArea::PreviewArea(QWidget* parent)
                 [this, portrait] {
                     if (m_layout == WindowLayout::Dual) emit twinChosen(portrait);
                 });
-    for (const Screen& each : {m_edit, m_program, m_portrait})
+    for (const Screen& each : {m_edit, m_program, m_portrait}) {
         connect(each.screen, &PreviewScreen::panRefused, this, &PreviewArea::panRefused);
+        connect(each.screen, &PreviewScreen::editRequested, this, &PreviewArea::sourceEditRequested);
+        connect(each.screen, &PreviewScreen::menuRequested, this, &PreviewArea::sourceMenuRequested);
+    }
     connect(scenes, &CSceneManager::sourceControlGraphChanged, this, &PreviewArea::updateMarks);
     setWindowLayout(m_layout);
 }
@@ -73,9 +76,9 @@ void PreviewArea::setCanvasSize(QSize canvas)
     placeScreens();
 }
 
-void PreviewArea::setRecording(bool recording)
+void PreviewArea::setRecording(bool recording, bool paused)
 {
-    m_recording = recording;
+    m_recordingClass = paused ? "PreviewPaused" : recording ? "PreviewRecording" : "";
     updateMarks();
 }
 
@@ -142,12 +145,10 @@ void PreviewArea::updateMarks()
     const bool dual = m_layout == WindowLayout::Dual;
     for (const Screen& each : {m_edit, m_program, m_portrait}) {
         const bool isEdited = each.screen == editedScreen().screen;
-        const bool isRecorded = m_recording && each.screen != m_edit.screen;
+        const bool isRecorded = *m_recordingClass && each.screen != m_edit.screen;
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
-        Look::setClass(each.border, isRecorded         ? "PreviewRecording"
-                                    : isEdited && dual ? "PreviewEdited"
-                                                       : "");
+        Look::setClass(each.border, isRecorded ? m_recordingClass : isEdited && dual ? "PreviewEdited" : "");
     }
-    Look::setClass(m_voiceBorder, m_recording ? "PreviewRecording" : "");
+    Look::setClass(m_voiceBorder, m_recordingClass);
 }

@@ -1,6 +1,6 @@
 // The middle of the main window. It keeps the screens of the current layout as large as fits, in their
-// canvas's aspect ratio, lets the user edit on the right one, and draws the red line around the program
-// while a recording runs.
+// canvas's aspect ratio, lets the user edit on the right one, and draws a line around the program that
+// tells a running recording from a paused one.
 #pragma once
 #include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include <QWidget>
@@ -8,6 +8,7 @@
 class LoadingOverlayWidget;
 class PreviewScreen;
 class RecordToolBar;
+class SceneEditor;
 
 class PreviewArea : public QWidget {
     Q_OBJECT
@@ -23,7 +24,7 @@ public:
     // An empty size hides the screens. Until the first canvas, a message says that devices are being
     // detected.
     void setCanvasSize(QSize canvas);
-    void setRecording(bool recording);
+    void setRecording(bool recording, bool paused);
     void setGridVisible(bool visible);
     // Whether dragging pans the video inside its frame.
     void setPanMode(bool pan);
@@ -32,7 +33,10 @@ public:
 
 signals:
     void transitionClicked();
-    void panRefused(); // see PreviewScreen
+    // See PreviewScreen.
+    void panRefused();
+    void sourceEditRequested(const SceneEditor& scene, const QString& deviceId);
+    void sourceMenuRequested(const QString& deviceId, const QPoint& globalPos);
     // The user pressed one of the dual layout's screens to edit it.
     void twinChosen(bool portrait);
 
@@ -59,6 +63,6 @@ private:
     LoadingOverlayWidget* m_loadingOverlay;
     WindowLayout m_layout = WindowLayout::Easy;
     QSize m_canvas;
-    bool m_recording = false;
+    const char* m_recordingClass = ""; // of the line around what is recorded
     bool m_gridVisible = false;
 };

@@ -5,7 +5,6 @@
 #include "Doldraven/mainwindow/OnAir/RecordControl.h"
 #include "Doldraven/mainwindow/OnAir/StoredOutputSettings.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
-#include <QFileInfo>
 
 namespace {
 
@@ -92,7 +91,8 @@ void RemoteOutputs::stopRecord(const Done& done)
     const bool wasStarting = record.state() == OutputState::Starting;
     wasStarting ? record.stop() : record.finish();
     whenSettled(record, [&record, wasStarting, done] {
-        done(wasStarting || (!record.lastStopFailed() && QFileInfo::exists(record.path())));
+        if (wasStarting || record.lastStopFailed()) return done(wasStarting);
+        record.findFile(done);
     });
 }
 

@@ -8,6 +8,7 @@
 #include "ui/AutoLogger.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
+#include <QLocale>
 #include <QUuid>
 
 namespace {
@@ -98,21 +99,38 @@ bool SceneList::remove(const QString& sceneId)
     return true;
 }
 
-// Asks only when a device's own recording would end.
+// An empty scene that is not on air goes without a question.
 void SceneList::confirmAndRemove(const QString& sceneId)
 {
-    const auto endsRecording = [](const SceneEditor& scene) {
-        return std::ranges::any_of(scene.sources(), [&](const OrderedSourceInfo& source) {
-            return scene.ownsDeviceRecording(source.strDeviceId);
-        });
-    };
-    if (!endsRecording(SceneEditor(sceneId)) && !endsRecording(SceneEditor(GraphId::toVertical(sceneId)))) {
+    QStringList sources;
+    bool endsRecording = false;
+    for (const SceneEditor& scene : {SceneEditor(sceneId), SceneEditor(GraphId::toVertical(sceneId))}) {
+        if (!scene.graph()) continue;
+        for (const OrderedSourceInfo& source : scene.sources()) {
+            if (!SceneEditor::isFillCopy(source)) sources << scene.nameOf(source);
+            endsRecording |= scene.ownsDeviceRecording(source.strDeviceId);
+        }
+        for (const GraphAudioSourceInfo& source : scene.graph()->audioSources())
+            if (source.strMainDeviceId.isEmpty()) sources << source.strDeviceName;
+    }
+    sources.removeDuplicates();
+    const bool isOnAir = sceneId == CSceneManager::singleton()->getCurrenMainGraphId();
+    if (sources.isEmpty() && !isOnAir) {
         remove(sceneId);
         return;
     }
-    connect(MessageDialog::ask(m_strip.window(), uiText("LAB_HINT"),
-                               uiText("LAB_DELET_SCENE_WILL_STOP_SD_RECORD")),
-            &QDialog::accepted, this, [this, sceneId] { remove(sceneId); });
+
+    auto* question = new MessageDialog(m_strip.window());
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    question->setMode(MessageDialog::Text);
+    question->setTitle(uiText("LAB_DELETE_SCENE"));
+    question->setText(
+        uiText(endsRecording ? "LAB_DELET_SCENE_WILL_STOP_SD_RECORD" : "LAB_DELETE_SCENE_CONTENT"),
+        QLocale(Texts::language()).createSeparatedList(sources),
+        isOnAir ? uiText("LAB_DELETE_SCENE_ON_AIR") : QString());
+    question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
+    connect(question, &QDialog::accepted, this, [this, sceneId] { remove(sceneId); });
+    question->open();
 }
 
 void SceneList::discard(const QString& sceneId)
@@ -166,11 +184,19 @@ void SceneList::setEditScreen(QWidget* screen)
         startEditing();
     else
         select(scenes->getCurrenMainGraphId());
+    markProgram();
+}
+
+// Outside director mode, the selected scene is the one on air.
+void SceneList::markProgram()
+{
+    m_strip.markOnAir(m_editScreen ? CSceneManager::singleton()->getCurrenMainGraphId() : QString());
 }
 
 bool SceneList::setProgram(const QString& sceneId)
 {
     if (!CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false)) return false;
+    markProgram();
     emit programChanged();
     return true;
 }

@@ -62,6 +62,7 @@ private:
     void discard(const QString& sceneId);
     bool setProgram(const QString& sceneId);
     void startEditing();
+    void markProgram();
     bool drawsThumbnails() const;
     void updateThumbnails();
     void storeOrder();

@@ -176,6 +176,14 @@ void SceneStrip::showCurrent(const QString& sceneId)
     scrollToCurrent();
 }
 
+void SceneStrip::markOnAir(const QString& sceneId)
+{
+    for (int i = 0; i < m_list->count(); ++i) {
+        WidgetSceneItem* row = rowOf(m_list->item(i));
+        row->setOnAir(row->sceneId() == sceneId);
+    }
+}
+
 QWidget* SceneStrip::thumbnailOf(const QString& sceneId) const
 {
     const WidgetSceneItem* row = rowOf(m_list->item(int(sceneIds().indexOf(sceneId))));

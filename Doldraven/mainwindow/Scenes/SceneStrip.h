@@ -25,6 +25,8 @@ public:
     QWidget* thumbnailOf(const QString& sceneId) const;
     // Marks a scene and scrolls to it. Emits nothing.
     void showCurrent(const QString& sceneId);
+    // Gives the scene on air a sign of its own, for when another one is edited. An empty id removes it.
+    void markOnAir(const QString& sceneId);
     bool showsThumbnails() const;
     // False for scenes without video. The user's own choice is kept for the other profiles.
     void setThumbnailsAvailable(bool available);

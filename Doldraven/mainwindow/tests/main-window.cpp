@@ -1,4 +1,6 @@
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "Doldraven/mainwindow/Frame/WindowPlace.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/Preview/PreviewLayout.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
@@ -6,6 +8,7 @@
 #include "tests/harness/media.h"
 #include "tests/harness/process.h"
 #include "ui/MessageDialog.h"
+#include "ui/Texts.h"
 #include <QAbstractButton>
 #include <QLabel>
 #include <QListWidget>
@@ -33,6 +36,23 @@ TEST(PreviewLayout, FitsEachCanvasIntoItsColumn)
         {{800, 600}, {QSize()}, {}},
     };
     for (const auto& c : cases) EXPECT_EQ(arrangeScreens(c.area, c.canvases), c.screens) << c.area.width();
+}
+
+TEST(WindowPlace, IsOnAScreenAndFitsIt)
+{
+    const QRect laptop(0, 24, 1366, 744), monitor(1366, 0, 2560, 1440);
+    const struct {
+        const char* name;
+        QRect wanted;
+        QList<QRect> screens;
+        QRect place;
+    } cases[] = {
+        {"as it was", {1500, 100, 1419, 650}, {laptop, monitor}, {1500, 100, 1419, 650}},
+        {"its screen is gone", {1500, 100, 1300, 650}, {laptop}, {33, 71, 1300, 650}},
+        {"larger than the screen", {-20, 0, 2000, 1200}, {laptop}, laptop},
+        {"partly outside", {3000, 1000, 1300, 650}, {laptop, monitor}, {2626, 790, 1300, 650}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(placeOnScreen(c.wanted, c.screens), c.place) << c.name;
 }
 
 TEST(MainWindow, ShowsTheClickedSceneAndReturnsToItAfterAReload)
@@ -121,6 +141,61 @@ TEST(MainWindow, NeverMarksASceneThatIsNotOnAir)
     EXPECT_TRUE(window.removeSceneBySceneId("working"));
     EXPECT_EQ(app.scene().graphId(), app.sceneIds().first());
     EXPECT_EQ(strip.currentRow(), 0);
+}
+
+TEST(MainWindow, AsksBeforeItDeletesASceneThatMatters)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red});
+    ASSERT_TRUE(app.window().createSceneBySceneName("empty"));
+    ASSERT_TRUE(app.window().createSceneBySceneName("on air"));
+    const auto& strip = app.find<QListWidget>("listWidget");
+    const auto requestDeletion = [&](int row) {
+        QWidget* const tile = strip.itemWidget(strip.item(row));
+        QContextMenuEvent event(QContextMenuEvent::Mouse, {}, tile->mapToGlobal(QPoint()));
+        QApplication::sendEvent(tile, &event);
+        uitest::find<QAction>(*tile, "actionDeleteScene").trigger();
+        QApplication::activePopupWidget()->close();
+    };
+    for (const int row : {0, 2}) {
+        uitest::ModalAnswer keep("btnCancel");
+        requestDeletion(row);
+        ASSERT_TRUE(keep.wait()) << row;
+        EXPECT_EQ(keep.text().contains(QColor(Qt::red).name()), row == 0);
+        EXPECT_EQ(keep.text().contains(uiText("LAB_DELETE_SCENE_ON_AIR")), row == 2);
+        EXPECT_EQ(strip.count(), 3);
+    }
+    requestDeletion(1);
+    EXPECT_TRUE(waitFor([&] { return strip.count() == 2; }));
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+    uitest::ModalAnswer remove("btnRed");
+    requestDeletion(0);
+    EXPECT_TRUE(remove.wait());
+    EXPECT_EQ(app.sceneIds(), QStringList{"on air"});
+}
+
+TEST(MainWindow, EditsTheSourceThatIsClickedInThePreview)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red});
+    QWidget& screen = app.find("screenWidget");
+    ASSERT_TRUE(shows(screen, Qt::red));
+    SceneEditor::current().select({});
+    uitest::ModalAnswer close([](QWidget& dialog) {
+        EXPECT_EQ(dialog.objectName(), "DialogEditSource");
+        dialog.close();
+    });
+    QTest::mouseDClick(&screen, Qt::LeftButton);
+    EXPECT_TRUE(close.wait());
+
+    SceneEditor::current().select({});
+    QContextMenuEvent event(QContextMenuEvent::Mouse, screen.rect().center(),
+                            screen.mapToGlobal(screen.rect().center()));
+    QApplication::sendEvent(&screen, &event);
+    ASSERT_NE(QApplication::activePopupWidget(), nullptr);
+    EXPECT_NE(QApplication::activePopupWidget()->findChild<QAction*>("actionRename"), nullptr);
+    EXPECT_TRUE(SceneEditor::current().selectedSource());
+    QApplication::activePopupWidget()->close();
 }
 
 TEST(MainWindow, EachOutputModeHasItsOwnScenesAndCanvas)

@@ -214,9 +214,15 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
 
     clickRow(app.window(), "listWidget", 0);
     EXPECT_TRUE(shows(edit, Qt::red) && shows(program, Qt::blue));
+    const auto& strip = app.find<QListWidget>("listWidget");
+    const auto isMarked = [&](int row) {
+        return find(*strip.itemWidget(strip.item(row)), "sceneOnAir").isVisible();
+    };
+    EXPECT_TRUE(!isMarked(0) && isMarked(2));
     screenshot(app.window(), "mode-director");
     click(app.window(), "cbDirectorSwitching");
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
+    EXPECT_TRUE(isMarked(0) && !isMarked(2));
     app.reload();
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
 
@@ -225,6 +231,7 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     clickRow(app.window(), "listWidget", 0);
     click(app.window(), "cbModeSwitch");
     EXPECT_EQ(app.scene().graphId(), ids[2]) << "leaving director mode changed the program";
+    EXPECT_FALSE(isMarked(1)) << "the frame marks it";
     EXPECT_EQ(SceneEditor::current().graph(), &app.scene());
     click(app.window(), "cbModeSwitch");
     EXPECT_EQ(QApplication::activeModalWidget(), nullptr) << "the instructions appear once";
@@ -241,6 +248,16 @@ TEST(Modes, DetachedPreviewFollowsTheProgramAndGivesTheWindowBack)
     EXPECT_TRUE(shows(preview, Qt::red));
     app.reload();
     EXPECT_TRUE(shows(preview, Qt::red));
+
+    const QSize size = preview.size();
+    click(app.window(), "btnFullScreen");
+    require([&] { return preview.size() == preview.screen()->size(); }, "full screen");
+    QTest::keyClick(&preview, Qt::Key_Escape);
+    EXPECT_TRUE(waitFor([&] { return preview.size() == size; })) << "it was a window before";
+    EXPECT_TRUE(preview.isVisible() && app.window().isVisible());
+    EXPECT_TRUE(shows(preview, Qt::red));
+    QTest::keyClick(&preview, Qt::Key_Escape);
+    EXPECT_FALSE(preview.isVisible());
 
     const std::function<void()> waysToClose[] = {
         [&] { preview.close(); }, [&] { QTest::keyClick(&preview, Qt::Key_Escape); },

@@ -207,7 +207,7 @@ void WidgetAboutSettingNormalPage::updateUi()
     m_versions->refresh();
 
     const QString stored = settings().getSnapshotPath();
-    m_folder->setFullText(QDir::toNativeSeparators(stored));
+    m_folder->setFullText(QDir::toNativeSeparators(Tool::vireocastPath(stored)));
     m_folderError->hide();
     m_worker.post([stored] { return QFileInfo(stored).isDir() ? stored : createVideosFolder(); },
                   [this, stored](const QString& folder) {
@@ -254,7 +254,7 @@ void WidgetAboutSettingNormalPage::chooseFolder()
 void WidgetAboutSettingNormalPage::useFolder(const QString& folder)
 {
     settings().setSnapshotPath(folder);
-    m_folder->setFullText(QDir::toNativeSeparators(folder));
+    m_folder->setFullText(QDir::toNativeSeparators(Tool::vireocastPath(folder)));
 }
 
 void WidgetAboutSettingNormalPage::switchVSync(bool on)

@@ -101,7 +101,9 @@ QString PictureForm::path() const
 
 void PictureForm::browse()
 {
-    const QString start = m_readable ? path() : GlobalSettingController::getInstance()->getPicturePath();
+    // The dialog would take the last part of a missing folder for the name of a file.
+    const QString folder = GlobalSettingController::getInstance()->getPicturePath();
+    const QString start = m_readable ? path() : QDir(folder).exists() ? folder : QDir::homePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
