@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/DialogFrame.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
@@ -101,12 +102,14 @@ QString PictureForm::path() const
 
 void PictureForm::browse()
 {
-    const QString start = m_readable ? path() : GlobalSettingController::getInstance()->getPicturePath();
+    const QString folder = GlobalSettingController::getInstance()->getPicturePath();
+    const QString start = m_readable ? path() : QDir(folder).exists() ? folder : QDir::homePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, m_path, &QLineEdit::setText);
+    DialogFrame::addTo(*dialog);
     dialog->open();
 }
 
