@@ -1,5 +1,6 @@
 #include "ui/FramelessDialog.h"
 #include "ui/Build.h"
+#include "ui/DialogFrame.h"
 #include "ui/Texts.h"
 #include <QKeyEvent>
 #include <QLabel>
@@ -34,19 +35,11 @@ FramelessDialog::FramelessDialog(QWidget* parent) : QDialog(parent)
     auto* frame =
         Build::column(Build::add<QWidget>(Build::column(this), "content", "Hex868686"), {1, 1, 1, 1});
 
-    m_titleBar = Build::add<QWidget>(frame, "topWidget", "Hex1F1F1F");
-    m_titleBar->setFixedHeight(34);
-    makeDragHandle(m_titleBar);
-    auto* titleRow = Build::row(m_titleBar, {16, 0, 8, 0}, 8);
-    m_title = Build::add<QLabel>(titleRow, "title");
-    m_title->setTextFormat(Qt::PlainText);
-    titleRow->addStretch();
-    m_closeButton = Build::add<QPushButton>(titleRow, "btnQuit", "Xbtn00");
-    m_closeButton->setFixedSize(24, 24);
-    m_closeButton->setFocusPolicy(Qt::NoFocus);
-    m_closeButton->setAutoDefault(false);
-    Texts::bindToolTip(m_closeButton, "LAB_CLOSE");
-    connect(m_closeButton, &QPushButton::clicked, this, &QDialog::reject);
+    const DialogFrame::TitleBar titleBar = DialogFrame::createTitleBar(this);
+    m_titleBar = titleBar.bar;
+    m_title = titleBar.title;
+    m_closeButton = titleBar.closeButton;
+    frame->addWidget(m_titleBar);
 
     m_body = Build::add<QWidget>(frame, "body", "Hex272727");
     frame->setStretchFactor(m_body, 1);

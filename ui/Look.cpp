@@ -78,6 +78,38 @@ std::vector<Family> familiesFor(const QString& language)
     return families;
 }
 
+// Draws Qt's own dialogs with the icons of the program.
+class AppStyle : public clickPositionSliderStyle {
+public:
+    using clickPositionSliderStyle::clickPositionSliderStyle;
+
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* returnData) const override
+    {
+        if (hint == SH_UnderlineShortcut) return false; // no other dialog has them
+        return clickPositionSliderStyle::styleHint(hint, option, widget, returnData);
+    }
+
+    QIcon standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const override
+    {
+        static constexpr std::pair<StandardPixmap, const char*> icons[] = {
+            {SP_ArrowBack, "ic_back"},
+            {SP_ArrowForward, "ic_next"},
+            {SP_FileDialogToParent, "ic_parent_folder"},
+            {SP_FileDialogNewFolder, "ic_new_folder"},
+            {SP_FileDialogListView, "ic_icon_list"},
+            {SP_FileDialogDetailedView, "ic_detail_list"},
+            {SP_DirIcon, "ic_folder"},
+            {SP_DirHomeIcon, "ic_folder"},
+            {SP_FileIcon, "ic_file"},
+            {SP_ComputerIcon, "ic_screen"},
+        };
+        for (const auto& [standard, name] : icons)
+            if (standard == icon) return Look::icon(name);
+        return clickPositionSliderStyle::standardIcon(icon, option, widget);
+    }
+};
+
 bool ensureInstalled(const Family& family)
 {
     const auto installed = [&] { return QFontDatabase::families().contains(QString::fromUtf8(family.name)); };
@@ -94,7 +126,8 @@ bool ensureInstalled(const Family& family)
 
 void Look::apply()
 {
-    QApplication::setStyle(new clickPositionSliderStyle("Fusion"));
+    QApplication::setAttribute(Qt::AA_DontUseNativeDialogs); // they would not have this look
+    QApplication::setStyle(new AppStyle("Fusion"));
     QApplication::setPalette(darkPalette());
     setFontsFor("en_US");
     qApp->setStyleSheet(styleSheet());

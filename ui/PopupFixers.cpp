@@ -38,21 +38,25 @@ ToolTipPosFixerEventFilter::ToolTipPosFixerEventFilter()
 
 bool ToolTipPosFixerEventFilter::eventFilter(QObject* watched, QEvent* event)
 {
+    auto* control = qobject_cast<QWidget*>(watched);
+    if (!control) return false;
     switch (event->type()) {
     case QEvent::ToolTip:
+        // The tip may be that of a row in a list, or of the widget around this one.
+        if (control->toolTip().isEmpty()) return false;
         hide();
-        if (auto* control = qobject_cast<QWidget*>(watched); control && !control->toolTip().isEmpty()) {
-            setText(control->toolTip());
-            adjustSize();
-            placeBelow(*this, *control, 5);
-            show();
-            m_hideTimer.start(6000);
-        }
+        setText(control->toolTip());
+        adjustSize();
+        placeBelow(*this, *control, 5);
+        show();
+        m_hideTimer.start(6000);
         return true;
-    case QEvent::MouseButtonPress:
     case QEvent::Leave:
     case QEvent::Hide:
     case QEvent::HoverLeave:
+        if (control->toolTip() == text()) hide();
+        return false;
+    case QEvent::MouseButtonPress:
         hide();
         return false;
     default:

@@ -15,7 +15,7 @@ public:
 // Install on the popup container of a combo box, which is view()->parentWidget().
 using CbbPosFixerEventFilter = MenuPosFixerEventFilter;
 
-// Install on widgets with a tool tip: it shows the tip below the widget for up to six seconds.
+// Install on the application: it shows the tool tips of all widgets below them, for up to six seconds.
 class VC_API ToolTipPosFixerEventFilter : public QLabel {
 public:
     ToolTipPosFixerEventFilter();

@@ -2,7 +2,9 @@
 #include <QCoreApplication>
 #include <QFile>
 #include <QHash>
+#include <QLibraryInfo>
 #include <QReadWriteLock>
+#include <QRegularExpression>
 #include <QTranslator>
 #include <QWidget>
 
@@ -47,6 +49,9 @@ public:
         const QWriteLocker lock(&m_lock);
         m_table.swap(table);
         m_language = language;
+        // Qt has no texts for some languages.
+        std::ignore = m_qtTexts.load(QLocale(language), "qtbase", "_",
+                                     QLibraryInfo::path(QLibraryInfo::TranslationsPath));
     }
 
     QString language() const
@@ -55,10 +60,15 @@ public:
         return m_language;
     }
 
-    QString translate(const char*, const char* id, const char* = nullptr, int = -1) const override
+    QString translate(const char* context, const char* id, const char* disambiguation = nullptr,
+                      int n = -1) const override
     {
         const QReadLocker lock(&m_lock);
-        return m_table.value(QByteArray::fromRawData(id, qstrlen(id)));
+        const auto text = m_table.constFind(QByteArray::fromRawData(id, qstrlen(id)));
+        if (text != m_table.cend()) return *text;
+        // Some languages append the shortcut, as in "開く(&O)". No other dialog shows one.
+        static const QRegularExpression appendedShortcut("\\(&\\w\\)");
+        return m_qtTexts.translate(context, id, disambiguation, n).remove(appendedShortcut);
     }
 
     bool isEmpty() const override { return false; }
@@ -71,6 +81,7 @@ private:
 
     mutable QReadWriteLock m_lock;
     Table m_table;
+    QTranslator m_qtTexts; // of Qt's own dialogs and menus
     QString m_language;
 };
 

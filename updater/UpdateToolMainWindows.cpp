@@ -221,7 +221,8 @@ void UpdateToolMainWindows::installFinished()
     m_ring->animateToPercent(100);
     QTimer::singleShot(2s, this, [this] {
         enter(Page::Completed,
-              uiText("LAB_CONTENT_UPDATE_COMPLETED").arg(m_settings.productName, m_release.info.version));
+              uiText("LAB_CONTENT_UPDATE_COMPLETED").arg(m_settings.productName, m_release.info.version) +
+                  '\n' + uiText("LAB_ENJOY").arg(m_settings.productName));
     });
 }
 

@@ -1,4 +1,5 @@
 #include "platform/paths/paths.h"
+#include "ui/DialogFocus.h"
 #include "ui/LogManager.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -8,12 +9,24 @@
 
 static constexpr int ALREADY_RUNNING = -1;
 
+static bool usesDefaults(const QStringList& arguments, const IniController& settings)
+{
+    return arguments.isEmpty() || !settings.testInstaller.isEmpty();
+}
+
 static InstalledProduct productToCheck(const QStringList& arguments, const IniController& settings)
 {
-    if (arguments.isEmpty() || !settings.testInstaller.isEmpty())
+    if (usesDefaults(arguments, settings))
         return {settings.defaultProductId, settings.defaultActivationId, settings.defaultVersion,
                 settings.defaultCulture};
     return {arguments.value(0), arguments.value(1), arguments.value(2), arguments.value(3)};
+}
+
+// The default culture only says where to look for releases, so the window then follows the system.
+static QString windowLanguage(const QStringList& arguments, const IniController& settings)
+{
+    const QString culture = usesDefaults(arguments, settings) ? QString() : arguments.value(3);
+    return culture.isEmpty() ? QLocale::system().name() : QString(culture).replace('-', '_');
 }
 
 // Arguments, all optional: the product's id, its sub-category, its version, the language ("en-US"), the two
@@ -48,9 +61,9 @@ int main(int argc, char** argv)
     });
     tool.checkIsNewVersion(product, [&](const std::optional<NewRelease>& release) {
         if (!release) return QCoreApplication::exit(0);
-        const QString language =
-            product.culture.isEmpty() ? QLocale::system().name() : QString(product.culture).replace('-', '_');
+        const QString language = windowLanguage(arguments, settings);
         Look::apply();
+        keepKeyboardInDialogs();
         Texts::setLanguage(language);
         Look::setFontsFor(language);
         window.emplace(settings, *release);

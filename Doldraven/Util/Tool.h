@@ -16,7 +16,7 @@ public:
     // The first call must come from the GUI thread, after the QApplication was created.
     static Tool* getInstance();
 
-    // Event filters to install on popups and on widgets with a tool tip.
+    // Event filters to install on popups and, for the tool tips, on the application.
     CbbPosFixerEventFilter* const comboBoxFixer;
     MenuPosFixerEventFilter* const menuFixer;
     ToolTipPosFixerEventFilter* const toolTipFixer;

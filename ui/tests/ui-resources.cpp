@@ -121,6 +121,8 @@ TEST(Texts, ReachTrInAnyContextAndFallBackToEnglish)
     EXPECT_EQ(QCoreApplication::translate("AnyClass", "LAB_BTN_CANCEL"), "Cancel");
     EXPECT_EQ(QObject::tr("not an id"), "not an id");
     EXPECT_EQ(uiText("not an id"), "not an id");
+    Texts::setLanguage("de_DE");
+    EXPECT_EQ(QCoreApplication::translate("QFileDialog", "Look in:"), "Suchen in:");
     Texts::setLanguage("en_US");
 }
 

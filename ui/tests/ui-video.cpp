@@ -1,6 +1,7 @@
 // Video, overlays and dragging on a real X display without a compositor, judged by the screen's pixels.
 #include "tests/ui/UiTest.h"
 #include "ui/Build.h"
+#include "ui/DialogFocus.h"
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/MessageDialog.h"
 #include "ui/PreviewOverlay.h"
@@ -160,4 +161,20 @@ TEST(FramelessDialog, IsDraggedByItsTitleBar)
     }));
     xdotool("mouseup 1");
     EXPECT_TRUE(waitFor([&] { return box.x() > start.x(); }));
+}
+
+TEST(DialogFocus, StaysInTheDialogAfterAClickBesideIt)
+{
+    keepKeyboardInDialogs();
+    QWidget window(nullptr, Qt::FramelessWindowHint);
+    window.resize(900, 600);
+    show(window);
+    const QPointer<MessageDialog> dialog = MessageDialog::ask(&window, "Title", "Text");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(dialog));
+    const QSignalSpy focusMoves(qApp, &QGuiApplication::focusWindowChanged);
+    movePointer(window.mapToGlobal(QPoint(10, 10)));
+    xdotool("click 1");
+    ASSERT_TRUE(waitFor([&] { return !focusMoves.isEmpty() && dialog->isActiveWindow(); }));
+    xdotool("key Escape");
+    EXPECT_TRUE(waitFor([&] { return dialog.isNull(); }));
 }

@@ -1,6 +1,7 @@
 #include "tests/ui/UiTest.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
+#include "ui/PopupFixers.h"
 #include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include "ui/widgets/ColorButton.h"
@@ -10,6 +11,8 @@
 #include "ui/widgets/WidgetHistoryItem.h"
 #include <QAbstractItemView>
 #include <QColorDialog>
+#include <QHelpEvent>
+#include <QLabel>
 #include <QScreen>
 #include <QSpinBox>
 
@@ -45,6 +48,26 @@ TEST(ByHotkeyTextbox, TextsAndSignals)
     }
 }
 
+TEST(ToolTipPosFixerEventFilter, ShowsTheTipsOfAllWidgets)
+{
+    ToolTipPosFixerEventFilter tip;
+    qApp->installEventFilter(&tip);
+    QWidget window;
+    QLabel label("text", &window);
+    label.setToolTip("Tip");
+    show(window);
+    QHelpEvent ask(QEvent::ToolTip, {5, 5}, label.mapToGlobal(QPoint(5, 5)));
+    QApplication::sendEvent(&label, &ask);
+    EXPECT_TRUE(tip.isVisible());
+    EXPECT_EQ(tip.text(), "Tip");
+    EXPECT_EQ(tip.pos(), label.mapToGlobal(QPoint(0, label.height() + 5)));
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(&window, &leave);
+    EXPECT_TRUE(tip.isVisible());
+    QApplication::sendEvent(&label, &leave);
+    EXPECT_FALSE(tip.isVisible());
+}
+
 TEST(ColorButton, TakesTheColourOnlyFromAnAcceptedDialog)
 {
     ColorButton button;
@@ -54,6 +77,7 @@ TEST(ColorButton, TakesTheColourOnlyFromAnAcceptedDialog)
         ModalAnswer answer([&](QWidget& dialog) {
             dynamic_cast<QColorDialog&>(dialog).setCurrentColor(Qt::blue);
             screenshot(dialog, "colour-dialog");
+            if (result == QDialog::Rejected) return click(dialog, "btnQuit");
             dynamic_cast<QDialog&>(dialog).done(result);
         });
         click(button);

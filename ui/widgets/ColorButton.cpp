@@ -1,4 +1,5 @@
 #include "ui/widgets/ColorButton.h"
+#include "ui/DialogFrame.h"
 #include <QColorDialog>
 #include <QPainter>
 
@@ -37,6 +38,7 @@ void ColorButton::chooseColor()
     auto* dialog = new QColorDialog(m_color, this);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     connect(dialog, &QColorDialog::colorSelected, this, &ColorButton::setColor);
+    DialogFrame::addTo(*dialog);
     dialog->open();
 }
 

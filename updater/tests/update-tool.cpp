@@ -170,9 +170,12 @@ TEST_F(UpdateTool, EndsAtOnceWithoutANewerVersion)
     EXPECT_EQ(waitForEnd(), "1|0|-1");
 }
 
-TEST_F(UpdateTool, LooksForTheInstalledVireocastWithoutArguments)
+TEST_F(UpdateTool, LooksForTheInstalledVireocastInTheSystemsLanguageWithoutArguments)
 {
-    EXPECT_EQ(vc::harness::Process({tool}).wait(), 0);
+    publish(makeInstaller("exit"));
+    const vc::harness::Process process(
+        {tool}, {.environment = {{"LC_ALL", "de_DE.UTF-8"}}, .output = {}, .folder = {}});
+    uitest::require([&] { return display.waitForWindow("Neue Version", 0.1); }, "the German window");
     EXPECT_EQ(service.requests("/software/software_api.php").back().field("p_category_s"), "180");
 }
 

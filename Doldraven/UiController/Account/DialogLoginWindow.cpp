@@ -347,6 +347,9 @@ void DialogLoginWindow::onResult(Request request, const CloudResult& result)
         } else if (request != Request::Renew) {
             const bool typed = request == Request::Login;
             m_error->setText(uiText(typed ? "LAB_PASSWORD_INCORRECTLY" : "LAB_LOGIN_FAILED") + codes);
+            if (!typed) break;
+            m_password->setFocus();
+            m_password->selectAll();
         }
         break;
     case CloudResult::NoSuchAccount:
@@ -367,9 +370,11 @@ void DialogLoginWindow::onResult(Request request, const CloudResult& result)
 void DialogLoginWindow::setBusy(bool busy)
 {
     m_browserOpens.stop();
-    // A field that is locked loses the keyboard.
-    QWidget* const focus = m_controls->focusWidget();
+    // A field that is locked loses the keyboard, and gets it back.
+    if (busy && m_controls->isEnabled()) m_lockedFocus = m_controls->focusWidget();
     m_controls->setEnabled(!busy);
     m_waiting->setVisible(busy);
-    if (!busy && focus && focus->isVisible()) focus->setFocus();
+    if (busy) return;
+    if (m_lockedFocus && m_lockedFocus->isVisible()) m_lockedFocus->setFocus();
+    m_lockedFocus.clear();
 }

@@ -6,6 +6,7 @@
 // After a sign-in the dialog closes and the account page opens.
 #pragma once
 #include "ui/FramelessDialog.h"
+#include <QPointer>
 #include <QTimer>
 
 class DialogCalendar;
@@ -62,6 +63,7 @@ private:
     QComboBox* m_country;
     DialogCalendar* m_calendar;
     QTimer m_browserOpens; // keeps the buttons locked meanwhile
+    QPointer<QWidget> m_lockedFocus;
     // The account button was pressed, and the user has not closed the dialog since.
     bool m_wanted = false;
 };

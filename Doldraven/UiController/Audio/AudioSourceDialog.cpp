@@ -18,7 +18,7 @@ AudioSourceDialog::AudioSourceDialog(const AudioEditor& source, GRAPH_SOURCE_TYP
     setTitleId("LAB_EDIT_SOURCE");
     setFixedSize(426, 450);
     createForm();
-    connect(addButton("btnFinish_2", "LAB_CLOSE", Primary), &QPushButton::clicked, this, &QDialog::accept);
+    connect(addButton("btnFinish_2", "LAB_CLOSE"), &QPushButton::clicked, this, &QDialog::accept);
 
     connect(m_devices, &QComboBox::activated, this,
             [this](int index) { chooseDevice(m_devices->itemData(index).toString()); });

@@ -76,7 +76,7 @@ void FirmwareUpdate::download(const QString& folder)
     const AutoLogger trace("FirmwareUpdate::download");
     m_folder = makeNewFolder(folder, uiText("LAB_FW_FOLDER_NAME").arg(m_offer.deviceName, m_offer.version));
     if (m_folder.isEmpty()) {
-        showLast(uiText("LAB_FW_CANNOT_SAVE"), QDir::toNativeSeparators(folder), "LAB_CLOSE");
+        showLast(uiText("LAB_FW_CANNOT_SAVE"), QDir::toNativeSeparators(folder), nullptr, "LAB_CLOSE");
         return;
     }
     QList<DownloadFile> files{{.url = m_offer.url, .folder = m_folder}};
@@ -91,7 +91,7 @@ void FirmwareUpdate::onDownloaded(const DownloadFileDialog::Outcome& outcome)
     if (outcome.code == DownloadFileDialog::Cancelled) return deleteLater();
     if (outcome.code != DownloadFileDialog::Success) {
         showLast(QStringLiteral("%1 (%2)").arg(uiText("LAB_FW_DOWNLOAD_FAILED")).arg(outcome.code),
-                 outcome.failure, "LAB_CLOSE");
+                 outcome.failure, nullptr, "LAB_CLOSE");
         return;
     }
     m_package = outcome.files.first().path;
@@ -126,7 +126,7 @@ void FirmwareUpdate::onChecked(const Check& check)
 {
     if (check.isRefused()) {
         UI_LOG(Warning) << "Refused the firmware package from" << QUrl(m_offer.url).host();
-        showLast(uiText("LAB_FW_REFUSED"), Installer::describe(check.verdict), "LAB_CLOSE");
+        showLast(uiText("LAB_FW_REFUSED"), Installer::describe(check.verdict), nullptr, "LAB_CLOSE");
         return;
     }
     m_isAccepted = true;
@@ -179,7 +179,8 @@ MessageDialog* FirmwareUpdate::showLast(const QString& text, const QString& deta
     box->setMode(MessageDialog::Text);
     box->setTitle(uiText("LAB_CLOSE_SW_TO_UPDATE_FW_INFO"));
     box->setText(text, detail);
-    box->setButtonInfo(true, uiText(primaryId), cancelId, cancelId ? uiText(cancelId) : QString());
+    const auto textOf = [](const char* id) { return id ? uiText(id) : QString(); };
+    box->setButtonInfo(primaryId, textOf(primaryId), cancelId, textOf(cancelId));
     connect(box, &QDialog::finished, this, &QObject::deleteLater);
     PanelWidgets::openAndDelete(box);
     return box;

@@ -90,7 +90,7 @@ DialogAboutSetting::DialogAboutSetting(QWidget* parent)
 {
     setObjectName("DialogAboutSetting");
     setTitleId("LAB_CAM_SETTING_TITLE");
-    setMinimumSize(646, 562);
+    setMinimumSize(760, 656);
     resize(minimumSize());
 
     m_stack->setObjectName("aboutSettingTabWidget");

@@ -34,9 +34,3 @@ void DialogEditSource::accept()
         return MessageDialog::inform(this, uiText("LAB_EDIT_SOURCE"), uiText("LAB_SOURCE_NOT_CHANGED"));
     FramelessDialog::accept();
 }
-
-void DialogEditSource::reject()
-{
-    m_form->cancelEdit();
-    FramelessDialog::reject();
-}

@@ -13,7 +13,6 @@ public:
     DialogEditSource(const SceneEditor& scene, const OrderedSourceInfo& source, QWidget* parent);
 
     void accept() override;
-    void reject() override;
 
 private:
     SourceForm* m_form;

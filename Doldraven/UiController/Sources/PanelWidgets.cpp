@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/DialogFrame.h"
 #include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -75,6 +76,7 @@ QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder)
         new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), QDir(folder).exists() ? folder : QDir::homePath());
     chooser->setFileMode(QFileDialog::Directory);
     chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    DialogFrame::addTo(*chooser);
     return chooser;
 }
 

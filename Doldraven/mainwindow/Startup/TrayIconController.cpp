@@ -6,6 +6,7 @@
 #include "Doldraven/mainwindow/MainWindow.h"
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/mainwindow/Startup/ConflictingPrograms.h"
+#include "ui/DialogFocus.h"
 #include <QApplication>
 
 namespace {
@@ -31,12 +32,11 @@ TrayIconController::~TrayIconController()
 }
 
 // Opens tool tips below their control instead of at the pointer. Combo boxes place their own popups.
+// Keeps the keyboard in the open dialog.
 void TrayIconController::workaroundFix()
 {
-    QObjectList controls;
-    Tool::getAllChildWidgets(m_mainWindow.get(), controls);
-    for (QObject* control : std::as_const(controls))
-        control->installEventFilter(Tool::getInstance()->toolTipFixer);
+    qApp->installEventFilter(Tool::getInstance()->toolTipFixer);
+    keepKeyboardInDialogs();
 }
 
 void TrayIconController::start()

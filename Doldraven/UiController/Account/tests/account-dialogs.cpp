@@ -66,6 +66,7 @@ TEST_F(AccountDialogs, SignInByPasswordAndOutAgain)
     require([&] { return !error().isEmpty(); }, "the error");
     EXPECT_EQ(error(), "The password is not correct. (1151-0)");
     screenshot(login(), "login-password");
+    EXPECT_EQ(login().focusWidget(), &find(login(), "line_Login_Password"));
     type(login(), "line_Login_Password", QString::fromStdString(service.password));
     QTest::keyClick(&find(login(), "line_Login_Password"), Qt::Key_Return);
     requirePage();

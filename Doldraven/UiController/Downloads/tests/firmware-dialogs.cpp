@@ -209,7 +209,7 @@ TEST_F(FirmwarePackage, LeavesNothingUnlessItIsAccepted)
         QDialog& refusal = update(url);
         EXPECT_TRUE(visibleText(refusal).contains(reason)) << visibleText(refusal).toStdString();
         screenshot(refusal, QString("firmware %1").arg(reason));
-        click(refusal, "btnRed");
+        click(refusal, "btnCancel");
         expectNothing();
     };
     expectRefusal(server.offer("setup.run", "", false), "has no signature");

@@ -8,6 +8,7 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
+#include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
@@ -19,25 +20,30 @@
 #include "web/QorvServerController.h"
 #include <QCheckBox>
 #include <QFileDialog>
+#include <QFontDatabase>
 #include <QPushButton>
 
 namespace {
 
-// Those without texts are not offered. The English name stands behind the translated one, so that nobody is
-// stuck in a language chosen by mistake.
+// Those without texts are not offered. Each has its own name, which its speakers find in any language.
 constexpr struct {
-    const char* nameId;
-    const char* english;
+    const char* name;
     const char* language;
-} languages[] = {{"LAB_Global", "English", "en_US"}, {"LAB_CHINA", "Chinese (Simplified)", "zh_CN"},
-                 {"LAB_FRANCE", "French", "fr_FR"},  {"LAB_JAPAN", "Japanese", "ja_JP"},
-                 {"LAB_RUSSIA", "Russian", "ru_RU"}, {"LAB_SOUTH", "Korean", "ko_KR"},
-                 {"LAB_SPAIN", "Spanish", "es_ES"},  {"LAB_TAIWAN", "Chinese (Traditional)", "zh_TW"},
-                 {"LAB_THAILAND", "Thai", "th_TH"},  {"LAB_GERMANY", "German", "de_DE"}};
+} languages[] = {{"English", "en_US"}, {"简体中文", "zh_CN"}, {"Français", "fr_FR"}, {"日本語", "ja_JP"},
+                 {"Русский", "ru_RU"}, {"한국어", "ko_KR"},   {"Español", "es_ES"},  {"繁體中文", "zh_TW"},
+                 {"ไทย", "th_TH"},     {"Deutsch", "de_DE"}};
 
 GlobalSettingController& settings()
 {
     return *GlobalSettingController::getInstance();
+}
+
+// The system may have none for some scripts.
+void addBundledFonts()
+{
+    const QDir folder(QString::fromStdString(vc::paths::program() / "fonts"));
+    for (const QFileInfo& font : folder.entryInfoList(QDir::Files))
+        QFontDatabase::addApplicationFont(font.filePath());
 }
 
 void addLine(QVBoxLayout* page)
@@ -87,16 +93,10 @@ void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
 {
     m_language = new BYCombobox;
     m_language->setObjectName("cbbLanguage");
-    m_language->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // not to both names
+    addBundledFonts(); // for the names
     for (const auto& entry : languages)
-        if (Texts::hasLanguage(entry.language)) m_language->addItem(QString(), QString(entry.language));
-    Texts::onLanguageChange(m_language, [list = m_language] {
-        for (const auto& entry : languages)
-            if (const int index = list->findData(QString(entry.language)); index >= 0) {
-                const QString name = uiText(entry.nameId);
-                list->setItemText(index, name == entry.english ? name : name + " · " + entry.english);
-            }
-    });
+        if (Texts::hasLanguage(entry.language))
+            m_language->addItem(QString::fromUtf8(entry.name), QString(entry.language));
     PanelWidgets::addField(page, "LAB_CAM_SETTING_LANGUAGE", m_language);
     connect(m_language, &QComboBox::currentIndexChanged, this, &WidgetAboutSettingNormalPage::chooseLanguage);
 }

@@ -36,7 +36,7 @@ void ReportMessages::onFinished(int, bool succeeded)
     result->setMode(succeeded ? MessageDialog::Text : MessageDialog::TextWithLink);
     result->setTitle(uiText(succeeded ? "LAB_SEND_SUCCESS" : "LAB_POPUP_TITLE_SEND_FAILED"));
     result->setText(uiText(succeeded ? "LAB_DEAL_WITH_PROBLEM" : "LAB_POPUP_SEND_FAILED_IFO1"));
-    result->setButtonInfo(true, uiText(succeeded ? "LAB_CLOSE" : "LAB_OK"));
+    result->setButtonInfo(!succeeded, uiText("LAB_OK"), succeeded, uiText("LAB_CLOSE"));
     if (succeeded) {
         m_page->resetFeedbackPage();
         connect(result, &QDialog::finished, m_dialog, &QDialog::accept);

@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/DialogFrame.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
@@ -109,6 +110,7 @@ void PictureForm::browse()
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, m_path, &QLineEdit::setText);
+    DialogFrame::addTo(*dialog);
     dialog->open();
 }
 

@@ -14,11 +14,10 @@ public:
     // Adds the described source and returns its device id, or an empty one on failure.
     virtual QString addTo(const SceneEditor& scene) = 0;
 
-    // Fills the fields from an existing source. Then applyEdit() or cancelEdit() ends the edit. Cameras
-    // are edited in another dialog, so their form overrides none of these.
+    // Fills the fields from an existing source, which stays as it is until applyEdit(). Cameras are edited in
+    // another dialog, so their form does not override it.
     void beginEdit(const SceneEditor& scene, const QString& deviceId);
     virtual bool applyEdit() { return false; }
-    virtual void cancelEdit() {}
 
 signals:
     void completeChanged();

@@ -42,6 +42,14 @@ QHBoxLayout* addRow(QBoxLayout* layout)
     return row;
 }
 
+// The face without any emphasis, for which fonts have several names.
+int plainFace(const QStringList& faces)
+{
+    for (const char* name : {"Regular", "Book", "Roman", "Normal"})
+        if (const qsizetype index = faces.indexOf(name); index >= 0) return int(index);
+    return 0;
+}
+
 } // namespace
 
 TextForm::TextForm()
@@ -110,9 +118,10 @@ void TextForm::listFaces(const QString& wanted)
 {
     const QSignalBlocker blocker(m_face);
     m_face->clear();
-    m_face->addItems(m_faces.value(m_family->currentData().toString()));
+    const QStringList faces = m_faces.value(m_family->currentData().toString());
+    m_face->addItems(faces);
     const int index = m_face->findText(wanted);
-    m_face->setCurrentIndex(index >= 0 ? index : std::max(0, m_face->findText("Regular")));
+    m_face->setCurrentIndex(index >= 0 ? index : plainFace(faces));
 }
 
 TextStyle TextForm::textStyle() const
@@ -139,9 +148,9 @@ void TextForm::setTextStyle(const TextStyle& style)
 void TextForm::onChanged()
 {
     if (m_filling) return;
+    m_changed = true;
     if (!m_sizeChosen) fitSize();
     updatePreview();
-    showInScene(textStyle());
     emit completeChanged();
 }
 
@@ -166,13 +175,6 @@ void TextForm::updatePreview()
     m_preview->setImage(image);
 }
 
-bool TextForm::showInScene(const TextStyle& style) const
-{
-    if (!editedScene().find(editedId())) return false;
-    style.store(editedScene().settings(editedId()));
-    return editedScene().graph()->reloadText(editedId());
-}
-
 bool TextForm::isComplete() const
 {
     return !m_text->toPlainText().trimmed().isEmpty();
@@ -188,18 +190,21 @@ QString TextForm::addTo(const SceneEditor& scene)
 
 bool TextForm::applyEdit()
 {
+    if (!m_changed) return true;
+    if (!editedScene().find(editedId())) return false;
+    DeviceSettingController& settings = editedScene().settings(editedId());
+    const TextStyle before = TextStyle::load(settings);
+    textStyle().store(settings);
+    if (!editedScene().graph()->reloadText(editedId())) {
+        before.store(settings);
+        return false;
+    }
     lastAcceptedSize = m_size->value();
-    return showInScene(textStyle());
-}
-
-void TextForm::cancelEdit()
-{
-    showInScene(m_loaded);
+    return true;
 }
 
 void TextForm::load(DeviceSettingController& settings, const GraphVideoSourceInfo&)
 {
     m_sizeChosen = true;
-    m_loaded = TextStyle::load(settings);
-    setTextStyle(m_loaded);
+    setTextStyle(TextStyle::load(settings));
 }

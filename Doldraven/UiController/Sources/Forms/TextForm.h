@@ -1,6 +1,6 @@
 // The text, font and colour of a text source, with a preview.
 // A new text shrinks as it grows longer, so that it is not cut off, until the user chooses a size.
-// While a source is edited, the scene shows every change at once; cancelling restores the old text.
+// While a source is edited, only the form's own preview changes: the source may be on air.
 #pragma once
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
@@ -20,7 +20,6 @@ public:
     bool isComplete() const override;
     QString addTo(const SceneEditor& scene) override;
     bool applyEdit() override;
-    void cancelEdit() override;
 
 private:
     void load(DeviceSettingController& settings, const GraphVideoSourceInfo& source) override;
@@ -32,7 +31,6 @@ private:
     void onChanged();
     void fitSize();
     void updatePreview();
-    bool showInScene(const TextStyle& style) const;
 
     QPlainTextEdit* m_text;
     QComboBox* m_family;
@@ -42,7 +40,7 @@ private:
     QComboBox* m_alignment;
     PictureLabel* m_preview;
     QMap<QString, QStringList> m_faces; // by family
-    TextStyle m_loaded;
     bool m_filling = false;
+    bool m_changed = false; // by the user
     bool m_sizeChosen = false;
 };

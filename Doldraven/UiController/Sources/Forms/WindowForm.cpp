@@ -58,6 +58,7 @@ WindowForm::WindowForm() : m_list(new QListWidget)
     setFocusProxy(m_list);
 
     updateList();
+    if (m_list->count() == 1) m_list->setCurrentRow(0);
     connect(m_list, &QListWidget::itemSelectionChanged, this, &SourceForm::completeChanged);
     connect(m_list, &QListWidget::itemDoubleClicked, this, &SourceForm::confirmed);
     connect(&m_refreshTimer, &QTimer::timeout, this, [this] {
@@ -91,6 +92,7 @@ bool WindowForm::applyEdit()
 void WindowForm::load(DeviceSettingController&, const GraphVideoSourceInfo& source)
 {
     m_loadedHandle = source.bBuildFail ? 0 : source.strDevicePath.toULongLong();
+    m_list->selectionModel()->clear(); // the only window need not be the source's
     for (int row = 0; row < m_list->count(); ++row)
         if (m_list->item(row)->data(handleRole).toULongLong() == m_loadedHandle) m_list->setCurrentRow(row);
 }

@@ -13,6 +13,7 @@
 #include "ui/widgets/WidgetColorVolUnitItem.h"
 #include <QApplication>
 #include <QBoxLayout>
+#include <QComboBox>
 #include <QListWidget>
 #include <QMenu>
 #include <QProcess>
@@ -247,7 +248,7 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
     EXPECT_TRUE(shows({480, 270}, blue));
 }
 
-TEST_F(Panels, ATextChangesWhileItIsTypedAndCancelRestoresIt)
+TEST_F(Panels, AnEditedTextChangesOnAirOnlyAtOk)
 {
     const QString block(QChar(0x2588));
     addSource(TextRow, [](QWidget& dialog) {
@@ -256,15 +257,26 @@ TEST_F(Panels, ATextChangesWhileItIsTypedAndCancelRestoresIt)
     });
     EXPECT_TRUE(shows({40, 160}, black));
 
-    chooseFromMenu(0, "actionEdit");
-    inDialog([&](QWidget& dialog) {
-        dialog.move(m_preview->mapToGlobal(QPoint(200, 0)));
-        type(dialog, "editText", block);
-        EXPECT_TRUE(shows({40, 160}, Qt::white));
-        click(dialog, "btnCancel");
+    const auto storedText = [&] { return scene().settings(row(0).deviceId()).getTextSource(); };
+    for (const char* button : {"btnCancel", "btnOk"}) {
+        chooseFromMenu(0, "actionEdit");
+        inDialog([&](QWidget& dialog) {
+            type(dialog, "editText", block);
+            EXPECT_EQ(storedText(), ".");
+            click(dialog, button);
+        });
+        const bool isChanged = storedText() == block;
+        EXPECT_EQ(isChanged, button == std::string("btnOk"));
+        EXPECT_TRUE(shows({40, 160}, isChanged ? Qt::white : black));
+    }
+}
+
+TEST_F(Panels, ANewFontStartsWithItsPlainStyle)
+{
+    addSource(TextRow, [](QWidget& dialog) {
+        find<QComboBox>(dialog, "cbbFontFamily").setCurrentText("DejaVu Sans");
+        EXPECT_EQ(find<QComboBox>(dialog, "cbbFontStyle").currentText(), "Book");
     });
-    EXPECT_TRUE(shows({40, 160}, black));
-    EXPECT_EQ(scene().settings(row(0).deviceId()).getTextSource(), ".");
 }
 
 TEST_F(Panels, ANewTextShrinksToFitUntilASizeIsChosen)

@@ -129,7 +129,7 @@ TEST_F(SupportPage, SendsEverythingButSecrets)
     require([&] { return find(dialog, "btnOpen").isVisible(); }, "the system information");
     screenshot(dialog, "settings-support");
     ModalAnswer sending(watch);
-    ModalAnswer outcome("btnRed");
+    ModalAnswer outcome("btnCancel");
     click(dialog, "btnSubmit");
     ASSERT_TRUE(outcome.wait());
     EXPECT_TRUE(outcome.text().contains("Sending Complete")) << outcome.text().toStdString();
