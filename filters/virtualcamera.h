@@ -1,4 +1,4 @@
-// What the application and the virtual camera agree on. Header-only: link vcplatform.
+// The names and formats on which the application and the virtual camera agree. Header-only: link vcplatform.
 //
 // Frames travel through platform/channel/stream.h, and the clients' state and format through
 // helpers/VistrelleCommunitySDK. Renaming the camera changes none of these names.

@@ -1,4 +1,5 @@
-// What the effect dialogs of a camera cost the GUI thread, in 60 Hz frame times, and what they leave behind.
+// Measures what the effect dialogs of a camera cost the GUI thread, in 60 Hz frame times, and what they leave
+// behind.
 //
 //   build/alone 120 --fresh with-sound with-display with-camera test_bench-camera-effects
 #include "Doldraven/Interface/IPluginInterface.h"

@@ -1,4 +1,4 @@
-// What one step of an effect's slider costs, on a running microphone with all effects switched on.
+// Measures what one step of an effect's slider costs, on a running microphone with all effects switched on.
 //
 //   build/alone 60 --fresh with-camera with-display with-sound test_bench-effects
 //

@@ -1,5 +1,5 @@
-// What `parecord` receives from the virtual microphone while a graph mixes a real one: the pitch and the
-// dropouts of a 997 Hz tone, and how late a click is. With VC_LONG=1 the tone lasts 10 s, and the limits
+// Measures what `parecord` receives from the virtual microphone while a graph mixes a real one: the pitch and
+// the dropouts of a 997 Hz tone, and how late a click is. With VC_LONG=1 the tone lasts 10 s, and the limits
 // hold: no dropout, and at most 60 ms from the mixer to the recording program.
 //
 //   VC_LONG=1 build/alone 60 --fresh with-sound test_bench-microphone

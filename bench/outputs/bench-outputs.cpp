@@ -1,4 +1,4 @@
-// What recording costs besides its encoder, as ratios in one run.
+// Measures what recording costs besides its encoder, as ratios in one run.
 //
 //   build/alone 120 bench-outputs [FRAMES [SECONDS]]
 //

@@ -1,5 +1,5 @@
-// What one slider step costs in the dialog that chooses the colours to remove, repaint included, and how much
-// longer it takes to tint the whole picture and scale it afterwards.
+// Measures what one slider step costs in the dialog that chooses the colours to remove, repaint included, and
+// how much longer it takes to tint the whole picture and scale it afterwards.
 //
 //   build/alone 60 --fresh test_bench-pickers
 #include "bench/median.h"

@@ -1,4 +1,5 @@
-// What the managers cost the GUI thread, with ten scenes of a screen, an image and a text at 1080p60.
+// Measures what the managers cost the GUI thread, with ten scenes of a screen, an image and a text at
+// 1080p60.
 //
 //   build/alone 120 --fresh with-display with-sound bench-scenes [SWITCHES]
 //

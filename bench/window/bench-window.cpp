@@ -1,4 +1,5 @@
-// What the main window costs and how fast it responds, with 1080p60 scenes. Prints each figure and its limit.
+// Measures what the main window costs and how fast it responds, with 1080p60 scenes. Prints each figure and
+// its limit.
 //
 //   build/alone 120 --fresh with-sound with-display test_bench-window
 #include "Doldraven/Util/Settings/GlobalSettingController.h"

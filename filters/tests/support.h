@@ -1,4 +1,4 @@
-// What the virtual camera's tests share.
+// Helpers for the virtual camera's tests.
 #pragma once
 #include "filters/QorvSource/image.h"
 #include "filters/virtualcamera.h"

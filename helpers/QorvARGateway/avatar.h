@@ -1,5 +1,5 @@
-// What Mirthwell reports about an avatar while and after it loads: its expressions, its picture and its
-// accessories. The load is complete once all that was asked for has arrived. Any thread may call.
+// Collects what Mirthwell reports about an avatar while and after it loads: its expressions, its picture and
+// its accessories. The load is complete once all that was asked for has arrived. Any thread may call.
 #pragma once
 #include "helpers/QorvARGateway/requests.h"
 #include <span>

@@ -1,4 +1,4 @@
-// What a Capture takes its frames from: the X server or a share of the desktop's portal.
+// The interface from which a Capture takes its frames: the X server or a share of the desktop's portal.
 #pragma once
 #include "platform/screen/screen.h"
 

@@ -1,4 +1,4 @@
-// What the computer is made of, as /proc and /sys describe it to any user.
+// Reads what the computer is made of, as /proc and /sys describe it to any user.
 //
 //   const vc::sysinfo::Hardware computer = vc::sysinfo::readHardware();
 //

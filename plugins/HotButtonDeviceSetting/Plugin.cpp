@@ -1,4 +1,4 @@
-// What the button on a recorder does. The application reads the values at every press.
+// Lets the user choose what the button on a recorder does. The application reads the values at every press.
 #include "Doldraven/Interface/PluginIds.h"
 #include "plugins/frame/DeviceSettingPlugin.h"
 #include "plugins/frame/EffectPanel.h"

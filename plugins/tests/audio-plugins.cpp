@@ -1,4 +1,4 @@
-// What the audio plug-ins show, store and report. audio-effects.cpp measures how they sound.
+// Tests what the audio plug-ins show, store and report. audio-effects.cpp measures how they sound.
 #include "platform/log/log.h"
 #include "plugins/tests/PluginStudio.h"
 #include "ui/Look.h"

@@ -1,4 +1,4 @@
-// What a media file holds.
+// Describes the contents of a media file.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/QvxFormat.h>

@@ -1,5 +1,5 @@
-// What needs a view of the audio of all graphs: which of them is monitored, the audio that belongs to a
-// camera, and the look-ups by name for remote control. CSceneManager owns it and forwards to it.
+// Works on the audio of all graphs together: which of them is monitored, the audio that belongs to a camera,
+// and the look-ups by name for remote control. CSceneManager owns it and forwards to it.
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
 #include <QObject>

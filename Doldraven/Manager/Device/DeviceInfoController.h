@@ -1,5 +1,6 @@
-// What one attached device can do: its product's group of the capability table (deviceInfo.ini), with the
-// rule for products that have several ports applied. Records are immutable and shared between threads.
+// Describes what one attached device can do: its product's group of the capability table (deviceInfo.ini),
+// with the rule for products that have several ports applied. Records are immutable and shared between
+// threads.
 //
 //     if (const auto info = DeviceManager::singleton()->getDeviceInfoController(id, true))
 //         offerFillModes(info->flag("SupportFillMode"));

@@ -1,4 +1,4 @@
-// What a graph is built with, and the SDK feature record that follows from it.
+// The parameters that a graph is built with, and the SDK feature record that follows from it.
 #pragma once
 #include <QSize>
 #include <qvxsdk/Graph/QvxGraphParam.h>

@@ -1,4 +1,4 @@
-// What differs between the kinds of video source: the SDK property and the settings to store.
+// Holds what differs between the kinds of video source: the SDK property and the settings to store.
 // VideoSources does the rest in the same way for all of them.
 #pragma once
 #include "Doldraven/Manager/Graph/ScreenShares.h"

@@ -1,4 +1,4 @@
-// What the output settings say about the quality of recordings, whatever is recorded.
+// Reads the quality of recordings from the output settings, whatever is recorded.
 #pragma once
 #include "Doldraven/Manager/Output/EncoderChoice.h"
 

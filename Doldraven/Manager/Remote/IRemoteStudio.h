@@ -1,5 +1,5 @@
-// What remote control needs of the main window, which implements it. None of these opens a dialog or waits.
-// `done` is called once, maybe at once.
+// The interface through which remote control uses the main window, which implements it. None of these opens a
+// dialog or waits. `done` is called once, maybe at once.
 #pragma once
 #include <QList>
 #include <QString>

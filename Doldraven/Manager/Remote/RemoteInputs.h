@@ -1,4 +1,4 @@
-// What remote clients call inputs: the video and audio sources of all scenes, each device once.
+// Lists the inputs, as remote clients call them: the video and audio sources of all scenes, each device once.
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
 #include <QJsonObject>

@@ -1,5 +1,5 @@
-// What goes on air: the program scene, the two output graphs that recordings and streams hang on, and the
-// default audio graph. It keeps the links between them right whenever one of them changes.
+// Owns what goes on air: the program scene, the two output graphs that recordings and streams hang on, and
+// the default audio graph. It keeps the links between them right whenever one of them changes.
 //
 //     scene ------------> OutputGraph <------------+
 //       | audio                                    +--- DefaultAudioGraph

@@ -1,4 +1,4 @@
-// What the panels and remote control do to the video sources of one scene. It is a cheap value that holds
+// Edits the video sources of one scene, for the panels and remote control. It is a cheap value that holds
 // only the graph id, so a dialog or a drag may keep it: once the scene or the source is gone, operations do
 // nothing and return false.
 //

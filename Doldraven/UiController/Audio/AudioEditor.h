@@ -1,4 +1,4 @@
-// What the rows and dialogs do to one audio source. It is a cheap value that holds only ids, so it may be
+// Edits one audio source, for the rows and dialogs. It is a cheap value that holds only ids, so it may be
 // kept: once the graph or the source is gone, operations do nothing and return false. GUI thread only.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceRecords.h"

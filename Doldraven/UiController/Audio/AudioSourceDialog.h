@@ -1,4 +1,4 @@
-// What the settings of a microphone and of a speaker source share: the device, the volume, mute and
+// The common part of the settings of a microphone and of a speaker source: the device, the volume, mute and
 // monitoring. Every change applies at once. The dialog never changes the device by itself: one that is
 // unplugged stays chosen and is marked as such. It closes when its source is removed.
 #pragma once

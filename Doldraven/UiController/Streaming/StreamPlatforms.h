@@ -1,4 +1,4 @@
-// What each streaming platform allows, and the rule for a target that may be saved. No widgets.
+// The table of what each streaming platform allows, and the rule for a target that may be saved. No widgets.
 #pragma once
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
 #include <QList>

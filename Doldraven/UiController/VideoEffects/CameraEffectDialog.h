@@ -1,5 +1,5 @@
-// What the dialogs for the effects of a camera share: the list of plug-ins, the page of the chosen one, and
-// the camera by itself. Every change is seen and stored at once.
+// The common part of the dialogs for the effects of a camera: the list of plug-ins, the page of the chosen
+// one, and the camera by itself. Every change is seen and stored at once.
 //
 // The dialog shows the selected source of the edited scene, and follows when another camera is selected. It
 // waits while its camera is missing, and closes when the source is removed.

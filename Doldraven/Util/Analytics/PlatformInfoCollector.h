@@ -1,5 +1,5 @@
-// What kind of computer this is, for usage events and problem reports. There is one; the getters may be
-// called from any thread.
+// Describes the computer, for usage events and problem reports. There is one; the getters may be called from
+// any thread.
 //
 //   PlatformInfoCollector::getInstance()->GetCpuName()
 //

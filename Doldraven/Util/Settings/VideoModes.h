@@ -1,5 +1,5 @@
-// What the "ResolutionFpsIndex" settings of recording and streaming stand for. Sizes are landscape: a
-// portrait profile transposes them.
+// Translates the "ResolutionFpsIndex" settings of recording and streaming into sizes and frame rates. Sizes
+// are landscape: a portrait profile transposes them.
 #pragma once
 #include <QSize>
 #include <array>

@@ -1,4 +1,4 @@
-// What the main window shows, as decided by the profile and the director switch.
+// Decides what the main window shows, from the profile and the director switch.
 #pragma once
 
 enum class WindowLayout {

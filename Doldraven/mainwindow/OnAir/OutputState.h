@@ -1,4 +1,4 @@
-// What the record and stream controllers report, and the tool row shows.
+// The state that the record and stream controllers report and the tool row shows.
 #pragma once
 
 enum class OutputState { Idle, Starting, Running, Paused, Stopping };

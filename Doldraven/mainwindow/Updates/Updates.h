@@ -1,6 +1,6 @@
-// What the main window does about a new version of Vireocast. It runs the update tool, by itself or when the
-// user asks for it, shows a notification if the user prefers that, and insists on a mandatory update. Nothing
-// appears by itself while anything records or streams.
+// Tells the user about a new version of Vireocast. It runs the update tool, by itself or when the user asks
+// for it, shows a notification if the user prefers that, and insists on a mandatory update. Nothing appears
+// by itself while anything records or streams.
 #pragma once
 #include <QObject>
 #include <chrono>

@@ -1,4 +1,4 @@
-// What the previous run of the program left in the settings, for the usage events of this one.
+// Reads what the previous run of the program left in the settings, for the usage events of this one.
 #pragma once
 #include <QString>
 

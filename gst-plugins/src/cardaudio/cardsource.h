@@ -1,6 +1,6 @@
-// What the sources for capture cards and microphones share: a live push source that reads samples from an
-// endpoint of the sound server. The server's thread turns them into buffers and queues them; the streaming
-// thread takes them from there. Nothing is queued unless the element is playing.
+// The common base of the sources for capture cards and microphones: a live push source that reads samples
+// from an endpoint of the sound server. The server's thread turns them into buffers and queues them; the
+// streaming thread takes them from there. Nothing is queued unless the element is playing.
 #pragma once
 #include "platform/devices/soundcapture.h"
 #include "platform/gst/ptr.h"

@@ -1,4 +1,5 @@
-// What the two compositors share: the placement of one input, and the composition of one output frame.
+// The common part of the two compositors: the placement of one input, and the composition of one output
+// frame.
 #pragma once
 #include "background.h"
 #include "encoder-copy.h"

@@ -42,12 +42,12 @@ enum { ZORDER = PadLayer::firstFreeId };
 
 LiveMixer& mixerOf(gpointer element)
 {
-    return *static_cast<LiveCompositor*>(takeBack(element))->mixer;
+    return *static_cast<LiveCompositor*>(tsan::acquire(element))->mixer;
 }
 
 const std::shared_ptr<LiveMixer::Input>& inputOf(gpointer pad)
 {
-    return static_cast<LivePad*>(takeBack(pad))->input;
+    return static_cast<LivePad*>(tsan::acquire(pad))->input;
 }
 
 // ---- sink pads
@@ -86,7 +86,7 @@ void vc_live_compositor_pad_init(LivePad* self)
 {
     std::construct_at(&self->input, std::make_shared<LiveMixer::Input>());
     self->input->pad = &self->parent;
-    handOver(self);
+    tsan::release(self);
 }
 
 // The pad has its direction only after construction.
@@ -218,7 +218,7 @@ void vc_live_compositor_init(LiveCompositor* self)
     std::construct_at(&self->mixer, std::in_place, &self->parent, output,
                       LiveMixer::Listener{[self] { g_signal_emit_by_name(self, "resume"); },
                                           [self] { g_signal_emit_by_name(self, "late"); }});
-    handOver(self);
+    tsan::release(self);
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-// What the users of Capture and Watch see.
+// Records what the users of Capture and Watch see.
 #pragma once
 #include "platform/screen/screen.h"
 #include "tests/harness/process.h"

@@ -1,4 +1,4 @@
-// What background removal stores, and the rules for engines that it does not have.
+// Tests what background removal stores, and the rules for engines that it does not have.
 #include "plugins/AiBackgroundRemoveVideoPlugin/CardSupport.h"
 #include "plugins/AiBackgroundRemoveVideoPlugin/MattingValues.h"
 #include "plugins/AiBackgroundRemoveVideoPlugin/ModelFiles.h"

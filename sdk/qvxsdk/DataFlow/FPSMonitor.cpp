@@ -79,14 +79,14 @@ struct FPSMonitor::State {
         running->owner = owner;
         running->counter = counter;
         const auto tick = [](gpointer data) -> gboolean {
-            const std::shared_ptr<Timer> self = *static_cast<std::shared_ptr<Timer>*>(vc::takeBack(data));
+            const std::shared_ptr<Timer> self = *static_cast<std::shared_ptr<Timer>*>(vc::tsan::acquire(data));
             std::lock_guard guard(self->lock);
             if (!self->queue) return G_SOURCE_REMOVE;
             self->queue->postLatest(self->owner, rateTopic, [counter = self->counter] { counter->report(); });
             return G_SOURCE_CONTINUE;
         };
         timer.reset(g_timeout_source_new(reportMs));
-        g_source_set_callback(timer.get(), tick, vc::handOver(new std::shared_ptr<Timer>(running)),
+        g_source_set_callback(timer.get(), tick, vc::tsan::release(new std::shared_ptr<Timer>(running)),
                               destroyData<std::shared_ptr<Timer>>);
         g_source_attach(timer.get(), SdkThread::context());
     }

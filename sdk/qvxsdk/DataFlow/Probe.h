@@ -10,7 +10,7 @@ namespace QVXSDK::DataFlow {
 template <class T>
 void destroyData(gpointer data)
 {
-    std::default_delete<T>()(static_cast<T*>(vc::takeBack(data)));
+    std::default_delete<T>()(static_cast<T*>(vc::tsan::acquire(data)));
 }
 
 // `probe` is called as GstPadProbeReturn(GstPad*, GstPadProbeInfo*).
@@ -18,9 +18,9 @@ template <class Probe>
 gulong addProbe(GstPad* pad, int type, Probe probe)
 {
     const auto call = [](GstPad* pad, GstPadProbeInfo* info, gpointer data) -> GstPadProbeReturn {
-        return (*vc::TakenOver<Probe>(data))(pad, info);
+        return (*vc::tsan::Acquired<Probe>(data))(pad, info);
     };
-    return gst_pad_add_probe(pad, GstPadProbeType(type), call, vc::handOver(new Probe(std::move(probe))),
+    return gst_pad_add_probe(pad, GstPadProbeType(type), call, vc::tsan::release(new Probe(std::move(probe))),
                              destroyData<Probe>);
 }
 
@@ -29,10 +29,10 @@ template <class... Arguments, class Handler>
 void connectSignal(GstElement* element, const char* signal, Handler handler)
 {
     const auto call = +[](GstElement*, Arguments... arguments, gpointer data) {
-        (*vc::TakenOver<Handler>(data))(arguments...);
+        (*vc::tsan::Acquired<Handler>(data))(arguments...);
     };
     g_signal_connect_data(
-        element, signal, G_CALLBACK(call), vc::handOver(new Handler(std::move(handler))),
+        element, signal, G_CALLBACK(call), vc::tsan::release(new Handler(std::move(handler))),
         [](gpointer data, GClosure*) { destroyData<Handler>(data); }, GConnectFlags{});
 }
 

@@ -31,12 +31,12 @@ void connectTap(GstElement* appsink, Tap tap)
     GstAppSinkCallbacks callbacks{};
     callbacks.new_sample = [](GstAppSink* from, gpointer data) {
         if (const GstPtr<GstSample> sample{gst_app_sink_pull_sample(from)})
-            vc::TakenOver<Tap>(data)->take(sample.get());
+            vc::tsan::Acquired<Tap>(data)->take(sample.get());
         return GST_FLOW_OK;
     };
-    callbacks.eos = [](GstAppSink*, gpointer data) { vc::TakenOver<Tap>(data)->end(); };
-    gst_app_sink_set_callbacks(GST_APP_SINK(appsink), &callbacks, vc::handOver(new Tap(std::move(tap))),
-                               [](gpointer data) { delete vc::takeBack(static_cast<Tap*>(data)); });
+    callbacks.eos = [](GstAppSink*, gpointer data) { vc::tsan::Acquired<Tap>(data)->end(); };
+    gst_app_sink_set_callbacks(GST_APP_SINK(appsink), &callbacks, vc::tsan::release(new Tap(std::move(tap))),
+                               [](gpointer data) { delete vc::tsan::acquire(static_cast<Tap*>(data)); });
 }
 
 GstElement* addAppSrc(Chain& chain)
@@ -124,11 +124,11 @@ int EncoderGraph::createVideoBranch()
     if (!encoder) return CREATE_FAILED;
     mVideoEncoder = encoder.get();
     const auto onBuffer = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-        vc::TakenOver<EncoderGraph>(self)->onFrame(GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)));
+        vc::tsan::Acquired<EncoderGraph>(self)->onFrame(GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info)));
         return GST_PAD_PROBE_OK;
     };
     const GstPtr<GstPad> pad(gst_element_get_static_pad(mVideoEncoder, "sink"));
-    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::handOver(this), nullptr);
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::tsan::release(this), nullptr);
 
     const GstClockTime inputDuration =
         mInput.rate.mNumerator
@@ -413,13 +413,13 @@ void EncoderGraph::failOutputsOnError()
 {
     const auto onMessage = [](GstBus*, GstMessage* message, gpointer data) {
         if (GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR) return GST_BUS_PASS;
-        const vc::TakenOver<EncoderGraph> self(data);
+        const vc::tsan::Acquired<EncoderGraph> self(data);
         if (!self->mFailed.exchange(true))
             for (const auto& output : self->outputs()) output->fail();
         return GST_BUS_PASS;
     };
     const GstPtr<GstBus> bus(gst_element_get_bus(getPipeline()));
-    gst_bus_set_sync_handler(bus.get(), onMessage, vc::handOver(this), nullptr);
+    gst_bus_set_sync_handler(bus.get(), onMessage, vc::tsan::release(this), nullptr);
 }
 
 } // namespace QVXSDK::Encoder

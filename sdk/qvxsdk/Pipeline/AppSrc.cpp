@@ -9,9 +9,9 @@ namespace {
 
 GstBuffer* copyWithoutTimes(GstBuffer* buffer)
 {
-    GstBuffer* const copy = vc::takeBack(gst_buffer_copy(buffer));
+    GstBuffer* const copy = vc::tsan::acquire(gst_buffer_copy(buffer));
     GST_BUFFER_PTS(copy) = GST_BUFFER_DTS(copy) = GST_CLOCK_TIME_NONE;
-    return vc::handOver(copy);
+    return vc::tsan::release(copy);
 }
 
 } // namespace

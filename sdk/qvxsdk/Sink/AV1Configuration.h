@@ -1,4 +1,4 @@
-// What containers need to know of an AV1 stream, and no GStreamer element tells.
+// Derives what containers need to know of an AV1 stream, which no GStreamer element tells.
 #pragma once
 #include "platform/gst/ptr.h"
 

@@ -52,22 +52,22 @@ ExtendedVideoTags::ExtendedVideoTags(QvxMediaCodec codec)
 
 ExtendedVideoTags::~ExtendedVideoTags()
 {
-    vc::takeBack(this);
+    vc::tsan::acquire(this);
 }
 
 void ExtendedVideoTags::connect(GstElement* videoSource, GstElement* muxer)
 {
     const auto onVideo = [](GstPad* pad, GstPadProbeInfo* info, gpointer self) {
-        return vc::TakenOver<ExtendedVideoTags>(self)->onVideo(pad, info);
+        return vc::tsan::Acquired<ExtendedVideoTags>(self)->onVideo(pad, info);
     };
     const auto onTags = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-        return vc::takeBack(static_cast<ExtendedVideoTags*>(self))->onTags(info);
+        return vc::tsan::acquire(static_cast<ExtendedVideoTags*>(self))->onTags(info);
     };
     constexpr auto data = GstPadProbeType(GST_PAD_PROBE_TYPE_DATA_DOWNSTREAM);
     const GstPtr<GstPad> video(gst_element_get_static_pad(videoSource, "src"));
-    gst_pad_add_probe(video.get(), data, onVideo, vc::handOver(this), nullptr);
+    gst_pad_add_probe(video.get(), data, onVideo, vc::tsan::release(this), nullptr);
     const GstPtr<GstPad> tags(gst_element_get_static_pad(muxer, "src"));
-    gst_pad_add_probe(tags.get(), data, onTags, vc::handOver(this), nullptr);
+    gst_pad_add_probe(tags.get(), data, onTags, vc::tsan::release(this), nullptr);
 }
 
 // --- Upstream of the muxer ------------------------------------------------------------------------------

@@ -36,7 +36,7 @@ RecordFile::RecordFile(const std::string& name, int format, const std::string& p
 RecordFile::~RecordFile()
 {
     destroyPipeline();
-    vc::takeBack(this);
+    vc::tsan::acquire(this);
 }
 
 int RecordFile::start()
@@ -72,18 +72,18 @@ void RecordFile::connectSink()
     GstAppSinkCallbacks callbacks{};
     callbacks.new_sample = [](GstAppSink* sink, gpointer data) {
         const GstPtr<GstSample> sample(gst_app_sink_pull_sample(sink));
-        return sample ? vc::TakenOver<RecordFile>(data)->write(gst_sample_get_buffer(sample.get()))
+        return sample ? vc::tsan::Acquired<RecordFile>(data)->write(gst_sample_get_buffer(sample.get()))
                       : GST_FLOW_OK;
     };
     callbacks.eos = [](GstAppSink*, gpointer data) {
-        const vc::TakenOver<RecordFile> self(data);
+        const vc::tsan::Acquired<RecordFile> self(data);
         if (!self->mError) self->check(self->mWriter.close());
     };
-    gst_app_sink_set_callbacks(GST_APP_SINK(mSink), &callbacks, vc::handOver(this), nullptr);
+    gst_app_sink_set_callbacks(GST_APP_SINK(mSink), &callbacks, vc::tsan::release(this), nullptr);
 
     const auto onEventOrQuery = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
         if (GST_PAD_PROBE_INFO_TYPE(info) & GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM) {
-            vc::TakenOver<RecordFile>(data)->onEvent(GST_PAD_PROBE_INFO_EVENT(info));
+            vc::tsan::Acquired<RecordFile>(data)->onEvent(GST_PAD_PROBE_INFO_EVENT(info));
             return GST_PAD_PROBE_OK;
         }
         // The muxer asks whether it may go back and change what it has written.
@@ -95,7 +95,7 @@ void RecordFile::connectSink()
     const GstPtr<GstPad> pad(gst_element_get_static_pad(mSink, "sink"));
     gst_pad_add_probe(
         pad.get(), GstPadProbeType(GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM | GST_PAD_PROBE_TYPE_QUERY_DOWNSTREAM),
-        onEventOrQuery, vc::handOver(this), nullptr);
+        onEventOrQuery, vc::tsan::release(this), nullptr);
 }
 
 void RecordFile::onEvent(GstEvent* event)

@@ -49,7 +49,7 @@ RtmpConnection::RtmpConnection(const std::string& name, const Target& target,
 RtmpConnection::~RtmpConnection()
 {
     destroyPipeline();
-    vc::takeBack(&mPadding);
+    vc::tsan::acquire(&mPadding);
 }
 
 bool RtmpConnection::isAvailable()
@@ -88,11 +88,11 @@ void RtmpConnection::addPadding(GstElement* videoSource)
         constexpr GstClockTime backlog = GST_SECOND / 2;
         if (gst_app_src_get_current_level_time(GST_APP_SRC(GST_PAD_PARENT(pad))) < backlog)
             GST_PAD_PROBE_INFO_DATA(info) =
-                vc::TakenOver<BitratePadding>(data)->pad(GST_PAD_PROBE_INFO_BUFFER(info));
+                vc::tsan::Acquired<BitratePadding>(data)->pad(GST_PAD_PROBE_INFO_BUFFER(info));
         return GST_PAD_PROBE_OK;
     };
     const GstPtr<GstPad> pad(gst_element_get_static_pad(videoSource, "src"));
-    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::handOver(&mPadding), nullptr);
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::tsan::release(&mPadding), nullptr);
 }
 
 std::uint64_t RtmpConnection::getSentBytes() const

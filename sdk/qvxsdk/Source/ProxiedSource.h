@@ -1,4 +1,4 @@
-// What all sources share. A kind of source is a class in a file of its own:
+// The common base of all sources. A kind of source is a class in a file of its own:
 //
 //     class ImageSource : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
 //     public:

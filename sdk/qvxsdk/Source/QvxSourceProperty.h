@@ -1,5 +1,5 @@
-// What a source of a graph shows and how: one record per kind of source, handed to QvxGraph::addSource.
-// Capture devices and references have theirs in QvxCaptureSourceProperty.h.
+// Describes what a source of a graph shows and how: one record per kind of source, handed to
+// QvxGraph::addSource. Capture devices and references have theirs in QvxCaptureSourceProperty.h.
 #pragma once
 #include <qvxsdk/QvxFeature.h>
 #include <qvxsdk/QvxFrameRate.h>

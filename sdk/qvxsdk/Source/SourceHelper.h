@@ -1,4 +1,4 @@
-// What a graph checks and looks up before it creates a source.
+// Checks and look-ups that a graph makes before it creates a source.
 #pragma once
 #include <cstdint>
 #include <qvxsdk/QvxMediaInfo.h>

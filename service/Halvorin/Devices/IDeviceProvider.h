@@ -1,5 +1,5 @@
-// What a phone can ask of a TK690 capture device: two HDMI inputs that feed four USB outputs. The JSON
-// records reach the phone unchanged.
+// The interface for what a phone can ask of a TK690 capture device: two HDMI inputs that feed four USB
+// outputs. The JSON records reach the phone unchanged.
 //
 // A provider lives on the GUI thread. Devices are slow, so each operation returns at once and calls `reply`
 // on that thread, unless the provider is destroyed first.

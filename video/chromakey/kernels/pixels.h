@@ -1,4 +1,4 @@
-// What the passes share: access to planes, and colour conversions.
+// Helpers for all passes: access to planes, and colour conversions.
 #pragma once
 #include "video/chromakey/kernels/passes.h"
 #include "video/simd.h"

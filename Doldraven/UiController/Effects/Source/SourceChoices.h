@@ -1,4 +1,5 @@
-// What the video source page lists, as plain functions. The modes of a device are chosen in CaptureRules.
+// Plain functions that compile the lists of the video source page. The modes of a device are chosen in
+// CaptureRules.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceRecords.h"
 #include <QSize>

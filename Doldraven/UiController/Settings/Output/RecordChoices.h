@@ -1,5 +1,5 @@
-// What the page of the record settings offers, and which choice a recording would use. Plain functions: no
-// widget, no settings store.
+// Determines what the page of the record settings offers, and which choice a recording would use. Plain
+// functions: no widget, no settings store.
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
 #include "Doldraven/Util/Settings/VideoCodec.h"

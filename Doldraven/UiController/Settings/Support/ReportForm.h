@@ -1,4 +1,4 @@
-// What the user typed, and the fields that the support service expects.
+// The texts that the user typed, and the fields that the support service expects.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceRecords.h"
 #include "platform/fetch/fetch.h"

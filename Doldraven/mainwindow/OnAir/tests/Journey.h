@@ -1,6 +1,6 @@
-// What the journeys through the real window share. By default they are short, small and assert only what
-// holds on a busy machine. With VC_LONG=1 they run at full length and 1080p60 and also assert timing; that
-// needs a quiet machine:
+// The common base of the journeys through the real window. By default they are short, small and assert only
+// what holds on a busy machine. With VC_LONG=1 they run at full length and 1080p60 and also assert timing;
+// that needs a quiet machine:
 //
 //   VC_LONG=1 ctest --test-dir build -R '^(first-recording|recording|streaming)$'
 #pragma once

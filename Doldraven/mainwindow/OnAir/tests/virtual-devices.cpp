@@ -1,4 +1,5 @@
-// What other programs receive from the running application: ffmpeg as a camera, parecord as a microphone.
+// Tests what other programs receive from the running application: ffmpeg as a camera, parecord as a
+// microphone.
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"

@@ -1,4 +1,4 @@
-// What every audio effect element must do; a new one is a row of `elements`.
+// Tests what every audio effect element must do; a new one is a row of `elements`.
 #include "gst-plugins/src/audiocommon/tests/example.h"
 #include "gst-plugins/src/audiocommon/tests/run.h"
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// What d3d11videosink puts on the screen, read back from the X server.
+// Tests what d3d11videosink puts on the screen, read back from the X server.
 #include "deinit.h"
 #include "platform/gst/ptr.h"
 #include <functional>

@@ -1,4 +1,4 @@
-// What the drivers share whose devices hold an EDID of the standard size.
+// The common base of the drivers whose devices hold an EDID of the standard size.
 #pragma once
 #include "qvxsdk/Device/Controller/Edid.h"
 #include "qvxsdk/Device/Controller/QVXDeviceControllerBase.h"

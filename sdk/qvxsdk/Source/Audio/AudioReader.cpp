@@ -37,7 +37,7 @@ struct AudioReader::Listener {
 
     static GstFlowReturn take(GstAppSink* sink, gpointer data)
     {
-        const auto self = *static_cast<std::shared_ptr<Listener>*>(vc::takeBack(data));
+        const auto self = *static_cast<std::shared_ptr<Listener>*>(vc::tsan::acquire(data));
         const std::shared_ptr<GstSample> sample(gst_app_sink_pull_sample(sink), [](GstSample* pulled) {
             if (pulled) gst_sample_unref(pulled);
         });
@@ -72,7 +72,7 @@ int AudioReader::start(GstElement* tee, QvxAudioFormat format, int sampleRate, i
     GstAppSinkCallbacks callbacks{};
     callbacks.new_sample = Listener::take;
     gst_app_sink_set_callbacks(GST_APP_SINK(sink), &callbacks,
-                               vc::handOver(new std::shared_ptr<Listener>(mListener)),
+                               vc::tsan::release(new std::shared_ptr<Listener>(mListener)),
                                [](gpointer data) { delete static_cast<std::shared_ptr<Listener>*>(data); });
     gst_element_sync_state_with_parent(mBranch);
     Graph::linkToTee(tee, mBranch);

@@ -146,10 +146,10 @@ private:
         if (!element) return;
         const GstPtr<GstPad> pad(gst_element_get_static_pad(element, "src"));
         const auto watch = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-            static_cast<AudioSource*>(vc::takeBack(self))->detectNoise(GST_PAD_PROBE_INFO_BUFFER(info));
+            static_cast<AudioSource*>(vc::tsan::acquire(self))->detectNoise(GST_PAD_PROBE_INFO_BUFFER(info));
             return GST_PAD_PROBE_OK;
         };
-        gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, watch, vc::handOver(this), nullptr);
+        gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, watch, vc::tsan::release(this), nullptr);
     }
 
     void detectNoise(GstBuffer* buffer)

@@ -55,7 +55,7 @@ void FaceDetection::configure(GstElement* element, Graph::QvxFlipMethod flip)
     setFolder(element, param.mValue.mResourceFolder);
     g_object_set(element, "face-detect-interval", param.mValue.mIntervalMS, nullptr);
     setFlipMethod(element, flip);
-    g_signal_connect(element, "face-landmark-info", G_CALLBACK(onFaces), vc::handOver(this));
+    g_signal_connect(element, "face-landmark-info", G_CALLBACK(onFaces), vc::tsan::release(this));
 }
 
 void FaceDetection::update(GstElement* element, const QvxFaceDetectionFeature& before)
@@ -76,7 +76,7 @@ void FaceDetection::setFlipMethod(GstElement* element, Graph::QvxFlipMethod flip
 
 void FaceDetection::onFaces(GstElement*, int count, const void* faces, gpointer data)
 {
-    auto* const self = static_cast<FaceDetection*>(vc::takeBack(data));
+    auto* const self = static_cast<FaceDetection*>(vc::tsan::acquire(data));
     self->mEffects.setFaceLandmarkInfo(count, faces);
     if (!self->mListener->get().mValue.mCallback) return;
 

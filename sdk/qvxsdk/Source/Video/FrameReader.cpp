@@ -87,7 +87,7 @@ struct FrameReader::State {
 
 GstPadProbeReturn FrameReader::keepFrame(GstPad* pad, GstPadProbeInfo* info, gpointer data)
 {
-    State& state = **static_cast<std::shared_ptr<State>*>(takeBack(data));
+    State& state = **static_cast<std::shared_ptr<State>*>(tsan::acquire(data));
     const GstPtr<GstCaps> caps(gst_pad_get_current_caps(pad));
     GstPtr<GstSample> sample(gst_sample_new(GST_PAD_PROBE_INFO_BUFFER(info), caps.get(), nullptr, nullptr));
     {
@@ -104,7 +104,7 @@ void FrameReader::start(GstPad* pad, const QvxResolution& size, int intervalMs, 
     mState.reset(new State{mQueue, mOwner, size, std::chrono::milliseconds(intervalMs), callback, user});
     mPad = GST_PAD(gst_object_ref(pad));
     mProbe = gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, keepFrame,
-                               handOver(new std::shared_ptr<State>(mState)),
+                               tsan::release(new std::shared_ptr<State>(mState)),
                                [](gpointer data) { delete static_cast<std::shared_ptr<State>*>(data); });
     std::thread([state = mState] { state->run(); }).detach();
 }

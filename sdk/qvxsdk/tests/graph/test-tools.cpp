@@ -69,14 +69,14 @@ Flow::Flow(GstElement* element, const char* pad, bool consumes)
     : mPad(gst_element_get_static_pad(element, pad))
 {
     const auto passed = [](GstPad*, GstPadProbeInfo*, gpointer data) {
-        auto* const self = static_cast<Flow*>(vc::takeBack(data));
+        auto* const self = static_cast<Flow*>(vc::tsan::acquire(data));
         const gint64 now = g_get_monotonic_time();
         const gint64 last = self->mLast.exchange(now);
         if (last) self->mPauseMs = std::max(self->mPauseMs.load(), int((now - last) / 1000));
         ++self->mCount;
         return GST_PAD_PROBE_OK;
     };
-    mProbe = gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, passed, vc::handOver(this), nullptr);
+    mProbe = gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, passed, vc::tsan::release(this), nullptr);
     if (consumes) mConsumer.emplace(element);
 }
 

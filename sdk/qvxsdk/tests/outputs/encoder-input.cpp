@@ -1,4 +1,4 @@
-// What an encoder receives when its input jitters, loses frames, stalls or is paused.
+// Tests what an encoder receives when its input jitters, loses frames, stalls or is paused.
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "tests/harness/process.h"
 #include <gmock/gmock.h>

@@ -1,4 +1,5 @@
-// What the tests of recordings and streams share: a small running graph and parameters for its outputs.
+// The common fixture of the tests of recordings and streams: a small running graph and parameters for its
+// outputs.
 #pragma once
 #include "platform/gst/ptr.h"
 #include "platform/text/text.h"
@@ -116,7 +117,7 @@ public:
         : mChange(std::move(change)), mPad(gst_element_get_static_pad(tee, "sink"))
     {
         const auto probe = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
-            const vc::TakenOver<Tamper> self(data);
+            const vc::tsan::Acquired<Tamper> self(data);
             auto* buffer = GST_PAD_PROBE_INFO_BUFFER(info);
             const bool keep = self->mChange(buffer);
             GST_PAD_PROBE_INFO_DATA(info) = buffer;
@@ -124,13 +125,13 @@ public:
         };
         const auto onRemoved = [](gpointer self) { static_cast<Tamper*>(self)->mRemoved = true; };
         mProbe =
-            gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, probe, vc::handOver(this), onRemoved);
+            gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, probe, vc::tsan::release(this), onRemoved);
     }
     ~Tamper()
     {
         gst_pad_remove_probe(mPad.get(), mProbe);
         EXPECT_TRUE(eventually([this] { return mRemoved.load(); })); // the probe may still be running
-        vc::takeBack(this);
+        vc::tsan::acquire(this);
     }
 
 private:

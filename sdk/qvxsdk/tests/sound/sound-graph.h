@@ -57,7 +57,7 @@ class Ear {
 public:
     Ear(GstElement* element, const char* pad)
         : mPad(gst_element_get_static_pad(element, pad)),
-          mProbe(gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, hear, vc::handOver(this), nullptr))
+          mProbe(gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, hear, vc::tsan::release(this), nullptr))
     {
     }
     ~Ear()
@@ -77,7 +77,7 @@ public:
 private:
     static GstPadProbeReturn hear(GstPad*, GstPadProbeInfo* info, gpointer data)
     {
-        auto& self = *static_cast<Ear*>(vc::takeBack(data));
+        auto& self = *static_cast<Ear*>(vc::tsan::acquire(data));
         GstBuffer* const buffer = GST_PAD_PROBE_INFO_BUFFER(info);
         GstMapInfo bytes;
         gst_buffer_map(buffer, &bytes, GST_MAP_READ);

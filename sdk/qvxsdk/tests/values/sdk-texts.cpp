@@ -1,4 +1,4 @@
-// What the SDK writes into its log, what it reads from device ids and paths, and captured frames.
+// Tests what the SDK writes into its log, what it reads from device ids and paths, and captured frames.
 #include "platform/products/products.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Device/DeviceId.h"

@@ -1,4 +1,4 @@
-// What a graph's virtual sinks hand to the readers of the two channels.
+// Tests what a graph's virtual sinks hand to the readers of the two channels.
 #include "apo/microphone/ring.h"
 #include "devices.h"
 #include "platform/channel/stream.h"
