@@ -74,6 +74,7 @@ void SteadyRate::start(std::int64_t time)
     mEarliest = std::numeric_limits<std::int64_t>::max();
     mPeriod = 0;
     mCalm = 0;
+    mLate = 0;
     mStarted = true;
 }
 
@@ -112,7 +113,10 @@ bool SteadyRate::isLost(std::int64_t lateness, std::int64_t arrival, std::int64_
     const std::int64_t pace = arrival - mLastArrival;
     const bool isCalm = pace > duration / 2 && pace < duration * 2;
     mCalm = isCalm && (lateness > mostLate || lateness < -mostEarly) ? mCalm + 1 : 0;
-    return mCalm >= calmArrivals;
+    // On a busy computer they may never be, but if none is on time for a while, later audio will not be
+    // either.
+    mLate = lateness > mostLate ? mLate + std::min(pace, 2 * duration) : 0;
+    return mCalm >= calmArrivals || mLate > period;
 }
 
 // Scheduling only ever delays audio, so the earliest arrival gives the clock drift.

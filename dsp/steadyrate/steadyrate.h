@@ -34,6 +34,7 @@ private:
 
     std::int64_t mFirstArrival = 0, mLastArrival = 0;
     int mCalm = 0;              // consecutive arrivals at the regular pace
+    std::int64_t mLate = 0;     // how long every arrival has been late, without pauses
     std::int64_t mEarliest = 0; // the smallest lateness of this period
     std::int64_t mPeriod = 0;   // elapsed time of this period
 };

@@ -100,4 +100,10 @@ TEST(SteadyRate, ResyncsOnceAfterALoss)
     const Result hasty = run(10, 0, [](int i) { return std::optional(i ? 30. : 0.); });
     EXPECT_EQ(hasty.jumps, 1);
     EXPECT_NEAR(hasty.lag, 0, 1);
+
+    // Blocks that arrive in pairs never have a regular pace.
+    const Result paired = run(
+        10, 0, [](int i) { return i >= 500 && i < 530 ? std::nullopt : std::optional(i % 2 ? 0. : 10.); });
+    EXPECT_EQ(paired.jumps, 1);
+    EXPECT_NEAR(paired.lag, 0, 11);
 }
