@@ -258,6 +258,7 @@ TEST(Modes, DetachedPreviewFollowsTheProgramAndGivesTheWindowBack)
     EXPECT_TRUE(shows(preview, Qt::red));
     QTest::keyClick(&preview, Qt::Key_Escape);
     EXPECT_FALSE(preview.isVisible());
+    letRun(500ms); // the window manager clears the state of a window that it has just closed
 
     const std::function<void()> waysToClose[] = {
         [&] { preview.close(); }, [&] { QTest::keyClick(&preview, Qt::Key_Escape); },
