@@ -23,7 +23,7 @@ bool isSameLayer(const texture::Layer& a, const texture::Layer& b)
 
 void Still::reset()
 {
-    memory_.reset();
+    held_.reset();
     copy_ = {};
     std::vector<uint32_t>().swap(pixels_);
 }
@@ -37,9 +37,10 @@ void Still::replace(texture::Layer& layer, GstBuffer* buffer, texture::Format fo
         return;
     }
     const int width = layer.place.width, height = layer.place.height;
-    if (!memory_) {
-        // The memory may have been reused for another frame. Holding it prevents that from now on.
-        memory_ = addRef(gst_buffer_peek_memory(buffer, 0));
+    if (!held_) {
+        // The memory may have been reused for another frame. Holding the buffer prevents that from now on; a
+        // pool would reuse memory that is merely referenced.
+        held_ = addRef(buffer);
         return;
     }
     if (!copy_.data) {

@@ -15,7 +15,7 @@ public:
 private:
     void reset();
 
-    GstPtr<GstMemory> memory_; // of a frame that was seen twice
+    GstPtr<GstBuffer> held_; // a frame that was seen twice
     texture::Layer seen_;
     texture::Picture copy_; // no data until it is scaled
     std::vector<uint32_t> pixels_;

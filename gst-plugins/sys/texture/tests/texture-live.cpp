@@ -232,3 +232,35 @@ TEST_F(LiveMix, ManySourcesAreAddedAndRemoved)
     expectNoGap(frames, "many sources");
     for (GstElement* source : sources) removeSource(source);
 }
+
+// Buffer pools use the memory of a frame again, so its address does not tell whether the frame is the same.
+TEST(LiveCompositor, AThumbnailOfAMovingPictureMoves)
+{
+    gst_init(nullptr, nullptr);
+    const GstPtr<GstElement> pipeline(gst_parse_launch(
+        "videotestsrc is-live=true pattern=ball ! video/x-raw,format=NV12,width=160,height=90,framerate=30/1 "
+        "! "
+        "d3d11upload ! d3d11colorconvert ! video/x-raw(memory:D3D11Memory),format=BGRA ! queue ! mix.sink_0 "
+        "qvxlivecompositor name=mix frame-interval=200000000 ! "
+        "video/x-raw(memory:D3D11Memory),format=BGRA,width=80,height=46,framerate=30/1 ! "
+        "appsink name=sink sync=false",
+        nullptr));
+    ASSERT_TRUE(pipeline);
+    const GstPtr<GstElement> mix(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+    const GstPtr<GstElement> sink(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(mix.get(), "sink_0"));
+    g_object_set(pad.get(), "width", 80, "height", 46, nullptr);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    constexpr int count = 15;
+    std::vector<uint8_t> before;
+    int changes = 0;
+    for (int i = 0; i < count; ++i) {
+        const GstPtr<GstSample> sample(gst_app_sink_pull_sample(GST_APP_SINK(sink.get())));
+        const BufferMap map(gst_sample_get_buffer(sample.get()), GST_MAP_READ);
+        std::vector<uint8_t> now(map.data<uint8_t>(), map.data<uint8_t>() + 80 * 46 * 4);
+        changes += now != before;
+        before = std::move(now);
+    }
+    gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+    EXPECT_GT(changes, count / 2);
+}
