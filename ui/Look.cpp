@@ -3,6 +3,7 @@
 #include "ui/AutoLogger.h"
 #include "ui/PopupFixers.h"
 #include <QApplication>
+#include <QDir>
 #include <QFile>
 #include <QFontDatabase>
 #include <QRegularExpression>
@@ -55,27 +56,26 @@ QPalette darkPalette()
     return palette;
 }
 
-struct Family {
-    const char* name;
-    const char* bundledFile = nullptr;
-};
-
-std::vector<Family> familiesFor(const QString& language)
+// All of them at the start: texts in scenes use them too, and must look the same each time.
+bool registerBundledFonts()
 {
-    const Family traditional{"Noto Sans TC", "NotoSansTC-Regular.ttf"};
-    if (language.contains("jp", Qt::CaseInsensitive)) return {{"Noto Sans JP", "NotoSansJPRegular.ttf"}};
+    const QDir folder(QString::fromStdString(vc::paths::program() / "fonts"));
+    for (const QFileInfo& font : folder.entryInfoList(QDir::Files))
+        if (QFontDatabase::addApplicationFont(font.filePath()) < 0)
+            UI_LOG(Warning) << "Cannot register the font" << font.fileName();
+    return true;
+}
+
+QStringList familiesFor(const QString& language)
+{
+    if (language.contains("jp", Qt::CaseInsensitive)) return {"Noto Sans JP"};
     // The first family draws what both have, such as the comma, which differs in its place.
-    if (language.contains("cn", Qt::CaseInsensitive))
-        return {{"Noto Sans SC", "NotoSansSC-Regular.ttf"}, traditional};
-    if (language.contains("tw", Qt::CaseInsensitive)) return {traditional, {"Arial"}};
-    std::vector<Family> families{
-        {"Microsoft JhengHei"}, {"微軟正黑體"}, {"Noto Sans", "NotoSansRegular.ttf"}};
-    if (language.contains("kr", Qt::CaseInsensitive))
-        families.push_back({"Noto Sans KR", "NotoSansKR-Regular.ttf"});
-    if (language.contains("th", Qt::CaseInsensitive))
-        families.push_back({"Noto Sans Thai", "NotoSansThai-Regular.ttf"});
-    families.push_back({"Arial"});
-    return families;
+    if (language.contains("cn", Qt::CaseInsensitive)) return {"Noto Sans SC", "Noto Sans TC"};
+    if (language.contains("tw", Qt::CaseInsensitive)) return {"Noto Sans TC", "Arial"};
+    QStringList families{"Microsoft JhengHei", "微軟正黑體", "Noto Sans"};
+    if (language.contains("kr", Qt::CaseInsensitive)) families << "Noto Sans KR";
+    if (language.contains("th", Qt::CaseInsensitive)) families << "Noto Sans Thai";
+    return families << "Arial";
 }
 
 // Draws Qt's own dialogs with the icons of the program.
@@ -109,18 +109,6 @@ public:
         return clickPositionSliderStyle::standardIcon(icon, option, widget);
     }
 };
-
-bool ensureInstalled(const Family& family)
-{
-    const auto installed = [&] { return QFontDatabase::families().contains(QString::fromUtf8(family.name)); };
-    if (installed()) return true;
-    if (!family.bundledFile) return false;
-    QFontDatabase::addApplicationFont(
-        QString::fromStdString(vc::paths::program() / "fonts" / family.bundledFile));
-    if (installed()) return true;
-    UI_LOG(Warning) << "Cannot register the font" << family.bundledFile;
-    return false;
-}
 
 } // namespace
 
@@ -200,9 +188,10 @@ QString Look::iconPath(const QString& file)
 
 void Look::setFontsFor(const QString& language)
 {
-    QStringList families;
-    for (const Family& family : familiesFor(language))
-        if (ensureInstalled(family)) families << QString::fromUtf8(family.name);
+    static const bool haveBundledFonts = registerBundledFonts();
+    Q_UNUSED(haveBundledFonts)
+    QStringList families = familiesFor(language);
+    families.removeIf([all = QFontDatabase::families()](const QString& name) { return !all.contains(name); });
     QFont font = QApplication::font();
     font.setStyleStrategy(QFont::PreferAntialias);
     font.setPointSize(12);

@@ -42,7 +42,7 @@ QList<AudioChoice> AudioEditor::unusedDevices(const QString& graphId, GRAPH_SOUR
         const QString defaultOutput = AudioSource::attachedIdOf(DefaultSpeakerId);
         if (used.contains(DefaultSpeakerId) || used.contains(defaultOutput))
             used << DefaultSpeakerId << defaultOutput;
-        if (!defaultOutput.isEmpty()) choices.append({DefaultSpeakerId, DEFAULT_AUDIO_OUTPUT_NAME});
+        if (!defaultOutput.isEmpty()) choices.append({DefaultSpeakerId, uiText("LAB_DEFAULT_AUDIO_OUTPUT")});
         for (const AudioDeviceInfo& output : devices->getAudioSinkDeviceList())
             if (AudioRules::isOffered(output.strName)) choices.append({output.strId, output.strName});
     } else {
@@ -87,6 +87,8 @@ QString AudioEditor::name() const
 {
     if (deviceId == NoDefaultMicId) return uiText("LAB_NO_MICROPHONE_FOUND");
     if (const QString custom = settings().getCustomName(); !custom.isEmpty()) return custom;
+    if (deviceId == DefaultSpeakerId)
+        return uiText("LAB_DEFAULT_AUDIO_OUTPUT"); // remote clients see it in English
     return record().value_or(GraphAudioSourceInfo()).strDeviceName;
 }
 

@@ -129,6 +129,7 @@ void RecordToolBar::hideEvent(QHideEvent*)
 {
     m_clock.stop();
     m_idle.stop();
+    hide(); // or it would return with the window, without its timers
 }
 
 void RecordToolBar::leaveEvent(QEvent*)

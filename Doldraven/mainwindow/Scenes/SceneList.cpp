@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/UiController/Audio/AudioEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
@@ -111,7 +112,8 @@ void SceneList::confirmAndRemove(const QString& sceneId)
             endsRecording |= scene.ownsDeviceRecording(source.strDeviceId);
         }
         for (const GraphAudioSourceInfo& source : scene.graph()->audioSources())
-            if (source.strMainDeviceId.isEmpty()) sources << source.strDeviceName;
+            if (source.strMainDeviceId.isEmpty())
+                sources << AudioEditor{scene.graph()->graphId(), source.strDeviceId}.name();
     }
     sources.removeDuplicates();
     const bool isOnAir = sceneId == CSceneManager::singleton()->getCurrenMainGraphId();

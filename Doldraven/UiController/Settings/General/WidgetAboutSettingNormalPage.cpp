@@ -8,7 +8,6 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
-#include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
@@ -20,7 +19,6 @@
 #include "web/QorvServerController.h"
 #include <QCheckBox>
 #include <QFileDialog>
-#include <QFontDatabase>
 #include <QPushButton>
 
 namespace {
@@ -36,14 +34,6 @@ constexpr struct {
 GlobalSettingController& settings()
 {
     return *GlobalSettingController::getInstance();
-}
-
-// The system may have none for some scripts.
-void addBundledFonts()
-{
-    const QDir folder(QString::fromStdString(vc::paths::program() / "fonts"));
-    for (const QFileInfo& font : folder.entryInfoList(QDir::Files))
-        QFontDatabase::addApplicationFont(font.filePath());
 }
 
 void addLine(QVBoxLayout* page)
@@ -93,7 +83,6 @@ void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
 {
     m_language = new BYCombobox;
     m_language->setObjectName("cbbLanguage");
-    addBundledFonts(); // for the names
     for (const auto& entry : languages)
         if (Texts::hasLanguage(entry.language))
             m_language->addItem(QString::fromUtf8(entry.name), QString(entry.language));

@@ -18,7 +18,7 @@
 namespace {
 
 constexpr int smallestFontSize = 8;
-constexpr int largestFontSize = 999;
+constexpr int largestFontSize = 4000;
 // Below this size, wrapping a long text reads better than shrinking it further.
 constexpr int smallestFittedSize = 48;
 constexpr int previewWidth = 640;

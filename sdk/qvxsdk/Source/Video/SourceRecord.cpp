@@ -3,6 +3,7 @@
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Encoder/EncoderTable.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Pipeline/TeeBranch.h"
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
@@ -124,6 +125,7 @@ void SourceRecord::dismantle()
     if (mSink) mEncoder.removeOutput(mSink->getOutput());
     mEncoder.destroyPipeline();
     mSink.reset();
+    releaseFreeFrames();
     mOver = true;
 }
 

@@ -215,7 +215,7 @@ TEST_F(StreamCodecs, ARefusedCodecIsReportedAndTheOthersStayOnAir)
     EXPECT_TRUE(eventually([&] { return state(refused) == Sink::STREAM_STATE_PUBLISHING; }, timeout));
 }
 
-// Those of VA write none, but no graphics card is here.
+// Those of VA write none, but they need a graphics card.
 TEST(ColourDescription, IsAddedToHEVCFromAnEncoderThatWritesNone)
 {
     const Folder folder;
