@@ -51,7 +51,8 @@ void Demand::claimForBranchesOf(GstElement* tee) const
     static constexpr char key[] = "qvx-demand-claim";
     connectSignal<GstPad*>(tee, "pad-added", [demand = *this](GstPad* pad) {
         // A claim releases a held frame at once. Before the link, the branch would miss it or its events.
-        g_object_set_data_full(G_OBJECT(pad), key, vc::tsan::release(new Claim(demand, Idle)), destroyData<Claim>);
+        g_object_set_data_full(G_OBJECT(pad), key, vc::tsan::release(new Claim(demand, Idle)),
+                               destroyData<Claim>);
         const auto onLinked = +[](GstPad* pad, GstPad*, gpointer) {
             if (gpointer const claim = g_object_get_data(G_OBJECT(pad), key))
                 vc::tsan::Acquired<Claim>(claim)->set(Full);

@@ -79,7 +79,8 @@ struct FPSMonitor::State {
         running->owner = owner;
         running->counter = counter;
         const auto tick = [](gpointer data) -> gboolean {
-            const std::shared_ptr<Timer> self = *static_cast<std::shared_ptr<Timer>*>(vc::tsan::acquire(data));
+            const std::shared_ptr<Timer> self =
+                *static_cast<std::shared_ptr<Timer>*>(vc::tsan::acquire(data));
             std::lock_guard guard(self->lock);
             if (!self->queue) return G_SOURCE_REMOVE;
             self->queue->postLatest(self->owner, rateTopic, [counter = self->counter] { counter->report(); });

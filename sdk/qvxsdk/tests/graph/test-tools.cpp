@@ -76,7 +76,8 @@ Flow::Flow(GstElement* element, const char* pad, bool consumes)
         ++self->mCount;
         return GST_PAD_PROBE_OK;
     };
-    mProbe = gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, passed, vc::tsan::release(this), nullptr);
+    mProbe =
+        gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, passed, vc::tsan::release(this), nullptr);
     if (consumes) mConsumer.emplace(element);
 }
 

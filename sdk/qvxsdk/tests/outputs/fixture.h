@@ -124,8 +124,8 @@ public:
             return keep ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
         };
         const auto onRemoved = [](gpointer self) { static_cast<Tamper*>(self)->mRemoved = true; };
-        mProbe =
-            gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, probe, vc::tsan::release(this), onRemoved);
+        mProbe = gst_pad_add_probe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, probe, vc::tsan::release(this),
+                                   onRemoved);
     }
     ~Tamper()
     {
