@@ -211,16 +211,18 @@ serviceTest('malformed messages neither run anything nor use up memory', {}, asy
     const perRound = process.env.VC_LONG ? 2500 : 500; // before IDENTIFY, and again after it
     const round = async seed => {
         const texts = [...malformed(perRound, seed)];
-        const meetStranger = async () => {
-            const own = texts.splice(0, 5);
-            const stranger = await Phone.connect(service.port);
-            for (const text of own) stranger.socket.send(text);
-            stranger.send('SYSTEM', 'LAUNCH_APP', {appId});
-            await stranger.closed();
-            assert.ok(stranger.messages.every(({payload}) => payload.status === 'error'));
+        const meetStrangers = async () => {
+            while (texts.length) {
+                const some = texts.splice(0, 5);
+                const stranger = await Phone.connect(service.port);
+                for (const text of some) stranger.socket.send(text);
+                stranger.send('SYSTEM', 'LAUNCH_APP', {appId});
+                await stranger.closed();
+                assert.ok(stranger.messages.every(({payload}) => payload.status === 'error'));
+            }
         };
-        // Some of the texts are wrong passwords, which are answered late; so several strangers come at once.
-        while (texts.length) await Promise.all(Array.from({length: 8}, meetStranger));
+        // Some of the texts are wrong passwords, which are answered late, so several strangers come at once.
+        await Promise.all(Array.from({length: 8}, meetStrangers));
         let sent = 0;
         for (const text of malformed(perRound, seed)) {
             phone.socket.send(text);
