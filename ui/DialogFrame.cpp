@@ -4,6 +4,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QDialogButtonBox>
+#include <QHeaderView>
 #include <QLabel>
 #include <QPushButton>
 
@@ -17,6 +18,11 @@ void DialogFrame::addTo(QDialog& dialog)
     for (const auto* box : dialog.findChildren<QDialogButtonBox*>())
         for (QAbstractButton* button : box->buttons())
             if (box->buttonRole(button) == QDialogButtonBox::AcceptRole) Look::setClass(button, "redBtn");
+    for (auto* header : dialog.findChildren<QHeaderView*>()) {
+        if (header->count() < 2) continue;
+        header->setSectionResizeMode(QHeaderView::ResizeToContents); // Qt's widths cut the dates
+        header->setSectionResizeMode(0, QHeaderView::Stretch);
+    }
 }
 
 DialogFrame::TitleBar DialogFrame::createTitleBar(QDialog* dialog)

@@ -7,6 +7,7 @@
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
+#include <QPushButton>
 #include <algorithm>
 
 using namespace std::chrono_literals;
@@ -101,6 +102,7 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
         m_statusDialog->setTitle(PRODUCT_DISPLAY_NAME);
         Texts::onLanguageChange(m_statusDialog, [dialog = m_statusDialog.get()] {
             dialog->setButtonInfo(true, uiText("LAB_STOP_LIVE"), true, uiText("LAB_OK"));
+            dialog->findChild<QPushButton*>("btnCancel")->setDefault(true);
         });
         // It opens by itself: an Enter key that was meant for something else must not end the streams.
         m_statusDialog->setAttribute(Qt::WA_ShowWithoutActivating);

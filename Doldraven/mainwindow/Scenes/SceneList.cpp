@@ -91,6 +91,9 @@ bool SceneList::remove(const QString& sceneId)
     if (sceneId == m_strip.currentSceneId()) {
         QStringList successors = ids.mid(position + 1);
         for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
+        // An empty scene would show the audience a black picture.
+        std::ranges::stable_partition(successors,
+                                      [](const QString& id) { return !SceneEditor(id).sources().isEmpty(); });
         if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
     }
     if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId() &&

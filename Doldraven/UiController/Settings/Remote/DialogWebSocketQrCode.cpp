@@ -17,6 +17,7 @@ DialogWebSocketQrCode::DialogWebSocketQrCode(QWidget* parent) : FramelessDialog(
     m_code->setWordWrap(true);
     column->setAlignment(m_code, Qt::AlignCenter);
     connect(addButton("btnClose", "LAB_CLOSE"), &QPushButton::clicked, this, &QDialog::accept);
+    setFocus(); // not the button, which would show the line of the keyboard's focus
 }
 
 QString DialogWebSocketQrCode::connectionText(const QString& address, int port, bool authRequired,
