@@ -15,7 +15,7 @@ using Clock = std::chrono::steady_clock;
 
 // The work that justifies another thread. Waking one costs only tens of microseconds, but on a busy machine a
 // band of its own may then be the last to finish, which takes longer than doing all of them here.
-constexpr Clock::duration worthWaking = std::chrono::microseconds(300);
+constexpr Clock::duration worthWaking = std::chrono::microseconds(100);
 
 struct Job {
     Band function;

@@ -242,7 +242,8 @@ class BackgroundRemovalOfTwoCameras : public BackgroundRemoval {
 protected:
     void SetUp() override
     {
-        BackgroundRemoval::SetUp();
+        ASSERT_NO_FATAL_FAILURE(BackgroundRemoval::SetUp());
+        plugin = host.find(PluginId::BackgroundRemoval);
         cameras.plug("port=8,name=Other,serial=OTHER,formats=YUY2:640x360@30");
         uitest::require([] { return !cameraId("Other").isEmpty(); }, "the other camera");
         const QString otherId = cameraId("Other");
@@ -272,9 +273,9 @@ protected:
 
     void handOver(const PluginSource& source)
     {
-        plugin.slotDeviceChanged(source.graph, {}, source.deviceId, source.sourceId);
-        plugin.initSettingControllerPath(source.root, source.sub);
-        plugin.slotUpdateUi();
+        plugin->slotDeviceChanged(source.graph, {}, source.deviceId, source.sourceId);
+        plugin->initSettingControllerPath(source.root, source.sub);
+        plugin->slotUpdateUi();
     }
 
     // The colour of the picture that was captured as a source's background.
@@ -286,7 +287,7 @@ protected:
     static constexpr QRgb BlueWall = 0x2244bb;
     static constexpr char OtherPort[] = "8", OtherScene[] = "{other}";
 
-    IPluginInterface& plugin = *host.find(PluginId::BackgroundRemoval);
+    IPluginInterface* plugin = nullptr;
     CGraphManager* otherScene = nullptr;
     PluginSource mine, other;
 };
@@ -294,7 +295,7 @@ protected:
 TEST_F(BackgroundRemovalOfTwoCameras, TheCountdownOverThePreviewCanBeCancelled)
 {
     const auto isCountingDown = [&] { return !preview.findChildren<QWidget*>("countDown").isEmpty(); };
-    plugin.slotUpdateEditPreviewWidget(&page, &preview);
+    plugin->slotUpdateEditPreviewWidget(&page, &preview);
     operate({captureButton});
     EXPECT_TRUE(isCountingDown());
     uitest::screenshot(preview, "background-removal-countdown");
@@ -309,9 +310,9 @@ TEST_F(BackgroundRemovalOfTwoCameras, ARequestBelongsToItsSource)
     const auto setDone = [&](bool success) { done = success; };
     operate({captureButton});
     handOver(other);
-    EXPECT_FALSE(plugin.updateEffectSetting("another plug-in", other, {{"captureImage", true}}, setDone));
+    EXPECT_FALSE(plugin->updateEffectSetting("another plug-in", other, {{"captureImage", true}}, setDone));
     EXPECT_TRUE(
-        plugin.updateEffectSetting(PluginId::BackgroundRemoval, other, {{"captureImage", true}}, setDone));
+        plugin->updateEffectSetting(PluginId::BackgroundRemoval, other, {{"captureImage", true}}, setDone));
     handOver(mine);
     uitest::require([&] { return done.has_value(); }, "the remote capture");
     EXPECT_TRUE(*done);
@@ -325,12 +326,12 @@ TEST_F(BackgroundRemovalOfTwoCameras, ARequestBelongsToItsSource)
 
     done.reset();
     handOver(mine);
-    EXPECT_TRUE(plugin.setEffectOnOff(PluginId::BackgroundRemoval, other, false, setDone));
+    EXPECT_TRUE(plugin->setEffectOnOff(PluginId::BackgroundRemoval, other, false, setDone));
     uitest::require([&] { return done.has_value(); }, "the switch");
     EXPECT_TRUE(*done);
     EXPECT_FALSE(isRemoving(*otherScene, other.sourceId));
     EXPECT_TRUE(isRemoving(*scene, mine.sourceId));
-    EXPECT_EQ(plugin.getCurrentDeviceId(), deviceId);
+    EXPECT_EQ(plugin->getCurrentDeviceId(), deviceId);
 }
 
 TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
