@@ -9,6 +9,7 @@
 #include <QRegularExpression>
 #include <QStyle>
 #include <QWidget>
+#include <mutex>
 
 namespace {
 
@@ -57,13 +58,12 @@ QPalette darkPalette()
 }
 
 // All of them at the start: texts in scenes use them too, and must look the same each time.
-bool registerBundledFonts()
+void registerBundledFonts()
 {
     const QDir folder(QString::fromStdString(vc::paths::program() / "fonts"));
     for (const QFileInfo& font : folder.entryInfoList(QDir::Files))
         if (QFontDatabase::addApplicationFont(font.filePath()) < 0)
             UI_LOG(Warning) << "Cannot register the font" << font.fileName();
-    return true;
 }
 
 QStringList familiesFor(const QString& language)
@@ -188,8 +188,8 @@ QString Look::iconPath(const QString& file)
 
 void Look::setFontsFor(const QString& language)
 {
-    static const bool haveBundledFonts = registerBundledFonts();
-    Q_UNUSED(haveBundledFonts)
+    static std::once_flag registered;
+    std::call_once(registered, registerBundledFonts);
     QStringList families = familiesFor(language);
     families.removeIf([all = QFontDatabase::families()](const QString& name) { return !all.contains(name); });
     QFont font = QApplication::font();

@@ -1,4 +1,4 @@
-// The static half of QorvServerController: which of the releases that the catalogue returned is newer.
+// The part of QorvServerController that decides which of the returned releases are the newest.
 #include "web/QorvServerController.h"
 
 #include <QVersionNumber>

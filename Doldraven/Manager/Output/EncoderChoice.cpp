@@ -21,13 +21,14 @@ QList<QvxVideoEncoder> videoPreference(VideoCodec codec, bool hdr)
 
     if (hdr) return codec == VideoCodec::AV1 ? av1 + hdrHevc : hdrHevc;
     switch (codec) {
+    case VideoCodec::H264:
+        break;
     case VideoCodec::HEVC:
         return hdrHevc + otherHevc + h264;
     case VideoCodec::AV1:
         return av1 + h264;
-    default:
-        return h264;
     }
+    return h264;
 }
 
 template <class Kind>

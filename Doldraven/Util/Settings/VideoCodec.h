@@ -8,13 +8,14 @@ enum class VideoCodec { H264, HEVC, AV1 };
 inline QString nameOf(VideoCodec codec)
 {
     switch (codec) {
+    case VideoCodec::H264:
+        break;
     case VideoCodec::HEVC:
         return QStringLiteral("HEVC");
     case VideoCodec::AV1:
         return QStringLiteral("AV1");
-    default:
-        return QStringLiteral("H.264");
     }
+    return QStringLiteral("H.264");
 }
 
 // Ignores case. Any other text means H.264.

@@ -143,6 +143,18 @@ TEST(MainWindow, NeverMarksASceneThatIsNotOnAir)
     EXPECT_EQ(strip.currentRow(), 0);
 }
 
+TEST(MainWindow, ReplacesADeletedSceneByOneThatShowsSomething)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red});
+    MainWindow& window = app.window();
+    ASSERT_TRUE(window.createSceneBySceneName("on air"));
+    ASSERT_TRUE(window.createSceneBySceneName("empty"));
+    ASSERT_TRUE(window.setCurrentSceneBySceneId("on air"));
+    EXPECT_TRUE(window.removeSceneBySceneId("on air"));
+    EXPECT_EQ(app.scene().graphId(), app.sceneIds().first());
+}
+
 TEST(MainWindow, AsksBeforeItDeletesASceneThatMatters)
 {
     const RunningApp app;

@@ -106,6 +106,8 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     waitForLight(app, "GreenLight");
     EXPECT_EQ(rowOf(status, 0).last(), uiText("LAB_OK"));
     require([&] { return server.recorded("show") > receivedBefore + 600'000; }, "the stream to return");
+    QTest::keyClick(&status, Qt::Key_Return);
+    EXPECT_TRUE(status.isHidden() && onAir.isStreaming()) << "Enter closes the message only";
 
     click(app.window(), "streamStopFuncBtn");
     waitUntilUsable(app, "streamFuncBtn");
