@@ -7,6 +7,7 @@
 #include <mutex>
 #include <pthread.h>
 #include <thread>
+#include <utility>
 
 namespace vc::rows {
 namespace {
@@ -16,6 +17,8 @@ using Clock = std::chrono::steady_clock;
 // The work that justifies another thread. Waking one costs only tens of microseconds, but on a busy machine a
 // band of its own may then be the last to finish, which takes longer than doing all of them here.
 constexpr Clock::duration worthWaking = std::chrono::microseconds(100);
+constexpr Clock::duration worthWakingUnhurried = std::chrono::milliseconds(2);
+thread_local bool isUnhurried = false;
 
 struct Job {
     Band function;
@@ -53,11 +56,12 @@ public:
     void run(Job& job)
     {
         const auto start = Clock::now();
+        const auto worth = isUnhurried ? worthWakingUnhurried : worthWaking;
         int woken = 0;
         for (int taken = 1; job.takeBand(); ++taken) {
             const int left = job.bandsLeft();
             const auto remaining = (Clock::now() - start) / taken * left;
-            const int paid = std::min({left, size - 1, int(remaining / worthWaking)});
+            const int paid = std::min({left, size - 1, int(remaining / worth)});
             if (paid <= woken) continue;
             if (woken == 0) {
                 std::lock_guard lock(mutex_);
@@ -116,6 +120,13 @@ void run(int rows, int band, Band function, const void* work)
     if (rows <= band) return function(work, 0, rows);
     Job job{function, work, rows, band};
     pool().run(job);
+}
+
+Unhurried::Unhurried() : before_(std::exchange(isUnhurried, true)) {}
+
+Unhurried::~Unhurried()
+{
+    isUnhurried = before_;
 }
 
 int threads()

@@ -26,6 +26,19 @@ void run(int rows, int band, const Work& work)
         std::addressof(work));
 }
 
+// For frames that are due one by one, in real time. While the object exists, its thread does up to two
+// milliseconds of work alone: waking others would take more processor time and win nothing.
+class VC_API Unhurried {
+public:
+    Unhurried();
+    ~Unhurried();
+    Unhurried(const Unhurried&) = delete;
+    Unhurried& operator=(const Unhurried&) = delete;
+
+private:
+    bool before_;
+};
+
 // The number of threads that work on one frame, including the caller.
 VC_API int threads();
 

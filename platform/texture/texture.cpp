@@ -172,7 +172,8 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
     const YuvFactors factors = copy ? factorsOf(copy->colours) : YuvFactors{};
     rows::run(out.height, bandRows, [&](int first, int end) {
         thread_local std::vector<uint64_t> scratch;
-        if (scratch.size() < size_t(job.scratchRow) / 2) scratch.resize(size_t(job.scratchRow) / 2);
+        const size_t needed = size_t(job.scratchRow) * scratchRows / sizeof(uint64_t);
+        if (scratch.size() < needed) scratch.resize(needed);
         kernels().mix[int(out.format)](job, first, end, reinterpret_cast<uint8_t*>(scratch.data()));
         if (copy) toYuvRows(out, factors, copy->frame, first, end);
     });

@@ -1,4 +1,5 @@
 #include "live-mixer.h"
+#include "platform/rows/rows.h"
 #include <algorithm>
 
 namespace vc::elements {
@@ -192,6 +193,7 @@ void LiveMixer::waitUntil(Lock& lock, GstClockTime time, const std::function<boo
 void LiveMixer::run()
 {
     pthread_setname_np(pthread_self(), "vc-mixer");
+    const rows::Unhurried unhurried;
     Lock lock(mutex_);
     while (waitForDemand(lock)) {
         if (!isNegotiated_) {

@@ -7,6 +7,7 @@ The video fills the window at its aspect ratio, on a black background.
 "do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so "vsync" has
 no effect, and it has no HDR mode, so "hdr-event" is never sent.
 */
+#include "platform/rows/rows.h"
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 #include <gst/video/videooverlay.h>
@@ -66,7 +67,9 @@ GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame*
                          {0, 0, from.width, from.height},
                          texture::Flip::none,
                          texture::fit(from.width, from.height, to.width, to.height)};
-    layer.alpha = alphaOf(in->buffer);
+    // A premultiplied frame looks the same on black when its alpha is ignored, which is faster.
+    if (alphaOf(in->buffer) == texture::Alpha::premultiplied) layer.alpha = texture::Alpha::ignored;
+    const rows::Unhurried unhurried;
     reinterpret_cast<Fit*>(filter)->mixer.mix(to, {}, {&layer, 1});
     return GST_FLOW_OK;
 }

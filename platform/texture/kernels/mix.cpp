@@ -170,7 +170,8 @@ class Band {
 public:
     Band(const MixJob& job, uint8_t* scratch) : job_(job)
     {
-        for (int i = 0; i < 4; ++i) rows_[i] = reinterpret_cast<Word*>(scratch + long(i) * job.scratchRow);
+        for (int i = 0; i < scratchRows; ++i)
+            rows_[i] = reinterpret_cast<Word*>(scratch + long(i) * job.scratchRow);
     }
 
     void mix(int y)
@@ -290,20 +291,31 @@ private:
         return mean;
     }
 
+    // Where to store a halved row that the next output row may need again.
+    Word* keep(const MixLayer& layer, int row)
+    {
+        kept_.layer = &layer, kept_.row = row;
+        Word* const store = rows_[5];
+        rows_[5] = rows_[4], rows_[4] = store;
+        return store;
+    }
+
     const Word* blendedRow(const MixLayer& layer, int row, int share)
     {
+        const bool known = kept_.layer == &layer && kept_.row == row;
         if (layer.yuv) { // blended before it is converted: that is half the bytes, and one conversion
-            YuvRow in = halvedYuv(layer, row, rows_[1]);
-            if (share)
-                in = blendYuv(in, halvedYuv(layer, row + 1, rows_[2]), share,
-                              reinterpret_cast<uint8_t*>(rows_[1]), layer.width);
+            YuvRow in = known ? kept_.samples : halvedYuv(layer, row, rows_[1]);
+            if (share) {
+                kept_.samples = halvedYuv(layer, row + 1, keep(layer, row + 1));
+                in = blendYuv(in, kept_.samples, share, reinterpret_cast<uint8_t*>(rows_[1]), layer.width);
+            }
             convert(layer, in, rows_[0]);
             return rows_[0];
         }
-        const Word* const in = halved(layer, row, rows_[0], rows_[1]);
+        const Word* const in = known ? kept_.pixels : halved(layer, row, rows_[0], rows_[1]);
         if (!share) return in;
-        const Word* const next = halved(layer, row + 1, rows_[1], rows_[2]);
-        Rows<P>::between(in, next, share, rows_[0], layer.width);
+        kept_.pixels = halved(layer, row + 1, keep(layer, row + 1), rows_[2]);
+        Rows<P>::between(in, kept_.pixels, share, rows_[0], layer.width);
         return rows_[0];
     }
 
@@ -326,7 +338,13 @@ private:
     }
 
     const MixJob& job_;
-    Word* rows_[4];
+    Word* rows_[scratchRows];
+    struct {
+        const MixLayer* layer = nullptr;
+        int row = 0;
+        const Word* pixels = nullptr; // or
+        YuvRow samples{};
+    } kept_;
 };
 
 template <class P>

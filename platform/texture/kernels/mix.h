@@ -32,6 +32,8 @@ struct MixLayer {
     int alpha;
 };
 
+constexpr int scratchRows = 6; // of each thread
+
 struct MixJob {
     uint8_t* data;
     long stride;
@@ -41,7 +43,7 @@ struct MixJob {
     long pictureStride;
     const MixLayer* layers;
     int count;
-    long scratchRow; // bytes per scratch row; each thread has four
+    long scratchRow; // bytes per scratch row
 };
 
 #define VC_MIX_KERNELS(set)                                                                                  \
