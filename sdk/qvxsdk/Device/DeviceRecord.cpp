@@ -139,21 +139,38 @@ QvxFrameRate readRate(const GValue* value)
             static_cast<std::uint32_t>(gst_value_get_fraction_denominator(value))};
 }
 
-QvxList<QvxVideoDeviceFrameRate> readRates(const GValue* value)
+// A field may hold one value or a list: GStreamer 1.26 merges modes that differ in one field only.
+std::vector<const GValue*> valuesOf(const GstStructure* structure, const char* field)
+{
+    const GValue* const value = gst_structure_get_value(structure, field);
+    if (!value) return {};
+    if (!GST_VALUE_HOLDS_LIST(value)) return {value};
+    std::vector<const GValue*> values;
+    for (guint i = 0; i < gst_value_list_get_size(value); ++i)
+        values.push_back(gst_value_list_get_value(value, i));
+    return values;
+}
+
+QvxList<QvxVideoDeviceFrameRate> readRates(const GstStructure* structure)
 {
     QvxList<QvxVideoDeviceFrameRate> rates;
-    if (GST_VALUE_HOLDS_LIST(value)) {
-        for (guint i = 0; i < gst_value_list_get_size(value); ++i) {
-            const QvxFrameRate rate = readRate(gst_value_list_get_value(value, i));
-            rates.pushBack({rate, rate});
-        }
-    } else if (GST_VALUE_HOLDS_FRACTION_RANGE(value)) {
-        rates.pushBack({readRate(gst_value_get_fraction_range_min(value)),
-                        readRate(gst_value_get_fraction_range_max(value))});
-    } else {
-        rates.pushBack({readRate(value), readRate(value)});
+    for (const GValue* const value : valuesOf(structure, "framerate")) {
+        const bool isRange = GST_VALUE_HOLDS_FRACTION_RANGE(value);
+        rates.pushBack({readRate(isRange ? gst_value_get_fraction_range_min(value) : value),
+                        readRate(isRange ? gst_value_get_fraction_range_max(value) : value)});
     }
     return rates;
+}
+
+std::vector<QvxVideoFormat> readFormats(const GstStructure* structure)
+{
+    if (!gst_structure_has_name(structure, "video/x-raw"))
+        return {GstHelper::parseVideoFormat(gst_structure_get_name(structure))};
+    std::vector<QvxVideoFormat> formats;
+    for (const GValue* const value : valuesOf(structure, "format"))
+        formats.push_back(G_VALUE_HOLDS_STRING(value) ? GstHelper::parseVideoFormat(g_value_get_string(value))
+                                                      : VIDEO_FORMAT_UNKNOWN);
+    return formats;
 }
 
 bool holds(const GstStructure* structure, const char* field, int value)
@@ -168,11 +185,12 @@ bool holds(const GstStructure* structure, const char* field, int value)
 // Drivers that scale offer a range of sizes; list the common ones within it.
 std::vector<QvxResolution> readSizes(const GstStructure* structure)
 {
-    int width = 0, height = 0;
-    if (gst_structure_get_int(structure, "width", &width) &&
-        gst_structure_get_int(structure, "height", &height))
-        return {{width, height}};
     std::vector<QvxResolution> sizes;
+    for (const GValue* const width : valuesOf(structure, "width"))
+        for (const GValue* const height : valuesOf(structure, "height"))
+            if (G_VALUE_HOLDS_INT(width) && G_VALUE_HOLDS_INT(height))
+                sizes.push_back({g_value_get_int(width), g_value_get_int(height)});
+    if (!sizes.empty()) return sizes;
     for (const QvxResolution usual : std::initializer_list<QvxResolution>{{3840, 2160},
                                                                           {2560, 1440},
                                                                           {1920, 1080},
@@ -218,20 +236,18 @@ void readCapabilities(const GstCaps* caps, QvxList<QvxVideoDeviceCapability>& ca
 {
     for (guint i = 0; i < gst_caps_get_size(caps); ++i) {
         const GstStructure* const structure = gst_caps_get_structure(caps, i);
-        std::string format = gst_structure_get_name(structure);
-        if (format == "video/x-raw" && !GstHelper::getStructureString(structure, "format", format))
-            format.clear();
         QvxVideoDeviceCapability capability;
-        capability.mFormat = GstHelper::parseVideoFormat(format);
-        const GValue* const rates = gst_structure_get_value(structure, "framerate");
-        if (!capability.mFormat || !rates) {
-            QVX_LOG(DEBUG, "Left out: %s", takeText(gst_structure_to_string(structure)).c_str());
-            continue;
-        }
-        capability.mFrameRates = readRates(rates);
-        for (const QvxResolution& size : readSizes(structure)) {
-            capability.mResolution = size;
-            capabilities.pushBack(capability);
+        capability.mFrameRates = readRates(structure);
+        for (const QvxVideoFormat format : readFormats(structure)) {
+            if (!format || !capability.mFrameRates.size()) {
+                QVX_LOG(DEBUG, "Left out: %s", takeText(gst_structure_to_string(structure)).c_str());
+                continue;
+            }
+            capability.mFormat = format;
+            for (const QvxResolution& size : readSizes(structure)) {
+                capability.mResolution = size;
+                capabilities.pushBack(capability);
+            }
         }
     }
 }

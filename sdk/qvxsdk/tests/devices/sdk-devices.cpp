@@ -164,7 +164,11 @@ TEST(Capabilities, AreWhatCanBeChosen)
         // A driver that scales.
         {"video/x-raw,format=NV12,width=[16,1280,16],height=[16,960],framerate=25/1",
          "NV12 1280x720 25/1, NV12 720x576 25/1, NV12 720x480 25/1, NV12 640x480 25/1, NV12 640x360 25/1"},
-        {"video/x-raw,format={YUY2,NV12},width=640,height=480,framerate=30/1", ""},
+        // GStreamer 1.26 merges modes that differ in one field.
+        {"video/x-raw,format={YUY2,NV12},width=640,height=480,framerate=30/1",
+         "YUY2 640x480 30/1, NV12 640x480 30/1"},
+        {"video/x-raw,format=YUY2,width=800,height={480,600},framerate=30/1",
+         "YUY2 800x480 30/1, YUY2 800x600 30/1"},
         {"video/x-raw,format=ARGB,width=640,height=480,framerate=30/1", ""},
         {"video/x-h264,width=640,height=480", ""},
         {"video/x-h264,width=640,height=480,framerate=30/1", "H.264 640x480 30/1"},
