@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QLabel>
 #include <QListWidget>
+#include <QMenu>
 #include <QPointer>
 #include <QScreen>
 #include <xcb/xcb.h>
@@ -81,6 +82,19 @@ void clickRow(const QObject& root, const QString& listName, int row)
 {
     auto& list = find<QListWidget>(root, listName);
     QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row)).center());
+}
+
+void choose(QWidget& menu, QAction& entry)
+{
+    if (!entry.isVisible() || !entry.isEnabled())
+        throw std::runtime_error("The entry " + entry.text().toStdString() + " cannot be chosen");
+    dynamic_cast<QMenu&>(menu).setActiveAction(&entry);
+    QTest::keyClick(&menu, Qt::Key_Return);
+}
+
+void choose(QWidget& menu, const QString& entryName)
+{
+    choose(menu, find<QAction>(menu, entryName));
 }
 
 void type(const QObject& root, const QString& name, const QString& text)

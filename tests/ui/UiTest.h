@@ -49,6 +49,9 @@ void show(QWidget& window);
 void click(QWidget& control);
 void click(const QObject& root, const QString& name);
 void clickRow(const QObject& root, const QString& listName, int row);
+// Chooses an entry of an open menu with the keyboard: Qt 6.8 closes a menu at a played click.
+void choose(QWidget& menu, QAction& entry);
+void choose(QWidget& menu, const QString& entryName);
 // Replaces the text of a line edit, spin box or text edit by typing.
 void type(const QObject& root, const QString& name, const QString& text);
 // Drags with the left button, in the widget's coordinates.

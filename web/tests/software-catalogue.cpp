@@ -21,7 +21,8 @@ protected:
             if (request.field("os") == "show")
                 return Reply{.body = R"([{"id":5,"os":"Windows 10"},{"id":"6","os":"Windows 10 x64"},
                                          {"id":7,"os":"Windows 11"},{"id":8,"os":"Windows Server 2012 x64"},
-                                         {"id":9,"os":"Debian 12 x64"}])"};
+                                         {"id":9,"os":"Debian )" +
+                                     QSysInfo::productVersion().toStdString() + R"( x64"}])"};
             return Reply{.body = "[]"};
         });
     }

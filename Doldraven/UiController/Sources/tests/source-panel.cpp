@@ -123,10 +123,9 @@ protected:
     void chooseFromMenu(int index, const char* action)
     {
         click(row(index), "btnSourceMenu");
-        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        QWidget* const menu = QApplication::activePopupWidget();
         ASSERT_TRUE(menu);
-        QTest::mouseClick(menu, Qt::LeftButton, {},
-                          menu->actionGeometry(&find<QAction>(*menu, action)).center());
+        choose(*menu, action);
     }
 
     testing::AssertionResult shows(QPoint point, const QColor& color)

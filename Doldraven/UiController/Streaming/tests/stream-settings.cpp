@@ -38,10 +38,7 @@ protected:
     // Chooses an entry in the menu of the first row and answers the dialog that this opens.
     void useMenu(const char* actionName, std::function<void(QWidget&)> answer)
     {
-        ModalAnswer menu([&](QWidget& popup) {
-            const QRect entry = static_cast<QMenu&>(popup).actionGeometry(&find<QAction>(popup, actionName));
-            QTest::mouseClick(&popup, Qt::LeftButton, {}, entry.center());
-        });
+        ModalAnswer menu([&](QWidget& popup) { uitest::choose(popup, actionName); });
         ModalAnswer opened(std::move(answer));
         click(dialog, "btnTargetMenu");
         ASSERT_TRUE(opened.wait());

@@ -15,8 +15,7 @@ QStringList choose(RadioBtnColorConfig& tile, const char* actionName)
     ModalAnswer menu([&](QWidget& popup) {
         for (const QAction* entry : popup.actions())
             if (entry->isVisible()) texts << entry->text();
-        const QRect entry = static_cast<QMenu&>(popup).actionGeometry(&find<QAction>(popup, actionName));
-        QTest::mouseClick(&popup, Qt::LeftButton, {}, entry.center());
+        uitest::choose(popup, actionName);
     });
     QEnterEvent enter({}, {}, {});
     QApplication::sendEvent(&tile, &enter);

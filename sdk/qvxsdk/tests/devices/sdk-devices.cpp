@@ -200,7 +200,9 @@ TEST_F(Devices, CameraAndItsMicrophoneBelongTogether)
     QvxVideoSourceDevice camera;
     ASSERT_EQ(QvxDeviceManager::getVideoSourceDevice(id.c_str(), camera), SUCCESS);
     ASSERT_EQ(camera.mCapabilities.size(), 2u);
-    const QvxVideoDeviceCapability raw = camera.mCapabilities.at(0), coded = camera.mCapabilities.at(1);
+    const bool rawFirst = camera.mCapabilities.at(0).mFormat == VIDEO_FORMAT_YUY2; // up to GStreamer
+    const QvxVideoDeviceCapability raw = camera.mCapabilities.at(rawFirst ? 0 : 1),
+                                   coded = camera.mCapabilities.at(rawFirst ? 1 : 0);
     EXPECT_EQ(raw.mFormat, VIDEO_FORMAT_YUY2);
     EXPECT_EQ(raw.mResolution, QvxResolution(1920, 1080));
     ASSERT_EQ(raw.mFrameRates.size(), 2u);

@@ -68,7 +68,7 @@ TEST_F(Tray, WithoutATrayTheStatusWindowOffersTheMenu)
     click(window, "btnMenu");
     look(shown<QMenu>(), "menu");
     ASSERT_TRUE(WindowsUtils::isAutoStartEnabled());
-    QTest::mouseClick(&menu(), Qt::LeftButton, {}, menu().actionGeometry(menu().actions()[2]).center());
+    uitest::choose(menu(), *menu().actions()[2]);
     EXPECT_FALSE(WindowsUtils::isAutoStartEnabled());
 }
 
