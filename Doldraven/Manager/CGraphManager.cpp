@@ -3,7 +3,7 @@
 #include "Doldraven/Manager/Camera/FillModes.h"
 #include "Doldraven/Manager/Camera/SourceZoom.h"
 #include "Doldraven/Manager/Graph/GraphLink.h"
-#include "Doldraven/Manager/Graph/GraphPreviews.h"
+#include "Doldraven/Manager/Graph/PreviewWindows.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceWatchdog.h"
 #include "Doldraven/Manager/Graph/VideoSources.h"
@@ -82,7 +82,7 @@ int CGraphManager::buildGraph(const GraphFormat& format)
     setAudioMixerLatency(NoiseWatch::MixerLatencyMs);
 
     m_outputs.attach(&m_graph->api());
-    m_previews = std::make_unique<GraphPreviews>(m_graph);
+    m_previews = std::make_unique<PreviewWindows>(m_graph);
     m_graphSource = std::make_unique<GraphLink>(m_graph, GraphLink::VideoAndAudio);
     m_horizontalAudio = std::make_unique<GraphLink>(m_graph, GraphLink::Audio);
     m_defaultAudio = std::make_unique<GraphLink>(m_graph, GraphLink::Audio);

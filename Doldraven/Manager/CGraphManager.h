@@ -24,7 +24,7 @@
 class CameraSources;
 class GraphAudio;
 class GraphLink;
-class GraphPreviews;
+class PreviewWindows;
 class SdkGraph;
 class SourceWatchdog;
 class VideoSources;
@@ -248,7 +248,7 @@ private:
 
     std::shared_ptr<SdkGraph> m_graph;
     GraphOutputs m_outputs;
-    std::unique_ptr<GraphPreviews> m_previews;
+    std::unique_ptr<PreviewWindows> m_previews;
     std::unique_ptr<GraphLink> m_graphSource;
     std::unique_ptr<GraphLink> m_horizontalAudio;
     std::unique_ptr<GraphLink> m_defaultAudio;

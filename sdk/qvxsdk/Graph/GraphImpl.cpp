@@ -51,7 +51,7 @@ int GraphImpl::runGraph()
     // The main pipeline has stopped. Sources and outputs stay registered as before the run.
     mAudio.setRunning(false);
     mSources.disconnectAll();
-    mOutputs.stop();
+    mEncodedSinks.stop();
     return result;
 }
 
@@ -99,13 +99,13 @@ int GraphImpl::postrunPipeline()
 {
     mAudio.setRunning(true);
     if (const int result = mSources.connectAll(); result != SUCCESS) return result;
-    if (const int result = mOutputs.start(); result != SUCCESS) return result;
+    if (const int result = mEncodedSinks.start(); result != SUCCESS) return result;
     return mSources.runAll();
 }
 
 int GraphImpl::predestroyPipeline()
 {
-    mOutputs.stop();
+    mEncodedSinks.stop();
     mSources.release();
     releaseStages();
     return SUCCESS;
@@ -113,7 +113,7 @@ int GraphImpl::predestroyPipeline()
 
 int GraphImpl::postdestroyPipeline()
 {
-    mOutputs.release();
+    mEncodedSinks.release();
     return SUCCESS;
 }
 

@@ -1,8 +1,8 @@
 // The implementation of QvxGraph: a main pipeline that mixes, and a pipeline of its own for each source and
 // each output. All pipelines of all graphs share one clock and base time.
 //
-//     GraphSources -> VideoStage -> GraphPreviews, GraphOutputs, GraphVirtualSinks, other graphs
-//                  -> AudioStage -> GraphOutputs, GraphVirtualSinks, other graphs
+//     GraphSources -> VideoStage -> GraphPreviews, GraphEncodedSinks, GraphVirtualSinks, other graphs
+//                  -> AudioStage -> GraphEncodedSinks, GraphVirtualSinks, other graphs
 //
 // This class owns the feature, the lock and the life cycle; each part owns its own state. The stages work
 // only while there is demand (DataFlow/Demand.h), and every branch of their tees counts as demand.
@@ -11,7 +11,7 @@
 // host: callbacks go through getCallbacks(), without any lock.
 #pragma once
 #include "qvxsdk/Graph/GraphFeature.h"
-#include "qvxsdk/Graph/GraphOutputs.h"
+#include "qvxsdk/Graph/GraphEncodedSinks.h"
 #include "qvxsdk/Graph/GraphPreviews.h"
 #include "qvxsdk/Graph/GraphSources.h"
 #include "qvxsdk/Graph/GraphVirtualSinks.h"
@@ -35,7 +35,7 @@ public:
     GraphSources& getSources() { return mSources; }
     const GraphSources& getSources() const { return mSources; }
     GraphPreviews& getPreviews() { return mPreviews; }
-    GraphOutputs& getOutputs() { return mOutputs; }
+    GraphEncodedSinks& getEncodedSinks() { return mEncodedSinks; }
     GraphVirtualSinks& getVirtualSinks() { return mVirtualSinks; }
     // Null unless the graph is created with that kind of media.
     GstElement* getVideoTee() const { return mVideo.getTee(); }
@@ -92,7 +92,7 @@ private:
     SourceReferences mReferences{*this};
     GraphSources mSources{*this, mVideo, mAudio};
     GraphPreviews mPreviews{*this, mVideo, mNextSinkId};
-    GraphOutputs mOutputs{*this, mLock, mCallbacks, mNextSinkId};
+    GraphEncodedSinks mEncodedSinks{*this, mLock, mCallbacks, mNextSinkId};
     GraphVirtualSinks mVirtualSinks{*this, mNextSinkId};
 };
 

@@ -9,7 +9,7 @@
 //     };
 //     BaseSource* makeImageSource(const SourceArguments& arguments) { return new ImageSource(arguments); }
 //
-// and a row in SourceKinds.cpp. ReferenceSource.cpp is a small one to start from. What its controller offers
+// and a row in SourceTable.cpp. ReferenceSource.cpp is a small one to start from. What its controller offers
 // beyond that are the interfaces of SourceOperations.h that the class implements.
 #pragma once
 #include "platform/gst/ptr.h"
@@ -20,7 +20,7 @@
 
 namespace QVXSDK::Source {
 
-// The factories that SourceKinds.cpp lists. They return null for unusable arguments.
+// The factories that SourceTable.cpp lists. They return null for unusable arguments.
 BaseSource* makeVideoSource(const SourceArguments& arguments);
 BaseSource* makeAudioSource(const SourceArguments& arguments);
 BaseSource* makeDesktopAudioSource(const SourceArguments& arguments);

@@ -20,11 +20,11 @@ class EncodedSink;
 
 namespace QVXSDK::Graph {
 
-class GraphOutputs {
+class GraphEncodedSinks {
 public:
     // `nextSinkId` is shared with the graph's other sinks, so that no id has two meanings.
-    GraphOutputs(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks, int& nextSinkId);
-    ~GraphOutputs();
+    GraphEncodedSinks(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks, int& nextSinkId);
+    ~GraphEncodedSinks();
 
     // --- The graph's life cycle -------------------------------------------------------------------------
     [[nodiscard]] int start();        // once the main pipeline is playing
