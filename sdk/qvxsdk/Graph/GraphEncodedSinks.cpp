@@ -23,7 +23,7 @@ constexpr auto callbackTimeout = 500ms;
 constexpr char noHDR[] = "Encoder is not support HDR";
 
 template <class... Values>
-int refuse(const char* function, const char* reason, Values... values)
+QvxResult refuse(const char* function, const char* reason, Values... values)
 {
     QVX_LOG_AS(function, WARNING, reason, values...);
     return INVALID_PARAMETER;
@@ -31,7 +31,7 @@ int refuse(const char* function, const char* reason, Values... values)
 
 // Bypass needs a tee with the camera's encoded stream. Camera sources decode before their first tee, so even
 // a valid request is NOT_SUPPORTED.
-int refuseBypass(const GraphImpl& graph)
+QvxResult refuseBypass(const GraphImpl& graph)
 {
     if (hasVideoMixer(graph.getGraphFeature()))
         return refuse(__func__, "Video bypass encoding is not supported with video mixer");
@@ -91,7 +91,7 @@ private:
 };
 
 GraphEncodedSinks::GraphEncodedSinks(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks,
-                           int& nextSinkId)
+                                     int& nextSinkId)
     : mGraph(graph), mGraphLock(graphLock), mCallbacks(callbacks), mNextSinkId(nextSinkId), mEncoders(graph)
 {
 }
@@ -100,10 +100,10 @@ GraphEncodedSinks::~GraphEncodedSinks() = default;
 
 // --- The graph's life cycle -----------------------------------------------------------------------------
 
-int GraphEncodedSinks::start()
+QvxResult GraphEncodedSinks::start()
 {
     for (auto& [id, output] : mOutputs)
-        if (const int result = startOutput(output); result != SUCCESS) return result;
+        if (const QvxResult result = startOutput(output); result != SUCCESS) return result;
     return SUCCESS;
 }
 
@@ -150,13 +150,13 @@ bool GraphEncodedSinks::isEncoderRunning(int encoderId) const
     });
 }
 
-int GraphEncodedSinks::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
+QvxResult GraphEncodedSinks::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
 {
     return mEncoders.create(param, encoderId);
 }
 
-int GraphEncodedSinks::setAdvancedVideoEncoderParam(int encoderId,
-                                               const Encoder::QvxAdvancedVideoEncoderParam& param)
+QvxResult GraphEncodedSinks::setAdvancedVideoEncoderParam(int encoderId,
+                                                          const Encoder::QvxAdvancedVideoEncoderParam& param)
 {
     const auto encoder = findEncoder(__func__, encoderId);
     if (!encoder) return UNKNOWN_ENCODER_ID;
@@ -165,7 +165,7 @@ int GraphEncodedSinks::setAdvancedVideoEncoderParam(int encoderId,
     return SUCCESS;
 }
 
-int GraphEncodedSinks::destroyEncoder(int encoderId)
+QvxResult GraphEncodedSinks::destroyEncoder(int encoderId)
 {
     if (!findEncoder(__func__, encoderId)) return UNKNOWN_ENCODER_ID;
     if (std::ranges::any_of(mOutputs,
@@ -177,7 +177,7 @@ int GraphEncodedSinks::destroyEncoder(int encoderId)
     return SUCCESS;
 }
 
-int GraphEncodedSinks::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const
+QvxResult GraphEncodedSinks::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const
 {
     const auto encoder = findEncoder(__func__, encoderId);
     if (!encoder) return UNKNOWN_ENCODER_ID;
@@ -195,7 +195,7 @@ const GraphEncodedSinks::Output* GraphEncodedSinks::findRecord(const char* calle
     return nullptr;
 }
 
-int GraphEncodedSinks::checkRecord(const Sink::QvxRecordParam& param, int encoderId) const
+QvxResult GraphEncodedSinks::checkRecord(const Sink::QvxRecordParam& param, int encoderId) const
 {
     constexpr char function[] = "isRecordParamValid";
     const auto encoder = mEncoders.find(encoderId);
@@ -220,9 +220,9 @@ int GraphEncodedSinks::checkRecord(const Sink::QvxRecordParam& param, int encode
     return SUCCESS;
 }
 
-int GraphEncodedSinks::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
+QvxResult GraphEncodedSinks::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
 {
-    if (const int result = checkRecord(param, encoderId); result != SUCCESS) return result;
+    if (const QvxResult result = checkRecord(param, encoderId); result != SUCCESS) return result;
     Output record;
     record.encoderId = encoderId;
     record.path = utf8FromWide(param.mOutputPath.getString());
@@ -234,7 +234,7 @@ int GraphEncodedSinks::addRecord(const Sink::QvxRecordParam& param, int encoderI
     return add(std::move(record), recordId);
 }
 
-int GraphEncodedSinks::pauseRecord(int recordId, bool pause)
+QvxResult GraphEncodedSinks::pauseRecord(int recordId, bool pause)
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -242,7 +242,7 @@ int GraphEncodedSinks::pauseRecord(int recordId, bool pause)
     return SUCCESS;
 }
 
-int GraphEncodedSinks::getRecordState(int recordId, bool& paused) const
+QvxResult GraphEncodedSinks::getRecordState(int recordId, bool& paused) const
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -250,7 +250,7 @@ int GraphEncodedSinks::getRecordState(int recordId, bool& paused) const
     return SUCCESS;
 }
 
-int GraphEncodedSinks::getRecordPath(int recordId, QvxWString& path) const
+QvxResult GraphEncodedSinks::getRecordPath(int recordId, QvxWString& path) const
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -259,7 +259,7 @@ int GraphEncodedSinks::getRecordPath(int recordId, QvxWString& path) const
     return SUCCESS;
 }
 
-int GraphEncodedSinks::setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user)
+QvxResult GraphEncodedSinks::setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user)
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -267,7 +267,7 @@ int GraphEncodedSinks::setRecordCallback(int recordId, QvxGraph::RecordCallback 
     return SUCCESS;
 }
 
-int GraphEncodedSinks::removeRecord(int recordId)
+QvxResult GraphEncodedSinks::removeRecord(int recordId)
 {
     std::unique_lock lock(mGraphLock);
     if (const auto ending = mEndingRecords.find(recordId); ending != mEndingRecords.end()) {
@@ -340,7 +340,7 @@ const GraphEncodedSinks::Output* GraphEncodedSinks::findStream(const char* calle
     return nullptr;
 }
 
-int GraphEncodedSinks::checkStream(const Sink::QvxStreamParam& param, int encoderId) const
+QvxResult GraphEncodedSinks::checkStream(const Sink::QvxStreamParam& param, int encoderId) const
 {
     constexpr char function[] = "isStreamParamValid";
     const auto encoder = mEncoders.find(encoderId);
@@ -365,10 +365,10 @@ int GraphEncodedSinks::checkStream(const Sink::QvxStreamParam& param, int encode
     return SUCCESS;
 }
 
-int GraphEncodedSinks::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup,
-                            int encoderId, int& streamId)
+QvxResult GraphEncodedSinks::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup,
+                                       int encoderId, int& streamId)
 {
-    int result = checkStream(param, encoderId);
+    QvxResult result = checkStream(param, encoderId);
     // Check the backup first, so that nothing goes on air only to be stopped again.
     if (result == SUCCESS && backup) result = checkRecord(*backup, encoderId);
     if (result != SUCCESS) return result;
@@ -395,7 +395,7 @@ int GraphEncodedSinks::addStream(const Sink::QvxStreamParam& param, const Sink::
     return SUCCESS;
 }
 
-int GraphEncodedSinks::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const
+QvxResult GraphEncodedSinks::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const
 {
     const Output* const stream = findStream(__func__, streamId);
     if (!stream) return UNKNOWN_STREAM_ID;
@@ -407,7 +407,7 @@ int GraphEncodedSinks::getStreamStatus(int streamId, Sink::QvxStreamStatus& stat
     return SUCCESS;
 }
 
-int GraphEncodedSinks::removeStream(int streamId)
+QvxResult GraphEncodedSinks::removeStream(int streamId)
 {
     std::unique_lock lock(mGraphLock);
     if (!findStream(__func__, streamId)) return INVALID_PARAMETER;
@@ -416,7 +416,8 @@ int GraphEncodedSinks::removeStream(int streamId)
     const int backupId = removed.mapped().backupId;
     const bool hasBackup = mOutputs.contains(backupId) || mEndingRecords.contains(backupId);
     lock.unlock();
-    if (hasBackup) removeRecord(backupId);
+    // It fails only when the host has removed the recording itself meanwhile.
+    if (hasBackup) std::ignore = removeRecord(backupId);
     return SUCCESS;
 }
 
@@ -431,10 +432,10 @@ void GraphEncodedSinks::stopStream(Output& stream)
 
 // --- Both -----------------------------------------------------------------------------------------------
 
-int GraphEncodedSinks::add(Output output, int& sinkId)
+QvxResult GraphEncodedSinks::add(Output output, int& sinkId)
 {
     if (mGraph.isRunning()) {
-        if (const int result = startOutput(output); result != SUCCESS) {
+        if (const QvxResult result = startOutput(output); result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to add sink");
             return result;
         }
@@ -444,17 +445,17 @@ int GraphEncodedSinks::add(Output output, int& sinkId)
     return SUCCESS;
 }
 
-int GraphEncodedSinks::startOutput(Output& output)
+QvxResult GraphEncodedSinks::startOutput(Output& output)
 {
     const Encoder::QvxEncoderParam param = mEncoders.find(output.encoderId)->getEncoderParam();
     if (param.mVideoProfile.mEncoder == Encoder::VIDEO_ENCODER_BYPASS) return refuseBypass(mGraph);
-    if (const int result = mEncoders.start(output.encoderId); result != SUCCESS) return result;
+    if (const QvxResult result = mEncoders.start(output.encoderId); result != SUCCESS) return result;
 
     const auto encoder = mEncoders.find(output.encoderId);
     SinkPtr sink = output.createSink(encoder->hasVideo(), encoder->hasAudio());
-    const int result = encoder->hasVideo() || encoder->hasAudio()
-                           ? sink->start()
-                           : refuse(__func__, "No video or audio input");
+    const QvxResult result = encoder->hasVideo() || encoder->hasAudio()
+                                 ? sink->start()
+                                 : refuse(__func__, "No video or audio input");
     if (result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to run sink pipeline");
         if (!isEncoderRunning(output.encoderId)) mEncoders.stop(output.encoderId);

@@ -11,8 +11,9 @@ QvxResult QvxGraph::createEncoder(const Encoder::QvxEncoderParam& param, int& en
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s", toString(param).c_str());
-    return call.locked("create encoder",
-                       [&](GraphImpl& graph) { return graph.getEncodedSinks().createEncoder(param, encoderId); });
+    return call.locked("create encoder", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().createEncoder(param, encoderId);
+    });
 }
 
 QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
@@ -65,24 +66,27 @@ QvxResult QvxGraph::resumeRecord(int recordId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("resume record",
-                       [&](GraphImpl& graph) { return graph.getEncodedSinks().pauseRecord(recordId, false); });
+    return call.locked("resume record", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().pauseRecord(recordId, false);
+    });
 }
 
 QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("get record state",
-                       [&](GraphImpl& graph) { return graph.getEncodedSinks().getRecordState(recordId, paused); });
+    return call.locked("get record state", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().getRecordState(recordId, paused);
+    });
 }
 
 QvxResult QvxGraph::getRecordPath(int recordId, QvxWString& path)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("get record path",
-                       [&](GraphImpl& graph) { return graph.getEncodedSinks().getRecordPath(recordId, path); });
+    return call.locked("get record path", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().getRecordPath(recordId, path);
+    });
 }
 
 QvxResult QvxGraph::removeRecord(int recordId)

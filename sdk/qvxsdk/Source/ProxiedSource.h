@@ -3,9 +3,9 @@
 //     class ImageSource : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
 //     public:
 //         explicit ImageSource(const SourceArguments& arguments) : SourceOf(arguments) {}
-//         ~ImageSource() override { destroyPipeline(); }
+//         ~ImageSource() override { endPipeline(); }
 //     private:
-//         int implementPipeline() override;   // Chain … addTexture(chain) … return finishVideo(chain)
+//         QvxResult implementPipeline() override; // Chain … addTexture(chain) … return finishVideo(chain)
 //     };
 //     BaseSource* makeImageSource(const SourceArguments& arguments) { return new ImageSource(arguments); }
 //
@@ -17,6 +17,7 @@
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Source/SourceOperations.h"
 #include <map>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Source {
 
@@ -43,7 +44,7 @@ protected:
     explicit ProxiedSource(const SourceArguments& arguments, bool waitForRunning = true);
 
     // Ends the chain with the "proxysink" that the graph reads.
-    int finishOutput(Chain& chain);
+    QvxResult finishOutput(Chain& chain);
     // For capture sources, in implementPipeline: each reference source gets a branch of this tee.
     void offerReferences(GstElement* tee);
 
@@ -75,7 +76,7 @@ public:
     bool hasAudio() const override { return false; }
 
     QvxFeature<QvxSourceFPS> getFPSInfo() const override { return mFPS; }
-    int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override;
+    QvxResult setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override;
     Unlocked takeSnapshot(const QvxImageFormat& format, const wchar_t* path) override;
 
 protected:
@@ -86,11 +87,11 @@ protected:
     void addTexture(Chain& chain, bool tenBit = false);
     void addGraphFormat(Chain& chain, bool tenBit); // the part of addTexture after the upload
     // Ends implementPipeline. SDR video in an HDR graph is converted to HDR.
-    int finishVideo(Chain& chain, bool isHDR = false);
+    QvxResult finishVideo(Chain& chain, bool isHDR = false);
     // Overrides the pad used for FPS counting and snapshots. Call it after finishVideo.
     void watch(GstElement* element, const char* pad);
 
-    int postdestroyPipeline() override; // call it when you override it
+    QvxResult postdestroyPipeline() override; // call it when you override it
 
 private:
     QvxFeature<QvxSourceFPS> mFPS;
@@ -109,7 +110,8 @@ protected:
     explicit SourceOf(const SourceArguments& arguments, More... more)
         : Base(arguments, more...), mProperty(static_cast<const Property&>(*arguments.property))
     {
-        if constexpr (requires { mProperty.mFpsInfo; }) Base::setFPSInfo(mProperty.mFpsInfo);
+        if constexpr (requires { mProperty.mFpsInfo; })
+            std::ignore = Base::setFPSInfo(mProperty.mFpsInfo); // cannot fail
     }
 
     Property mProperty; // changed by the setters, so that a rebuilt source starts from what is set now

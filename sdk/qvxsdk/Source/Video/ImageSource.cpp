@@ -48,13 +48,13 @@ public:
           mFrameRate(arguments.mixerFrameRate)
     {
     }
-    ~ImageSource() override { destroyPipeline(); }
+    ~ImageSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override { return {mPicture.mWidth, mPicture.mHeight}; }
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         if (std::max(mPicture.mWidth, mPicture.mHeight) >= sizeLimit) {
             QVX_LOG(WARNING, "The image is too large: %dx%d.", mPicture.mWidth, mPicture.mHeight);
@@ -72,14 +72,14 @@ private:
         return finishVideo(chain, mHDRGraph);
     }
 
-    int postrunPipeline() override
+    QvxResult postrunPipeline() override
     {
         g_cancellable_reset(mCancel.get());
         mReader = std::thread([this] { read(); });
         return SUCCESS;
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         mPacer.reset();
         g_cancellable_cancel(mCancel.get());
