@@ -17,30 +17,6 @@ namespace {
 
 const char logTag[] = "Graph";
 
-QvxResolution defaultSizeOf(const SourceArguments& arguments, const QvxResolution& mixerSize)
-{
-    switch (arguments.property->mType) {
-    case SOURCE_TYPE_VIDEO:
-        return static_cast<const QvxVideoSourceProperty*>(arguments.property)->mResolution;
-    case SOURCE_TYPE_IMAGE:
-        return {arguments.media.mVideoTracks.at(0).mWidth, arguments.media.mVideoTracks.at(0).mHeight};
-    case SOURCE_TYPE_SCREEN:
-        return static_cast<const QvxScreenSourceProperty*>(arguments.property)->mScreen.mResolution;
-    case SOURCE_TYPE_WINDOW: {
-        const auto& window = static_cast<const QvxWindowSourceProperty*>(arguments.property)->mWindow;
-        return {window.mWidth, window.mHeight};
-    }
-    case SOURCE_TYPE_TEXT:
-        return static_cast<const QvxTextSourceProperty*>(arguments.property)->mParam.mSize;
-    case SOURCE_TYPE_GRAPH:
-        return arguments.otherGraph->getVideoFeature().mMixer.mValue.mResolution;
-    case SOURCE_TYPE_REFERENCE:
-        return mixerSize;
-    default:
-        return {};
-    }
-}
-
 QvxResult addImageInfo(SourceArguments& arguments)
 {
     enum Container { Jpeg = 7, Png = 8, Bmp = 9 };
@@ -173,8 +149,6 @@ bool GraphSources::isSourceValid(QvxSourceType type) const
 {
     const char* refusal = nullptr;
     const bool isAudio = type == SOURCE_TYPE_AUDIO || type == SOURCE_TYPE_DESKTOP_AUDIO;
-    const bool needsMixer = type == SOURCE_TYPE_IMAGE || type == SOURCE_TYPE_SCREEN ||
-                            type == SOURCE_TYPE_WINDOW || type == SOURCE_TYPE_TEXT;
     if (type == SOURCE_TYPE_VIDEO && !mFeature.mVideo.mEnabled)
         refusal = "The graph is not support video.";
     else if (type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature) && findVideoSource())
@@ -183,7 +157,7 @@ bool GraphSources::isSourceValid(QvxSourceType type) const
         refusal = "The graph is not support audio.";
     else if (type == SOURCE_TYPE_AUDIO && !hasAudioMixer(mFeature) && findFirst(SOURCE_TYPE_AUDIO))
         refusal = "The graph supports only one audio.";
-    else if (needsMixer && !hasVideoMixer(mFeature))
+    else if (needsVideoMixer(type) && !hasVideoMixer(mFeature))
         refusal = "The source is not support if video mixer is disabled";
     else if (mGraph.isRunning() && type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature))
         refusal = "Add source before graph running if the video mixer is not enabled";
@@ -231,8 +205,11 @@ QvxResult GraphSources::createSource(Lock& lock, int sourceId, const QvxSourcePr
         entry.shownGraph = other;
         entry.feeds = {other->getVideoFeed(), other->getAudioFeed()};
     }
-    if (entry.source->hasVideo() && video.mMixer.mEnabled)
-        entry.overlay.emplace().mSize = defaultSizeOf(arguments, video.mMixer.mValue.mResolution);
+    if (entry.source->hasVideo() && video.mMixer.mEnabled) {
+        const bool fillsCanvas = property.mType == SOURCE_TYPE_REFERENCE;
+        entry.overlay.emplace().mSize =
+            fillsCanvas ? video.mMixer.mValue.mResolution : entry.source->getResolution();
+    }
     return SUCCESS;
 }
 

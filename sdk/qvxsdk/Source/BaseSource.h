@@ -90,5 +90,7 @@ BaseSource* createSource(const SourceArguments& arguments);
 // The controller that the graph hands out; it looks the source up by id on every call.
 Controller::QvxSourceController* createController(QvxSourceType type, Graph::GraphAccess& graph,
                                                   int sourceId);
+// Whether this kind is only available in a graph that mixes video.
+bool needsVideoMixer(QvxSourceType type);
 
 } // namespace QVXSDK::Source

@@ -9,8 +9,9 @@
 //     };
 //     BaseSource* makeImageSource(const SourceArguments& arguments) { return new ImageSource(arguments); }
 //
-// and a row in SourceTable.cpp. ReferenceSource.cpp is a small one to start from. What its controller offers
-// beyond that are the interfaces of SourceOperations.h that the class implements.
+// Start with its type and its property in QvxSourceProperty.h: the compiler then names the places that lack
+// it. ReferenceSource.cpp is a small source to copy. What a controller offers beyond the common operations
+// are the interfaces of SourceOperations.h that the class implements.
 #pragma once
 #include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/FPSMonitor.h"

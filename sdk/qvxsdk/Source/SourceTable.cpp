@@ -13,36 +13,55 @@ QvxSourceController* control(void* data)
     return new Kind(data);
 }
 
-constexpr struct {
-    QvxSourceType type;
-    BaseSource* (*make)(const SourceArguments& arguments);
-    QvxSourceController* (*control)(void* data);
-} kinds[] = {
-    {SOURCE_TYPE_VIDEO, makeVideoSource, control<QvxVideoSourceController>},
-    {SOURCE_TYPE_AUDIO, makeAudioSource, control<QvxAudioSourceController>},
-    {SOURCE_TYPE_DESKTOP_AUDIO, makeDesktopAudioSource, control<QvxDesktopAudioSourceController>},
-    {SOURCE_TYPE_IMAGE, makeImageSource, control<QvxImageSourceController>},
-    {SOURCE_TYPE_SCREEN, makeScreenSource, control<QvxScreenSourceController>},
-    {SOURCE_TYPE_WINDOW, makeWindowSource, control<QvxWindowSourceController>},
-    {SOURCE_TYPE_TEXT, makeTextSource, control<QvxTextSourceController>},
-    {SOURCE_TYPE_GRAPH, makeGraphSource, control<QvxGraphSourceController>},
-    {SOURCE_TYPE_REFERENCE, makeReferenceSource, control<QvxReferenceSourceController>},
+struct Kind {
+    BaseSource* (*make)(const SourceArguments& arguments) = nullptr;
+    QvxSourceController* (*control)(void* data) = nullptr;
+    bool needsVideoMixer = true;
 };
+
+// A switch without a default, so that the compiler finds a kind that has no row.
+Kind findKind(QvxSourceType type)
+{
+    switch (type) {
+    case SOURCE_TYPE_VIDEO:
+        return {makeVideoSource, control<QvxVideoSourceController>, false};
+    case SOURCE_TYPE_AUDIO:
+        return {makeAudioSource, control<QvxAudioSourceController>, false};
+    case SOURCE_TYPE_DESKTOP_AUDIO:
+        return {makeDesktopAudioSource, control<QvxDesktopAudioSourceController>, false};
+    case SOURCE_TYPE_IMAGE:
+        return {makeImageSource, control<QvxImageSourceController>};
+    case SOURCE_TYPE_SCREEN:
+        return {makeScreenSource, control<QvxScreenSourceController>};
+    case SOURCE_TYPE_WINDOW:
+        return {makeWindowSource, control<QvxWindowSourceController>};
+    case SOURCE_TYPE_TEXT:
+        return {makeTextSource, control<QvxTextSourceController>};
+    case SOURCE_TYPE_GRAPH:
+        return {makeGraphSource, control<QvxGraphSourceController>, false};
+    case SOURCE_TYPE_REFERENCE:
+        return {makeReferenceSource, control<QvxReferenceSourceController>, false};
+    }
+    return {.needsVideoMixer = false}; // the host may pass any number
+}
 
 } // namespace
 
 BaseSource* createSource(const SourceArguments& arguments)
 {
-    for (const auto& kind : kinds)
-        if (kind.type == arguments.property->mType) return kind.make(arguments);
-    return nullptr;
+    const Kind kind = findKind(arguments.property->mType);
+    return kind.make ? kind.make(arguments) : nullptr;
 }
 
 QvxSourceController* createController(QvxSourceType type, Graph::GraphAccess& graph, int sourceId)
 {
-    for (const auto& kind : kinds)
-        if (kind.type == type) return kind.control(new SourceControllerPrivateData{graph, sourceId});
-    return nullptr;
+    const Kind kind = findKind(type);
+    return kind.control ? kind.control(new SourceControllerPrivateData{graph, sourceId}) : nullptr;
+}
+
+bool needsVideoMixer(QvxSourceType type)
+{
+    return findKind(type).needsVideoMixer;
 }
 
 } // namespace QVXSDK::Source

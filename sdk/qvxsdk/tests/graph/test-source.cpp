@@ -125,6 +125,7 @@ public:
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
     bool hasVideo() const override { return true; }
     bool hasAudio() const override { return false; }
+    QvxResolution getResolution() const override { return mProperty.mScreen.mResolution; }
 
 private:
     QvxResult implementPipeline() override
