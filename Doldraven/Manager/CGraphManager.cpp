@@ -218,7 +218,7 @@ bool CGraphManager::addWindowToGraph(const QString& deviceId, const QString& nam
 
 bool CGraphManager::addImageToGraph(const QString& deviceId, const QString& name, const QString& path)
 {
-    return m_video && m_video->add(deviceId, SourceRequest::image(name, path));
+    return addVideoSource(deviceId, SourceRequest::image(name, path));
 }
 
 bool CGraphManager::addTextToGraph(const QString& deviceId, const QString& name)
@@ -250,7 +250,18 @@ bool CGraphManager::updateWindowToGraph(const QString& oldDeviceId, const QStrin
 bool CGraphManager::updateImageToGraph(const QString& oldDeviceId, const QString& newDeviceId,
                                        const QString& name, const QString& path)
 {
-    return m_video && m_video->replace(oldDeviceId, newDeviceId, SourceRequest::image(name, path));
+    return updateVideoSource(oldDeviceId, newDeviceId, SourceRequest::image(name, path));
+}
+
+bool CGraphManager::addVideoSource(const QString& deviceId, const SourceRequest& request)
+{
+    return m_video && m_video->add(deviceId, request);
+}
+
+bool CGraphManager::updateVideoSource(const QString& oldDeviceId, const QString& newDeviceId,
+                                      const SourceRequest& request)
+{
+    return m_video && m_video->replace(oldDeviceId, newDeviceId, request);
 }
 
 bool CGraphManager::reloadText(const QString& deviceId)

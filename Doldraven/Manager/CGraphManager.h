@@ -29,6 +29,7 @@ class SdkGraph;
 class SourceWatchdog;
 class VideoSources;
 struct GraphSettings;
+struct SourceRequest;
 namespace QVXSDK::Source::Controller {
 class QvxSourceController;
 }
@@ -109,6 +110,10 @@ public:
                              const WindowInfo& window);
     bool updateImageToGraph(const QString& oldDeviceId, const QString& newDeviceId, const QString& name,
                             const QString& path);
+    // The same for any kind.
+    bool addVideoSource(const QString& deviceId, const SourceRequest& request);
+    bool updateVideoSource(const QString& oldDeviceId, const QString& newDeviceId,
+                           const SourceRequest& request);
     // Shows the text and style that are now stored for a text source.
     bool reloadText(const QString& deviceId);
 
