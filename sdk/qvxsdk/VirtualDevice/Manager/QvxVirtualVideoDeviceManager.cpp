@@ -1,6 +1,6 @@
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/VirtualDevice/VirtualCameraLink.h"
 #include "qvxsdk/VirtualDevice/Manager/DeviceTable.h"
+#include "qvxsdk/VirtualDevice/VirtualCameraLink.h"
 #include <qvxsdk/VirtualDevice/Manager/QvxVirtualVideoDeviceManager.h>
 
 namespace QVXSDK::VirtualDevice::Manager {
@@ -28,7 +28,8 @@ public:
         mThread.waitForRunning(id);
     }
 
-    void notify(const std::string& deviceId, QvxVirtualDeviceEvent event, const VirtualCameraLink::Message& message)
+    void notify(const std::string& deviceId, QvxVirtualDeviceEvent event,
+                const VirtualCameraLink::Message& message)
     {
         const std::lock_guard lock(mLock);
         for (const auto& [id, entry] : mCallbacks)
