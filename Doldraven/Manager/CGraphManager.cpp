@@ -3,7 +3,7 @@
 #include "Doldraven/Manager/Camera/FillModes.h"
 #include "Doldraven/Manager/Camera/SourceZoom.h"
 #include "Doldraven/Manager/Graph/GraphLink.h"
-#include "Doldraven/Manager/Graph/GraphPreviews.h"
+#include "Doldraven/Manager/Graph/PreviewWindows.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceWatchdog.h"
 #include "Doldraven/Manager/Graph/VideoSources.h"
@@ -82,7 +82,7 @@ int CGraphManager::buildGraph(const GraphFormat& format)
     setAudioMixerLatency(NoiseWatch::MixerLatencyMs);
 
     m_outputs.attach(&m_graph->api());
-    m_previews = std::make_unique<GraphPreviews>(m_graph);
+    m_previews = std::make_unique<PreviewWindows>(m_graph);
     m_graphSource = std::make_unique<GraphLink>(m_graph, GraphLink::VideoAndAudio);
     m_horizontalAudio = std::make_unique<GraphLink>(m_graph, GraphLink::Audio);
     m_defaultAudio = std::make_unique<GraphLink>(m_graph, GraphLink::Audio);
@@ -218,7 +218,7 @@ bool CGraphManager::addWindowToGraph(const QString& deviceId, const QString& nam
 
 bool CGraphManager::addImageToGraph(const QString& deviceId, const QString& name, const QString& path)
 {
-    return m_video && m_video->add(deviceId, SourceRequest::image(name, path));
+    return addVideoSource(deviceId, SourceRequest::image(name, path));
 }
 
 bool CGraphManager::addTextToGraph(const QString& deviceId, const QString& name)
@@ -250,7 +250,18 @@ bool CGraphManager::updateWindowToGraph(const QString& oldDeviceId, const QStrin
 bool CGraphManager::updateImageToGraph(const QString& oldDeviceId, const QString& newDeviceId,
                                        const QString& name, const QString& path)
 {
-    return m_video && m_video->replace(oldDeviceId, newDeviceId, SourceRequest::image(name, path));
+    return updateVideoSource(oldDeviceId, newDeviceId, SourceRequest::image(name, path));
+}
+
+bool CGraphManager::addVideoSource(const QString& deviceId, const SourceRequest& request)
+{
+    return m_video && m_video->add(deviceId, request);
+}
+
+bool CGraphManager::updateVideoSource(const QString& oldDeviceId, const QString& newDeviceId,
+                                      const SourceRequest& request)
+{
+    return m_video && m_video->replace(oldDeviceId, newDeviceId, request);
 }
 
 bool CGraphManager::reloadText(const QString& deviceId)

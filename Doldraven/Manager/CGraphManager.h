@@ -24,11 +24,12 @@
 class CameraSources;
 class GraphAudio;
 class GraphLink;
-class GraphPreviews;
+class PreviewWindows;
 class SdkGraph;
 class SourceWatchdog;
 class VideoSources;
 struct GraphSettings;
+struct SourceRequest;
 namespace QVXSDK::Source::Controller {
 class QvxSourceController;
 }
@@ -109,6 +110,10 @@ public:
                              const WindowInfo& window);
     bool updateImageToGraph(const QString& oldDeviceId, const QString& newDeviceId, const QString& name,
                             const QString& path);
+    // The same for any kind.
+    bool addVideoSource(const QString& deviceId, const SourceRequest& request);
+    bool updateVideoSource(const QString& oldDeviceId, const QString& newDeviceId,
+                           const SourceRequest& request);
     // Shows the text and style that are now stored for a text source.
     bool reloadText(const QString& deviceId);
 
@@ -248,7 +253,7 @@ private:
 
     std::shared_ptr<SdkGraph> m_graph;
     GraphOutputs m_outputs;
-    std::unique_ptr<GraphPreviews> m_previews;
+    std::unique_ptr<PreviewWindows> m_previews;
     std::unique_ptr<GraphLink> m_graphSource;
     std::unique_ptr<GraphLink> m_horizontalAudio;
     std::unique_ptr<GraphLink> m_defaultAudio;

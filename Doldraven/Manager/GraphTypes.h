@@ -11,8 +11,8 @@ enum GRAPH_STATE {
     GRAPH_STATE_RUNNING = 1,
 };
 
-// The values are stored as "SceneChildType".
-enum GRAPH_SOURCE_TYPE {
+// The values are stored as "SceneChildType". UiController/Sources/SourceKinds.h tells how to add a kind.
+enum GRAPH_SOURCE_TYPE : int {
     GRAPH_SOURCE_VIDEO_DEVICE = 1,
     GRAPH_SOURCE_WINDOW = 2,
     GRAPH_SOURCE_IMAGE = 3,
@@ -21,6 +21,22 @@ enum GRAPH_SOURCE_TYPE {
     GRAPH_SOURCE_TEXT = 8,
     GRAPH_SOURCE_MONITOR = 9,
 };
+
+constexpr bool isVideoSource(GRAPH_SOURCE_TYPE type)
+{
+    switch (type) {
+    case GRAPH_SOURCE_VIDEO_DEVICE:
+    case GRAPH_SOURCE_WINDOW:
+    case GRAPH_SOURCE_IMAGE:
+    case GRAPH_SOURCE_TEXT:
+    case GRAPH_SOURCE_MONITOR:
+        return true;
+    case GRAPH_SOURCE_AUDIO_DEVICE:
+    case GRAPH_SOURCE_DESKTOP_AUDIO:
+        break;
+    }
+    return false;
+}
 
 // A source has two ids. The device id is its key in the graph and in the settings and survives restarts.
 // The source id is the SDK's; it changes whenever the source is rebuilt.

@@ -1,44 +1,53 @@
 #include "tests/harness/slowdisk.h"
 #include <climits>
+#include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <fstream>
 #include <string>
 #include <string_view>
+#include <sys/stat.h>
 #include <sys/uio.h>
 #include <thread>
 #include <unistd.h>
 
 namespace {
 
-std::chrono::milliseconds delayOf(const std::string& folder)
+std::chrono::milliseconds readDelay(const std::string& path)
 {
     char text[16]{};
-    const int file = open((folder + "/delay").c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return {};
     const bool valid = read(file, text, sizeof text - 1) > 0;
     close(file);
     return std::chrono::milliseconds(valid ? std::atoi(text) : 0);
 }
 
-void waitLikeTheDisk(int file)
+void waitLikeTheDisk(std::string_view path, const char* delay)
 {
     const char* const folder = std::getenv("SLOW_DISK");
-    char path[PATH_MAX]{};
-    if (!folder || readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) < 0 ||
-        !std::string_view(path).starts_with(folder + std::string("/")))
-        return;
+    if (!folder || !path.starts_with(folder + std::string("/"))) return;
     const auto start = std::chrono::steady_clock::now();
-    while (std::chrono::steady_clock::now() - start < delayOf(folder))
+    while (std::chrono::steady_clock::now() - start < readDelay(folder + std::string(delay)))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+template <class Function>
+Function* original(const char* name)
+{
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
 template <class Function, class... Arguments>
 ssize_t slowly(const char* name, int file, Arguments... arguments)
 {
-    waitLikeTheDisk(file);
-    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name))(file, arguments...);
+    char path[PATH_MAX]{};
+    if (std::getenv("SLOW_DISK") &&
+        readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0)
+        waitLikeTheDisk(path, "/delay");
+    return original<Function>(name)(file, arguments...);
 }
 
 } // namespace
@@ -57,9 +66,19 @@ SlowDisk::~SlowDisk()
 
 void SlowDisk::setDelay(std::chrono::milliseconds delay) const
 {
+    set("delay", delay);
+}
+
+void SlowDisk::setOpenDelay(std::chrono::milliseconds delay) const
+{
+    set("open-delay", delay);
+}
+
+void SlowDisk::set(const char* name, std::chrono::milliseconds delay) const
+{
     const std::string next = folder_.string() + ".delay"; // a write to the folder would be slow
     std::ofstream(next) << delay.count();
-    std::filesystem::rename(next, folder_ / "delay");
+    std::filesystem::rename(next, folder_ / name);
 }
 
 } // namespace vc::harness
@@ -81,6 +100,27 @@ ssize_t pwrite(int file, const void* data, size_t size, off_t offset)
 ssize_t pwrite64(int file, const void* data, size_t size, off64_t offset)
 {
     return slowly<decltype(pwrite64)>("pwrite64", file, data, size, offset);
+}
+
+// Qt and GLib use these.
+int statx(int folder, const char* path, int flags, unsigned mask, struct statx* found)
+{
+    waitLikeTheDisk(path, "/open-delay");
+    return original<decltype(statx)>("statx")(folder, path, flags, mask, found);
+}
+int open64(const char* path, int flags, ...)
+{
+    va_list arguments;
+    va_start(arguments, flags);
+    const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(arguments, mode_t) : 0;
+    va_end(arguments);
+    waitLikeTheDisk(path, "/open-delay");
+    return original<decltype(open64)>("open64")(path, flags, mode);
+}
+FILE* fopen64(const char* path, const char* mode)
+{
+    waitLikeTheDisk(path, "/open-delay");
+    return original<decltype(fopen64)>("fopen64")(path, mode);
 }
 }
 #pragma GCC visibility pop

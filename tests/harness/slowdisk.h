@@ -1,12 +1,13 @@
-// Makes writes below one folder slow, like a network drive or a worn card. For a test, whose own writes and
-// those of the code in its process are replaced:
+// Makes one folder slow, like a network drive or a worn card. For a test, whose own file access and that of
+// the code in its process is replaced:
 //
 //     SlowDisk disk(folder.path());   // in a program that compiles slowdisk.cpp
 //     disk.setDelay(400ms);           // each write takes that long; those that wait follow the change
+//     disk.setOpenDelay(1h);          // the same for opening a file and for asking whether it exists
 //
 // For a whole program:
 //
-//     echo 400 > /tmp/disk/delay
+//     echo 400 > /tmp/disk/delay      # or open-delay
 //     SLOW_DISK=/tmp/disk LD_PRELOAD=build/test-programs/libslowdisk.so qvx-smoke --output /tmp/disk/a.mp4
 #pragma once
 #include <chrono>
@@ -19,8 +20,11 @@ public:
     explicit SlowDisk(std::filesystem::path folder);
     ~SlowDisk();
     void setDelay(std::chrono::milliseconds delay) const;
+    void setOpenDelay(std::chrono::milliseconds delay) const;
 
 private:
+    void set(const char* name, std::chrono::milliseconds delay) const;
+
     const std::filesystem::path folder_;
 };
 

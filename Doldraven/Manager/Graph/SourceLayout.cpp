@@ -81,8 +81,8 @@ QList<OrderedSourceInfo> SourceLayout::ordered() const
 SourceLayout::Overlay SourceLayout::initialOverlay(const QString& deviceId, QSize size) const
 {
     Overlay overlay = storedAppearance(deviceId, size);
-    const QRect firstPlace =
-        OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, int(m_records.size()));
+    const auto others = m_records.size() - m_records.count(deviceId);
+    const QRect firstPlace = OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, int(others));
     const QRect rect = storedRect(deviceId).value_or(firstPlace);
     // A fill band may be narrower than anything that a user can drag.
     setRect(overlay, FillId::isCopy(deviceId) ? rect : OverlayRules::clamp(rect, m_canvas));

@@ -1,9 +1,11 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/GraphFormat.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/Desktop.h"
+#include <QFileInfo>
 #include <QImageReader>
 #include <QUuid>
 
@@ -15,19 +17,20 @@ constexpr float MaxScreenFps = 144;
 
 // On a Wayland desktop only the source's own share will do: another one may have the same name.
 
-CaptureTargets::Screen findScreen(const DeviceSettingController& settings, const CaptureTargets& targets)
+using ListTargets = std::function<CaptureTargets()>;
+
+CaptureTargets::Screen findScreen(const DeviceSettingController& settings, const ListTargets& list)
 {
     if (Desktop::isWayland())
         return ScreenShares::screenOf(ScreenShares::singleton()->get(ScreenShares::idOf(settings)));
-    return targets.findScreen(settings.getMonitorName(), settings.getMonitorConnector());
+    return list().findScreen(settings.getMonitorName(), settings.getMonitorConnector());
 }
 
-CaptureTargets::Window findWindow(const DeviceSettingController& settings, const CaptureTargets& targets)
+CaptureTargets::Window findWindow(const DeviceSettingController& settings, const ListTargets& list)
 {
     if (Desktop::isWayland())
         return ScreenShares::windowOf(ScreenShares::singleton()->get(ScreenShares::idOf(settings)));
-    return targets.findWindow(settings.getDevicePath(), settings.getWindowName(),
-                              settings.getWindowProcess());
+    return list().findWindow(settings.getDevicePath(), settings.getWindowName(), settings.getWindowProcess());
 }
 
 } // namespace
@@ -75,12 +78,16 @@ SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::W
 
 SourceRequest SourceRequest::image(const QString& name, const QString& path)
 {
+    const std::optional<QSize> size = FileAccess::soon([path] { return pictureSize(path); });
+    SourceRequest request = image(name, path, size.value_or(QSize()));
+    request.isSlow = !size;
+    return request;
+}
+
+SourceRequest SourceRequest::image(const QString& name, const QString& path, QSize size)
+{
     const auto property = std::make_shared<QvxImageSourceProperty>();
     property->mPath = toQvxWString(path);
-    QImageReader reader(path);
-    reader.setDecideFormatFromContent(true);
-    QSize size = reader.size(); // reads the header only
-    if (reader.transformation() & QImageIOHandler::TransformationRotate90) size.transpose();
     return {GRAPH_SOURCE_IMAGE, name, size, size.isEmpty() ? nullptr : property,
             [path](DeviceSettingController& settings) { settings.setDevicePath(path); }};
 }
@@ -104,16 +111,16 @@ SourceRequest SourceRequest::text(const QString& name, DeviceSettingController& 
 }
 
 std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& settings,
-                                                   const CaptureTargets& targets, QSize canvas, float fps)
+                                                   const ListTargets& listTargets, QSize canvas, float fps)
 {
     const QString name = settings.getDeviceName();
     // Without a default, so that the compiler finds a kind that would be missing after a restart.
     switch (GRAPH_SOURCE_TYPE(settings.getSceneChildType())) {
     case GRAPH_SOURCE_MONITOR:
-        return screen(name, findScreen(settings, targets), settings.getHideCursor(), settings.getForceSdr(),
-                      fps);
+        return screen(name, findScreen(settings, listTargets), settings.getHideCursor(),
+                      settings.getForceSdr(), fps);
     case GRAPH_SOURCE_WINDOW:
-        return window(name, findWindow(settings, targets), fps);
+        return window(name, findWindow(settings, listTargets), fps);
     case GRAPH_SOURCE_IMAGE:
         return image(name, settings.getDevicePath());
     case GRAPH_SOURCE_TEXT:
@@ -124,4 +131,15 @@ std::optional<SourceRequest> SourceRequest::stored(DeviceSettingController& sett
         break;
     }
     return std::nullopt;
+}
+
+QSize SourceRequest::pictureSize(const QString& path)
+{
+    static const QByteArrayList sdkFormats{"png", "jpeg", "bmp"};
+    if (!QFileInfo(path).isFile()) return {};
+    QImageReader reader(path);
+    reader.setDecideFormatFromContent(true);
+    if (!reader.canRead() || !sdkFormats.contains(reader.format())) return {};
+    const bool isTurned = reader.transformation() & QImageIOHandler::TransformationRotate90;
+    return isTurned ? reader.size().transposed() : reader.size();
 }

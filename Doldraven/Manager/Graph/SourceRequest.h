@@ -18,14 +18,22 @@ struct SourceRequest {
     std::shared_ptr<QVXSDK::Source::QvxSourceProperty> property;
     std::function<void(DeviceSettingController&)> store;
     ScreenShares::Share share = nullptr; // of a screen or window on a Wayland desktop
+    bool isSlow = false;                 // the drive with the file has not answered yet; `property` is null
 
     static SourceRequest screen(const QString& name, const CaptureTargets::Screen& screen, bool hideCursor,
                                 bool forceSdr, float fps);
     static SourceRequest window(const QString& name, const CaptureTargets::Window& window, float fps);
     static SourceRequest image(const QString& name, const QString& path);
+    static SourceRequest image(const QString& name, const QString& path, QSize size); // of pictureSize()
     static SourceRequest text(const QString& name, DeviceSettingController& settings, QSize canvas);
 
-    // The request that recreates a stored source; nothing for a type that is not listed above.
+    // The request that recreates a stored source; nothing for a type that is not listed above. `listTargets`
+    // is only called for a screen or window.
     static std::optional<SourceRequest> stored(DeviceSettingController& settings,
-                                               const CaptureTargets& targets, QSize canvas, float fps);
+                                               const std::function<CaptureTargets()>& listTargets,
+                                               QSize canvas, float fps);
+
+    // How large a picture file is shown; empty when the SDK cannot show it. Reads the header only, and blocks
+    // as long as the drive does: see FileAccess.
+    static QSize pictureSize(const QString& path);
 };

@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Graph/VideoSources.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
@@ -7,8 +8,23 @@
 #include "ui/AutoLogger.h"
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
+using namespace std::chrono_literals;
 using namespace QVXSDK;
 using namespace QVXSDK::Source;
+
+namespace {
+
+// Returns the source id, or -1.
+int addTo(SdkGraph::QvxGraph& graph, const QvxSourceProperty& property, const SourceLayout::Overlay& overlay)
+{
+    int sourceId = -1;
+    const QvxResult result = graph.addSource(property, overlay, sourceId);
+    if (result != SUCCESS)
+        UI_LOG(Error) << "addSource fail, result =" << result << "type =" << property.mType;
+    return result == SUCCESS ? sourceId : -1;
+}
+
+} // namespace
 
 VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float fps, GraphSettings settings)
     : m_graph(std::move(graph)), m_fps(fps), m_settings(std::move(settings)),
@@ -71,10 +87,7 @@ bool VideoSources::restoreOneOf(const QStringList& storedIds)
 {
     for (const QString& deviceId : storedIds) {
         if (m_records.contains(deviceId)) continue;
-        const int type = m_settings.video(deviceId).getSceneChildType();
-        const bool needsTargets = type == GRAPH_SOURCE_MONITOR || type == GRAPH_SOURCE_WINDOW;
-        const auto request =
-            storedRequest(deviceId, needsTargets ? CaptureTargets::list() : CaptureTargets());
+        const auto request = storedRequest(deviceId, &CaptureTargets::list);
         if (request && add(deviceId, *request)) return true;
     }
     return false;
@@ -95,20 +108,63 @@ bool VideoSources::reloadText(const QString& deviceId)
 void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets)
 {
     const GraphVideoSourceInfo old = m_records.value(deviceId);
-    const auto request = old.bBuildFail ? storedRequest(deviceId, targets) : std::nullopt;
+    if (!old.bBuildFail) return;
+    if (old.nSourceType == GRAPH_SOURCE_IMAGE) return revivePicture(deviceId);
+    const auto request = storedRequest(deviceId, [&] { return targets; });
     if (!request) return;
     const int sourceId =
         open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
-    if (sourceId < 0) return;
-    close(old.nSourceId);
-    record(deviceId, *request, sourceId, false);
-    emit rebuilt(old.nSourceId, sourceId);
+    if (sourceId >= 0) replacePlaceholder(deviceId, *request, sourceId);
 }
 
-std::optional<SourceRequest> VideoSources::storedRequest(const QString& deviceId,
-                                                         const CaptureTargets& targets) const
+void VideoSources::replacePlaceholder(const QString& deviceId, const SourceRequest& request, int sourceId)
 {
-    return SourceRequest::stored(m_settings.video(deviceId), targets, m_layout.canvas(), m_fps);
+    const int oldId = m_records.value(deviceId).nSourceId;
+    close(oldId);
+    record(deviceId, request, sourceId, false);
+    emit rebuilt(oldId, sourceId);
+}
+
+// Nothing here touches the file on this thread: its drive may answer late, or never.
+void VideoSources::revivePicture(const QString& deviceId)
+{
+    const GraphVideoSourceInfo source = m_records.value(deviceId);
+    if (m_slowPictures.contains(deviceId)) {
+        if (source.bOpening && m_slowPictures[deviceId].hasExpired()) showPlaceholder(deviceId);
+        return;
+    }
+    m_slowPictures[deviceId].setRemainingTime(2s);
+    FileAccess::later([path = source.strDevicePath] { return SourceRequest::pictureSize(path); }, this,
+                      [=, this](QSize size) {
+                          m_slowPictures.remove(deviceId);
+                          openPicture(deviceId,
+                                      SourceRequest::image(source.strDeviceName, source.strDevicePath, size));
+                      });
+}
+
+void VideoSources::openPicture(const QString& deviceId, const SourceRequest& request)
+{
+    const auto finish = [=, this](int sourceId) {
+        const GraphVideoSourceInfo source = m_records.value(deviceId);
+        if (!source.bBuildFail) return close(sourceId); // the user has removed it meanwhile
+        if (sourceId < 0) {
+            if (source.bOpening) showPlaceholder(deviceId);
+            return;
+        }
+        replacePlaceholder(deviceId, request, sourceId);
+        m_layout.reload(deviceId, sourceId); // … or moved it
+    };
+    if (!request.property) return finish(-1);
+    m_graph->callbacks().subscribeToEvents(*request.property);
+    m_graph->post([property = request.property, overlay = m_layout.initialOverlay(deviceId, request.size)](
+                      SdkGraph::QvxGraph& api) { return addTo(api, *property, overlay); },
+                  this, finish);
+}
+
+std::optional<SourceRequest>
+VideoSources::storedRequest(const QString& deviceId, const std::function<CaptureTargets()>& listTargets) const
+{
+    return SourceRequest::stored(m_settings.video(deviceId), listTargets, m_layout.canvas(), m_fps);
 }
 
 QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request) const
@@ -123,11 +179,7 @@ int VideoSources::open(QvxSourceProperty* property, const SourceLayout::Overlay&
 {
     if (!property) return -1;
     m_graph->callbacks().subscribeToEvents(*property);
-    int sourceId = -1;
-    const QvxResult result = m_graph->api().addSource(*property, overlay, sourceId);
-    if (result != SUCCESS)
-        UI_LOG(Error) << "addSource fail, result =" << result << "type =" << property->mType;
-    return result == SUCCESS ? sourceId : -1;
+    return addTo(m_graph->api(), *property, overlay);
 }
 
 int VideoSources::openPlaceholder(SourceLayout::Overlay overlay)
@@ -161,10 +213,14 @@ void VideoSources::insert(const QString& deviceId, const SourceRequest& request,
 {
     int sourceId = open(request.property.get(), overlay);
     const bool failed = sourceId < 0;
-    if (failed) sourceId = isExpected(deviceId) ? openBlank(overlay) : openPlaceholder(overlay);
-    m_layout.store(deviceId, overlay);
+    if (failed) sourceId = isExpected(deviceId, request) ? openBlank(overlay) : openPlaceholder(overlay);
+    if (!request.isSlow || m_layout.storedRect(deviceId))
+        m_layout.store(deviceId, overlay);
+    else // the first place of a picture depends on its size
+        m_settings.video(deviceId).setOrder(overlay.mZOrder);
     record(deviceId, request, sourceId, failed);
     emit added(sourceId, request.type);
+    if (request.isSlow) revivePicture(deviceId);
 }
 
 void VideoSources::record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed)
@@ -186,7 +242,7 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
                            .nSourceType = request.type,
                            .strDevicePath = settings.getDevicePath(),
                            .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName(),
-                           .bOpening = failed && isExpected(deviceId)};
+                           .bOpening = failed && isExpected(deviceId, request)};
     m_shares[deviceId] = request.share;
     // A window that comes back in another size would be stretched into its old rectangle.
     if (isWindow && size != lastSize) m_layout.rescale(deviceId, lastSize, size);
@@ -227,9 +283,10 @@ void VideoSources::onShareChanged(const QString& shareId)
     }
 }
 
-bool VideoSources::isExpected(const QString& deviceId) const
+bool VideoSources::isExpected(const QString& deviceId, const SourceRequest& request) const
 {
-    return ScreenShares::singleton()->isRestoring(ScreenShares::idOf(m_settings.video(deviceId)));
+    return request.isSlow ||
+           ScreenShares::singleton()->isRestoring(ScreenShares::idOf(m_settings.video(deviceId)));
 }
 
 void VideoSources::onWindowRenamed(int sourceId, const QString& title)

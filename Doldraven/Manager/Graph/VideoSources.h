@@ -3,6 +3,7 @@
 #pragma once
 #include "Doldraven/Manager/Graph/SourceLayout.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
+#include <QDeadlineTimer>
 #include <QObject>
 
 class SdkGraph;
@@ -43,14 +44,19 @@ signals:
     void resized();
 
 private:
-    std::optional<SourceRequest> storedRequest(const QString& deviceId, const CaptureTargets& targets) const;
+    std::optional<SourceRequest> storedRequest(const QString& deviceId,
+                                               const std::function<CaptureTargets()>& listTargets) const;
     QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
     int openProgramImage(const char* name, const SourceLayout::Overlay& overlay);
     void close(int sourceId);
     void insert(const QString& deviceId, const SourceRequest& request, const SourceLayout::Overlay& overlay);
     void record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed);
+    void replacePlaceholder(const QString& deviceId, const SourceRequest& request, int sourceId);
+    void revivePicture(const QString& deviceId);
+    void openPicture(const QString& deviceId, const SourceRequest& request);
 
-    bool isExpected(const QString& deviceId) const; // its share is being restored
+    // Its share is being restored, or its file is being looked at.
+    bool isExpected(const QString& deviceId, const SourceRequest& request) const;
 
     void onSourceLost(int sourceId);
     void onShareChanged(const QString& shareId);
@@ -63,5 +69,7 @@ private:
     const GraphSettings m_settings;
     SourceLayout::Records m_records;
     QMap<QString, ScreenShares::Share> m_shares; // by device id
+    // The pictures whose files are being looked at, and when the user is told that this takes long.
+    QMap<QString, QDeadlineTimer> m_slowPictures; // by device id
     SourceLayout m_layout;
 };

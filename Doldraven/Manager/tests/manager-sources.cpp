@@ -3,7 +3,10 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Studio.h"
+#include "tests/harness/slowdisk.h"
 #include <QLabel>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -123,6 +126,34 @@ TEST_F(Sources, DeletedImageIsAPlaceholderUntilTheFileReturns)
     EXPECT_TRUE(shows(preview, {50, 50}, Green));
     EXPECT_EQ(scenes->getCurrentVideoDeviceId(), "image");
     EXPECT_TRUE(scene.isVideoSourceAvailable(scenes->getCurrentVideoSourceId()));
+}
+
+// A call that waited for the drive would only return once the picture is open.
+TEST_F(Sources, PicturesOnADeadDriveAreAddedAndRestoredWithoutWaitingForIt)
+{
+    start();
+    CGraphManager* scene = &loadScene("{a}", Red);
+    scenes->setCurrentGraph("{a}");
+    const QString path = image("late", Green, {320, 180});
+    const vc::harness::SlowDisk drive(folder.path().toStdString());
+    for (const bool restarted : {false, true}) {
+        SCOPED_TRACE(restarted ? "restored" : "added");
+        drive.setOpenDelay(20s);
+        if (restarted) {
+            start();
+            scene = &loadScene("{a}");
+            EXPECT_TRUE(scene->videoSources()["image"].bOpening);
+            scenes->setCurrentGraph("{a}");
+        } else {
+            ASSERT_TRUE(scene->addImageToGraph("late", "Late", path));
+        }
+        EXPECT_TRUE(scene->videoSources()["late"].bOpening);
+        drive.setOpenDelay(0s);
+        EXPECT_TRUE(shows(preview, {100, 100}, Green));
+        EXPECT_TRUE(shows(preview, {500, 300}, Red));
+        EXPECT_EQ(stackOf(*scene),
+                  QStringList({"image 0,0 640x360 alpha 100", "late 0,0 320x180 alpha 100"}));
+    }
 }
 
 TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)

@@ -32,6 +32,16 @@ constexpr SourceKind kinds[] = {
     {GRAPH_SOURCE_TEXT, "LAB_SOURCE_KIND_TEXT", "iconText", create<TextForm>},
 };
 
+constexpr bool hasEveryKind()
+{
+    for (int type = 0; type < 100; ++type)
+        if (isVideoSource(GRAPH_SOURCE_TYPE(type)) &&
+            std::ranges::find(kinds, GRAPH_SOURCE_TYPE(type), &SourceKind::type) == std::end(kinds))
+            return false;
+    return true;
+}
+static_assert(hasEveryKind(), "a kind of video source has no row above");
+
 } // namespace
 
 std::span<const SourceKind> sourceKinds()

@@ -1,5 +1,12 @@
-// The kinds of video source, in the order in which the add dialog offers them.
-// A new kind is one SourceForm and one row.
+// The kinds of video source, in the order in which the add dialog offers them. To add one:
+//
+// 1. Name it in GRAPH_SOURCE_TYPE. The compiler then lists the places that must know it.
+// 2. Give SourceRequest a function that turns the user's choice into the engine's property and into stored
+//    settings. Its stored() restores the source at the next start.
+// 3. Write a SourceForm. It adds and edits the source with addVideoSource() and updateVideoSource().
+// 4. Add a row to SourceKinds.cpp, its name to texts.tsv and its icon to style.qss.
+//
+// What the engine cannot show yet begins in sdk/qvxsdk/Source/ProxiedSource.h.
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
 #include <span>

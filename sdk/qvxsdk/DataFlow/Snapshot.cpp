@@ -61,8 +61,8 @@ bool addDownload(Chain& chain, GstCaps* caps, int maxLuminance, bool onBlack)
     return true;
 }
 
-int encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string& path, int maxLuminance,
-           bool onBlack)
+QvxResult encode(GstElement* pipeline, GstSample* sample, bool jpeg, const std::string& path,
+                 int maxLuminance, bool onBlack)
 {
     GstCaps* const caps = gst_sample_get_caps(sample);
     Chain chain(pipeline);
@@ -107,8 +107,8 @@ GstSample* waitForFrame(GstPad* pad, std::chrono::milliseconds limit)
     return sample;
 }
 
-int Snapshot::fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format, const wchar_t* path,
-                      int maxLuminance, bool onBlack)
+QvxResult Snapshot::fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format,
+                            const wchar_t* path, int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
     const GstPtr<GstSample> sample(waitForFrame(pad, frameLimit));
@@ -119,13 +119,13 @@ int Snapshot::fromPad(const std::string& name, GstPad* pad, const QvxImageFormat
     return fromSample(name, sample.get(), format, path, maxLuminance, onBlack);
 }
 
-int Snapshot::fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
-                         const wchar_t* path, int maxLuminance, bool onBlack)
+QvxResult Snapshot::fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
+                               const wchar_t* path, int maxLuminance, bool onBlack)
 {
     if (!isFormatValid(format)) return INVALID_PARAMETER;
     const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(name.c_str()))));
-    const int result = encode(pipeline.get(), sample, format == IMAGE_FORMAT_JPEG, utf8FromWide(path),
-                              maxLuminance, onBlack);
+    const QvxResult result = encode(pipeline.get(), sample, format == IMAGE_FORMAT_JPEG, utf8FromWide(path),
+                                    maxLuminance, onBlack);
     gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     if (result != SUCCESS) QVX_LOG_AS("takeSnapshot", WARNING, "Snapshot failed.");
     return result;

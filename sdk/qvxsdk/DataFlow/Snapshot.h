@@ -15,10 +15,10 @@ class Snapshot {
 public:
     // Write a JPEG or PNG file; other formats return INVALID_PARAMETER. They wait at most 5 s for the frame
     // and 5 s for the file. `onBlack` composites transparent pixels over black.
-    static int fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format,
-                       const wchar_t* path, int maxLuminance, bool onBlack = false);
-    static int fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
-                          const wchar_t* path, int maxLuminance, bool onBlack = false);
+    static QvxResult fromPad(const std::string& name, GstPad* pad, const QvxImageFormat& format,
+                             const wchar_t* path, int maxLuminance, bool onBlack = false);
+    static QvxResult fromSample(const std::string& name, GstSample* sample, const QvxImageFormat& format,
+                                const wchar_t* path, int maxLuminance, bool onBlack = false);
 };
 
 } // namespace QVXSDK::DataFlow

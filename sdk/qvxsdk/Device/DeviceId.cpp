@@ -32,7 +32,7 @@ std::optional<int> readNumber(const std::string& field)
 }
 
 template <size_t Count>
-int readNumbers(const std::string& deviceId, int* const (&outputs)[Count])
+QvxResult readNumbers(const std::string& deviceId, int* const (&outputs)[Count])
 {
     const auto fields = vc::text::split(decodeKey(deviceId), "-");
     if (fields.size() < Count) return INVALID_DEVICE_KEY;
@@ -46,7 +46,7 @@ int readNumbers(const std::string& deviceId, int* const (&outputs)[Count])
     return SUCCESS;
 }
 
-int readThirdField(const std::string& key, std::string& text)
+QvxResult readThirdField(const std::string& key, std::string& text)
 {
     size_t at = key.find_first_not_of('-');
     for (int skipped = 0; skipped < 2 && at != key.npos; ++skipped)
@@ -57,7 +57,7 @@ int readThirdField(const std::string& key, std::string& text)
     return SUCCESS;
 }
 
-int readPathPart(const std::string& path, size_t index, size_t needed, std::string& part)
+QvxResult readPathPart(const std::string& path, size_t index, size_t needed, std::string& part)
 {
     const auto parts = vc::text::split(path, "&&");
     if (parts.size() < needed) return INVALID_DEVICE_PATH;
@@ -67,22 +67,22 @@ int readPathPart(const std::string& path, size_t index, size_t needed, std::stri
 
 } // namespace
 
-int stoiDeviceFields(const std::string& deviceId, int& vendorId, int& productId)
+QvxResult stoiDeviceFields(const std::string& deviceId, int& vendorId, int& productId)
 {
     return readNumbers(deviceId, {&vendorId, &productId});
 }
 
-int stoiPCIDeviceFields(const std::string& deviceId, int& vendorId, int& pciDeviceId, int& subsystemId)
+QvxResult stoiPCIDeviceFields(const std::string& deviceId, int& vendorId, int& pciDeviceId, int& subsystemId)
 {
     return readNumbers(deviceId, {&vendorId, &pciDeviceId, &subsystemId});
 }
 
-int getDevicePathField(const std::string& deviceId, std::string& text)
+QvxResult getDevicePathField(const std::string& deviceId, std::string& text)
 {
     return readThirdField(decodeKey(deviceId), text);
 }
 
-int getDevicePathFromId(const std::string& deviceId, std::string& text)
+QvxResult getDevicePathFromId(const std::string& deviceId, std::string& text)
 {
     const std::string key = decodeKey(deviceId);
     return isPrintableText(key) ? readThirdField(key, text) : INVALID_DEVICE_KEY;
@@ -94,22 +94,22 @@ bool isMediaFoundationDevice(const std::string& deviceId)
     return fields.size() >= 3 && fields[2] == "mediafoundation";
 }
 
-int getFirstPathPart(const std::string& path, std::string& part)
+QvxResult getFirstPathPart(const std::string& path, std::string& part)
 {
     return readPathPart(path, 0, 2, part);
 }
-int getSecondPathPart(const std::string& path, std::string& part)
+QvxResult getSecondPathPart(const std::string& path, std::string& part)
 {
     return readPathPart(path, 1, 2, part);
 }
-int getThirdPathPart(const std::string& path, std::string& part)
+QvxResult getThirdPathPart(const std::string& path, std::string& part)
 {
     return readPathPart(path, 2, 3, part);
 }
 
 namespace Device {
 
-int findCaptureFilter(const std::string& devicePath, std::string& node)
+QvxResult findCaptureFilter(const std::string& devicePath, std::string& node)
 {
     const auto found = vc::devices::findCaptureNode(devicePath);
     if (!found) return PORT_OPEN_FAILED;
@@ -117,7 +117,7 @@ int findCaptureFilter(const std::string& devicePath, std::string& node)
     return SUCCESS;
 }
 
-int findElementDevice(const QvxDevice& device, std::string& name)
+QvxResult findElementDevice(const QvxDevice& device, std::string& name)
 {
     const std::string path = device.mPath.getString();
     if (device.mType == DEVICE_TYPE_VIDEO_SOURCE) return findCaptureFilter(path, name);

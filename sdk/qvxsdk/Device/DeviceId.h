@@ -14,28 +14,29 @@ struct Product;
 namespace QVXSDK {
 
 // 0 or INVALID_DEVICE_KEY.
-int stoiDeviceFields(const std::string& deviceId, int& vendorId, int& productId);
-int stoiPCIDeviceFields(const std::string& deviceId, int& vendorId, int& pciDeviceId, int& subsystemId);
+QvxResult stoiDeviceFields(const std::string& deviceId, int& vendorId, int& productId);
+QvxResult stoiPCIDeviceFields(const std::string& deviceId, int& vendorId, int& pciDeviceId, int& subsystemId);
 // The third field: the capture API if the key has one, else the serial number or its substitute, which may
 // itself contain a "-".
-int getDevicePathField(const std::string& deviceId, std::string& text);
-int getDevicePathFromId(const std::string& deviceId, std::string& text); // the same, from printable keys only
+QvxResult getDevicePathField(const std::string& deviceId, std::string& text);
+QvxResult getDevicePathFromId(const std::string& deviceId,
+                              std::string& text); // the same, from printable keys only
 
 bool isMediaFoundationDevice(const std::string& deviceId);
 
 // The path of an audio device is a list joined by "&&". These return INVALID_DEVICE_PATH when the part is
 // missing; a path without "&&" has no parts.
-int getFirstPathPart(const std::string& path, std::string& part);
-int getSecondPathPart(const std::string& path, std::string& part);
-int getThirdPathPart(const std::string& path, std::string& part);
+QvxResult getFirstPathPart(const std::string& path, std::string& part);
+QvxResult getSecondPathPart(const std::string& path, std::string& part);
+QvxResult getThirdPathPart(const std::string& path, std::string& part);
 
 namespace Device {
 
 // The node to open for the path of a video device. 0, or PORT_OPEN_FAILED when it is not there.
-int findCaptureFilter(const std::string& devicePath, std::string& node);
+QvxResult findCaptureFilter(const std::string& devicePath, std::string& node);
 // Gets the "device" property for "v4l2src", "pulsesrc" or "pulsesink". Fetch a current record from the device
 // manager first, because a stored path may be stale. Fails when the camera is absent or the path is invalid.
-int findElementDevice(const QvxDevice& device, std::string& name);
+QvxResult findElementDevice(const QvxDevice& device, std::string& name);
 
 // The record of a video device with the ids that its path holds in lower case; empty when it holds none.
 QvxDevice deviceFromPath(const char* path);

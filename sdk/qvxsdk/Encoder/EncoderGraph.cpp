@@ -78,7 +78,7 @@ std::unique_ptr<EncoderGraph> EncoderGraph::renew() const
 
 EncoderGraph::~EncoderGraph()
 {
-    destroyPipeline();
+    endPipeline();
 }
 
 void EncoderGraph::setAdvancedParam(const QvxAdvancedNVENCParam& param)
@@ -89,20 +89,20 @@ void EncoderGraph::setAdvancedParam(const QvxAdvancedNVENCParam& param)
     mAdvanced->mMultiPass = param.mMultiPass;
 }
 
-int EncoderGraph::implementPipeline()
+QvxResult EncoderGraph::implementPipeline()
 {
     const QvxFrameRate rate = mInput.rate;
     mCounters = std::make_shared<Counters>();
     mCuts = std::make_unique<PauseCuts>(
         rate.mNumerator ? gst_util_uint64_scale(GST_SECOND, rate.mDenominator, rate.mNumerator) : 0);
     failOutputsOnError();
-    int result = mInput.video ? createVideoBranch() : SUCCESS;
+    QvxResult result = mInput.video ? createVideoBranch() : SUCCESS;
     if (result == SUCCESS && mInput.audio) result = createAudioBranch();
-    if (result != SUCCESS) postdestroyPipeline();
+    if (result != SUCCESS) std::ignore = postdestroyPipeline(); // always succeeds
     return result;
 }
 
-int EncoderGraph::createVideoBranch()
+QvxResult EncoderGraph::createVideoBranch()
 {
     const QvxVideoEncoderProfile& profile = mParam.mVideoProfile;
     const VideoEncoderRow* const row = EncoderTable::find(profile.mEncoder);
@@ -162,7 +162,7 @@ void EncoderGraph::addScaler(Chain& chain) const
     chain.add(GstHelper::getDownloadName(api));
 }
 
-int EncoderGraph::createAudioBranch()
+QvxResult EncoderGraph::createAudioBranch()
 {
     const QvxAudioEncoderProfile& profile = mParam.mAudioProfile;
     const AudioEncoderRow* const row = EncoderTable::find(profile.mEncoder);
@@ -193,8 +193,8 @@ int EncoderGraph::createAudioBranch()
     return finishBranch(output, encoder.get(), row->codec, "", Audio);
 }
 
-int EncoderGraph::finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec,
-                               const std::string& fields, Stream stream)
+QvxResult EncoderGraph::finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec,
+                                     const std::string& fields, Stream stream)
 {
     const CodecRow& row = EncoderTable::getCodec(codec);
     addElement(encoder);
@@ -365,7 +365,7 @@ GstClockTime EncoderGraph::getRunningTime() const
     return now - std::min(now, getBaseTime());
 }
 
-int EncoderGraph::postrunPipeline()
+QvxResult EncoderGraph::postrunPipeline()
 {
     if (mPaused) mCuts->pause(getRunningTime());
     vc::tasks::Queue& timer = mStallTimer.emplace();
@@ -386,13 +386,13 @@ void EncoderGraph::fillStalledInput()
     for (const auto& output : outputs()) output->notify(EncodedOutput::InputStalled);
 }
 
-int EncoderGraph::predestroyPipeline()
+QvxResult EncoderGraph::predestroyPipeline()
 {
     mStallTimer.reset();
     return SUCCESS;
 }
 
-int EncoderGraph::postdestroyPipeline()
+QvxResult EncoderGraph::postdestroyPipeline()
 {
     mVideoLine.reset();
     mAudioLine.reset();

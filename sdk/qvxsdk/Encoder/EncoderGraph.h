@@ -21,6 +21,7 @@
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/QvxFormat.h>
 #include <qvxsdk/QvxResolution.h>
+#include <qvxsdk/QvxResult.h>
 #include <vector>
 
 namespace QVXSDK {
@@ -68,17 +69,17 @@ public:
     bool hasFailed() const { return mFailed; } // its outputs have ended; it must be replaced
 
 private:
-    int implementPipeline() override;
-    int postrunPipeline() override;
-    int predestroyPipeline() override;
-    int postdestroyPipeline() override;
+    QvxResult implementPipeline() override;
+    QvxResult postrunPipeline() override;
+    QvxResult predestroyPipeline() override;
+    QvxResult postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
 
-    int createVideoBranch();
-    int createAudioBranch();
+    QvxResult createVideoBranch();
+    QvxResult createAudioBranch();
     void addScaler(Chain& chain) const;
-    int finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
-                     Stream stream);
+    QvxResult finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec, const std::string& fields,
+                           Stream stream);
     void deliver(Stream stream, GstSample* sample);
     void endWhilePaused(EncodedOutput& output);
     GstClockTime requestKeyFrame(GstClockTime from); // returns its earliest time; needs mLock

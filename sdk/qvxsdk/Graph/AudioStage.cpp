@@ -83,7 +83,7 @@ AudioStage::AudioStage(const QvxGraphFeature& feature)
 {
 }
 
-int AudioStage::create(GstElement* pipeline)
+QvxResult AudioStage::create(GstElement* pipeline)
 {
     Chain chain(pipeline);
     mTee = chain.add("tee");
@@ -129,7 +129,7 @@ GstCaps* AudioStage::createCaps() const
     return GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mixer.mSampleRate, mixer.mChannels);
 }
 
-int AudioStage::link(Chain& chain, int channels)
+QvxResult AudioStage::link(Chain& chain, int channels)
 {
     if (hasAudioMixer(mFeature)) {
         // Converters with nothing to do are passthrough.

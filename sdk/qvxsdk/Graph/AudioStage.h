@@ -13,6 +13,7 @@
 #include "qvxsdk/DataFlow/Feed.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include <qvxsdk/Graph/QvxGraphParam.h>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -20,7 +21,7 @@ class AudioStage {
 public:
     explicit AudioStage(const QvxGraphFeature& feature);
 
-    [[nodiscard]] int create(GstElement* pipeline);
+    QvxResult create(GstElement* pipeline);
     void setRunning(bool running); // true only while the pipeline is playing
     void release();                // before the pipeline is destroyed
 
@@ -28,7 +29,7 @@ public:
     const DataFlow::Feed& getFeed() const { return mFeed; }
 
     // Completes a source's chain, whose last element then identifies the input.
-    [[nodiscard]] int link(Chain& chain, int channels);
+    QvxResult link(Chain& chain, int channels);
     // Call this before the chain is dropped. An unknown input is ignored.
     void unlink(GstElement* input);
 

@@ -34,38 +34,38 @@ GraphImpl::GraphImpl(const std::string& name, const QvxGraphFeature& feature)
 GraphImpl::~GraphImpl()
 {
     mCallbacks.stop(); // no callback or deferred task runs from here on
-    destroyPipeline();
+    endPipeline();
     GraphLinks::forget(this);
 }
 
-int GraphImpl::createGraph()
+QvxResult GraphImpl::createGraph()
 {
     return getState() == NotCreated ? createPipeline() : NOT_RUNNING;
 }
 
-int GraphImpl::runGraph()
+QvxResult GraphImpl::runGraph()
 {
     if (getState() != Created) return NOT_RUNNING;
-    const int result = runPipeline();
+    const QvxResult result = runPipeline();
     if (result == SUCCESS) return SUCCESS;
     // The main pipeline has stopped. Sources and outputs stay registered as before the run.
     mAudio.setRunning(false);
     mSources.disconnectAll();
-    mOutputs.stop();
+    mEncodedSinks.stop();
     return result;
 }
 
-int GraphImpl::destroyGraph(GraphSources::Lock& lock)
+QvxResult GraphImpl::destroyGraph(GraphSources::Lock& lock)
 {
     mSources.waitUntilSettled(lock);
     if (getState() == NotCreated) return NOT_RUNNING;
-    const int result = destroyPipeline();
+    const QvxResult result = destroyPipeline();
     releaseFreeFrames();
     mCallbacks.cancelAll();
     return result;
 }
 
-int GraphImpl::implementPipeline()
+QvxResult GraphImpl::implementPipeline()
 {
     if (!isGraphFeatureValid(mFeature)) {
         QVX_LOG(WARNING, "Invalid graph feature");
@@ -76,7 +76,7 @@ int GraphImpl::implementPipeline()
     setBaseTime(commonBaseTime(clock.get()));
     setStartTime(GST_CLOCK_TIME_NONE); // otherwise PLAYING chooses a base time of its own
 
-    int result = mFeature.mAudio.mEnabled ? mAudio.create(getPipeline()) : SUCCESS;
+    QvxResult result = mFeature.mAudio.mEnabled ? mAudio.create(getPipeline()) : SUCCESS;
     if (result == SUCCESS && mFeature.mVideo.mEnabled) result = mVideo.create(getPipeline());
     if (result == SUCCESS && mFeature.mVideo.mEnabled) result = mPreviews.create(getPipeline());
     if (result != SUCCESS) {
@@ -86,7 +86,7 @@ int GraphImpl::implementPipeline()
     return result;
 }
 
-int GraphImpl::prerunPipeline()
+QvxResult GraphImpl::prerunPipeline()
 {
     if (isPassThroughMixer(mFeature) && !mSources.findFirst(Source::SOURCE_TYPE_VIDEO)) {
         QVX_LOG(WARNING, "Video source needs to be added before running");
@@ -95,25 +95,25 @@ int GraphImpl::prerunPipeline()
     return SUCCESS;
 }
 
-int GraphImpl::postrunPipeline()
+QvxResult GraphImpl::postrunPipeline()
 {
     mAudio.setRunning(true);
-    if (const int result = mSources.connectAll(); result != SUCCESS) return result;
-    if (const int result = mOutputs.start(); result != SUCCESS) return result;
+    if (const QvxResult result = mSources.connectAll(); result != SUCCESS) return result;
+    if (const QvxResult result = mEncodedSinks.start(); result != SUCCESS) return result;
     return mSources.runAll();
 }
 
-int GraphImpl::predestroyPipeline()
+QvxResult GraphImpl::predestroyPipeline()
 {
-    mOutputs.stop();
+    mEncodedSinks.stop();
     mSources.release();
     releaseStages();
     return SUCCESS;
 }
 
-int GraphImpl::postdestroyPipeline()
+QvxResult GraphImpl::postdestroyPipeline()
 {
-    mOutputs.release();
+    mEncodedSinks.release();
     return SUCCESS;
 }
 

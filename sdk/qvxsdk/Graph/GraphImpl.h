@@ -1,21 +1,22 @@
 // The implementation of QvxGraph: a main pipeline that mixes, and a pipeline of its own for each source and
 // each output. All pipelines of all graphs share one clock and base time.
 //
-//     GraphSources -> VideoStage -> GraphPreviews, GraphOutputs, GraphVirtualSinks, other graphs
-//                  -> AudioStage -> GraphOutputs, GraphVirtualSinks, other graphs
+//     GraphSources -> VideoStage -> GraphPreviews, GraphEncodedSinks, GraphVirtualSinks, other graphs
+//                  -> AudioStage -> GraphEncodedSinks, GraphVirtualSinks, other graphs
 //
 // This class owns the feature, the lock and the life cycle; each part owns its own state. The stages work
 // only while there is demand (DataFlow/Demand.h), and every branch of their tees counts as demand.
 //
-// Operations require the graph's lock unless they say otherwise, and return QvxResult values. None calls the
-// host: callbacks go through getCallbacks(), without any lock.
+// Operations require the graph's lock unless they say otherwise. None calls the host: callbacks go through
+// getCallbacks(), without any lock.
 #pragma once
+#include "qvxsdk/Graph/GraphEncodedSinks.h"
 #include "qvxsdk/Graph/GraphFeature.h"
-#include "qvxsdk/Graph/GraphOutputs.h"
 #include "qvxsdk/Graph/GraphPreviews.h"
 #include "qvxsdk/Graph/GraphSources.h"
 #include "qvxsdk/Graph/GraphVirtualSinks.h"
 #include <qvxsdk/Graph/QvxGraph.h>
+#include <qvxsdk/QvxResult.h>
 #include <utility>
 
 namespace QVXSDK::Graph {
@@ -27,15 +28,15 @@ public:
     static GraphImpl* of(const QvxGraph* graph); // null if it no longer exists
 
     // --- Life cycle; each step returns NOT_RUNNING in a state that it does not start from ---------------
-    int createGraph();
-    int runGraph(); // a failed run is rolled back and can be repeated
-    int destroyGraph(GraphSources::Lock& lock);
+    QvxResult createGraph();
+    QvxResult runGraph(); // a failed run is rolled back and can be repeated
+    QvxResult destroyGraph(GraphSources::Lock& lock);
 
     // --- Parts ------------------------------------------------------------------------------------------
     GraphSources& getSources() { return mSources; }
     const GraphSources& getSources() const { return mSources; }
     GraphPreviews& getPreviews() { return mPreviews; }
-    GraphOutputs& getOutputs() { return mOutputs; }
+    GraphEncodedSinks& getEncodedSinks() { return mEncodedSinks; }
     GraphVirtualSinks& getVirtualSinks() { return mVirtualSinks; }
     // Null unless the graph is created with that kind of media.
     GstElement* getVideoTee() const { return mVideo.getTee(); }
@@ -51,17 +52,17 @@ public:
     // The format that encoders receive. Values without a source stay unchanged.
     void getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& sampleRate) const;
 
-    // --- Settings, previews and snapshots (GraphSettings.cpp) -------------------------------------------
-    int setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param);
-    int getVideoMixerInfo(Mixer::QvxVideoMixerParam& param) const;
-    int setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param);
-    int getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const;
-    int setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping);
-    int getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping) const;
-    int startPreview();
-    int addPreview(std::uint64_t windowHandle, int& previewId);
+    // --- Settings, previews and snapshots (GraphImplSettings.cpp) ---------------------------------------
+    QvxResult setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param);
+    QvxResult getVideoMixerInfo(Mixer::QvxVideoMixerParam& param) const;
+    QvxResult setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param);
+    QvxResult getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const;
+    QvxResult setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping);
+    QvxResult getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping) const;
+    QvxResult startPreview();
+    QvxResult addPreview(std::uint64_t windowHandle, int& previewId);
     // Call this without the lock. It waits at most 5 s for a frame.
-    int takeSnapshot(const QvxImageFormat& format, const wchar_t* path);
+    QvxResult takeSnapshot(const QvxImageFormat& format, const wchar_t* path);
 
     // --- GraphAccess ------------------------------------------------------------------------------------
     std::mutex& getGraphLock() override { return mLock; }
@@ -74,11 +75,11 @@ public:
     SourceReferences& getReferences() override { return mReferences; }
 
 private:
-    int implementPipeline() override;
-    int prerunPipeline() override;
-    int postrunPipeline() override;
-    int predestroyPipeline() override;
-    int postdestroyPipeline() override;
+    QvxResult implementPipeline() override;
+    QvxResult prerunPipeline() override;
+    QvxResult postrunPipeline() override;
+    QvxResult predestroyPipeline() override;
+    QvxResult postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
     void releaseStages();
 
@@ -92,7 +93,7 @@ private:
     SourceReferences mReferences{*this};
     GraphSources mSources{*this, mVideo, mAudio};
     GraphPreviews mPreviews{*this, mVideo, mNextSinkId};
-    GraphOutputs mOutputs{*this, mLock, mCallbacks, mNextSinkId};
+    GraphEncodedSinks mEncodedSinks{*this, mLock, mCallbacks, mNextSinkId};
     GraphVirtualSinks mVirtualSinks{*this, mNextSinkId};
 };
 

@@ -88,7 +88,7 @@ GraphPreviews::GraphPreviews(GraphAccess& graph, VideoStage& video, int& nextSin
 {
 }
 
-int GraphPreviews::create(GstElement* pipeline)
+QvxResult GraphPreviews::create(GstElement* pipeline)
 {
     const auto& feature = mGraph.getVideoFeature();
     const Demand& demand = mVideo.getFeed().demand;
@@ -141,7 +141,7 @@ GstElement* GraphPreviews::addSink(Chain& chain, std::uint64_t windowHandle) con
     return sink;
 }
 
-int GraphPreviews::setRendering(bool on)
+QvxResult GraphPreviews::setRendering(bool on)
 {
     if (!mGraph.getVideoFeature().mPreview.mEnabled) {
         QVX_LOG_AS(on ? "startPreview" : "stopPreview", WARNING, "Video preview feature is disabled.");
@@ -154,7 +154,7 @@ int GraphPreviews::setRendering(bool on)
     return SUCCESS;
 }
 
-int GraphPreviews::add(std::uint64_t windowHandle, int& previewId)
+QvxResult GraphPreviews::add(std::uint64_t windowHandle, int& previewId)
 {
     if (!mPipeline) {
         QVX_LOG_AS("addPreview", WARNING, "The graph has no video to show.");
@@ -181,7 +181,7 @@ int GraphPreviews::add(std::uint64_t windowHandle, int& previewId)
     return SUCCESS;
 }
 
-int GraphPreviews::remove(int previewId)
+QvxResult GraphPreviews::remove(int previewId)
 {
     const auto entry = mPreviews.extract(previewId);
     if (!entry) {

@@ -4,12 +4,13 @@
 //
 // The graph's own preview is a thumbnail while its window is small: it then shows, and demands, only a few
 // frames a second. All previews reduce their frame rate while a mixer is overloaded, and a failing preview
-// affects nothing else. Operations require the graph's lock and return QvxResult values.
+// affects nothing else. Operations require the graph's lock.
 #pragma once
 #include "platform/tasks/queue.h"
 #include "qvxsdk/Graph/GraphAccess.h"
 #include "qvxsdk/Graph/VideoStage.h"
 #include <map>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -19,12 +20,12 @@ public:
     GraphPreviews(GraphAccess& graph, VideoStage& video, int& nextSinkId);
 
     // Adds the own preview's branch to the video tee. Every later branch counts as demand.
-    [[nodiscard]] int create(GstElement* pipeline);
+    QvxResult create(GstElement* pipeline);
     void release(); // before the pipeline is destroyed
 
-    int setRendering(bool on); // of the own preview; kept across release and create
-    int add(std::uint64_t windowHandle, int& previewId);
-    int remove(int previewId);
+    QvxResult setRendering(bool on); // of the own preview; kept across release and create
+    QvxResult add(std::uint64_t windowHandle, int& previewId);
+    QvxResult remove(int previewId);
     void setMaxLuminance(int nits);
 
 private:

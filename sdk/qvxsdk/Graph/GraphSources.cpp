@@ -17,35 +17,11 @@ namespace {
 
 const char logTag[] = "Graph";
 
-QvxResolution defaultSizeOf(const SourceArguments& arguments, const QvxResolution& mixerSize)
-{
-    switch (arguments.property->mType) {
-    case SOURCE_TYPE_VIDEO:
-        return static_cast<const QvxVideoSourceProperty*>(arguments.property)->mResolution;
-    case SOURCE_TYPE_IMAGE:
-        return {arguments.media.mVideoTracks.at(0).mWidth, arguments.media.mVideoTracks.at(0).mHeight};
-    case SOURCE_TYPE_SCREEN:
-        return static_cast<const QvxScreenSourceProperty*>(arguments.property)->mScreen.mResolution;
-    case SOURCE_TYPE_WINDOW: {
-        const auto& window = static_cast<const QvxWindowSourceProperty*>(arguments.property)->mWindow;
-        return {window.mWidth, window.mHeight};
-    }
-    case SOURCE_TYPE_TEXT:
-        return static_cast<const QvxTextSourceProperty*>(arguments.property)->mParam.mSize;
-    case SOURCE_TYPE_GRAPH:
-        return arguments.otherGraph->getVideoFeature().mMixer.mValue.mResolution;
-    case SOURCE_TYPE_REFERENCE:
-        return mixerSize;
-    default:
-        return {};
-    }
-}
-
-int addImageInfo(SourceArguments& arguments)
+QvxResult addImageInfo(SourceArguments& arguments)
 {
     enum Container { Jpeg = 7, Png = 8, Bmp = 9 };
     const auto& path = static_cast<const QvxImageSourceProperty*>(arguments.property)->mPath;
-    const int result = MediaInfoParser::parse(path.getString(), arguments.media);
+    const QvxResult result = MediaInfoParser::parse(path.getString(), arguments.media);
     if (result != SUCCESS || arguments.media.mContainer < Jpeg || arguments.media.mContainer > Bmp ||
         !arguments.media.mVideoTracks.size()) {
         QVX_LOG(WARNING, "Image format is not supported");
@@ -54,7 +30,7 @@ int addImageInfo(SourceArguments& arguments)
     return SUCCESS;
 }
 
-int addReferencedSource(SourceArguments& arguments, const QvxGraphFeature& feature, GraphImpl* other)
+QvxResult addReferencedSource(SourceArguments& arguments, const QvxGraphFeature& feature, GraphImpl* other)
 {
     const int id = static_cast<const QvxReferenceSourceProperty*>(arguments.property)->mSourceId;
     if (!other || !other->isRunning()) {
@@ -125,8 +101,8 @@ GraphSources::GraphSources(GraphImpl& graph, VideoStage& video, AudioStage& audi
 
 // --- Adding ---------------------------------------------------------------------------------------------
 
-int GraphSources::add(Lock& lock, const QvxSourceProperty& property, GraphImpl* other, const Overlay* overlay,
-                      int& sourceId)
+QvxResult GraphSources::add(Lock& lock, const QvxSourceProperty& property, GraphImpl* other,
+                            const Overlay* overlay, int& sourceId)
 {
     QVX_LOG_AS("addSource", DEBUG, "Current pipeline state is %d.", mGraph.getState());
     if (mGraph.getState() == BasePipeline::NotCreated) {
@@ -143,12 +119,14 @@ int GraphSources::add(Lock& lock, const QvxSourceProperty& property, GraphImpl* 
     }
     const int id = sourceId = mNextSourceId++;
     Entry entry;
-    if (const int result = createSource(lock, id, property, other, entry); result != SUCCESS) return result;
+    if (const QvxResult result = createSource(lock, id, property, other, entry); result != SUCCESS)
+        return result;
     if (overlay && entry.overlay) entry.overlay = *overlay;
     if (mGraph.isRunning()) {
         // A graph source opens no device, and must be registered before another can claim the video tee.
         const bool opensDevice = !entry.feeds;
-        int result = opensDevice ? withoutLock(lock, [&] { return entry.source->openDevice(); }) : SUCCESS;
+        QvxResult result =
+            opensDevice ? withoutLock(lock, [&] { return entry.source->openDevice(); }) : SUCCESS;
         if (result == SUCCESS) result = connectSource(id, entry);
         if (result == SUCCESS) result = runSource(id, entry, opensDevice ? &lock : nullptr);
         if (result != SUCCESS) {
@@ -171,8 +149,6 @@ bool GraphSources::isSourceValid(QvxSourceType type) const
 {
     const char* refusal = nullptr;
     const bool isAudio = type == SOURCE_TYPE_AUDIO || type == SOURCE_TYPE_DESKTOP_AUDIO;
-    const bool needsMixer = type == SOURCE_TYPE_IMAGE || type == SOURCE_TYPE_SCREEN ||
-                            type == SOURCE_TYPE_WINDOW || type == SOURCE_TYPE_TEXT;
     if (type == SOURCE_TYPE_VIDEO && !mFeature.mVideo.mEnabled)
         refusal = "The graph is not support video.";
     else if (type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature) && findVideoSource())
@@ -181,7 +157,7 @@ bool GraphSources::isSourceValid(QvxSourceType type) const
         refusal = "The graph is not support audio.";
     else if (type == SOURCE_TYPE_AUDIO && !hasAudioMixer(mFeature) && findFirst(SOURCE_TYPE_AUDIO))
         refusal = "The graph supports only one audio.";
-    else if (needsMixer && !hasVideoMixer(mFeature))
+    else if (needsVideoMixer(type) && !hasVideoMixer(mFeature))
         refusal = "The source is not support if video mixer is disabled";
     else if (mGraph.isRunning() && type == SOURCE_TYPE_VIDEO && !hasVideoMixer(mFeature))
         refusal = "Add source before graph running if the video mixer is not enabled";
@@ -192,8 +168,8 @@ bool GraphSources::isSourceValid(QvxSourceType type) const
 }
 
 // Creates the source object, without its pipeline.
-int GraphSources::createSource(Lock& lock, int sourceId, const QvxSourceProperty& property, GraphImpl* other,
-                               Entry& entry)
+QvxResult GraphSources::createSource(Lock& lock, int sourceId, const QvxSourceProperty& property,
+                                     GraphImpl* other, Entry& entry)
 {
     if (!isSourceValid(property.mType)) {
         QVX_LOG_AS("addSource", WARNING, "Source type [%d] is not valid in graph.", property.mType);
@@ -213,7 +189,7 @@ int GraphSources::createSource(Lock& lock, int sourceId, const QvxSourceProperty
     arguments.hdr = video.mHDR.mEnabled;
     arguments.maxLuminance = video.mHDR.mValue.mToneMapping.mMaxLuminance;
 
-    int result = SUCCESS;
+    QvxResult result = SUCCESS;
     if (property.mType == SOURCE_TYPE_IMAGE)
         result = withoutLock(lock, [&] { return addImageInfo(arguments); });
     if (property.mType == SOURCE_TYPE_GRAPH) result = addShownGraph(arguments, other);
@@ -229,13 +205,16 @@ int GraphSources::createSource(Lock& lock, int sourceId, const QvxSourceProperty
         entry.shownGraph = other;
         entry.feeds = {other->getVideoFeed(), other->getAudioFeed()};
     }
-    if (entry.source->hasVideo() && video.mMixer.mEnabled)
-        entry.overlay.emplace().mSize = defaultSizeOf(arguments, video.mMixer.mValue.mResolution);
+    if (entry.source->hasVideo() && video.mMixer.mEnabled) {
+        const bool fillsCanvas = property.mType == SOURCE_TYPE_REFERENCE;
+        entry.overlay.emplace().mSize =
+            fillsCanvas ? video.mMixer.mValue.mResolution : entry.source->getResolution();
+    }
     return SUCCESS;
 }
 
 // On success, GraphLinks records that this graph shows the other one.
-int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
+QvxResult GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
 {
     const auto& property = *static_cast<const QvxGraphSourceProperty*>(arguments.property);
     if (!other || !other->isRunning()) {
@@ -271,19 +250,19 @@ int GraphSources::addShownGraph(SourceArguments& arguments, GraphImpl* other)
 
 // --- Running --------------------------------------------------------------------------------------------
 
-int GraphSources::connectAll()
+QvxResult GraphSources::connectAll()
 {
     for (auto& [id, entry] : mSources) {
         QVX_LOG(DEBUG, "Going to run source ID %d.", id);
-        if (const int result = connectSource(id, entry); result != SUCCESS) return result;
+        if (const QvxResult result = connectSource(id, entry); result != SUCCESS) return result;
     }
     return SUCCESS;
 }
 
-int GraphSources::runAll()
+QvxResult GraphSources::runAll()
 {
     for (auto& [id, entry] : mSources) {
-        if (const int result = runSource(id, entry); result != SUCCESS) {
+        if (const QvxResult result = runSource(id, entry); result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to run source ID %d.", id);
             return result;
         }
@@ -292,24 +271,24 @@ int GraphSources::runAll()
     return SUCCESS;
 }
 
-int GraphSources::connectSource(int sourceId, Entry& entry)
+QvxResult GraphSources::connectSource(int sourceId, Entry& entry)
 {
-    if (const int result = entry.source->createPipeline(); result != SUCCESS) {
+    if (const QvxResult result = entry.source->createPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to create source graph.");
         return result;
     }
-    const int result =
+    const QvxResult result =
         mLinks.link(mGraph.getPipeline(), *entry.source, entry.feeds ? &*entry.feeds : nullptr, entry.link,
                     [&](GstPad* mixerPad) { placeSource(mixerPad, *entry.source, *entry.overlay); });
     if (result != SUCCESS) QVX_LOG(WARNING, "Failed to connect source ID %d.", sourceId);
     return result;
 }
 
-int GraphSources::runSource(int sourceId, Entry& entry, Lock* released)
+QvxResult GraphSources::runSource(int sourceId, Entry& entry, Lock* released)
 {
     entry.source->followClock(mGraph);
     const auto run = [&] { return entry.source->runPipeline(); };
-    const int result = released ? withoutLock(*released, run) : run();
+    const QvxResult result = released ? withoutLock(*released, run) : run();
     if (result == SUCCESS)
         mGraph.getReferences().publish(sourceId, *entry.source);
     else
@@ -318,11 +297,11 @@ int GraphSources::runSource(int sourceId, Entry& entry, Lock* released)
 }
 
 // Other threads may use the graph meanwhile, but not destroy it.
-int GraphSources::withoutLock(Lock& lock, const std::function<int()>& work)
+QvxResult GraphSources::withoutLock(Lock& lock, const std::function<QvxResult()>& work)
 {
     ++mUnsettled;
     lock.unlock();
-    const int result = work();
+    const QvxResult result = work();
     lock.lock();
     --mUnsettled;
     mSettled.notify_all();
@@ -336,7 +315,7 @@ void GraphSources::waitUntilSettled(Lock& lock)
 
 // --- Removing -------------------------------------------------------------------------------------------
 
-int GraphSources::remove(Lock& lock, int sourceId)
+QvxResult GraphSources::remove(Lock& lock, int sourceId)
 {
     const Entry* const found = findEntry("removeSource", sourceId);
     if (!found) return UNKNOWN_SOURCE_ID;
@@ -355,7 +334,8 @@ int GraphSources::remove(Lock& lock, int sourceId)
         mGraph.getReferences().withdraw(sourceId);
         entry.source->endReferences();
         mLinks.hide(entry.link);
-        withoutLock(lock, [&] { return entry.source->destroyPipeline(); });
+        // The source goes either way, and a failure is logged.
+        std::ignore = withoutLock(lock, [&] { return entry.source->destroyPipeline(); });
     }
     releaseSource(sourceId, entry);
     return SUCCESS;
@@ -366,7 +346,7 @@ void GraphSources::disconnectSource(int sourceId, Entry& entry)
 {
     mGraph.getReferences().withdraw(sourceId);
     entry.source->endReferences();
-    entry.source->destroyPipeline();
+    entry.source->endPipeline();
     mLinks.unlink(entry.link);
 }
 
@@ -391,7 +371,7 @@ void GraphSources::release()
 
 // --- Settings and queries -------------------------------------------------------------------------------
 
-int GraphSources::getOverlay(int sourceId, Overlay& overlay)
+QvxResult GraphSources::getOverlay(int sourceId, Overlay& overlay)
 {
     const Entry* const entry = findEntry("getVideoOverlayInfo", sourceId);
     if (!entry) return UNKNOWN_SOURCE_ID;
@@ -408,7 +388,7 @@ int GraphSources::getOverlay(int sourceId, Overlay& overlay)
     return SUCCESS;
 }
 
-int GraphSources::setOverlay(int sourceId, const Overlay& overlay)
+QvxResult GraphSources::setOverlay(int sourceId, const Overlay& overlay)
 {
     Entry* const entry = findEntry("setVideoOverlayInfo", sourceId);
     if (!entry) return UNKNOWN_SOURCE_ID;
@@ -437,7 +417,7 @@ void GraphSources::setMaxLuminance(int nits)
     for (auto& [id, entry] : mSources) entry.source->setPreviewMaxLuminance(nits);
 }
 
-int GraphSources::getController(int sourceId, const Controller::QvxSourceController*& controller)
+QvxResult GraphSources::getController(int sourceId, const Controller::QvxSourceController*& controller)
 {
     const Entry* const entry = findEntry("getSourceController", sourceId);
     if (!entry) return UNKNOWN_SOURCE_ID;
@@ -446,7 +426,7 @@ int GraphSources::getController(int sourceId, const Controller::QvxSourceControl
 }
 
 // Only sources that play media files have this information, and this SDK has none.
-int GraphSources::getMediaInfo(int sourceId, QvxMediaInfo&)
+QvxResult GraphSources::getMediaInfo(int sourceId, QvxMediaInfo&)
 {
     if (!findEntry(__func__, sourceId)) return UNKNOWN_SOURCE_ID;
     QVX_LOG(WARNING, "Not supported.");

@@ -2,13 +2,14 @@
 // removeSource. Each source is a pipeline of its own on the graph's clock; those added before the graph runs
 // start with it.
 //
-// Operations require the graph's lock and return QvxResult values. Those that take it as an argument release
-// it while a device opens or closes and while an image file is identified, which can take a second or more.
+// Operations require the graph's lock. Those that take it as an argument release it while a device opens or
+// closes and while an image file is identified, which can take a second or more.
 #pragma once
 #include "qvxsdk/Graph/SourceLinks.h"
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 namespace QVXSDK::Graph {
@@ -22,21 +23,21 @@ public:
     GraphSources(GraphImpl& graph, VideoStage& video, AudioStage& audio);
 
     // --- The graph's life cycle -------------------------------------------------------------------------
-    [[nodiscard]] int connectAll(); // once the main pipeline is playing
-    [[nodiscard]] int runAll();
+    QvxResult connectAll(); // once the main pipeline is playing
+    QvxResult runAll();
     void disconnectAll();              // after a failed run; the sources stay registered
     void waitUntilSettled(Lock& lock); // until no device is opening or closing
     void release();                    // before the main pipeline is destroyed: forgets all sources
 
     // --- The host's operations --------------------------------------------------------------------------
     // `other` is the graph that the property names, or null.
-    int add(Lock& lock, const Source::QvxSourceProperty& property, GraphImpl* other,
-            const Mixer::QvxVideoOverlayInfo* overlay, int& sourceId);
-    int remove(Lock& lock, int sourceId);
-    int getController(int sourceId, const Source::Controller::QvxSourceController*& controller);
-    int getMediaInfo(int sourceId, QvxMediaInfo& info);
-    int setOverlay(int sourceId, const Mixer::QvxVideoOverlayInfo& overlay);
-    int getOverlay(int sourceId, Mixer::QvxVideoOverlayInfo& overlay);
+    QvxResult add(Lock& lock, const Source::QvxSourceProperty& property, GraphImpl* other,
+                  const Mixer::QvxVideoOverlayInfo* overlay, int& sourceId);
+    QvxResult remove(Lock& lock, int sourceId);
+    QvxResult getController(int sourceId, const Source::Controller::QvxSourceController*& controller);
+    QvxResult getMediaInfo(int sourceId, QvxMediaInfo& info);
+    QvxResult setOverlay(int sourceId, const Mixer::QvxVideoOverlayInfo& overlay);
+    QvxResult getOverlay(int sourceId, Mixer::QvxVideoOverlayInfo& overlay);
     void setMaxLuminance(int nits);
 
     // --- Queries; null or empty if there is no such source ----------------------------------------------
@@ -58,14 +59,14 @@ private:
     Entry* findEntry(const char* caller, int sourceId);
     Source::BaseSource* findVideoSource() const;
     bool isSourceValid(Source::QvxSourceType type) const;
-    int createSource(Lock& lock, int sourceId, const Source::QvxSourceProperty& property, GraphImpl* other,
-                     Entry& entry);
-    int addShownGraph(Source::SourceArguments& arguments, GraphImpl* other);
-    int connectSource(int sourceId, Entry& entry);
-    int runSource(int sourceId, Entry& entry, Lock* released = nullptr);
+    QvxResult createSource(Lock& lock, int sourceId, const Source::QvxSourceProperty& property,
+                           GraphImpl* other, Entry& entry);
+    QvxResult addShownGraph(Source::SourceArguments& arguments, GraphImpl* other);
+    QvxResult connectSource(int sourceId, Entry& entry);
+    QvxResult runSource(int sourceId, Entry& entry, Lock* released = nullptr);
     void disconnectSource(int sourceId, Entry& entry);
     void releaseSource(int sourceId, Entry& entry);
-    int withoutLock(Lock& lock, const std::function<int()>& work);
+    QvxResult withoutLock(Lock& lock, const std::function<QvxResult()>& work);
 
     GraphImpl& mGraph;
     const QvxGraphFeature& mFeature;

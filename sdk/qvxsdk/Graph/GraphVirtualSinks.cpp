@@ -23,7 +23,7 @@ void dropBranch(GstElement* bin)
 
 } // namespace
 
-int GraphVirtualSinks::addVideo(const char* deviceId, int& sinkId)
+QvxResult GraphVirtualSinks::addVideo(const char* deviceId, int& sinkId)
 {
     if (mGraph.getVideoFeature().mHDR.mEnabled) {
         QVX_LOG_AS("addVirtualVideoSink", WARNING, "Virtual video sink is not supported on HDR graph now");
@@ -42,7 +42,7 @@ int GraphVirtualSinks::addVideo(const char* deviceId, int& sinkId)
     return add(Video, build, sinkId);
 }
 
-int GraphVirtualSinks::addAudio(const char* deviceId, int& sinkId)
+QvxResult GraphVirtualSinks::addAudio(const char* deviceId, int& sinkId)
 {
     QvxVirtualAudioDevice device;
     if (const QvxResult result = Manager::QvxVirtualAudioDeviceManager::getDevice(deviceId, device)) {
@@ -60,7 +60,7 @@ int GraphVirtualSinks::addAudio(const char* deviceId, int& sinkId)
     return add(Audio, build, sinkId);
 }
 
-int GraphVirtualSinks::add(Kind kind, const std::function<GstElement*(Chain&)>& build, int& sinkId)
+QvxResult GraphVirtualSinks::add(Kind kind, const std::function<GstElement*(Chain&)>& build, int& sinkId)
 {
     GstElement* const tee = kind == Video ? mGraph.getVideoTee() : mGraph.getAudioTee();
     if (!tee) {
@@ -83,7 +83,7 @@ int GraphVirtualSinks::add(Kind kind, const std::function<GstElement*(Chain&)>& 
     return SUCCESS;
 }
 
-int GraphVirtualSinks::remove(Kind kind, int sinkId)
+QvxResult GraphVirtualSinks::remove(Kind kind, int sinkId)
 {
     const auto found = mBranches.find(sinkId);
     if (found == mBranches.end() || found->second.kind != kind) {

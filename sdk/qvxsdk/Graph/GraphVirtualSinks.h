@@ -4,11 +4,12 @@
 //     audio tee ! queue ! audioconvert ! audioresample ! qvxvirtualaudiosink
 //
 // A slow or failing sink affects nothing else. Sinks added before the graph runs start with it. Operations
-// require the graph's lock and return QvxResult values.
+// require the graph's lock.
 #pragma once
 #include "qvxsdk/Pipeline/Chain.h"
 #include <functional>
 #include <map>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -21,10 +22,10 @@ public:
     // `nextSinkId` is shared with the graph's other sinks.
     GraphVirtualSinks(const GraphImpl& graph, int& nextSinkId) : mGraph(graph), mNextSinkId(nextSinkId) {}
 
-    int addVideo(const char* deviceId, int& sinkId);
-    int addAudio(const char* deviceId, int& sinkId);
+    QvxResult addVideo(const char* deviceId, int& sinkId);
+    QvxResult addAudio(const char* deviceId, int& sinkId);
     // When this returns, the device is free for another graph.
-    int remove(Kind kind, int sinkId);
+    QvxResult remove(Kind kind, int sinkId);
     void release(); // before the pipeline is destroyed
 
 private:
@@ -33,7 +34,7 @@ private:
         GstElement* bin;
     };
     // `build` adds the elements and returns the sink, or null.
-    int add(Kind kind, const std::function<GstElement*(Chain&)>& build, int& sinkId);
+    QvxResult add(Kind kind, const std::function<GstElement*(Chain&)>& build, int& sinkId);
 
     const GraphImpl& mGraph;
     int& mNextSinkId;

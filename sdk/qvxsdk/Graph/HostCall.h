@@ -2,6 +2,7 @@
 #pragma once
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "qvxsdk/Log/Logger.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -22,7 +23,7 @@ public:
     QvxResult locked(const char* task, Work work) const
     {
         GraphSources::Lock lock(mGraph.getGraphLock());
-        int result = SUCCESS;
+        QvxResult result = SUCCESS;
         if constexpr (std::is_invocable_v<Work, GraphImpl&, GraphSources::Lock&>)
             result = work(mGraph, lock);
         else
@@ -32,10 +33,10 @@ public:
     }
 
     // For operations that take the lock themselves.
-    QvxResult report(const char* task, int result) const
+    QvxResult report(const char* task, QvxResult result) const
     {
         if (result != SUCCESS) QVX_LOG_AS(mName, ERROR, "Failed to %s. %d", task, result);
-        return static_cast<QvxResult>(result);
+        return result;
     }
 
     // Waits until no callback of this owner is running.

@@ -11,8 +11,9 @@ QvxResult QvxGraph::createEncoder(const Encoder::QvxEncoderParam& param, int& en
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s", toString(param).c_str());
-    return call.locked("create encoder",
-                       [&](GraphImpl& graph) { return graph.getOutputs().createEncoder(param, encoderId); });
+    return call.locked("create encoder", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().createEncoder(param, encoderId);
+    });
 }
 
 QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
@@ -21,7 +22,7 @@ QvxResult QvxGraph::setAdvancedVideoEncoderParam(int encoderId,
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Encoder ID: %d", encoderId);
     return call.locked("set advanced video encoder parameters", [&](GraphImpl& graph) {
-        return graph.getOutputs().setAdvancedVideoEncoderParam(encoderId, param);
+        return graph.getEncodedSinks().setAdvancedVideoEncoderParam(encoderId, param);
     });
 }
 
@@ -30,7 +31,7 @@ QvxResult QvxGraph::destroyEncoder(int encoderId)
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
     return call.locked("destroy encoder",
-                       [&](GraphImpl& graph) { return graph.getOutputs().destroyEncoder(encoderId); });
+                       [&](GraphImpl& graph) { return graph.getEncodedSinks().destroyEncoder(encoderId); });
 }
 
 QvxResult QvxGraph::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats)
@@ -38,7 +39,7 @@ QvxResult QvxGraph::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& sta
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Encoder ID is %d.", encoderId);
     return call.locked("get encoder stats", [&](GraphImpl& graph) {
-        return graph.getOutputs().getEncoderStats(encoderId, stats);
+        return graph.getEncodedSinks().getEncoderStats(encoderId, stats);
     });
 }
 
@@ -49,7 +50,7 @@ QvxResult QvxGraph::addRecord(const Sink::QvxRecordParam& param, int encoderId, 
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
     return call.locked("add record", [&](GraphImpl& graph) {
-        return graph.getOutputs().addRecord(param, encoderId, recordId);
+        return graph.getEncodedSinks().addRecord(param, encoderId, recordId);
     });
 }
 
@@ -58,38 +59,41 @@ QvxResult QvxGraph::pauseRecord(int recordId)
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     return call.locked("pause record",
-                       [&](GraphImpl& graph) { return graph.getOutputs().pauseRecord(recordId, true); });
+                       [&](GraphImpl& graph) { return graph.getEncodedSinks().pauseRecord(recordId, true); });
 }
 
 QvxResult QvxGraph::resumeRecord(int recordId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("resume record",
-                       [&](GraphImpl& graph) { return graph.getOutputs().pauseRecord(recordId, false); });
+    return call.locked("resume record", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().pauseRecord(recordId, false);
+    });
 }
 
 QvxResult QvxGraph::getRecordState(int recordId, bool& paused)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("get record state",
-                       [&](GraphImpl& graph) { return graph.getOutputs().getRecordState(recordId, paused); });
+    return call.locked("get record state", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().getRecordState(recordId, paused);
+    });
 }
 
 QvxResult QvxGraph::getRecordPath(int recordId, QvxWString& path)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.locked("get record path",
-                       [&](GraphImpl& graph) { return graph.getOutputs().getRecordPath(recordId, path); });
+    return call.locked("get record path", [&](GraphImpl& graph) {
+        return graph.getEncodedSinks().getRecordPath(recordId, path);
+    });
 }
 
 QvxResult QvxGraph::removeRecord(int recordId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
-    return call.report("remove record", mImpl->getOutputs().removeRecord(recordId));
+    return call.report("remove record", mImpl->getEncodedSinks().removeRecord(recordId));
 }
 
 QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, void* user)
@@ -97,7 +101,7 @@ QvxResult QvxGraph::setRecordCallback(int recordId, RecordCallback callback, voi
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Record ID is %d", recordId);
     const QvxResult result = call.locked("set record callback", [&](GraphImpl& graph) {
-        return graph.getOutputs().setRecordCallback(recordId, callback, user);
+        return graph.getEncodedSinks().setRecordCallback(recordId, callback, user);
     });
     call.finish(CallbackQueue::RecordCall, recordId);
     return result;
@@ -110,7 +114,7 @@ QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, int encoderId, 
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Param: %s Encoder ID: %d", toString(param).c_str(), encoderId);
     return call.locked("add stream", [&](GraphImpl& graph) {
-        return graph.getOutputs().addStream(param, nullptr, encoderId, streamId);
+        return graph.getEncodedSinks().addStream(param, nullptr, encoderId, streamId);
     });
 }
 
@@ -121,7 +125,7 @@ QvxResult QvxGraph::addStream(const Sink::QvxStreamParam& param, const Sink::Qvx
     QVX_LOG(INFO, "Param: %s Backup Param: %s Encoder ID: %d", toString(param).c_str(),
             toString(backup).c_str(), encoderId);
     return call.locked("add stream", [&](GraphImpl& graph) {
-        return graph.getOutputs().addStream(param, &backup, encoderId, streamId);
+        return graph.getEncodedSinks().addStream(param, &backup, encoderId, streamId);
     });
 }
 
@@ -130,7 +134,7 @@ QvxResult QvxGraph::getStreamStatus(int streamId, Sink::QvxStreamStatus& status)
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", streamId);
     return call.locked("get stream status", [&](GraphImpl& graph) {
-        return graph.getOutputs().getStreamStatus(streamId, status);
+        return graph.getEncodedSinks().getStreamStatus(streamId, status);
     });
 }
 
@@ -138,7 +142,7 @@ QvxResult QvxGraph::removeStream(int streamId)
 {
     const HostCall call(__func__, *mImpl);
     QVX_LOG(INFO, "Stream ID is %d", streamId);
-    return call.report("remove stream", mImpl->getOutputs().removeStream(streamId));
+    return call.report("remove stream", mImpl->getEncodedSinks().removeStream(streamId));
 }
 
 // --- Virtual devices ------------------------------------------------------------------------------------

@@ -29,7 +29,7 @@ bool isHDR(const GraphImpl& graph)
 SharedEncoders::SharedEncoders(const GraphImpl& graph) : mGraph(graph) {}
 SharedEncoders::~SharedEncoders() = default;
 
-int SharedEncoders::create(const Encoder::QvxEncoderParam& param, int& encoderId)
+QvxResult SharedEncoders::create(const Encoder::QvxEncoderParam& param, int& encoderId)
 {
     if (!Encoder::EncoderTable::isParamValid(param)) {
         QVX_LOG_AS("createEncoder", WARNING, "Invalid encoding parameter.");
@@ -47,12 +47,12 @@ SharedEncoders::EncoderPtr SharedEncoders::find(int encoderId) const
     return found == mEntries.end() ? nullptr : found->second.encoder;
 }
 
-int SharedEncoders::start(int encoderId)
+QvxResult SharedEncoders::start(int encoderId)
 {
     Entry& entry = mEntries.at(encoderId);
     if (entry.encoder->hasFailed()) stop(encoderId);
     if (entry.encoder->getState() == BasePipeline::Running) return SUCCESS;
-    const int result = run(entry);
+    const QvxResult result = run(entry);
     if (result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to run encoder pipeline");
         stop(encoderId);
@@ -60,7 +60,7 @@ int SharedEncoders::start(int encoderId)
     return result;
 }
 
-int SharedEncoders::run(Entry& entry)
+QvxResult SharedEncoders::run(Entry& entry)
 {
     Encoder::EncoderGraph& encoder = *entry.encoder;
     const auto& [video, audio] = encoder.getEncoderParam();
@@ -73,11 +73,11 @@ int SharedEncoders::run(Entry& entry)
         const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
         const char* const format = !row ? nullptr : isHDR(mGraph) ? row->tenBitFormat : row->format;
         if (!format) return NOT_SUPPORTED;
-        if (const int result = startVideoTeeGraph(format); result != SUCCESS) return result;
+        if (const QvxResult result = startVideoTeeGraph(format); result != SUCCESS) return result;
         input.format = mVideoTeeGraph->getOutputFormat();
     }
     encoder.setInput(input);
-    if (const int result = encoder.createPipeline(); result != SUCCESS) return result;
+    if (const QvxResult result = encoder.createPipeline(); result != SUCCESS) return result;
     if (input.video && !(entry.videoFeed = mVideoTeeGraph->addBranch())) return CREATE_FAILED;
     if (input.audio && !(entry.audioFeed = addProxySink(mGraph.getPipeline()))) return CREATE_FAILED;
     encoder.setInputProxySinks(entry.videoFeed, entry.audioFeed);
@@ -85,7 +85,7 @@ int SharedEncoders::run(Entry& entry)
     return encoder.runPipeline();
 }
 
-int SharedEncoders::startVideoTeeGraph(const std::string& format)
+QvxResult SharedEncoders::startVideoTeeGraph(const std::string& format)
 {
     if (mVideoTeeGraph) return SUCCESS;
     QvxResolution size;
@@ -98,7 +98,7 @@ int SharedEncoders::startVideoTeeGraph(const std::string& format)
         mGraph.getName(), VideoTeeGraph::Format{mGraph.getVideoFeature().mGraphicsAPI, format, colorimetry,
                                                 mGraph.isTransparent(), hdr});
     GstElement* const feed = addProxySink(mGraph.getPipeline());
-    int result = feed ? tee->createPipeline() : CREATE_FAILED;
+    QvxResult result = feed ? tee->createPipeline() : CREATE_FAILED;
     if (result == SUCCESS) {
         tee->setProxySink(feed);
         tee->followClock(mGraph);

@@ -3,12 +3,13 @@
 //     video tee -> VideoTeeGraph (converts once) -> one proxysink per running encoder
 //     audio tee ---------------------------------> one proxysink per running encoder
 //
-// Used with the graph's lock held. Results are QvxResult values.
+// Used with the graph's lock held.
 #pragma once
 #include <gst/gst.h>
 #include <map>
 #include <memory>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
+#include <qvxsdk/QvxResult.h>
 #include <string>
 
 namespace QVXSDK::Encoder {
@@ -27,13 +28,13 @@ public:
     explicit SharedEncoders(const GraphImpl& graph);
     ~SharedEncoders();
 
-    [[nodiscard]] int create(const Encoder::QvxEncoderParam& param, int& encoderId);
+    QvxResult create(const Encoder::QvxEncoderParam& param, int& encoderId);
     EncoderPtr find(int encoderId) const; // null for an unknown id
     void erase(int encoderId) { mEntries.erase(encoderId); }
     void clear() { mEntries.clear(); }
 
     // Runs the encoder unless it is running; a failed one is replaced. It gets no data before link().
-    [[nodiscard]] int start(int encoderId);
+    QvxResult start(int encoderId);
     // Links whatever is not linked to the graph's tees yet.
     void link();
     // Sends EOS to the encoder and returns it, so that it can drain. An idle one takes over its id.
@@ -45,8 +46,8 @@ private:
         GstElement* videoFeed = nullptr; // proxysinks, while the encoder runs
         GstElement* audioFeed = nullptr;
     };
-    int run(Entry& entry);
-    int startVideoTeeGraph(const std::string& format);
+    QvxResult run(Entry& entry);
+    QvxResult startVideoTeeGraph(const std::string& format);
 
     const GraphImpl& mGraph;
     int mNextId = 0; // ids are never reused

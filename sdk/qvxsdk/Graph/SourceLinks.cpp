@@ -28,24 +28,24 @@ SourceLinks::SourceLinks(GraphAccess& graph, const QvxGraphFeature& feature, Vid
 {
 }
 
-int SourceLinks::link(GstElement* pipeline, BaseSource& source, const Feeds* feeds, Link& link,
-                      const std::function<void(GstPad*)>& place)
+QvxResult SourceLinks::link(GstElement* pipeline, BaseSource& source, const Feeds* feeds, Link& link,
+                            const std::function<void(GstPad*)>& place)
 {
     if (source.hasVideo()) {
-        if (const int result = linkVideo(pipeline, source, feeds, link.video, place); result != SUCCESS)
+        if (const QvxResult result = linkVideo(pipeline, source, feeds, link.video, place); result != SUCCESS)
             return result;
         if (feeds) link.video.input->attach(feeds->video);
     }
     if (source.hasAudio()) {
-        if (const int result = linkAudio(pipeline, source, feeds, link.audio); result != SUCCESS)
+        if (const QvxResult result = linkAudio(pipeline, source, feeds, link.audio); result != SUCCESS)
             return result;
         if (feeds) link.audio.input->attach(feeds->audio);
     }
     return SUCCESS;
 }
 
-int SourceLinks::linkVideo(GstElement* pipeline, BaseSource& source, bool isGraph, VideoLink& link,
-                           const std::function<void(GstPad*)>& place)
+QvxResult SourceLinks::linkVideo(GstElement* pipeline, BaseSource& source, bool isGraph, VideoLink& link,
+                                 const std::function<void(GstPad*)>& place)
 {
     const bool mixes = hasVideoMixer(mFeature);
     const DataFlow::Demand& demand = mVideo.getFeed().demand;
@@ -63,7 +63,7 @@ int SourceLinks::linkVideo(GstElement* pipeline, BaseSource& source, bool isGrap
             chain.add(GstHelper::getConvertName(mFeature.mVideo.mValue.mGraphicsAPI));
             chain.addCaps(mVideo.createCaps(format.size, ""));
         }
-        const int result = mVideo.link(chain, link.mixerPad);
+        const QvxResult result = mVideo.link(chain, link.mixerPad);
         link.elements = chain.elements();
         if (result != SUCCESS) return result;
         if (isGraph) link.input = std::make_unique<GraphVideoInput>(first, demand, !mixes);
@@ -75,7 +75,7 @@ int SourceLinks::linkVideo(GstElement* pipeline, BaseSource& source, bool isGrap
     return SUCCESS;
 }
 
-int SourceLinks::linkAudio(GstElement* pipeline, BaseSource& source, bool isGraph, AudioLink& link)
+QvxResult SourceLinks::linkAudio(GstElement* pipeline, BaseSource& source, bool isGraph, AudioLink& link)
 {
     const int rate = source.getSampleRate(), channels = source.getChannels();
     if (isGraph && source.hasVideo() && mKept.audio.input && mKept.audio.input->accepts(rate, channels)) {
@@ -89,7 +89,7 @@ int SourceLinks::linkAudio(GstElement* pipeline, BaseSource& source, bool isGrap
         link.input = std::make_unique<GraphAudioInput>(first, mAudio.getFeed().demand, rate, channels);
     else
         source.attachProxySrc(first);
-    const int result = mAudio.link(chain, channels);
+    const QvxResult result = mAudio.link(chain, channels);
     link.elements = chain.elements();
     if (result == SUCCESS) chain.play();
     return result;

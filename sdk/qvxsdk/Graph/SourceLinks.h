@@ -9,6 +9,7 @@
 #include "qvxsdk/Graph/GraphInputs.h"
 #include "qvxsdk/Graph/VideoStage.h"
 #include "qvxsdk/Source/BaseSource.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -39,8 +40,8 @@ public:
 
     // Links a source whose pipeline is created but not running. A graph source passes the feeds that it
     // shows. `place` is called with the mixer pad, if any, before video flows. Unlink after a failure, too.
-    [[nodiscard]] int link(GstElement* pipeline, Source::BaseSource& source, const Feeds* feeds, Link& link,
-                           const std::function<void(GstPad*)>& place);
+    QvxResult link(GstElement* pipeline, Source::BaseSource& source, const Feeds* feeds, Link& link,
+                   const std::function<void(GstPad*)>& place);
     // Takes the source out of the mix at once, before its pipeline is stopped.
     void hide(Link& link);
     // Call this after the source's pipeline has stopped.
@@ -51,9 +52,9 @@ public:
     const std::optional<VideoFormat>& getSingleFormat() const { return mSingleFormat; }
 
 private:
-    int linkVideo(GstElement* pipeline, Source::BaseSource& source, bool isGraph, VideoLink& link,
-                  const std::function<void(GstPad*)>& place);
-    int linkAudio(GstElement* pipeline, Source::BaseSource& source, bool isGraph, AudioLink& link);
+    QvxResult linkVideo(GstElement* pipeline, Source::BaseSource& source, bool isGraph, VideoLink& link,
+                        const std::function<void(GstPad*)>& place);
+    QvxResult linkAudio(GstElement* pipeline, Source::BaseSource& source, bool isGraph, AudioLink& link);
     void keep(Link& link);
     void drop(VideoLink& link);
     void drop(AudioLink& link);

@@ -44,7 +44,7 @@ VideoStage::VideoStage(const QvxGraphFeature& feature, CallbackQueue& callbacks)
 {
 }
 
-int VideoStage::create(GstElement* pipeline)
+QvxResult VideoStage::create(GstElement* pipeline)
 {
     const auto& video = mFeature.mVideo.mValue;
     Chain chain(pipeline);
@@ -97,7 +97,7 @@ GstCaps* VideoStage::createCaps(const QvxResolution& size, const std::string& fi
     return caps;
 }
 
-int VideoStage::link(Chain& chain, GstPtr<GstPad>& mixerPad)
+QvxResult VideoStage::link(Chain& chain, GstPtr<GstPad>& mixerPad)
 {
     if (!chain.isComplete() || !mTee) return CREATE_FAILED;
     const GstPtr<GstPad> output(gst_element_get_static_pad(chain.last(), "src"));

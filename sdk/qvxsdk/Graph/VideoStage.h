@@ -11,6 +11,7 @@
 #include "qvxsdk/DataFlow/Feed.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include <qvxsdk/Graph/QvxGraphParam.h>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -18,7 +19,7 @@ class VideoStage {
 public:
     VideoStage(const QvxGraphFeature& feature, CallbackQueue& callbacks);
 
-    [[nodiscard]] int create(GstElement* pipeline);
+    QvxResult create(GstElement* pipeline);
     void release(); // before the pipeline is destroyed
 
     GstElement* getTee() const { return mTee; } // null unless created
@@ -27,7 +28,7 @@ public:
     GstCaps* createCaps(const QvxResolution& size, const std::string& fields) const;
 
     // Links the end of a source's chain. With any mixer, `mixerPad` receives the pad that places the source.
-    [[nodiscard]] int link(Chain& chain, GstPtr<GstPad>& mixerPad);
+    QvxResult link(Chain& chain, GstPtr<GstPad>& mixerPad);
     // Call this before the chain is dropped.
     void unlink(GstPtr<GstPad> mixerPad);
 

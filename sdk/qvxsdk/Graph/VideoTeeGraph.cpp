@@ -17,7 +17,7 @@ VideoTeeGraph::VideoTeeGraph(const std::string& name, const Format& format)
 {
 }
 
-int VideoTeeGraph::implementPipeline()
+QvxResult VideoTeeGraph::implementPipeline()
 {
     Chain chain(getPipeline());
     mInput = chain.addProxySrc(maxQueuedFrames);

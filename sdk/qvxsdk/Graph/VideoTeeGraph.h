@@ -8,6 +8,7 @@
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxFormat.h>
 #include <qvxsdk/QvxResolution.h>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Graph {
 
@@ -21,7 +22,7 @@ public:
         bool ignoreAlpha;
     };
     VideoTeeGraph(const std::string& name, const Format& format);
-    ~VideoTeeGraph() override { destroyPipeline(); }
+    ~VideoTeeGraph() override { endPipeline(); }
 
     void setProxySink(GstElement* proxysink); // of the main pipeline, once created
     const std::string& getOutputFormat() const { return mFormat.name; }
@@ -34,7 +35,7 @@ public:
     int getBranchCount() const { return mBranches; }
 
 private:
-    int implementPipeline() override;
+    QvxResult implementPipeline() override;
 
     const Format mFormat;
     GstElement* mInput = nullptr;

@@ -59,13 +59,13 @@ BasePipeline::BasePipeline(std::string name, bool waitForRunning, bool eosOnDest
 {
 }
 
-// If a subclass forgot destroyPipeline, its hooks are skipped, but no thread is left running on freed memory.
+// If a subclass forgot endPipeline, its hooks are skipped, but no thread is left running on freed memory.
 BasePipeline::~BasePipeline()
 {
     release();
 }
 
-int BasePipeline::createPipeline()
+QvxResult BasePipeline::createPipeline()
 {
     if (getState() != NotCreated) return SUCCESS;
     {
@@ -74,7 +74,7 @@ int BasePipeline::createPipeline()
     }
     mPipeline = GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(mName.c_str())));
     QVX_LOG(DEBUG, "Going to create the pipeline.");
-    if (const int result = implementPipeline(); result != SUCCESS) {
+    if (const QvxResult result = implementPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to implement pipeline.");
         release();
         return result;
@@ -87,7 +87,7 @@ int BasePipeline::createPipeline()
     return SUCCESS;
 }
 
-int BasePipeline::runPipeline()
+QvxResult BasePipeline::runPipeline()
 {
     if (getState() == Running) return SUCCESS;
     if (getState() == NotCreated) {
@@ -99,7 +99,7 @@ int BasePipeline::runPipeline()
         mStarting = true;
         mFailed = mStreamStarted = mEosReceived = false;
     }
-    if (const int result = prerunPipeline(); result != SUCCESS) {
+    if (const QvxResult result = prerunPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to pre-run pipeline procedure.");
         return abortRun(result);
     }
@@ -112,7 +112,7 @@ int BasePipeline::runPipeline()
     setRunning();
     QVX_LOG(DEBUG, "The pipeline is running.");
     QVX_LOG(DEBUG, "Going to end pipeline running procedure.");
-    if (const int result = postrunPipeline(); result != SUCCESS) {
+    if (const QvxResult result = postrunPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to end pipeline running procedure.");
         return abortRun(result);
     }
@@ -120,9 +120,9 @@ int BasePipeline::runPipeline()
     return SUCCESS;
 }
 
-int BasePipeline::destroyPipeline()
+QvxResult BasePipeline::destroyPipeline()
 {
-    if (const int result = predestroyPipeline(); result != SUCCESS) {
+    if (const QvxResult result = predestroyPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to pre-destroy pipeline procedure.");
         return result;
     }
@@ -136,12 +136,17 @@ int BasePipeline::destroyPipeline()
     release();
     QVX_LOG(DEBUG, "The pipeline has destroyed.");
     QVX_LOG(DEBUG, "Going to end pipeline destroying procedure.");
-    if (const int result = postdestroyPipeline(); result != SUCCESS) {
+    if (const QvxResult result = postdestroyPipeline(); result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to end pipeline destroying procedure.");
         return result;
     }
     QVX_LOG(DEBUG, "End pipeline destroying procedure successfully.");
     return SUCCESS;
+}
+
+void BasePipeline::endPipeline()
+{
+    std::ignore = destroyPipeline();
 }
 
 int BasePipeline::getState() const
@@ -254,7 +259,7 @@ bool BasePipeline::waitUntilRunning()
     return running;
 }
 
-int BasePipeline::abortRun(int result)
+QvxResult BasePipeline::abortRun(QvxResult result)
 {
     stop();
     return result;

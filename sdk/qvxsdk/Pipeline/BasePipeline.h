@@ -3,15 +3,16 @@
 //     state 0 --createPipeline--> 1 --runPipeline--> 2 --destroyPipeline--> 0
 //
 // A failed run leaves the pipeline stopped in state 1, ready for another try. Call the life-cycle operations
-// from one thread at a time and never from a streaming thread of the pipeline. They return QvxResult values.
+// from one thread at a time and never from a streaming thread of the pipeline.
 //
-// A subclass builds its elements in implementPipeline and calls destroyPipeline first in its destructor,
-// before its members are destroyed.
+// A subclass builds its elements in implementPipeline and calls endPipeline first in its destructor, before
+// its members are destroyed.
 #pragma once
 #include "qvxsdk/Pipeline/SdkThread.h"
 #include <condition_variable>
 #include <gst/gst.h>
 #include <mutex>
+#include <qvxsdk/QvxResult.h>
 #include <string>
 
 namespace QVXSDK {
@@ -28,9 +29,10 @@ public:
     BasePipeline& operator=(const BasePipeline&) = delete;
     virtual ~BasePipeline();
 
-    int createPipeline();
-    int runPipeline();
-    int destroyPipeline();
+    QvxResult createPipeline();
+    QvxResult runPipeline();
+    QvxResult destroyPipeline();
+    void endPipeline(); // destroyPipeline for destructors and the like; a failure is only logged
 
     int getState() const;
     std::string getName() const { return mName; }
@@ -52,11 +54,11 @@ public:
     void setContext(GstContext* context); // null: nothing happens
 
 protected:
-    virtual int implementPipeline() = 0;
-    virtual int prerunPipeline() { return 0; }     // before PLAYING is requested
-    virtual int postrunPipeline() { return 0; }    // once the pipeline counts as running
-    virtual int predestroyPipeline() { return 0; } // anything but 0 keeps the pipeline as it is
-    virtual int postdestroyPipeline() { return 0; }
+    virtual QvxResult implementPipeline() = 0;
+    virtual QvxResult prerunPipeline() { return SUCCESS; }     // before PLAYING is requested
+    virtual QvxResult postrunPipeline() { return SUCCESS; }    // once the pipeline counts as running
+    virtual QvxResult predestroyPipeline() { return SUCCESS; } // a failure keeps the pipeline as it is
+    virtual QvxResult postdestroyPipeline() { return SUCCESS; }
 
     // Receives every bus message on the SDK thread, after the base class. destroyPipeline waits for it, so
     // take no lock here that a caller of destroyPipeline holds.
@@ -73,7 +75,7 @@ protected:
 private:
     void handleMessage(GstMessage* message);
     bool waitUntilRunning();
-    int abortRun(int result);
+    QvxResult abortRun(QvxResult result);
     void finishStream();
     void stop();
     void release();

@@ -11,6 +11,7 @@
 #include <qvxsdk/QvxFormat.h>
 #include <qvxsdk/QvxFrameRate.h>
 #include <qvxsdk/QvxResolution.h>
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/QvxString.h>
 #include <string>
 #include <vector>
@@ -108,7 +109,7 @@ GstSample* downloadSample(GstSample* sample, QvxVideoFormat target, QvxGraphicsA
                           const char* pipelineName = nullptr);
 
 // PLAYING within `timeout` nanoseconds: 0, else NOT_READY.
-int runPipeline(GstElement* pipeline, GstClockTime timeout);
+QvxResult runPipeline(GstElement* pipeline, GstClockTime timeout);
 
 // Sets "background" and what belongs to it, on the mixer and on other elements that have it.
 void setMixerBackground(GstElement* element, const QvxBackground& background);

@@ -325,7 +325,7 @@ GstSample* downloadSample(GstSample* sample, QvxVideoFormat target, QvxGraphicsA
     return result;
 }
 
-int runPipeline(GstElement* pipeline, GstClockTime timeout)
+QvxResult runPipeline(GstElement* pipeline, GstClockTime timeout)
 {
     if (gst_element_set_state(pipeline, GST_STATE_PLAYING) == GST_STATE_CHANGE_FAILURE) {
         QVX_LOG(WARNING, "Failed to run the pipeline.");

@@ -49,7 +49,7 @@ GstCaps* AudioMonitorSink::createInputCaps() const
     return caps;
 }
 
-int AudioMonitorSink::implementPipeline()
+QvxResult AudioMonitorSink::implementPipeline()
 {
     Chain chain(getPipeline());
     mInput = mAppsrcMode ? chain.add("appsrc") : chain.addProxySrc(queuedBuffers);

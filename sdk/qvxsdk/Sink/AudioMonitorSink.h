@@ -7,6 +7,7 @@
 // With `appsrcMode` false its input is a "proxysink" in place of pushBuffer.
 #pragma once
 #include "qvxsdk/Pipeline/BasePipeline.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {
 
@@ -14,13 +15,13 @@ class AudioMonitorSink : public BasePipeline {
 public:
     // The audio is 32-bit float at 48000 Hz.
     AudioMonitorSink(const std::string& name, int channels, bool interleaved, bool appsrcMode);
-    ~AudioMonitorSink() override { destroyPipeline(); }
+    ~AudioMonitorSink() override { endPipeline(); }
 
     void setProxySink(GstElement* proxysink); // once the pipeline is created
     void pushBuffer(GstBuffer* buffer);       // the caller keeps ownership
 
 private:
-    int implementPipeline() override;
+    QvxResult implementPipeline() override;
     GstCaps* createInputCaps() const;
 
     const int mChannels;

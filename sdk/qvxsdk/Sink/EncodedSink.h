@@ -5,6 +5,7 @@
 #pragma once
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include <memory>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {
 
@@ -13,8 +14,8 @@ public:
     using Output = Encoder::EncodedOutput;
 
     virtual ~EncodedSink() = default;
-    // Returns a QvxResult value at once. Failures of the file or the server are reported later.
-    [[nodiscard]] virtual int start() = 0;
+    // Returns at once. Failures of the file or the server are reported later.
+    virtual QvxResult start() = 0;
     const std::shared_ptr<Output>& getOutput() const { return mOutput; }
 
 protected:

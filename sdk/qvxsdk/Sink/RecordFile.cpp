@@ -35,17 +35,17 @@ RecordFile::RecordFile(const std::string& name, int format, const std::string& p
 
 RecordFile::~RecordFile()
 {
-    destroyPipeline();
+    endPipeline();
     vc::tsan::acquire(this);
 }
 
-int RecordFile::start()
+QvxResult RecordFile::start()
 {
-    const int result = createPipeline();
+    const QvxResult result = createPipeline();
     return result == SUCCESS ? runPipeline() : result;
 }
 
-int RecordFile::implementPipeline()
+QvxResult RecordFile::implementPipeline()
 {
     const auto sources = mOutput.createSources(getPipeline());
     if (!sources) return CREATE_FAILED;

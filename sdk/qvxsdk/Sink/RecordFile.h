@@ -7,6 +7,7 @@
 #include "qvxsdk/Pipeline/BasePipeline.h"
 #include "qvxsdk/Sink/FileWriter.h"
 #include "qvxsdk/Sink/RecordJournal.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {
 
@@ -23,13 +24,13 @@ public:
                Ended ended);
     ~RecordFile() override; // waits for a write that has begun
 
-    [[nodiscard]] int start(); // returns a QvxResult value
+    QvxResult start();
     const Output::Sources& getSources() const { return mSources; }
     const FileWriter& getWriter() const { return mWriter; }
     bool hasEnded() const { return mHasEnded; }
 
 private:
-    int implementPipeline() override;
+    QvxResult implementPipeline() override;
     void onBusMessage(GstMessage* message) override;
     GstElement* addMuxer(const char* factory);
     void connectSink();

@@ -52,7 +52,7 @@ RecordSink::~RecordSink()
     mFiles.clear();
 }
 
-int RecordSink::start()
+QvxResult RecordSink::start()
 {
     auto file = createFile(mPath);
     if (!file) return CREATE_FAILED;

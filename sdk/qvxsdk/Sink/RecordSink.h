@@ -10,6 +10,7 @@
 #include "qvxsdk/Sink/RecordFile.h"
 #include <chrono>
 #include <qvxsdk/Graph/QvxGraph.h>
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
 #include <vector>
 
@@ -26,7 +27,7 @@ public:
     // Leaves an existing file unchanged, and no new one behind.
     static bool isWritable(const QvxRecordParam& param);
 
-    int start() override;
+    QvxResult start() override;
     std::string getPath() const; // of the current file; UTF-8
     // After the output was ended: waits for the last frames as long as the encoder delivers, and for the disk
     // as long as it takes. Returns whether the recording is complete.

@@ -48,7 +48,7 @@ RtmpConnection::RtmpConnection(const std::string& name, const Target& target,
 
 RtmpConnection::~RtmpConnection()
 {
-    destroyPipeline();
+    endPipeline();
     vc::tsan::acquire(&mPadding);
 }
 
@@ -58,7 +58,7 @@ bool RtmpConnection::isAvailable()
            GstPtr<GstElementFactory>(gst_element_factory_find(sinkName));
 }
 
-int RtmpConnection::implementPipeline()
+QvxResult RtmpConnection::implementPipeline()
 {
     const auto sources = mOutput.createSources(getPipeline());
     Chain chain(getPipeline());

@@ -11,6 +11,7 @@
 #include "qvxsdk/Sink/BitratePadding.h"
 #include "qvxsdk/Sink/ExtendedVideoTags.h"
 #include <optional>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {
 
@@ -33,7 +34,7 @@ public:
     std::string getError() const; // empty unless the connection has failed
 
 private:
-    int implementPipeline() override;
+    QvxResult implementPipeline() override;
     void onBusMessage(GstMessage* message) override;
     void addPadding(GstElement* videoSource);
 

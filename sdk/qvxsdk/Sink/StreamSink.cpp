@@ -63,7 +63,7 @@ StreamSink::~StreamSink()
 }
 
 // Loading the plug-ins takes too long for the caller's thread, so this only looks them up.
-int StreamSink::start()
+QvxResult StreamSink::start()
 {
     if (!RtmpConnection::isAvailable()) {
         QVX_LOG(WARNING, "The RTMP elements are not installed.");

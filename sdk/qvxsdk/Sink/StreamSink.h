@@ -8,6 +8,7 @@
 #include "platform/tasks/queue.h"
 #include "qvxsdk/Sink/EncodedSink.h"
 #include "qvxsdk/Sink/RtmpConnection.h"
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Sink/QvxStreamParam.h>
 
 namespace QVXSDK::Sink {
@@ -17,7 +18,7 @@ public:
     StreamSink(std::string name, RtmpConnection::Target target, bool video, bool audio);
     ~StreamSink() override;
 
-    int start() override;
+    QvxResult start() override;
     QvxStreamStatus getStatus() const; // from any thread; does not touch the connection
 
 private:

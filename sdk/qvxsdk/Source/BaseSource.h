@@ -16,13 +16,13 @@ class QvxSourceController;
 }
 
 // The slow remainder of an operation. Call it without the graph's lock; it may outlive source and graph.
-using Unlocked = std::function<int()>;
+using Unlocked = std::function<QvxResult()>;
 
 // Frame-rate reports and snapshots of a source that has video.
 class VisualSource {
 public:
     virtual QvxFeature<QvxSourceFPS> getFPSInfo() const = 0;
-    virtual int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) = 0;
+    virtual QvxResult setFPSInfo(const QvxFeature<QvxSourceFPS>& info) = 0;
     virtual Unlocked takeSnapshot(const QvxImageFormat& format, const wchar_t* path) = 0;
 
 protected:
@@ -41,7 +41,7 @@ public:
 
     // Talks to the device, which can take a second. A running graph calls this without its lock, before
     // createPipeline(), which does the same where it has not been called.
-    virtual int openDevice() { return SUCCESS; }
+    virtual QvxResult openDevice() { return SUCCESS; }
 
     // A graph source has no "proxysink"; it receives the "appsrc" through which its video enters the graph.
     virtual void attachProxySrc(GstElement* proxysrc) = 0;
@@ -90,5 +90,7 @@ BaseSource* createSource(const SourceArguments& arguments);
 // The controller that the graph hands out; it looks the source up by id on every call.
 Controller::QvxSourceController* createController(QvxSourceType type, Graph::GraphAccess& graph,
                                                   int sourceId);
+// Whether this kind is only available in a graph that mixes video.
+bool needsVideoMixer(QvxSourceType type);
 
 } // namespace QVXSDK::Source

@@ -21,7 +21,7 @@ public:
           mAudioFormat(getAudioFormat(arguments)), mAudioFeed(arguments.otherGraph->getAudioFeed())
     {
     }
-    ~GraphSource() override { destroyPipeline(); }
+    ~GraphSource() override { endPipeline(); }
 
     bool hasVideo() const override { return mTakeVideo; }
     bool hasAudio() const override { return mTakeAudio; }
@@ -31,10 +31,10 @@ public:
     int getChannels() const override { return mAudioFormat.mChannels; }
     void attachProxySrc(GstElement* appsrc) override { watch(appsrc, "src"); }
 
-    int setMonitorState(bool on) override
+    QvxResult setMonitorState(bool on) override
     {
         mProperty.mMonitor = on;
-        const int result = AudioTaps::setMonitorState(on);
+        const QvxResult result = AudioTaps::setMonitorState(on);
         updateMonitorDemand();
         return result;
     }
@@ -55,7 +55,7 @@ private:
         return format;
     }
 
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         if (!mTakeAudio) return SUCCESS;
         Chain chain(getPipeline());
@@ -69,10 +69,10 @@ private:
         return SUCCESS;
     }
 
-    int postrunPipeline() override
+    QvxResult postrunPipeline() override
     {
         if (!mTakeAudio) return SUCCESS;
-        startMonitor();
+        std::ignore = startMonitor(); // the source also works without it
         updateMonitorDemand();
         mMonitorReader.emplace(
             mAudioFeed, mMonitorDemand,
@@ -80,7 +80,7 @@ private:
         return SUCCESS;
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         mMonitorReader.reset();
         stopMonitor();

@@ -178,7 +178,7 @@ void parseMediaFormat(GstDiscovererInfo* found, QvxMediaInfo& info)
 
 } // namespace
 
-int parse(const wchar_t* path, QvxMediaInfo& info)
+QvxResult parse(const wchar_t* path, QvxMediaInfo& info)
 {
     const std::string file = vc::text::toUtf8(path);
     if (parsePicture(file, info)) return SUCCESS;

@@ -24,7 +24,7 @@ void ProxiedSource::attachProxySrc(GstElement* proxysrc)
     g_object_set(proxysrc, "proxysink", mOutputSink, nullptr);
 }
 
-int ProxiedSource::finishOutput(Chain& chain)
+QvxResult ProxiedSource::finishOutput(Chain& chain)
 {
     mErrorPosted = false;
     mOutputSink = chain.add("proxysink");
@@ -93,7 +93,7 @@ VideoOnlySource::VideoOnlySource(const SourceArguments& arguments, bool waitForR
 {
 }
 
-int VideoOnlySource::setFPSInfo(const QvxFeature<QvxSourceFPS>& info)
+QvxResult VideoOnlySource::setFPSInfo(const QvxFeature<QvxSourceFPS>& info)
 {
     mFPS = info;
     mFPSMonitor.setCallback(info, mSourceId);
@@ -113,12 +113,12 @@ void VideoOnlySource::addGraphFormat(Chain& chain, bool tenBit)
                             ", format=" + GstHelper::getFormatName(mApi, tenBit)));
 }
 
-int VideoOnlySource::finishVideo(Chain& chain, bool isHDR)
+QvxResult VideoOnlySource::finishVideo(Chain& chain, bool isHDR)
 {
     if (mHDRGraph && !isHDR)
         if (GstElement* const curve = chain.add("qvxd3d11sdr2hdr"))
             g_object_set(curve, "exposure", sdrExposure, nullptr);
-    const int result = finishOutput(chain);
+    const QvxResult result = finishOutput(chain);
     if (result == SUCCESS) watch(mOutputSink, "sink");
     return result;
 }
@@ -129,7 +129,7 @@ void VideoOnlySource::watch(GstElement* element, const char* pad)
     mFPSMonitor.attach(mWatched.get());
 }
 
-int VideoOnlySource::postdestroyPipeline()
+QvxResult VideoOnlySource::postdestroyPipeline()
 {
     mFPSMonitor.detach();
     mWatched.reset();

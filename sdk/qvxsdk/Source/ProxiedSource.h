@@ -3,24 +3,26 @@
 //     class ImageSource : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
 //     public:
 //         explicit ImageSource(const SourceArguments& arguments) : SourceOf(arguments) {}
-//         ~ImageSource() override { destroyPipeline(); }
+//         ~ImageSource() override { endPipeline(); }
 //     private:
-//         int implementPipeline() override;   // Chain … addTexture(chain) … return finishVideo(chain)
+//         QvxResult implementPipeline() override; // Chain … addTexture(chain) … return finishVideo(chain)
 //     };
 //     BaseSource* makeImageSource(const SourceArguments& arguments) { return new ImageSource(arguments); }
 //
-// and a row in SourceKinds.cpp. ReferenceSource.cpp is a small one to start from. What its controller offers
-// beyond that are the interfaces of SourceOperations.h that the class implements.
+// Start with its type and its property in QvxSourceProperty.h: the compiler then names the places that lack
+// it. ReferenceSource.cpp is a small source to copy. What a controller offers beyond the common operations
+// are the interfaces of SourceOperations.h that the class implements.
 #pragma once
 #include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/FPSMonitor.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Source/SourceOperations.h"
 #include <map>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Source {
 
-// The factories that SourceKinds.cpp lists. They return null for unusable arguments.
+// The factories that SourceTable.cpp lists. They return null for unusable arguments.
 BaseSource* makeVideoSource(const SourceArguments& arguments);
 BaseSource* makeAudioSource(const SourceArguments& arguments);
 BaseSource* makeDesktopAudioSource(const SourceArguments& arguments);
@@ -43,7 +45,7 @@ protected:
     explicit ProxiedSource(const SourceArguments& arguments, bool waitForRunning = true);
 
     // Ends the chain with the "proxysink" that the graph reads.
-    int finishOutput(Chain& chain);
+    QvxResult finishOutput(Chain& chain);
     // For capture sources, in implementPipeline: each reference source gets a branch of this tee.
     void offerReferences(GstElement* tee);
 
@@ -75,7 +77,7 @@ public:
     bool hasAudio() const override { return false; }
 
     QvxFeature<QvxSourceFPS> getFPSInfo() const override { return mFPS; }
-    int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override;
+    QvxResult setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override;
     Unlocked takeSnapshot(const QvxImageFormat& format, const wchar_t* path) override;
 
 protected:
@@ -86,11 +88,11 @@ protected:
     void addTexture(Chain& chain, bool tenBit = false);
     void addGraphFormat(Chain& chain, bool tenBit); // the part of addTexture after the upload
     // Ends implementPipeline. SDR video in an HDR graph is converted to HDR.
-    int finishVideo(Chain& chain, bool isHDR = false);
+    QvxResult finishVideo(Chain& chain, bool isHDR = false);
     // Overrides the pad used for FPS counting and snapshots. Call it after finishVideo.
     void watch(GstElement* element, const char* pad);
 
-    int postdestroyPipeline() override; // call it when you override it
+    QvxResult postdestroyPipeline() override; // call it when you override it
 
 private:
     QvxFeature<QvxSourceFPS> mFPS;
@@ -109,7 +111,8 @@ protected:
     explicit SourceOf(const SourceArguments& arguments, More... more)
         : Base(arguments, more...), mProperty(static_cast<const Property&>(*arguments.property))
     {
-        if constexpr (requires { mProperty.mFpsInfo; }) Base::setFPSInfo(mProperty.mFpsInfo);
+        if constexpr (requires { mProperty.mFpsInfo; })
+            std::ignore = Base::setFPSInfo(mProperty.mFpsInfo); // cannot fail
     }
 
     Property mProperty; // changed by the setters, so that a rebuilt source starts from what is set now

@@ -26,7 +26,7 @@ public:
         if (const GstPtr<GstCaps> caps{arguments.referenceCaps})
             readCaps(gst_caps_get_structure(caps.get(), 0));
     }
-    ~ReferenceSource() override { destroyPipeline(); }
+    ~ReferenceSource() override { endPipeline(); }
 
     bool hasVideo() const override { return mIsVideo; }
     bool hasAudio() const override { return !mIsVideo; }
@@ -34,7 +34,7 @@ public:
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
     int getChannels() const override { return mChannels; }
 
-    int setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override
+    QvxResult setFPSInfo(const QvxFeature<QvxSourceFPS>& info) override
     {
         if (mIsVideo) return VideoOnlySource::setFPSInfo(info);
         QVX_LOG(WARNING, "FPS info is ignored by audio reference source");
@@ -45,12 +45,12 @@ public:
         if (mEffects) mEffects->setFlipMethod(flip);
     }
 
-    int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const override
+    QvxResult getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const override
     {
         param = mProperty.mProcessorParam;
         return SUCCESS;
     }
-    int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override
+    QvxResult setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override
     {
         mProperty.mProcessorParam = param;
         return mEffects ? mEffects->update(param) : SUCCESS;
@@ -72,7 +72,7 @@ private:
         mIsHDR = format && GstHelper::parseVideoFormat(format) == VIDEO_FORMAT_RGB10_A2;
     }
 
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         GstElement* const input = chain.addProxySrc(mIsVideo ? maxQueuedFrames : maxQueuedAudioBuffers);
@@ -81,21 +81,21 @@ private:
             mEffects = std::make_unique<Effects>(mProperty.mProcessorParam, mSize, mApi);
             mEffects->build(chain);
         }
-        const int result = mIsVideo ? finishVideo(chain, mIsHDR) : finishOutput(chain);
+        const QvxResult result = mIsVideo ? finishVideo(chain, mIsHDR) : finishOutput(chain);
         if (result != SUCCESS) return result;
         if (mIsVideo) mGate = DataFlow::gateFrames(input, mGraph.getVideoFeed().demand);
         mOther.getReferences().addProxy(mProperty.mSourceId, this, input);
         return SUCCESS;
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         if (getState() != NotCreated && Graph::GraphAccess::isGraphAlive(mProperty.mGraph))
             mOther.getReferences().release(mProperty.mSourceId, this);
         return SUCCESS;
     }
 
-    int postdestroyPipeline() override
+    QvxResult postdestroyPipeline() override
     {
         mGate.reset();
         mEffects.reset();

@@ -14,7 +14,7 @@ bool getDefaultRenderChannels(int& channels, std::uint64_t& channelMask);
 } // namespace SourceHelper
 
 namespace MediaInfoParser {
-int parse(const wchar_t* path, QvxMediaInfo& info);
+QvxResult parse(const wchar_t* path, QvxMediaInfo& info);
 }
 
 } // namespace QVXSDK::Source

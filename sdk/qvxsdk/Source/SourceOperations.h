@@ -7,6 +7,7 @@
 #pragma once
 #include "qvxsdk/Source/BaseSource.h"
 #include "qvxsdk/Source/Event/SourceEventMessages.h"
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 namespace QVXSDK::Source {
@@ -14,8 +15,8 @@ namespace QVXSDK::Source {
 // Video effects: cameras and references to them.
 class VideoEffectOperations {
 public:
-    virtual int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const = 0;
-    virtual int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) = 0;
+    virtual QvxResult getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const = 0;
+    virtual QvxResult setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) = 0;
 
 protected:
     ~VideoEffectOperations() = default;
@@ -29,23 +30,23 @@ public:
     using ToneMapping = QvxFeature<Graph::HDR::QvxHDRToneMapping>;
 
     virtual Unlocked captureFrame(QvxVideoFormat format, QvxImageFrame* frame) = 0;
-    virtual int startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
-                                   void* user) = 0;
-    virtual int stopFrameCallback() = 0;
-    virtual int showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) = 0;
-    virtual int stopPreview() = 0;
+    virtual QvxResult startFrameCallback(const QvxResolution& size, const int& intervalMs,
+                                         FrameCallback callback, void* user) = 0;
+    virtual QvxResult stopFrameCallback() = 0;
+    virtual QvxResult showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) = 0;
+    virtual QvxResult stopPreview() = 0;
 
-    virtual int getBufferingTimeMS(int& milliseconds) const = 0;
-    virtual int setBufferingTimeMS(const int& milliseconds) = 0;
-    virtual int getFaceDetectionParam(FaceDetectionParam& param) const = 0;
-    virtual int setFaceDetectionParam(const FaceDetectionParam& param) = 0;
-    virtual int getFreezeState(bool& frozen) const = 0;
-    virtual int setFreezeState(const bool& frozen) = 0;
-    virtual int getHDR2SDR(ToneMapping& toneMapping) const = 0;
-    virtual int setHDR2SDR(const ToneMapping& toneMapping) = 0;
-    virtual int setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping) = 0;
-    virtual int getYUVFullToLimitedState(bool& enabled) const = 0;
-    virtual int setYUVFullToLimitedState(const bool& enabled) = 0;
+    virtual QvxResult getBufferingTimeMS(int& milliseconds) const = 0;
+    virtual QvxResult setBufferingTimeMS(const int& milliseconds) = 0;
+    virtual QvxResult getFaceDetectionParam(FaceDetectionParam& param) const = 0;
+    virtual QvxResult setFaceDetectionParam(const FaceDetectionParam& param) = 0;
+    virtual QvxResult getFreezeState(bool& frozen) const = 0;
+    virtual QvxResult setFreezeState(const bool& frozen) = 0;
+    virtual QvxResult getHDR2SDR(ToneMapping& toneMapping) const = 0;
+    virtual QvxResult setHDR2SDR(const ToneMapping& toneMapping) = 0;
+    virtual QvxResult setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping) = 0;
+    virtual QvxResult getYUVFullToLimitedState(bool& enabled) const = 0;
+    virtual QvxResult setYUVFullToLimitedState(const bool& enabled) = 0;
     virtual Unlocked saveVideoMattingBackground(const wchar_t* path) = 0;
 
 protected:
@@ -61,7 +62,7 @@ public:
     virtual Unlocked stopSourceRecord() = 0;
     virtual bool getSourceRecordState() const = 0;
     virtual bool getSourceRecordGapState() const = 0;
-    virtual int getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const = 0;
+    virtual QvxResult getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const = 0;
 
 protected:
     ~RecordOperations() = default;
@@ -70,8 +71,8 @@ protected:
 // Audio effects: microphones and desktop audio.
 class AudioEffectOperations {
 public:
-    virtual int getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const = 0;
-    virtual int setAudioProcessorParam(const Processor::QvxAudioProcessorParam& param) = 0;
+    virtual QvxResult getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const = 0;
+    virtual QvxResult setAudioProcessorParam(const Processor::QvxAudioProcessorParam& param) = 0;
 
 protected:
     ~AudioEffectOperations() = default;
@@ -81,9 +82,9 @@ protected:
 class SoundOperations {
 public:
     virtual QvxFeature<QvxSoundLevel> getLevelParam() const = 0;
-    virtual int setLevelParam(const QvxFeature<QvxSoundLevel>& level) = 0;
+    virtual QvxResult setLevelParam(const QvxFeature<QvxSoundLevel>& level) = 0;
     virtual bool getMonitorState() const = 0;
-    virtual int setMonitorState(bool on) = 0;
+    virtual QvxResult setMonitorState(bool on) = 0;
 
 protected:
     ~SoundOperations() = default;
@@ -94,10 +95,10 @@ class AudioOperations {
 public:
     using AudioCallback = Controller::QvxAudioSourceController::AudioCallback;
 
-    virtual int getNoiseDetectorParam(QvxFeature<QvxAudioNoiseDetector>& param) const = 0;
-    virtual int setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) = 0;
-    virtual int startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels,
-                                    AudioCallback callback, void* user) = 0;
+    virtual QvxResult getNoiseDetectorParam(QvxFeature<QvxAudioNoiseDetector>& param) const = 0;
+    virtual QvxResult setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) = 0;
+    virtual QvxResult startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels,
+                                          AudioCallback callback, void* user) = 0;
     virtual void stopAudioCapturing() = 0;
 
 protected:
@@ -106,8 +107,8 @@ protected:
 
 class ScreenOperations {
 public:
-    virtual int getCursorState(bool& shown) const = 0;
-    virtual int setCursorState(const bool& shown) = 0;
+    virtual QvxResult getCursorState(bool& shown) const = 0;
+    virtual QvxResult setCursorState(const bool& shown) = 0;
 
 protected:
     ~ScreenOperations() = default;
@@ -115,10 +116,10 @@ protected:
 
 class TextOperations {
 public:
-    virtual int getTextParam(QvxTextParam& param) const = 0;
-    virtual int setTextParam(const QvxTextParam& param) = 0;
-    virtual int showPreview(std::uint64_t windowHandle) = 0;
-    virtual int stopPreview() = 0;
+    virtual QvxResult getTextParam(QvxTextParam& param) const = 0;
+    virtual QvxResult setTextParam(const QvxTextParam& param) = 0;
+    virtual QvxResult showPreview(std::uint64_t windowHandle) = 0;
+    virtual QvxResult stopPreview() = 0;
 
 protected:
     ~TextOperations() = default;

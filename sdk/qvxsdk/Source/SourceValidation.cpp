@@ -97,9 +97,11 @@ bool isSourcePropertyValid(const QvxSourceProperty& property)
         return isValid(static_cast<const QvxGraphSourceProperty&>(property).mGraph);
     case SOURCE_TYPE_REFERENCE:
         return isValid(static_cast<const QvxReferenceSourceProperty&>(property).mGraph);
-    default: // nothing that could be wrong
-        return true;
+    case SOURCE_TYPE_DESKTOP_AUDIO: // nothing that could be wrong
+    case SOURCE_TYPE_IMAGE:
+        break;
     }
+    return true;
 }
 
 } // namespace QVXSDK::Source::SourceHelper

@@ -18,6 +18,10 @@ public:
     QString addTo(const SceneEditor& scene) override;
 
 private:
+    // Cameras are edited in another dialog.
+    void load(DeviceSettingController&, const GraphVideoSourceInfo&) override {}
+    bool applyEdit() override { return false; }
+
     QString chosenId() const;
     void updateList();
     void updateAudioBox();

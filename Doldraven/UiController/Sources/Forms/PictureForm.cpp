@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/Forms/PictureForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -12,7 +13,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QUuid>
-#include <QtConcurrentRun>
 
 namespace {
 
@@ -21,13 +21,6 @@ constexpr QSize largestPreview(960, 540);
 QString newDeviceId(const SceneEditor& scene)
 {
     return scene.unusedDeviceId("ImageCapture_" + QUuid::createUuid().toString() + '_');
-}
-
-// Looks at the header only, so it is fast enough to run on each key press.
-bool isPictureFile(const QString& path)
-{
-    static const QByteArrayList sdkFormats{"png", "jpeg", "bmp"};
-    return QFileInfo(path).isFile() && sdkFormats.contains(QImageReader::imageFormat(path));
 }
 
 QImage readPreview(const QString& path)
@@ -64,9 +57,8 @@ PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
     setFocusProxy(m_path);
 
     connect(browseButton, &QPushButton::clicked, this, &PictureForm::browse);
-    connect(m_path, &QLineEdit::textChanged, this, &PictureForm::readFile);
-    connect(&m_reader, &QFutureWatcherBase::resultReadyAt, this, [this] { showFile(m_reader.result()); });
-    readFile();
+    connect(m_path, &QLineEdit::textChanged, this, &PictureForm::lookAtFile);
+    lookAtFile();
 }
 
 QString PictureForm::addTo(const SceneEditor& scene)
@@ -83,8 +75,7 @@ bool PictureForm::applyEdit()
     const QFileInfo file(path());
     const QString id = newDeviceId(editedScene());
     GlobalSettingController::getInstance()->setPicturePath(file.path());
-    const QSize size = SourceRequest::image(id, path()).size;
-    return editedScene().replace(editedId(), id, size, [&](CGraphManager& graph) {
+    return editedScene().replace(editedId(), id, m_size, [&](CGraphManager& graph) {
         return graph.updateImageToGraph(editedId(), id, file.fileName(), path());
     });
 }
@@ -97,14 +88,17 @@ void PictureForm::load(DeviceSettingController&, const GraphVideoSourceInfo& sou
 
 QString PictureForm::path() const
 {
-    return m_path->text().isEmpty() ? QString() : QFileInfo(m_path->text()).absoluteFilePath();
+    QString typed = m_path->text();
+    if (typed.startsWith("~/")) typed.replace(0, 1, QDir::homePath());
+    return typed.isEmpty() ? QString() : QFileInfo(typed).absoluteFilePath();
 }
 
 void PictureForm::browse()
 {
     // The dialog would take the last part of a missing folder for the name of a file.
     const QString folder = GlobalSettingController::getInstance()->getPicturePath();
-    const QString start = m_readable ? path() : QDir(folder).exists() ? folder : QDir::homePath();
+    const bool exists = FileAccess::soon([folder] { return QDir(folder).exists(); }).value_or(false);
+    const QString start = isComplete() ? path() : exists ? folder : QDir::homePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -114,21 +108,40 @@ void PictureForm::browse()
     dialog->open();
 }
 
-void PictureForm::readFile()
+void PictureForm::lookAtFile()
 {
-    m_reader.cancel();
-    if (!isPictureFile(path())) return showFile({});
-    m_readable = true;
-    m_preview->setText({});
-    m_reader.setFuture(QtConcurrent::run(readPreview, path()));
-    emit completeChanged();
+    const QString file = path();
+    const auto look = [file] { return SourceRequest::pictureSize(file); };
+    // While a drive is slow, each key press would wait for it again.
+    if (const auto size = m_slowLooks ? std::nullopt : FileAccess::soon(look)) return showFile(*size);
+    showFile({});
+    m_preview->setText(uiText("LAB_PICTURE_WAITING"));
+    ++m_slowLooks;
+    FileAccess::later(look, this, [=, this](QSize size) {
+        --m_slowLooks;
+        if (file == path()) showFile(size);
+    });
 }
 
-void PictureForm::showFile(const QImage& image)
+void PictureForm::showFile(QSize size)
 {
-    m_readable = !image.isNull();
-    m_preview->setImage(image);
-    if (!m_readable)
-        m_preview->setText(uiText(path().isEmpty() ? "LAB_NO_PICTURE_CHOSEN" : "LAB_PICTURE_UNREADABLE"));
+    m_size = size;
+    showPreview({});
     emit completeChanged();
+    if (!isComplete()) return;
+    const QString file = path();
+    FileAccess::later([file] { return readPreview(file); }, this,
+                      [=, this](const QImage& image) {
+                          if (file != path()) return;
+                          if (image.isNull()) m_size = {};
+                          showPreview(image);
+                          emit completeChanged();
+                      });
+}
+
+void PictureForm::showPreview(const QImage& image)
+{
+    m_preview->setImage(image);
+    const char* const problem = path().isEmpty() ? "LAB_NO_PICTURE_CHOSEN" : "LAB_PICTURE_UNREADABLE";
+    m_preview->setText(isComplete() ? QString() : uiText(problem));
 }

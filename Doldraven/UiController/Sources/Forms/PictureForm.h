@@ -1,7 +1,6 @@
-// Chooses the file of a picture source and shows it. The file is decoded on a worker.
+// Chooses the file of a picture source and shows it, without waiting for a drive that does not answer.
 #pragma once
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
-#include <QFutureWatcher>
 #include <QImage>
 
 class PictureLabel;
@@ -12,7 +11,7 @@ class PictureForm : public SourceForm {
 public:
     PictureForm();
 
-    bool isComplete() const override { return m_readable; }
+    bool isComplete() const override { return !m_size.isEmpty(); }
     QString addTo(const SceneEditor& scene) override;
     bool applyEdit() override;
 
@@ -20,12 +19,13 @@ private:
     void load(DeviceSettingController& settings, const GraphVideoSourceInfo& source) override;
     QString path() const;
     void browse();
-    void readFile();
-    void showFile(const QImage& image);
+    void lookAtFile();
+    void showFile(QSize size);
+    void showPreview(const QImage& image);
 
     QLineEdit* m_path;
     PictureLabel* m_preview;
-    QFutureWatcher<QImage> m_reader;
-    bool m_readable = false;
+    QSize m_size;        // of the chosen picture; empty for other files, and until the drive answers
+    int m_slowLooks = 0; // of files on drives that have not answered yet
     QString m_loadedPath;
 };

@@ -14,10 +14,9 @@ public:
     // Adds the described source and returns its device id, or an empty one on failure.
     virtual QString addTo(const SceneEditor& scene) = 0;
 
-    // Fills the fields from an existing source, which stays as it is until applyEdit(). Cameras are edited in
-    // another dialog, so their form does not override it.
+    // Fills the fields from an existing source, which stays as it is until applyEdit().
     void beginEdit(const SceneEditor& scene, const QString& deviceId);
-    virtual bool applyEdit() { return false; }
+    virtual bool applyEdit() = 0;
 
 signals:
     void completeChanged();
@@ -26,7 +25,7 @@ signals:
 
 protected:
     SourceForm();
-    virtual void load(DeviceSettingController&, const GraphVideoSourceInfo&) {}
+    virtual void load(DeviceSettingController& settings, const GraphVideoSourceInfo& source) = 0;
 
     QVBoxLayout* fields() const { return m_fields; }
     // The source being edited; the id is empty while one is being added.

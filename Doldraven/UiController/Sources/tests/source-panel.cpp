@@ -156,6 +156,24 @@ protected:
 
 } // namespace
 
+TEST_F(Panels, EveryKindOfSourceHasANameAndAnIcon)
+{
+    click(m_window, "btnAddSource");
+    inDialog([](QWidget& dialog) {
+        const auto& kinds = find<QListWidget>(dialog, "listSourceKinds");
+        for (int index = 0; index < kinds.count(); ++index) {
+            const auto labels = kinds.itemWidget(kinds.item(index))->findChildren<QLabel*>();
+            const std::string name = labels.last()->text().toStdString();
+            EXPECT_FALSE(name.starts_with("LAB_")) << name << " is missing in texts.tsv";
+            const QImage icon = grab(*labels.first());
+            QImage blank = icon;
+            blank.fill(icon.pixelColor(0, 0));
+            EXPECT_NE(icon, blank) << "style.qss has no icon for " << name;
+        }
+        click(dialog, "btnCancel");
+    });
+}
+
 TEST_F(Panels, ASourceIsSelectedMovedAndResizedOnThePreview)
 {
     addPicture("back.png", green);
@@ -236,7 +254,8 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
         type(dialog, "editPicturePath", pictureFile("unsupported.ppm", blue));
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
-        type(dialog, "editPicturePath", pictureFile("square.jpg", blue, {900, 900}));
+        const QString square = pictureFile("square.jpg", blue, {900, 900});
+        type(dialog, "editPicturePath", "~/" + QDir::home().relativeFilePath(square));
         click(dialog, "btnOk");
     });
 

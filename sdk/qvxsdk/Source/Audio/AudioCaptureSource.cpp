@@ -14,7 +14,8 @@ int getSourceChannels(int deviceChannels)
     return deviceChannels == 1 || deviceChannels == 6 || deviceChannels == 8 ? deviceChannels : 2;
 }
 
-int addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate, int channels)
+QvxResult addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate,
+                     int channels)
 {
     const unsigned count = unsigned(getSourceChannels(channels));
     if (!GstPtr<GstCaps>(GstHelper::createCaps(format, sampleRate, count)) || sampleRate <= 0) {

@@ -7,6 +7,7 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Audio/AudioTaps.h"
 #include "qvxsdk/Source/Processor/Audio/AudioProcessorChain.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Source {
 
@@ -15,8 +16,8 @@ namespace QVXSDK::Source {
 int getSourceChannels(int deviceChannels);
 
 // Captures this endpoint of the sound server and never another one. Returns 0 or a negative code.
-int addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate,
-               int channels);
+QvxResult addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate,
+                     int channels);
 
 // Converts to the internal format of graphs and effects. Returns the last element, or null.
 GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask = "");
@@ -35,23 +36,23 @@ public:
                                      unsigned(getChannels()));
     }
 
-    int getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const override
+    QvxResult getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const override
     {
         param = mEffects.getParam();
         return SUCCESS;
     }
-    int setAudioProcessorParam(const Processor::QvxAudioProcessorParam& param) override
+    QvxResult setAudioProcessorParam(const Processor::QvxAudioProcessorParam& param) override
     {
         this->mProperty.mProcessorParam = param;
         mEffects.update(param);
         return SUCCESS;
     }
-    int setLevelParam(const QvxFeature<QvxSoundLevel>& level) override
+    QvxResult setLevelParam(const QvxFeature<QvxSoundLevel>& level) override
     {
         this->mProperty.mLevel = level;
         return AudioTaps::setLevelParam(level);
     }
-    int setMonitorState(bool on) override
+    QvxResult setMonitorState(bool on) override
     {
         this->mProperty.mMonitor = on;
         return AudioTaps::setMonitorState(on);
@@ -67,7 +68,7 @@ protected:
     }
 
     // Ends implementPipeline, after addInternalFormat.
-    int finishAudio(Chain& chain)
+    QvxResult finishAudio(Chain& chain)
     {
         chain.add("qvxaudiorate");
         mEffects.build(chain, getChannels());
@@ -76,17 +77,17 @@ protected:
         return this->finishOutput(chain);
     }
 
-    int postrunPipeline() override
+    QvxResult postrunPipeline() override
     {
-        startMonitor(); // the source also works without it
+        std::ignore = startMonitor(); // the source also works without it
         return SUCCESS;
     }
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         stopMonitor();
         return SUCCESS;
     }
-    int postdestroyPipeline() override
+    QvxResult postdestroyPipeline() override
     {
         mEffects.forget();
         mOutputTee = nullptr;

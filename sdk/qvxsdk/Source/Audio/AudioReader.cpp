@@ -49,8 +49,8 @@ struct AudioReader::Listener {
     }
 };
 
-int AudioReader::start(GstElement* tee, QvxAudioFormat format, int sampleRate, int channels,
-                       Callback callback, void* user)
+QvxResult AudioReader::start(GstElement* tee, QvxAudioFormat format, int sampleRate, int channels,
+                             Callback callback, void* user)
 {
     GstCaps* const caps = GstHelper::createCaps(format, sampleRate, unsigned(channels));
     if (!caps) return INVALID_PARAMETER;

@@ -6,6 +6,7 @@
 #pragma once
 #include "qvxsdk/Pipeline/CallbackQueue.h"
 #include "qvxsdk/Source/SourceOperations.h"
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Source {
 
@@ -18,8 +19,8 @@ public:
     AudioReader(const AudioReader&) = delete;
 
     // Adds its own branch to the tee.
-    int start(GstElement* tee, QvxAudioFormat format, int sampleRate, int channels, Callback callback,
-              void* user);
+    QvxResult start(GstElement* tee, QvxAudioFormat format, int sampleRate, int channels, Callback callback,
+                    void* user);
     void stop();
     bool isRunning() const { return mBranch; }
 

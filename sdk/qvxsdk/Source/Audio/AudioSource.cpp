@@ -27,24 +27,24 @@ public:
     {
         applyNoiseDetector();
     }
-    ~AudioSource() override { destroyPipeline(); }
+    ~AudioSource() override { endPipeline(); }
 
-    int getNoiseDetectorParam(QvxFeature<QvxAudioNoiseDetector>& param) const override
+    QvxResult getNoiseDetectorParam(QvxFeature<QvxAudioNoiseDetector>& param) const override
     {
         param = mProperty.mNoiseDetector;
         return SUCCESS;
     }
-    int setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) override
+    QvxResult setNoiseDetectorParam(const QvxFeature<QvxAudioNoiseDetector>& param) override
     {
         mProperty.mNoiseDetector = param;
         applyNoiseDetector();
         return SUCCESS;
     }
 
-    int startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels, AudioCallback callback,
-                            void* user) override
+    QvxResult startAudioCapturing(QvxAudioFormat format, int sampleRate, int channels, AudioCallback callback,
+                                  void* user) override
     {
-        const auto refuse = [](int result, const char* why) {
+        const auto refuse = [](QvxResult result, const char* why) {
             QVX_LOG_AS("startAudioCapturing", WARNING, "%s", why);
             return result;
         };
@@ -56,13 +56,13 @@ public:
     void stopAudioCapturing() override { mReader.stop(); }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         const bool isCoded = mProperty.mFormat == AUDIO_FORMAT_AC3;
-        const int result = isCoded                                   ? addCoded(chain)
-                           : Device::hasCardAudio(mProperty.mDevice) ? addCard(chain)
-                                                                     : addMicrophone(chain);
+        const QvxResult result = isCoded                                   ? addCoded(chain)
+                                 : Device::hasCardAudio(mProperty.mDevice) ? addCard(chain)
+                                                                           : addMicrophone(chain);
         if (result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to create audio source.");
             return result;
@@ -72,20 +72,20 @@ private:
         return finishAudio(chain);
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         mReader.stop();
         return AudioCaptureSource::predestroyPipeline();
     }
 
-    int addMicrophone(Chain& chain)
+    QvxResult addMicrophone(Chain& chain)
     {
         // The endpoint's name may have changed since the host stored the path.
         Device::QvxAudioSourceDevice known;
         const bool isKnown = Device::Manager::QvxDeviceManager::getAudioSourceDevice(
                                  mProperty.mDevice.mId.getString(), known) == SUCCESS;
         std::string endpoint;
-        if (const int result = Device::findElementDevice(isKnown ? known : mProperty.mDevice, endpoint);
+        if (const QvxResult result = Device::findElementDevice(isKnown ? known : mProperty.mDevice, endpoint);
             result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to get audio device path.");
             return result;
@@ -93,7 +93,7 @@ private:
         return addCapture(chain, endpoint, mProperty.mFormat, mProperty.mSampleRate, mProperty.mChannels);
     }
 
-    int addCard(Chain& chain)
+    QvxResult addCard(Chain& chain)
     {
         GstElement* const capture = chain.add("qvxdsaudiosrc");
         chain.addCaps(
@@ -104,10 +104,10 @@ private:
         return SUCCESS;
     }
 
-    int addCoded(Chain& chain)
+    QvxResult addCoded(Chain& chain)
     {
         std::string card;
-        if (const int result = getThirdPathPart(mProperty.mDevice.mPath.getString(), card);
+        if (const QvxResult result = getThirdPathPart(mProperty.mDevice.mPath.getString(), card);
             result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to get audio device path.");
             return result;

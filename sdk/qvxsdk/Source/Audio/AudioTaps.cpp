@@ -76,7 +76,7 @@ QvxFeature<QvxSoundLevel> AudioTaps::getLevelParam() const
     return mLevel->get();
 }
 
-int AudioTaps::setLevelParam(const QvxFeature<QvxSoundLevel>& level)
+QvxResult AudioTaps::setLevelParam(const QvxFeature<QvxSoundLevel>& level)
 {
     {
         std::lock_guard guard(mLevel->lock);
@@ -109,7 +109,7 @@ void AudioTaps::onLevelMessage(GstMessage* message)
     });
 }
 
-int AudioTaps::setMonitorState(bool on)
+QvxResult AudioTaps::setMonitorState(bool on)
 {
     mMonitorOn = on;
     if (mSource.getState() != BasePipeline::Running) return SUCCESS;
@@ -117,16 +117,16 @@ int AudioTaps::setMonitorState(bool on)
         stopMonitor();
         return SUCCESS;
     }
-    const int result = startMonitor();
+    const QvxResult result = startMonitor();
     mMonitorOn = result == SUCCESS;
     return result;
 }
 
-int AudioTaps::startMonitor()
+QvxResult AudioTaps::startMonitor()
 {
     if (!mMonitorOn || mMonitor || !mTee) return SUCCESS;
     mMonitor = std::make_unique<Sink::AudioMonitorSink>(mSource.getName(), mChannels, true, true);
-    int result = mMonitor->createPipeline();
+    QvxResult result = mMonitor->createPipeline();
     if (result == SUCCESS) {
         mMonitor->followClock(mSource);
         result = mMonitor->runPipeline();

@@ -8,6 +8,7 @@
 #pragma once
 #include "qvxsdk/Source/ProxiedSource.h"
 #include <memory>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {
 class AudioMonitorSink;
@@ -18,10 +19,10 @@ namespace QVXSDK::Source {
 class AudioTaps : public SoundOperations {
 public:
     QvxFeature<QvxSoundLevel> getLevelParam() const override;
-    int setLevelParam(const QvxFeature<QvxSoundLevel>& level) override;
+    QvxResult setLevelParam(const QvxFeature<QvxSoundLevel>& level) override;
     bool getMonitorState() const override { return mMonitorOn; }
     // If the monitor cannot start, it stays off and the source keeps running.
-    int setMonitorState(bool on) override;
+    QvxResult setMonitorState(bool on) override;
 
 protected:
     // `source` is the object itself. A monitor that is on starts with the source.
@@ -32,7 +33,7 @@ protected:
     // Adds the meter and a tee. Returns the tee, or null when the chain is incomplete.
     GstElement* addTaps(Chain& chain, int channels);
     void onLevelMessage(GstMessage* message);
-    int startMonitor();
+    QvxResult startMonitor();
     void stopMonitor();
     // True while the source captures the default output; the monitor is silent then. Called on the streaming
     // thread for every buffer, because the default output can change at any time.

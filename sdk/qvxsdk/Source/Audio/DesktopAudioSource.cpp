@@ -14,17 +14,17 @@ const char logTag[] = "DesktopAudioSource";
 class DesktopAudioSource final : public AudioCaptureSource<QvxDesktopAudioSourceProperty> {
 public:
     explicit DesktopAudioSource(const SourceArguments& arguments) : AudioCaptureSource(arguments) {}
-    ~DesktopAudioSource() override { destroyPipeline(); }
+    ~DesktopAudioSource() override { endPipeline(); }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Device::QvxAudioSinkDevice known;
         const Device::QvxDevice& device = mProperty.mDevice;
         const bool isKnown =
             Device::Manager::QvxDeviceManager::getAudioSinkDevice(device.mId.getString(), known) == SUCCESS;
         Chain chain(getPipeline());
-        int result = Device::findElementDevice(isKnown ? known : device, mSpeaker);
+        QvxResult result = Device::findElementDevice(isKnown ? known : device, mSpeaker);
         if (result == SUCCESS)
             result = addCapture(chain, mSpeaker + ".monitor", mProperty.mFormat, mProperty.mSampleRate,
                                 mProperty.mChannels);

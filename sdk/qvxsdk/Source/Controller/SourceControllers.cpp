@@ -26,9 +26,9 @@ QvxResult call(const SourceControllerPrivateData& data, Work work)
     auto answer = work(*source);
     lock.unlock();
     if constexpr (std::is_same_v<decltype(answer), Unlocked>)
-        return QvxResult(answer());
+        return answer();
     else
-        return QvxResult(answer);
+        return answer;
 }
 
 // After a callback is changed, wait for a running call of the old one.

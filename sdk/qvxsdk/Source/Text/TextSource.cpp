@@ -62,7 +62,7 @@ public:
         : SourceOf(arguments), mFrameRate(arguments.mixerFrameRate), mText(mProperty.mParam)
     {
     }
-    ~TextSource() override { destroyPipeline(); }
+    ~TextSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override { return mProperty.mParam.mSize; }
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
@@ -75,13 +75,13 @@ public:
         mThread = std::thread([this] { drawChanges(); });
     }
 
-    int getTextParam(QvxTextParam& param) const override
+    QvxResult getTextParam(QvxTextParam& param) const override
     {
         param = mProperty.mParam;
         return SUCCESS;
     }
 
-    int setTextParam(const QvxTextParam& param) override
+    QvxResult setTextParam(const QvxTextParam& param) override
     {
         if (!canDraw(param.mSize)) {
             QVX_LOG(WARNING, "Resolution is not supported. [%s]", toString(param.mSize).c_str());
@@ -95,7 +95,7 @@ public:
         return SUCCESS;
     }
 
-    int showPreview(std::uint64_t windowHandle) override
+    QvxResult showPreview(std::uint64_t windowHandle) override
     {
         if (getState() != Running) {
             QVX_LOG(WARNING, "Can not show preview if not running");
@@ -126,7 +126,7 @@ public:
         return SUCCESS;
     }
 
-    int stopPreview() override
+    QvxResult stopPreview() override
     {
         if (getState() != Running) {
             QVX_LOG(WARNING, "Can not show preview if not running");
@@ -158,7 +158,7 @@ public:
     }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         if (!canDraw(mProperty.mParam.mSize)) {
             QVX_LOG(WARNING, "Resolution is not supported. [%s]", toString(mProperty.mParam.mSize).c_str());
@@ -174,7 +174,7 @@ private:
         return finishVideo(chain, mHDRGraph);
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         mPacer.reset();
         if (!mThread.joinable()) return SUCCESS;

@@ -42,7 +42,7 @@ protected:
     GstElement* mCapture = nullptr; // of the pipeline
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         mCapture = chain.add("qvxscsrc");
@@ -55,7 +55,7 @@ private:
         return finishVideo(chain);
     }
 
-    int postrunPipeline() override
+    QvxResult postrunPipeline() override
     try {
         mWatch = std::make_unique<Watch>(
             mTarget, [this](Watch::Event event, const Watch::State& state) { report(event, state); },
@@ -66,13 +66,13 @@ private:
         return OPERATION_FAILED;
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         mWatch.reset();
         return SUCCESS;
     }
 
-    int postdestroyPipeline() override
+    QvxResult postdestroyPipeline() override
     {
         mCapture = nullptr;
         return VideoOnlySource::postdestroyPipeline();
@@ -101,17 +101,17 @@ QvxScreenInfo describe(const screen::Monitor& monitor)
 class ScreenSource final : public SourceOf<QvxScreenSourceProperty, DesktopSource>, public ScreenOperations {
 public:
     explicit ScreenSource(const SourceArguments& arguments) : SourceOf(arguments) {}
-    ~ScreenSource() override { destroyPipeline(); }
+    ~ScreenSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override { return mProperty.mScreen.mResolution; }
     QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
 
-    int getCursorState(bool& shown) const override
+    QvxResult getCursorState(bool& shown) const override
     {
         shown = mProperty.mShowCursor;
         return SUCCESS;
     }
-    int setCursorState(const bool& shown) override
+    QvxResult setCursorState(const bool& shown) override
     {
         mProperty.mShowCursor = shown;
         if (mCapture) g_object_set(mCapture, "show-cursor", shown, nullptr);
@@ -156,7 +156,7 @@ QvxWindowInfo describe(const screen::Window& window)
 class WindowSource final : public SourceOf<QvxWindowSourceProperty, DesktopSource> {
 public:
     explicit WindowSource(const SourceArguments& arguments) : SourceOf(arguments) {}
-    ~WindowSource() override { destroyPipeline(); }
+    ~WindowSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override
     {

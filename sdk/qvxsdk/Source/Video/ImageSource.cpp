@@ -2,23 +2,27 @@
 //
 //     appsrc ! texture in the graph's format ! [SDR to HDR] ! imagefreeze ! proxysink
 //
-// A worker thread decodes the file, since a large one takes too long to block on. Its frames can be smaller
-// than getResolution(), which the mixer therefore takes as the base of the crop.
+// A worker thread decodes the file: a large one takes long, and one on a dead network drive blocks the thread
+// for minutes. Its frames can be smaller than getResolution(), which the mixer therefore takes as the base of
+// the crop.
 #include "platform/text/text.h"
 #include "qvxsdk/DataFlow/FrameGate.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include "qvxsdk/Source/Video/ImageFile.h"
 #include "qvxsdk/Util/ToString.h"
+#include <condition_variable>
 #include <gst/app/gstappsrc.h>
 #include <gst/video/video.h>
 #include <thread>
+#include <utility>
 
 namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "ImageSource";
 
+constexpr std::chrono::milliseconds cancelLimit(50);
 constexpr int sizeLimit = 16384; // a larger image would take many seconds to decode
 
 // Takes ownership of the picture.
@@ -48,13 +52,13 @@ public:
           mFrameRate(arguments.mixerFrameRate)
     {
     }
-    ~ImageSource() override { destroyPipeline(); }
+    ~ImageSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override { return {mPicture.mWidth, mPicture.mHeight}; }
     QvxFrameRate getFrameRate() const override { return mFrameRate; }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         if (std::max(mPicture.mWidth, mPicture.mHeight) >= sizeLimit) {
             QVX_LOG(WARNING, "The image is too large: %dx%d.", mPicture.mWidth, mPicture.mHeight);
@@ -72,33 +76,54 @@ private:
         return finishVideo(chain, mHDRGraph);
     }
 
-    int postrunPipeline() override
+    QvxResult postrunPipeline() override
     {
-        g_cancellable_reset(mCancel.get());
-        mReader = std::thread([this] { read(); });
+        mReading = std::make_shared<Reading>();
+        mReading->source = this;
+        std::thread(read, mReading, vc::text::toUtf8(mProperty.mPath.getString())).detach();
         return SUCCESS;
     }
 
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         mPacer.reset();
-        g_cancellable_cancel(mCancel.get());
-        if (mReader.joinable()) mReader.join();
+        if (const auto reading = std::exchange(mReading, nullptr)) {
+            g_cancellable_cancel(reading->cancel.get());
+            std::unique_lock lock(reading->mutex);
+            reading->ended.wait_for(lock, cancelLimit, [&] { return !reading->source; });
+            reading->source = nullptr;
+        }
         return SUCCESS;
     }
 
     void onBusMessage(GstMessage* message) override { postFirstError(message); }
 
-    void read()
+    // Shared with the worker thread, which may outlive the source.
+    struct Reading {
+        const GstPtr<GCancellable> cancel{g_cancellable_new()};
+        std::mutex mutex;
+        std::condition_variable ended;
+        ImageSource* source = nullptr; // null when the thread has ended or the source is gone
+    };
+
+    static void read(const std::shared_ptr<Reading>& reading, const std::string& path)
     {
         GError* error = nullptr;
-        GstPtr<GdkPixbuf> picture =
-            decodeImage(vc::text::toUtf8(mProperty.mPath.getString()), mCancel.get(), &error);
+        GstPtr<GdkPixbuf> picture = decodeImage(path, reading->cancel.get(), &error);
         const GstPtr<GError> failure(error);
+        const std::lock_guard lock(reading->mutex);
+        if (ImageSource* const source = std::exchange(reading->source, nullptr))
+            source->show(std::move(picture), failure ? failure->message : "Failed to decode the image.",
+                         g_cancellable_is_cancelled(reading->cancel.get()));
+        reading->ended.notify_all();
+    }
+
+    void show(GstPtr<GdkPixbuf> picture, const char* failure, bool isCancelled)
+    {
         if (picture) {
             gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(picture.release()).get());
-        } else if (!g_cancellable_is_cancelled(mCancel.get())) {
-            QVX_LOG(WARNING, "%s", failure ? failure->message : "Failed to decode the image.");
+        } else if (!isCancelled) {
+            QVX_LOG(WARNING, "%s", failure);
             postEvent(Event::SOURCE_EVENT_ERROR);
         }
     }
@@ -107,8 +132,7 @@ private:
     const QvxFrameRate mFrameRate;
     DataFlow::Connection mPacer;
     GstElement* mInput = nullptr; // of the pipeline
-    const GstPtr<GCancellable> mCancel{g_cancellable_new()};
-    std::thread mReader;
+    std::shared_ptr<Reading> mReading;
 };
 
 } // namespace

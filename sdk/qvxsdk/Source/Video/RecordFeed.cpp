@@ -23,7 +23,7 @@ RecordFeed::RecordFeed(Graph::GraphAccess& graph, const BasePipeline& camera, Gs
 {
 }
 
-int RecordFeed::implementPipeline()
+QvxResult RecordFeed::implementPipeline()
 {
     Chain chain(getPipeline());
     GstElement* const input = chain.addProxySrc(maxQueuedFrames);
@@ -63,7 +63,7 @@ void RecordFeed::openAudioInputs()
             property.mChannels = std::max(property.mChannels, channels);
         std::unique_ptr<BaseSource> capture(
             makeAudioSource({.graph = &mGraph, .pipelineName = getName(), .property = &property}));
-        int result = capture->createPipeline();
+        QvxResult result = capture->createPipeline();
         if (result == SUCCESS) {
             capture->followClock(mCamera);
             result = capture->runPipeline();
@@ -116,7 +116,7 @@ void RecordFeed::endOutputs()
     }
 }
 
-int RecordFeed::predestroyPipeline()
+QvxResult RecordFeed::predestroyPipeline()
 {
     const auto release = [this](Graph::SourceReferences& references, int sourceId) {
         references.release(sourceId, this);

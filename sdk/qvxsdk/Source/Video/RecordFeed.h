@@ -9,6 +9,7 @@
 #include "qvxsdk/Source/BaseSource.h"
 #include <memory>
 #include <qvxsdk/Device/QvxDevice.h>
+#include <qvxsdk/QvxResult.h>
 #include <vector>
 
 namespace QVXSDK {
@@ -33,7 +34,7 @@ public:
     // audio.
     RecordFeed(Graph::GraphAccess& graph, const BasePipeline& camera, GstElement* frames, Format format,
                std::string containerId);
-    ~RecordFeed() override { destroyPipeline(); }
+    ~RecordFeed() override { endPipeline(); }
 
     // The proxysinks, once the pipeline is created. The second is null without an audio input.
     GstElement* getVideoOutput() const { return mVideoOutput; }
@@ -46,8 +47,8 @@ private:
         std::unique_ptr<BaseSource> capture; // null for a shared input
     };
 
-    int implementPipeline() override;
-    int predestroyPipeline() override;
+    QvxResult implementPipeline() override;
+    QvxResult predestroyPipeline() override;
     void openAudioInputs();
     bool addAudio();
     GstElement* addAudioInput(Chain& chain, const AudioInput& input);

@@ -44,11 +44,11 @@ SourceRecord::SourceRecord(Graph::GraphAccess& graph, const BasePipeline& camera
         mEncoder.setAdvancedParam(*nvenc);
 }
 
-int SourceRecord::start()
+QvxResult SourceRecord::start()
 {
     const std::lock_guard lock(mLock);
     if (mOver) return NOT_RUNNING; // the camera was removed in the meantime
-    const int result = assemble();
+    const QvxResult result = assemble();
     if (result != SUCCESS) {
         QVX_LOG_AS("startSourceRecord", WARNING, "Failed to start the record: error %d.", result);
         dismantle();
@@ -57,7 +57,7 @@ int SourceRecord::start()
     return result;
 }
 
-int SourceRecord::assemble()
+QvxResult SourceRecord::assemble()
 {
     const auto& [video, audio] = mParam.encoder;
     const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
@@ -78,29 +78,29 @@ int SourceRecord::assemble()
                                     .inputSampleRate = wantsAudio ? signalSampleRate(mProperty.mDevice) : 0};
     mFeed = std::make_unique<RecordFeed>(mGraph, mCamera, mBranch, format,
                                          wantsAudio ? mProperty.mDevice.mContainerId.getString() : "");
-    if (const int result = mFeed->createPipeline(); result != SUCCESS) return result;
+    if (const QvxResult result = mFeed->createPipeline(); result != SUCCESS) return result;
     const bool hasAudio = mFeed->getAudioOutput() != nullptr;
 
     mEncoder.setInput({true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate});
-    if (const int result = mEncoder.createPipeline(); result != SUCCESS) return result;
+    if (const QvxResult result = mEncoder.createPipeline(); result != SUCCESS) return result;
     mEncoder.setInputProxySinks(mFeed->getVideoOutput(), mFeed->getAudioOutput());
     mSink = std::make_unique<Sink::RecordSink>(
         mCamera.getName(), mParam.record, true, hasAudio, [this](Graph::QvxRecordEvent event) {
             if (event == Graph::RECORD_DISK_FULL || event == Graph::RECORD_FAILED) mEndedEarly = true;
             if (event == Graph::RECORD_DATA_LOST) mHasGap = true;
         });
-    if (const int result = mSink->start(); result != SUCCESS) return result;
+    if (const QvxResult result = mSink->start(); result != SUCCESS) return result;
 
     for (BasePipeline* pipeline : std::initializer_list<BasePipeline*>{&mEncoder, mFeed.get()}) {
         pipeline->followClock(mCamera);
-        if (const int result = pipeline->runPipeline(); result != SUCCESS) return result;
+        if (const QvxResult result = pipeline->runPipeline(); result != SUCCESS) return result;
     }
     mEncoder.addOutput(mSink->getOutput());
     gst_element_sync_state_with_parent(mBranch);
     return Graph::linkToTee(mTee, mBranch) ? SUCCESS : CREATE_FAILED;
 }
 
-int SourceRecord::stop()
+QvxResult SourceRecord::stop()
 {
     const std::lock_guard lock(mLock);
     bool complete = true;
@@ -123,13 +123,13 @@ void SourceRecord::dismantle()
     }
     mFeed.reset();
     if (mSink) mEncoder.removeOutput(mSink->getOutput());
-    mEncoder.destroyPipeline();
+    mEncoder.endPipeline();
     mSink.reset();
     releaseFreeFrames();
     mOver = true;
 }
 
-int SourceRecord::getStats(Encoder::QvxEncoderStats& stats) const
+QvxResult SourceRecord::getStats(Encoder::QvxEncoderStats& stats) const
 {
     if (mRunning) mEncoder.getStats(stats);
     return mEndedEarly ? OPERATION_FAILED : SUCCESS;

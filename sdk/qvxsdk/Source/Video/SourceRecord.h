@@ -8,6 +8,7 @@
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Source/Video/RecordFeed.h"
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
 namespace QVXSDK::Source {
@@ -27,18 +28,18 @@ public:
                  const SourceRecordParam& param);
 
     // A failure leaves nothing behind.
-    [[nodiscard]] int start();
+    QvxResult start();
     // Completes the file. Returns OPERATION_FAILED when it ended early, has a gap because the disk was too
     // slow, or could not be completed.
-    int stop();
+    QvxResult stop();
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
     bool hasGap() const { return mHasGap; }
     // Returns OPERATION_FAILED once the file has ended by itself, for example on a full disk.
-    int getStats(Encoder::QvxEncoderStats& stats) const;
+    QvxResult getStats(Encoder::QvxEncoderStats& stats) const;
 
 private:
-    int assemble();
+    QvxResult assemble();
     void dismantle();
 
     Graph::GraphAccess& mGraph;

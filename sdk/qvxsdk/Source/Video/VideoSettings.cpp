@@ -18,7 +18,7 @@ const char logTag[] = "VideoSource";
 constexpr auto captureLimit = 1s;
 constexpr unsigned previewFrames = 2;
 
-Unlocked immediately(int result)
+Unlocked immediately(QvxResult result)
 {
     return [result] { return result; };
 }
@@ -48,13 +48,13 @@ void VideoSource::removeOption(Option& option)
 
 // --- Settings ----------------------------------------------------------------------------------------------
 
-int VideoSource::getBufferingTimeMS(int& milliseconds) const
+QvxResult VideoSource::getBufferingTimeMS(int& milliseconds) const
 {
     milliseconds = mProperty.mBufferingTimeMS;
     return SUCCESS;
 }
 
-int VideoSource::setBufferingTimeMS(const int& milliseconds)
+QvxResult VideoSource::setBufferingTimeMS(const int& milliseconds)
 {
     if (milliseconds < 0) {
         QVX_LOG(WARNING, "interval cannot be negative");
@@ -78,13 +78,13 @@ void VideoSource::applyBuffering()
                      nullptr);
 }
 
-int VideoSource::getFreezeState(bool& frozen) const
+QvxResult VideoSource::getFreezeState(bool& frozen) const
 {
     frozen = mProperty.mFreeze;
     return SUCCESS;
 }
 
-int VideoSource::setFreezeState(const bool& frozen)
+QvxResult VideoSource::setFreezeState(const bool& frozen)
 {
     if (frozen == mProperty.mFreeze) return SUCCESS;
     mProperty.mFreeze = frozen;
@@ -96,13 +96,13 @@ int VideoSource::setFreezeState(const bool& frozen)
     return SUCCESS;
 }
 
-int VideoSource::getFaceDetectionParam(FaceDetectionParam& param) const
+QvxResult VideoSource::getFaceDetectionParam(FaceDetectionParam& param) const
 {
     param = mProperty.mFaceDetection;
     return SUCCESS;
 }
 
-int VideoSource::setFaceDetectionParam(const FaceDetectionParam& param)
+QvxResult VideoSource::setFaceDetectionParam(const FaceDetectionParam& param)
 {
     const bool running = getState() == Running;
     if (running && !param.mEnabled && mProperty.mFaceDetection.mEnabled &&
@@ -131,13 +131,13 @@ void VideoSource::setFlipMethod(Graph::QvxFlipMethod flip)
     mEffects.setFlipMethod(flip);
 }
 
-int VideoSource::getHDR2SDR(ToneMapping& toneMapping) const
+QvxResult VideoSource::getHDR2SDR(ToneMapping& toneMapping) const
 {
     toneMapping = mProperty.mHDR2SDR;
     return SUCCESS;
 }
 
-int VideoSource::setHDR2SDR(const ToneMapping& toneMapping)
+QvxResult VideoSource::setHDR2SDR(const ToneMapping& toneMapping)
 {
     if (mApi != Graph::GRAPHICS_API_D3D11) return NOT_SUPPORTED;
     mProperty.mHDR2SDR = toneMapping;
@@ -165,7 +165,7 @@ void VideoSource::switchToneMapping(bool on)
     mHDRToSDR.element = mapper;
 }
 
-int VideoSource::setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping)
+QvxResult VideoSource::setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping)
 {
     if (!mProperty.mHDR2SDR.mEnabled) {
         QVX_LOG(WARNING, "HDR to SDK is not enabled");
@@ -183,13 +183,13 @@ void VideoSource::applyToneMapping()
                      nullptr);
 }
 
-int VideoSource::getYUVFullToLimitedState(bool& enabled) const
+QvxResult VideoSource::getYUVFullToLimitedState(bool& enabled) const
 {
     enabled = mProperty.mYuvFullToLimited;
     return SUCCESS;
 }
 
-int VideoSource::setYUVFullToLimitedState(const bool& enabled)
+QvxResult VideoSource::setYUVFullToLimitedState(const bool& enabled)
 {
     mProperty.mYuvFullToLimited = enabled;
     if (getState() != NotCreated) applyColours();
@@ -198,13 +198,13 @@ int VideoSource::setYUVFullToLimitedState(const bool& enabled)
 
 // --- Effects -----------------------------------------------------------------------------------------------
 
-int VideoSource::getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const
+QvxResult VideoSource::getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const
 {
     param = mProperty.mProcessorParam;
     return SUCCESS;
 }
 
-int VideoSource::setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param)
+QvxResult VideoSource::setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param)
 {
     mProperty.mProcessorParam = param;
     return mEffects.update(param);
@@ -247,12 +247,12 @@ Unlocked VideoSource::captureFrame(QvxVideoFormat format, QvxImageFrame* frame)
     };
 }
 
-int VideoSource::startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
-                                    void* user)
+QvxResult VideoSource::startFrameCallback(const QvxResolution& size, const int& intervalMs,
+                                          FrameCallback callback, void* user)
 {
     const struct {
         bool applies;
-        int result;
+        QvxResult result;
         const char* why;
     } refusals[] = {{intervalMs < 0, INVALID_PARAMETER, "interval cannot be negative"},
                     {size.mWidth <= 0 || size.mHeight <= 0, INVALID_PARAMETER, "The size is empty."},
@@ -270,7 +270,7 @@ int VideoSource::startFrameCallback(const QvxResolution& size, const int& interv
     return SUCCESS;
 }
 
-int VideoSource::stopFrameCallback()
+QvxResult VideoSource::stopFrameCallback()
 {
     if (!mFrameReader.isRunning()) {
         QVX_LOG(WARNING, "Frame callback is not started.");
@@ -284,7 +284,7 @@ int VideoSource::stopFrameCallback()
 // --- Preview -----------------------------------------------------------------------------------------------
 
 // queue ! [HDR to SDR] ! flip, on black ! window
-int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip)
+QvxResult VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip)
 {
     if (getState() != Running) {
         QVX_LOG(WARNING, "Can not show preview if not running");
@@ -319,7 +319,7 @@ int VideoSource::showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMet
     return SUCCESS;
 }
 
-int VideoSource::stopPreview()
+QvxResult VideoSource::stopPreview()
 {
     if (!mPreview) {
         QVX_LOG(WARNING, "Preview is already stopped");

@@ -35,13 +35,13 @@ VideoSource::VideoSource(const SourceArguments& arguments)
 
 VideoSource::~VideoSource()
 {
-    destroyPipeline();
+    endPipeline();
 }
 
-int VideoSource::implementPipeline()
+QvxResult VideoSource::implementPipeline()
 {
     Chain chain(getPipeline());
-    if (const int result = addCapture(chain); result != SUCCESS) return result;
+    if (const QvxResult result = addCapture(chain); result != SUCCESS) return result;
     if (mProperty.mBufferingTimeMS > 0) addOption(chain, mStabilizer);
     applyBuffering();
     if (mProperty.mFreeze) addOption(chain, mFreeze);
@@ -64,7 +64,7 @@ int VideoSource::implementPipeline()
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
     offerReferences(mOutputTee);
-    const int result = finishVideo(chain, mProperty.mHDRGraph);
+    const QvxResult result = finishVideo(chain, mProperty.mHDRGraph);
     if (result != SUCCESS) return result;
     watch(mColours, "src");
     followDemand(queue);
@@ -82,7 +82,7 @@ void VideoSource::followDemand(GstElement* queue)
     });
 }
 
-int VideoSource::openDevice()
+QvxResult VideoSource::openDevice()
 {
     // Look the device up by id: the host's stored path may be stale.
     Device::QvxVideoSourceDevice device;
@@ -103,10 +103,10 @@ int VideoSource::openDevice()
     return DEVICE_NOT_OPENED;
 }
 
-int VideoSource::addCapture(Chain& chain)
+QvxResult VideoSource::addCapture(Chain& chain)
 {
     if (!mReservation)
-        if (const int result = openDevice(); result != SUCCESS) return result;
+        if (const QvxResult result = openDevice(); result != SUCCESS) return result;
     if (mVirtualNode)
         addVirtualCamera(chain, *mVirtualNode);
     else if ((mCamera = chain.add(mProperty.mFormat == VIDEO_FORMAT_P010 ? "qvxp010src" : "v4l2src")))
@@ -114,7 +114,7 @@ int VideoSource::addCapture(Chain& chain)
     return addCaptureFormat(chain);
 }
 
-int VideoSource::addCaptureFormat(Chain& chain)
+QvxResult VideoSource::addCaptureFormat(Chain& chain)
 {
     GstPtr<GstCaps> caps(createCaptureCaps());
     if (!chain.isComplete() || !caps) {
@@ -187,7 +187,7 @@ GstCaps* VideoSource::getReferenceCaps() const
 
 Unlocked VideoSource::startSourceRecord(const SourceRecordParam& param)
 {
-    const auto refuse = [](int result, const char* why) -> Unlocked {
+    const auto refuse = [](QvxResult result, const char* why) -> Unlocked {
         QVX_LOG_AS("startSourceRecord", WARNING, "%s", why);
         return [result] { return result; };
     };
@@ -216,13 +216,13 @@ bool VideoSource::getSourceRecordGapState() const
     return getSourceRecordState() && mRecord->hasGap();
 }
 
-int VideoSource::getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const
+QvxResult VideoSource::getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const
 {
     stats = {};
     return getSourceRecordState() ? mRecord->getStats(stats) : SUCCESS;
 }
 
-int VideoSource::prerunPipeline()
+QvxResult VideoSource::prerunPipeline()
 {
     // Once the pipeline runs, several threads query the camera's caps. GStreamer 1.26 crashes if two of them
     // are the first. A camera that does not open is reported when the pipeline starts.
@@ -233,9 +233,9 @@ int VideoSource::prerunPipeline()
     return SUCCESS;
 }
 
-int VideoSource::predestroyPipeline()
+QvxResult VideoSource::predestroyPipeline()
 {
-    if (mRecord) mRecord->stop();
+    if (mRecord && mRecord->stop() != SUCCESS) QVX_LOG(WARNING, "The record of this camera is incomplete.");
     mFrameReader.stop();
     mFrameReaderClaim.set(DataFlow::Demand::Idle);
     mGraphObserver.reset();
@@ -243,7 +243,7 @@ int VideoSource::predestroyPipeline()
     return SUCCESS;
 }
 
-int VideoSource::postdestroyPipeline()
+QvxResult VideoSource::postdestroyPipeline()
 {
     mCamera = mColours = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue =
         mPreviewHDRToSDR.element = nullptr;

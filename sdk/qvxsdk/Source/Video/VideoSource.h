@@ -15,6 +15,7 @@
 #include "qvxsdk/Source/Video/FaceDetection.h"
 #include "qvxsdk/Source/Video/FrameReader.h"
 #include <memory>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Source {
 
@@ -28,7 +29,7 @@ public:
     explicit VideoSource(const SourceArguments& arguments);
     ~VideoSource() override;
 
-    int openDevice() override;
+    QvxResult openDevice() override;
 
     QvxResolution getResolution() const override { return mProperty.mResolution; }
     QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
@@ -36,34 +37,34 @@ public:
     void setFlipMethod(Graph::QvxFlipMethod flip) override;
     void setPreviewMaxLuminance(int nits) override;
 
-    int getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const override;
-    int setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override;
+    QvxResult getVideoProcessorParam(Processor::QvxVideoProcessorParam& param) const override;
+    QvxResult setVideoProcessorParam(const Processor::QvxVideoProcessorParam& param) override;
 
     Unlocked captureFrame(QvxVideoFormat format, QvxImageFrame* frame) override;
-    int startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
-                           void* user) override;
-    int stopFrameCallback() override;
-    int showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) override;
-    int stopPreview() override;
+    QvxResult startFrameCallback(const QvxResolution& size, const int& intervalMs, FrameCallback callback,
+                                 void* user) override;
+    QvxResult stopFrameCallback() override;
+    QvxResult showPreview(std::uint64_t windowHandle, const Graph::QvxFlipMethod& flip) override;
+    QvxResult stopPreview() override;
 
-    int getBufferingTimeMS(int& milliseconds) const override;
-    int setBufferingTimeMS(const int& milliseconds) override;
-    int getFaceDetectionParam(FaceDetectionParam& param) const override;
-    int setFaceDetectionParam(const FaceDetectionParam& param) override;
-    int getFreezeState(bool& frozen) const override;
-    int setFreezeState(const bool& frozen) override;
-    int getHDR2SDR(ToneMapping& toneMapping) const override;
-    int setHDR2SDR(const ToneMapping& toneMapping) override;
-    int setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping) override;
-    int getYUVFullToLimitedState(bool& enabled) const override;
-    int setYUVFullToLimitedState(const bool& enabled) override;
+    QvxResult getBufferingTimeMS(int& milliseconds) const override;
+    QvxResult setBufferingTimeMS(const int& milliseconds) override;
+    QvxResult getFaceDetectionParam(FaceDetectionParam& param) const override;
+    QvxResult setFaceDetectionParam(const FaceDetectionParam& param) override;
+    QvxResult getFreezeState(bool& frozen) const override;
+    QvxResult setFreezeState(const bool& frozen) override;
+    QvxResult getHDR2SDR(ToneMapping& toneMapping) const override;
+    QvxResult setHDR2SDR(const ToneMapping& toneMapping) override;
+    QvxResult setToneMapping(const Graph::HDR::QvxHDRToneMapping& toneMapping) override;
+    QvxResult getYUVFullToLimitedState(bool& enabled) const override;
+    QvxResult setYUVFullToLimitedState(const bool& enabled) override;
     Unlocked saveVideoMattingBackground(const wchar_t* path) override;
 
     Unlocked startSourceRecord(const SourceRecordParam& param) override;
     Unlocked stopSourceRecord() override;
     bool getSourceRecordState() const override;
     bool getSourceRecordGapState() const override;
-    int getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const override;
+    QvxResult getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const override;
 
 private:
     // An element that can be inserted and removed while the source runs. If its factory is missing, that is
@@ -73,13 +74,13 @@ private:
         GstElement* element = nullptr; // of the pipeline
     };
 
-    int implementPipeline() override;
-    int prerunPipeline() override;
-    int predestroyPipeline() override;
-    int postdestroyPipeline() override;
+    QvxResult implementPipeline() override;
+    QvxResult prerunPipeline() override;
+    QvxResult predestroyPipeline() override;
+    QvxResult postdestroyPipeline() override;
     void onBusMessage(GstMessage* message) override;
-    int addCapture(Chain& chain);
-    int addCaptureFormat(Chain& chain);
+    QvxResult addCapture(Chain& chain);
+    QvxResult addCaptureFormat(Chain& chain);
     void addDecoder(Chain& chain);
     GstCaps* createCaptureCaps() const;
     void applyColours();

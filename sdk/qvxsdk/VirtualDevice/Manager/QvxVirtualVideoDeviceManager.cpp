@@ -1,6 +1,6 @@
 #include "qvxsdk/Log/Logger.h"
-#include "qvxsdk/VirtualDevice/CameraLink.h"
 #include "qvxsdk/VirtualDevice/Manager/DeviceTable.h"
+#include "qvxsdk/VirtualDevice/VirtualCameraLink.h"
 #include <qvxsdk/VirtualDevice/Manager/QvxVirtualVideoDeviceManager.h>
 
 namespace QVXSDK::VirtualDevice::Manager {
@@ -28,7 +28,8 @@ public:
         mThread.waitForRunning(id);
     }
 
-    void notify(const std::string& deviceId, QvxVirtualDeviceEvent event, const CameraLink::Message& message)
+    void notify(const std::string& deviceId, QvxVirtualDeviceEvent event,
+                const VirtualCameraLink::Message& message)
     {
         const std::lock_guard lock(mLock);
         for (const auto& [id, entry] : mCallbacks)
@@ -46,7 +47,7 @@ private:
 
 struct Camera {
     QvxVirtualVideoDevice record;
-    std::unique_ptr<CameraLink> link;
+    std::unique_ptr<VirtualCameraLink> link;
 };
 
 struct Service {
@@ -93,9 +94,9 @@ QvxResult QvxVirtualVideoDeviceManager::createDevice(const char* deviceId, const
                                                      const QvxVirtualVideoDeviceProperty& property)
 {
     return service().cameras.create(deviceId, property, [&](Camera& camera) {
-        camera.link = std::make_unique<CameraLink>(
+        camera.link = std::make_unique<VirtualCameraLink>(
             service().bridge,
-            [id = std::string(deviceId)](QvxVirtualDeviceEvent event, CameraLink::Message message) {
+            [id = std::string(deviceId)](QvxVirtualDeviceEvent event, VirtualCameraLink::Message message) {
                 service().callbacks.notify(id, event, message);
             });
         return camera.link->open(deviceId, firstFormatOf(property));

@@ -27,10 +27,10 @@ std::vector<std::string> linesOf(const std::filesystem::path& file)
 class Playing : public BasePipeline {
 public:
     Playing() : BasePipeline("playing", true, false) {}
-    ~Playing() override { destroyPipeline(); }
+    ~Playing() override { endPipeline(); }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         GstElement* const source = GstHelper::createElement(getPipeline(), "fakesrc");
         GstElement* const sink = GstHelper::createElement(getPipeline(), "fakesink");

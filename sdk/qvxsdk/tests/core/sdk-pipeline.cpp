@@ -21,9 +21,9 @@ namespace {
 class Launched : public BasePipeline {
 public:
     Launched(std::string line, bool wait, bool drain) : BasePipeline("launched", wait, drain), mLine(line) {}
-    ~Launched() override { destroyPipeline(); }
+    ~Launched() override { endPipeline(); }
 
-    int runResult = SUCCESS;                    // of prerunPipeline
+    QvxResult runResult = SUCCESS;              // of prerunPipeline
     std::function<void(GstMessage*)> onMessage; // set before createPipeline
 
     GstElement* find(const char* name) // borrowed
@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         GstElement* const bin = gst_parse_bin_from_description_full(mLine.c_str(), FALSE, nullptr,
                                                                     GST_PARSE_FLAG_FATAL_ERRORS, nullptr);
@@ -42,7 +42,7 @@ private:
         addElement(bin);
         return SUCCESS;
     }
-    int prerunPipeline() override { return runResult; }
+    QvxResult prerunPipeline() override { return runResult; }
     void onBusMessage(GstMessage* message) override
     {
         if (onMessage) onMessage(message);
@@ -146,8 +146,8 @@ TEST_F(Pipeline, EndOfStreamPassesAStalledBranch)
         std::this_thread::sleep_for(1500ms);
         g_object_set(feeder.find("valve"), "drop", TRUE, nullptr);
         std::this_thread::sleep_for(2s); // until the audio has filled every queue
-        recorder.destroyPipeline();
-        feeder.destroyPipeline();
+        recorder.endPipeline();
+        feeder.endPipeline();
         EXPECT_GT(secondsIn(file), 1);
     }
     std::filesystem::remove(file);
@@ -202,7 +202,7 @@ TEST_F(Pipeline, NoCallbackOutlivesThePipeline)
         ASSERT_EQ(pipeline.createPipeline(), SUCCESS);
         ASSERT_EQ(pipeline.runPipeline(), SUCCESS);
         while (!busy) std::this_thread::yield();
-        pipeline.destroyPipeline();
+        pipeline.endPipeline();
         seen.reset();
     }
 }

@@ -17,11 +17,11 @@ public:
         : BasePipeline("tone", true, false), mChannels(channels), mMonitor(monitor)
     {
     }
-    ~Tone() override { destroyPipeline(); }
+    ~Tone() override { endPipeline(); }
     GstElement* end = nullptr;
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         GstElement* const source = chain.add("audiotestsrc");

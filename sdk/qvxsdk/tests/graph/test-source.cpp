@@ -50,12 +50,12 @@ public:
     }
 
 protected:
-    int prerunPipeline() override
+    QvxResult prerunPipeline() override
     {
         block();
         return sourcesFail ? FAILED : SUCCESS;
     }
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         if (getState() == Running) block();
         return SUCCESS;
@@ -89,7 +89,7 @@ public:
         GstHelper::dropElement(found->second);
         mReferences.erase(found);
     }
-    ~Camera() override { destroyPipeline(); }
+    ~Camera() override { endPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
     bool hasVideo() const override { return true; }
     bool hasAudio() const override { return false; }
@@ -97,7 +97,7 @@ public:
     QvxFrameRate getFrameRate() const override { return mProperty.mFrameRate; }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         GstElement* const source = chain.add("d3d11testsrc");
@@ -121,13 +121,14 @@ public:
           mProperty(*static_cast<const Source::QvxScreenSourceProperty*>(arguments.property))
     {
     }
-    ~Screen() override { destroyPipeline(); }
+    ~Screen() override { endPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
     bool hasVideo() const override { return true; }
     bool hasAudio() const override { return false; }
+    QvxResolution getResolution() const override { return mProperty.mScreen.mResolution; }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         GstElement* const source = chain.add("d3d11testsrc");
@@ -149,13 +150,13 @@ public:
     {
         EXPECT_TRUE(arguments.takeVideo);
     }
-    ~Reference() override { destroyPipeline(); }
+    ~Reference() override { endPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
     bool hasVideo() const override { return true; }
     bool hasAudio() const override { return false; }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         GstElement* const source = chain.addProxySrc(3);
@@ -164,7 +165,7 @@ private:
         mOther->getReferences().addProxy(mProperty.mSourceId, this, source);
         return SUCCESS;
     }
-    int predestroyPipeline() override
+    QvxResult predestroyPipeline() override
     {
         if (getState() != NotCreated && GraphAccess::isGraphAlive(mProperty.mGraph))
             mOther->getReferences().release(mProperty.mSourceId, this);
@@ -181,14 +182,14 @@ public:
           mProperty(*static_cast<const Source::QvxAudioSourceProperty*>(arguments.property))
     {
     }
-    ~Microphone() override { destroyPipeline(); }
+    ~Microphone() override { endPipeline(); }
     const Source::QvxSourceProperty& getProperty() const override { return mProperty; }
     bool hasVideo() const override { return false; }
     bool hasAudio() const override { return true; }
     int getChannels() const override { return mProperty.mChannels; }
 
 private:
-    int implementPipeline() override
+    QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
         GstElement* const source = chain.add("audiotestsrc");

@@ -222,6 +222,6 @@ TEST_F(EncoderInput, ResumesWithAKeyFrameBehindTheBacklog)
     state.isSlow = false;
     EXPECT_TRUE(vc::harness::eventually([&] { return state.lastKey > 0; }));
     EXPECT_EQ(state.lastKey.load(), before);
-    encoder.destroyPipeline();
+    encoder.endPipeline();
     gst_element_set_state(camera.get(), GST_STATE_NULL);
 }

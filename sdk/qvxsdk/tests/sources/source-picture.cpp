@@ -3,6 +3,7 @@
 #include "qvxsdk/Source/SourceHelper.h"
 #include "source-graph.h"
 #include "tests/harness/process.h"
+#include "tests/harness/slowdisk.h"
 #include <filesystem>
 #include <fontconfig/fontconfig.h>
 #include <fstream>
@@ -98,6 +99,21 @@ int count(const Picture& picture, std::uint32_t colour)
 }
 
 } // namespace
+
+TEST(Images, CanBeRemovedWhileTheirDriveIsDead)
+{
+    const Folder folder;
+    outputOf({"convert", "-size", "100x80", "xc:red", folder / "red.png"});
+    const vc::harness::SlowDisk drive(folder.path());
+    QvxGraph graph(makeFeature());
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    int id = -1;
+    ASSERT_EQ(graph.addSource(image(folder / "red.png"), id), SUCCESS);
+    drive.setOpenDelay(1h);
+    ASSERT_EQ(graph.runGraph(), SUCCESS); // starts reading
+    EXPECT_EQ(graph.removeSource(id), SUCCESS);
+    drive.setOpenDelay(0s);
+}
 
 // Each has a red left half; the right one is half transparent where the format can do that.
 TEST(Images, AreShownWithTheirColoursAndTransparency)

@@ -63,8 +63,8 @@ decltype(&vcEstimateKeyPlates) loadEstimator()
 
 } // namespace
 
-int estimateChromaKeyBackground(const wchar_t* background, const wchar_t* plate1, const wchar_t* plate2,
-                                vc::video::KeyPlates& result)
+QvxResult estimateChromaKeyBackground(const wchar_t* background, const wchar_t* plate1, const wchar_t* plate2,
+                                      vc::video::KeyPlates& result)
 {
     std::vector<std::uint8_t> picture;
     if (!readFile(toPath(background), picture)) {

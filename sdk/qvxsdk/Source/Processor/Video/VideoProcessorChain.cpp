@@ -45,7 +45,7 @@ Header describeBitmap(int width, int height, std::size_t bytes)
 }
 
 // Writes a temporary file and renames it, so that the old one is only replaced by a complete one.
-int writeBitmap(const std::filesystem::path& path, GstSample* sample)
+QvxResult writeBitmap(const std::filesystem::path& path, GstSample* sample)
 {
     int width = 0, height = 0;
     const GstStructure* const caps = gst_caps_get_structure(gst_sample_get_caps(sample), 0);
@@ -69,12 +69,12 @@ int writeBitmap(const std::filesystem::path& path, GstSample* sample)
     return INVALID_FILE;
 }
 
-int saveNextFrame(GstPad* pad, Graph::QvxGraphicsAPI api, const std::filesystem::path& path)
+QvxResult saveNextFrame(GstPad* pad, Graph::QvxGraphicsAPI api, const std::filesystem::path& path)
 {
     const GstPtr<GstSample> frame(DataFlow::waitForFrame(pad, frameLimit));
     const GstPtr<GstSample> converted(frame ? GstHelper::downloadSample(frame.get(), VIDEO_FORMAT_BGR, api)
                                             : nullptr);
-    const int result = converted ? writeBitmap(path, converted.get()) : OPERATION_FAILED;
+    const QvxResult result = converted ? writeBitmap(path, converted.get()) : OPERATION_FAILED;
     if (result != SUCCESS) QVX_LOG_AS("saveMattingBackground", WARNING, "No picture was written.");
     return result;
 }
@@ -153,13 +153,13 @@ void VideoProcessorChain::release()
     mState->slots.assign(mState->slots.size(), {});
 }
 
-int VideoProcessorChain::update(const QvxVideoProcessorParam& param)
+QvxResult VideoProcessorChain::update(const QvxVideoProcessorParam& param)
 {
     State& state = *mState;
     std::lock_guard guard(state.lock);
     state.param = param;
     if (!state.input) return SUCCESS;
-    int result = SUCCESS;
+    QvxResult result = SUCCESS;
     GstElement* previous = state.input;
     for (std::size_t row = 0; row < state.slots.size(); ++row) {
         Slot& slot = state.slots[row];

@@ -6,6 +6,7 @@
 #include <memory>
 #include <qvxsdk/Graph/QvxGraphicsAPI.h>
 #include <qvxsdk/QvxResolution.h>
+#include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/Processor/Video/QvxVideoProcessorParam.h>
 
 namespace QVXSDK::Source::Processor::Video {
@@ -23,7 +24,7 @@ public:
     void release();
     // Without a pipeline the set is only stored. An effect that cannot be started is skipped; the first call
     // that finds that out returns OPERATION_FAILED.
-    int update(const QvxVideoProcessorParam& param);
+    QvxResult update(const QvxVideoProcessorParam& param);
     QvxVideoProcessorParam getParam() const;
 
     void setFlipMethod(Graph::QvxFlipMethod flip);

@@ -1,4 +1,4 @@
-#include "qvxsdk/VirtualDevice/CameraLink.h"
+#include "qvxsdk/VirtualDevice/VirtualCameraLink.h"
 #include "platform/paths/paths.h"
 #include "platform/process/process.h"
 #include "qvxsdk/Log/Logger.h"
@@ -53,13 +53,13 @@ std::shared_ptr<const CameraBridge> CameraBridge::load()
     return complete ? bridge : nullptr;
 }
 
-CameraLink::CameraLink(std::shared_ptr<const CameraBridge> bridge, Listener listener)
+VirtualCameraLink::VirtualCameraLink(std::shared_ptr<const CameraBridge> bridge, Listener listener)
     : mBridge(std::move(bridge)), mListener(std::move(listener)),
       mInstance(mBridge->create(), mBridge->dispose)
 {
 }
 
-QvxResult CameraLink::open(const std::string& id, const CameraFormat& initial)
+QvxResult VirtualCameraLink::open(const std::string& id, const CameraFormat& initial)
 {
     mInfo = toInfo(initial);
     if (!isPossible(mInfo)) return INVALID_PARAMETER;
@@ -77,13 +77,13 @@ QvxResult CameraLink::open(const std::string& id, const CameraFormat& initial)
     return SUCCESS;
 }
 
-CameraFormat CameraLink::getFormat() const
+CameraFormat VirtualCameraLink::getFormat() const
 {
     const std::lock_guard lock(mLock);
     return toFormat(mInfo);
 }
 
-void CameraLink::poll()
+void VirtualCameraLink::poll()
 {
     VISTRELLE_COMMUNITY_STATE state{};
     const bool running = !mSink->getSourceState(state) && state == VISTRELLE_COMMUNITY_STATE_RUNNING;
@@ -101,7 +101,7 @@ void CameraLink::poll()
         mListener(OPEN_SETTING_PAGE, nullptr);
 }
 
-void CameraLink::reportClient()
+void VirtualCameraLink::reportClient()
 {
     bool occupied = false;
     int processId = -1;
@@ -110,7 +110,7 @@ void CameraLink::reportClient()
         mListener(CLIENT_CONNECT, std::make_shared<VirtualDeviceClientConnectEventMessage>(processId, name));
 }
 
-void CameraLink::followFormat()
+void VirtualCameraLink::followFormat()
 {
     VistrelleVideoInfo info{};
     if (mSink->getSourceVideoInfo(info) || !isPossible(info)) return;

@@ -1,8 +1,8 @@
 // The recordings and streams of one graph, and the encoders that they share. An encoder runs from its first
 // running output to its last. Outputs added before the graph runs start with it.
 //
-// Operations are called with the graph's lock held unless they say otherwise, and return QvxResult values.
-// They only read the graph. Record callbacks go through the graph's callback queue.
+// Operations require the graph's lock unless they say otherwise, and only read the graph. Record callbacks go
+// through the graph's callback queue.
 #pragma once
 #include "platform/tasks/queue.h"
 #include "qvxsdk/Graph/SharedEncoders.h"
@@ -10,6 +10,7 @@
 #include <future>
 #include <mutex>
 #include <qvxsdk/Graph/QvxGraph.h>
+#include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK {
 class CallbackQueue;
@@ -20,36 +21,37 @@ class EncodedSink;
 
 namespace QVXSDK::Graph {
 
-class GraphOutputs {
+class GraphEncodedSinks {
 public:
     // `nextSinkId` is shared with the graph's other sinks, so that no id has two meanings.
-    GraphOutputs(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks, int& nextSinkId);
-    ~GraphOutputs();
+    GraphEncodedSinks(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks,
+                      int& nextSinkId);
+    ~GraphEncodedSinks();
 
     // --- The graph's life cycle -------------------------------------------------------------------------
-    [[nodiscard]] int start();        // once the main pipeline is playing
+    QvxResult start();                // once the main pipeline is playing
     void link() { mEncoders.link(); } // after the graph has created new tees
     void stop();                      // completes the files; the outputs stay registered
     void release();                   // after the main pipeline is destroyed: forgets all ids
 
     // --- Encoders ---------------------------------------------------------------------------------------
-    int createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId);
-    int setAdvancedVideoEncoderParam(int encoderId, const Encoder::QvxAdvancedVideoEncoderParam& param);
-    int destroyEncoder(int encoderId);
-    int getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const;
+    QvxResult createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId);
+    QvxResult setAdvancedVideoEncoderParam(int encoderId, const Encoder::QvxAdvancedVideoEncoderParam& param);
+    QvxResult destroyEncoder(int encoderId);
+    QvxResult getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const;
 
     // --- Recordings and streams -------------------------------------------------------------------------
-    int addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
-    int pauseRecord(int recordId, bool pause);
-    int getRecordState(int recordId, bool& paused) const;
-    int getRecordPath(int recordId, QvxWString& path) const;
-    int setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user);
-    int addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup, int encoderId,
-                  int& streamId);
-    int getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const;
+    QvxResult addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId);
+    QvxResult pauseRecord(int recordId, bool pause);
+    QvxResult getRecordState(int recordId, bool& paused) const;
+    QvxResult getRecordPath(int recordId, QvxWString& path) const;
+    QvxResult setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user);
+    QvxResult addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup, int encoderId,
+                        int& streamId);
+    QvxResult getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const;
     // Called without the lock: these take it for the tables, but not while a file is being completed.
-    int removeRecord(int recordId);
-    int removeStream(int streamId);
+    QvxResult removeRecord(int recordId);
+    QvxResult removeStream(int streamId);
 
 private:
     class RecordListener;
@@ -75,11 +77,11 @@ private:
     const Output* findRecord(const char* caller, int recordId) const;
     const Output* findStream(const char* caller, int streamId) const;
     bool isEncoderRunning(int encoderId) const; // for any output
-    int checkRecord(const Sink::QvxRecordParam& param, int encoderId) const;
-    int checkStream(const Sink::QvxStreamParam& param, int encoderId) const;
+    QvxResult checkRecord(const Sink::QvxRecordParam& param, int encoderId) const;
+    QvxResult checkStream(const Sink::QvxStreamParam& param, int encoderId) const;
 
-    int add(Output output, int& sinkId);
-    int startOutput(Output& output);
+    QvxResult add(Output output, int& sinkId);
+    QvxResult startOutput(Output& output);
     void stopStream(Output& stream);
     EndingRecord endRecord(Output& record, GstClockTime moment);
     void finishRecord(EndingRecord ending);

@@ -6,10 +6,10 @@
 
 class SdkGraph;
 
-class GraphPreviews {
+class PreviewWindows {
 public:
-    explicit GraphPreviews(std::shared_ptr<SdkGraph> graph);
-    ~GraphPreviews();
+    explicit PreviewWindows(std::shared_ptr<SdkGraph> graph);
+    ~PreviewWindows();
 
     bool add(WId window); // true when the window already shows the graph
     bool remove(WId window);

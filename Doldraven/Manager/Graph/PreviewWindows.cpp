@@ -1,19 +1,19 @@
-#include "Doldraven/Manager/Graph/GraphPreviews.h"
+#include "Doldraven/Manager/Graph/PreviewWindows.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "ui/AutoLogger.h"
 
 using namespace QVXSDK;
 
-GraphPreviews::GraphPreviews(std::shared_ptr<SdkGraph> graph) : m_graph(std::move(graph)) {}
+PreviewWindows::PreviewWindows(std::shared_ptr<SdkGraph> graph) : m_graph(std::move(graph)) {}
 
 // The graph may run on for a while, but its windows are about to be deleted or to show another graph.
-GraphPreviews::~GraphPreviews()
+PreviewWindows::~PreviewWindows()
 {
     setThumbnailEnabled(false);
     for (const WId window : m_previewIds.keys()) remove(window);
 }
 
-bool GraphPreviews::add(WId window)
+bool PreviewWindows::add(WId window)
 {
     if (m_previewIds.contains(window)) return true;
     int previewId = -1;
@@ -26,7 +26,7 @@ bool GraphPreviews::add(WId window)
 }
 
 // Closing a preview takes several frame times, which a scene switch must not wait for.
-bool GraphPreviews::remove(WId window)
+bool PreviewWindows::remove(WId window)
 {
     if (!m_previewIds.contains(window)) return false;
     m_graph->post([previewId = m_previewIds.take(window)](Graph::QvxGraph& api) {
@@ -36,7 +36,7 @@ bool GraphPreviews::remove(WId window)
     return true;
 }
 
-void GraphPreviews::setThumbnailEnabled(bool enabled)
+void PreviewWindows::setThumbnailEnabled(bool enabled)
 {
     Graph::QvxGraph& api = m_graph->api();
     if (!api.getGraphFeature().mVideo.mValue.mPreview.mEnabled) return;

@@ -18,13 +18,13 @@ struct CameraBridge {
     decltype(&disposeVistrelleCommunityInstance) dispose;
 };
 
-class CameraLink {
+class VirtualCameraLink {
 public:
     using Message = std::shared_ptr<const QvxVirtualDeviceEventMessage>;
     // Called on the poll thread; the message may be null.
     using Listener = std::function<void(QvxVirtualDeviceEvent, Message)>;
 
-    CameraLink(std::shared_ptr<const CameraBridge> bridge, Listener listener);
+    VirtualCameraLink(std::shared_ptr<const CameraBridge> bridge, Listener listener);
 
     // Announces the camera and starts polling. Returns INVALID_PARAMETER for an impossible format, and
     // OPERATION_FAILED when the id is in use.

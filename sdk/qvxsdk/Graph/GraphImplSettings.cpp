@@ -11,7 +11,7 @@ const char logTag[] = "Graph";
 
 } // namespace
 
-int GraphImpl::getVideoMixerInfo(Mixer::QvxVideoMixerParam& param) const
+QvxResult GraphImpl::getVideoMixerInfo(Mixer::QvxVideoMixerParam& param) const
 {
     if (!hasVideoMixer(mFeature) && !isPassThroughMixer(mFeature)) {
         QVX_LOG(WARNING, "Video mixer feature is not enabled");
@@ -24,7 +24,7 @@ int GraphImpl::getVideoMixerInfo(Mixer::QvxVideoMixerParam& param) const
     return SUCCESS;
 }
 
-int GraphImpl::setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param)
+QvxResult GraphImpl::setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param)
 {
     if (!isVideoMixerParamValid(param)) {
         QVX_LOG(WARNING, "Invalid video mixer parameter");
@@ -42,7 +42,7 @@ int GraphImpl::setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param)
     return SUCCESS;
 }
 
-int GraphImpl::getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const
+QvxResult GraphImpl::getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const
 {
     if (!hasAudioMixer(mFeature)) {
         QVX_LOG(WARNING, "Audio mixer feature is not enabled");
@@ -52,7 +52,7 @@ int GraphImpl::getAudioMixerInfo(Mixer::QvxAudioMixerParam& param) const
     return SUCCESS;
 }
 
-int GraphImpl::setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param)
+QvxResult GraphImpl::setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param)
 {
     if (!isAudioMixerParamValid(param)) return INVALID_PARAMETER;
     if (!hasAudioMixer(mFeature)) {
@@ -64,7 +64,7 @@ int GraphImpl::setAudioMixerInfo(const Mixer::QvxAudioMixerParam& param)
     return SUCCESS;
 }
 
-int GraphImpl::getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping) const
+QvxResult GraphImpl::getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping) const
 {
     if (!mFeature.mVideo.mValue.mHDR.mEnabled) {
         QVX_LOG(WARNING, "HDR feature is not enabled");
@@ -74,7 +74,7 @@ int GraphImpl::getHDRToneMapping(HDR::QvxHDRToneMapping& toneMapping) const
     return SUCCESS;
 }
 
-int GraphImpl::setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping)
+QvxResult GraphImpl::setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping)
 {
     if (!isHDRPropertyValid(toneMapping)) return INVALID_PARAMETER;
     if (!mFeature.mVideo.mValue.mHDR.mEnabled) {
@@ -87,7 +87,7 @@ int GraphImpl::setHDRToneMapping(const HDR::QvxHDRToneMapping& toneMapping)
     return SUCCESS;
 }
 
-int GraphImpl::startPreview()
+QvxResult GraphImpl::startPreview()
 {
     if (getState() == NotCreated) {
         QVX_LOG(WARNING, "Pipeline is not ready yet.");
@@ -96,7 +96,7 @@ int GraphImpl::startPreview()
     return mPreviews.setRendering(true);
 }
 
-int GraphImpl::addPreview(std::uint64_t windowHandle, int& previewId)
+QvxResult GraphImpl::addPreview(std::uint64_t windowHandle, int& previewId)
 {
     if (!isRunning()) {
         QVX_LOG(WARNING, "Cannot add preview if pipeline is not running");
@@ -106,7 +106,7 @@ int GraphImpl::addPreview(std::uint64_t windowHandle, int& previewId)
 }
 
 // The frame is taken and encoded without the lock; the graph may even be destroyed meanwhile.
-int GraphImpl::takeSnapshot(const QvxImageFormat& format, const wchar_t* path)
+QvxResult GraphImpl::takeSnapshot(const QvxImageFormat& format, const wchar_t* path)
 {
     std::unique_lock lock(mLock);
     if (!isRunning()) {

@@ -1,4 +1,4 @@
-#include "qvxsdk/Graph/GraphOutputs.h"
+#include "qvxsdk/Graph/GraphEncodedSinks.h"
 #include "platform/memory/memory.h"
 #include "platform/text/text.h"
 #include "qvxsdk/Encoder/EncoderGraph.h"
@@ -23,7 +23,7 @@ constexpr auto callbackTimeout = 500ms;
 constexpr char noHDR[] = "Encoder is not support HDR";
 
 template <class... Values>
-int refuse(const char* function, const char* reason, Values... values)
+QvxResult refuse(const char* function, const char* reason, Values... values)
 {
     QVX_LOG_AS(function, WARNING, reason, values...);
     return INVALID_PARAMETER;
@@ -31,7 +31,7 @@ int refuse(const char* function, const char* reason, Values... values)
 
 // Bypass needs a tee with the camera's encoded stream. Camera sources decode before their first tee, so even
 // a valid request is NOT_SUPPORTED.
-int refuseBypass(const GraphImpl& graph)
+QvxResult refuseBypass(const GraphImpl& graph)
 {
     if (hasVideoMixer(graph.getGraphFeature()))
         return refuse(__func__, "Video bypass encoding is not supported with video mixer");
@@ -47,7 +47,7 @@ int refuseBypass(const GraphImpl& graph)
 } // namespace
 
 // Delivers one recording's events to the host's callback. Thread-safe.
-class GraphOutputs::RecordListener : public std::enable_shared_from_this<RecordListener> {
+class GraphEncodedSinks::RecordListener : public std::enable_shared_from_this<RecordListener> {
 public:
     RecordListener(CallbackQueue& callbacks, int recordId)
         : mCallbacks(callbacks), mOwner{CallbackQueue::RecordCall, recordId}
@@ -90,24 +90,24 @@ private:
     void* mUser = nullptr;
 };
 
-GraphOutputs::GraphOutputs(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks,
-                           int& nextSinkId)
+GraphEncodedSinks::GraphEncodedSinks(const GraphImpl& graph, std::mutex& graphLock, CallbackQueue& callbacks,
+                                     int& nextSinkId)
     : mGraph(graph), mGraphLock(graphLock), mCallbacks(callbacks), mNextSinkId(nextSinkId), mEncoders(graph)
 {
 }
 
-GraphOutputs::~GraphOutputs() = default;
+GraphEncodedSinks::~GraphEncodedSinks() = default;
 
 // --- The graph's life cycle -----------------------------------------------------------------------------
 
-int GraphOutputs::start()
+QvxResult GraphEncodedSinks::start()
 {
     for (auto& [id, output] : mOutputs)
-        if (const int result = startOutput(output); result != SUCCESS) return result;
+        if (const QvxResult result = startOutput(output); result != SUCCESS) return result;
     return SUCCESS;
 }
 
-void GraphOutputs::stop()
+void GraphEncodedSinks::stop()
 {
     std::map<int, std::vector<std::shared_ptr<Encoder::EncodedOutput>>> records; // by encoder id
     for (auto& [id, output] : mOutputs) {
@@ -125,7 +125,7 @@ void GraphOutputs::stop()
 }
 
 // Waits for the disposal, so that no pipeline of this graph outlives it.
-void GraphOutputs::release()
+void GraphEncodedSinks::release()
 {
     mOutputs.clear();
     mEncoders.clear();
@@ -136,27 +136,27 @@ void GraphOutputs::release()
 
 // --- Encoders -------------------------------------------------------------------------------------------
 
-SharedEncoders::EncoderPtr GraphOutputs::findEncoder(const char* caller, int encoderId) const
+SharedEncoders::EncoderPtr GraphEncodedSinks::findEncoder(const char* caller, int encoderId) const
 {
     auto encoder = mEncoders.find(encoderId);
     if (!encoder) QVX_LOG_AS(caller, WARNING, "Unknown encoder ID %d.", encoderId);
     return encoder;
 }
 
-bool GraphOutputs::isEncoderRunning(int encoderId) const
+bool GraphEncodedSinks::isEncoderRunning(int encoderId) const
 {
     return std::ranges::any_of(mOutputs, [&](const auto& entry) {
         return entry.second.encoderId == encoderId && entry.second.sink;
     });
 }
 
-int GraphOutputs::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
+QvxResult GraphEncodedSinks::createEncoder(const Encoder::QvxEncoderParam& param, int& encoderId)
 {
     return mEncoders.create(param, encoderId);
 }
 
-int GraphOutputs::setAdvancedVideoEncoderParam(int encoderId,
-                                               const Encoder::QvxAdvancedVideoEncoderParam& param)
+QvxResult GraphEncodedSinks::setAdvancedVideoEncoderParam(int encoderId,
+                                                          const Encoder::QvxAdvancedVideoEncoderParam& param)
 {
     const auto encoder = findEncoder(__func__, encoderId);
     if (!encoder) return UNKNOWN_ENCODER_ID;
@@ -165,7 +165,7 @@ int GraphOutputs::setAdvancedVideoEncoderParam(int encoderId,
     return SUCCESS;
 }
 
-int GraphOutputs::destroyEncoder(int encoderId)
+QvxResult GraphEncodedSinks::destroyEncoder(int encoderId)
 {
     if (!findEncoder(__func__, encoderId)) return UNKNOWN_ENCODER_ID;
     if (std::ranges::any_of(mOutputs,
@@ -177,7 +177,7 @@ int GraphOutputs::destroyEncoder(int encoderId)
     return SUCCESS;
 }
 
-int GraphOutputs::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const
+QvxResult GraphEncodedSinks::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats) const
 {
     const auto encoder = findEncoder(__func__, encoderId);
     if (!encoder) return UNKNOWN_ENCODER_ID;
@@ -187,7 +187,7 @@ int GraphOutputs::getEncoderStats(int encoderId, Encoder::QvxEncoderStats& stats
 
 // --- Recordings -----------------------------------------------------------------------------------------
 
-const GraphOutputs::Output* GraphOutputs::findRecord(const char* caller, int recordId) const
+const GraphEncodedSinks::Output* GraphEncodedSinks::findRecord(const char* caller, int recordId) const
 {
     const auto found = mOutputs.find(recordId);
     if (found != mOutputs.end() && found->second.listener) return &found->second;
@@ -195,7 +195,7 @@ const GraphOutputs::Output* GraphOutputs::findRecord(const char* caller, int rec
     return nullptr;
 }
 
-int GraphOutputs::checkRecord(const Sink::QvxRecordParam& param, int encoderId) const
+QvxResult GraphEncodedSinks::checkRecord(const Sink::QvxRecordParam& param, int encoderId) const
 {
     constexpr char function[] = "isRecordParamValid";
     const auto encoder = mEncoders.find(encoderId);
@@ -220,9 +220,9 @@ int GraphOutputs::checkRecord(const Sink::QvxRecordParam& param, int encoderId) 
     return SUCCESS;
 }
 
-int GraphOutputs::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
+QvxResult GraphEncodedSinks::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
 {
-    if (const int result = checkRecord(param, encoderId); result != SUCCESS) return result;
+    if (const QvxResult result = checkRecord(param, encoderId); result != SUCCESS) return result;
     Output record;
     record.encoderId = encoderId;
     record.path = utf8FromWide(param.mOutputPath.getString());
@@ -234,7 +234,7 @@ int GraphOutputs::addRecord(const Sink::QvxRecordParam& param, int encoderId, in
     return add(std::move(record), recordId);
 }
 
-int GraphOutputs::pauseRecord(int recordId, bool pause)
+QvxResult GraphEncodedSinks::pauseRecord(int recordId, bool pause)
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -242,7 +242,7 @@ int GraphOutputs::pauseRecord(int recordId, bool pause)
     return SUCCESS;
 }
 
-int GraphOutputs::getRecordState(int recordId, bool& paused) const
+QvxResult GraphEncodedSinks::getRecordState(int recordId, bool& paused) const
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -250,7 +250,7 @@ int GraphOutputs::getRecordState(int recordId, bool& paused) const
     return SUCCESS;
 }
 
-int GraphOutputs::getRecordPath(int recordId, QvxWString& path) const
+QvxResult GraphEncodedSinks::getRecordPath(int recordId, QvxWString& path) const
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -259,7 +259,7 @@ int GraphOutputs::getRecordPath(int recordId, QvxWString& path) const
     return SUCCESS;
 }
 
-int GraphOutputs::setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user)
+QvxResult GraphEncodedSinks::setRecordCallback(int recordId, QvxGraph::RecordCallback callback, void* user)
 {
     const Output* const record = findRecord(__func__, recordId);
     if (!record) return UNKNOWN_RECORD_ID;
@@ -267,7 +267,7 @@ int GraphOutputs::setRecordCallback(int recordId, QvxGraph::RecordCallback callb
     return SUCCESS;
 }
 
-int GraphOutputs::removeRecord(int recordId)
+QvxResult GraphEncodedSinks::removeRecord(int recordId)
 {
     std::unique_lock lock(mGraphLock);
     if (const auto ending = mEndingRecords.find(recordId); ending != mEndingRecords.end()) {
@@ -282,7 +282,7 @@ int GraphOutputs::removeRecord(int recordId)
     return SUCCESS;
 }
 
-void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mutex> lock)
+void GraphEncodedSinks::finishAndRemoveRecord(int recordId, std::unique_lock<std::mutex> lock)
 {
     std::promise<void> complete;
     mEndingRecords.emplace(recordId, complete.get_future());
@@ -308,7 +308,7 @@ void GraphOutputs::finishAndRemoveRecord(int recordId, std::unique_lock<std::mut
 }
 
 // `moment`: the running time at which the recording ends.
-GraphOutputs::EndingRecord GraphOutputs::endRecord(Output& record, GstClockTime moment)
+GraphEncodedSinks::EndingRecord GraphEncodedSinks::endRecord(Output& record, GstClockTime moment)
 {
     EndingRecord ending{record.listener, std::move(record.sink), mEncoders.find(record.encoderId)};
     if (!ending.sink) return ending;
@@ -318,7 +318,7 @@ GraphOutputs::EndingRecord GraphOutputs::endRecord(Output& record, GstClockTime 
     return ending;
 }
 
-void GraphOutputs::finishRecord(EndingRecord ending)
+void GraphEncodedSinks::finishRecord(EndingRecord ending)
 {
     if (!ending.sink) return;
     auto& sink = static_cast<Sink::RecordSink&>(*ending.sink);
@@ -332,7 +332,7 @@ void GraphOutputs::finishRecord(EndingRecord ending)
 
 // --- Streams --------------------------------------------------------------------------------------------
 
-const GraphOutputs::Output* GraphOutputs::findStream(const char* caller, int streamId) const
+const GraphEncodedSinks::Output* GraphEncodedSinks::findStream(const char* caller, int streamId) const
 {
     const auto found = mOutputs.find(streamId);
     if (found != mOutputs.end() && !found->second.listener) return &found->second;
@@ -340,7 +340,7 @@ const GraphOutputs::Output* GraphOutputs::findStream(const char* caller, int str
     return nullptr;
 }
 
-int GraphOutputs::checkStream(const Sink::QvxStreamParam& param, int encoderId) const
+QvxResult GraphEncodedSinks::checkStream(const Sink::QvxStreamParam& param, int encoderId) const
 {
     constexpr char function[] = "isStreamParamValid";
     const auto encoder = mEncoders.find(encoderId);
@@ -365,10 +365,10 @@ int GraphOutputs::checkStream(const Sink::QvxStreamParam& param, int encoderId) 
     return SUCCESS;
 }
 
-int GraphOutputs::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup,
-                            int encoderId, int& streamId)
+QvxResult GraphEncodedSinks::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRecordParam* backup,
+                                       int encoderId, int& streamId)
 {
-    int result = checkStream(param, encoderId);
+    QvxResult result = checkStream(param, encoderId);
     // Check the backup first, so that nothing goes on air only to be stopped again.
     if (result == SUCCESS && backup) result = checkRecord(*backup, encoderId);
     if (result != SUCCESS) return result;
@@ -395,7 +395,7 @@ int GraphOutputs::addStream(const Sink::QvxStreamParam& param, const Sink::QvxRe
     return SUCCESS;
 }
 
-int GraphOutputs::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const
+QvxResult GraphEncodedSinks::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) const
 {
     const Output* const stream = findStream(__func__, streamId);
     if (!stream) return UNKNOWN_STREAM_ID;
@@ -407,7 +407,7 @@ int GraphOutputs::getStreamStatus(int streamId, Sink::QvxStreamStatus& status) c
     return SUCCESS;
 }
 
-int GraphOutputs::removeStream(int streamId)
+QvxResult GraphEncodedSinks::removeStream(int streamId)
 {
     std::unique_lock lock(mGraphLock);
     if (!findStream(__func__, streamId)) return INVALID_PARAMETER;
@@ -416,12 +416,13 @@ int GraphOutputs::removeStream(int streamId)
     const int backupId = removed.mapped().backupId;
     const bool hasBackup = mOutputs.contains(backupId) || mEndingRecords.contains(backupId);
     lock.unlock();
-    if (hasBackup) removeRecord(backupId);
+    // It fails only when the host has removed the recording itself meanwhile.
+    if (hasBackup) std::ignore = removeRecord(backupId);
     return SUCCESS;
 }
 
 // A stream is not drained.
-void GraphOutputs::stopStream(Output& stream)
+void GraphEncodedSinks::stopStream(Output& stream)
 {
     SinkPtr sink = std::move(stream.sink);
     if (!sink) return;
@@ -431,10 +432,10 @@ void GraphOutputs::stopStream(Output& stream)
 
 // --- Both -----------------------------------------------------------------------------------------------
 
-int GraphOutputs::add(Output output, int& sinkId)
+QvxResult GraphEncodedSinks::add(Output output, int& sinkId)
 {
     if (mGraph.isRunning()) {
-        if (const int result = startOutput(output); result != SUCCESS) {
+        if (const QvxResult result = startOutput(output); result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to add sink");
             return result;
         }
@@ -444,17 +445,17 @@ int GraphOutputs::add(Output output, int& sinkId)
     return SUCCESS;
 }
 
-int GraphOutputs::startOutput(Output& output)
+QvxResult GraphEncodedSinks::startOutput(Output& output)
 {
     const Encoder::QvxEncoderParam param = mEncoders.find(output.encoderId)->getEncoderParam();
     if (param.mVideoProfile.mEncoder == Encoder::VIDEO_ENCODER_BYPASS) return refuseBypass(mGraph);
-    if (const int result = mEncoders.start(output.encoderId); result != SUCCESS) return result;
+    if (const QvxResult result = mEncoders.start(output.encoderId); result != SUCCESS) return result;
 
     const auto encoder = mEncoders.find(output.encoderId);
     SinkPtr sink = output.createSink(encoder->hasVideo(), encoder->hasAudio());
-    const int result = encoder->hasVideo() || encoder->hasAudio()
-                           ? sink->start()
-                           : refuse(__func__, "No video or audio input");
+    const QvxResult result = encoder->hasVideo() || encoder->hasAudio()
+                                 ? sink->start()
+                                 : refuse(__func__, "No video or audio input");
     if (result != SUCCESS) {
         QVX_LOG(WARNING, "Failed to run sink pipeline");
         if (!isEncoderRunning(output.encoderId)) mEncoders.stop(output.encoderId);
@@ -468,7 +469,7 @@ int GraphOutputs::startOutput(Output& output)
 
 // Closing a connection or an encoder can take seconds, and nobody needs to wait for it. An encoder frees
 // tens of megabytes, which the allocator would keep.
-void GraphOutputs::dispose(SinkPtr sink, SharedEncoders::EncoderPtr encoder)
+void GraphEncodedSinks::dispose(SinkPtr sink, SharedEncoders::EncoderPtr encoder)
 {
     mDisposal.post([sink = std::move(sink), encoder = std::move(encoder)]() mutable {
         vc::memory::releaseAfter([&] {
