@@ -1,8 +1,8 @@
 #include "ui/DialogFrame.h"
 #include "ui/Build.h"
-#include "ui/FramelessDialog.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
+#include "ui/WindowDrag.h"
 #include <QDialogButtonBox>
 #include <QHeaderView>
 #include <QLabel>
@@ -31,7 +31,7 @@ DialogFrame::TitleBar DialogFrame::createTitleBar(QDialog* dialog)
     bar->setObjectName("topWidget");
     Look::setClass(bar, "Hex1F1F1F");
     bar->setFixedHeight(34);
-    FramelessDialog::makeDragHandle(bar);
+    new WindowDrag(bar);
     auto* row = Build::row(bar, {16, 0, 8, 0}, 8);
     auto* title = Build::add<QLabel>(row, "title");
     title->setTextFormat(Qt::PlainText);

@@ -4,30 +4,8 @@
 #include "ui/Texts.h"
 #include <QKeyEvent>
 #include <QLabel>
-#include <QMouseEvent>
 #include <QPushButton>
 #include <QScreen>
-#include <QWindow>
-
-namespace {
-
-class DragFilter : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* watched, QEvent* event) override
-    {
-        if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseMove) return false;
-        if (static_cast<QMouseEvent*>(event)->buttons() != Qt::LeftButton) return false;
-        // Not on the press: on a busy computer a click has ended before the window manager starts the move,
-        // and the dialog would then stick to the pointer.
-        QWindow* window = static_cast<QWidget*>(watched)->window()->windowHandle();
-        if (event->type() == QEvent::MouseMove && window) window->startSystemMove();
-        return true;
-    }
-};
-
-} // namespace
 
 FramelessDialog::FramelessDialog(QWidget* parent) : QDialog(parent)
 {
@@ -85,11 +63,6 @@ void FramelessDialog::keyPressEvent(QKeyEvent* event)
     auto* button = qobject_cast<QPushButton*>(focusWidget());
     if (isEnter && button && !button->autoDefault()) return button->click();
     QDialog::keyPressEvent(event);
-}
-
-void FramelessDialog::makeDragHandle(QWidget* handle)
-{
-    handle->installEventFilter(new DragFilter(handle));
 }
 
 void FramelessDialog::centerOver(QWidget* window, const QWidget* over)

@@ -40,8 +40,6 @@ public:
     // Appends a button to the right-aligned row below the body. The primary one is red and takes Enter.
     QPushButton* addButton(const QString& objectName, const QString& textId, ButtonRole role = Normal);
 
-    // Lets a left-button press on `handle` move its window. Also for windows that are not dialogs.
-    static void makeDragHandle(QWidget* handle);
     // Centres a window over the window of `over` (over the screen if that is not shown), inside the screen
     // and no larger than what its panels leave free.
     static void centerOver(QWidget* window, const QWidget* over);

@@ -49,6 +49,7 @@ CSceneManager::CSceneManager()
 
     connectCameras();
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
+    connect(m_scenes.get(), &SceneRegistry::orderChanged, this, &CSceneManager::sceneOrderChanged);
     const SceneSelection* const selection = m_selection.get();
     connect(selection, &SceneSelection::editedGraphChanged, this, &CSceneManager::currentGraphChange);
     connect(selection, &SceneSelection::verticalChanged, this, &CSceneManager::sourceControlGraphChanged);
@@ -182,6 +183,16 @@ CGraphManager* CSceneManager::getGraph(const QString& graphId) const
 QList<CGraphManager*> CSceneManager::getAllGraphList() const
 {
     return m_scenes->all();
+}
+
+QStringList CSceneManager::getSceneOrder() const
+{
+    return m_scenes->order();
+}
+
+void CSceneManager::setSceneOrder(const QStringList& sceneIds)
+{
+    m_scenes->setOrder(sceneIds);
 }
 
 QString CSceneManager::getSceneName(const QString& graphId) const

@@ -57,8 +57,11 @@ public:
     bool removeGraph(const QString& graphId, bool deleteStoredScene);
     bool removeAllGraph();                                 // includes the default audio graph
     CGraphManager* getGraph(const QString& graphId) const; // scenes and twins; null when unknown
-    QList<CGraphManager*> getAllGraphList() const;         // scenes, then twins
-    QString getSceneName(const QString& graphId) const;    // "Scene1" to "Scene10"; empty without a slot
+    QList<CGraphManager*> getAllGraphList() const;         // scenes in their order, then twins
+    QStringList getSceneOrder() const;                     // the ids of the scenes, from left to right
+    // Rearranges the scenes. A load lists them before it adds them.
+    void setSceneOrder(const QStringList& sceneIds);
+    QString getSceneName(const QString& graphId) const; // "Scene1" to "Scene10"; empty without a slot
     QString getGraphIdBySceneName(const QString& sceneName) const;
     void setIsLoadingScene(bool loading);
     bool isLoadingScene() const { return m_loadingScene; }
@@ -231,6 +234,7 @@ public slots:
     void emitUpdateVideoDeviceList() { emit updateVideoDeviceList(false); }
 
 signals:
+    void sceneOrderChanged();  // also when a scene was added or removed
     void currentGraphChange(); // another scene is being edited
     void currentSelectVideoSourceChange();
     void currentSelectAudioSourceChange();

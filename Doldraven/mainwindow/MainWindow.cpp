@@ -177,6 +177,8 @@ void MainWindow::connectModes()
             [this] { customToast(zoomToast, true, uiText("LAB_ZOOM_BEFORE_PANNING")); });
     WidgetSourceSetting* sources = form.featureStrip->sourcePanel();
     connect(form.previewArea, &PreviewArea::sourceEditRequested, sources, &WidgetSourceSetting::editSource);
+    connect(form.previewArea, &PreviewArea::sourceRemoveRequested, sources,
+            &WidgetSourceSetting::removeSource);
     connect(form.previewArea, &PreviewArea::sourceMenuRequested, sources,
             &WidgetSourceSetting::showSourceMenu);
     connect(&m_parts->previewTools, &PreviewTools::zoomRefused, this,

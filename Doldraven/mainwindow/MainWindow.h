@@ -40,7 +40,7 @@ public:
     bool createSceneBySceneName(const QString& sceneId) override;
     bool removeSceneBySceneId(const QString& sceneId) override;
     bool setCurrentSceneBySceneId(const QString& sceneId) override;
-    QList<CGraphManager*> getAllSceneGraph() const override; // in strip order
+    QList<CGraphManager*> getAllSceneGraph() const; // in strip order
 
     // The rest of what remote control needs.
     bool isOnAir() const override;

@@ -139,6 +139,22 @@ TEST_F(Video, TheLoadingOverlayDimsItAndRunsItsWorkOnce)
     EXPECT_TRUE(waitFor([&] { return runs == 2; }));
 }
 
+TEST(FramelessDialog, DoesNotStickToThePointerAfterAQuickDrag)
+{
+    MessageDialog box;
+    show(box);
+    const QPoint pointer = box.titleBar()->mapToGlobal(QPoint(100, 15));
+    movePointer(pointer);
+    const QPoint start = box.pos();
+    xdotool("mousedown 1 mousemove_relative 3 0 mouseup 1");
+    QTest::qWait(300);
+    movePointer(pointer + QPoint(80, 60));
+    QTest::qWait(300);
+    xdotool("click 1"); // Qt learns the position of a window that sticks only now.
+    QTest::qWait(300);
+    EXPECT_LT((box.pos() - start).manhattanLength(), 10);
+}
+
 TEST(FramelessDialog, IsDraggedByItsTitleBar)
 {
     MessageDialog box;

@@ -1,12 +1,9 @@
 // The interface through which remote control uses the main window, which implements it. None of these opens a
 // dialog or waits. `done` is called once, maybe at once.
 #pragma once
-#include <QList>
 #include <QString>
 #include <functional>
 #include <optional>
-
-class CGraphManager;
 
 struct RemoteOutputStatus {
     bool active = false; // also while paused
@@ -39,7 +36,6 @@ public:
     virtual RemoteOutputStatus streamStatus() const = 0;
     virtual RemoteOutputStatus recordStatus() const = 0; // of the last recording while none runs
 
-    virtual QList<CGraphManager*> getAllSceneGraph() const = 0; // in strip order
     virtual bool createSceneBySceneName(const QString& sceneId) = 0;
     virtual bool removeSceneBySceneId(const QString& sceneId) = 0;
     virtual bool setCurrentSceneBySceneId(const QString& sceneId) = 0;

@@ -31,7 +31,7 @@ QJsonObject requireObject(const QJsonObject& data, const char* field);
 QString requireScene(const QJsonObject& data);
 
 // In strip order.
-QJsonArray describeScenes(const IRemoteStudio& studio);
+QJsonArray describeScenes();
 
 RemoteResponse getSceneList(const Context& context);
 RemoteResponse getCurrentProgramScene(const Context& context);

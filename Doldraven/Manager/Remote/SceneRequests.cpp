@@ -28,11 +28,11 @@ QJsonObject merged(QJsonObject first, const QJsonObject& second)
 
 } // namespace
 
-QJsonArray describeScenes(const IRemoteStudio& studio)
+QJsonArray describeScenes()
 {
     QJsonArray array;
-    for (const CGraphManager* const graph : studio.getAllSceneGraph()) {
-        QJsonObject scene = describeCurrent("scene", graph->graphId());
+    for (const QString& id : scenes().getSceneOrder()) {
+        QJsonObject scene = describeCurrent("scene", id);
         scene["sceneIndex"] = array.size();
         array.append(scene);
     }
@@ -43,7 +43,7 @@ RemoteResponse getSceneList(const Context& context)
 {
     QJsonObject data = merged(describeCurrent("currentProgramScene", scenes().getCurrenMainGraphId()),
                               describeCurrent("currentPreviewScene", context.studio.previewSceneId()));
-    data["scenes"] = describeScenes(context.studio);
+    data["scenes"] = describeScenes();
     return data;
 }
 

@@ -195,7 +195,7 @@ void WebsocketManager::emitSceneListChanged()
 
 void WebsocketManager::sendSceneList()
 {
-    if (m_studio) send(Scenes, "SceneListChanged", {{"scenes", RemoteRequests::describeScenes(*m_studio)}});
+    if (m_studio) send(Scenes, "SceneListChanged", {{"scenes", RemoteRequests::describeScenes()}});
 }
 
 void WebsocketManager::emitCurrentProgramSceneChanged(const QString& sceneId)

@@ -31,6 +31,8 @@ bool SceneRegistry::add(const QString& graphId)
     const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
     CGraphManager* const graph =
         (m_graphs[graphId] = std::make_unique<CGraphManager>(graphId, profile)).get();
+    const bool isUnlisted = !GraphId::isVertical(graphId) && !m_order.contains(graphId);
+    if (isUnlisted) m_order << graphId;
     if (!GraphId::isVertical(graphId)) {
         assignSlot(graphId, profile);
         connect(graph, &CGraphManager::graphCreated, this,
@@ -40,20 +42,38 @@ bool SceneRegistry::add(const QString& graphId)
         if (isDualStreamMode()) add(GraphId::toVertical(graphId));
     }
     emit added(graph);
+    if (isUnlisted) setOrder(m_order);
     return true;
 }
 
-// The entry leaves the map first, so that no slot called during the destruction finds it.
 void SceneRegistry::remove(const QString& graphId)
 {
-    if (!GraphId::isVertical(graphId)) remove(GraphId::toVertical(graphId));
+    erase(graphId);
+    if (m_order.removeOne(graphId)) setOrder(m_order);
+}
+
+// The entry leaves the map first, so that no slot called during the destruction finds it.
+void SceneRegistry::erase(const QString& graphId)
+{
+    if (!GraphId::isVertical(graphId)) erase(GraphId::toVertical(graphId));
     const auto entry = m_graphs.extract(graphId);
     if (entry) std::ranges::replace(m_slots, entry.key(), QString());
 }
 
+// The stored order stays for the next load.
 void SceneRegistry::clear()
 {
-    while (!m_graphs.empty()) remove(m_graphs.begin()->first);
+    while (!m_graphs.empty()) erase(m_graphs.begin()->first);
+    m_order.clear();
+    emit orderChanged();
+}
+
+void SceneRegistry::setOrder(const QStringList& sceneIds)
+{
+    m_order = sceneIds;
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    for (int i = 0; i < m_order.size(); ++i) GraphSettings{profile, m_order[i]}.graph().setGraphOrder(i + 1);
+    emit orderChanged();
 }
 
 void SceneRegistry::handOverCameras(const QString& graphId)
@@ -80,7 +100,10 @@ CGraphManager* SceneRegistry::twinOf(const QString& graphId) const
 QList<CGraphManager*> SceneRegistry::all() const
 {
     QList<CGraphManager*> scenes, twins;
-    for (const auto& [id, graph] : m_graphs) (GraphId::isVertical(id) ? twins : scenes).append(graph.get());
+    for (const QString& id : m_order) {
+        if (CGraphManager* const scene = find(id)) scenes << scene;
+        if (CGraphManager* const twin = twinOf(id)) twins << twin;
+    }
     return scenes + twins;
 }
 

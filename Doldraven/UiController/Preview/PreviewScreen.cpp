@@ -170,12 +170,14 @@ void PreviewScreen::contextMenuEvent(QContextMenuEvent* event)
 
 void PreviewScreen::keyPressEvent(QKeyEvent* event)
 {
-    if (event->key() != Qt::Key_Escape || m_marker->drawnRect().isEmpty())
-        return VideoSurface::keyPressEvent(event);
+    const SceneEditor scene = SceneEditor::current();
+    const auto marked = m_marker->drawnRect().isEmpty() ? std::nullopt : scene.selectedSource();
+    if (marked && event->key() == Qt::Key_Delete) return emit removeRequested(scene, marked->strDeviceId);
+    if (!marked || event->key() != Qt::Key_Escape) return VideoSurface::keyPressEvent(event);
     if (const auto drag = std::exchange(m_drag, std::nullopt))
         drag->scene.place(drag->deviceId, drag->startRect);
     else
-        SceneEditor::current().select({});
+        scene.select({});
     unsetCursor();
 }
 

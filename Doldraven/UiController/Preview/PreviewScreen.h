@@ -3,7 +3,8 @@
 //
 // A click selects the front-most visible source, or nothing. Dragging moves it; dragging a corner of the
 // selected source resizes it. Escape undoes a drag that is under way, and otherwise clears the selection. A
-// double click asks to edit the source, a right click for its menu, as in the source list.
+// double click asks to edit the source, a right click for its menu and Delete to remove it, as in the source
+// list.
 #pragma once
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
@@ -37,6 +38,7 @@ signals:
     // The user tried to pan a source that is not zoomed in.
     void panRefused();
     void editRequested(const SceneEditor& scene, const QString& deviceId);
+    void removeRequested(const SceneEditor& scene, const QString& deviceId);
     void menuRequested(const QString& deviceId, const QPoint& globalPos);
 
 protected:

@@ -6,6 +6,7 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -196,4 +197,9 @@ void DialogNewTovikWindow::accept()
 {
     m_strProfileName = m_askForName ? m_name->text() : BUILT_IN_PROFILES[getLastSelectMode()];
     FramelessDialog::accept();
+}
+
+void DialogNewTovikWindow::keyPressEvent(QKeyEvent* event)
+{
+    if (m_askForName || event->key() != Qt::Key_Escape) FramelessDialog::keyPressEvent(event);
 }

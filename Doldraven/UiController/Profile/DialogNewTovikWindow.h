@@ -4,7 +4,8 @@
 //   wizard.setCompactLayout(false);
 //   if (wizard.exec() == QDialog::Accepted) settings->setCurrentProfile(wizard.m_strProfileName);
 //
-// Only OK accepts; Cancel, Escape and closing the window reject. The wizard stores nothing.
+// Only OK accepts; Cancel, Escape and closing the window reject. The wizard stores nothing. At the first
+// start there is no Cancel, and Escape does nothing: without a profile the program would end.
 #pragma once
 #include "Doldraven/Util/Settings/Profiles.h"
 #include "ui/FramelessDialog.h"
@@ -32,6 +33,9 @@ public:
     QString m_strProfileName;
 
     void accept() override;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
 
 private:
     void setDualModeAvailable(bool available);

@@ -22,7 +22,8 @@ const char* failureOf(const GraphVideoSourceInfo& source)
     if (source.bOpening) return "LAB_CAMERA_OPENING";
     const bool isShared = Desktop::isWayland() && (source.nSourceType == GRAPH_SOURCE_MONITOR ||
                                                    source.nSourceType == GRAPH_SOURCE_WINDOW);
-    return isShared ? "LAB_SOURCE_NOT_SHARED" : "LAB_SOURCE_UNAVAILABLE";
+    if (isShared) return "LAB_SOURCE_NOT_SHARED";
+    return source.nSourceType == GRAPH_SOURCE_WINDOW ? "LAB_SOURCE_WINDOW_CLOSED" : "LAB_SOURCE_UNAVAILABLE";
 }
 
 } // namespace

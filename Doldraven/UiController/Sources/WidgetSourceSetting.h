@@ -18,8 +18,9 @@ public:
     void setVerticalSourceControl(bool vertical);
     // Voice mode hides the video sources.
     void setVoiceMode(bool voice) { m_videoGroup->setHidden(voice); }
-    // What a double click and a right click on the source's row do.
+    // What a double click, the Delete key and a right click on the source's row do.
     void editSource(const SceneEditor& scene, const QString& deviceId);
+    void removeSource(const SceneEditor& scene, const QString& deviceId);
     void showSourceMenu(const QString& deviceId, const QPoint& globalPos);
 
 public slots:
@@ -34,7 +35,6 @@ private:
     void addSource();
     void addAudioSource();
     void editAddedCamera(const QString& deviceId, bool forceDeNoise);
-    void removeSource(const SceneEditor& scene, const QString& deviceId);
 
     SourceList* m_sourceList;
     QLabel* m_emptyHint;

@@ -56,4 +56,7 @@ MainWindowForm::MainWindowForm(QMainWindow* window)
 
     // Otherwise the first title-bar button would start with the focus line.
     frame->setFocus();
+    // Buttons take the focus by Tab only. After a click elsewhere, Space must not press the one that still
+    // has it, such as the eye of a source on air.
+    frame->setFocusPolicy(Qt::ClickFocus);
 }

@@ -1,11 +1,10 @@
 #include "Doldraven/mainwindow/Frame/WindowFrame.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/mainwindow/Controls.h"
+#include "ui/WindowDrag.h"
 #include <QGridLayout>
 #include <QLabel>
-#include <QMouseEvent>
 #include <QPushButton>
-#include <QWindow>
 
 namespace {
 
@@ -36,24 +35,6 @@ constexpr Handle handles[] = {
     {"bottonRightRange", Qt::BottomEdge | Qt::RightEdge, Qt::SizeFDiagCursor, 4, 3, 2},
 };
 
-class ResizeHandle : public QWidget {
-public:
-    ResizeHandle(const Handle& handle, QWidget* parent) : QWidget(parent), m_edges(handle.edges)
-    {
-        setObjectName(handle.name);
-        setCursor(handle.cursor);
-    }
-
-protected:
-    void mousePressEvent(QMouseEvent* event) override
-    {
-        if (event->button() == Qt::LeftButton) window()->windowHandle()->startSystemResize(m_edges);
-    }
-
-private:
-    Qt::Edges m_edges;
-};
-
 } // namespace
 
 WindowFrame::WindowFrame(QWidget* window) : QWidget(window), m_content(new QVBoxLayout)
@@ -70,8 +51,12 @@ WindowFrame::WindowFrame(QWidget* window) : QWidget(window), m_content(new QVBox
     grid->setRowStretch(2, 1);
     grid->setColumnStretch(2, 1);
     for (const Handle& handle : handles) {
-        m_handles << new ResizeHandle(handle, this);
-        grid->addWidget(m_handles.last(), handle.row, handle.column, 1, handle.columnSpan);
+        auto* edge = new QWidget(this);
+        edge->setObjectName(handle.name);
+        edge->setCursor(handle.cursor);
+        new WindowDrag(edge, handle.edges);
+        m_handles << edge;
+        grid->addWidget(edge, handle.row, handle.column, 1, handle.columnSpan);
     }
     grid->addLayout(m_content, 1, 1, 3, 3);
 
@@ -79,6 +64,7 @@ WindowFrame::WindowFrame(QWidget* window) : QWidget(window), m_content(new QVBox
     m_content->addWidget(m_titleBar);
     m_content->addSpacing(1);
 
+    new WindowDrag(m_titleBar);
     m_titleBar->installEventFilter(this);
     window->installEventFilter(this);
     showWindowState();
@@ -117,20 +103,7 @@ void WindowFrame::showWindowState()
 bool WindowFrame::eventFilter(QObject* watched, QEvent* event)
 {
     if (event->type() == QEvent::WindowStateChange) showWindowState();
-    if (watched != m_titleBar) return false;
-
-    // The move starts with the first motion: the window manager would swallow a double click's second press.
-    switch (event->type()) {
-    case QEvent::MouseButtonPress:
-        return true;
-    case QEvent::MouseMove:
-        if (static_cast<QMouseEvent*>(event)->buttons() == Qt::LeftButton && !window()->isMaximized())
-            window()->windowHandle()->startSystemMove();
-        return true;
-    case QEvent::MouseButtonDblClick:
-        window()->setWindowState(window()->windowState() ^ Qt::WindowMaximized);
-        return true;
-    default:
-        return false;
-    }
+    if (watched != m_titleBar || event->type() != QEvent::MouseButtonDblClick) return false;
+    window()->setWindowState(window()->windowState() ^ Qt::WindowMaximized);
+    return true;
 }

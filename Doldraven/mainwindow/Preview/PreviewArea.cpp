@@ -56,6 +56,7 @@ PreviewArea::PreviewArea(QWidget* parent)
     for (const Screen& each : {m_edit, m_program, m_portrait}) {
         connect(each.screen, &PreviewScreen::panRefused, this, &PreviewArea::panRefused);
         connect(each.screen, &PreviewScreen::editRequested, this, &PreviewArea::sourceEditRequested);
+        connect(each.screen, &PreviewScreen::removeRequested, this, &PreviewArea::sourceRemoveRequested);
         connect(each.screen, &PreviewScreen::menuRequested, this, &PreviewArea::sourceMenuRequested);
     }
     connect(scenes, &CSceneManager::sourceControlGraphChanged, this, &PreviewArea::updateMarks);

@@ -36,6 +36,7 @@ signals:
     // See PreviewScreen.
     void panRefused();
     void sourceEditRequested(const SceneEditor& scene, const QString& deviceId);
+    void sourceRemoveRequested(const SceneEditor& scene, const QString& deviceId);
     void sourceMenuRequested(const QString& deviceId, const QPoint& globalPos);
     // The user pressed one of the dual layout's screens to edit it.
     void twinChosen(bool portrait);

@@ -1,9 +1,7 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Audio/AudioEditor.h"
-#include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "ui/AutoLogger.h"
@@ -13,6 +11,11 @@
 #include <QUuid>
 
 namespace {
+
+CSceneManager* manager()
+{
+    return CSceneManager::singleton();
+}
 
 bool isSceneId(const QString& id)
 {
@@ -31,7 +34,9 @@ SceneList::SceneList(SceneStrip& strip) : m_strip(strip)
         if (!create(newSceneId())) emit sceneUnavailable();
     });
     connect(&strip, &SceneStrip::removeRequested, this, &SceneList::confirmAndRemove);
-    connect(&strip, &SceneStrip::reordered, this, &SceneList::storeOrder);
+    connect(&strip, &SceneStrip::reordered, manager(), &CSceneManager::setSceneOrder);
+    connect(manager(), &CSceneManager::sceneOrderChanged, this,
+            [this] { m_strip.showScenes(manager()->getSceneOrder()); });
     connect(&strip, &SceneStrip::showsThumbnailsChanged, this, &SceneList::updateThumbnails);
 }
 
@@ -40,18 +45,13 @@ QString SceneList::newSceneId()
     return QUuid::createUuid().toString();
 }
 
-void SceneList::list(const QStringList& sceneIds)
-{
-    for (const QString& id : sceneIds) m_strip.append(id);
-}
-
 void SceneList::build(const QString& sceneId)
 {
     const AutoLogger trace("SceneList::build");
-    auto* scenes = CSceneManager::singleton();
-    QWidget* const thumbnail = m_strip.thumbnailOf(sceneId);
-    const int order = int(sceneIds().indexOf(sceneId)) + 1;
+    CSceneManager* const scenes = manager();
     scenes->addGraph(sceneId);
+    QWidget* const thumbnail = m_strip.thumbnailOf(sceneId);
+    const int order = int(scenes->getSceneOrder().indexOf(sceneId)) + 1;
 
     CGraphManager* graph = scenes->getGraph(sceneId);
     const QSize canvas = scenes->getMainGraphSize();
@@ -63,17 +63,11 @@ void SceneList::build(const QString& sceneId)
     emit countChanged(int(graphs().size()));
 }
 
-void SceneList::clear()
-{
-    m_strip.clear();
-}
-
 bool SceneList::create(const QString& sceneId)
 {
-    if (!isSceneId(sceneId) || CSceneManager::singleton()->getGraph(sceneId) ||
-        sceneIds().size() >= CSceneManager::MaxScenes)
+    if (!isSceneId(sceneId) || manager()->getGraph(sceneId) ||
+        manager()->getSceneOrder().size() >= CSceneManager::MaxScenes)
         return false;
-    list({sceneId});
     build(sceneId);
     emit created(sceneId);
     if (select(sceneId)) return true;
@@ -83,12 +77,12 @@ bool SceneList::create(const QString& sceneId)
 
 bool SceneList::remove(const QString& sceneId)
 {
-    const QStringList ids = sceneIds();
+    const QStringList ids = manager()->getSceneOrder();
     const qsizetype position = ids.indexOf(sceneId);
     if (position < 0 || ids.size() == 1) return false;
 
     // Another scene goes on air first, so that a recording or stream never lacks one.
-    if (sceneId == m_strip.currentSceneId()) {
+    if (sceneId == manager()->getPreviousGraphHorizontalId()) {
         QStringList successors = ids.mid(position + 1);
         for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
         // An empty scene would show the audience a black picture.
@@ -96,8 +90,8 @@ bool SceneList::remove(const QString& sceneId)
                                       [](const QString& id) { return !SceneEditor(id).sources().isEmpty(); });
         if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
     }
-    if (sceneId == CSceneManager::singleton()->getCurrenMainGraphId() &&
-        !setProgram(m_strip.currentSceneId()))
+    if (sceneId == manager()->getCurrenMainGraphId() &&
+        !setProgram(manager()->getPreviousGraphHorizontalId()))
         return false;
     discard(sceneId);
     return true;
@@ -119,7 +113,7 @@ void SceneList::confirmAndRemove(const QString& sceneId)
                 sources << AudioEditor{scene.graph()->graphId(), source.strDeviceId}.name();
     }
     sources.removeDuplicates();
-    const bool isOnAir = sceneId == CSceneManager::singleton()->getCurrenMainGraphId();
+    const bool isOnAir = sceneId == manager()->getCurrenMainGraphId();
     if (sources.isEmpty() && !isOnAir) {
         remove(sceneId);
         return;
@@ -140,18 +134,16 @@ void SceneList::confirmAndRemove(const QString& sceneId)
 
 void SceneList::discard(const QString& sceneId)
 {
-    const QString name = CSceneManager::singleton()->getSceneName(sceneId);
-    CSceneManager::singleton()->removeGraph(sceneId, true);
-    m_strip.remove(sceneId);
-    storeOrder();
+    const QString name = manager()->getSceneName(sceneId);
+    manager()->removeGraph(sceneId, true);
     emit removed(sceneId, name);
-    emit countChanged(sceneIds().size());
+    emit countChanged(int(manager()->getSceneOrder().size()));
 }
 
 bool SceneList::select(const QString& sceneId)
 {
-    if (!sceneIds().contains(sceneId)) return false;
-    auto* scenes = CSceneManager::singleton();
+    CSceneManager* const scenes = manager();
+    if (!scenes->getSceneOrder().contains(sceneId)) return false;
     const bool selected = m_editScreen ? scenes->setCurrentPreviousGraph(sceneId) : setProgram(sceneId);
     m_strip.showCurrent(scenes->getPreviousGraphHorizontalId());
     return selected;
@@ -159,31 +151,31 @@ bool SceneList::select(const QString& sceneId)
 
 bool SceneList::putOnAir(const QString& sceneId)
 {
-    const QString former = CSceneManager::singleton()->getCurrenMainGraphId();
+    const QString former = manager()->getCurrenMainGraphId();
     if (!m_editScreen || sceneId == former) return select(sceneId);
-    if (!sceneIds().contains(sceneId) || !setProgram(sceneId)) return false;
+    if (!manager()->getSceneOrder().contains(sceneId) || !setProgram(sceneId)) return false;
     select(former);
     return true;
 }
 
 void SceneList::transition()
 {
-    putOnAir(m_strip.currentSceneId());
+    putOnAir(manager()->getPreviousGraphHorizontalId());
 }
 
 void SceneList::restoreSelection()
 {
     const auto* settings = GlobalSettingController::getInstance();
     const QString stored = settings->getCurrentScene(settings->getCurrentProfile());
-    if (!setProgram(stored)) setProgram(sceneIds().first());
-    m_strip.showCurrent(CSceneManager::singleton()->getCurrenMainGraphId());
+    if (!setProgram(stored)) setProgram(manager()->getSceneOrder().first());
+    m_strip.showCurrent(manager()->getCurrenMainGraphId());
     if (m_editScreen) startEditing();
 }
 
 void SceneList::setEditScreen(QWidget* screen)
 {
     if (std::exchange(m_editScreen, screen) == screen) return;
-    auto* scenes = CSceneManager::singleton();
+    CSceneManager* const scenes = manager();
     scenes->stopPreviousGraph();
     if (screen)
         startEditing();
@@ -195,12 +187,12 @@ void SceneList::setEditScreen(QWidget* screen)
 // Outside director mode, the selected scene is the one on air.
 void SceneList::markProgram()
 {
-    m_strip.markOnAir(m_editScreen ? CSceneManager::singleton()->getCurrenMainGraphId() : QString());
+    m_strip.markOnAir(m_editScreen ? manager()->getCurrenMainGraphId() : QString());
 }
 
 bool SceneList::setProgram(const QString& sceneId)
 {
-    if (!CSceneManager::singleton()->setCurrentGraph(sceneId, nullptr, false)) return false;
+    if (!manager()->setCurrentGraph(sceneId, nullptr, false)) return false;
     markProgram();
     emit programChanged();
     return true;
@@ -208,28 +200,23 @@ bool SceneList::setProgram(const QString& sceneId)
 
 void SceneList::startEditing()
 {
-    auto* scenes = CSceneManager::singleton();
+    CSceneManager* const scenes = manager();
     const auto* settings = GlobalSettingController::getInstance();
     if (!scenes->startPrviousGraph(m_editScreen)) return;
     if (!select(settings->getCurrentPreviousScene(settings->getCurrentProfile())))
         select(scenes->getCurrenMainGraphId());
 }
 
-QStringList SceneList::sceneIds() const
-{
-    return m_strip.sceneIds();
-}
-
 QString SceneList::previewSceneId() const
 {
-    return m_editScreen ? CSceneManager::singleton()->getPreviousGraphHorizontalId() : QString();
+    return m_editScreen ? manager()->getPreviousGraphHorizontalId() : QString();
 }
 
 QList<CGraphManager*> SceneList::graphs() const
 {
     QList<CGraphManager*> graphs;
-    for (const QString& id : sceneIds())
-        if (CGraphManager* graph = CSceneManager::singleton()->getGraph(id)) graphs << graph;
+    for (const QString& id : manager()->getSceneOrder())
+        if (CGraphManager* graph = manager()->getGraph(id)) graphs << graph;
     return graphs;
 }
 
@@ -247,12 +234,4 @@ bool SceneList::drawsThumbnails() const
 void SceneList::updateThumbnails()
 {
     for (CGraphManager* graph : graphs()) graph->setThumbnailEnabled(drawsThumbnails());
-}
-
-void SceneList::storeOrder()
-{
-    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
-    int order = 0;
-    for (const QString& id : sceneIds())
-        DeviceManager::singleton()->getDeviceSetting({}, {}, profile, id)->setGraphOrder(++order);
 }

@@ -1,5 +1,5 @@
-// Adds, removes, orders and switches scenes. After every operation the strip, the scene manager's graphs and
-// the stored order agree. Scenes are named by id throughout, so nothing dangles when they are reloaded.
+// Adds, removes and switches scenes. The scene manager keeps their order and the edited scene; the strip
+// shows both. Scenes are named by id throughout, so nothing dangles when they are reloaded.
 //
 // The selected scene is the edited one. Outside director mode it is on air as well.
 #pragma once
@@ -16,12 +16,8 @@ public:
 
     static QString newSceneId();
 
-    // For a load: lists the scenes, then builds them in any order. A scene has no sources yet and does not go
-    // on air.
-    void list(const QStringList& sceneIds);
+    // For a load, in any order. The scene has no sources yet and does not go on air.
     void build(const QString& sceneId);
-    // Empties the strip once the graphs are gone. Nothing stored changes.
-    void clear();
 
     // Appends an empty scene and selects it. Refuses an empty, reserved or existing id and an eleventh
     // scene, and leaves nothing behind when the scene cannot be built.
@@ -40,7 +36,6 @@ public:
     // Turns director mode on with the screen that shows the edited scene, or off with null.
     void setEditScreen(QWidget* screen);
 
-    QStringList sceneIds() const;
     // Director mode: the edited scene. Empty in other modes.
     QString previewSceneId() const;
     QList<CGraphManager*> graphs() const; // in strip order
@@ -65,7 +60,6 @@ private:
     void markProgram();
     bool drawsThumbnails() const;
     void updateThumbnails();
-    void storeOrder();
 
     SceneStrip& m_strip;
     QWidget* m_editScreen = nullptr;

@@ -82,7 +82,7 @@ void SceneLoader::load(std::function<void()> onLoaded)
     const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
     if (DeviceSettingController::getProfileInfo(profile).listSceneInfo.isEmpty()) m_newProfiles << profile;
     const QStringList sceneIds = sceneIdsOf(profile), order = buildOrder(profile, sceneIds);
-    m_steps.push_back([this, sceneIds] { m_scenes.list(sceneIds); });
+    m_steps.push_back([sceneIds] { CSceneManager::singleton()->setSceneOrder(sceneIds); });
     for (const QString& id : order) {
         m_steps.push_back([this, id] { m_scenes.build(id); });
         m_steps.push_back([this, id] { restoreSources(id); });
@@ -103,7 +103,6 @@ void SceneLoader::unload()
     auto* manager = CSceneManager::singleton();
     manager->setIsLoadingScene(true);
     manager->stopMainGraph();
-    m_scenes.clear();
     m_preview.setCanvasSize({});
 }
 

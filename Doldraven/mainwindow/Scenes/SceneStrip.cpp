@@ -102,10 +102,7 @@ void SceneStrip::setUpList()
     });
     // A click on a scene that is refused would also take the frame from the scene on air.
     PanelWidgets::keepCurrentSelected(m_list);
-    connect(m_list->model(), &QAbstractItemModel::rowsMoved, this, [this] {
-        updateRows();
-        emit reordered();
-    });
+    connect(m_list->model(), &QAbstractItemModel::rowsMoved, this, [this] { emit reordered(sceneIds()); });
 
     m_list->viewport()->installEventFilter(this);
     m_dragScroll.setInterval(dragScrollMs);
@@ -129,6 +126,17 @@ void SceneStrip::scrollWhileDragging()
     bar->setValue(bar->value() + step);
 }
 
+void SceneStrip::showScenes(const QStringList& wanted)
+{
+    const QSignalBlocker blocker(m_list);
+    const QStringList shown = sceneIds();
+    for (qsizetype i = shown.size() - 1; i >= 0; --i)
+        if (!wanted.contains(shown[i])) delete m_list->takeItem(int(i));
+    for (const QString& id : wanted)
+        if (!shown.contains(id)) append(id);
+    updateRows();
+}
+
 void SceneStrip::append(const QString& sceneId)
 {
     auto* item = new QListWidgetItem(m_list);
@@ -138,21 +146,6 @@ void SceneStrip::append(const QString& sceneId)
     m_list->setItemWidget(item, row);
     connect(row, &WidgetSceneItem::removeSceneClick, this,
             [this, sceneId] { emit removeRequested(sceneId); });
-    updateRows();
-}
-
-void SceneStrip::remove(const QString& sceneId)
-{
-    const QSignalBlocker blocker(m_list);
-    const std::unique_ptr<QListWidgetItem> removed(m_list->takeItem(sceneIds().indexOf(sceneId)));
-    updateRows();
-}
-
-void SceneStrip::clear()
-{
-    const QSignalBlocker blocker(m_list);
-    m_list->clear();
-    updateRows();
 }
 
 QStringList SceneStrip::sceneIds() const
@@ -162,17 +155,12 @@ QStringList SceneStrip::sceneIds() const
     return ids;
 }
 
-QString SceneStrip::currentSceneId() const
-{
-    const WidgetSceneItem* row = rowOf(m_list->currentItem());
-    return row ? row->sceneId() : QString();
-}
-
 void SceneStrip::showCurrent(const QString& sceneId)
 {
-    if (sceneId == currentSceneId()) return;
+    const int index = int(sceneIds().indexOf(sceneId));
+    if (index == m_list->currentRow()) return;
     const QSignalBlocker blocker(m_list);
-    m_list->setCurrentRow(sceneIds().indexOf(sceneId));
+    m_list->setCurrentRow(index);
     scrollToCurrent();
 }
 

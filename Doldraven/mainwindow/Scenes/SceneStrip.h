@@ -1,5 +1,5 @@
 // The strip of scene thumbnails below the preview, with its add tile and the switches that collapse it and
-// hide the thumbnails. It knows scenes by id only; SceneList connects it to the graphs.
+// hide the thumbnails. It knows scenes by id only; SceneList connects it to the scene manager.
 #pragma once
 #include <QTimer>
 #include <QWidget>
@@ -15,12 +15,9 @@ class SceneStrip : public QWidget {
 public:
     explicit SceneStrip(int maxScenes, QWidget* parent = nullptr);
 
-    void append(const QString& sceneId);
-    void remove(const QString& sceneId);
-    void clear();
-
-    QStringList sceneIds() const; // from left to right
-    QString currentSceneId() const;
+    // Drops the rows of other scenes and appends one for each new scene. Emits nothing. The rows that stay
+    // keep their places, which only the user changes.
+    void showScenes(const QStringList& sceneIds);
     // The widget that the scene's thumbnail is drawn into.
     QWidget* thumbnailOf(const QString& sceneId) const;
     // Marks a scene and scrolls to it. Emits nothing.
@@ -35,13 +32,15 @@ signals:
     void sceneChosen(const QString& sceneId);
     void addRequested();
     void removeRequested(const QString& sceneId);
-    void reordered();
+    void reordered(const QStringList& sceneIds); // the user dragged a scene to another place
     void showsThumbnailsChanged();
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    QStringList sceneIds() const; // from left to right
+    void append(const QString& sceneId);
     QLayout* createSwitches();
     void setUpList();
     void updateRows();

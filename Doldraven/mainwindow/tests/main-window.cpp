@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/UiController/Preview/WidgetSceneItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Frame/WindowPlace.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
@@ -109,6 +110,10 @@ TEST(MainWindow, KeepsStripGraphsAndStoredOrderInStep)
     EXPECT_EQ(app.scene().graphId(), ids.last());
     EXPECT_TRUE(add.isVisible());
     EXPECT_EQ(app.sceneIds(), ids);
+    const auto& strip = app.find<QListWidget>("listWidget");
+    ASSERT_EQ(strip.count(), ids.size());
+    for (int i = 0; i < ids.size(); ++i)
+        EXPECT_EQ(static_cast<WidgetSceneItem*>(strip.itemWidget(strip.item(i)))->sceneId(), ids[i]);
 
     // A second load overtakes the first.
     bool firstCallerWentOn = false;
@@ -208,6 +213,24 @@ TEST(MainWindow, EditsTheSourceThatIsClickedInThePreview)
     EXPECT_NE(QApplication::activePopupWidget()->findChild<QAction*>("actionRename"), nullptr);
     EXPECT_TRUE(SceneEditor::current().selectedSource());
     QApplication::activePopupWidget()->close();
+
+    uitest::ModalAnswer remove("btnRed");
+    QTest::keyClick(&screen, Qt::Key_Delete);
+    EXPECT_TRUE(remove.wait());
+    EXPECT_TRUE(SceneEditor::current().sources().isEmpty());
+}
+
+TEST(MainWindow, SpaceDoesNotHideASourceAfterAClickElsewhere)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red});
+    ASSERT_TRUE(waitFor([&] { return app.window().findChild<QWidget*>("cbHideSource"); }));
+    QWidget& eye = app.find("cbHideSource");
+    eye.setFocus(Qt::TabFocusReason);
+    ASSERT_TRUE(eye.hasFocus());
+    click(app.window(), "cbGridLineSwitch");
+    QTest::keyClick(app.window().focusWidget(), Qt::Key_Space);
+    EXPECT_FALSE(SceneEditor::isHidden(SceneEditor::current().sources().first()));
 }
 
 TEST(MainWindow, EachOutputModeHasItsOwnScenesAndCanvas)

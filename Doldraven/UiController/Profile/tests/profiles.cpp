@@ -16,9 +16,11 @@ TEST(Wizard, AtTheFirstStartOnlyOkChoosesAProfile)
     DialogNewTovikWindow wizard;
     wizard.setCompactLayout(false);
     {
-        ModalAnswer escape([](QWidget& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); });
-        EXPECT_EQ(wizard.exec(), QDialog::Rejected);
-        ModalAnswer close([](QWidget& dialog) { dialog.close(); });
+        ModalAnswer close([](QWidget& dialog) {
+            QTest::keyClick(&dialog, Qt::Key_Escape);
+            EXPECT_TRUE(dialog.isVisible()) << "Escape would end the program";
+            dialog.close();
+        });
         EXPECT_EQ(wizard.exec(), QDialog::Rejected);
         EXPECT_EQ(wizard.m_strProfileName, "");
     }

@@ -345,6 +345,9 @@ TEST_F(Panels, AWindowSourceIsPointedAtAnotherWindowByKeyboard)
     EXPECT_EQ(storedRect(0), QRect(140, 0, 360, 360));
     EXPECT_TRUE(shows({320, 180}, blue));
     EXPECT_TRUE(shows({60, 180}, black));
+
+    second.kill();
+    EXPECT_TRUE(waitFor([&] { return visibleText(row(0)).contains("Window closed"); }));
 }
 
 TEST_F(Panels, OnlyTheLettersOfAnUnselectedTextTakeClicks)
