@@ -6,7 +6,7 @@
 //     coordinator->handOver(source);                                        again after every
 //     pluginsBorrowed()
 #pragma once
-#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/UiController/AudioEffects/widgetAudioProfile.h"
 
 class AudioPluginCoordinator : public QObject {

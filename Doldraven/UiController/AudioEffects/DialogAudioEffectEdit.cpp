@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/AudioEffects/DialogAudioEffectEdit.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Effects/EffectPages.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
@@ -53,7 +54,7 @@ void DialogAudioEffectEdit::createRows(QVBoxLayout* column)
 void DialogAudioEffectEdit::retranslate()
 {
     if (!m_source.record()) return;
-    setTitle(effectTitle(*this, "LAB_AUDIO_EFFECT_SETTINGS", m_source.name()));
+    setTitle(effectTitle(*this, "LAB_AUDIO_EFFECT_SETTINGS", SoundTexts::nameOf(m_source)));
 }
 
 void DialogAudioEffectEdit::deviceChanged()
