@@ -21,7 +21,8 @@ protected:
 
 private:
     void createRows(QVBoxLayout* column);
-    void deviceChanged();
+    void refreshPages();
+    void showSource();
     void followSource();
 
     const AudioEditor m_source;
