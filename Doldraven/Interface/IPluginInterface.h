@@ -152,6 +152,9 @@ signals:
     void onFunctionEnabledChanged(const QString& dllId, bool enabled);
     void onStateChanged(const QString& dllId, bool on);
     void onValueChanged(const QString& dllId, const QString& propertyName, const QVariant& value);
+    // The same for another source than the current one, such as at the end of a request by remote control.
+    void onOtherSourceChanged(const PluginSource& source, const QString& dllId, const QString& propertyName,
+                              const QVariant& value);
     // The user has changed a preset. The change is applied but not stored; the host derives a configuration.
     void onAudioValueChanged(const QString& propertyName, const QVariant& value, const QString& baseConfig);
     void onEqValueChanged(const QVariantMap& properties, const QString& baseConfig);

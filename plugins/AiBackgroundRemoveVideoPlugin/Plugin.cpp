@@ -42,7 +42,7 @@ public:
         : VideoEffectPlugin(effect), m_capture([this](const SourceBinding& target, const Changes& background,
                                                       const EffectRequestDone& done) {
               update(target, background, done);
-              if (isSame(target, source())) reportDenoise();
+              reportDenoise(target);
           })
     {
         connect(&m_capture, &BackgroundCapture::changed, this, [this] { showValues(); });
@@ -69,7 +69,6 @@ public:
                            int sourceId) override
     {
         m_sourceSize = {};
-        m_failedPick = nullptr;
         VideoEffectPlugin::slotDeviceChanged(graph, devicePath, deviceId, sourceId);
     }
 
@@ -150,7 +149,7 @@ protected:
             return MattingPanel::State{.background = Background::fitOf(values, sizeOf(source())),
                                        .isCapturing = m_capture.isRunning(source()),
                                        .hasFailed = m_capture.hasFailed(source()),
-                                       .failedPick = m_failedPick};
+                                       .failedPick = hasFailedPick() ? m_failedPick : nullptr};
         });
         connect(m_controls, &MattingPanel::captureRequested, this, [this] { capture(source(), {}); });
         connect(m_controls, &MattingPanel::colorRangeRequested, this, &Plugin::chooseColorRange);
@@ -177,7 +176,7 @@ protected:
     {
         VideoEffectPlugin::onValueEdited(key, value);
         if (key == std::string_view(Matting::OnOff)) emit onStateChanged(getPluginGuid(), value.toBool());
-        if (key == std::string_view(Matting::Denoise)) reportDenoise();
+        if (key == std::string_view(Matting::Denoise)) reportDenoise(source());
     }
 
     bool canRestoreDefaults() const override
@@ -205,9 +204,20 @@ private:
         return record ? QSize(record->get("LastResolutionW", 0), record->get("LastResolutionH", 0)) : QSize();
     }
 
-    void reportDenoise()
+    // For the noise reduction of the same source.
+    void reportDenoise(const SourceBinding& target)
     {
-        emit onValueChanged(getPluginGuid(), "Denoise", values()[Matting::Denoise].toBool());
+        if (isSame(target, source()))
+            emit onValueChanged(getPluginGuid(), "Denoise", values()[Matting::Denoise].toBool());
+        else if (const auto record = target.settings("Video"))
+            emit onOtherSourceChanged(
+                target, getPluginGuid(), "Denoise",
+                values().row(Matting::Denoise).read(record->group(effect.group)).toBool());
+    }
+
+    bool hasFailedPick() const
+    {
+        return isSame(m_pickedFrom, source()) && m_pickedFrom.sourceId == source().sourceId;
     }
 
     // Gives the values to any source.
@@ -272,6 +282,7 @@ private:
         const auto open = [this, &keys, file, target = source()](QvxResult result) {
             m_isPicking = false;
             m_failedPick = result == SUCCESS ? nullptr : &keys;
+            m_pickedFrom = target;
             showValues();
             const auto cleanUp = qScopeGuard([&file] { QFile::remove(file); });
             // A stalled camera delivers its picture late, when the page may be closed.
@@ -308,6 +319,7 @@ private:
     BackgroundCapture m_capture;
     bool m_isPicking = false;
     const Matting::ColorKeys* m_failedPick = nullptr; // the colour for which no picture could be taken
+    SourceBinding m_pickedFrom;
     bool m_isOpening = false;
 };
 

@@ -1,4 +1,5 @@
-// The controls of super resolution, or the reason why it cannot be used.
+// The controls of super resolution, or the reason why it cannot be used. The switch shows whether it is in
+// use; the user's choice stays stored where it cannot be.
 #pragma once
 #include "plugins/SuperResolutionVideo/SuperResolutionRules.h"
 #include "plugins/frame/EffectValues.h"

@@ -165,6 +165,21 @@ TEST_P(AudioEffect, IsRecorded)
     }
 }
 
+// Each step of adding an effect that was forgotten shows here or in its case.
+TEST(AudioEffects, AreAllLoadedAndHaveACase)
+{
+    PluginHost host;
+    host.load(pluginFolder(), nullptr);
+    qsizetype loaded = 0;
+    for (int kind = IPluginInterface::Video; kind <= IPluginInterface::FunctionButton; ++kind)
+        loaded += host.plugins(kind).size();
+    EXPECT_EQ(loaded, QDir(pluginFolder()).entryList(QDir::Files).size()) << "two plug-ins have one id";
+    for (const IPluginInterface* plugin : host.plugins(IPluginInterface::Audio))
+        EXPECT_TRUE(std::ranges::any_of(
+            cases, [&](const Case& effect) { return effect.pluginId == plugin->getPluginGuid(); }))
+            << plugin->getName().toStdString() << " needs a row in `cases`";
+}
+
 INSTANTIATE_TEST_SUITE_P(All, AudioEffect, testing::ValuesIn(cases), testing::PrintToStringParamName());
 
 } // namespace

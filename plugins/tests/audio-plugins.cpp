@@ -332,7 +332,10 @@ TEST_F(AudioPlugins, EveryPanelIsComplete)
         QWidget& panel = *bind(plugin->getPluginGuid(), {}, "microphone", 0).getMainUiWidget();
         if (auto* box = panel.findChild<QCheckBox*>(); box && box->isVisible()) {
             uitest::screenshot(panel, "effect-" + plugin->getName() + "-off");
+            const qsizetype groups = stored("microphone", "").children().size();
             uitest::click(*box);
+            EXPECT_EQ(stored("microphone", "").children().size(), groups + 1)
+                << "another effect has the same settings group";
         }
         QString texts = uitest::visibleText(panel);
         for (const QComboBox* list : panel.findChildren<QComboBox*>())

@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/GraphTypes.h"
 #include <algorithm>
 #include <cmath>
 #include <ranges>
@@ -74,6 +75,26 @@ std::optional<AudioDeviceInfo> siblingOf(const QList<AudioDeviceInfo>& devices, 
             isBitstreamEndpoint(other.strName) != isBitstreamEndpoint(device.strName))
             return other;
     return std::nullopt;
+}
+
+QList<Choice> unusedInputs(const QList<AudioDeviceInfo>& inputs, const QStringList& used)
+{
+    QList<Choice> choices;
+    for (const AudioDeviceInfo& input : inputs)
+        if (isOffered(input.strName) && !used.contains(input.strId))
+            choices.append({input.strId, displayName(input.strName)});
+    return choices;
+}
+
+QList<Choice> unusedOutputs(const QList<AudioDeviceInfo>& outputs, const QString& defaultId, QStringList used)
+{
+    if (used.contains(DefaultSpeakerId) || used.contains(defaultId)) used << DefaultSpeakerId << defaultId;
+    QList<Choice> choices;
+    if (!defaultId.isEmpty()) choices.append({DefaultSpeakerId, {}});
+    for (const AudioDeviceInfo& output : outputs)
+        if (isOffered(output.strName)) choices.append({output.strId, output.strName});
+    choices.removeIf([&](const Choice& choice) { return used.contains(choice.deviceId); });
+    return choices;
 }
 
 QStringList microphoneCandidates(const QList<AudioDeviceInfo>& devices, const QString& storedId)

@@ -24,6 +24,20 @@ QString displayName(QString deviceName);
 std::optional<AudioDeviceInfo> siblingOf(const QList<AudioDeviceInfo>& devices,
                                          const AudioDeviceInfo& device);
 
+// A device that users can choose.
+struct Choice {
+    QString deviceId;
+    QString name;
+    bool operator==(const Choice&) const = default;
+};
+
+// Those of the attached devices that are not `used` already.
+QList<Choice> unusedInputs(const QList<AudioDeviceInfo>& inputs, const QStringList& used);
+// They start with DefaultSpeakerId, which has no name of its own and stands for the output `defaultId`; that
+// is empty if there is none. One output under both of its ids would be in the mix twice.
+QList<Choice> unusedOutputs(const QList<AudioDeviceInfo>& outputs, const QString& defaultId,
+                            QStringList used);
+
 // The ids of the microphones to try, best first: the stored one, the system's default, then the others.
 QStringList microphoneCandidates(const QList<AudioDeviceInfo>& devices, const QString& storedId);
 

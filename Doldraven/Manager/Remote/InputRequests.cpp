@@ -1,14 +1,16 @@
 // The requests about inputs and their effects.
 #include "Doldraven/Interface/PluginIds.h"
-#include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Remote/IRemoteStudio.h"
 #include "Doldraven/Manager/Remote/RemoteInputs.h"
 #include "Doldraven/Manager/Remote/RemoteRequests.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/Virtual/VirtualDevices.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include <algorithm>
 #include <cmath>
 
 namespace RemoteRequests {
@@ -59,17 +61,8 @@ QJsonArray describe(const QList<RemoteInput>& inputs)
     return array;
 }
 
-// An audio source, with the graphs that hold it. Those with a level of their own are set together.
-struct AudioInput {
-    QString deviceId;
-    QStringList graphIds; // the one that the client reads comes first
-
-    static AudioInput require(const QJsonObject& data, const char* valueField);
-    RemoteResponse set(const std::function<bool(CGraphManager&)>& change, const char* failure) const;
-    std::pair<int, bool> levelAndMute() const;
-};
-
-AudioInput AudioInput::require(const QJsonObject& data, const char* valueField)
+// The sources that capture a device. They are set together; the one that the client reads comes first.
+QList<AudioEditor> requireAudio(const QJsonObject& data, const char* valueField)
 {
     QString id = idIn(data), graphId = scenes().getCurrentAudioGraphId();
     const bool named = !id.isEmpty() || !nameIn(data).isEmpty();
@@ -79,26 +72,19 @@ AudioInput AudioInput::require(const QJsonObject& data, const char* valueField)
                              valueField ? QString("inputName/inputId or %1").arg(valueField)
                                         : "inputName/inputId");
     if (id.isEmpty()) scenes().findAudioDeviceByNameForWebSocket(nameIn(data), id, graphId);
-    QStringList graphIds = scenes().getAudioDeviceListForWebSocket(id);
-    if (graphIds.isEmpty()) throw RemoteResponse(RemoteResponse::NotFound, "audio input not found");
-    if (graphIds.removeOne(graphId)) graphIds.prepend(graphId);
-    return {id, graphIds};
+    QList<AudioEditor> sources = AudioEditor::sourcesWith(id);
+    if (sources.isEmpty()) throw RemoteResponse(RemoteResponse::NotFound, "audio input not found");
+    std::ranges::stable_partition(sources,
+                                  [&](const AudioEditor& source) { return source.graphId == graphId; });
+    return sources;
 }
 
-RemoteResponse AudioInput::set(const std::function<bool(CGraphManager&)>& change, const char* failure) const
+RemoteResponse changeAll(const QList<AudioEditor>& sources,
+                         const std::function<bool(const AudioEditor&)>& change, const char* failure)
 {
     bool changed = false;
-    for (const QString& graphId : graphIds)
-        if (CGraphManager* const graph = scenes().getAudioGraph(graphId)) changed |= change(*graph);
+    for (const AudioEditor& source : sources) changed |= change(source);
     return changed ? RemoteResponse() : RemoteResponse(RemoteResponse::InvalidField, failure);
-}
-
-std::pair<int, bool> AudioInput::levelAndMute() const
-{
-    int level = 0;
-    bool mute = false;
-    scenes().getAudioLevelAndMuteForWebSocket(deviceId, graphIds.first(), level, mute);
-    return {level, mute};
 }
 
 } // namespace
@@ -136,16 +122,16 @@ RemoteResponse removeInput(const Context& context)
     const bool fromOne = context.data.contains("sceneName") || context.data.contains("sceneUuid");
     const QString onlyScene = fromOne ? requireScene(context.data) : QString();
     bool removed = false;
-    for (CGraphManager* const graph : scenes().getAllGraphList() + QList{scenes().getDefaultMicGraph()})
-        if (graph && (!fromOne || graph->graphId() == onlyScene))
-            removed |=
-                SceneEditor(graph->graphId()).remove(id) || graph->removeAudioDeviceFromGraph(id, true);
+    for (const CGraphManager* const graph : scenes().getAllGraphList())
+        if (!fromOne || graph->graphId() == onlyScene) removed |= SceneEditor(graph->graphId()).remove(id);
+    for (const AudioEditor& source : AudioEditor::sourcesWith(id))
+        if (!fromOne || source.graphId == onlyScene) removed |= source.remove();
     return removed ? RemoteResponse() : RemoteResponse(RemoteResponse::NotFound, "input not found");
 }
 
 RemoteResponse getInputVolume(const Context& context)
 {
-    const int level = AudioInput::require(context.data, nullptr).levelAndMute().first;
+    const int level = requireAudio(context.data, nullptr).first().settings().getAudioLevel();
     return QJsonObject{{"inputVolumeMul", level / 100.0},
                        {"inputVolumeDb", CSceneManager::volumePercentToDb(level)}};
 }
@@ -154,25 +140,25 @@ RemoteResponse setInputVolume(const Context& context)
 {
     const bool inDb = context.data.contains("inputVolumeDb") && !context.data.contains("inputVolumeMul");
     const char* const field = inDb ? "inputVolumeDb" : "inputVolumeMul";
-    const AudioInput input = AudioInput::require(context.data, field);
+    const QList<AudioEditor> sources = requireAudio(context.data, field);
     const double volume = context.data[field].toDouble(NAN);
     if (!(volume <= (inDb ? 0 : 1)) || (!inDb && volume < 0)) return {RemoteResponse::InvalidField, field};
     const int level = inDb ? AudioRules::volumeDbToPercent(float(volume)) : int(std::lround(volume * 100));
-    return input.set([&](CGraphManager& graph) { return graph.setAudioLevel(input.deviceId, level); },
-                     "set audio level failed");
+    return changeAll(
+        sources, [&](const AudioEditor& source) { return source.setLevel(level); }, "set audio level failed");
 }
 
 RemoteResponse getInputMute(const Context& context)
 {
-    return QJsonObject{{"inputMuted", AudioInput::require(context.data, nullptr).levelAndMute().second}};
+    return QJsonObject{{"inputMuted", requireAudio(context.data, nullptr).first().settings().getAudioMute()}};
 }
 
 RemoteResponse setInputMute(const Context& context)
 {
-    const AudioInput input = AudioInput::require(context.data, "inputMuted");
+    const QList<AudioEditor> sources = requireAudio(context.data, "inputMuted");
     const bool mute = requireBool(context.data, "inputMuted");
-    return input.set([&](CGraphManager& graph) { return graph.setAudioMute(input.deviceId, mute); },
-                     "set mute failed");
+    return changeAll(
+        sources, [&](const AudioEditor& source) { return source.setMute(mute); }, "set mute failed");
 }
 
 // Effects

@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/GraphTypes.h"
 #include <QDebug>
 #include <gtest/gtest.h>
 
@@ -165,6 +166,32 @@ TEST(AudioRules, MicrophonesAreTriedStoredFirstThenDefault)
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, "gone"), QStringList({"c", "a", "d"}));
     devices[2].strName = "Vireocast Virtual Microphone";
     EXPECT_EQ(AudioRules::microphoneCandidates(devices, ""), QStringList({"a", "d"}));
+}
+
+TEST(AudioRules, OffersEachUnusedDeviceOnce)
+{
+    const QList<AudioDeviceInfo> devices{{{.strId = "a", .strName = "Headset"}},
+                                         {{.strId = "b", .strName = "Vireocast Virtual Microphone"}},
+                                         {{.strId = "c", .strName = "Desk"}}};
+    const auto idsOf = [](const QList<AudioRules::Choice>& choices) {
+        QStringList ids;
+        for (const AudioRules::Choice& choice : choices) ids << choice.deviceId;
+        return ids;
+    };
+    const QString both = DefaultSpeakerId;
+    const struct {
+        QStringList used, inputs, outputs; // "c" is the default output
+    } cases[] = {
+        {{}, {"a", "c"}, {both, "a", "c"}},
+        {{"a"}, {"c"}, {both, "c"}},
+        {{"c"}, {"a"}, {"a"}},
+        {{both}, {"a", "c"}, {"a"}},
+    };
+    for (const auto& [used, inputs, outputs] : cases) {
+        EXPECT_EQ(idsOf(AudioRules::unusedInputs(devices, used)), inputs) << show(used.join(' '));
+        EXPECT_EQ(idsOf(AudioRules::unusedOutputs(devices, "c", used)), outputs) << show(used.join(' '));
+    }
+    EXPECT_EQ(idsOf(AudioRules::unusedOutputs(devices, "", {})), QStringList({"a", "c"}));
 }
 
 TEST(AudioRules, ACardIsCapturedInTheFormatOfItsInput)

@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Audio/AudioSourceDialog.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/MessageDialog.h"
@@ -89,8 +90,8 @@ void AudioSourceDialog::showDevices()
     if (!record) return reject();
     if (!m_devices->isEnabled()) return; // a replacement is under way
     m_devices->clear();
-    for (const AudioChoice& choice : AudioEditor::unusedDevices(m_source.graphId, m_type, m_source.deviceId))
-        m_devices->addItem(choice.name, choice.deviceId);
+    for (const auto& choice : AudioEditor::unusedDevices(m_source.graphId, m_type, m_source.deviceId))
+        m_devices->addItem(SoundTexts::nameOf(choice), choice.deviceId);
     if (m_devices->findData(m_source.deviceId) < 0)
         m_devices->insertItem(0,
                               record->bBuildFail ? uiText("LAB_SOUND_DISCONNECTED").arg(record->strDeviceName)
@@ -110,25 +111,18 @@ void AudioSourceDialog::showSettings()
     const QSignalBlocker blocker(m_volume);
     m_volume->setValue(settings.getAudioLevel());
     m_volume->setEnabled(!mute);
-    m_decibels->setText(AudioEditor::decibelText(settings.getAudioLevel()));
+    m_decibels->setText(SoundTexts::decibels(settings.getAudioLevel()));
     m_decibels->setEnabled(!mute);
 
-    // The default output already plays what is captured from it.
-    const bool isOwnOutput =
-        AudioSource::attachedIdOf(m_source.deviceId) == AudioSource::attachedIdOf(DefaultSpeakerId);
-    m_monitor->setEnabled(!isOwnOutput);
-    m_monitor->setChecked(settings.getAudioMonitor() && !isOwnOutput);
+    m_monitor->setEnabled(m_source.canBeMonitored());
+    m_monitor->setChecked(settings.getAudioMonitor() && m_source.canBeMonitored());
     m_echoHint->setVisible(m_monitor->isChecked() && AudioSources::monitoringEchoes());
 }
 
-// A device of the default audio graph is in every scene, so the scenes that have it would carry it twice.
 void AudioSourceDialog::chooseDevice(const QString& deviceId)
 {
     if (deviceId == m_source.deviceId) return;
-    QList<AudioEditor> duplicates;
-    if (m_source.isDefault())
-        for (const QString& graphId : CSceneManager::singleton()->getAudioDeviceListForWebSocket(deviceId))
-            duplicates.append({graphId, deviceId});
+    const QList<AudioEditor> duplicates = m_source.duplicatesWith(deviceId);
     if (duplicates.isEmpty()) return replaceDevice(deviceId, {});
 
     auto* question = new MessageDialog(this);

@@ -1,7 +1,6 @@
 #include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
-#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
@@ -45,19 +44,6 @@ DialogAddAudioSourceWindow::DialogAddAudioSourceWindow(const QString& graphId, Q
     m_devices->setFocus();
 }
 
-bool DialogAddAudioSourceWindow::isVrrOnForAudioDevice(const QString& deviceId)
-{
-    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
-    if (!device) return true;
-    const auto card = DeviceManager::singleton()->getDeviceInfoController(device->strVideoDeviceId, true);
-    if (!card || !card->bVrrToolBar) return false;
-    VrrRecordStatus status;
-    QMap<QString, int> remainTimes;
-    CSceneManager::singleton()->checkOutputGraphVrrDeviceStatus(status, remainTimes,
-                                                                device->strVideoDeviceId);
-    return status.bIsRecording;
-}
-
 // When the chosen device is unplugged, no other one takes its place.
 void DialogAddAudioSourceWindow::listDevices()
 {
@@ -66,8 +52,8 @@ void DialogAddAudioSourceWindow::listDevices()
     m_okButton->setEnabled(false);
     for (const GRAPH_SOURCE_TYPE type : {GRAPH_SOURCE_AUDIO_DEVICE, GRAPH_SOURCE_DESKTOP_AUDIO}) {
         const QIcon icon = Look::icon(type == GRAPH_SOURCE_AUDIO_DEVICE ? "ic_microphone" : "ic_volume");
-        for (const AudioChoice& choice : AudioEditor::unusedDevices(m_graphId, type)) {
-            auto* item = new QListWidgetItem(icon, choice.name, m_devices);
+        for (const AudioRules::Choice& choice : AudioEditor::unusedDevices(m_graphId, type)) {
+            auto* item = new QListWidgetItem(icon, SoundTexts::nameOf(choice), m_devices);
             item->setData(DeviceIdRole, choice.deviceId);
             item->setData(SourceTypeRole, int(type));
             if (chosen == choice.deviceId) m_devices->setCurrentItem(item);
@@ -80,11 +66,8 @@ void DialogAddAudioSourceWindow::accept()
 {
     const QListWidgetItem* const item = m_devices->currentItem();
     if (!item) return;
-    const QString deviceId = item->data(DeviceIdRole).toString();
-    CGraphManager* const scene = CSceneManager::singleton()->getAudioGraph(m_graphId);
-    const bool isSpeaker = item->data(SourceTypeRole).toInt() == GRAPH_SOURCE_DESKTOP_AUDIO;
-    if (!scene ||
-        !(isSpeaker ? scene->addAudioSinkDeviceToGraph(deviceId) : scene->addAudioDeviceToGraph(deviceId)))
+    const AudioEditor source{m_graphId, item->data(DeviceIdRole).toString()};
+    if (!source.add(GRAPH_SOURCE_TYPE(item->data(SourceTypeRole).toInt())))
         return MessageDialog::inform(this, uiText("LAB_BTN_ADD_SOUND"), uiText("LAB_SOURCE_NOT_ADDED"));
     FramelessDialog::accept();
 }

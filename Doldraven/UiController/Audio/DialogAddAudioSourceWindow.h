@@ -10,9 +10,6 @@ class DialogAddAudioSourceWindow : public FramelessDialog {
 public:
     explicit DialogAddAudioSourceWindow(const QString& graphId, QWidget* parent = nullptr);
 
-    // True for a device that is not attached, and for the audio of a card that is recording with VRR.
-    static bool isVrrOnForAudioDevice(const QString& deviceId);
-
     void accept() override;
 
 private:

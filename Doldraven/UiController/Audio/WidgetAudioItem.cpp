@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Audio/DialogAudioSourceSetting.h"
+#include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/AudioEffects/DialogAudioEffectEdit.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
@@ -99,8 +100,8 @@ void WidgetAudioItem::refresh()
     const bool placeholder = m_source.deviceId == NoDefaultMicId;
     const bool mute = m_source.settings().getAudioMute();
     m_name->setFullText(record->bBuildFail && !placeholder
-                            ? uiText("LAB_SOUND_UNAVAILABLE").arg(m_source.name())
-                            : m_source.name());
+                            ? uiText("LAB_SOUND_UNAVAILABLE").arg(SoundTexts::nameOf(m_source))
+                            : SoundTexts::nameOf(m_source));
     m_name->setEnabled(!record->bBuildFail);
     Look::setClass(m_mute, m_source.isSpeaker() ? "volumeIcon" : "micVolumeIcon");
     Texts::bindToolTip(m_mute, mute ? "LAB_UNMUTE_SOURCE" : "LAB_MUTE_SOURCE");
@@ -136,7 +137,7 @@ void WidgetAudioItem::setVolume(int percent)
 
 void WidgetAudioItem::showDecibels()
 {
-    m_decibels->setText(AudioEditor::decibelText(m_volume->value()));
+    m_decibels->setText(SoundTexts::decibels(m_volume->value()));
     m_decibels->move(m_volume->mapToGlobal(
         QPoint(m_volume->width() + 8, (m_volume->height() - m_decibels->height()) / 2)));
     m_decibels->show();
@@ -193,7 +194,7 @@ void WidgetAudioItem::askForName()
     box->setMode(MessageDialog::TextInput);
     box->setTitle(uiText("LAB_RENAME"));
     box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
-    box->setInitInputString(m_source.name());
+    box->setInitInputString(SoundTexts::nameOf(m_source));
     connect(box, &QDialog::accepted, box,
             [box, source = m_source] { source.rename(box->getTextBoxString()); });
     openAndDelete(box);
@@ -204,7 +205,7 @@ void WidgetAudioItem::askToRemove()
     auto* question = new MessageDialog(window());
     question->setMode(MessageDialog::Text);
     question->setTitle(uiText("LAB_DELETE_SOURCE"));
-    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), m_source.name());
+    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), SoundTexts::nameOf(m_source));
     question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, question, [source = m_source] { source.remove(); });
     openAndDelete(question);

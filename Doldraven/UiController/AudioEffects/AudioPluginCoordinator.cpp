@@ -26,7 +26,7 @@ AudioPluginCoordinator* AudioPluginCoordinator::singleton()
     return coordinator;
 }
 
-AudioPluginCoordinator::AudioPluginCoordinator()
+AudioPluginCoordinator::AudioPluginCoordinator() : PluginCoordinator(&AudioPluginCoordinator::bind)
 {
     connect(CSceneManager::singleton(), &CSceneManager::audioSourceAdded, this,
             &AudioPluginCoordinator::slotAudioSourceAdd);
@@ -34,7 +34,8 @@ AudioPluginCoordinator::AudioPluginCoordinator()
 
 void AudioPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugins)
 {
-    m_plugins = plugins;
+    m_effects = plugins;
+    setPlugins(plugins + QList<IPluginInterface*>{&m_profilePage});
     m_profilePage.setEffectPlugins(plugins);
     for (const IPluginInterface* plugin : plugins)
         connect(plugin, &IPluginInterface::onStateChanged, this,
@@ -52,26 +53,17 @@ bool AudioPluginCoordinator::isAudioEffectSupported(const AudioEditor& source)
     return card && card->pInfo && card->pInfo->flag("SupportMicInput");
 }
 
-bool AudioPluginCoordinator::handOver(const AudioEditor& source)
+void AudioPluginCoordinator::bind(IPluginInterface& plugin, const AudioEditor& source)
 {
-    const QList<IPluginInterface*> all = m_plugins + QList<IPluginInterface*>{&m_profilePage};
-    if (!isAudioEffectSupported(source)) {
-        m_source = {};
-        for (IPluginInterface* plugin : all) plugin->slotDeviceDelete();
-        return false;
-    }
-    m_source = source;
+    if (!isAudioEffectSupported(source)) return plugin.slotDeviceDelete();
     const GraphAudioSourceInfo record = *source.record();
     const auto [root, sub] = DeviceSettingController::pluginPath(
         GlobalSettingController::getInstance()->getCurrentProfile(), source.graphId);
-    for (IPluginInterface* plugin : all) {
-        plugin->setIsDefaultMic(source.isDefault());
-        plugin->slotDeviceChanged(source.graph()->sdkGraph(), record.strDevicePath, record.strDeviceId,
-                                  record.nSourceId);
-        plugin->initSettingControllerPath(root, sub);
-        plugin->setCurrentAudioConfig(0);
-    }
-    return true;
+    plugin.setIsDefaultMic(source.isDefault());
+    plugin.slotDeviceChanged(source.graph()->sdkGraph(), record.strDevicePath, record.strDeviceId,
+                             record.nSourceId);
+    plugin.initSettingControllerPath(root, sub);
+    plugin.setCurrentAudioConfig(0);
 }
 
 void AudioPluginCoordinator::slotAudioSourceAdd(int sourceId, const QString& graphId)
@@ -79,13 +71,13 @@ void AudioPluginCoordinator::slotAudioSourceAdd(int sourceId, const QString& gra
     if (sourceId < 0) return;
     for (const AudioEditor& source : AudioEditor::sourcesOf(graphId))
         if (source.record()->nSourceId == sourceId) applyToAddedAudioSource(source);
-    emit pluginsBorrowed();
 }
 
 void AudioPluginCoordinator::applyToAddedAudioSource(const AudioEditor& source)
 {
     const AutoLogger trace("AudioPluginCoordinator::applyToAddedAudioSource");
-    if (!handOver(source)) return;
+    if (!isAudioEffectSupported(source)) return;
+    const Binding binding(*this, source);
     m_profilePage.pushBuiltInProfiles();
 
     IPluginInterface* const suppression = noiseSuppression();
@@ -95,7 +87,7 @@ void AudioPluginCoordinator::applyToAddedAudioSource(const AudioEditor& source)
         !switchedOffByUser && suppression->setForeceOpenModeOnOff(true))
         onPlugInStateChanged(PluginId::NoiseSuppression, true);
 
-    for (IPluginInterface* plugin : std::as_const(m_plugins))
+    for (IPluginInterface* plugin : std::as_const(m_effects))
         if (plugin->isFunctionEnabled()) plugin->slotForceUpdateDeviceValue();
 }
 
@@ -105,23 +97,23 @@ void AudioPluginCoordinator::onUpdateAutoEnableAiNs(bool enable)
     IPluginInterface* const suppression = noiseSuppression();
     if (!suppression) return;
     for (const AudioInputInfo& input : CSceneManager::singleton()->getSceneList()) {
-        if (!isMakerAudioDevice(input.strDeviceId) || !handOver({input.strGraphId, input.strDeviceId}) ||
-            !suppression->setForeceOpenModeOnOff(enable))
-            continue;
+        const AudioEditor source{input.strGraphId, input.strDeviceId};
+        if (!isMakerAudioDevice(source.deviceId) || !isAudioEffectSupported(source)) continue;
+        const Binding binding(*this, source);
+        if (!suppression->setForeceOpenModeOnOff(enable)) continue;
         suppression->slotForceUpdateDeviceValue();
         onPlugInStateChanged(PluginId::NoiseSuppression, enable);
     }
-    emit pluginsBorrowed();
 }
 
 void AudioPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)
 {
-    if (dllId == PluginId::NoiseSuppression && !m_source.deviceId.isEmpty())
-        CSceneManager::singleton()->setAudioDeviceNoiseRemoval(m_source.isDefault(), m_source.graphId,
-                                                               m_source.deviceId, on);
+    if (dllId == PluginId::NoiseSuppression && source() && isAudioEffectSupported(*source()))
+        CSceneManager::singleton()->setAudioDeviceNoiseRemoval(source()->isDefault(), source()->graphId,
+                                                               source()->deviceId, on);
 }
 
 IPluginInterface* AudioPluginCoordinator::noiseSuppression() const
 {
-    return findPlugin(m_plugins, PluginId::NoiseSuppression);
+    return findPlugin(m_effects, PluginId::NoiseSuppression);
 }

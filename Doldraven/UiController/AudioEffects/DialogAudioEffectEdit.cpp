@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/AudioEffects/DialogAudioEffectEdit.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Effects/EffectPages.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
@@ -33,18 +34,18 @@ DialogAudioEffectEdit::DialogAudioEffectEdit(const AudioEditor& source, QWidget*
     m_pages->addFooter(pageArea);
 
     const CSceneManager* const scenes = CSceneManager::singleton();
-    connect(&coordinator(), &AudioPluginCoordinator::pluginsBorrowed, this,
-            &DialogAudioEffectEdit::followSource);
+    connect(&coordinator(), &AudioPluginCoordinator::pagesOutdated, this, &DialogAudioEffectEdit::showSource);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, &DialogAudioEffectEdit::followSource);
     connect(scenes, &CSceneManager::currentGraphChange, this, &DialogAudioEffectEdit::followSource);
-    deviceChanged();
+    coordinator().showPages(this, m_source);
+    refreshPages();
     // A frame around the first row would look like a second mark.
     setFocus();
 }
 
 void DialogAudioEffectEdit::createRows(QVBoxLayout* column)
 {
-    for (IPluginInterface* plugin : coordinator().plugins())
+    for (IPluginInterface* plugin : coordinator().effects())
         m_pages->addRow(column, new WidgetEffectFunctionItem(*plugin));
     column->addStretch();
     m_pages->addRow(column, new WidgetEffectFunctionItem(coordinator().profilePage()));
@@ -53,13 +54,12 @@ void DialogAudioEffectEdit::createRows(QVBoxLayout* column)
 void DialogAudioEffectEdit::retranslate()
 {
     if (!m_source.record()) return;
-    setTitle(effectTitle(*this, "LAB_AUDIO_EFFECT_SETTINGS", m_source.name()));
+    setTitle(effectTitle(*this, "LAB_AUDIO_EFFECT_SETTINGS", SoundTexts::nameOf(m_source)));
 }
 
-void DialogAudioEffectEdit::deviceChanged()
+void DialogAudioEffectEdit::refreshPages()
 {
-    const bool bound = coordinator().handOver(m_source);
-    if (!bound) return m_pages->setEnabled(false);
+    if (!AudioPluginCoordinator::isAudioEffectSupported(m_source)) return m_pages->setEnabled(false);
 
     // Nothing else announces the deletion of a scene that is no longer the edited one.
     connect(m_source.graph(), &QObject::destroyed, this, &DialogAudioEffectEdit::followSource,
@@ -71,11 +71,18 @@ void DialogAudioEffectEdit::deviceChanged()
     });
 }
 
+void DialogAudioEffectEdit::showSource()
+{
+    if (isHidden()) return;
+    refreshPages();
+    const bool mayReturn = !m_source.record() && CSceneManager::singleton()->isLoadingScene();
+    if (!AudioPluginCoordinator::isAudioEffectSupported(m_source) && !mayReturn) reject();
+}
+
+// The source may have been opened again, with another id.
 void DialogAudioEffectEdit::followSource()
 {
     // A closed dialog that waits for its deletion must not take the plug-ins from the next one.
-    if (isHidden()) return;
-    deviceChanged();
-    const bool mayReturn = !m_source.record() && CSceneManager::singleton()->isLoadingScene();
-    if (!AudioPluginCoordinator::isAudioEffectSupported(m_source) && !mayReturn) reject();
+    if (!isHidden()) coordinator().showPages(this, m_source);
+    showSource();
 }

@@ -4,7 +4,7 @@
 // The dialog stays with its source, also while other microphones are opened and while the graphs are rebuilt.
 // It closes when that source is removed or unplugged, or its scene is deleted.
 #pragma once
-#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "ui/FramelessDialog.h"
 
 class EffectPages;
@@ -21,7 +21,8 @@ protected:
 
 private:
     void createRows(QVBoxLayout* column);
-    void deviceChanged();
+    void refreshPages();
+    void showSource();
     void followSource();
 
     const AudioEditor m_source;

@@ -56,9 +56,9 @@ CameraEffectDialog::CameraEffectDialog(const QList<WidgetEffectFunctionItem*>& r
     connect(scenes, &CSceneManager::currentSelectVideoSourceChange, this, followLater);
     connect(scenes, &CSceneManager::currentGraphChange, this, followLater);
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, followLater);
-    // At once, so that no click reaches a plug-in that is bound to another camera.
-    connect(&coordinator(), &VideoPluginCoordinator::pluginsBorrowed, this, [this] {
-        m_pluginsBorrowed = true;
+    // At once, so that no click follows what another camera's values have shown.
+    connect(&coordinator(), &VideoPluginCoordinator::pagesOutdated, this, [this] {
+        m_pagesOutdated = true;
         followSelection();
     });
     // A frame around the first row would look like a second mark.
@@ -115,15 +115,16 @@ void CameraEffectDialog::followSelection()
 
 void CameraEffectDialog::showTarget(const EffectTarget& target)
 {
-    if (!std::exchange(m_pluginsBorrowed, false) && m_target == target) return;
+    const bool isOther = m_target != target;
+    if (!std::exchange(m_pagesOutdated, false) && !isOther) return;
     const bool hasOpened = m_target && m_target->deviceId == target.deviceId && m_target->sourceId < 0;
     m_target = target;
     retranslate();
     showPreview(target);
+    if (isOther) coordinator().showPages(this, target);
     // What was changed while the camera was opening is stored, but not on it yet. This calls us again.
     if (hasOpened && target.sourceId >= 0) return coordinator().applyStoredEffects(target);
 
-    coordinator().handOver(target);
     bindOwnPlugins(target);
     const CGraphManager* const edited = CSceneManager::singleton()->getGraph(m_scene.graphId());
     for (IPluginInterface* plugin : std::as_const(m_plugins)) {

@@ -52,5 +52,5 @@ private:
     SceneEditor m_scene;
     QString m_deviceId;
     std::optional<EffectTarget> m_target; // as it was shown last
-    bool m_pluginsBorrowed = true;
+    bool m_pagesOutdated = true;
 };

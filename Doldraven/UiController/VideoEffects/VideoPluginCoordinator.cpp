@@ -36,7 +36,7 @@ VideoPluginCoordinator* VideoPluginCoordinator::singleton()
     return coordinator;
 }
 
-VideoPluginCoordinator::VideoPluginCoordinator()
+VideoPluginCoordinator::VideoPluginCoordinator() : PluginCoordinator(&VideoPluginCoordinator::bind)
 {
     const CSceneManager* const scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::videoSourceAdded, this, &VideoPluginCoordinator::onCameraOpened);
@@ -49,12 +49,14 @@ VideoPluginCoordinator::VideoPluginCoordinator()
 
 void VideoPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugins)
 {
-    m_plugins = plugins;
+    setPlugins(plugins);
     for (const IPluginInterface* plugin : plugins) {
         connect(plugin, &IPluginInterface::onStateChanged, this,
                 &VideoPluginCoordinator::onPlugInStateChanged, Qt::UniqueConnection);
         connect(plugin, &IPluginInterface::onValueChanged, this,
                 &VideoPluginCoordinator::onPlugInPropertyValueChanged, Qt::UniqueConnection);
+        connect(plugin, &IPluginInterface::onOtherSourceChanged, this,
+                &VideoPluginCoordinator::onOtherSourceChanged, Qt::UniqueConnection);
         connect(plugin, &IPluginInterface::onFunctionEnabledChanged, this,
                 &VideoPluginCoordinator::onFunctionEnabledChanged, Qt::UniqueConnection);
     }
@@ -62,12 +64,12 @@ void VideoPluginCoordinator::updatePlugin(const QList<IPluginInterface*>& plugin
 
 QList<IPluginInterface*> VideoPluginCoordinator::plugins(int kind) const
 {
-    return pluginsOfKind(m_plugins, kind);
+    return pluginsOfKind(allPlugins(), kind);
 }
 
 IPluginInterface* VideoPluginCoordinator::find(const QString& id) const
 {
-    return findPlugin(m_plugins, id);
+    return findPlugin(allPlugins(), id);
 }
 
 void VideoPluginCoordinator::bind(IPluginInterface& plugin, const EffectTarget& target)
@@ -82,12 +84,6 @@ void VideoPluginCoordinator::bind(IPluginInterface& plugin, const EffectTarget& 
     if (device && device->getDeviceSourceStateInfo(state))
         plugin.slotSourceInfoChange(target.deviceId, state);
     plugin.setSourceResolution(target.size.width(), target.size.height());
-}
-
-void VideoPluginCoordinator::handOver(const EffectTarget& target)
-{
-    m_target = target;
-    for (IPluginInterface* plugin : std::as_const(m_plugins)) bind(*plugin, target);
 }
 
 bool VideoPluginCoordinator::isBackgroundRemovalAllowed()
@@ -110,10 +106,9 @@ void VideoPluginCoordinator::onCameraOpened(int sourceId, const QString& graphId
 void VideoPluginCoordinator::applyStoredEffects(const EffectTarget& target)
 {
     const AutoLogger trace("VideoPluginCoordinator::applyStoredEffects");
-    handOver(target);
-    for (IPluginInterface* plugin : std::as_const(m_plugins))
+    const Binding binding(*this, target);
+    for (IPluginInterface* plugin : allPlugins())
         if (isAvailable(*plugin)) plugin->slotForceUpdateDeviceValue();
-    emit pluginsBorrowed();
 }
 
 void VideoPluginCoordinator::forceDefaultDeNoise(const QString& graphId, const QString& deviceId)
@@ -122,9 +117,8 @@ void VideoPluginCoordinator::forceDefaultDeNoise(const QString& graphId, const Q
     const auto target = EffectTarget::find(graphId, deviceId);
     IPluginInterface* const details = find(PluginId::VideoDetails);
     if (!details || !target || target->graphId != graphId) return;
-    handOver(*target);
+    const Binding binding(*this, *target);
     if (details->isFunctionEnabled()) details->setOnOff(true);
-    emit pluginsBorrowed();
 }
 
 bool VideoPluginCoordinator::isAutoFramingOn(const QString& graphId, const QString& deviceId)
@@ -132,9 +126,11 @@ bool VideoPluginCoordinator::isAutoFramingOn(const QString& graphId, const QStri
     const auto target = EffectTarget::find(graphId, deviceId);
     IPluginInterface* const framing = find(PluginId::AutoFraming);
     if (!framing || !target) return false;
-    if (framing->getCurrentDeviceId() != target->deviceId) handOver(*target);
+    std::optional<Binding> binding;
+    if (!source() || source()->deviceId != target->deviceId) binding.emplace(*this, *target);
     const bool on = framing->isFunctionEnabled() && framing->getOnOff();
-    // The camera may have stopped by itself. It answers later, so that is right the next time.
+    // The camera may have stopped by itself. It replies later, to all plug-ins, so that is right the next
+    // time.
     if (on) framing->slotUpdateUi();
     return on;
 }
@@ -168,10 +164,9 @@ std::optional<bool> VideoPluginCoordinator::isEffectOn(const QString& effectId, 
     const auto target = EffectTarget::find(graphId, deviceId);
     IPluginInterface* const plugin = find(effectId);
     if (!plugin || !target) return std::nullopt;
-    handOver(*target);
-    const auto on = isAvailable(*plugin) ? std::optional(plugin->getOnOff()) : std::nullopt;
-    emit pluginsBorrowed();
-    return on;
+    return ask(*plugin, *target, [](const IPluginInterface& asked) {
+        return isAvailable(asked) ? std::optional(asked.getOnOff()) : std::nullopt;
+    });
 }
 
 void VideoPluginCoordinator::request(const QString& graphId, const QString& deviceId, const Request& send,
@@ -179,13 +174,13 @@ void VideoPluginCoordinator::request(const QString& graphId, const QString& devi
 {
     const auto target = EffectTarget::find(graphId, deviceId);
     if (!target || target->sourceId < 0) return done(false);
-    // A plug-in that changes a value reports it to others, which then need the same source.
-    handOver(*target);
-    const bool accepted = std::ranges::any_of(m_plugins, [&](IPluginInterface* plugin) {
-        return isAvailable(*plugin) && send(*plugin, sourceOf(*target));
-    });
-    emit pluginsBorrowed();
-    if (!accepted) done(false);
+    const auto accept = [&] {
+        const Binding binding(*this, *target);
+        return std::ranges::any_of(allPlugins(), [&](IPluginInterface* plugin) {
+            return isAvailable(*plugin) && send(*plugin, sourceOf(*target));
+        });
+    };
+    if (!accept()) done(false);
 }
 
 // A camera may tell what it supports only after its stored values were due.
@@ -193,7 +188,7 @@ void VideoPluginCoordinator::onFunctionEnabledChanged(const QString& dllId, bool
 {
     IPluginInterface* const plugin = find(dllId);
     if (plugin && enabled) plugin->slotForceUpdateDeviceValue();
-    emit pluginsBorrowed();
+    emit pagesOutdated();
 }
 
 void VideoPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)
@@ -209,8 +204,8 @@ void VideoPluginCoordinator::onPlugInStateChanged(const QString& dllId, bool on)
         OrderedSourceInfo source = *selected;
         SourceLayout::setCrop(source.overlayInfo, {});
         scene.graph()->setVideoOverlayInfo(source.nSourceId, source.overlayInfo, source.strDeviceId, true);
-    } else if (dllId == PluginId::RtxBackground && m_target && RtxBackground::needsReopening(*m_target, on)) {
-        CSceneManager::singleton()->onPluginNeedRebuild(m_target->deviceId);
+    } else if (dllId == PluginId::RtxBackground && source() && RtxBackground::needsReopening(*source(), on)) {
+        CSceneManager::singleton()->onPluginNeedRebuild(source()->deviceId);
     }
 }
 
@@ -220,9 +215,21 @@ void VideoPluginCoordinator::onPlugInPropertyValueChanged(const QString& dllId, 
 {
     IPluginInterface* const details = find(PluginId::VideoDetails);
     IPluginInterface* const removal = find(PluginId::BackgroundRemoval);
-    if (!m_target || m_target->failed || !details || !removal || !removal->isFunctionEnabled()) return;
+    if (!source() || source()->failed || !details || !removal || !removal->isFunctionEnabled()) return;
     if (dllId == PluginId::VideoDetails)
         removal->slotValueChanged(dllId, property, value);
     else if (dllId == PluginId::BackgroundRemoval && property.contains("Denoise", Qt::CaseInsensitive))
         details->slotStateChange(dllId, value.toBool());
+}
+
+void VideoPluginCoordinator::onOtherSourceChanged(const PluginSource& changed, const QString& dllId,
+                                                  const QString& property, const QVariant& value)
+{
+    for (const CGraphManager* graph : CSceneManager::singleton()->getAllGraphList()) {
+        if (changed.graph.lock() != graph->sdkGraph()) continue;
+        const auto target = EffectTarget::find(graph->graphId(), changed.deviceId);
+        if (!target) return;
+        const Binding binding(*this, *target);
+        return onPlugInPropertyValueChanged(dllId, property, value);
+    }
 }

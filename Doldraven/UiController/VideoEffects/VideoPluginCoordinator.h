@@ -1,15 +1,13 @@
-// Points the video plug-ins at one camera at a time, and keeps those that depend on each other in step.
-// Whenever a camera is opened, whether it was added, restored, plugged in again or rebuilt, it puts the
-// stored effects on it before a scene shows it; no dialog is needed for that. One per process, on the GUI
-// thread.
+// Points the video plug-ins at the cameras, and keeps those that depend on each other in step. Whenever a
+// camera is opened, whether it was added, restored, plugged in again or rebuilt, it puts the stored effects
+// on it before a scene shows it; no dialog is needed for that. One per process, on the GUI thread.
 //
 //     coordinator->updatePlugin(host.plugins(…));       before the scenes load
-//     coordinator->handOver(target);                    again after every pluginsBorrowed()
 #pragma once
-#include "Doldraven/Interface/IPluginInterface.h"
+#include "Doldraven/UiController/Effects/PluginCoordinator.h"
 #include "Doldraven/UiController/VideoEffects/EffectTarget.h"
 
-class VideoPluginCoordinator : public QObject {
+class VideoPluginCoordinator : public PluginCoordinator<EffectTarget> {
     Q_OBJECT
 public:
     using RequestDone = IPluginInterface::EffectRequestDone;
@@ -20,9 +18,7 @@ public:
     void updatePlugin(const QList<IPluginInterface*>& plugins);
     QList<IPluginInterface*> plugins(int kind) const;
 
-    // Binds all plug-ins to the camera; it neither shows nor applies values.
-    void handOver(const EffectTarget& target);
-    // The same for one plug-in, such as a page that belongs to a dialog.
+    // For a page that belongs to a dialog; the others are bound by showPages().
     static void bind(IPluginInterface& plugin, const EffectTarget& target);
     // HDR recording leaves backgrounds as they are.
     static bool isBackgroundRemovalAllowed();
@@ -47,23 +43,17 @@ public:
     // Whether an effect is on for a source; nothing if no plug-in offers it there.
     std::optional<bool> isEffectOn(const QString& effectId, const QString& graphId, const QString& deviceId);
 
-signals:
-    // The plug-ins were bound to another camera for a moment, or offer something else now. Whoever shows
-    // their pages must hand over again.
-    void pluginsBorrowed();
-
 private:
     VideoPluginCoordinator();
     void onCameraOpened(int sourceId, const QString& graphId, const QString& deviceId, QSize size);
     void onFunctionEnabledChanged(const QString& dllId, bool enabled);
     void onPlugInStateChanged(const QString& dllId, bool on);
     void onPlugInPropertyValueChanged(const QString& dllId, const QString& property, const QVariant& value);
+    void onOtherSourceChanged(const PluginSource& source, const QString& dllId, const QString& property,
+                              const QVariant& value);
     IPluginInterface* find(const QString& id) const; // null if it is not loaded
 
     using Request = std::function<bool(IPluginInterface&, const PluginSource&)>;
     void request(const QString& graphId, const QString& deviceId, const Request& send,
                  const RequestDone& done);
-
-    QList<IPluginInterface*> m_plugins;
-    std::optional<EffectTarget> m_target;
 };

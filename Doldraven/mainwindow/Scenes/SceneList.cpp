@@ -1,7 +1,7 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
 #include "ui/AutoLogger.h"
@@ -110,7 +110,7 @@ void SceneList::confirmAndRemove(const QString& sceneId)
         }
         for (const GraphAudioSourceInfo& source : scene.graph()->audioSources())
             if (source.strMainDeviceId.isEmpty())
-                sources << AudioEditor{scene.graph()->graphId(), source.strDeviceId}.name();
+                sources << SoundTexts::nameOf(AudioEditor{scene.graph()->graphId(), source.strDeviceId});
     }
     sources.removeDuplicates();
     const bool isOnAir = sceneId == manager()->getCurrenMainGraphId();

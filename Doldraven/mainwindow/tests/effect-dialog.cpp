@@ -227,8 +227,9 @@ TEST_F(EffectDialog, StaysWithItsMicrophoneWhileOthersAreAddedAndTheGraphsAreReb
     sdkWrites = 0;
     const AudioEditor second = add("Second");
     SdkGraph::waitForAll();
-    constexpr int availablePlugins = 7, volume = 1;
-    EXPECT_EQ(sdkWrites, availablePlugins + volume);
+    constexpr int volume = 1;
+    const auto plugins = PluginHost::instance().plugins(IPluginInterface::Audio);
+    EXPECT_EQ(sdkWrites, std::ranges::count_if(plugins, &IPluginInterface::isFunctionEnabled) + volume);
     EXPECT_EQ(gain(*dialog).value(), 30);
     gain(*dialog).setValue(60);
     EXPECT_TRUE(sounds(host, inputDb + 6));
@@ -345,7 +346,7 @@ TEST_F(EffectDialog, OffersWhatSuitsTheSource)
         EXPECT_FALSE(visibleText(dialog).contains("LAB_"));
         screenshot(dialog, "effect-dialog-" + QString::number(++pages));
     }
-    EXPECT_EQ(pages, 8);
+    EXPECT_EQ(pages, PluginHost::instance().plugins(IPluginInterface::Audio).size());
     click(dialog, "btnOk");
     for (const char* port : {"4", "6", "7"}) cameras.unplug(port);
 }

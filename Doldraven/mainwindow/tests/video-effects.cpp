@@ -120,6 +120,10 @@ TEST_F(VideoEffects, TheDialogFollowsTheSelectionAndWaitsForItsCamera)
 
     scenes().setCurrentVideoDeviceId(otherId);
     require([&] { return visibleText(*dialog).contains("Other"); }, "the other camera's name");
+    // Questions about another camera do not change which one the page edits.
+    const QString sceneId = app.scene().graphId();
+    EXPECT_FALSE(coordinator().isAutoFramingOn(sceneId, cameraId));
+    EXPECT_EQ(coordinator().isEffectOn(PluginId::VideoDetails, sceneId, cameraId), false);
     denoise.click();
     scenes().setCurrentVideoDeviceId(cameraId);
     require([&] { return !visibleText(*dialog).contains("Other"); }, "the first camera's name");

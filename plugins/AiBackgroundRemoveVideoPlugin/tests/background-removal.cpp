@@ -308,6 +308,9 @@ TEST_F(BackgroundRemovalOfTwoCameras, ARequestBelongsToItsSource)
 {
     std::optional<bool> done;
     const auto setDone = [&](bool success) { done = success; };
+    QStringList changed;
+    QObject::connect(plugin, &IPluginInterface::onOtherSourceChanged, &page,
+                     [&](const PluginSource& source) { changed << source.deviceId; });
     operate({captureButton});
     handOver(other);
     EXPECT_FALSE(plugin->updateEffectSetting("another plug-in", other, {{"captureImage", true}}, setDone));
@@ -316,6 +319,7 @@ TEST_F(BackgroundRemovalOfTwoCameras, ARequestBelongsToItsSource)
     handOver(mine);
     uitest::require([&] { return done.has_value(); }, "the remote capture");
     EXPECT_TRUE(*done);
+    EXPECT_EQ(changed, QStringList(other.deviceId)) << "its noise reduction follows";
     EXPECT_TRUE(isRemoving(*otherScene, other.sourceId));
     EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, other.deviceId), BlueWall, 12);
 

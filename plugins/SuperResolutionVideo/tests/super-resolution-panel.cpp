@@ -30,6 +30,8 @@ protected:
         panel.showValues(values);
     }
 
+    QAbstractButton& onOff() const { return uitest::find<QAbstractButton>(panel, "SuperResOnOffSwitch"); }
+
     RtxCapabilityChecker checker;
     EffectPanel panel{"LAB_RTX_VSR", "LAB_SUPER_RESOLUTION_I"};
     bool hasDevice = true, isSmall = true;
@@ -61,7 +63,8 @@ TEST_F(SuperResolutionPanel, SaysWhyItCannotBeUsed)
         const QString text = uitest::visibleText(panel);
         EXPECT_TRUE(text.contains(row.text)) << qPrintable(text);
         EXPECT_FALSE(text.contains("LAB_"));
-        EXPECT_EQ(uitest::find(panel, "SuperResOnOffSwitch").isEnabled(), text.contains("Quality"));
+        EXPECT_EQ(onOff().isEnabled(), text.contains("Quality"));
+        EXPECT_EQ(onOff().isChecked(), text.contains("In use"));
         uitest::screenshot(panel, QString("super-resolution-") + row.name);
     }
 }
@@ -82,6 +85,9 @@ TEST_F(SuperResolutionPanel, TellsWhenTheSourceIsTooLarge)
     isSmall = false;
     checker.videoCheckDetailedSync();
     EXPECT_TRUE(uitest::visibleText(panel).contains("Cannot be enabled"));
+    EXPECT_FALSE(onOff().isChecked());
+    EXPECT_TRUE(onOff().isEnabled());
+    uitest::screenshot(panel, "super-resolution-too-large");
     show(false);
     EXPECT_TRUE(uitest::visibleText(panel).contains("Not in use"));
     EXPECT_FALSE(uitest::visibleText(panel).contains("Cannot be enabled"));

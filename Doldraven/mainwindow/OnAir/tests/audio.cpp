@@ -1,7 +1,7 @@
 // Audio from the device to the file, driven through the rows and dialogs of the real window.
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
-#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
@@ -445,7 +445,7 @@ TEST_F(Audio, ACardsAudioDependsOnItsVideoAndOnADecoder)
     // While the card records by itself, that recording has its audio.
     const auto isOffered = [&] {
         const auto choices = AudioEditor::unusedDevices(graphId, GRAPH_SOURCE_AUDIO_DEVICE);
-        return std::ranges::count(choices, id, &AudioChoice::deviceId) == 1;
+        return std::ranges::count(choices, id, &AudioRules::Choice::deviceId) == 1;
     };
     for (const bool recording : {true, false}) {
         ASSERT_EQ(switchSourceRecording(video, recording), 0);

@@ -26,12 +26,12 @@ TEST(Processors, SlotKeepsItsStateWhenAChangeDoesNotFit)
     EXPECT_EQ(set.disableProcessor(PITCH), SUCCESS);
     EXPECT_EQ(set.disableProcessor(PITCH), WRONG_STATE);
     EXPECT_EQ(set.getProcessor(PITCH), nullptr);
-    for (int type : {-1, 1, 14}) EXPECT_EQ(set.disableProcessor(QvxAudioProcessorType(type)), NOT_SUPPORTED);
+    for (int type : {-1, 1, 99}) EXPECT_EQ(set.disableProcessor(QvxAudioProcessorType(type)), NOT_SUPPORTED);
 
     QvxVideoProcessorParam video;
     EXPECT_EQ(video.enableProcessor(QvxVideoBlurProcessor()), SUCCESS);
     EXPECT_EQ(video.enableProcessor(QvxVideoBlurProcessor()), WRONG_STATE);
-    for (int type : {0, 3, 13, 23})
+    for (int type : {0, 3, 13, 99})
         EXPECT_EQ(video.disableProcessor(QvxVideoProcessorType(type)), NOT_SUPPORTED);
 }
 

@@ -1,9 +1,7 @@
-#include "Doldraven/UiController/Audio/AudioEditor.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
-#include "Doldraven/Util/Settings/Constants.h"
-#include "ui/Texts.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 namespace {
 
@@ -26,8 +24,16 @@ QList<AudioEditor> AudioEditor::sourcesOf(const QString& graphId)
     return sources;
 }
 
-QList<AudioChoice> AudioEditor::unusedDevices(const QString& graphId, GRAPH_SOURCE_TYPE type,
-                                              const QString& replacedId)
+QList<AudioEditor> AudioEditor::sourcesWith(const QString& deviceId)
+{
+    QList<AudioEditor> sources;
+    for (const QString& graphId : scenes().getAudioDeviceListForWebSocket(deviceId))
+        sources.append({graphId, deviceId});
+    return sources;
+}
+
+QList<AudioRules::Choice> AudioEditor::unusedDevices(const QString& graphId, GRAPH_SOURCE_TYPE type,
+                                                     const QString& replacedId)
 {
     QStringList used;
     for (const QString& id : {graphId, GraphId::DefaultAudio})
@@ -36,30 +42,26 @@ QList<AudioChoice> AudioEditor::unusedDevices(const QString& graphId, GRAPH_SOUR
     used.removeOne(replacedId);
 
     const DeviceManager* const devices = DeviceManager::singleton();
-    QList<AudioChoice> choices;
-    if (type == GRAPH_SOURCE_DESKTOP_AUDIO) {
-        // One output under both of its names would be in the mix twice.
-        const QString defaultOutput = AudioSource::attachedIdOf(DefaultSpeakerId);
-        if (used.contains(DefaultSpeakerId) || used.contains(defaultOutput))
-            used << DefaultSpeakerId << defaultOutput;
-        if (!defaultOutput.isEmpty()) choices.append({DefaultSpeakerId, uiText("LAB_DEFAULT_AUDIO_OUTPUT")});
-        for (const AudioDeviceInfo& output : devices->getAudioSinkDeviceList())
-            if (AudioRules::isOffered(output.strName)) choices.append({output.strId, output.strName});
-    } else {
-        for (const AudioDeviceInfo& input : devices->getAudioDeviceList())
-            if (AudioRules::isOffered(input.strName) &&
-                (input.strId == replacedId ||
-                 !DialogAddAudioSourceWindow::isVrrOnForAudioDevice(input.strId)))
-                choices.append({input.strId, AudioRules::displayName(input.strName)});
-    }
-    choices.removeIf([&](const AudioChoice& choice) { return used.contains(choice.deviceId); });
-    return choices;
+    if (type == GRAPH_SOURCE_DESKTOP_AUDIO)
+        return AudioRules::unusedOutputs(devices->getAudioSinkDeviceList(),
+                                         AudioSource::attachedIdOf(DefaultSpeakerId), used);
+    QList<AudioRules::Choice> inputs = AudioRules::unusedInputs(devices->getAudioDeviceList(), used);
+    inputs.removeIf([&](const AudioRules::Choice& input) {
+        return input.deviceId != replacedId && isVrrOnForAudioDevice(input.deviceId);
+    });
+    return inputs;
 }
 
-QString AudioEditor::decibelText(int percent)
+bool AudioEditor::isVrrOnForAudioDevice(const QString& deviceId)
 {
-    return uiText("LAB_VOLUME_IN_DB")
-        .arg(percent > 0 ? QString::number(AudioRules::appliedDb(percent)) : "-Inf");
+    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
+    if (!device) return true;
+    const auto card = DeviceManager::singleton()->getDeviceInfoController(device->strVideoDeviceId, true);
+    if (!card || !card->bVrrToolBar) return false;
+    VrrRecordStatus status;
+    QMap<QString, int> remainTimes;
+    scenes().checkOutputGraphVrrDeviceStatus(status, remainTimes, device->strVideoDeviceId);
+    return status.bIsRecording;
 }
 
 CGraphManager* AudioEditor::graph() const
@@ -85,11 +87,25 @@ bool AudioEditor::isSpeaker() const
 
 QString AudioEditor::name() const
 {
-    if (deviceId == NoDefaultMicId) return uiText("LAB_NO_MICROPHONE_FOUND");
-    if (const QString custom = settings().getCustomName(); !custom.isEmpty()) return custom;
-    if (deviceId == DefaultSpeakerId)
-        return uiText("LAB_DEFAULT_AUDIO_OUTPUT"); // remote clients see it in English
-    return record().value_or(GraphAudioSourceInfo()).strDeviceName;
+    const QString custom = settings().getCustomName();
+    return custom.isEmpty() ? record().value_or(GraphAudioSourceInfo()).strDeviceName : custom;
+}
+
+bool AudioEditor::canBeMonitored() const
+{
+    return AudioSource::attachedIdOf(deviceId) != AudioSource::attachedIdOf(DefaultSpeakerId);
+}
+
+QList<AudioEditor> AudioEditor::duplicatesWith(const QString& newDeviceId) const
+{
+    return isDefault() ? sourcesWith(newDeviceId) : QList<AudioEditor>();
+}
+
+bool AudioEditor::add(GRAPH_SOURCE_TYPE type) const
+{
+    if (!graph()) return false;
+    return type == GRAPH_SOURCE_DESKTOP_AUDIO ? graph()->addAudioSinkDeviceToGraph(deviceId)
+                                              : graph()->addAudioDeviceToGraph(deviceId);
 }
 
 void AudioEditor::select() const
