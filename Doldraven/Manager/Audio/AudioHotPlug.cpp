@@ -97,7 +97,7 @@ void AudioHotPlug::onOpened(const GraphAudioSourceInfo& record)
     DeviceManager* const devices = DeviceManager::singleton();
     const auto device = devices->findAudioDevice(record.strDeviceId);
     if (!device || record.bIsCopySource || record.nSourceType != GRAPH_SOURCE_AUDIO_DEVICE ||
-        !AudioRules::relinksWithVideo(*device))
+        !device->bRelinksWithVideo)
         return;
     devices->setAudioRelinkDevice(record.strDeviceId, record.strContainerId);
     if (const QString video = devices->relinkVideoDeviceOf(record.strContainerId);

@@ -9,12 +9,6 @@ namespace {
 
 using QVXSDK::Device::QvxAudioDeviceCapability;
 
-bool containsAny(const QString& text, std::initializer_list<const char*> parts)
-{
-    return std::ranges::any_of(parts,
-                               [&](const char* part) { return text.contains(part, Qt::CaseInsensitive); });
-}
-
 // The input's own channel count, else the last larger one; 0 when there is neither.
 int fittingChannels(const QvxAudioDeviceCapability& capability, int inputChannels)
 {
@@ -107,21 +101,6 @@ QStringList microphoneCandidates(const QList<AudioDeviceInfo>& devices, const QS
             (device.bIsDefault ? systemDefault : others).append(device.strId);
     }
     return stored + systemDefault + others;
-}
-
-bool isCaptureCard(const AudioDeviceInfo& device)
-{
-    return (device.pInfo && device.pInfo->bIsCaptureCard) || device.bSupportDolby ||
-           device.bSupportPcmMulti || device.bPcmMultiOnOtherPort ||
-           containsAny(device.strName, {"Capturo VASTO", "Capturo 4K 2.1", "Castelle TENTO 4K", "Ostrevo 4K",
-                                        "Capturo PETTO", "Castelle VASTO 4K", "CAPTURO FALX 3",
-                                        "Castelle VASTO HD", "Castelle VASTO 2.1", "ZIRPA GO"});
-}
-
-bool relinksWithVideo(const AudioDeviceInfo& device)
-{
-    return (device.pInfo && device.pInfo->bDeviceSetting4K144) ||
-           containsAny(device.strName, {"Capturo Vasto 2.1", "Capturo 4K 2.1"});
 }
 
 bool isNoiseNotifyDevice(const AudioDeviceInfo& device)

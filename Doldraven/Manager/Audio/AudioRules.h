@@ -41,9 +41,6 @@ QList<Choice> unusedOutputs(const QList<AudioDeviceInfo>& outputs, const QString
 // The ids of the microphones to try, best first: the stored one, the system's default, then the others.
 QStringList microphoneCandidates(const QList<AudioDeviceInfo>& devices, const QString& storedId);
 
-bool isCaptureCard(const AudioDeviceInfo& device);
-// The card leaves the bus when its mode is switched, and its video must wait for its audio afterwards.
-bool relinksWithVideo(const AudioDeviceInfo& device);
 // The maker's microphones and webcams, and its cards that have a microphone input.
 bool isNoiseNotifyDevice(const AudioDeviceInfo& device);
 

@@ -185,7 +185,7 @@ void AudioSource::describe(const AudioDeviceInfo& device)
     const auto bitstream = AudioRules::siblingOf(DeviceManager::singleton()->getAudioDeviceList(), device);
     stored.setSupportDolby(device.bSupportDolby || bitstream);
     stored.setSupportPcmMulti(device.bSupportPcmMulti);
-    stored.setIsCaptureCard(AudioRules::isCaptureCard(device));
+    stored.setIsCaptureCard(device.bIsCaptureCard);
     stored.setAudioContainerId(device.strContainerId);
     if (device.pInfo && !device.pInfo->strProductName.contains("Unknown", Qt::CaseInsensitive))
         stored.setProductName(device.pInfo->strProductName);

@@ -65,7 +65,7 @@ bool AudioSources::add(const QString& deviceId, GRAPH_SOURCE_TYPE type, int orde
     const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
     // A player wants to hear the game, but not at the price of an echo in the recording.
     if (stored.getOrder() < 0 && device && type == GRAPH_SOURCE_AUDIO_DEVICE)
-        stored.setAudioMonitor(AudioRules::isCaptureCard(*device) && !monitoringEchoes());
+        stored.setAudioMonitor(device->bIsCaptureCard && !monitoringEchoes());
 
     GraphAudioSourceInfo record;
     record.strDeviceId = deviceId;

@@ -7,6 +7,7 @@ namespace {
 
 const QString fallbackGroup = QStringLiteral("Unknown");
 const QString microphoneGroup = QStringLiteral("Support_Microphone_List");
+const QString captureCardGroup = QStringLiteral("Support_CaptureCard_List");
 
 QByteArray readFile(const QString& path)
 {
@@ -33,6 +34,7 @@ CapabilityTable::CapabilityTable(const QString& ini)
         }
     }
     m_products.sort();
+    m_captureCardNames = m_groups.take(captureCardGroup); // no product, unlike the others
 }
 
 CapabilityTable CapabilityTable::load(const QString& folder)
@@ -92,6 +94,20 @@ QList<DeviceSupportInfo> CapabilityTable::getDeviceSupportList() const
     for (const auto& [name, values] : m_groups.asKeyValueRange())
         list.append({name, values["ProductType"].toString(), values["IconType"].toString()});
     return list;
+}
+
+bool CapabilityTable::namesCaptureCard(const QString& displayName) const
+{
+    return std::ranges::any_of(m_captureCardNames, [&](const QVariant& name) {
+        return displayName.contains(name.toString(), Qt::CaseInsensitive);
+    });
+}
+
+bool CapabilityTable::namesSwitchedCard(const QString& displayName) const
+{
+    return std::ranges::any_of(recordsWith("DeviceSetting_4K_144p", true), [&](const DeviceInfoPtr& card) {
+        return displayName.contains(card->strUiDeviceName, Qt::CaseInsensitive);
+    });
 }
 
 QMap<QString, QString> CapabilityTable::getSupportMicNameList() const

@@ -25,6 +25,10 @@ public:
     // The path contains the name of a group.
     bool checkIsInListDevice(const QString& devicePath) const { return !bestGroup(devicePath).isEmpty(); }
     QList<DeviceSupportInfo> getDeviceSupportList() const;
+    // Whether the display name of an audio input is that of a capture card, and of one that leaves the bus
+    // when its 4K144 mode is switched.
+    bool namesCaptureCard(const QString& displayName) const;
+    bool namesSwitchedCard(const QString& displayName) const;
     // Parts of the display names of the maker's microphones.
     QMap<QString, QString> getSupportMicNameList() const;
 
@@ -32,5 +36,6 @@ private:
     QString bestGroup(const QString& text) const;
 
     QMap<QString, QVariantMap> m_groups;
+    QVariantMap m_captureCardNames;
     QStringList m_products; // the first name of each group header
 };

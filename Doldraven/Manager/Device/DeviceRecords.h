@@ -35,6 +35,9 @@ struct VideoDeviceInfo : DeviceRecord {
 struct AudioDeviceInfo : DeviceRecord {
     QString strVidPid;        // the product key; empty when the device is neither on USB nor a PCI card
     QString strVideoDeviceId; // the video function of the same physical device, or empty
+    bool bIsCaptureCard = false;
+    // The card leaves the bus when its mode is switched, and its video must wait for its audio afterwards.
+    bool bRelinksWithVideo = false;
     bool bSupportDolby = false;
     bool bSupportPcmMulti = false;
     bool bPcmMultiOnOtherPort = false;

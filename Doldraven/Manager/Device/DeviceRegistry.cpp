@@ -38,6 +38,9 @@ AudioDeviceInfo completeSource(AudioDeviceInfo audio, const VideoDeviceInfo* vid
     audio.bPcmMultiOnOtherPort = info.bPcmMultiOnOtherPort;
     audio.bDolbyEnabled = video ? video->bDolbyEnabled : info.bSupportDolby;
     if (video) audio.strVideoDeviceId = video->strId;
+    audio.bIsCaptureCard = audio.pInfo->bIsCaptureCard || audio.bSupportDolby || audio.bSupportPcmMulti ||
+                           audio.bPcmMultiOnOtherPort || table.namesCaptureCard(audio.strName);
+    audio.bRelinksWithVideo = audio.pInfo->bDeviceSetting4K144 || table.namesSwitchedCard(audio.strName);
     return audio;
 }
 

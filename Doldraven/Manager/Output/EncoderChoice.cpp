@@ -93,8 +93,11 @@ void fillAudio(QvxAudioEncoderProfile& audio, int channels, int kilobits)
 VideoMode singleStreamVideoMode(int streamIndex, int recordIndex)
 {
     // 240 fps, the ultra-wide modes and unknown indices stream at 30 fps.
-    const bool keepsRate = recordIndex >= 0 && recordIndex <= 12 && recordIndex != 8;
-    return {recordVideoMode(streamIndex).size, keepsRate ? recordVideoMode(recordIndex).fps : 30};
+    const bool isKnown = recordIndex >= 0 && recordIndex < int(RECORD_VIDEO_MODES.size());
+    const VideoMode record = recordVideoMode(recordIndex);
+    const bool isUltraWide = record.size.width() * 9 > record.size.height() * 16;
+    const bool keepsRate = isKnown && !isUltraWide && record.fps < 240;
+    return {recordVideoMode(streamIndex).size, keepsRate ? record.fps : 30};
 }
 
 int recordAudioBitrate(int stored, int channels)

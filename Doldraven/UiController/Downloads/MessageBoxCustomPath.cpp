@@ -8,6 +8,7 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QTemporaryDir>
+#include <QtConcurrentRun>
 
 using Build::add;
 
@@ -18,18 +19,18 @@ GlobalSettingController& settings()
     return *GlobalSettingController::getInstance();
 }
 
-QString createdVideosFolder()
+// The first of these that exists, else the videos folder. A network drive can take seconds to reply.
+QString firstFolder(const QStringList& wanted)
 {
+    for (const QString& folder : wanted)
+        if (!folder.isEmpty() && QFileInfo(folder).isDir()) return folder;
     QDir().mkpath(videosFolder());
     return videosFolder();
 }
 
-// The first of these that exists.
-QString initialFolder(const QString& wanted)
+bool isWritable(const QString& folder)
 {
-    for (const QString& folder : {wanted, settings().getFwPath(), settings().getSnapshotPath()})
-        if (!folder.isEmpty() && QFileInfo(folder).isDir()) return folder;
-    return createdVideosFolder();
+    return QTemporaryDir(folder + "/vireocast-XXXXXX").isValid();
 }
 
 } // namespace
@@ -52,13 +53,14 @@ MessageBoxCustomPath::MessageBoxCustomPath(QWidget* parent) : FramelessDialog(pa
     row->setStretchFactor(field, 1);
     m_pathLabel = new ElidedLabel("lineEditPath", "rowName");
     Build::row(field, {10, 0, 10, 0})->addWidget(m_pathLabel);
-    connect(PanelWidgets::addButton(row, "btnCustomPath", "LAB_CHANGE_PATH"), &QPushButton::clicked, this,
-            &MessageBoxCustomPath::choosePath);
+    m_choose = PanelWidgets::addButton(row, "btnCustomPath", "LAB_CHANGE_PATH");
+    connect(m_choose, &QPushButton::clicked, this, &MessageBoxCustomPath::choosePath);
     m_error = PanelWidgets::addNote(column, "labelErrorPath", "LAB_UNABLE_ACCESS", "errorLabel");
     m_error->hide();
     column->addStretch();
 
-    connect(addButton("btnRed", "LAB_OK", Primary), &QPushButton::clicked, this, &QDialog::accept);
+    m_ok = addButton("btnRed", "LAB_OK", Primary);
+    connect(m_ok, &QPushButton::clicked, this, &QDialog::accept);
     connect(addButton("btnCancel", "LAB_BTN_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
     // No button has been chosen yet.
     body()->setFocusPolicy(Qt::ClickFocus);
@@ -67,23 +69,27 @@ MessageBoxCustomPath::MessageBoxCustomPath(QWidget* parent) : FramelessDialog(pa
 
 void MessageBoxCustomPath::setPath(const QString& path)
 {
-    useFolder(initialFolder(path));
+    const QStringList wanted{path, settings().getFwPath(), settings().getSnapshotPath()};
+    useFolderFrom([wanted] { return firstFolder(wanted); });
 }
 
 void MessageBoxCustomPath::choosePath()
 {
     QFileDialog* chooser = PanelWidgets::saveFolderChooser(this, m_path);
     connect(chooser, &QFileDialog::fileSelected, this, [this](const QString& folder) {
-        const bool usable = QTemporaryDir(folder + "/vireocast-XXXXXX").isValid();
-        useFolder(usable ? folder : createdVideosFolder());
-        m_error->setVisible(!usable);
+        useFolderFrom([folder] { return isWritable(folder) ? folder : firstFolder({}); }, folder);
     });
     PanelWidgets::openAndDelete(chooser);
 }
 
-void MessageBoxCustomPath::useFolder(const QString& folder)
+void MessageBoxCustomPath::useFolderFrom(std::function<QString()> find, const QString& chosen)
 {
-    m_path = folder;
-    settings().setFwPath(folder);
-    m_pathLabel->setFullText(QDir::toNativeSeparators(folder));
+    for (QPushButton* button : {m_ok, m_choose}) button->setEnabled(false);
+    QtConcurrent::run(std::move(find)).then(this, [this, chosen](const QString& folder) {
+        m_path = folder;
+        settings().setFwPath(folder);
+        m_pathLabel->setFullText(QDir::toNativeSeparators(folder));
+        m_error->setVisible(!chosen.isEmpty() && folder != chosen);
+        for (QPushButton* button : {m_ok, m_choose}) button->setEnabled(true);
+    });
 }

@@ -7,6 +7,7 @@
 //   PanelWidgets::openAndDelete(box);
 #pragma once
 #include "ui/FramelessDialog.h"
+#include <functional>
 
 class ElidedLabel;
 
@@ -16,15 +17,18 @@ public:
     explicit MessageBoxCustomPath(QWidget* parent);
 
     // Falls back to the folder of the last time, the save folder and the videos folder if `path` is no
-    // folder.
+    // folder. That is found out on a worker; the dialog cannot be accepted before.
     void setPath(const QString& path);
     const QString& getPath() const { return m_path; }
 
 private:
     void choosePath();
-    void useFolder(const QString& folder);
+    // Calls `find` on a worker. Explains a result other than `chosen`, unless that is empty.
+    void useFolderFrom(std::function<QString()> find, const QString& chosen = {});
 
     QString m_path;
     ElidedLabel* m_pathLabel;
+    QPushButton* m_choose;
+    QPushButton* m_ok;
     QLabel* m_error;
 };

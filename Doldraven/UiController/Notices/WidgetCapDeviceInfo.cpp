@@ -9,12 +9,11 @@
 
 namespace {
 
-// "1920×1080p 59.94"
-QString modeText(int width, int height, double rate, bool progressive = true)
+// "1920 × 1080p 59.94"
+QString modeText(QSize size, double rate, bool progressive = true)
 {
-    return QString("%1×%2%3 %4")
-        .arg(width)
-        .arg(height)
+    return QString("%1%2 %3")
+        .arg(PanelWidgets::sizeText(size))
         .arg(progressive ? 'p' : 'i')
         .arg(qRound(rate * 100) / 100.0);
 }
@@ -26,7 +25,7 @@ QString inputText(const QString& deviceId)
     if (!device || !device->getDeviceSourceStateInfo(state)) return "–";
     if (!state.signalPresent) return uiText("LAB_PERFORMANCE_NO_SIGNAL");
     const bool hdr = state.dynamicRange == QVXSDK::Device::Controller::DYNAMIC_RANGE_HDR;
-    return modeText(state.width, state.height, state.frameRate / 100.0, state.progressive) +
+    return modeText(QSize(state.width, state.height), state.frameRate / 100.0, state.progressive) +
            (hdr ? " HDR" : "");
 }
 
@@ -69,7 +68,7 @@ void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
     m_input->setText(inputText(source.strDeviceId));
     const bool open = !source.bBuildFail && !source.bOpening && source.frameRate.height() > 0;
     const double rate = PanelWidgets::framesPerSecond(source.frameRate);
-    m_capture->setText(open ? modeText(source.nWidth, source.nHeight, rate) : "–");
+    m_capture->setText(open ? modeText(QSize(source.nWidth, source.nHeight), rate) : "–");
     const QString measured = CSceneManager::singleton()->getSourceFpsInfo(source.strDeviceId).fps;
     m_delivered->setText(open ? measured + " fps" : "–");
 }

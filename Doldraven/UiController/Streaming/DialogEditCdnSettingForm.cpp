@@ -114,9 +114,11 @@ QWidget* DialogEditCdnSetting::Form::createServerRows()
     urlWarning = label("labelFormatWarning", "errorLabel", "LAB_SERVER_WRONG");
     key = control<QLineEdit>("lineEditKey");
     key->setEchoMode(QLineEdit::Password);
+    QLabel* hint = label("lbServerHint", "rowInfo", "LAB_STREAM_RTMP_HINT");
+    hint->setWordWrap(true);
     serverRows = column(ROW_SPACING, {field("widgetChannel", "LAB_CHANNEL_NAME", {channel}),
                                       field("widgetUrlContent", "LAB_SERVER", {url, urlWarning}),
-                                      field("widgetKey", "LAB_GOLDEN_KEY", {key})});
+                                      field("widgetKey", "LAB_GOLDEN_KEY", {key, hint})});
     return serverRows;
 }
 

@@ -10,6 +10,7 @@
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Endpoints.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -162,7 +163,11 @@ void widgetMultiCdn::refreshPlatformList()
 
 void widgetMultiCdn::addTarget()
 {
-    runEditor({.id = settings().newStreamProfileId(showsVerticalTargets()), .type = CDN_TWITCH}, false);
+    // Without the cloud service no account can be linked, and only the user's own server is left.
+    const bool linksAccounts = !Endpoints::value("Cloud/GlobalClientId").isEmpty();
+    runEditor({.id = settings().newStreamProfileId(showsVerticalTargets()),
+               .type = linksAccounts ? CDN_TWITCH : CDN_RTMP},
+              false);
 }
 
 void widgetMultiCdn::editTarget(const QString& id)

@@ -2,11 +2,14 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/GraphSettings.h"
 #include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Manager/MessageManager.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/Notices.h"
+#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "ui/AutoLogger.h"
 #include "ui/Endpoints.h"
 #include "ui/MessageDialog.h"
@@ -34,6 +37,23 @@ double expectedRate(const QString& deviceId)
                     input.frameRate / (input.progressive ? 100.0 : 200.0));
 }
 
+// What the user calls a device that the program shows or plays; empty for any other.
+QString nameInProgram(const QString& deviceId)
+{
+    const CSceneManager* scenes = CSceneManager::singleton();
+    for (const CGraphManager* graph :
+         {scenes->getMainGraph(), scenes->getMainGraphVertical(), scenes->getDefaultMicGraph()}) {
+        if (!graph) continue;
+        const bool isCamera = graph->videoSources().contains(deviceId);
+        if (!isCamera && !graph->audioSources().contains(deviceId)) continue;
+        const GraphSettings settings{{}, graph->graphId()};
+        const auto& source = isCamera ? settings.video(deviceId) : settings.audio(deviceId);
+        const QString customName = source.getCustomName();
+        return customName.isEmpty() ? source.getDeviceName() : customName;
+    }
+    return {};
+}
+
 } // namespace
 
 DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window), m_toasts(toasts)
@@ -46,6 +66,13 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
             [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
+    connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,
+            [this](bool insert, QVXSDK::Device::QvxDeviceType, const QString& deviceId) {
+                insert ? forgetLostDevice(deviceId) : addLostDevice(deviceId);
+            });
+    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, [this](bool isOffAir) {
+        if (isOffAir && m_lostBox) m_lostBox->reject();
+    });
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
         if (auto* box =
                 createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
@@ -67,6 +94,39 @@ void DeviceNotices::showDeviceOccupied()
     }
     if (!names.isEmpty())
         m_toasts.showToast(occupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
+}
+
+// The user is on air and may not look at the source list, and a missing microphone shows nowhere else.
+void DeviceNotices::addLostDevice(const QString& deviceId)
+{
+    if (StudioReload::instance().isAllowed()) return; // off air
+    const QString name = nameInProgram(deviceId);
+    if (name.isEmpty()) return;
+    UI_LOG(Warning) << name << "was disconnected while on air";
+    if (!m_lostBox) {
+        m_lostBox = createBox(PRODUCT_DISPLAY_NAME, "LAB_DEVICE_LOST", "LAB_OK", MessageDialog::Text);
+        if (!m_lostBox) return;
+        connect(m_lostBox, &QDialog::finished, this, [this] {
+            m_lostBox = nullptr;
+            m_lostDevices.clear();
+        });
+    }
+    m_lostDevices.insert(deviceId, name);
+    showLostDevices();
+}
+
+void DeviceNotices::forgetLostDevice(const QString& deviceId)
+{
+    if (m_lostDevices.remove(deviceId) && m_lostBox)
+        m_lostDevices.isEmpty() ? m_lostBox->reject() : showLostDevices();
+}
+
+void DeviceNotices::showLostDevices()
+{
+    QStringList names = m_lostDevices.values();
+    names.removeDuplicates(); // a card and its audio
+    m_lostBox->setText(uiText("LAB_DEVICE_LOST").arg(names.join(", ")), uiText("LAB_DEVICE_LOST_Q"));
+    showWithoutInterrupting(m_lostBox);
 }
 
 void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)

@@ -1,5 +1,6 @@
-// Tells the user about trouble with a device: held by another program, too slow, a bad cable, a noisy
-// microphone, an error of the media engine. No notice blocks the window, and each exists at most once.
+// Tells the user about trouble with a device: disconnected while on air, held by another program, too slow, a
+// bad cable, a noisy microphone, an error of the media engine. No notice blocks the window, and each exists
+// at most once.
 #pragma once
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
 #include <QMap>
@@ -16,6 +17,9 @@ public:
 
 private:
     void showDeviceOccupied();
+    void addLostDevice(const QString& deviceId);
+    void forgetLostDevice(const QString& deviceId);
+    void showLostDevices();
     void onFrameRate(const QString& deviceId, const QString& fps);
     void showNoiseDetectMessage(const QString& deviceId, const QString& graphId);
     void showErrorMessage(int code);
@@ -26,4 +30,6 @@ private:
     Notices& m_toasts;
     FrameRateWatch m_frameRates;
     QMap<QString, QPointer<MessageDialog>> m_boxes; // by text id
+    QPointer<MessageDialog> m_lostBox;              // open until each lost device is back
+    QMap<QString, QString> m_lostDevices;           // device id to name
 };

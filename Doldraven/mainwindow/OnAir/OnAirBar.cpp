@@ -125,6 +125,9 @@ void OnAirBar::addStreamGroup()
     m_streamTime = new TimeDisplay("labelStream", group);
     m_streamTime->setObjectName("innerStreamContainer");
     m_streamTime->layout()->setContentsMargins(0, 0, 12, 0);
+    m_noConnection = add<QLabel>(m_streamTime, "labelNoConnection");
+    Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
+    m_noConnection->hide();
     group->layout()->addWidget(m_streamTime);
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
@@ -189,6 +192,14 @@ void OnAirBar::setStreamLight(StreamQuality quality)
 {
     const char* const classes[] = {"GreenLight", "YellowLight", "RedLight"};
     Look::setClass(m_light, classes[int(quality)]);
+}
+
+void OnAirBar::setStreamLink(StreamLink link)
+{
+    const bool down = link == StreamLink::Down;
+    for (QLabel* part : m_streamTime->findChildren<QLabel*>())
+        part->setVisible(down == (part == m_noConnection));
+    Look::setStyleProperty(m_streamTime, "down", down);
 }
 
 void OnAirBar::setRemainingRecordTime(int seconds)

@@ -9,6 +9,7 @@
 
 class DialogRemainSpace;
 class QCheckBox;
+class QLabel;
 class QPushButton;
 class TimeDisplay;
 class widgetMoreBtnMenu;
@@ -33,6 +34,8 @@ public:
     void updateRecordTime(qint64 milliseconds);
     void updateStreamTime(qint64 milliseconds);
     void setStreamLight(StreamQuality quality);
+    // With StreamLink::Down, the bar says so in place of the time.
+    void setStreamLink(StreamLink link);
     // Shown while the pointer is over the record time.
     void setRemainingRecordTime(int seconds);
 
@@ -73,6 +76,7 @@ private:
     QWidget* m_lightArea = nullptr;
     QPushButton* m_light = nullptr;
     TimeDisplay* m_streamTime = nullptr;
+    QLabel* m_noConnection = nullptr; // in m_streamTime
     QPushButton* m_streamStop = nullptr;
     QPushButton* m_stream = nullptr;
     DialogRemainSpace* m_remainingTime = nullptr;

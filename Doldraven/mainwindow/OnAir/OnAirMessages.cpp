@@ -18,6 +18,7 @@
 #include <QFileDialog>
 #include <QNetworkReply>
 #include <QWindow>
+#include <QtConcurrentRun>
 
 namespace {
 
@@ -244,9 +245,12 @@ void OnAirMessages::changePathDialog(Callback folderChanged)
 {
     QFileDialog* chooser = PanelWidgets::saveFolderChooser(m_window, videosFolder());
     track(chooser);
-    connect(chooser, &QFileDialog::fileSelected, this, [folderChanged](const QString& folder) {
-        if (QFileInfo(folder).isDir()) GlobalSettingController::getInstance()->setSnapshotPath(folder);
-        folderChanged();
+    connect(chooser, &QFileDialog::fileSelected, this, [this, folderChanged](const QString& folder) {
+        // A network drive can take seconds to reply.
+        QtConcurrent::run([folder] { return QFileInfo(folder).isDir(); }).then(this, [=](bool exists) {
+            if (exists) GlobalSettingController::getInstance()->setSnapshotPath(folder);
+            folderChanged();
+        });
     });
     chooser->open();
 }

@@ -6,5 +6,5 @@ enum class OutputState { Idle, Starting, Running, Paused, Stopping };
 // How much of its bitrate a stream delivers. The numbers are those of the status table's icons.
 enum class StreamQuality { Good = 0, Weak = 1, Failing = 2 };
 
-// Interrupted when at least one of the streams is.
-enum class StreamLink { None, Up, Interrupted };
+// Whether the targets receive their streams: Interrupted when some do not, Down when none does.
+enum class StreamLink { None, Up, Interrupted, Down };

@@ -64,6 +64,7 @@ void StreamMonitor::onTimeToCheckMultiStreamTime()
     for (const StreamTargetInfo& target : targets)
         if (target.nStatus == StreamTargetInfo::Ok && !m_connected.contains(target.strId))
             m_connected.insert(target.strId, QDeadlineTimer(settlingTime));
+    setLink(streamLink(targets));
     updateStatusDialog(targets);
     updateStreamQuality(targets);
 }
@@ -93,26 +94,31 @@ StreamQuality StreamMonitor::qualityOf(const StreamTargetInfo& target) const
 
 void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
 {
-    const bool interrupted = std::ranges::any_of(
-        targets, [](const StreamTargetInfo& target) { return target.nStatus == StreamTargetInfo::Failed; });
-    setLink(interrupted ? StreamLink::Interrupted : StreamLink::Up);
-    if (!m_statusDialog) {
-        if (!interrupted) return;
-        m_statusDialog = createTable("streamStatusDialog", MessageDialog::Table, targets);
-        m_statusDialog->setTitle(PRODUCT_DISPLAY_NAME);
-        Texts::onLanguageChange(m_statusDialog, [dialog = m_statusDialog.get()] {
-            dialog->setButtonInfo(true, uiText("LAB_STOP_LIVE"), true, uiText("LAB_OK"));
-            dialog->findChild<QPushButton*>("btnCancel")->setDefault(true);
-        });
-        // It opens by itself: an Enter key that was meant for something else must not end the streams.
-        m_statusDialog->setAttribute(Qt::WA_ShowWithoutActivating);
-        connect(m_statusDialog, &QDialog::accepted, this, [this] { m_control.stop(); });
-        connect(m_statusDialog, &QDialog::rejected, this,
-                [this] { m_statusSnooze.setRemainingTime(snoozeTime); });
-    }
+    const bool interrupted = m_link != StreamLink::Up;
+    if (!m_statusDialog && interrupted) createStatusDialog(targets);
+    if (!m_statusDialog) return;
     for (int row = 0; row < targets.size(); ++row)
         m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
     if (interrupted && m_statusSnooze.hasExpired()) m_statusDialog->show();
+}
+
+void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)
+{
+    MessageDialog* dialog = m_statusDialog = createTable("streamStatusDialog", MessageDialog::Table, targets);
+    dialog->setTitle(PRODUCT_DISPLAY_NAME);
+    const auto showAttempts = [this, dialog] {
+        dialog->setText({}, m_link == StreamLink::Up ? QString() : uiText("LAB_STREAM_RECONNECTING"));
+    };
+    connect(this, &StreamMonitor::linkChanged, dialog, showAttempts);
+    Texts::onLanguageChange(dialog, [dialog, showAttempts] {
+        dialog->setButtonInfo(true, uiText("LAB_STOP_LIVE"), true, uiText("LAB_OK"));
+        dialog->findChild<QPushButton*>("btnCancel")->setDefault(true);
+        showAttempts();
+    });
+    // It opens by itself: an Enter key that was meant for something else must not end the streams.
+    dialog->setAttribute(Qt::WA_ShowWithoutActivating);
+    connect(dialog, &QDialog::accepted, this, [this] { m_control.stop(); });
+    connect(dialog, &QDialog::rejected, this, [this] { m_statusSnooze.setRemainingTime(snoozeTime); });
 }
 
 void StreamMonitor::updateStreamQuality(const QList<StreamTargetInfo>& targets)

@@ -36,6 +36,7 @@ private:
     QString statusText(const StreamTargetInfo& target) const;
     StreamQuality qualityOf(const StreamTargetInfo& target) const;
     void updateStatusDialog(const QList<StreamTargetInfo>& targets);
+    void createStatusDialog(const QList<StreamTargetInfo>& targets);
     void updateStreamQuality(const QList<StreamTargetInfo>& targets);
     MessageDialog* createTable(const char* name, int mode, const QList<StreamTargetInfo>& targets);
 

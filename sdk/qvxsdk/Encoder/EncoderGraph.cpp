@@ -131,7 +131,7 @@ QvxResult EncoderGraph::createVideoBranch()
     gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onBuffer, vc::tsan::release(this), nullptr);
 
     const GstClockTime inputDuration =
-        mInput.rate.mNumerator
+        mInput.rate.mNumerator && mInput.isSteady
             ? gst_util_uint64_scale(GST_SECOND, mInput.rate.mDenominator, mInput.rate.mNumerator)
             : 0;
     mVideoLine = std::make_unique<VideoLine>(*mCuts, appsrc, inputDuration, rate, *mCounters);

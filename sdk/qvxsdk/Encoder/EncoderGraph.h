@@ -38,6 +38,7 @@ public:
         std::string format; // of the raw video, in system memory: "I420"
         QvxResolution size;
         QvxFrameRate rate;
+        bool isSteady = true; // else fewer frames may arrive, and those missing do not count as dropped
     };
 
     EncoderGraph(const std::string& name, const QvxEncoderParam& param, bool tenBit);

@@ -160,7 +160,7 @@ void VideoLine::repeat(GstClockTime until)
 {
     const std::uint64_t first = mNextSlot;
     fillSlots(until);
-    mCounters.drops += mNextSlot - first;
+    if (mInputDuration) mCounters.drops += mNextSlot - first;
     mLastFrame = std::max(timeOf(mNextSlot - 1), mLastFrame);
 }
 

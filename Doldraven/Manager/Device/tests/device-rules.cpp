@@ -210,6 +210,23 @@ TEST(DeviceRegistry, AudioFindsItsOwnPortWhicheverArrivesFirst)
     EXPECT_EQ(audio.pInfo->strProductName, "TK417D");
 }
 
+TEST(DeviceRegistry, ACaptureCardWithoutIdsIsKnownByTheNameOfItsAudio)
+{
+    DeviceRegistry devices(installedTable());
+    const struct {
+        const char* name;
+        bool isCard, relinks;
+    } cases[] = {{"Digital Audio (zirpa go)", true, false},
+                 {"Capturo Vasto 2.1 Audio", true, true},
+                 {"Unknown Headset", false, false}};
+    for (const auto& [name, isCard, relinks] : cases) {
+        devices.add({{name, {}, name, {}, DEVICE_TYPE_AUDIO_SOURCE}}, false);
+        const AudioDeviceInfo audio = *devices.audioDevice(name);
+        EXPECT_EQ(audio.bIsCaptureCard, isCard) << name;
+        EXPECT_EQ(audio.bRelinksWithVideo, relinks) << name;
+    }
+}
+
 TEST(DeviceRegistry, AUsbDeviceHasOneOutputButTheDefaultIsNeverHidden)
 {
     DeviceRegistry devices(installedTable());

@@ -117,7 +117,9 @@ TEST(EncoderChoice, LimitsSoftwareEncodersTo1080p60)
     EXPECT_TRUE(plan.result.ok());
     EXPECT_EQ(plan.param.mVideoProfile.mResultion, QVXSDK::QvxResolution(1440, 2560));
     EXPECT_EQ(singleStreamVideoMode(5, 8).size, QSize(2560, 1440));
-    EXPECT_EQ(singleStreamVideoMode(5, 8).fps, 30);
+    for (const auto& [recordIndex, fps] :
+         {std::pair(0, 144), {8, 30}, {12, 60}, {14, 30}, {18, 30}, {19, 30}})
+        EXPECT_EQ(singleStreamVideoMode(5, recordIndex).fps, fps) << recordIndex;
 }
 
 TEST(EncoderLagDetector, WarnsAfterThreeLaggingSeconds)

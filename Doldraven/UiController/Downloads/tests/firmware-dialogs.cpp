@@ -46,7 +46,9 @@ protected:
                                         .iconType = "CaptureCard",
                                         .version = "../2.0",
                                         .url = url});
-        click(waitForBox("MessageBoxCustomPath"), "btnRed");
+        QDialog& box = waitForBox("MessageBoxCustomPath");
+        require([&] { return find(box, "btnRed").isEnabled(); }, "the folder");
+        click(box, "btnRed");
         return waitForBox(next);
     }
 
@@ -59,14 +61,19 @@ protected:
 TEST_F(FirmwareDialogs, TheFolderIsRememberedAndUsable)
 {
     MessageBoxCustomPath box(&window);
+    const auto waitForPath = [&](const QString& path) {
+        require([&] { return find(box, "btnRed").isEnabled(); }, "the folder");
+        EXPECT_EQ(box.getPath(), path);
+    };
     box.setPath({});
-    EXPECT_EQ(box.getPath(), videosFolder());
+    EXPECT_FALSE(find(box, "btnRed").isEnabled());
+    waitForPath(videosFolder());
     EXPECT_TRUE(QFileInfo(box.getPath()).isDir());
 
     settings.setFwPath(folder.filePath("gone"));
     settings.setSnapshotPath(folder.path());
     box.setPath("/no/such/folder");
-    EXPECT_EQ(box.getPath(), folder.path());
+    waitForPath(folder.path());
     box.open();
     screenshot(box, "firmware-folder");
 
@@ -79,6 +86,7 @@ TEST_F(FirmwareDialogs, TheFolderIsRememberedAndUsable)
     const QString longName = folder.filePath(QString(100, 'x'));
     QDir().mkpath(longName);
     choose(longName);
+    waitForPath(longName);
     EXPECT_TRUE(find(box, "lineEditPath").toolTip().contains(longName));
     EXPECT_FALSE(find(box, "labelErrorPath").isVisible());
     click(box, "btnCancel");
@@ -86,8 +94,8 @@ TEST_F(FirmwareDialogs, TheFolderIsRememberedAndUsable)
 
     box.open();
     choose("/proc");
+    waitForPath(videosFolder());
     EXPECT_TRUE(find(box, "labelErrorPath").isVisible());
-    EXPECT_EQ(box.getPath(), videosFolder());
 }
 
 TEST_F(FirmwareDialogs, TheHistoryShowsTheFiveLatest)

@@ -72,6 +72,7 @@ TEST(FirmwareUpdate, FromTheOfferToTheHistory)
     QWidget& folderBox = waitForDialog("MessageBoxCustomPath");
     letRun(100ms);
     screenshot(app.window(), "firmware-window-folder");
+    require([&] { return find(folderBox, "btnRed").isEnabled(); }, "the folder");
     click(folderBox, "btnRed");
     QWidget& question = waitForDialog("The software will be closed for updates.");
     letRun(100ms);

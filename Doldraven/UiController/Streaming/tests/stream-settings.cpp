@@ -53,8 +53,8 @@ TEST_F(StreamSettings, AddsSwitchesAndDeletesACustomServer)
     open();
     screenshot(dialog, "settings-empty");
     ModalAnswer editor([](QWidget& form) {
+        EXPECT_EQ(find<QComboBox>(form, "cbPlatform").currentText(), "RTMP") << "no account can be linked";
         screenshot(form, "target-platform");
-        choose(form, "cbPlatform", "RTMP");
         type(form, "lineEditChannel", "Rehearsal room");
         type(form, "lineEditUrl", "rtmp://localhost");
         type(form, "lineEditKey", "secret ");

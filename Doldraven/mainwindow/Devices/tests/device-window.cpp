@@ -135,10 +135,10 @@ TEST(DeviceNotices, ThePerformancePopupFollowsTheInput)
     waitUntilUsable(app, "btnPerformance");
     click(app.window(), "btnPerformance");
     QWidget& popup = waitForDialog("DialogCapDeviceInfo");
-    EXPECT_TRUE(visibleText(popup).contains("1280×720p 30"));
+    EXPECT_TRUE(visibleText(popup).contains("1280 × 720p 30"));
     EXPECT_TRUE(waitFor([&] { return visibleText(popup).contains("Stereo, 48 kHz"); }));
     card->command("signal", "3840x2160p60 hdr");
-    require([&] { return visibleText(popup).contains("3840×2160p 60 HDR"); }, "the new input");
+    require([&] { return visibleText(popup).contains("3840 × 2160p 60 HDR"); }, "the new input");
     screenshot(popup, "performance");
 
     card.reset();

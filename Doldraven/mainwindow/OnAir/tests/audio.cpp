@@ -290,6 +290,28 @@ TEST_F(Audio, ScenesHaveSourcesOfTheirOwnThatAreMonitoredOnlyWhileEdited)
     EXPECT_EQ(AudioEditor::sourcesOf(first).size(), 1);
 }
 
+TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
+{
+    app.emplace();
+    plugMicrophone("Guest");
+    addByClicks("Guest");
+    const auto isNamed = [] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+            return window->isVisible() && visibleText(*window).contains("Disconnected: Guest\n");
+        });
+    };
+    startRecording(*app);
+    sound.unplug("Guest");
+    screenshot(waitForDialog("Disconnected: Guest"), "microphone-lost");
+    plugMicrophone("Guest");
+    EXPECT_TRUE(waitFor([&] { return !isNamed(); }));
+    stopRecording(*app);
+    sound.unplug("Guest");
+    endpoints.erase("Guest");
+    require([&] { return row("Guest").source().record()->bBuildFail; }, "the end of the microphone");
+    EXPECT_FALSE(isNamed()) << "off air";
+}
+
 TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
 {
     app.emplace();

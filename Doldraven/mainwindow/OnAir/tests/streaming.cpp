@@ -39,7 +39,6 @@ void enterTarget(const RunningApp& app, const QString& url)
     QWidget& page = *app.window().ensureAboutSettingWindow();
     ModalAnswer onPage([&](QWidget&) {
         ModalAnswer editor([&](QWidget& form) {
-            find<QComboBox>(form, "cbPlatform").setCurrentText("RTMP");
             type(form, "lineEditChannel", "Studio");
             type(form, "lineEditUrl", url);
             type(form, "lineEditKey", "show");
@@ -96,7 +95,9 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     server.stop();
     QWidget& status = waitForDialog("streamStatusDialog");
     EXPECT_EQ(rowOf(status, 0), (QStringList{"RTMP", "Studio", uiText("LAB_STREAM_FAIL2_Q")}));
+    EXPECT_TRUE(visibleText(status).contains(uiText("LAB_STREAM_RECONNECTING")));
     waitForLight(app, "RedLight");
+    EXPECT_EQ(visibleText(app.find("innerStreamContainer")), uiText("LAB_STREAM_NO_CONNECTION"));
     screenshot(app.window(), "stream-interrupted");
     EXPECT_FALSE(status.isModal());
     EXPECT_TRUE(onAir.isRecording());
@@ -105,6 +106,8 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     server.start();
     waitForLight(app, "GreenLight");
     EXPECT_EQ(rowOf(status, 0).last(), uiText("LAB_OK"));
+    EXPECT_FALSE(visibleText(status).contains(uiText("LAB_STREAM_RECONNECTING")));
+    EXPECT_FALSE(app.find("labelNoConnection").isVisible());
     require([&] { return server.recorded("show") > receivedBefore + 600'000; }, "the stream to return");
     QTest::keyClick(&status, Qt::Key_Return);
     EXPECT_TRUE(status.isHidden() && onAir.isStreaming()) << "Enter closes the message only";

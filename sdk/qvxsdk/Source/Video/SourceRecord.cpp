@@ -81,7 +81,8 @@ QvxResult SourceRecord::assemble()
     if (const QvxResult result = mFeed->createPipeline(); result != SUCCESS) return result;
     const bool hasAudio = mFeed->getAudioOutput() != nullptr;
 
-    mEncoder.setInput({true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate});
+    // A card delivers no more frames than its input brings, which says nothing about the encoder.
+    mEncoder.setInput({true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate, false});
     if (const QvxResult result = mEncoder.createPipeline(); result != SUCCESS) return result;
     mEncoder.setInputProxySinks(mFeed->getVideoOutput(), mFeed->getAudioOutput());
     mSink = std::make_unique<Sink::RecordSink>(

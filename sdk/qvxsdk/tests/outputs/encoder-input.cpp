@@ -91,6 +91,16 @@ TEST_F(EncoderInput, FramesFallIntoTheirSlots)
     EXPECT_EQ(counters.drops, 2);
 }
 
+TEST_F(EncoderInput, FramesThatAnUnsteadyInputLacksAreNotDropped)
+{
+    VideoLine line(cuts, source.get(), 0, {50, 1}, counters);
+    for (int i = 0; i <= 40; i += 2) sendFrame(line, i * frame);
+    line.fill(2200 * GST_MSECOND); // a stall
+    finish(line);
+    expectGrid(80, 0);
+    EXPECT_EQ(counters.drops, 0);
+}
+
 TEST_F(EncoderInput, ConvertsEveryFrameRate)
 {
     for (const unsigned rate : {25, 60, 100}) {
