@@ -1,7 +1,6 @@
 #include "ui/widgets/WidgetHistoryItem.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/widgets/IconButton.h"
 #include <QDateTime>
 #include <QLabel>
 #include <QPushButton>
@@ -31,8 +30,8 @@ WidgetHistoryItem::WidgetHistoryItem(QWidget* parent) : QWidget(parent)
     names->setAlignment(Qt::AlignVCenter);
     m_name = Build::add<QLabel>(names, "labDeviceName", "rowName");
     m_productName = Build::add<QLabel>(names, "labDeviceProductName", "rowInfo");
-    QPushButton* download = iconButton("btnDownloadAgain", "groupBtn", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
-    m_openFolder = iconButton("btnOpenFileFolder", "groupBtn", "LAB_OPEN_UPDATE_FILE_LOCATION");
+    QPushButton* download = Build::iconButton("btnDownloadAgain", "groupBtn", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
+    m_openFolder = Build::iconButton("btnOpenFileFolder", "groupBtn", "LAB_OPEN_UPDATE_FILE_LOCATION");
     row->setStretchFactor(device, 1);
     m_time = Build::add<QLabel>(row, "labTime", "rowInfo");
     row->addSpacing(4);

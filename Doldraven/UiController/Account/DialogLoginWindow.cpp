@@ -2,13 +2,12 @@
 
 #include "Doldraven/UiController/Account/DialogCalendar.h"
 #include "Doldraven/UiController/Account/DialogUserInfo.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "Doldraven/Util/Cloud/UserAccountController.h"
 #include "Doldraven/Util/EmailAddress.h"
 #include "ui/AutoLogger.h"
+#include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -55,7 +54,7 @@ QLineEdit* addField(QBoxLayout* layout, const char* objectName, const char* capt
 {
     auto* field = new QLineEdit;
     field->setObjectName(objectName);
-    QLabel* caption = PanelWidgets::addField(layout, captionId, field);
+    QLabel* caption = Build::addField(layout, captionId, field);
     if (marked) markRequired(caption);
     return field;
 }
@@ -121,7 +120,7 @@ QVBoxLayout* DialogLoginWindow::addPage(const char* objectName, const char* titl
     QVBoxLayout* rows = Build::column(page, {}, 12);
     QBoxLayout* head = Build::row(Build::add<QWidget>(rows, {}), {}, 8);
     if (m_pages->count() - 1 != First) {
-        QPushButton* button = PanelWidgets::iconButton("btnBack", "iconBack", "LAB_BACK");
+        QPushButton* button = Build::iconButton("btnBack", "iconBack", "LAB_BACK");
         head->addWidget(button);
         connect(button, &QPushButton::clicked, this, [this, back] { showPage(back); });
     }
@@ -137,16 +136,15 @@ void DialogLoginWindow::createFirstPage()
     Texts::bind(Build::addPlainText(rows, "labReason", "pageDescription"), "LAB_EMAIL_SERVICE_CONTENT");
     rows->addSpacing(12);
     for (const auto& provider : PROVIDERS) {
-        QPushButton* button =
-            PanelWidgets::addButton(rows, provider.objectName, provider.textId, "loginWith");
+        QPushButton* button = Build::addButton(rows, provider.objectName, provider.textId, "loginWith");
         button->setIcon(Look::icon(provider.icon));
         connect(button, &QPushButton::clicked, this, [&] { loginInBrowser(provider.requestType); });
     }
-    QPushButton* email = PanelWidgets::addButton(rows, "btnEmail", "LAB_CONTINUE_EMAIL", "loginWith");
+    QPushButton* email = Build::addButton(rows, "btnEmail", "LAB_CONTINUE_EMAIL", "loginWith");
     email->setIcon(Look::icon("ic_mail"));
     connect(email, &QPushButton::clicked, this, [this] { showPage(Email); });
     rows->addStretch();
-    connect(PanelWidgets::addButton(rows, "btnCancel", "LAB_NEXT_TIME"), &QPushButton::clicked, this,
+    connect(Build::addButton(rows, "btnCancel", "LAB_NEXT_TIME"), &QPushButton::clicked, this,
             &QDialog::reject);
 }
 
@@ -157,7 +155,7 @@ void DialogLoginWindow::createEmailPage()
                 "LAB_CREATING_ACCOUNT_CONTANT");
     m_email = addField(rows, "lineEditAccount", "LAB_EMAIL");
     rows->addStretch();
-    const QPushButton* next = PanelWidgets::addButton(rows, "btnContinue01", "LAB_CONTINUE", "redBtn");
+    const QPushButton* next = Build::addButton(rows, "btnContinue01", "LAB_CONTINUE", "redBtn");
     connect(next, &QPushButton::clicked, this, [this] { send(Request::CheckEmail); });
     connect(m_email, &QLineEdit::returnPressed, next, &QPushButton::click);
 }
@@ -168,14 +166,14 @@ void DialogLoginWindow::createAccountPage()
     Build::addPlainText(rows, "lab_Create_Des", "pageDescription");
     m_name = addField(rows, "lineEditName", "LAB_NAME", true);
     m_name->setMaxLength(50);
-    PanelWidgets::addField(rows, "LAB_BIRTHDAYS", createBirthdayField());
+    Build::addField(rows, "LAB_BIRTHDAYS", createBirthdayField());
     m_newPassword = addPasswordField(rows, "lineEditPassword", true);
     Texts::onLanguageChange(m_newPassword,
                             [this] { m_newPassword->setPlaceholderText(uiText("LAB_PASSWORD_LENGTH")); });
 
     m_country = new BYCombobox;
     m_country->setObjectName("cbbCountry");
-    markRequired(PanelWidgets::addField(rows, "LAB_COUNTRY_REGION", m_country));
+    markRequired(Build::addField(rows, "LAB_COUNTRY_REGION", m_country));
     const QMap<QString, QString>& countries = CorvellCloud::getInstance()->m_mapCountry;
     for (const QString& code : countries.keys()) m_country->addItem(countries[code], code);
     m_country->model()->sort(0);
@@ -183,7 +181,7 @@ void DialogLoginWindow::createAccountPage()
     m_country->setCurrentIndex(std::max(0, m_country->findData(home)));
 
     rows->addStretch();
-    const QPushButton* create = PanelWidgets::addButton(rows, "btnCreateAccount", "LAB_CONTINUE", "redBtn");
+    const QPushButton* create = Build::addButton(rows, "btnCreateAccount", "LAB_CONTINUE", "redBtn");
     connect(create, &QPushButton::clicked, this, [this] { send(Request::CreateAccount); });
     connect(m_newPassword, &QLineEdit::returnPressed, create, &QPushButton::click);
 }
@@ -194,10 +192,10 @@ QWidget* DialogLoginWindow::createBirthdayField()
     QBoxLayout* row = Build::row(field, {}, 4);
     m_birthday = Build::add<QLineEdit>(row, "lineEdit_BirthDay");
     m_birthday->setReadOnly(true);
-    m_birthday->setFixedHeight(PanelWidgets::controlHeight);
+    m_birthday->setFixedHeight(Build::controlHeight);
     m_birthday->setFocusPolicy(Qt::NoFocus);
-    QPushButton* calendar = PanelWidgets::iconButton("btnCalendar", "iconCalendar", "LAB_CHOOSE_BIRTHDAY");
-    QPushButton* clear = PanelWidgets::iconButton("btnDeleteBirthDay", "iconClearDate", "LAB_CLEAR_BIRTHDAY");
+    QPushButton* calendar = Build::iconButton("btnCalendar", "iconCalendar", "LAB_CHOOSE_BIRTHDAY");
+    QPushButton* clear = Build::iconButton("btnDeleteBirthDay", "iconClearDate", "LAB_CLEAR_BIRTHDAY");
     row->addWidget(calendar);
     row->addWidget(clear);
     connect(calendar, &QPushButton::clicked, this, [this] {
@@ -216,14 +214,13 @@ void DialogLoginWindow::createPasswordPage()
     QVBoxLayout* rows = addPage("pageAccountLogin2", "LAB_LOGIN_ACCOUNT", Email);
     Build::addPlainText(rows, "lab_Login_Des", "pageDescription");
     m_password = addPasswordField(rows, "line_Login_Password");
-    const QPushButton* forgotten =
-        PanelWidgets::addButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
+    const QPushButton* forgotten = Build::addButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
     connect(forgotten, &QPushButton::clicked, this, [this] {
         if (!Desktop::openAddress(CorvellCloud::webPage("/forget-password")))
             m_error->setText(uiText("LAB_CLOUD_NOT_SET_UP"));
     });
     rows->addStretch();
-    const QPushButton* login = PanelWidgets::addButton(rows, "btnContinue", "LAB_CONTINUE", "redBtn");
+    const QPushButton* login = Build::addButton(rows, "btnContinue", "LAB_CONTINUE", "redBtn");
     connect(login, &QPushButton::clicked, this, [this] { send(Request::Login); });
     connect(m_password, &QLineEdit::returnPressed, login, &QPushButton::click);
 }

@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Tool.h"
 #include "platform/products/products.h"
 #include "ui/Build.h"
@@ -74,10 +73,10 @@ void VersionList::showVersions()
     const auto show = [rows](const auto& devices) {
         for (const auto& device : devices)
             if (const auto firmware = firmwareOf(device); firmware && !firmware->version.isEmpty())
-                PanelWidgets::addValue(rows, firmware->product + ' ' + uiText("LAB_CAM_SETTING_FW"))
+                Build::addValue(rows, firmware->product + ' ' + uiText("LAB_CAM_SETTING_FW"))
                     ->setText("ver " + firmware->version);
     };
-    PanelWidgets::addValue(rows, uiText("LAB_CAM_SETTING_SW"))->setText("ver " + Tool::programVersion());
+    Build::addValue(rows, uiText("LAB_CAM_SETTING_SW"))->setText("ver " + Tool::programVersion());
     show(DeviceManager::singleton()->getAllVideoDeviceList());
     show(DeviceManager::singleton()->getAudioDeviceList());
 }

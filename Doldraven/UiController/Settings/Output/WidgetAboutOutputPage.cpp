@@ -46,7 +46,7 @@ Control* addField(QBoxLayout* row, const char* objectName, const char* nameId, Q
 {
     auto* control = new Control;
     control->setObjectName(objectName);
-    QLabel* const label = PanelWidgets::addField(Build::column(addCell(row)), nameId, control);
+    QLabel* const label = Build::addField(Build::column(addCell(row)), nameId, control);
     label->setWordWrap(true);
     if (name) *name = label;
     return control;
@@ -66,7 +66,7 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
     const AutoLogger trace("WidgetAboutOutputPage::WidgetAboutOutputPage");
     setObjectName("WidgetAboutOutputPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
-    m_lockedNote = PanelWidgets::addNote(page, "labelLocked", "LAB_SETTINGS_LOCKED_ON_AIR");
+    m_lockedNote = Build::addText(page, "rowInfo", "LAB_SETTINGS_LOCKED_ON_AIR", "labelLocked");
     m_form = Build::add<QWidget>(page, "containerRecord");
     page->addStretch();
 
@@ -86,12 +86,12 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
 void WidgetAboutOutputPage::createTitleRow(QVBoxLayout* column)
 {
     QHBoxLayout* row = Build::row(Build::add<QWidget>(column, {}));
-    row->parentWidget()->setFixedHeight(PanelWidgets::controlHeight);
+    row->parentWidget()->setFixedHeight(Build::controlHeight);
     auto* title = Build::add<BYMouseEventLabel>(row, "labelRecordTitle", "groupTitle");
     m_title = title;
     row->setStretchFactor(title, 1);
     m_expand = Build::add<QCheckBox>(row, "checkBoxRecordExpand");
-    m_expand->setFixedSize(PanelWidgets::controlHeight, PanelWidgets::controlHeight);
+    m_expand->setFixedSize(Build::controlHeight, Build::controlHeight);
     m_expand->setFocusPolicy(Qt::TabFocus);
     Texts::bindToolTip(m_expand, "LAB_RECORD_ENCODER_SETTINGS");
     connect(m_expand, &QCheckBox::toggled, this, [this](bool expand) {
@@ -136,7 +136,7 @@ void WidgetAboutOutputPage::createEncoderRows(QVBoxLayout* column)
     QHBoxLayout* video = addRow(rows);
     m_format = addField<BYCombobox>(video, "cbRecordVideoFormat", "LAB_SOURCE_FORMAT");
     m_profile = addField<BYCombobox>(video, "cbRecordH264Config", "LAB_H264_CONFIG", &m_profileName);
-    m_av1Warning = PanelWidgets::addNote(rows, "labWarning_2", "LAB_AV1_NO_SUPPORT_DEVICE", "errorLabel");
+    m_av1Warning = Build::addText(rows, "errorLabel", "LAB_AV1_NO_SUPPORT_DEVICE", "labWarning_2");
     QHBoxLayout* encoder = addRow(rows);
     m_gop = addField<BYCombobox>(encoder, "cbRecordGop", "LAB_GOP");
     addCell(encoder); // keeps the other half free

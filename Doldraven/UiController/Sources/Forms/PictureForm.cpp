@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Build.h"
 #include "ui/DialogFrame.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -45,11 +46,11 @@ QImage readPreview(const QString& path)
 PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
 {
     m_path->setObjectName("editPicturePath");
-    m_path->setFixedHeight(PanelWidgets::controlHeight);
+    m_path->setFixedHeight(Build::controlHeight);
     auto* browseButton = new QPushButton;
     browseButton->setObjectName("btnBrowsePicture");
     browseButton->setAutoDefault(false);
-    browseButton->setFixedHeight(PanelWidgets::controlHeight);
+    browseButton->setFixedHeight(Build::controlHeight);
     Look::setClass(browseButton, "normalBtn");
     Texts::bind(browseButton, "LAB_BROWSE_PICTURE");
 
@@ -59,7 +60,7 @@ PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
     row->setSpacing(8);
     row->addWidget(m_path);
     row->addWidget(browseButton);
-    PanelWidgets::addField(fields(), "LAB_PICTURE_FILE", file);
+    Build::addField(fields(), "LAB_PICTURE_FILE", file);
     fields()->addWidget(m_preview, 1);
     setFocusProxy(m_path);
 
