@@ -16,6 +16,8 @@
 #include <QTimer>
 #include <QUrl>
 #include <QWindow>
+#include <future>
+#include <thread>
 
 namespace {
 
@@ -70,6 +72,28 @@ void Desktop::openFolder(const QString& path)
         else
             UI_LOG(Warning) << "Cannot open the folder" << path;
     });
+}
+
+std::optional<bool> Desktop::folderExists(const QString& path)
+{
+    struct Look {
+        std::promise<void> begun;
+        std::promise<bool> result;
+    };
+    const auto look = std::make_shared<Look>();
+    const std::future<void> begun = look->begun.get_future();
+    std::future<bool> result = look->result.get_future();
+    // Not on a thread pool, which waits for its threads when the program ends.
+    std::thread([look, path] {
+        look->begun.set_value();
+        look->result.set_value(QFileInfo(path).isDir());
+    }).detach();
+    begun.wait(); // so that a busy computer does not count as a slow drive
+    if (result.wait_for(std::chrono::milliseconds(80)) != std::future_status::ready) {
+        UI_LOG(Warning) << "No answer from the drive of" << path;
+        return {};
+    }
+    return result.get();
 }
 
 bool Desktop::openFile(const QString& path)

@@ -4,6 +4,7 @@
 #include "platform/api.h"
 #include <QIcon>
 #include <QString>
+#include <optional>
 
 namespace Desktop {
 
@@ -12,6 +13,8 @@ VC_API bool openAddress(const QString& address);
 // Shows a folder in the file manager, else its path in a message. Any thread may call; nothing opens if it
 // does not exist.
 VC_API void openFolder(const QString& path);
+// Whether a folder exists. Nothing if its drive does not answer at once, like a network drive that is gone.
+VC_API std::optional<bool> folderExists(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
 

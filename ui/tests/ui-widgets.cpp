@@ -153,7 +153,7 @@ TEST(WidgetHistoryItem, TheFolderButtonNeedsTheFile)
                         .productName = "Capture box",
                         .type = "CaptureCard",
                         .fileInfo = QFileInfo("/no/file")});
-    EXPECT_FALSE(find(row, "btnOpenFileFolder").isEnabled());
+    EXPECT_TRUE(waitFor([&] { return !find(row, "btnOpenFileFolder").isEnabled(); }));
     EXPECT_TRUE(find(row, "btnDownloadAgain").isEnabled());
     screenshot(row, "history-row");
     row.setHistoryInfo({.fileInfo = QFileInfo("/bin/sh")});

@@ -4,6 +4,7 @@
 #include <QDateTime>
 #include <QLabel>
 #include <QPushButton>
+#include <QtConcurrentRun>
 
 namespace {
 
@@ -51,5 +52,10 @@ void WidgetHistoryItem::setHistoryInfo(const HistoryObject& info)
     m_productName->setText(info.productName);
     m_time->setText(
         QLocale::system().toString(QDateTime::fromMSecsSinceEpoch(info.date), QLocale::ShortFormat));
-    m_openFolder->setEnabled(QFileInfo::exists(m_fileInfo.filePath()));
+    m_openFolder->setEnabled(true);
+    // A network drive can take seconds.
+    const QString path = m_fileInfo.filePath();
+    QtConcurrent::run([path] { return QFileInfo::exists(path); }).then(this, [this, path](bool exists) {
+        if (path == m_fileInfo.filePath()) m_openFolder->setEnabled(exists);
+    });
 }

@@ -3,6 +3,7 @@
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
+#include "ui/Desktop.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ElidedLabel.h"
 #include <QDir>
@@ -24,11 +25,11 @@ QString createdVideosFolder()
     return videosFolder();
 }
 
-// The first of these that exists.
+// The first of these that exists. One on a slow drive is kept: it may answer by the time of the download.
 QString initialFolder(const QString& wanted)
 {
     for (const QString& folder : {wanted, settings().getFwPath(), settings().getSnapshotPath()})
-        if (!folder.isEmpty() && QFileInfo(folder).isDir()) return folder;
+        if (!folder.isEmpty() && Desktop::folderExists(folder).value_or(true)) return folder;
     return createdVideosFolder();
 }
 

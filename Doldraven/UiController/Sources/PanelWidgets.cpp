@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Desktop.h"
 #include "ui/DialogFrame.h"
 #include "ui/Texts.h"
 #include <QComboBox>
@@ -60,8 +61,8 @@ void openAndDelete(QDialog* dialog)
 
 QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder)
 {
-    auto* chooser =
-        new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), QDir(folder).exists() ? folder : QDir::homePath());
+    const QString start = Desktop::folderExists(folder).value_or(false) ? folder : QDir::homePath();
+    auto* chooser = new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), start);
     chooser->setFileMode(QFileDialog::Directory);
     chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
     DialogFrame::addTo(*chooser);

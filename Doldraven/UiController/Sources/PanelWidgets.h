@@ -32,8 +32,8 @@ QMenu* createRowMenu(QWidget* row);
 // Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
 // program ends.
 void openAndDelete(QDialog* dialog);
-// A dialog that asks for another save folder. It starts in `folder`, or in the home folder if that is
-// missing.
+// A dialog that asks for another save folder. It starts in `folder`, or in the home folder if that is missing
+// or its drive does not answer.
 QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder);
 // Keeps the current entry highlighted when the user clicks beside the entries, or with Ctrl.
 void keepCurrentSelected(QListWidget* list);

@@ -4,6 +4,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
+#include "ui/Desktop.h"
 #include "ui/DialogFrame.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -105,7 +106,9 @@ void PictureForm::browse()
 {
     // The dialog would take the last part of a missing folder for the name of a file.
     const QString folder = GlobalSettingController::getInstance()->getPicturePath();
-    const QString start = m_readable ? path() : QDir(folder).exists() ? folder : QDir::homePath();
+    const QString start = m_readable                                      ? path()
+                          : Desktop::folderExists(folder).value_or(false) ? folder
+                                                                          : QDir::homePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
