@@ -38,6 +38,7 @@ Button* addTool(QWidget* strip, const char* name, const char* cssClass, const ch
 {
     auto* button = Build::iconButton<Button>(name, cssClass, toolTipId);
     button->setFixedSize(toolSize);
+    button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
     strip->layout()->addWidget(button);
     return button;
 }

@@ -94,6 +94,7 @@ QWidget* WindowFrame::createTitleBar()
     const auto addButton = [&](const char* name, const char* cssClass, const char* toolTipId, auto action) {
         auto* button = Build::iconButton(name, cssClass, toolTipId);
         button->setFixedSize(24, 24);
+        button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
         connect(button, &QPushButton::clicked, window(), action);
         row->addWidget(button);
         return button;

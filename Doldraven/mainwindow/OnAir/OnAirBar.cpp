@@ -25,6 +25,7 @@ template <class Button>
 Button* addButton(QBoxLayout* row, const char* name, const char* toolTipId)
 {
     auto* button = Build::iconButton<Button>(name, nullptr, toolTipId);
+    button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
     row->addWidget(button);
     return button;
 }
