@@ -1,4 +1,4 @@
-// The look of all windows: style sheet, palette, icons and fonts. GUI thread only.
+// Gives all windows their look: style sheet, palette, icons and fonts. GUI thread only.
 //
 //   Look::apply();                              once, after the QApplication is created
 //   Look::setClass(button, "redBtn");           selects the rules for [cssClass="redBtn"]

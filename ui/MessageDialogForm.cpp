@@ -1,5 +1,5 @@
 #include "ui/MessageDialogForm.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/StatusTable.h"
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"

@@ -1,4 +1,4 @@
-// The widgets of the message box. Only MessageDialog uses this.
+// Builds the widgets of the message box. Only MessageDialog uses this.
 #pragma once
 #include "ui/MessageDialog.h"
 #include <array>

@@ -1,4 +1,4 @@
-// The text of release notes, which the maker's web services write in HTML or as plain lines.
+// Extracts the text of release notes, which the maker's web services write in HTML or as plain lines.
 #pragma once
 #include "platform/api.h"
 #include <QString>

@@ -1,4 +1,4 @@
-// A group of the process-wide settings store (platform/settings), in Qt's types.
+// Reads and writes one group of the process-wide settings store (platform/settings) in Qt's types.
 //
 //   const SettingsGroup scene = SettingsGroup("Profile").child(profile).child(sceneId);
 //   scene.set("Order", 3);

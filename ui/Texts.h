@@ -1,8 +1,8 @@
-// The texts that users see. Each has an id "LAB_…" and a row in a file `texts.tsv` beside the code that uses
-// it: the id, a tab, the English text ("\n" is a line break). The build collects all of these files.
-// The other languages have one file each, such as `ui/languages/texts.de_DE.tsv`. Names of products are not
-// in it: what it lacks falls back to English. Placeholders may change places, but links ("{support}") keep
-// their order.
+// Translates the texts that users see. Each has an id "LAB_…" and a row in a file `texts.tsv` beside the code
+// that uses it: the id, a tab, the English text ("\n" is a line break). The build collects all of these
+// files. The other languages have one file each, such as `ui/languages/texts.de_DE.tsv`. Names of products
+// are not in it: what it lacks falls back to English. Placeholders may change places, but links ("{support}")
+// keep their order.
 //
 //   uiText("LAB_OK")                       anywhere; tr("LAB_OK") and ids in .ui forms work as well
 //   Texts::bind(label, "LAB_OK");          sets the text now and again whenever the language changes

@@ -1,4 +1,5 @@
-// One HTTP request for Qt code: platform/fetch on a worker thread, with signals on the object's own thread.
+// Sends one HTTP request for Qt code: platform/fetch on a worker thread, with signals on the object's own
+// thread.
 //
 //   auto* request = new WebRequest({.url = address, .file = target}, this);
 //   connect(request, &WebRequest::finished, this, [](const vc::fetch::Result& result) { … });

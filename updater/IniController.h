@@ -1,4 +1,4 @@
-// The settings of the update tool, from Resource/<product folder>/<sub folder>/UpdateIni in the program
+// Reads the settings of the update tool from Resource/<product folder>/<sub folder>/UpdateIni in the program
 // folder. The comments in that file explain them. Missing ones have the defaults below.
 #pragma once
 #include <QSettings>

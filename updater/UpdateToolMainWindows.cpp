@@ -2,8 +2,8 @@
 
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
+#include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/PlainText.h"

@@ -98,7 +98,9 @@ void WidgetDeviceSettingItem::readVersion()
         const QString firmware = devices->getFirmwareVersion(m_device.strId);
         m_version = firmware.isEmpty() ? devices->getSubFirmwareVersion(m_device.strId) : firmware;
         m_firmware->setVisible(!total.isEmpty());
-        m_firmware->setFullText(uiText("LAB_FIRMWARE_VERSION").arg(total));
+        // The total also has the versions of the device's parts, for which the row is too narrow.
+        const QString text = uiText("LAB_FIRMWARE_VERSION");
+        m_firmware->setFullText(text.arg(m_version.isEmpty() ? total : m_version), text.arg(total));
         updateFwState();
     });
 }

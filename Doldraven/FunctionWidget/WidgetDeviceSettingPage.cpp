@@ -5,7 +5,6 @@
 #include "Doldraven/UiController/Downloads/DialogDownloadHistory.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
-#include "ui/widgets/IconButton.h"
 #include <QLabel>
 #include <QListWidget>
 #include <QToolTip>
@@ -43,8 +42,8 @@ QWidget* WidgetDeviceSettingPage::createTitleBar()
     QHBoxLayout* row = Build::row(bar, {16, 0, 8, 0});
     Texts::bind(add<QLabel>(row, "titleLabel_2", "groupTitle"), "LAB_DEVICE_SETTING_UPDATE");
     row->addStretch();
-    QPushButton* hint = iconButton("btnToolTip", "groupBtn", "LAB_DEVICE_UPDATE_INFO", "ic_info");
-    QPushButton* history = iconButton("btnHistory", "groupBtn", "LAB_HISTORY", "ic_history");
+    QPushButton* hint = Build::iconButton("btnToolTip", "groupBtn", "LAB_DEVICE_UPDATE_INFO", "ic_info");
+    QPushButton* history = Build::iconButton("btnHistory", "groupBtn", "LAB_HISTORY", "ic_history");
     for (QPushButton* button : {hint, history}) row->addWidget(button);
     // Only rich text wraps in a tool tip.
     Texts::onLanguageChange(hint, [hint] {

@@ -9,6 +9,7 @@
 #pragma once
 #include "Doldraven/Manager/JobQueue.h"
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QPointer>
 #include <future>
 #include <optional>
@@ -29,8 +30,14 @@ auto soon(Job job) -> std::optional<std::invoke_result_t<Job>>
     const auto task = std::make_shared<std::packaged_task<std::invoke_result_t<Job>()>>(std::move(job));
     auto result = task->get_future();
     threads().start([task] { (*task)(); });
-    if (result.wait_for(50ms) != std::future_status::ready) return std::nullopt;
+    if (result.wait_for(80ms) != std::future_status::ready) return std::nullopt;
     return result.get();
+}
+
+// Returns false for a slow drive, too.
+inline bool hasFolder(const QString& path)
+{
+    return soon([path] { return QFileInfo(path).isDir(); }).value_or(false);
 }
 
 // Passes the result to `done`, unless `context` was deleted in the meantime.

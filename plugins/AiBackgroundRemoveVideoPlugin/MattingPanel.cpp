@@ -1,6 +1,6 @@
 #include "plugins/AiBackgroundRemoveVideoPlugin/MattingPanel.h"
 #include "plugins/frame/EffectPanel.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"

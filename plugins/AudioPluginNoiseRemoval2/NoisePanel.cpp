@@ -3,7 +3,7 @@
 #include "plugins/AudioPluginNoiseRemoval2/RtxDetector.h"
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/SdkButtons.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Texts.h"
 #include <QRadioButton>
 

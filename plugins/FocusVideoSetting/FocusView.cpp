@@ -1,8 +1,7 @@
 #include "plugins/FocusVideoSetting/FocusView.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
-#include "ui/widgets/IconButton.h"
 #include <QLabel>
 #include <QPushButton>
 #include <QSlider>
@@ -52,7 +51,7 @@ FocusView::FocusView()
 void FocusView::addStepButton(QBoxLayout* row, const char* objectName, const char* icon, const char* textId,
                               int direction)
 {
-    QPushButton* button = iconButton(objectName, "groupBtn", textId, icon);
+    QPushButton* button = Build::iconButton(objectName, "groupBtn", textId, icon);
     row->addWidget(button);
     button->setAutoRepeat(true);
     button->setAutoRepeatDelay(repeatDelayMs);

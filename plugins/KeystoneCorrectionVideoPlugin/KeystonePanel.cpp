@@ -1,7 +1,7 @@
 #include "plugins/KeystoneCorrectionVideoPlugin/KeystonePanel.h"
 #include "plugins/KeystoneCorrectionVideoPlugin/KeystoneValues.h"
 #include "plugins/frame/EffectPanel.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QComboBox>

@@ -1,7 +1,7 @@
 #include "plugins/SuperResolutionVideo/SuperResolutionPanel.h"
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/SdkButtons.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include <QCheckBox>
 #include <QLabel>
 

@@ -1,5 +1,5 @@
 #include "plugins/camera/CameraControl.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"

@@ -1,10 +1,9 @@
 #include "plugins/frame/EffectPanel.h"
 #include "plugins/frame/PictureTile.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
-#include "ui/widgets/IconButton.h"
 #include <QCheckBox>
 #include <QLabel>
 #include <QLocale>
@@ -22,7 +21,7 @@ namespace {
 
 QPushButton* addRestoreButton(QBoxLayout* layout)
 {
-    QPushButton* button = iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT", "ic_default");
+    QPushButton* button = Build::iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT", "ic_default");
     layout->addWidget(button);
     return button;
 }

@@ -1,7 +1,7 @@
 #include "plugins/frame/SdkButtons.h"
+#include "ui/Build.h"
 #include "ui/Desktop.h"
 #include "ui/Endpoints.h"
-#include "ui/FormParts.h"
 #include "ui/Texts.h"
 #include <QPushButton>
 

@@ -1,4 +1,4 @@
-// The result of RtxSupportProbe, and how it travels as an exit code.
+// Converts the result of RtxSupportProbe into an exit code and back.
 #pragma once
 #include <initializer_list>
 

@@ -6,7 +6,6 @@
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include "ui/widgets/ColorButton.h"
 #include "ui/widgets/ColorPickers.h"
-#include "ui/widgets/IconButton.h"
 #include "ui/widgets/WidgetColorVolUnitItem.h"
 #include "ui/widgets/WidgetHistoryItem.h"
 #include <QAbstractItemView>
@@ -138,7 +137,7 @@ TEST(IconButton, IsNotPressedByEnterInAField)
 {
     QDialog dialog;
     QVBoxLayout* column = Build::column(&dialog);
-    QPushButton* restore = iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT");
+    QPushButton* restore = Build::iconButton("restoreButton", "groupBtn", "LAB_RESTORE_DEFAULT");
     column->addWidget(restore);
     auto* field = Build::add<QSpinBox>(column, "field");
     show(dialog);
@@ -154,7 +153,7 @@ TEST(WidgetHistoryItem, TheFolderButtonNeedsTheFile)
                         .productName = "Capture box",
                         .type = "CaptureCard",
                         .fileInfo = QFileInfo("/no/file")});
-    EXPECT_FALSE(find(row, "btnOpenFileFolder").isEnabled());
+    EXPECT_TRUE(waitFor([&] { return !find(row, "btnOpenFileFolder").isEnabled(); }));
     EXPECT_TRUE(find(row, "btnDownloadAgain").isEnabled());
     screenshot(row, "history-row");
     row.setHistoryInfo({.fileInfo = QFileInfo("/bin/sh")});

@@ -1,5 +1,6 @@
 #include "ui/widgets/ColorButton.h"
 #include "ui/DialogFrame.h"
+#include "ui/Texts.h"
 #include <QColorDialog>
 #include <QPainter>
 
@@ -38,6 +39,10 @@ void ColorButton::chooseColor()
     auto* dialog = new QColorDialog(m_color, this);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     connect(dialog, &QColorDialog::colorSelected, this, &ColorButton::setColor);
+    // In some languages, Qt's text is much wider than the colours above it.
+    for (auto* button : dialog->findChildren<QPushButton*>())
+        if (button->text() == QColorDialog::tr("&Add to Custom Colors"))
+            button->setText(uiText("LAB_ADD_CUSTOM_COLOR"));
     DialogFrame::addTo(*dialog);
     dialog->open();
 }

@@ -10,15 +10,22 @@ ElidedLabel::ElidedLabel(const QString& objectName, const QString& cssClass, QWi
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 }
 
-void ElidedLabel::setFullText(const QString& text)
+void ElidedLabel::setFullText(const QString& text, const QString& details)
 {
     m_fullText = text.simplified();
+    m_details = details;
+    fit();
+}
+
+void ElidedLabel::fit()
+{
     setText(fontMetrics().elidedText(m_fullText, Qt::ElideRight, width()));
-    setToolTip(QLabel::text() == m_fullText ? QString() : "<p>" + m_fullText.toHtmlEscaped() + "</p>");
+    const QString tip = m_details.isEmpty() && text() != m_fullText ? m_fullText : m_details;
+    setToolTip(tip.isEmpty() ? QString() : "<p>" + tip.toHtmlEscaped() + "</p>");
 }
 
 void ElidedLabel::resizeEvent(QResizeEvent* event)
 {
     QLabel::resizeEvent(event);
-    setFullText(m_fullText);
+    fit();
 }

@@ -1,10 +1,10 @@
 #include "ui/widgets/WidgetHistoryItem.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/widgets/IconButton.h"
 #include <QDateTime>
 #include <QLabel>
 #include <QPushButton>
+#include <QtConcurrentRun>
 
 namespace {
 
@@ -31,8 +31,8 @@ WidgetHistoryItem::WidgetHistoryItem(QWidget* parent) : QWidget(parent)
     names->setAlignment(Qt::AlignVCenter);
     m_name = Build::add<QLabel>(names, "labDeviceName", "rowName");
     m_productName = Build::add<QLabel>(names, "labDeviceProductName", "rowInfo");
-    QPushButton* download = iconButton("btnDownloadAgain", "groupBtn", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
-    m_openFolder = iconButton("btnOpenFileFolder", "groupBtn", "LAB_OPEN_UPDATE_FILE_LOCATION");
+    QPushButton* download = Build::iconButton("btnDownloadAgain", "groupBtn", "LAB_FW_UPDATE_DOWNLOAD_AGAIN");
+    m_openFolder = Build::iconButton("btnOpenFileFolder", "groupBtn", "LAB_OPEN_UPDATE_FILE_LOCATION");
     row->setStretchFactor(device, 1);
     m_time = Build::add<QLabel>(row, "labTime", "rowInfo");
     row->addSpacing(4);
@@ -52,5 +52,10 @@ void WidgetHistoryItem::setHistoryInfo(const HistoryObject& info)
     m_productName->setText(info.productName);
     m_time->setText(
         QLocale::system().toString(QDateTime::fromMSecsSinceEpoch(info.date), QLocale::ShortFormat));
-    m_openFolder->setEnabled(QFileInfo::exists(m_fileInfo.filePath()));
+    m_openFolder->setEnabled(true);
+    // A network drive can take seconds.
+    const QString path = m_fileInfo.filePath();
+    QtConcurrent::run([path] { return QFileInfo::exists(path); }).then(this, [this, path](bool exists) {
+        if (path == m_fileInfo.filePath()) m_openFolder->setEnabled(exists);
+    });
 }

@@ -1,71 +1,25 @@
 #include "Doldraven/UiController/Account/DialogLoginWindow.h"
 
-#include "Doldraven/UiController/Account/DialogCalendar.h"
 #include "Doldraven/UiController/Account/DialogUserInfo.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/Util/Cloud/CorvellCloud.h"
+#include "Doldraven/UiController/Account/LoginPages.h"
 #include "Doldraven/Util/Cloud/UserAccountController.h"
-#include "Doldraven/Util/EmailAddress.h"
 #include "ui/AutoLogger.h"
+#include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/FormParts.h"
-#include "ui/Look.h"
-#include "ui/Texts.h"
-#include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/WaitingCircle.h"
-#include <QLineEdit>
-#include <QLocale>
-#include <QPushButton>
-#include <QRegularExpression>
 #include <QStackedWidget>
-#include <QUuid>
 
 namespace {
 
 constexpr std::chrono::seconds BROWSER_START(1);
 constexpr std::chrono::milliseconds SHORT_WAIT(300);
-constexpr int MIN_PASSWORD = 6;
-constexpr int MAX_PASSWORD = 20;
 
-// The other accounts with which one can sign in.
-constexpr struct {
-    const char* objectName;
-    const char* textId;
-    const char* icon;
-    const char* requestType;
-    bool global; // offered by the global service, otherwise by the one for China
-} PROVIDERS[] = {
-    {"btnGoogleGlobal", "LAB_CONTINUE_GOOGLE", "ic_google", "qvx_google_login", true},
-    {"btnFacekbookGlobal", "LAB_CONTINUE_FACEBOOK", "ic_facebook", "qvx_facebook_login", true},
-    {"btnTicktokGlobal", "LAB_CONTINUE_TIKTOK_WORLDWIDE", "ic_tiktok", "qvx_tiktok_login", true},
-    {"btnLineGlobal", "LAB_CONTINUE_WITH LINE", "ic_line", "qvx_line_login", true},
-    {"btnWeChatChina", "LAB_CONTINUE_WECHAT", "ic_wechat", "qvx_weixin_login", false},
-};
-
-// Puts a star behind the caption of a field that must be filled in.
-void markRequired(QLabel* caption)
+template <class Page>
+Page* addPage(QStackedWidget* pages)
 {
-    Texts::onLanguageChange(caption, [caption] {
-        caption->setText(
-            QStringLiteral("%1 <font color='%2'>*</font>").arg(caption->text(), Look::color("alarm").name()));
-    });
-}
-
-QLineEdit* addField(QBoxLayout* layout, const char* objectName, const char* captionId, bool marked = false)
-{
-    auto* field = new QLineEdit;
-    field->setObjectName(objectName);
-    QLabel* caption = PanelWidgets::addField(layout, captionId, field);
-    if (marked) markRequired(caption);
-    return field;
-}
-
-QLineEdit* addPasswordField(QBoxLayout* layout, const char* objectName, bool marked = false)
-{
-    QLineEdit* field = addField(layout, objectName, "LAB_PASSWORD", marked);
-    field->setEchoMode(QLineEdit::Password);
-    field->setMaxLength(MAX_PASSWORD);
-    return field;
+    auto* page = new Page;
+    pages->addWidget(page);
+    return page;
 }
 
 } // namespace
@@ -87,10 +41,10 @@ DialogLoginWindow::DialogLoginWindow(QWidget* window) : FramelessDialog(window)
     m_controls->setFixedWidth(342);
     QBoxLayout* column = Build::column(m_controls, {24, 24, 24, 8}, 8);
     m_pages = Build::add<QStackedWidget>(column, "stacked_Login");
-    createFirstPage();
-    createEmailPage();
-    createAccountPage();
-    createPasswordPage();
+    m_start = addPage<LoginStartPage>(m_pages);
+    m_email = addPage<LoginEmailPage>(m_pages);
+    m_newAccount = addPage<NewAccountPage>(m_pages);
+    m_password = addPage<LoginPasswordPage>(m_pages);
     m_error = Build::addPlainText(column, "labError", "errorLabel");
     m_error->setMinimumHeight(32);
 
@@ -100,132 +54,40 @@ DialogLoginWindow::DialogLoginWindow(QWidget* window) : FramelessDialog(window)
     m_waiting = new WaitingCircle(picture);
     m_waiting->move(128, 340);
 
-    m_calendar = new DialogCalendar(this);
-    connect(m_calendar, &DialogCalendar::selectDateChanged, this, [this](QDate date) {
-        m_birthday->setText(QLocale::system().toString(date, QLocale::ShortFormat));
-    });
-    for (const QLineEdit* field : findChildren<QLineEdit*>())
-        connect(field, &QLineEdit::textChanged, this, &DialogLoginWindow::updateButtons);
+    connectPages();
+    connect(&m_requests, &LoginRequests::answered, this, &DialogLoginWindow::onAnswer);
     m_browserOpens.setSingleShot(true);
     m_browserOpens.callOnTimeout(this, [this] { setBusy(false); });
     connect(this, &QDialog::rejected, this, [this] { m_wanted = false; });
-    updateButtons();
     setBusy(false);
 }
 
-QVBoxLayout* DialogLoginWindow::addPage(const char* objectName, const char* titleId, Page back)
+void DialogLoginWindow::connectPages()
 {
-    auto* page = new QWidget;
-    page->setObjectName(objectName);
-    m_pages->addWidget(page);
-    QVBoxLayout* rows = Build::column(page, {}, 12);
-    QBoxLayout* head = Build::row(Build::add<QWidget>(rows, {}), {}, 8);
-    if (m_pages->count() - 1 != First) {
-        QPushButton* button = PanelWidgets::iconButton("btnBack", "iconBack", "LAB_BACK");
-        head->addWidget(button);
-        connect(button, &QPushButton::clicked, this, [this, back] { showPage(back); });
-    }
-    QLabel* title = Build::addPlainText(head, "labTitle", "pageTitle");
-    Texts::bind(title, titleId);
-    head->setStretchFactor(title, 1);
-    return rows;
-}
+    connect(m_start, &LoginStartPage::providerChosen, this, &DialogLoginWindow::loginInBrowser);
+    connect(m_start, &LoginStartPage::emailChosen, this, [this] { showPage(m_email); });
+    connect(m_start, &LoginStartPage::declined, this, &QDialog::reject);
 
-void DialogLoginWindow::createFirstPage()
-{
-    QVBoxLayout* rows = addPage("pageFirst", "LAB_LOG_IN_CONTENT");
-    Texts::bind(Build::addPlainText(rows, "labReason", "pageDescription"), "LAB_EMAIL_SERVICE_CONTENT");
-    rows->addSpacing(12);
-    for (const auto& provider : PROVIDERS) {
-        QPushButton* button =
-            PanelWidgets::addButton(rows, provider.objectName, provider.textId, "loginWith");
-        button->setIcon(Look::icon(provider.icon));
-        connect(button, &QPushButton::clicked, this, [&] { loginInBrowser(provider.requestType); });
-    }
-    QPushButton* email = PanelWidgets::addButton(rows, "btnEmail", "LAB_CONTINUE_EMAIL", "loginWith");
-    email->setIcon(Look::icon("ic_mail"));
-    connect(email, &QPushButton::clicked, this, [this] { showPage(Email); });
-    rows->addStretch();
-    connect(PanelWidgets::addButton(rows, "btnCancel", "LAB_NEXT_TIME"), &QPushButton::clicked, this,
-            &QDialog::reject);
-}
-
-void DialogLoginWindow::createEmailPage()
-{
-    QVBoxLayout* rows = addPage("pageAccountLogin", "LAB_LOG_IN_CONTENT");
-    Texts::bind(Build::addPlainText(rows, "lab_Account_Des", "pageDescription"),
-                "LAB_CREATING_ACCOUNT_CONTANT");
-    m_email = addField(rows, "lineEditAccount", "LAB_EMAIL");
-    rows->addStretch();
-    const QPushButton* next = PanelWidgets::addButton(rows, "btnContinue01", "LAB_CONTINUE", "redBtn");
-    connect(next, &QPushButton::clicked, this, [this] { send(Request::CheckEmail); });
-    connect(m_email, &QLineEdit::returnPressed, next, &QPushButton::click);
-}
-
-void DialogLoginWindow::createAccountPage()
-{
-    QVBoxLayout* rows = addPage("pageCreateAcount", "LAB_CREATE_ACCOUNT", Email);
-    Build::addPlainText(rows, "lab_Create_Des", "pageDescription");
-    m_name = addField(rows, "lineEditName", "LAB_NAME", true);
-    m_name->setMaxLength(50);
-    PanelWidgets::addField(rows, "LAB_BIRTHDAYS", createBirthdayField());
-    m_newPassword = addPasswordField(rows, "lineEditPassword", true);
-    Texts::onLanguageChange(m_newPassword,
-                            [this] { m_newPassword->setPlaceholderText(uiText("LAB_PASSWORD_LENGTH")); });
-
-    m_country = new BYCombobox;
-    m_country->setObjectName("cbbCountry");
-    markRequired(PanelWidgets::addField(rows, "LAB_COUNTRY_REGION", m_country));
-    const QMap<QString, QString>& countries = CorvellCloud::getInstance()->m_mapCountry;
-    for (const QString& code : countries.keys()) m_country->addItem(countries[code], code);
-    m_country->model()->sort(0);
-    const QString home = QLocale::territoryToCode(QLocale::system().territory()).toLower();
-    m_country->setCurrentIndex(std::max(0, m_country->findData(home)));
-
-    rows->addStretch();
-    const QPushButton* create = PanelWidgets::addButton(rows, "btnCreateAccount", "LAB_CONTINUE", "redBtn");
-    connect(create, &QPushButton::clicked, this, [this] { send(Request::CreateAccount); });
-    connect(m_newPassword, &QLineEdit::returnPressed, create, &QPushButton::click);
-}
-
-QWidget* DialogLoginWindow::createBirthdayField()
-{
-    auto* field = new QWidget;
-    QBoxLayout* row = Build::row(field, {}, 4);
-    m_birthday = Build::add<QLineEdit>(row, "lineEdit_BirthDay");
-    m_birthday->setReadOnly(true);
-    m_birthday->setFixedHeight(PanelWidgets::controlHeight);
-    m_birthday->setFocusPolicy(Qt::NoFocus);
-    QPushButton* calendar = PanelWidgets::iconButton("btnCalendar", "iconCalendar", "LAB_CHOOSE_BIRTHDAY");
-    QPushButton* clear = PanelWidgets::iconButton("btnDeleteBirthDay", "iconClearDate", "LAB_CLEAR_BIRTHDAY");
-    row->addWidget(calendar);
-    row->addWidget(clear);
-    connect(calendar, &QPushButton::clicked, this, [this] {
-        m_calendar->move(m_birthday->mapToGlobal(QPoint(0, m_birthday->height())));
-        m_calendar->show();
+    connect(m_email, &LoginPage::leaveRequested, this, [this] { showPage(m_start); });
+    connect(m_email, &LoginPage::submitted, this, [this] {
+        setBusy(true);
+        m_requests.checkEmail(m_email->email());
     });
-    connect(clear, &QPushButton::clicked, this, [this] {
-        m_calendar->resetSelectedDate();
-        m_birthday->clear();
-    });
-    return field;
-}
 
-void DialogLoginWindow::createPasswordPage()
-{
-    QVBoxLayout* rows = addPage("pageAccountLogin2", "LAB_LOGIN_ACCOUNT", Email);
-    Build::addPlainText(rows, "lab_Login_Des", "pageDescription");
-    m_password = addPasswordField(rows, "line_Login_Password");
-    const QPushButton* forgotten =
-        PanelWidgets::addButton(rows, "btnForgetPw", "LAB_FORGOT_PASSWORD", "linkButton");
-    connect(forgotten, &QPushButton::clicked, this, [this] {
+    for (const LoginPage* page : std::initializer_list<LoginPage*>{m_newAccount, m_password})
+        connect(page, &LoginPage::leaveRequested, this, [this] { showPage(m_email); });
+    connect(m_newAccount, &LoginPage::submitted, this, [this] {
+        setBusy(true);
+        m_requests.createAccount(m_email->email(), m_newAccount->account());
+    });
+    connect(m_password, &LoginPage::submitted, this, [this] {
+        setBusy(true);
+        m_requests.login(m_email->email(), m_password->password());
+    });
+    connect(m_password, &LoginPasswordPage::passwordForgotten, this, [this] {
         if (!Desktop::openAddress(CorvellCloud::webPage("/forget-password")))
             m_error->setText(uiText("LAB_CLOUD_NOT_SET_UP"));
     });
-    rows->addStretch();
-    const QPushButton* login = PanelWidgets::addButton(rows, "btnContinue", "LAB_CONTINUE", "redBtn");
-    connect(login, &QPushButton::clicked, this, [this] { send(Request::Login); });
-    connect(m_password, &QLineEdit::returnPressed, login, &QPushButton::click);
 }
 
 void DialogLoginWindow::checkLoginState()
@@ -238,7 +100,10 @@ void DialogLoginWindow::checkLoginState()
     if (access.isEmpty() || refresh.isEmpty()) return open();
 
     m_wanted = true;
-    if (m_controls->isEnabled()) send(Request::Renew); // otherwise the button was pressed twice
+    if (m_controls->isEnabled()) { // otherwise the button was pressed twice
+        setBusy(true);
+        m_requests.renew();
+    }
     // The dialog shows that a slow service is being waited for.
     QTimer::singleShot(SHORT_WAIT, this, [this] {
         if (m_wanted && !m_controls->isEnabled()) open();
@@ -247,87 +112,35 @@ void DialogLoginWindow::checkLoginState()
 
 bool DialogLoginWindow::isEmailAddrValidate(const QString& text)
 {
-    static const QRegularExpression address("^" + EMAIL_ADDRESS + "$",
-                                            QRegularExpression::CaseInsensitiveOption);
-    return address.match(text).hasMatch();
+    return LoginRules::isEmailAddress(text);
 }
 
 void DialogLoginWindow::showEvent(QShowEvent* event)
 {
-    const bool global = CorvellCloud::getIsCurrentSetToGlobalServer();
-    for (const auto& provider : PROVIDERS)
-        findChild<QWidget*>(provider.objectName)->setVisible(provider.global == global);
-    showPage(First);
+    m_start->updateProviders();
+    showPage(m_start);
     FramelessDialog::showEvent(event);
 }
 
-void DialogLoginWindow::showPage(Page page)
+void DialogLoginWindow::showPage(LoginPage* page)
 {
     m_error->clear();
-    m_pages->setCurrentIndex(page);
-    if (page == First) m_controls->setFocus(); // no button has been chosen yet
-    if (page == Email) m_email->setFocus();
-    if (page == Create) m_name->setFocus();
-    if (page == Password) m_password->setFocus();
-}
-
-void DialogLoginWindow::updateButtons()
-{
-    const auto enable = [this](const char* name, bool enabled) {
-        findChild<QWidget*>(name)->setEnabled(enabled);
-    };
-    enable("btnContinue01", isEmailAddrValidate(m_email->text()));
-    enable("btnContinue", m_password->text().size() >= MIN_PASSWORD);
-    enable("btnCreateAccount", !m_name->text().isEmpty() && m_newPassword->text().size() >= MIN_PASSWORD);
-    enable("btnDeleteBirthDay", !m_birthday->text().isEmpty());
-}
-
-void DialogLoginWindow::send(Request request)
-{
-    m_error->clear();
-    setBusy(true);
-    auto* cloud = CorvellCloud::getInstance();
-    const CorvellCloud::Callback done{
-        this, [this, request](const CloudResult& result) { onResult(request, result); }};
-    switch (request) {
-    case Request::Renew: {
-        QString access, refresh;
-        UserAccountController::getInstance()->getTokens(access, refresh);
-        return cloud->loginQuorvaneByToken(access, refresh, done);
-    }
-    case Request::CheckEmail:
-        // The service can only be asked by signing in. Nobody has this password.
-        return cloud->loginQuorvaneByPassword(
-            m_email->text(), QUuid::createUuid().toString(QUuid::Id128).left(MAX_PASSWORD), done);
-    case Request::Login:
-        return cloud->loginQuorvaneByPassword(m_email->text(), m_password->text(), done);
-    case Request::CreateAccount: {
-        const QString birthday =
-            m_birthday->text().isEmpty() ? QString() : m_calendar->getSelectedDate().toString("yyyy-MM-dd");
-        return cloud->createQuorvaneAccount(m_email->text(), m_newPassword->text(), m_name->text(),
-                                            m_country->currentData().toString(), birthday, done);
-    }
-    case Request::Browser:
-        break;
-    }
+    m_pages->setCurrentWidget(page);
+    // On the first page, no button has been chosen yet.
+    page == m_start ? m_controls->setFocus() : page->setFocus();
 }
 
 void DialogLoginWindow::loginInBrowser(const QString& requestType)
 {
-    m_error->clear();
     setBusy(true);
     m_browserOpens.start(BROWSER_START);
-    CorvellCloud::getInstance()->loginThirdParty(
-        QUuid::createUuid().toString(QUuid::WithoutBraces), requestType,
-        {this, [this](const CloudResult& result) { onResult(Request::Browser, result); }});
+    m_requests.loginInBrowser(requestType);
 }
 
-void DialogLoginWindow::onResult(Request request, const CloudResult& result)
+void DialogLoginWindow::onAnswer(LoginRequests::Kind kind, const CloudResult& result)
 {
-    // Another sign-in has taken its place.
-    if (result.code == CloudResult::SessionEnded || result.code == CloudResult::SignedOut) return;
     setBusy(false);
-    const bool wanted = isVisible() || (request == Request::Renew && m_wanted);
+    const bool wanted = isVisible() || (kind == LoginRequests::Renew && m_wanted);
     if (result.code == CloudResult::SignedIn) {
         accept();
         if (wanted) DialogUserInfo::singleton(parentWidget())->open();
@@ -339,25 +152,11 @@ void DialogLoginWindow::onResult(Request request, const CloudResult& result)
     const QString codes = QStringLiteral(" (%1-%2)").arg(result.code).arg(result.error);
     switch (result.code) {
     case CloudResult::WrongPassword:
-        if (request == Request::CheckEmail) {
-            m_password->clear();
-            findChild<QLabel*>("lab_Login_Des")
-                ->setText(uiText("LAB_LOGIN_ACCOUNT_MAIL").replace("{0}", m_email->text()));
-            showPage(Password);
-        } else if (request != Request::Renew) {
-            const bool typed = request == Request::Login;
-            m_error->setText(uiText(typed ? "LAB_PASSWORD_INCORRECTLY" : "LAB_LOGIN_FAILED") + codes);
-            if (!typed) break;
-            m_password->setFocus();
-            m_password->selectAll();
-        }
+        onWrongPassword(kind, codes);
         break;
     case CloudResult::NoSuchAccount:
-        m_name->clear();
-        m_newPassword->clear();
-        findChild<QLabel*>("lab_Create_Des")
-            ->setText(uiText("LAB_CREATE_ACCOUNT_MAIL").replace("{0}", m_email->text()));
-        showPage(Create);
+        m_newAccount->begin(m_email->email());
+        showPage(m_newAccount);
         break;
     case CloudResult::AccountCreationFailed:
         m_error->setText(uiText("LAB_CREATE_ACCOUNT_FAILED") + codes);
@@ -367,9 +166,28 @@ void DialogLoginWindow::onResult(Request request, const CloudResult& result)
     }
 }
 
+void DialogLoginWindow::onWrongPassword(LoginRequests::Kind kind, const QString& codes)
+{
+    switch (kind) {
+    case LoginRequests::CheckEmail: // so there is an account
+        m_password->begin(m_email->email());
+        showPage(m_password);
+        break;
+    case LoginRequests::Login:
+        m_error->setText(uiText("LAB_PASSWORD_INCORRECTLY") + codes);
+        m_password->retry();
+        break;
+    case LoginRequests::Renew: // the user signs in anew
+        break;
+    default:
+        m_error->setText(uiText("LAB_LOGIN_FAILED") + codes);
+    }
+}
+
 void DialogLoginWindow::setBusy(bool busy)
 {
     m_browserOpens.stop();
+    if (busy) m_error->clear();
     // A field that is locked loses the keyboard, and gets it back.
     if (busy && m_controls->isEnabled()) m_lockedFocus = m_controls->focusWidget();
     m_controls->setEnabled(!busy);

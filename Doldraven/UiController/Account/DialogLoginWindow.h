@@ -4,19 +4,23 @@
 //   DialogLoginWindow::singleton(window())->checkLoginState();     what the account button does
 //
 // After a sign-in the dialog closes and the account page opens.
+//
+// This class leads from page to page: LoginPages.h has the fields, LoginRules.h what they accept, and
+// LoginRequests.h talks to the service.
 #pragma once
+#include "Doldraven/UiController/Account/LoginRequests.h"
 #include "ui/FramelessDialog.h"
 #include <QPointer>
 #include <QTimer>
 
-class DialogCalendar;
-class QComboBox;
+class LoginEmailPage;
+class LoginPage;
+class LoginPasswordPage;
+class LoginStartPage;
+class NewAccountPage;
 class QLabel;
-class QLineEdit;
 class QStackedWidget;
-class QVBoxLayout;
 class WaitingCircle;
-struct CloudResult;
 
 class DialogLoginWindow : public FramelessDialog {
     Q_OBJECT
@@ -33,35 +37,24 @@ protected:
     void showEvent(QShowEvent* event) override;
 
 private:
-    enum Page { First, Email, Create, Password };
-    enum class Request { Renew, Browser, CheckEmail, Login, CreateAccount };
-
     explicit DialogLoginWindow(QWidget* window);
-    QVBoxLayout* addPage(const char* objectName, const char* titleId, Page back = First);
-    void createFirstPage();
-    void createEmailPage();
-    void createAccountPage();
-    void createPasswordPage();
-    QWidget* createBirthdayField();
-
-    void showPage(Page page);
-    void updateButtons();
-    void send(Request request);
+    void connectPages();
+    void showPage(LoginPage* page);
     void loginInBrowser(const QString& requestType);
-    void onResult(Request request, const CloudResult& result);
+    void onAnswer(LoginRequests::Kind kind, const CloudResult& result);
+    void onWrongPassword(LoginRequests::Kind kind, const QString& codes);
+    // Locks the pages while the service is asked.
     void setBusy(bool busy);
 
+    LoginRequests m_requests;
     QStackedWidget* m_pages;
+    LoginStartPage* m_start;
+    LoginEmailPage* m_email;
+    NewAccountPage* m_newAccount;
+    LoginPasswordPage* m_password;
     QWidget* m_controls;
     WaitingCircle* m_waiting;
     QLabel* m_error;
-    QLineEdit* m_email;
-    QLineEdit* m_name;
-    QLineEdit* m_birthday;
-    QLineEdit* m_newPassword;
-    QLineEdit* m_password;
-    QComboBox* m_country;
-    DialogCalendar* m_calendar;
     QTimer m_browserOpens; // keeps the buttons locked meanwhile
     QPointer<QWidget> m_lockedFocus;
     // The account button was pressed, and the user has not closed the dialog since.

@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Account/DialogUserInfo.h"
 
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "Doldraven/Util/Cloud/UserAccountController.h"
 #include "ui/AutoLogger.h"
@@ -85,7 +84,7 @@ QWidget* DialogUserInfo::createProfile()
         Build::row(Build::add<QFrame>(rows, "vInfoContainer", "accountBox"), {16, 16, 8, 16}, 8);
     addValue(name, "vNameContainer", "LAB_NAME", "lab_userName");
     name->addStretch();
-    QPushButton* edit = PanelWidgets::iconButton("btnEdit", "btn_Edit", "LAB_EDIT_ACCOUNT");
+    QPushButton* edit = Build::iconButton("btnEdit", "btn_Edit", "LAB_EDIT_ACCOUNT");
     name->addWidget(edit);
     connect(edit, &QPushButton::clicked, this,
             [] { Desktop::openAddress(CorvellCloud::webPage(PROFILE_PAGE)); });
@@ -97,7 +96,7 @@ QWidget* DialogUserInfo::createProfile()
     rows->addStretch();
 
     auto* close = Build::add<QPushButton>(rows, "btnDone", "normalBtn");
-    close->setFixedSize(110, PanelWidgets::controlHeight);
+    close->setFixedSize(110, Build::controlHeight);
     close->setDefault(true);
     rows->setAlignment(close, Qt::AlignRight);
     Texts::bind(close, "LAB_CLOSE");

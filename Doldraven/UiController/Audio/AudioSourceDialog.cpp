@@ -11,7 +11,7 @@
 #include <QPushButton>
 #include <QSlider>
 
-using PanelWidgets::controlHeight;
+using Build::controlHeight;
 
 AudioSourceDialog::AudioSourceDialog(const AudioEditor& source, GRAPH_SOURCE_TYPE type, QWidget* parent)
     : FramelessDialog(parent), m_source(source), m_type(type)
@@ -48,7 +48,7 @@ void AudioSourceDialog::createForm()
     QVBoxLayout* layout = Build::column(body(), {24, 20, 24, 0}, 12);
     m_devices = new BYCombobox;
     m_devices->setObjectName("cbbAudioDeviceList");
-    PanelWidgets::addField(layout, "LAB_SOURCE", m_devices);
+    Build::addField(layout, "LAB_SOURCE", m_devices);
 
     auto* volume = new QWidget;
     volume->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
@@ -63,12 +63,12 @@ void AudioSourceDialog::createForm()
     m_decibels = Build::add<QLabel>(row, "micValue", "rowName");
     m_decibels->setFixedWidth(50);
     m_decibels->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    PanelWidgets::addField(layout, "LAB_VOLUME", volume);
+    Build::addField(layout, "LAB_VOLUME", volume);
 
     m_form = new QVBoxLayout;
     m_form->setSpacing(4);
     layout->addLayout(m_form);
-    m_monitor = PanelWidgets::addSwitch(m_form, "cbMonitor_2", "LAB_MONITOR_OUTPUT");
+    m_monitor = Build::addSwitch(m_form, "cbMonitor_2", "LAB_MONITOR_OUTPUT");
     m_echoHint = Build::add<QLabel>(m_form, "labelEcho", "rowInfo");
     m_echoHint->setWordWrap(true);
     m_echoHint->setMinimumHeight(36); // two lines

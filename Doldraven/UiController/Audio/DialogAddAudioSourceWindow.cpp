@@ -30,7 +30,7 @@ DialogAddAudioSourceWindow::DialogAddAudioSourceWindow(const QString& graphId, Q
     m_devices->setIconSize(PanelWidgets::iconSize);
     PanelWidgets::keepCurrentSelected(m_devices);
     m_devices->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    PanelWidgets::addField(layout, "LAB_SOURCE", m_devices, 1);
+    Build::addField(layout, "LAB_SOURCE", m_devices, 1);
     m_hint = Build::add<QLabel>(layout, "labelHint", "rowInfo");
     m_hint->setWordWrap(true);
 

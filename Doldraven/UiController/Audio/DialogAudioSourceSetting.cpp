@@ -1,7 +1,6 @@
 #include "Doldraven/UiController/Audio/DialogAudioSourceSetting.h"
 #include "Doldraven/Manager/Audio/Uq195.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
@@ -12,10 +11,10 @@ DialogAudioSourceSetting::DialogAudioSourceSetting(const AudioEditor& source, QW
     : AudioSourceDialog(source, GRAPH_SOURCE_AUDIO_DEVICE, parent)
 {
     setObjectName("DialogAudioSourceSetting");
-    m_shield = PanelWidgets::addSwitch(form(), "cbAgc_2", "LAB_CLIPPING SHIELD");
+    m_shield = Build::addSwitch(form(), "cbAgc_2", "LAB_CLIPPING SHIELD");
     m_shield->parentWidget()->setObjectName("widgetAgc");
     m_patternRow = Build::add<QWidget>(form(), "widgetPattern");
-    m_patternRow->setFixedHeight(PanelWidgets::controlHeight);
+    m_patternRow->setFixedHeight(Build::controlHeight);
     QHBoxLayout* row = Build::row(m_patternRow);
     Texts::bind(Build::add<QLabel>(row, {}, "rowName"), "LAB_PICKUP_PATTERN");
     row->addStretch();

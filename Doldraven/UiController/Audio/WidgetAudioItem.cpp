@@ -6,6 +6,7 @@
 #include "Doldraven/UiController/AudioEffects/DialogAudioEffectEdit.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -20,7 +21,7 @@
 #include <QSlider>
 
 using namespace std::chrono_literals;
-using PanelWidgets::controlHeight;
+using Build::controlHeight;
 using PanelWidgets::openAndDelete;
 
 namespace {
@@ -57,7 +58,7 @@ WidgetAudioItem::WidgetAudioItem(const AudioEditor& source, QWidget* parent)
     m_volume->setFixedHeight(16);
     m_meter->setObjectName("levelMeter");
     m_meter->setFixedHeight(4);
-    QPushButton* menu = PanelWidgets::iconButton("btnSoundMenu", "rowMenu", "LAB_SOURCE_MENU");
+    QPushButton* menu = Build::iconButton("btnSoundMenu", "rowMenu", "LAB_SOURCE_MENU");
 
     auto* lines = new QVBoxLayout;
     lines->setContentsMargins(0, 5, 0, 8);

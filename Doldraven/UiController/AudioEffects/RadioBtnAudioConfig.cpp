@@ -1,5 +1,4 @@
 #include "Doldraven/UiController/AudioEffects/RadioBtnAudioConfig.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/PopupFixers.h"
 #include "ui/Texts.h"
@@ -28,7 +27,7 @@ protected:
 RadioBtnAudioConfig::RadioBtnAudioConfig(QButtonGroup* group, QWidget* parent)
     : QWidget(parent), m_button(Build::add<TileButton>(Build::column(this), "rbtn", "profileRadioBtn")),
       m_name(new ElidedLabel("labName", {})),
-      m_menuButton(PanelWidgets::iconButton("btnProfileMenu", "rowMenu", "LAB_SOURCE_MENU"))
+      m_menuButton(Build::iconButton("btnProfileMenu", "rowMenu", "LAB_SOURCE_MENU"))
 {
     setObjectName("RadioBtnAudioConfig");
     setFixedSize(tileSize);

@@ -25,7 +25,7 @@ QString thumbnailOf(const QString& configType)
 
 VoiceProfileGrid::VoiceProfileGrid(widgetAudioProfile& profiles)
     : m_profiles(profiles), m_group(new QButtonGroup(this)),
-      m_add(PanelWidgets::iconButton("addBtn", "groupBtn", "LAB_ADD_VOICE_EFFECTS"))
+      m_add(Build::iconButton("addBtn", "groupBtn", "LAB_ADD_VOICE_EFFECTS"))
 {
     setObjectName("widgetAudioProfile");
     QVBoxLayout* page = Build::column(this);

@@ -1,5 +1,4 @@
 #include "Doldraven/UiController/Downloads/DialogDownloadHistory.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
@@ -40,13 +39,13 @@ DialogDownloadHistory::DialogDownloadHistory(QWidget* parent) : FramelessDialog(
     setMinimumSize(646, 480);
     setTitleId("LAB_HISTORY_RECORD");
     QVBoxLayout* column = Build::column(body(), {16, 16, 16, 16});
-    PanelWidgets::addNote(column, "labInfo", "LAB_LINK_TO_DOWNLOAD_LOCATION_INFO", "rowName");
+    Build::addText(column, "rowName", "LAB_LINK_TO_DOWNLOAD_LOCATION_INFO", "labInfo");
     column->addSpacing(16);
 
     QHBoxLayout* header = Build::row(add<QWidget>(column, "hTitle"), {}, 4);
     Texts::bind(add<QLabel>(header, "labTitle", "groupTitle"), "LAB_RECENTLY_DOWNLOAD");
     header->addStretch();
-    QPushButton* refresh = iconButton("btnRefresh", "groupBtn", "LAB_REFRESH", "ic_refresh");
+    QPushButton* refresh = Build::iconButton("btnRefresh", "groupBtn", "LAB_REFRESH", "ic_refresh");
     header->addWidget(refresh);
     connect(refresh, &QPushButton::clicked, this, &DialogDownloadHistory::refreshHistory);
 
@@ -58,7 +57,7 @@ DialogDownloadHistory::DialogDownloadHistory(QWidget* parent) : FramelessDialog(
         m_rows[i].item->setFixedHeight(60);
         m_rows[i].lineBelow = addLine(list, QStringLiteral("line_%1").arg(i + 2));
     }
-    m_emptyHint = PanelWidgets::addNote(list, "labNoHistory", "LAB_NO_DOWNLOADS_YET", "fieldName");
+    m_emptyHint = Build::addText(list, "fieldName", "LAB_NO_DOWNLOADS_YET", "labNoHistory");
     m_emptyHint->setContentsMargins(0, 16, 0, 0);
     column->addStretch();
     connect(addButton("btnCancel", "LAB_CLOSE"), &QPushButton::clicked, this, &QDialog::accept);

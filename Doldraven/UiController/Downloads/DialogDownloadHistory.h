@@ -1,4 +1,4 @@
-// The last firmware package that was downloaded for each device, the newest first, at most five.
+// Lists the last firmware package that was downloaded for each device, the newest first, at most five.
 //
 //   history->refreshHistory();
 //   history->open();

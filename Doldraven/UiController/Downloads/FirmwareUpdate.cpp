@@ -74,11 +74,17 @@ FirmwareUpdate::~FirmwareUpdate()
 void FirmwareUpdate::download(const QString& folder)
 {
     const AutoLogger trace("FirmwareUpdate::download");
-    m_folder = makeNewFolder(folder, uiText("LAB_FW_FOLDER_NAME").arg(m_offer.deviceName, m_offer.version));
-    if (m_folder.isEmpty()) {
+    const QString name = uiText("LAB_FW_FOLDER_NAME").arg(m_offer.deviceName, m_offer.version);
+    // A network drive can take seconds.
+    QtConcurrent::run(makeNewFolder, folder, name).then(this, [this, folder](const QString& created) {
+        m_folder = created;
+        if (!created.isEmpty()) return downloadPackage();
         showLast(uiText("LAB_FW_CANNOT_SAVE"), QDir::toNativeSeparators(folder), nullptr, "LAB_CLOSE");
-        return;
-    }
+    });
+}
+
+void FirmwareUpdate::downloadPackage()
+{
     QList<DownloadFile> files{{.url = m_offer.url, .folder = m_folder}};
     if (QUrl(m_offer.url).path().endsWith(QStringLiteral(".") + ownSuffix))
         files << DownloadFile{.url = Installer::signatureAddress(m_offer.url), .folder = m_folder};

@@ -42,6 +42,7 @@ private:
     static Check examine(const QString& folder, const QString& devicePath);
 
     void download(const QString& folder);
+    void downloadPackage();
     void onDownloaded(const DownloadFileDialog::Outcome& outcome);
     void onChecked(const Check& check);
     void offerProgram(const Check& check);

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Downloads/MessageBoxCustomPath.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -8,7 +9,6 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QTemporaryDir>
-#include <QtConcurrentRun>
 
 using Build::add;
 
@@ -41,21 +41,21 @@ MessageBoxCustomPath::MessageBoxCustomPath(QWidget* parent) : FramelessDialog(pa
     setFixedWidth(520);
     setTitleId("LAB_FW_UPDATE_SAVE_COMFIRM");
     QVBoxLayout* column = Build::column(body(), {16, 16, 16, 16}, 8);
-    PanelWidgets::addNote(column, "label", "LAB_FW_SYNC_DOWNLOAD", "rowName");
-    PanelWidgets::addNote(column, "label_3", "LAB_FW_UPDATE_FAILED_RETRY", "groupTitle");
+    Build::addText(column, "rowName", "LAB_FW_SYNC_DOWNLOAD", "label");
+    Build::addText(column, "groupTitle", "LAB_FW_UPDATE_FAILED_RETRY", "label_3");
     column->addSpacing(8);
 
     auto* line = new QWidget;
-    PanelWidgets::addField(column, "LAB_TXT_SAVE_PATH", line);
+    Build::addField(column, "LAB_TXT_SAVE_PATH", line);
     QHBoxLayout* row = Build::row(line, {}, 8);
     auto* field = add<QWidget>(row, "pathContainer", "pathField");
-    field->setFixedHeight(PanelWidgets::controlHeight);
+    field->setFixedHeight(Build::controlHeight);
     row->setStretchFactor(field, 1);
     m_pathLabel = new ElidedLabel("lineEditPath", "rowName");
     Build::row(field, {10, 0, 10, 0})->addWidget(m_pathLabel);
-    m_choose = PanelWidgets::addButton(row, "btnCustomPath", "LAB_CHANGE_PATH");
+    m_choose = Build::addButton(row, "btnCustomPath", "LAB_CHANGE_PATH");
     connect(m_choose, &QPushButton::clicked, this, &MessageBoxCustomPath::choosePath);
-    m_error = PanelWidgets::addNote(column, "labelErrorPath", "LAB_UNABLE_ACCESS", "errorLabel");
+    m_error = Build::addText(column, "errorLabel", "LAB_UNABLE_ACCESS", "labelErrorPath");
     m_error->hide();
     column->addStretch();
 
@@ -85,7 +85,7 @@ void MessageBoxCustomPath::choosePath()
 void MessageBoxCustomPath::useFolderFrom(std::function<QString()> find, const QString& chosen)
 {
     for (QPushButton* button : {m_ok, m_choose}) button->setEnabled(false);
-    QtConcurrent::run(std::move(find)).then(this, [this, chosen](const QString& folder) {
+    FileAccess::later(std::move(find), this, [this, chosen](const QString& folder) {
         m_path = folder;
         settings().setFwPath(folder);
         m_pathLabel->setFullText(QDir::toNativeSeparators(folder));

@@ -1,6 +1,6 @@
-// The files that an effect needs but that are not installed with it, such as trained models: downloads them,
-// puts them in place, and lets the plug-in remove them. One per plug-in, on the GUI thread. An installation
-// goes on when the window that started it is closed, and it puts all files in place or leaves nothing behind.
+// Downloads the files that an effect needs but that are not installed with it, such as trained models, puts
+// them in place, and lets the plug-in remove them. One per plug-in, on the GUI thread. An installation goes
+// on when the window that started it is closed, and it puts all files in place or leaves nothing behind.
 //
 //   PluginModels& models = PluginModels::of(plugin);
 //   connect(&models, &PluginModels::changed, this, [&] { show(models.state(), models.persent()); });

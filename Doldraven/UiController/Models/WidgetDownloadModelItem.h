@@ -1,5 +1,5 @@
-// The card of an effect whose files are downloaded: what is missing or under way, and the button for the next
-// step. While the effect can be used, the card is a single row for below its page.
+// Shows the card of an effect whose files are downloaded: what is missing or under way, and the button for
+// the next step. While the effect can be used, the card is a single row for below its page.
 #pragma once
 #include "Doldraven/UiController/Models/PluginModels.h"
 #include <QWidget>

@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Notices/DialogBalloonMsg.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include "ui/FormParts.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QCheckBox>

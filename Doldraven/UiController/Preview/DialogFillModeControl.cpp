@@ -1,7 +1,6 @@
 #include "Doldraven/UiController/Preview/DialogFillModeControl.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
@@ -38,7 +37,7 @@ DialogFillModeControl::DialogFillModeControl(QWidget* parent)
       m_ratio(addSlider("sliderRatio", "LAB_FILL_POSITION")),
       m_level(addSlider("sliderLevel", "LAB_FILL_BLUR_LEVEL"))
 {
-    m_mode->setFixedHeight(PanelWidgets::controlHeight);
+    m_mode->setFixedHeight(Build::controlHeight);
     setFocusProxy(m_mode);
     for (const char* id : modeNameIds) m_mode->addItem(id);
     Texts::onLanguageChange(this, [this] {

@@ -1,14 +1,14 @@
 #include "Doldraven/UiController/Preview/DialogMoveTypeSelectWidget.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
 #include <QBoxLayout>
 #include <QPushButton>
 
 DialogMoveTypeSelectWidget::DialogMoveTypeSelectWidget(QWidget* parent)
     : ToolPopup("DialogMoveTypeSelectWidget", "LAB_DRAG_MOVES", 170, parent),
-      m_frame(PanelWidgets::iconButton("btnOutter", "popupTool", "LAB_FIXED_MOVING_FRAME")),
-      m_video(PanelWidgets::iconButton("btnInner", "popupTool", "LAB_FIXED_MOVING_VIDEO"))
+      m_frame(Build::iconButton("btnOutter", "popupTool", "LAB_FIXED_MOVING_FRAME")),
+      m_video(Build::iconButton("btnInner", "popupTool", "LAB_FIXED_MOVING_VIDEO"))
 {
     setNeedsSelection(false);
     restoreButton()->setObjectName("restoreButton");

@@ -4,10 +4,10 @@
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Manager/Graph/SourceLayout.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"
+#include "ui/Build.h"
 #include <QBoxLayout>
 #include <QPushButton>
 
@@ -34,7 +34,7 @@ DialogVideoControl::DialogVideoControl(QWidget* parent)
     auto* row = new QHBoxLayout;
     body()->addLayout(row);
     for (const auto& [step, name, toolTipId] : buttons) {
-        QPushButton* button = PanelWidgets::iconButton(name, "popupTool", toolTipId);
+        QPushButton* button = Build::iconButton(name, "popupTool", toolTipId);
         button->setFixedSize(48, 36);
         connect(button, &QPushButton::clicked, this, [this, step = step] { apply(step); });
         row->addWidget(button);

@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Preview/DialogZoomSlider.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>
 #include <QPushButton>
@@ -31,8 +31,8 @@ DialogZoomSlider::DialogZoomSlider(QWidget* parent)
 void DialogZoomSlider::addStepButton(QBoxLayout* row, bool zoomIn)
 {
     constexpr int repeatMs = 33;
-    QPushButton* button = zoomIn ? PanelWidgets::iconButton("btnRectAdd", "groupBtn", "LAB_ZOOM_CLOSER")
-                                 : PanelWidgets::iconButton("btnRectSubstract", "groupBtn", "LAB_ZOOM_WIDER");
+    QPushButton* button = zoomIn ? Build::iconButton("btnRectAdd", "groupBtn", "LAB_ZOOM_CLOSER")
+                                 : Build::iconButton("btnRectSubstract", "groupBtn", "LAB_ZOOM_WIDER");
     button->setAutoRepeat(true);
     button->setAutoRepeatDelay(repeatMs);
     button->setAutoRepeatInterval(repeatMs);

@@ -1,7 +1,6 @@
 #include "Doldraven/UiController/Preview/RecordToolBars.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Camera/SourceRecordings.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -50,8 +49,7 @@ QString sourceRecordProblem(int code)
 } // namespace
 
 RecordToolBar::RecordToolBar(const char* objectName, QWidget* parent)
-    : QWidget(parent),
-      m_record(PanelWidgets::iconButton("btnDeviceRecord", "groupBtn", "LAB_BAR_RECORD_SOURCE")),
+    : QWidget(parent), m_record(Build::iconButton("btnDeviceRecord", "groupBtn", "LAB_BAR_RECORD_SOURCE")),
       m_stateLine(new QPushButton)
 {
     setObjectName(objectName);
@@ -63,7 +61,7 @@ RecordToolBar::RecordToolBar(const char* objectName, QWidget* parent)
     hide();
 
     m_stateLine->setObjectName("btnDeviceState");
-    m_stateLine->setFixedSize(120, PanelWidgets::controlHeight);
+    m_stateLine->setFixedSize(120, Build::controlHeight);
     m_stateLine->setFocusPolicy(Qt::TabFocus);
     Texts::bindToolTip(m_stateLine, "LAB_OPEN_RECORD_FOLDER");
     QHBoxLayout* row = Build::row(this, {4, 4, 4, 4});
@@ -200,7 +198,7 @@ widgetToolBar::widgetToolBar(QWidget* parent)
 {
     m_vrr->setObjectName("btnVrr");
     m_vrr->setCheckable(true);
-    m_vrr->setFixedSize(44, PanelWidgets::controlHeight);
+    m_vrr->setFixedSize(44, Build::controlHeight);
     m_vrr->setFocusPolicy(Qt::TabFocus);
     Texts::bind(m_vrr, "LAB_BAR_VRR");
     Texts::bindToolTip(m_vrr, "LAB_BAR_VRR_TIP");

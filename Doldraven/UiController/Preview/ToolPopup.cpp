@@ -1,7 +1,6 @@
 #include "Doldraven/UiController/Preview/ToolPopup.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -10,7 +9,7 @@
 
 ToolPopup::ToolPopup(const char* objectName, const char* titleId, int width, QWidget* parent)
     : QDialog(parent, Qt::Popup | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint),
-      m_restore(PanelWidgets::iconButton("pushButtonRestore", "groupBtn", "LAB_RESTORE_DEFAULT"))
+      m_restore(Build::iconButton("pushButtonRestore", "groupBtn", "LAB_RESTORE_DEFAULT"))
 {
     setObjectName(objectName);
     Look::setClass(this, "popupFrame");
@@ -18,7 +17,7 @@ ToolPopup::ToolPopup(const char* objectName, const char* titleId, int width, QWi
     column->setSizeConstraint(QLayout::SetFixedSize);
 
     auto* head = Build::add<QWidget>(column, "titleContainer");
-    head->setFixedSize(width - 24, PanelWidgets::controlHeight);
+    head->setFixedSize(width - 24, Build::controlHeight);
     QHBoxLayout* headRow = Build::row(head);
     Texts::bind(Build::add<QLabel>(headRow, "label", "groupTitle"), titleId);
     headRow->addWidget(m_restore);

@@ -3,11 +3,10 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Profile/WidgetProfileItem.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
-#include <QBoxLayout>
 #include <QKeyEvent>
-#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
@@ -29,15 +28,6 @@ constexpr KindPage KIND_PAGES[] = {
     {"voiceMode", "LAB_VOICE_MODE_CONTENT"},
 };
 
-QLabel* createLabel(const QString& textId, const QString& cssClass)
-{
-    auto* label = new QLabel;
-    label->setWordWrap(true);
-    Look::setClass(label, cssClass);
-    Texts::bind(label, textId);
-    return label;
-}
-
 QWidget* createPage(ProfileUiMode mode)
 {
     auto* illustration = new QLabel;
@@ -45,11 +35,9 @@ QWidget* createPage(ProfileUiMode mode)
     illustration->setFixedSize(140, 140);
 
     auto* page = new QWidget;
-    auto* column = new QVBoxLayout(page);
-    column->setContentsMargins(0, 0, 0, 0);
-    column->setSpacing(8);
-    column->addWidget(createLabel(BUILT_IN_PROFILES[mode], "pageTitle"));
-    column->addWidget(createLabel(KIND_PAGES[mode].descriptionId, "pageDescription"));
+    QVBoxLayout* column = Build::column(page, {}, 8);
+    Build::addText(column, "pageTitle", BUILT_IN_PROFILES[mode]);
+    Build::addText(column, "pageDescription", KIND_PAGES[mode].descriptionId);
     column->addStretch();
     column->addWidget(illustration, 0, Qt::AlignRight);
     return page;
@@ -108,18 +96,14 @@ QWidget* DialogNewTovikWindow::createNameArea()
     m_name->setFixedSize(386, 32);
     connect(m_name, &QLineEdit::textChanged, this, &DialogNewTovikWindow::updateOkButton);
 
-    m_nameError = createLabel("LAB_PROFILE_NAME_TAKEN", "errorLabel");
+    m_nameArea = new QWidget;
+    QVBoxLayout* column = Build::column(m_nameArea, {}, 6);
+    Build::addText(column, "fieldName", "LAB_POPUP_PROFILE_NAME");
+    column->addWidget(m_name);
+    m_nameError = Build::addText(column, "errorLabel", "LAB_PROFILE_NAME_TAKEN");
     QSizePolicy keepsPlace = m_nameError->sizePolicy();
     keepsPlace.setRetainSizeWhenHidden(true);
     m_nameError->setSizePolicy(keepsPlace);
-
-    m_nameArea = new QWidget;
-    auto* column = new QVBoxLayout(m_nameArea);
-    column->setContentsMargins(0, 0, 0, 0);
-    column->setSpacing(6);
-    column->addWidget(createLabel("LAB_POPUP_PROFILE_NAME", "fieldName"));
-    column->addWidget(m_name);
-    column->addWidget(m_nameError);
     return m_nameArea;
 }
 

@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Profile/WidgetProfileItem.h"
 
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QHBoxLayout>
@@ -31,7 +31,7 @@ WidgetProfileItem::WidgetProfileItem(const QString& profile, ProfileUiMode mode,
 
 QMenu* WidgetProfileItem::addMenu()
 {
-    QPushButton* button = PanelWidgets::iconButton("btnProfileMenu", "rowMenu", "LAB_PROFILE_MENU");
+    QPushButton* button = Build::iconButton("btnProfileMenu", "rowMenu", "LAB_PROFILE_MENU");
     layout()->addWidget(button);
 
     auto* menu = new QMenu(button);

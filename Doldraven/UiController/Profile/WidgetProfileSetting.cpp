@@ -5,6 +5,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -36,7 +37,7 @@ WidgetProfileSetting::WidgetProfileSetting(QWidget* parent) : QWidget(parent), m
     auto* title = new QLabel;
     Look::setClass(title, "groupTitle");
     Texts::bind(title, "LAB_PROFILES");
-    QPushButton* add = PanelWidgets::iconButton("btnAddProfile", "groupBtn", "LAB_ADD_PROFILE");
+    QPushButton* add = Build::iconButton("btnAddProfile", "groupBtn", "LAB_ADD_PROFILE");
     connect(add, &QPushButton::clicked, this, &WidgetProfileSetting::addProfile);
     auto* head = new QHBoxLayout;
     head->setContentsMargins(16, 6, 8, 0);

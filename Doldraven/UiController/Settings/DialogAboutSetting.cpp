@@ -9,9 +9,9 @@
 #include "Doldraven/UiController/Settings/Support/ReportMessages.h"
 #include "Doldraven/UiController/Settings/Support/WidgetAboutFeedbackPage.h"
 #include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -163,7 +163,7 @@ QLayout* DialogAboutSetting::createFooter()
     buttons->setSpacing(16);
     buttons->addStretch();
     const auto add = [buttons](const char* name, const char* textId, const char* cssClass) {
-        QPushButton* const button = PanelWidgets::addButton(buttons, name, textId, cssClass);
+        QPushButton* const button = Build::addButton(buttons, name, textId, cssClass);
         button->setMinimumWidth(110);
         return button;
     };

@@ -1,5 +1,5 @@
-// The way for the settings dialog to rebuild all graphs, which only the main window can do. That would end
-// every recording and stream, so it is allowed only while there is none.
+// Lets the settings dialog rebuild all graphs, which only the main window can do. That would end every
+// recording and stream, so it is allowed only while there is none.
 //
 //     connect(&reload, &StudioReload::allowedChanged, this, &Page::updateLock);
 //     if (reload.isAllowed()) { settings.setOpenVSync(on); reload.request(); }

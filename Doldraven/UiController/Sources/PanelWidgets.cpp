@@ -1,9 +1,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "ui/DialogFrame.h"
-#include "ui/FormParts.h"
-#include "ui/Look.h"
 #include "ui/Texts.h"
-#include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
 #include <QListWidget>
@@ -37,15 +35,6 @@ void PictureLabel::paintEvent(QPaintEvent* event)
     QPainter(this).drawImage(spare.width() / 2, spare.height() / 2, shown);
 }
 
-// It takes the width that the rest of the row leaves, and wraps.
-static QLabel* addRowName(QHBoxLayout* row)
-{
-    auto* name = Build::add<QLabel>(row, {}, "rowName");
-    name->setWordWrap(true);
-    row->setStretchFactor(name, 1);
-    return name;
-}
-
 namespace PanelWidgets {
 
 QMenu* createRowMenu(QWidget* row)
@@ -72,60 +61,12 @@ void openAndDelete(QDialog* dialog)
 
 QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder)
 {
-    auto* chooser =
-        new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), QDir(folder).exists() ? folder : QDir::homePath());
+    const QString start = FileAccess::hasFolder(folder) ? folder : QDir::homePath();
+    auto* chooser = new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), start);
     chooser->setFileMode(QFileDialog::Directory);
     chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
     DialogFrame::addTo(*chooser);
     return chooser;
-}
-
-QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)
-{
-    auto* name = new QLabel;
-    Look::setClass(name, "fieldName");
-    Texts::bind(name, nameId);
-    name->setBuddy(field);
-    if (field->sizePolicy().verticalPolicy() == QSizePolicy::Fixed) field->setFixedHeight(controlHeight);
-
-    auto* column = new QVBoxLayout;
-    column->setSpacing(6);
-    column->addWidget(name);
-    column->addWidget(field);
-    layout->addLayout(column, stretch);
-    return name;
-}
-
-QLabel* addValue(QBoxLayout* layout, const QString& name)
-{
-    QHBoxLayout* row = Build::row(Build::add<QWidget>(layout, {}), {}, 8);
-    addRowName(row)->setText(name);
-    return Build::add<QLabel>(row, {}, "groupTitle");
-}
-
-QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId)
-{
-    auto* line = Build::add<QWidget>(layout, {});
-    line->setMinimumHeight(controlHeight);
-    QHBoxLayout* row = Build::row(line, {}, 8);
-    QLabel* name = addRowName(row);
-    Texts::bind(name, nameId);
-    auto* toggle = Build::add<QCheckBox>(row, objectName, "1");
-    toggle->setFixedSize(40, 22); // without the space for a text
-    toggle->setFocusPolicy(Qt::TabFocus);
-    name->setBuddy(toggle);
-    return toggle;
-}
-
-QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
-                       const char* cssClass)
-{
-    return Build::addButton(layout, objectName, textId, cssClass);
-}
-
-QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId, const char* cssClass)
-{
-    return Build::addText(layout, cssClass, textId, objectName);
 }
 
 void keepCurrentSelected(QListWidget* list)

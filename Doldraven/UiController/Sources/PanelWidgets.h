@@ -1,16 +1,13 @@
-// Small parts that the rows of the source panel and the source forms share.
+// Helps the lists, rows and dialogs of the application with menus, choosers and sizes. ui/Build.h has the
+// widgets.
 #pragma once
-#include "ui/widgets/IconButton.h"
 #include <QLabel>
 
-class QBoxLayout;
-class QCheckBox;
 class QComboBox;
 class QDialog;
 class QFileDialog;
 class QListWidget;
 class QMenu;
-class QPushButton;
 
 // A picture in a form, scaled down to fit.
 class PictureLabel : public QLabel {
@@ -29,28 +26,15 @@ private:
 namespace PanelWidgets {
 
 inline constexpr QSize iconSize(20, 20);
-inline constexpr int controlHeight = 32;
 
-using ::iconButton;
 // An empty context menu for a row of a list. Show it with popup(); it deletes itself.
 QMenu* createRowMenu(QWidget* row);
 // Shows a modal dialog without a nested event loop, so it may stay open while scenes are reloaded or the
 // program ends.
 void openAndDelete(QDialog* dialog);
-// A dialog that asks for another save folder. It starts in `folder`, or in the home folder if that is
-// missing.
+// A dialog that asks for another save folder. It starts in `folder`, or in the home folder if that is missing
+// or its drive does not answer.
 QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder);
-// Adds `field` to `layout`, below a label with its name, which is returned.
-QLabel* addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch = 0);
-// Adds a row with a name at the left and a value at the right, whose label is returned.
-QLabel* addValue(QBoxLayout* layout, const QString& name);
-// Adds a row with a name at the left and a switch at the right.
-QCheckBox* addSwitch(QBoxLayout* layout, const QString& objectName, const QString& nameId);
-QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
-                       const char* cssClass = "normalBtn");
-// Adds a text that wraps.
-QLabel* addNote(QBoxLayout* layout, const QString& objectName, const QString& textId,
-                const char* cssClass = "rowInfo");
 // Keeps the current entry highlighted when the user clicks beside the entries, or with Ctrl.
 void keepCurrentSelected(QListWidget* list);
 // Replaces the entries without a signal. An unchanged list is left alone, because the user may have opened

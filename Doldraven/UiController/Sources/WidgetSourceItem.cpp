@@ -3,6 +3,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Build.h"
 #include "ui/Desktop.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -13,7 +14,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 
-using PanelWidgets::controlHeight;
+using Build::controlHeight;
 
 namespace {
 
@@ -43,7 +44,7 @@ WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& devi
     m_hide->setFixedSize(controlHeight, controlHeight);
     m_hide->setFocusPolicy(Qt::TabFocus);
     Look::setClass(m_hide, "showHideIcon");
-    QPushButton* menu = PanelWidgets::iconButton("btnSourceMenu", "rowMenu", "LAB_SOURCE_MENU");
+    QPushButton* menu = Build::iconButton("btnSourceMenu", "rowMenu", "LAB_SOURCE_MENU");
 
     auto* lines = new QVBoxLayout;
     lines->setContentsMargins(0, 0, 0, 2);

@@ -83,7 +83,7 @@ WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
 
 void WidgetSourceSetting::createLayout()
 {
-    using PanelWidgets::iconButton;
+    using Build::iconButton;
     QPushButton* performance = iconButton("btnPerformance", "groupBtn", "LAB_PERFORMANCE");
     QPushButton* addVideo = iconButton("btnAddSource", "groupBtn", "LAB_BTN_ADD_SOURCE");
     QPushButton* addSound = iconButton("btnAddSound", "groupBtn", "LAB_BTN_ADD_SOUND");

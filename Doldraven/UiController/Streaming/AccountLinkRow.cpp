@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Streaming/AccountLinkRow.h"
 
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
@@ -20,7 +19,7 @@ AccountLinkRow::AccountLinkRow()
     QBoxLayout* rows = Build::column(this);
     m_connectRow = Build::add<QWidget>(rows, "widgetConnectBtn");
     const QPushButton* connectButton =
-        PanelWidgets::addButton(Build::column(m_connectRow), "btnConnect", "LAB_STREAM_ACCOUNT");
+        Build::addButton(Build::column(m_connectRow), "btnConnect", "LAB_STREAM_ACCOUNT");
 
     m_waitRow = Build::add<QWidget>(rows, "widgetWait");
     QBoxLayout* waitRows = Build::column(m_waitRow, {}, 8);
@@ -29,7 +28,7 @@ AccountLinkRow::AccountLinkRow()
     m_progress = Build::add<QProgressBar>(wait, "progressBar");
     m_progress->setTextVisible(false);
     wait->setStretchFactor(m_progress, 1);
-    const QPushButton* stopButton = PanelWidgets::addButton(wait, "btnStop", "LAB_CANCEL");
+    const QPushButton* stopButton = Build::addButton(wait, "btnStop", "LAB_CANCEL");
     m_waitRow->hide();
 
     connect(connectButton, &QPushButton::clicked, this, &AccountLinkRow::start);

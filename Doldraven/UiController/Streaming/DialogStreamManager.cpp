@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Streaming/DialogStreamManager.h"
 
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/StreamPlatforms.h"
 #include "Doldraven/UiController/Streaming/WidgetStreamListItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -67,8 +66,8 @@ void DialogStreamManager::createEditPage()
     const auto addEdit = [&](const char* name, const char* captionId) {
         auto* edit = new QLineEdit;
         edit->setObjectName(name);
-        edit->setFixedHeight(PanelWidgets::controlHeight);
-        PanelWidgets::addField(column, captionId, edit);
+        edit->setFixedHeight(Build::controlHeight);
+        Build::addField(column, captionId, edit);
         connect(edit, &QLineEdit::textChanged, this, &DialogStreamManager::checkEnableConfirm);
         return edit;
     };

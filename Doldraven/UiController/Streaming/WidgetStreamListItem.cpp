@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Streaming/WidgetStreamListItem.h"
 
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/widgets/ElidedLabel.h"
@@ -17,8 +16,8 @@ WidgetStreamListItem::WidgetStreamListItem(const QString& id, const QString& cha
 
     m_buttons = Build::add<QWidget>(row, "buttons");
     QBoxLayout* buttons = Build::row(m_buttons);
-    QPushButton* edit = PanelWidgets::iconButton("btnEdit", "btn_Edit", "LAB_EDIT_SOURCE");
-    QPushButton* remove = PanelWidgets::iconButton("btnDelete", "btn_Delete", "LAB_DELETE");
+    QPushButton* edit = Build::iconButton("btnEdit", "btn_Edit", "LAB_EDIT_SOURCE");
+    QPushButton* remove = Build::iconButton("btnDelete", "btn_Delete", "LAB_DELETE");
     buttons->addWidget(edit);
     buttons->addWidget(remove);
     m_buttons->hide();

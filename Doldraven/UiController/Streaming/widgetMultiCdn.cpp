@@ -6,10 +6,10 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Output/EncoderChoice.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Build.h"
 #include "ui/Endpoints.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -88,7 +88,7 @@ widgetMultiCdn::widgetMultiCdn(QWidget* parent)
     column->setSpacing(12);
     column->addLayout(createToolRow());
     column->addWidget(line);
-    QLabel* note = PanelWidgets::addNote(column, "labelNextStream", "LAB_STREAM_CHANGES_APPLY_NEXT");
+    QLabel* note = Build::addText(column, "rowInfo", "LAB_STREAM_CHANGES_APPLY_NEXT", "labelNextStream");
     column->addLayout(m_rows);
     column->addWidget(m_emptyHint);
     column->addStretch();

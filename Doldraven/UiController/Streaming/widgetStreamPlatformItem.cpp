@@ -1,8 +1,8 @@
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Streaming/StreamPlatforms.h"
 #include "Doldraven/Util/Tool.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ElidedLabel.h"
@@ -52,7 +52,7 @@ widgetStreamPlatformItem::widgetStreamPlatformItem(const StreamProfileInfo2& tar
 
 QWidget* widgetStreamPlatformItem::createMenuButton()
 {
-    QPushButton* button = PanelWidgets::iconButton("btnTargetMenu", "rowMenu", "LAB_STREAM_TARGET_MENU");
+    QPushButton* button = Build::iconButton("btnTargetMenu", "rowMenu", "LAB_STREAM_TARGET_MENU");
 
     auto* menu = new QMenu(button);
     menu->installEventFilter(Tool::getInstance()->menuFixer);

@@ -2,13 +2,12 @@
 #include "Doldraven/FunctionWidget/FunctionController.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Util/Settings/Constants.h"
-#include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
 #include "Doldraven/mainwindow/Frame/WindowFrame.h"
 #include "Doldraven/mainwindow/Frame/WindowPlace.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
-#include <QBoxLayout>
+#include "ui/Build.h"
 #include <QMainWindow>
 
 namespace {
@@ -35,24 +34,24 @@ MainWindowForm::MainWindowForm(QMainWindow* window)
 
     // Video makes its ancestors native windows. That must end here: if the frame were one, the window would
     // not see the pointer and would jump when a move or resize begins.
-    auto* stage = Controls::style(new QWidget(frame), "previewWidgetContainer_2");
+    auto* stage = Build::style(new QWidget(frame), "previewWidgetContainer_2");
     stage->setAttribute(Qt::WA_DontCreateNativeAncestors);
     previewArea = new PreviewArea(stage);
     sceneStrip = new SceneStrip(CSceneManager::MaxScenes, stage);
 
-    auto* column = Controls::flushLayout<QVBoxLayout>(stage);
+    auto* column = Build::column(stage);
     column->addWidget(previewArea, 1);
-    column->addWidget(Controls::line("line_2", Qt::Horizontal, stage));
+    Build::add<QWidget>(column, "line_2", "line")->setFixedHeight(1);
     column->addWidget(sceneStrip);
 
-    auto* middle = Controls::flushLayout<QHBoxLayout>();
-    middle->addWidget(featureStrip);
-    middle->addWidget(Controls::line("line", Qt::Vertical, frame));
-    middle->addWidget(stage, 1);
-
     frame->contentLayout()->addWidget(toolRow);
-    frame->contentLayout()->addWidget(Controls::line("topLayerLine2", Qt::Horizontal, frame));
+    Build::add<QWidget>(frame->contentLayout(), "topLayerLine2", "line")->setFixedHeight(1);
+    auto* middle = new QHBoxLayout;
     frame->contentLayout()->addLayout(middle, 1);
+    middle->setSpacing(0);
+    middle->addWidget(featureStrip);
+    Build::add<QWidget>(middle, "line", "line")->setFixedWidth(1);
+    middle->addWidget(stage, 1);
 
     // Otherwise the first title-bar button would start with the focus line.
     frame->setFocus();

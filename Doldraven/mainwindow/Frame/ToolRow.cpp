@@ -1,8 +1,7 @@
 #include "Doldraven/mainwindow/Frame/ToolRow.h"
 #include "Doldraven/Util/Settings/Profiles.h"
-#include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
-#include <QBoxLayout>
+#include "ui/Build.h"
 #include <QCheckBox>
 #include <QLabel>
 #include <QPushButton>
@@ -35,9 +34,11 @@ protected:
 };
 
 template <class Button>
-Button* addTool(QWidget* strip, const Controls::Icon& icon)
+Button* addTool(QWidget* strip, const char* name, const char* cssClass, const char* toolTipId)
 {
-    auto* button = Controls::iconButton<Button>(icon, toolSize, strip);
+    auto* button = Build::iconButton<Button>(name, cssClass, toolTipId);
+    button->setFixedSize(toolSize);
+    button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
     strip->layout()->addWidget(button);
     return button;
 }
@@ -46,18 +47,18 @@ Button* addTool(QWidget* strip, const Controls::Icon& icon)
 
 ToolRow::ToolRow(QWidget* parent) : QWidget(parent)
 {
-    Controls::style(this, "topLayer", "Hex1F1F1F");
+    Build::style(this, "topLayer", "Hex1F1F1F");
     setFixedHeight(toolSize.height());
 
     // As wide as the feature strip, so that the preview tools start above the preview.
-    auto* left = Controls::style(new QWidget(this), "widgetLeft");
+    auto* left = Build::style(new QWidget(this), "widgetLeft");
     left->setFixedWidth(324);
-    auto* leftRow = Controls::flushLayout<QHBoxLayout>(left);
+    auto* leftRow = Build::row(left);
     leftRow->addSpacing(48);
     leftRow->addWidget(m_modes = createModeButtons());
     leftRow->addStretch();
 
-    auto* row = Controls::flushLayout<QHBoxLayout>(this);
+    auto* row = Build::row(this);
     row->addWidget(left);
     row->addWidget(m_toolStrip = createPreviewTools());
     row->addStretch();
@@ -69,11 +70,9 @@ ToolRow::ToolRow(QWidget* parent) : QWidget(parent)
 
 QWidget* ToolRow::createModeButtons()
 {
-    auto* group = Controls::style(new QWidget(this), "widgetProfile");
+    auto* group = Build::style(new QWidget(this), "widgetProfile");
     group->setFixedHeight(32);
-    auto* row = new QHBoxLayout(group);
-    row->setContentsMargins(6, 0, 6, 0);
-    row->setSpacing(6);
+    auto* row = Build::row(group, {6, 0, 6, 0}, 6);
     for (const Mode& mode : modes) {
         if (row->count() > 0) {
             auto* separator = new QLabel(group);
@@ -82,8 +81,8 @@ QWidget* ToolRow::createModeButtons()
             row->addWidget(separator);
             if (mode.id == PROFILE_DUAL) m_dualSeparator = separator;
         }
-        auto* button = Controls::iconButton<QRadioButton>(
-            {mode.name, mode.cssClass, BUILT_IN_PROFILES[mode.id]}, {mode.width, 20}, group);
+        auto* button = Build::iconButton<QRadioButton>(mode.name, mode.cssClass, BUILT_IN_PROFILES[mode.id]);
+        button->setFixedSize(mode.width, 20);
         m_modeButtons.addButton(button, mode.id);
         row->addWidget(button);
     }
@@ -92,22 +91,20 @@ QWidget* ToolRow::createModeButtons()
 
 QWidget* ToolRow::createPreviewTools()
 {
-    auto* strip = Controls::style(new QWidget(this), "horizontalWidgetNormalTool");
-    Controls::flushLayout<QHBoxLayout>(strip)->setSpacing(1);
-    m_tools.dragMode =
-        addTool<PopupSwitch>(strip, {"dragModeCheckBox", "btnMouseMoveMode", "LAB_FIXED_DRAG"});
-    m_tools.zoom = addTool<PopupSwitch>(strip, {"dialogForZoom", "btnZoomDialog", "LAB_ZOOM"});
+    auto* strip = Build::style(new QWidget(this), "horizontalWidgetNormalTool");
+    Build::row(strip, {}, 1);
+    m_tools.dragMode = addTool<PopupSwitch>(strip, "dragModeCheckBox", "btnMouseMoveMode", "LAB_FIXED_DRAG");
+    m_tools.zoom = addTool<PopupSwitch>(strip, "dialogForZoom", "btnZoomDialog", "LAB_ZOOM");
     m_tools.transform =
-        addTool<PopupSwitch>(strip, {"videoSettingCheckBox", "btnSourceRectAdjust", "LAB_TAB_TRANSFORM"});
+        addTool<PopupSwitch>(strip, "videoSettingCheckBox", "btnSourceRectAdjust", "LAB_TAB_TRANSFORM");
     m_tools.director =
-        addTool<QCheckBox>(strip, {"cbModeSwitch", "btnDirectorModeSwitch", "LAB_DIRECTOR_MODE"});
+        addTool<QCheckBox>(strip, "cbModeSwitch", "btnDirectorModeSwitch", "LAB_DIRECTOR_MODE");
     m_tools.previewWindow =
-        addTool<QPushButton>(strip, {"btnPreviewWindow", "btnPreviewWindow", "LAB_VIDEO_PREVIEW_WINDOWS"});
-    m_tools.fullScreen =
-        addTool<QPushButton>(strip, {"btnFullScreen", "btnFullScreen", "LAB_TIP_FULLSCREEN"});
-    m_tools.grid = addTool<QCheckBox>(strip, {"cbGridLineSwitch", nullptr, "LAB_GRID"});
+        addTool<QPushButton>(strip, "btnPreviewWindow", "btnPreviewWindow", "LAB_VIDEO_PREVIEW_WINDOWS");
+    m_tools.fullScreen = addTool<QPushButton>(strip, "btnFullScreen", "btnFullScreen", "LAB_TIP_FULLSCREEN");
+    m_tools.grid = addTool<QCheckBox>(strip, "cbGridLineSwitch", nullptr, "LAB_GRID");
     // It comes and goes with the selection; as the last one, it moves no other tool.
-    m_tools.fillMode = addTool<PopupSwitch>(strip, {"cbbFillModeCtrl", nullptr, "LAB_VERTICAL_FIT"});
+    m_tools.fillMode = addTool<PopupSwitch>(strip, "cbbFillModeCtrl", nullptr, "LAB_VERTICAL_FIT");
     m_tools.fillMode->hide();
     return strip;
 }

@@ -1,6 +1,6 @@
 #include "Doldraven/mainwindow/Frame/WindowFrame.h"
 #include "Doldraven/Util/Settings/Constants.h"
-#include "Doldraven/mainwindow/Controls.h"
+#include "ui/Build.h"
 #include "ui/WindowDrag.h"
 #include <QGridLayout>
 #include <QLabel>
@@ -40,9 +40,9 @@ constexpr Handle handles[] = {
 WindowFrame::WindowFrame(QWidget* window) : QWidget(window), m_content(new QVBoxLayout)
 {
     window->setWindowFlags(window->windowFlags() | Qt::FramelessWindowHint | Qt::WindowMinMaxButtonsHint);
-    Controls::style(this, "containerWidget", "Hex1F1F1F");
+    Build::style(this, "containerWidget", "Hex1F1F1F");
 
-    auto* grid = Controls::flushLayout<QGridLayout>(this);
+    auto* grid = Build::layOut<QGridLayout>(this);
     const int sizes[] = {borderWidth, cornerReach, 0, cornerReach, borderWidth};
     for (int i = 0; i < 5; ++i) {
         grid->setRowMinimumHeight(i, sizes[i]);
@@ -72,23 +72,23 @@ WindowFrame::WindowFrame(QWidget* window) : QWidget(window), m_content(new QVBox
 
 QWidget* WindowFrame::createTitleBar()
 {
-    auto* bar = Controls::style(new QWidget(this), "topLayer_2", "Hex363636");
+    auto* bar = Build::style(new QWidget(this), "topLayer_2", "Hex363636");
     bar->setFixedHeight(28);
-    auto* row = new QHBoxLayout(bar);
-    row->setContentsMargins(10, 0, 12, 0);
-    row->setSpacing(16);
-    row->addWidget(Controls::style(new QLabel(PRODUCT_DISPLAY_NAME, bar), "label"), 1);
+    auto* row = Build::row(bar, {10, 0, 12, 0}, 16);
+    row->addWidget(Build::style(new QLabel(PRODUCT_DISPLAY_NAME, bar), "label"), 1);
 
-    const auto addButton = [&](const Controls::Icon& icon, auto action) {
-        auto* button = Controls::iconButton<QPushButton>(icon, {24, 24}, bar);
+    const auto addButton = [&](const char* name, const char* cssClass, const char* toolTipId, auto action) {
+        auto* button = Build::iconButton(name, cssClass, toolTipId);
+        button->setFixedSize(24, 24);
+        button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
         connect(button, &QPushButton::clicked, window(), action);
         row->addWidget(button);
         return button;
     };
-    addButton({"btnMinWIndow", "btnMinWindow", "LAB_TIP_MINIMIZE"}, &QWidget::showMinimized);
-    m_maximize = addButton({"btnMaxWindow", "btnMaxWindow", "LAB_TIP_MAXIMIZE"}, &QWidget::showMaximized);
-    m_restore = addButton({"btnNormalWindow", "btnNormalWindow", "LAB_TIP_RESTORE"}, &QWidget::showNormal);
-    addButton({"btnCloseWindow", "brnCloseWindow", "LAB_CLOSE"}, &QWidget::close);
+    addButton("btnMinWIndow", "btnMinWindow", "LAB_TIP_MINIMIZE", &QWidget::showMinimized);
+    m_maximize = addButton("btnMaxWindow", "btnMaxWindow", "LAB_TIP_MAXIMIZE", &QWidget::showMaximized);
+    m_restore = addButton("btnNormalWindow", "btnNormalWindow", "LAB_TIP_RESTORE", &QWidget::showNormal);
+    addButton("btnCloseWindow", "brnCloseWindow", "LAB_CLOSE", &QWidget::close);
     return bar;
 }
 

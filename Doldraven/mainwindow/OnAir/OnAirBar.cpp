@@ -1,47 +1,33 @@
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
-#include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
+#include "ui/Build.h"
 #include "ui/DialogRemainSpace.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QApplication>
 #include <QCheckBox>
 #include <QEvent>
-#include <QHBoxLayout>
-#include <QPushButton>
 
 namespace {
 
-constexpr QSize buttonSize(32, 32);
 constexpr int recordStopWidth = 144, syncedRecordStopWidth = 200;
 constexpr int popupGap = 8;
 
-// Appends a new child to the parent's layout.
-template <class Widget>
-Widget* add(QWidget* parent, const char* name, QSize fixedSize = {})
+QLabel* addIcon(QBoxLayout* row, const char* name, int size)
 {
-    auto* widget = new Widget(parent);
-    widget->setObjectName(QLatin1String(name));
-    if (fixedSize.isValid()) widget->setFixedSize(fixedSize);
-    parent->layout()->addWidget(widget);
-    return widget;
+    auto* icon = Build::add<QLabel>(row, name);
+    icon->setFixedSize(size, size);
+    return icon;
 }
 
 template <class Button>
-Button* addButton(QWidget* parent, const char* name, const char* toolTipId)
+Button* addButton(QBoxLayout* row, const char* name, const char* toolTipId)
 {
-    auto* button = Controls::iconButton<Button>({name, nullptr, toolTipId}, buttonSize, parent);
-    parent->layout()->addWidget(button);
+    auto* button = Build::iconButton<Button>(name, nullptr, toolTipId);
+    button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
+    row->addWidget(button);
     return button;
-}
-
-QWidget* withRowLayout(QWidget* widget, int spacing, const QMargins& margins = {})
-{
-    auto* layout = new QHBoxLayout(widget);
-    layout->setSpacing(spacing);
-    layout->setContentsMargins(margins);
-    return widget;
 }
 
 bool isRunning(OutputState state)
@@ -54,10 +40,11 @@ bool isRunning(OutputState state)
 OnAirBar::OnAirBar(QWidget* parent) : QWidget(parent), m_remainingTime(new DialogRemainSpace(this))
 {
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
-    withRowLayout(this, 0);
-    addRecordGroup();
-    m_streamSeparator = add<QFrame>(this, "lineRecored", {2, buttonSize.height()});
-    addStreamGroup();
+    QBoxLayout* groups = Build::row(this);
+    addRecordGroup(groups);
+    m_streamSeparator = Build::add<QFrame>(groups, "lineRecored");
+    m_streamSeparator->setFixedSize(2, Build::controlHeight);
+    addStreamGroup(groups);
     updateControls();
 }
 
@@ -67,16 +54,17 @@ OnAirBar::~OnAirBar()
     m_recordStop->removeEventFilter(this);
 }
 
-void OnAirBar::addRecordGroup()
+void OnAirBar::addRecordGroup(QBoxLayout* groups)
 {
-    QWidget* group = withRowLayout(add<QWidget>(this, "widgetRecoedContainer"), 8, {0, 0, 16, 0});
+    QBoxLayout* group = Build::row(Build::add<QWidget>(groups, "widgetRecoedContainer"), {0, 0, 16, 0}, 8);
     m_hdr = addButton<QCheckBox>(group, "cbOpenHdr", "LAB_OPEN_HDR");
     m_snapshot = addButton<QPushButton>(group, "snapShotButton", "LAB_TIP_SNAPSHOT");
     Look::setClass(m_snapshot, "btnSnapShot");
 
-    m_runningRecord = withRowLayout(add<QWidget>(group, "innerRecordContainer"), 8);
-    addRecordStopButton();
-    m_pause = addButton<QCheckBox>(m_runningRecord, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
+    m_runningRecord = Build::add<QWidget>(group, "innerRecordContainer");
+    QBoxLayout* running = Build::row(m_runningRecord, {}, 8);
+    addRecordStopButton(running);
+    m_pause = addButton<QCheckBox>(running, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
     Look::setClass(m_pause, "btnRecordPlayPause");
 
     m_record = addButton<QPushButton>(group, "recordFuncBtn", "LAB_RECORD");
@@ -95,40 +83,41 @@ void OnAirBar::addRecordGroup()
 }
 
 // The button has no tool tip, because hovering shows the remaining time in that place.
-void OnAirBar::addRecordStopButton()
+void OnAirBar::addRecordStopButton(QBoxLayout* row)
 {
-    m_recordStop =
-        add<QPushButton>(m_runningRecord, "recordStopFuncBtn", {recordStopWidth, buttonSize.height()});
+    m_recordStop = Build::add<QPushButton>(row, "recordStopFuncBtn");
+    m_recordStop->setFixedSize(recordStopWidth, Build::controlHeight);
     m_recordStop->setFocusPolicy(Qt::TabFocus);
     m_recordStop->installEventFilter(this);
     Texts::onLanguageChange(this, [this] { m_recordStop->setAccessibleName(uiText("LAB_AV1_STOP_RECORD")); });
 
-    QWidget* content = withRowLayout(add<QWidget>(withRowLayout(m_recordStop, 0), "hWStop"), 8, {8, 0, 8, 0});
+    auto* content = Build::add<QWidget>(Build::row(m_recordStop), "hWStop");
     content->setAttribute(Qt::WA_TransparentForMouseEvents);
-    add<QLabel>(content, "imgSd", {20, 20})->hide();
-    add<QLabel>(content, "imgLink", {20, 20})->hide();
-    add<QLabel>(content, "imgPc", {20, 20});
+    QBoxLayout* parts = Build::row(content, {8, 0, 8, 0}, 8);
+    addIcon(parts, "imgSd", 20)->hide();
+    addIcon(parts, "imgLink", 20)->hide();
+    addIcon(parts, "imgPc", 20);
     m_recordTime = new TimeDisplay("labelRecord", content);
     m_recordTime->setObjectName("recordTimerContainer");
     m_recordTime->layout()->setContentsMargins(0, 0, 4, 0); // as far from the square as from the dot
-    content->layout()->addWidget(m_recordTime);
-    add<QWidget>(content, "img", {14, 14});
+    parts->addWidget(m_recordTime);
+    Build::add<QWidget>(parts, "img")->setFixedSize(14, 14);
 }
 
-void OnAirBar::addStreamGroup()
+void OnAirBar::addStreamGroup(QBoxLayout* groups)
 {
-    QWidget* group = withRowLayout(add<QWidget>(this, "widgetStreamContainer"), 8, {16, 0, 16, 0});
-    m_lightArea = withRowLayout(add<QWidget>(group, "widgetStreamInfo"), 0);
-    m_light = addButton<QPushButton>(m_lightArea, "btnStreamInfo", "LAB_STREAM_INFO");
+    QBoxLayout* group = Build::row(Build::add<QWidget>(groups, "widgetStreamContainer"), {16, 0, 16, 0}, 8);
+    m_lightArea = Build::add<QWidget>(group, "widgetStreamInfo");
+    m_light = addButton<QPushButton>(Build::row(m_lightArea), "btnStreamInfo", "LAB_STREAM_INFO");
     setStreamLight(StreamQuality::Good);
 
-    m_streamTime = new TimeDisplay("labelStream", group);
+    m_streamTime = new TimeDisplay("labelStream", group->parentWidget());
     m_streamTime->setObjectName("innerStreamContainer");
     m_streamTime->layout()->setContentsMargins(0, 0, 12, 0);
-    m_noConnection = add<QLabel>(m_streamTime, "labelNoConnection");
+    m_noConnection = Build::add<QLabel>(m_streamTime->layout(), "labelNoConnection");
     Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
     m_noConnection->hide();
-    group->layout()->addWidget(m_streamTime);
+    group->addWidget(m_streamTime);
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
 

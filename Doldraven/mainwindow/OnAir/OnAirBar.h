@@ -52,9 +52,9 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    void addRecordGroup();
-    void addRecordStopButton();
-    void addStreamGroup();
+    void addRecordGroup(QBoxLayout* groups);
+    void addRecordStopButton(QBoxLayout* row);
+    void addStreamGroup(QBoxLayout* groups);
     void updateControls();
 
     bool m_ready = false;

@@ -4,7 +4,6 @@
 #include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
 #include "Doldraven/UiController/Preview/noDeviceMsgWidget.h"
 #include "Doldraven/UiController/Voice/VoiceWaveformThreadWidget.h"
-#include "Doldraven/mainwindow/Controls.h"
 #include "Doldraven/mainwindow/Preview/PreviewLayout.h"
 #include "ui/Build.h"
 #include "ui/LoadingOverlayWidget.h"
@@ -19,7 +18,7 @@ constexpr QSize voiceAspect(16, 9);
 } // namespace
 
 PreviewArea::Screen::Screen(const char* name, const char* borderName, QWidget* area)
-    : border(Controls::style(new QWidget(area), borderName)), screen(new PreviewScreen(border))
+    : border(Build::style(new QWidget(area), borderName)), screen(new PreviewScreen(border))
 {
     screen->setObjectName(name);
 }
@@ -28,10 +27,10 @@ PreviewArea::PreviewArea(QWidget* parent)
     : QWidget(parent), m_edit("previewWidget", "previewWidgetContainer", this),
       m_program("screenWidget", "screenWidgetContainer", this),
       m_portrait("screenWidget_V", "screenWidgetContainer_V", this),
-      m_voiceBorder(Controls::style(new QWidget(this), "voiceWaveformContainer")),
+      m_voiceBorder(Build::style(new QWidget(this), "voiceWaveformContainer")),
       m_detecting(new noDeviceMsgWidget(this)), m_loadingOverlay(new LoadingOverlayWidget(this))
 {
-    Controls::style(this, "snapshotWidget", "BgColorPreviewEmptySpace");
+    Build::style(this, "snapshotWidget", "BgColorPreviewEmptySpace");
     m_detecting->setObjectName("noDeviceWidget");
     Build::column(this)->addWidget(m_detecting);
 

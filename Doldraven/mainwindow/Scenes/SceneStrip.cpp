@@ -4,7 +4,7 @@
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
-#include "Doldraven/mainwindow/Controls.h"
+#include "ui/Build.h"
 #include "ui/widgets/QListWidgetCustom.h"
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -26,8 +26,8 @@ constexpr int dragScrollMs = 30;
 SceneStrip::SceneStrip(int maxScenes, QWidget* parent)
     : QWidget(parent), m_maxScenes(maxScenes), m_scrollArea(new QScrollArea(this))
 {
-    Controls::style(this, "sceneWidget");
-    auto* contents = Controls::style(new QWidget, "scrollAreaWidgetContents");
+    Build::style(this, "sceneWidget");
+    auto* contents = Build::style(new QWidget, "scrollAreaWidgetContents");
     m_scrollArea->setObjectName("scrollArea");
     m_scrollArea->setWidget(contents);
     m_scrollArea->setWidgetResizable(true);
@@ -38,20 +38,19 @@ SceneStrip::SceneStrip(int maxScenes, QWidget* parent)
     connect(m_scrollArea->horizontalScrollBar(), &QScrollBar::rangeChanged, this,
             &SceneStrip::scrollToCurrent);
 
-    m_list = Controls::style(new QListWidgetCustom(contents), "listWidget", "SceneItem");
+    m_list = Build::style(new QListWidgetCustom(contents), "listWidget", "SceneItem");
     setUpList();
     auto* addTile = new WidgetSceneAddBtn(contents);
     addTile->setFixedSize(rowSize);
     connect(addTile, &WidgetSceneAddBtn::addBtnClick, this, &SceneStrip::addRequested);
     m_addTile = addTile;
 
-    auto* tiles = Controls::flushLayout<QHBoxLayout>(contents);
-    tiles->setContentsMargins(0, (expandedHeight - rowSize.height()) / 2, 0, 0);
+    auto* tiles = Build::row(contents, {0, (expandedHeight - rowSize.height()) / 2, 0, 0});
     tiles->addWidget(m_list, 0, Qt::AlignTop);
     tiles->addWidget(m_addTile, 0, Qt::AlignTop);
     tiles->addStretch();
 
-    auto* row = Controls::flushLayout<QHBoxLayout>(this);
+    auto* row = Build::row(this);
     row->addLayout(createSwitches());
     row->addWidget(m_scrollArea, 1);
     row->addStretch();
@@ -61,17 +60,17 @@ SceneStrip::SceneStrip(int maxScenes, QWidget* parent)
 QLayout* SceneStrip::createSwitches()
 {
     auto* settings = GlobalSettingController::getInstance();
-    constexpr QSize size(20, 20);
-    m_expand = Controls::iconButton<QCheckBox>({"cbSceneExpand", nullptr, "LAB_TIP_SCENE_STRIP"}, size, this);
+    m_expand = Build::iconButton<QCheckBox>("cbSceneExpand", nullptr, "LAB_TIP_SCENE_STRIP");
     m_expand->setChecked(settings->getSceneExpand());
-    m_hideThumbnails = Controls::iconButton<QCheckBox>(
-        {"btnShowHidePreview", "showHideIcon", "LAB_TIP_SCENE_THUMBNAILS"}, size, this);
+    m_hideThumbnails =
+        Build::iconButton<QCheckBox>("btnShowHidePreview", "showHideIcon", "LAB_TIP_SCENE_THUMBNAILS");
     m_hideThumbnails->setChecked(settings->getHideScene());
 
     auto* column = new QVBoxLayout;
     column->setContentsMargins(10, 10, 8, 2);
     column->setSpacing(8);
     for (QCheckBox* box : {m_expand, m_hideThumbnails}) {
+        box->setFixedSize(20, 20);
         column->addWidget(box);
         connect(box, &QCheckBox::toggled, this, [this, settings] {
             settings->setSceneExpand(m_expand->isChecked());

@@ -1,7 +1,6 @@
 #include "plugins/AiBackgroundRemoveVideoPlugin/pickers/PictureDialog.h"
 #include "plugins/AiBackgroundRemoveVideoPlugin/pickers/PictureView.h"
 #include "ui/Build.h"
-#include "ui/widgets/IconButton.h"
 #include <QEvent>
 #include <QScrollArea>
 
@@ -19,10 +18,10 @@ PictureDialog::PictureDialog(PictureView* view, QWidget* parent) : FramelessDial
 {
     m_content = Build::column(body());
     QHBoxLayout* tools = Build::row(add<QWidget>(m_content, "toolWidget"), {8, 8, 8, 8}, 4);
-    auto* left = iconButton("btnLeftRotate", "groupBtn", "LAB_TAB_ROTATE_LEFT", "ic_rotate_left");
-    auto* right = iconButton("btnRightRotate", "groupBtn", "LAB_TAB_ROTATE_RIGHT", "ic_rotate_right");
-    m_zoomIn = iconButton("btnZoomIn", "groupBtn", "LAB_ZOOM_CLOSER", "ic_zoom_closer");
-    m_zoomOut = iconButton("btnZoomOut", "groupBtn", "LAB_ZOOM_WIDER", "ic_zoom_wider");
+    auto* left = Build::iconButton("btnLeftRotate", "groupBtn", "LAB_TAB_ROTATE_LEFT", "ic_rotate_left");
+    auto* right = Build::iconButton("btnRightRotate", "groupBtn", "LAB_TAB_ROTATE_RIGHT", "ic_rotate_right");
+    m_zoomIn = Build::iconButton("btnZoomIn", "groupBtn", "LAB_ZOOM_CLOSER", "ic_zoom_closer");
+    m_zoomOut = Build::iconButton("btnZoomOut", "groupBtn", "LAB_ZOOM_WIDER", "ic_zoom_wider");
     for (QPushButton* tool : {left, right, m_zoomIn, m_zoomOut}) tools->addWidget(tool);
     tools->addStretch();
 

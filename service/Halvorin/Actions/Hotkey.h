@@ -1,4 +1,4 @@
-// The key names and modifier flags of SEND_HOTKEY.
+// Reads the key names and modifier flags of SEND_HOTKEY.
 #pragma once
 #include "platform/keyboard/keyboard.h"
 #include <QJsonObject>

@@ -1,4 +1,4 @@
-// The programs that a phone may start: those that the user added, then those of the desktop's menu.
+// Lists the programs that a phone may start: those that the user added, then those of the desktop's menu.
 //
 // The menu is scanned once, in the background, so that it does not delay the start; appListChanged announces
 // the result. GUI thread only.

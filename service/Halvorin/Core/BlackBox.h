@@ -1,4 +1,4 @@
-// The service log: files "WR_<start time>.log" of 1 MiB each, whose tail a phone can ask for.
+// Keeps the service log: files "WR_<start time>.log" of 1 MiB each, whose tail a phone can ask for.
 //
 // Code logs with qInfo() and its siblings; the message handler passes the lines here. Any thread may call,
 // and write() never waits for the disk.

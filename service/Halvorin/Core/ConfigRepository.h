@@ -1,4 +1,4 @@
-// The service's settings, stored in $XDG_CONFIG_HOME/Quorvane/Halvorin.conf.
+// Stores the service's settings in $XDG_CONFIG_HOME/Quorvane/Halvorin.conf.
 //
 //   ConfigRepository::instance().setServerPort("4455");
 //

@@ -1,4 +1,4 @@
-// The names and the version under which the service is known to the desktop and to phones.
+// Holds the names and the version under which the service is known to the desktop and to phones.
 #pragma once
 
 namespace Identity {

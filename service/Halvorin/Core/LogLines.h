@@ -1,4 +1,4 @@
-// The common part of the service's logs. A request writes several lines, so a line must cost no system call.
+// Writes the lines of the service's logs. A request writes several lines, so a line must cost no system call.
 #pragma once
 #include "platform/tasks/queue.h"
 #include <QByteArray>

@@ -1,4 +1,4 @@
-// Where the service keeps the user's files. Each folder is created when it is asked for.
+// Names the folders in which the service keeps the user's files. Each is created when it is asked for.
 #pragma once
 #include <QString>
 

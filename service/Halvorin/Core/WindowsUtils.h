@@ -1,4 +1,5 @@
-// Integration with the desktop: shortcuts (`.desktop` files), their icons, and the start at log-in.
+// Integrates the service into the desktop: shortcuts (`.desktop` files), their icons, and the start at
+// log-in.
 #pragma once
 #include <QString>
 #include <utility>

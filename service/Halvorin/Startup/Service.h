@@ -1,4 +1,4 @@
-// The life of the program: one instance per user, the log, the controller and the tray.
+// Runs the program from start to end: one instance per user, the log, the controller and the tray.
 //
 //   Halvorin              starts the service
 //   Halvorin --minimum    the same without opening a window, as at log-in

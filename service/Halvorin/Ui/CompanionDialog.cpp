@@ -4,11 +4,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 
-namespace {
-
-constexpr int controlHeight = 32;
-
-} // namespace
+using Build::controlHeight;
 
 void CompanionDialog::present()
 {

@@ -1,4 +1,4 @@
-// The two outcomes of a check for updates.
+// Tells the user the outcome of a check for updates.
 #pragma once
 #include "service/Halvorin/Ui/CompanionDialog.h"
 

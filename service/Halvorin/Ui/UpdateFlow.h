@@ -1,4 +1,5 @@
-// The service's own update, from the check to the running installer. One check or dialog at a time.
+// Leads the user through the service's own update, from the check to the running installer. One check or
+// dialog at a time.
 #pragma once
 #include "service/Halvorin/Update/SoftwareInfoApi.h"
 #include <functional>

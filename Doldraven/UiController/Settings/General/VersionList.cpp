@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Tool.h"
 #include "platform/products/products.h"
 #include "ui/Build.h"
@@ -71,13 +70,15 @@ void VersionList::showVersions()
 {
     qDeleteAll(findChildren<QWidget*>(Qt::FindDirectChildrenOnly));
     auto* const rows = static_cast<QVBoxLayout*>(layout());
-    const auto show = [rows](const auto& devices) {
+    const auto addVersion = [rows](const QString& name, const QString& version) {
+        Build::addValue(rows, name)->setText(uiText("LAB_VERSION_NUMBER").arg(version));
+    };
+    const auto addFirmware = [&](const auto& devices) {
         for (const auto& device : devices)
             if (const auto firmware = firmwareOf(device); firmware && !firmware->version.isEmpty())
-                PanelWidgets::addValue(rows, firmware->product + ' ' + uiText("LAB_CAM_SETTING_FW"))
-                    ->setText("ver " + firmware->version);
+                addVersion(uiText("LAB_CAM_SETTING_FW").arg(firmware->product), firmware->version);
     };
-    PanelWidgets::addValue(rows, uiText("LAB_CAM_SETTING_SW"))->setText("ver " + Tool::programVersion());
-    show(DeviceManager::singleton()->getAllVideoDeviceList());
-    show(DeviceManager::singleton()->getAudioDeviceList());
+    addVersion(uiText("LAB_CAM_SETTING_SW"), Tool::programVersion());
+    addFirmware(DeviceManager::singleton()->getAllVideoDeviceList());
+    addFirmware(DeviceManager::singleton()->getAudioDeviceList());
 }

@@ -1,4 +1,4 @@
-// The version of the application and the firmware versions of the attached devices that report one.
+// Lists the version of the application and the firmware versions of the attached devices that report one.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceRecords.h"
 #include <QWidget>

@@ -60,7 +60,7 @@ WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage(QWidget* parent) : QW
     const AutoLogger trace("WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage");
     setObjectName("WidgetAboutSettingNormalPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
-    m_lockedNote = PanelWidgets::addNote(page, "labelLocked", "LAB_GENERAL_LOCKED_ON_AIR");
+    m_lockedNote = Build::addText(page, "rowInfo", "LAB_GENERAL_LOCKED_ON_AIR", "labelLocked");
     createLanguageList(page);
     createFolderRow(page);
     addLine(page);
@@ -70,7 +70,7 @@ WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage(QWidget* parent) : QW
     addLine(page);
     createUsageDataRows(page);
     page->addStretch();
-    PanelWidgets::addNote(page, "labelNotice", "LAB_SETTINGS_APPLY_AT_ONCE");
+    Build::addText(page, "rowInfo", "LAB_SETTINGS_APPLY_AT_ONCE", "labelNotice");
 
     connect(&StudioReload::instance(), &StudioReload::allowedChanged, this,
             &WidgetAboutSettingNormalPage::updateLock);
@@ -86,7 +86,7 @@ void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
     for (const auto& entry : languages)
         if (Texts::hasLanguage(entry.language))
             m_language->addItem(QString::fromUtf8(entry.name), QString(entry.language));
-    PanelWidgets::addField(page, "LAB_CAM_SETTING_LANGUAGE", m_language);
+    Build::addField(page, "LAB_CAM_SETTING_LANGUAGE", m_language);
     connect(m_language, &QComboBox::currentIndexChanged, this, &WidgetAboutSettingNormalPage::chooseLanguage);
 }
 
@@ -97,9 +97,9 @@ void WidgetAboutSettingNormalPage::createFolderRow(QVBoxLayout* page)
     QHBoxLayout* row = Build::row(folder, {}, 12);
     m_folder = new ElidedLabel("lineEditSnapshotPath", "rowName");
     row->addWidget(m_folder, 1);
-    m_changeFolder = PanelWidgets::addButton(row, "btnChangePath", "LAB_CHANGE_PATH");
-    PanelWidgets::addField(page, "LAB_TXT_SAVE_PATH", folder);
-    m_folderError = PanelWidgets::addNote(page, "labelErrorPath", "LAB_UNABLE_ACCESS", "errorLabel");
+    m_changeFolder = Build::addButton(row, "btnChangePath", "LAB_CHANGE_PATH");
+    Build::addField(page, "LAB_TXT_SAVE_PATH", folder);
+    m_folderError = Build::addText(page, "errorLabel", "LAB_UNABLE_ACCESS", "labelErrorPath");
     connect(m_changeFolder, &QPushButton::clicked, this, &WidgetAboutSettingNormalPage::chooseFolder);
 }
 
@@ -107,22 +107,22 @@ void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
 {
     constexpr int afterHint = 12; // keeps it with the switch above it
     QVBoxLayout* rows = Build::column(Build::add<QWidget>(page, {}));
-    m_noiseNotice = PanelWidgets::addSwitch(rows, "cbNoiseNotify", "LAB_MICROPHONE_NOISE_REDUCT");
+    m_noiseNotice = Build::addSwitch(rows, "cbNoiseNotify", "LAB_MICROPHONE_NOISE_REDUCT");
     connect(m_noiseNotice, &QCheckBox::toggled, this, [](bool on) {
         settings().setAlwaysNoiseNotify(on);
         settings().setCurrentNoiseNotify(on);
         CSceneManager::singleton()->rebuildAudioDeviceForNoiseNotify();
     });
 
-    m_vSync = PanelWidgets::addSwitch(rows, "cbVSync", "LAB_PREVIEW_VSYNC");
-    PanelWidgets::addNote(rows, "lbVSyncMsg", "LAB_VSYNC_MSG");
+    m_vSync = Build::addSwitch(rows, "cbVSync", "LAB_PREVIEW_VSYNC");
+    Build::addText(rows, "rowInfo", "LAB_VSYNC_MSG", "lbVSyncMsg");
     rows->addSpacing(afterHint);
     connect(m_vSync, &QCheckBox::toggled, this, &WidgetAboutSettingNormalPage::switchVSync);
 
-    m_autoUpdate = PanelWidgets::addSwitch(rows, "blockAutoUpdateSwitch", "LAB_SOFTWARE_UPDATE");
+    m_autoUpdate = Build::addSwitch(rows, "blockAutoUpdateSwitch", "LAB_SOFTWARE_UPDATE");
     const bool hasService = QorvServerController::isSetUp();
     m_autoUpdate->parentWidget()->setEnabled(hasService);
-    PanelWidgets::addNote(rows, "labelNoUpdateService", "LAB_WEB_NO_SERVICE")->setHidden(hasService);
+    Build::addText(rows, "rowInfo", "LAB_WEB_NO_SERVICE", "labelNoUpdateService")->setHidden(hasService);
     connect(m_autoUpdate, &QCheckBox::toggled, this, [](bool on) {
         settings().setAutoUpdate(on);
         Ga4Library::getInstance()->sendAskForUpdate(on);
@@ -137,7 +137,7 @@ void WidgetAboutSettingNormalPage::createUpdateRow(QVBoxLayout* rows)
     QHBoxLayout* row = Build::row(line, {}, 8);
     auto* version = Build::add<QLabel>(row, "labelNewVersion", "rowName");
     row->addStretch();
-    auto* update = PanelWidgets::addButton(row, "updateApBtn", "LAB_IMPLEMENT", "redBtn");
+    auto* update = Build::addButton(row, "updateApBtn", "LAB_IMPLEMENT", "redBtn");
 
     VersionCheck* versions = VersionCheck::singleton();
     const auto showVersion = [=] {
@@ -170,7 +170,7 @@ void WidgetAboutSettingNormalPage::createUsageDataRows(QVBoxLayout* page)
     connect(m_usageData, &QCheckBox::toggled, this, [](bool agree) { settings().setAgreeGa(agree); });
 
     const QString statement = Endpoints::value("Support/Privacy");
-    auto* privacy = PanelWidgets::addButton(page, "btnPrivacy", "LAB_CAM_SETTING_PRIVACY");
+    auto* privacy = Build::addButton(page, "btnPrivacy", "LAB_CAM_SETTING_PRIVACY");
     page->setAlignment(privacy, Qt::AlignLeft);
     privacy->setHidden(statement.isEmpty());
     connect(privacy, &QPushButton::clicked, this, [statement] { Desktop::openAddress(statement); });

@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
 #include "Doldraven/Manager/Hotkey/Hotkey.h"
+#include "ui/Build.h"
 #include "ui/Desktop.h"
-#include "ui/FormParts.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYMouseEventLabel.h"

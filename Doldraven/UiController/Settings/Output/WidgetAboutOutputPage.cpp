@@ -25,6 +25,44 @@ GlobalSettingController& settings()
     return *GlobalSettingController::getInstance();
 }
 
+// What the next recording will use
+
+int usedChannels()
+{
+    return settings().getIsVoiceMode(settings().getCurrentProfile()) ? stereo
+                                                                     : settings().getRecordAudioChannel();
+}
+
+int usedAudioBitrate()
+{
+    return recordAudioBitrate(settings().getRecordAudioBitrate(), usedChannels());
+}
+
+RecordChoices::VideoFormats videoFormats()
+{
+    const auto* scenes = CSceneManager::singleton();
+    return RecordChoices::videoFormats(codecOf(settings().getRecordVideoFormat()),
+                                       scenes->videoEncoderSupport(), scenes->isMainGraphHdr());
+}
+
+QString usedProfile(VideoCodec codec)
+{
+    const QString stored = settings().getRecordH264Config();
+    return RecordChoices::profiles(codec).contains(stored) ? stored : QStringLiteral("MAIN");
+}
+
+// Stores it, in place of values that do not fit the channels or the encoders of this computer.
+void storeUsedValues()
+{
+    const int bitrate = usedAudioBitrate();
+    if (bitrate != settings().getRecordAudioBitrate()) settings().setRecordAudioBitrate(bitrate);
+    const RecordChoices::VideoFormats formats = videoFormats();
+    if (!formats.isFinal) return;
+    const QString format = nameOf(formats.used), profile = usedProfile(formats.used);
+    if (format != settings().getRecordVideoFormat()) settings().setRecordVideoFormat(format);
+    if (profile != settings().getRecordH264Config()) settings().setRecordH264Config(profile);
+}
+
 // A row for fields of equal width.
 QHBoxLayout* addRow(QVBoxLayout* column)
 {
@@ -46,7 +84,7 @@ Control* addField(QBoxLayout* row, const char* objectName, const char* nameId, Q
 {
     auto* control = new Control;
     control->setObjectName(objectName);
-    QLabel* const label = PanelWidgets::addField(Build::column(addCell(row)), nameId, control);
+    QLabel* const label = Build::addField(Build::column(addCell(row)), nameId, control);
     label->setWordWrap(true);
     if (name) *name = label;
     return control;
@@ -66,7 +104,7 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
     const AutoLogger trace("WidgetAboutOutputPage::WidgetAboutOutputPage");
     setObjectName("WidgetAboutOutputPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
-    m_lockedNote = PanelWidgets::addNote(page, "labelLocked", "LAB_SETTINGS_LOCKED_ON_AIR");
+    m_lockedNote = Build::addText(page, "rowInfo", "LAB_SETTINGS_LOCKED_ON_AIR", "labelLocked");
     m_form = Build::add<QWidget>(page, "containerRecord");
     page->addStretch();
 
@@ -76,8 +114,10 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
     createEncoderRows(form);
 
     connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, &WidgetAboutOutputPage::updateUi);
-    connect(CSceneManager::singleton(), &CSceneManager::emitUpdateEncoderFinished, this,
-            &WidgetAboutOutputPage::showVideoFormat);
+    connect(CSceneManager::singleton(), &CSceneManager::emitUpdateEncoderFinished, this, [this] {
+        storeUsedValues();
+        showVideoFormat();
+    });
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
             &WidgetAboutOutputPage::showAv1Warning);
     Texts::onLanguageChange(this, [this] { updateUi(); });
@@ -86,12 +126,12 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
 void WidgetAboutOutputPage::createTitleRow(QVBoxLayout* column)
 {
     QHBoxLayout* row = Build::row(Build::add<QWidget>(column, {}));
-    row->parentWidget()->setFixedHeight(PanelWidgets::controlHeight);
+    row->parentWidget()->setFixedHeight(Build::controlHeight);
     auto* title = Build::add<BYMouseEventLabel>(row, "labelRecordTitle", "groupTitle");
     m_title = title;
     row->setStretchFactor(title, 1);
     m_expand = Build::add<QCheckBox>(row, "checkBoxRecordExpand");
-    m_expand->setFixedSize(PanelWidgets::controlHeight, PanelWidgets::controlHeight);
+    m_expand->setFixedSize(Build::controlHeight, Build::controlHeight);
     m_expand->setFocusPolicy(Qt::TabFocus);
     Texts::bindToolTip(m_expand, "LAB_RECORD_ENCODER_SETTINGS");
     connect(m_expand, &QCheckBox::toggled, this, [this](bool expand) {
@@ -136,7 +176,7 @@ void WidgetAboutOutputPage::createEncoderRows(QVBoxLayout* column)
     QHBoxLayout* video = addRow(rows);
     m_format = addField<BYCombobox>(video, "cbRecordVideoFormat", "LAB_SOURCE_FORMAT");
     m_profile = addField<BYCombobox>(video, "cbRecordH264Config", "LAB_H264_CONFIG", &m_profileName);
-    m_av1Warning = PanelWidgets::addNote(rows, "labWarning_2", "LAB_AV1_NO_SUPPORT_DEVICE", "errorLabel");
+    m_av1Warning = Build::addText(rows, "errorLabel", "LAB_AV1_NO_SUPPORT_DEVICE", "labWarning_2");
     QHBoxLayout* encoder = addRow(rows);
     m_gop = addField<BYCombobox>(encoder, "cbRecordGop", "LAB_GOP");
     addCell(encoder); // keeps the other half free
@@ -154,6 +194,7 @@ void WidgetAboutOutputPage::storeChoice(const BYCombobox* list, std::function<vo
         // A recording may have begun since the list was opened.
         if (StudioReload::instance().isAllowed()) {
             store(index);
+            storeUsedValues();
             updateGraphResolutionFps();
         }
         updateUi();
@@ -163,6 +204,7 @@ void WidgetAboutOutputPage::storeChoice(const BYCombobox* list, std::function<vo
 void WidgetAboutOutputPage::showEvent(QShowEvent* event)
 {
     QWidget::showEvent(event);
+    storeUsedValues();
     updateUi();
 }
 
@@ -183,7 +225,7 @@ void WidgetAboutOutputPage::updateUi()
                               RecordChoices::videoModes(!dual && settings().getIsPortraitMode(profile)),
                               RecordChoices::usedVideoMode(settings().getRecordResolutionFpsIndex()));
     m_videoBitrate->setText(QString::number(settings().getRecordVideoBitrate()));
-    showAudio(voice);
+    showAudio();
     showVideoFormat();
     showValue(m_gop, {"1", "2", "3", "4", "5"}, QString::number(settings().getRecordGop()));
 
@@ -192,41 +234,32 @@ void WidgetAboutOutputPage::updateUi()
     m_form->setDisabled(locked);
 }
 
-void WidgetAboutOutputPage::showAudio(bool voice)
+void WidgetAboutOutputPage::showAudio()
 {
-    const int channels = voice ? stereo : settings().getRecordAudioChannel();
+    const int channels = usedChannels();
     PanelWidgets::showChoices(m_channels, {"2", "5.1"}, channels == surround);
-    const int stored = settings().getRecordAudioBitrate(), used = recordAudioBitrate(stored, channels);
-    if (used != stored) settings().setRecordAudioBitrate(used);
-    showValue(m_audioBitrate, RecordChoices::audioBitrates(channels), QString::number(used));
+    showValue(m_audioBitrate, RecordChoices::audioBitrates(channels), QString::number(usedAudioBitrate()));
 }
 
 void WidgetAboutOutputPage::showVideoFormat()
 {
-    const auto* scenes = CSceneManager::singleton();
-    const VideoEncoderSupport found = scenes->videoEncoderSupport();
-    const QString stored = settings().getRecordVideoFormat();
-    const auto format = RecordChoices::videoFormats(codecOf(stored), found, scenes->isMainGraphHdr());
-    const QString used = nameOf(format.used);
-    if (format.isFinal && used != stored) settings().setRecordVideoFormat(used);
+    const RecordChoices::VideoFormats formats = videoFormats();
     QStringList offered;
-    for (const VideoCodec codec : format.offered) offered << nameOf(codec);
-    showValue(m_format, offered, used);
+    for (const VideoCodec codec : formats.offered) offered << nameOf(codec);
+    showValue(m_format, offered, nameOf(formats.used));
     showAv1Warning();
 
-    const QStringList profiles = RecordChoices::profiles(format.used);
-    const QString storedProfile = settings().getRecordH264Config();
-    const QString usedProfile = profiles.contains(storedProfile) ? storedProfile : QStringLiteral("MAIN");
-    if (format.isFinal && usedProfile != storedProfile) settings().setRecordH264Config(usedProfile);
-    PanelWidgets::showChoices(m_profile, profiles, profiles.indexOf(usedProfile));
-    Texts::bind(m_profileName, format.used == VideoCodec::AV1    ? "LAB_AV1_CONFIG"
-                               : format.used == VideoCodec::HEVC ? "LAB_H265_CONFIG"
-                                                                 : "LAB_H264_CONFIG");
+    const QStringList profiles = RecordChoices::profiles(formats.used);
+    PanelWidgets::showChoices(m_profile, profiles, profiles.indexOf(usedProfile(formats.used)));
+    Texts::bind(m_profileName, formats.used == VideoCodec::AV1    ? "LAB_AV1_CONFIG"
+                               : formats.used == VideoCodec::HEVC ? "LAB_H265_CONFIG"
+                                                                  : "LAB_H264_CONFIG");
 
     QStringList presets;
     for (int i = 1; i <= 7; ++i) presets << uiText(QStringLiteral("LAB_NV_PRESET_P%1").arg(i));
     PanelWidgets::showChoices(m_nvidiaPreset, presets, settings().getRecordNvPreset() - 1);
-    m_nvidiaPreset->parentWidget()->setVisible(RecordChoices::hasNvidiaPreset(format.used, found));
+    m_nvidiaPreset->parentWidget()->setVisible(
+        RecordChoices::hasNvidiaPreset(formats.used, CSceneManager::singleton()->videoEncoderSupport()));
 }
 
 void WidgetAboutOutputPage::showAv1Warning()

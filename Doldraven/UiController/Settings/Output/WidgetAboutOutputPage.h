@@ -29,7 +29,7 @@ private:
     void storeChoice(const BYCombobox* list, std::function<void(int)> store);
     void updateGraphResolutionFps();
     void showVideoFormat();
-    void showAudio(bool voice);
+    void showAudio();
     void showAv1Warning();
 
     QLabel* m_lockedNote;

@@ -1,4 +1,4 @@
-// The address of this computer that another device in the local network most likely reaches.
+// Finds the address of this computer that another device in the local network most likely reaches.
 #pragma once
 #include <QHostAddress>
 #include <QList>

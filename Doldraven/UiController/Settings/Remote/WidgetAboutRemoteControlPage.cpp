@@ -2,7 +2,6 @@
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/UiController/Settings/Remote/DialogWebSocketQrCode.h"
 #include "Doldraven/UiController/Settings/Remote/LocalAddress.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
@@ -77,25 +76,26 @@ void WidgetAboutRemoteControlPage::createConnectionInfo(QVBoxLayout* page)
     m_address->setReadOnly(true);
     m_port->setValidator(new QIntValidator(1, largestPort, m_port));
     QHBoxLayout* row = Build::row(Build::add<QWidget>(section, {}), {}, 24);
-    PanelWidgets::addField(row, "LAB_WEBSOCKET_IP_ADDRESS", m_address, 1);
+    Build::addField(row, "LAB_WEBSOCKET_IP_ADDRESS", m_address, 1);
     QHBoxLayout* port = Build::row(Build::add<QWidget>(row, {}), {}, 8);
-    PanelWidgets::addField(port, "LAB_WEBSOCKET_PORT", m_port, 1);
+    Build::addField(port, "LAB_WEBSOCKET_PORT", m_port, 1);
     m_portState = Build::add<QLabel>(port, "labelPortEnableStateIcon");
-    m_portState->setFixedSize(20, PanelWidgets::controlHeight);
+    m_portState->setFixedSize(20, Build::controlHeight);
     port->setAlignment(m_portState, Qt::AlignBottom);
+    m_portError = Build::addText(section, "errorLabel", "LAB_WEBSOCKET_PORT_ERROR", "labelPortError");
 }
 
 void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)
 {
     QVBoxLayout* section = addSection(page, "containerAuth");
-    m_requirePassword = PanelWidgets::addSwitch(section, "checkRequirePassword", "LAB_WS_AUTH");
+    m_requirePassword = Build::addSwitch(section, "checkRequirePassword", "LAB_WS_AUTH");
     m_password->setEchoMode(QLineEdit::Password);
-    m_passwordName = PanelWidgets::addField(section, "LAB_PASSWORD", m_password);
+    m_passwordName = Build::addField(section, "LAB_PASSWORD", m_password);
     m_passwordName->setObjectName("labelPassword");
 
-    auto* qrCode = PanelWidgets::addButton(section, "btnShowQrCode", "LAB_SHOW_QR_CODE");
-    section->setAlignment(qrCode, Qt::AlignLeft);
-    connect(qrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
+    m_showQrCode = Build::addButton(section, "btnShowQrCode", "LAB_SHOW_QR_CODE");
+    section->setAlignment(m_showQrCode, Qt::AlignLeft);
+    connect(m_showQrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
 }
 
 void WidgetAboutRemoteControlPage::showEvent(QShowEvent* event)
@@ -120,6 +120,9 @@ void WidgetAboutRemoteControlPage::showPortState(bool listening)
 {
     m_portState->setPixmap(Look::icon(listening ? "ic_green_circle" : "ic_red_circle").pixmap(20));
     Texts::bindToolTip(m_portState, listening ? "LAB_WEBSOCKET_ENABLED" : "LAB_WEBSOCKET_PORT_ERROR");
+    // These are about the stored port, which the QR code has too, not about one that is being typed.
+    m_portError->setHidden(listensOnStoredPort());
+    m_showQrCode->setEnabled(listensOnStoredPort());
 }
 
 // Nothing is stored while the user types.

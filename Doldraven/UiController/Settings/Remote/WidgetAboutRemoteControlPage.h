@@ -1,5 +1,5 @@
-// The remote-control page of the settings dialog: where clients reach this computer, and what they must know.
-// Every change is stored and applied at once; the page keeps no copy.
+// The remote-control page of the settings dialog shows where clients reach this computer, and lets the user
+// change the port and the password. Every change is stored and applied at once; the page keeps no copy.
 #pragma once
 #include <QWidget>
 
@@ -7,6 +7,7 @@ class DialogWebSocketQrCode;
 class QCheckBox;
 class QLabel;
 class QLineEdit;
+class QPushButton;
 class QVBoxLayout;
 
 class WidgetAboutRemoteControlPage : public QWidget {
@@ -30,8 +31,10 @@ private:
     QLineEdit* m_address;
     QLineEdit* m_port;
     QLabel* m_portState;
+    QLabel* m_portError;
     QCheckBox* m_requirePassword;
     QLabel* m_passwordName;
     QLineEdit* m_password;
+    QPushButton* m_showQrCode;
     DialogWebSocketQrCode* m_qrCode = nullptr;
 };

@@ -1,6 +1,6 @@
-// The files that go with a problem report: logs, settings, the list of installed software and, if the user
-// wants it, a description of the computer. All functions block, so they belong on a worker thread; a stop
-// request ends the tools that they run.
+// Collects the files that go with a problem report: logs, settings, the list of installed software and, if
+// the user wants it, a description of the computer. All functions block, so they belong on a worker thread; a
+// stop request ends the tools that they run.
 //
 //   ReportFiles::createSystemInfo(stop);
 //   const QByteArray zip = ReportFiles::pack(true, stop);

@@ -1,4 +1,4 @@
-// The texts that the user typed, and the fields that the support service expects.
+// Turns the texts that the user typed into the fields that the support service expects.
 #pragma once
 #include "Doldraven/Manager/Device/DeviceRecords.h"
 #include "platform/fetch/fetch.h"

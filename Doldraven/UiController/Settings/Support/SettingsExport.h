@@ -1,5 +1,5 @@
-// The application's settings as text for a problem report, without secrets: stream keys and servers, tokens,
-// passwords and account data are blank. Any thread may call.
+// Writes the application's settings as text for a problem report, without secrets: stream keys and servers,
+// tokens, passwords and account data are blank. Any thread may call.
 #pragma once
 #include <QByteArray>
 

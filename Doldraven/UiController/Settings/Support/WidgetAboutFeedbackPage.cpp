@@ -3,7 +3,6 @@
 #include "Doldraven/UiController/Settings/Support/ReportFiles.h"
 #include "Doldraven/UiController/Settings/Support/ReportForm.h"
 #include "Doldraven/UiController/Settings/Support/ReportUpload.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Analytics/PlatformInfoCollector.h"
 #include "Doldraven/Util/EmailAddress.h"
@@ -53,12 +52,12 @@ WidgetAboutFeedbackPage::WidgetAboutFeedbackPage(QWidget* parent)
 {
     setObjectName("WidgetAboutFeedbackPage");
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 16);
-    m_noService = PanelWidgets::addNote(page, "labelNoService", "LAB_REPORT_NO_SERVICE", "rowName");
+    m_noService = Build::addText(page, "rowName", "LAB_REPORT_NO_SERVICE", "labelNoService");
     createForm(page);
     Build::add<QLabel>(page, {}, "line")->setFixedHeight(1);
     createSystemInfoRows(page);
     page->addStretch();
-    PanelWidgets::addNote(page, "labelContents", "LAB_REPORT_CONTENTS");
+    Build::addText(page, "rowInfo", "LAB_REPORT_CONTENTS", "labelContents");
 
     m_percentTimer.setInterval(150ms);
     connect(&m_percentTimer, &QTimer::timeout, this, [this] { showPercent(qMin(90, m_percent + 10)); });
@@ -77,13 +76,13 @@ void WidgetAboutFeedbackPage::createForm(QVBoxLayout* page)
     m_category->addItems({{}, {}});
     m_description->setTabChangesFocus(true);
     m_description->setFixedHeight(80); // so that all of the page fits into the dialog
-    PanelWidgets::addField(page, "LAB_QUESTION_CATEGORY", m_category);
+    Build::addField(page, "LAB_QUESTION_CATEGORY", m_category);
     QVBoxLayout* person = Build::column(Build::add<QWidget>(page, {}), {}, 4);
     QHBoxLayout* fields = Build::row(Build::add<QWidget>(person, {}), {}, 16);
-    PanelWidgets::addField(fields, "LAB_NAME", m_name, 1);
-    PanelWidgets::addField(fields, "LAB_EMAIL", m_email, 1);
-    m_badEmail = PanelWidgets::addNote(person, "labelBadEmail", "LAB_REPORT_BAD_EMAIL", "errorLabel");
-    PanelWidgets::addField(page, "LAB_PROBLEM_DETAIL", m_description);
+    Build::addField(fields, "LAB_NAME", m_name, 1);
+    Build::addField(fields, "LAB_EMAIL", m_email, 1);
+    m_badEmail = Build::addText(person, "errorLabel", "LAB_REPORT_BAD_EMAIL", "labelBadEmail");
+    Build::addField(page, "LAB_PROBLEM_DETAIL", m_description);
 
     connect(m_category, &QComboBox::currentIndexChanged, this, &WidgetAboutFeedbackPage::translateChoices);
     connect(m_email, &QLineEdit::editingFinished, this, &WidgetAboutFeedbackPage::checkReportInput);
@@ -96,17 +95,17 @@ void WidgetAboutFeedbackPage::createSystemInfoRows(QVBoxLayout* page)
 {
     QVBoxLayout* rows = Build::column(Build::add<QWidget>(page, "containerSystemInfo"), {}, 8);
     Texts::bind(Build::add<QLabel>(rows, {}, "groupTitle"), "LAB_SYSTEM_DIAGNOSTEC");
-    PanelWidgets::addNote(rows, {}, "LAB_GENERATE_SYSTEM_CONFIGURATION_IFO");
+    Build::addText(rows, "rowInfo", "LAB_GENERATE_SYSTEM_CONFIGURATION_IFO");
 
     QWidget* line = Build::add<QWidget>(rows, {});
-    line->setFixedHeight(PanelWidgets::controlHeight);
+    line->setFixedHeight(Build::controlHeight);
     QHBoxLayout* row = Build::row(line);
-    m_create = PanelWidgets::addButton(row, "btnCreate", "LAB_GENERATE_SYSTEM_INFOR");
+    m_create = Build::addButton(row, "btnCreate", "LAB_GENERATE_SYSTEM_INFOR");
     m_percentText = Build::add<QLabel>(row, "lbPercent", "rowName");
     m_readyButtons = Build::add<QWidget>(row, {});
     QHBoxLayout* buttons = Build::row(m_readyButtons, {}, 8);
-    m_open = PanelWidgets::addButton(buttons, "btnOpen", "LAB_OPEN_SAVE_FOLDER");
-    QPushButton* remove = PanelWidgets::iconButton("btnDelete", "groupBtn", "LAB_DELETE", "ic_delete");
+    m_open = Build::addButton(buttons, "btnOpen", "LAB_OPEN_SAVE_FOLDER");
+    QPushButton* remove = Build::iconButton("btnDelete", "groupBtn", "LAB_DELETE", "ic_delete");
     remove->setFixedSize(32, 32);
     buttons->addWidget(remove);
     row->addStretch();

@@ -1,5 +1,4 @@
 #include "Doldraven/UiController/Settings/VirtualCamera/WidgetAboutVirtualCamPage.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
@@ -26,11 +25,11 @@ WidgetAboutVirtualCamPage::WidgetAboutVirtualCamPage(QWidget* parent) : QWidget(
     m_name->setMaxLength(longestName);
 
     QVBoxLayout* page = Build::column(this, {16, 16, 16, 16}, 12);
-    PanelWidgets::addField(page, "LAB_RENAME_VIRTUAL_CAM", m_name);
+    Build::addField(page, "LAB_RENAME_VIRTUAL_CAM", m_name);
     m_error = Build::add<QLabel>(page, "labelError", "errorLabel");
     m_error->setWordWrap(true);
     m_error->hide();
-    PanelWidgets::addNote(page, "labelHint", "LAB_VIRTUAL_CAM_HINT");
+    Build::addText(page, "rowInfo", "LAB_VIRTUAL_CAM_HINT", "labelHint");
     page->addStretch();
 
     connect(m_name, &QLineEdit::editingFinished, this, &WidgetAboutVirtualCamPage::rename);

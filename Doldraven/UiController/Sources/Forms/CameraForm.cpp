@@ -2,7 +2,6 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Virtual/VirtualDevices.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
@@ -39,7 +38,7 @@ CameraForm::CameraForm() : m_list(new QListWidget)
     m_list->setObjectName("listCameras");
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_list->setTextElideMode(Qt::ElideMiddle);
-    PanelWidgets::addField(fields(), "LAB_CAMERA_OR_CARD", m_list, 1);
+    Build::addField(fields(), "LAB_CAMERA_OR_CARD", m_list, 1);
     m_addAudio = Build::add<QCheckBox>(fields(), "cbAddAudio");
     Texts::bind(m_addAudio, "LAB_ADD_CAMERA_AUDIO");
     m_hint = Build::add<QLabel>(fields(), "labelCameraHint", "rowInfo");

@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Build.h"
 #include "ui/DialogFrame.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -38,11 +39,11 @@ QImage readPreview(const QString& path)
 PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
 {
     m_path->setObjectName("editPicturePath");
-    m_path->setFixedHeight(PanelWidgets::controlHeight);
+    m_path->setFixedHeight(Build::controlHeight);
     auto* browseButton = new QPushButton;
     browseButton->setObjectName("btnBrowsePicture");
     browseButton->setAutoDefault(false);
-    browseButton->setFixedHeight(PanelWidgets::controlHeight);
+    browseButton->setFixedHeight(Build::controlHeight);
     Look::setClass(browseButton, "normalBtn");
     Texts::bind(browseButton, "LAB_BROWSE_PICTURE");
 
@@ -52,7 +53,7 @@ PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
     row->setSpacing(8);
     row->addWidget(m_path);
     row->addWidget(browseButton);
-    PanelWidgets::addField(fields(), "LAB_PICTURE_FILE", file);
+    Build::addField(fields(), "LAB_PICTURE_FILE", file);
     fields()->addWidget(m_preview, 1);
     setFocusProxy(m_path);
 
@@ -97,8 +98,7 @@ void PictureForm::browse()
 {
     // The dialog would take the last part of a missing folder for the name of a file.
     const QString folder = GlobalSettingController::getInstance()->getPicturePath();
-    const bool exists = FileAccess::soon([folder] { return QDir(folder).exists(); }).value_or(false);
-    const QString start = isComplete() ? path() : exists ? folder : QDir::homePath();
+    const QString start = isComplete() ? path() : FileAccess::hasFolder(folder) ? folder : QDir::homePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);

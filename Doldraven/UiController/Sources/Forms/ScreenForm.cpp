@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -58,7 +59,7 @@ ScreenForm::ScreenForm()
 {
     m_screenBox->setObjectName("cbbScreen");
     m_screenBox->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    PanelWidgets::addField(fields(), "LAB_SOURCE_KIND_SCREEN", m_screenBox);
+    Build::addField(fields(), "LAB_SOURCE_KIND_SCREEN", m_screenBox);
     fields()->addWidget(m_thumbnail, 1);
     setFocusProxy(m_screenBox);
 

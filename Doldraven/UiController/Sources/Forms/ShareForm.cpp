@@ -3,6 +3,7 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
@@ -34,9 +35,8 @@ ShareForm::ShareForm(Kind kind)
     m_button->setAutoDefault(false);
     Look::setClass(m_button, "normalBtn");
     Texts::bind(m_button, isScreen ? "LAB_SHARE_CHOOSE_SCREEN" : "LAB_SHARE_CHOOSE_WINDOW");
-    PanelWidgets::addField(fields(), isScreen ? "LAB_SOURCE_KIND_SCREEN" : "LAB_SOURCE_KIND_WINDOW",
-                           m_button);
-    m_message = PanelWidgets::addNote(fields(), "labelShareMessage", "LAB_SHARE_HINT");
+    Build::addField(fields(), isScreen ? "LAB_SOURCE_KIND_SCREEN" : "LAB_SOURCE_KIND_WINDOW", m_button);
+    m_message = Build::addText(fields(), "rowInfo", "LAB_SHARE_HINT", "labelShareMessage");
     fields()->addWidget(m_thumbnail, 1);
     setFocusProxy(m_button);
 

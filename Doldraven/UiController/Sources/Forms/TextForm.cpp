@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Tool.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/BYCombobox.h"
@@ -89,7 +90,7 @@ void TextForm::createFields()
     for (const char* id : {"LAB_TEXT_ALIGN_LEFT", "LAB_TEXT_ALIGN_CENTER", "LAB_TEXT_ALIGN_RIGHT"})
         m_alignment->addItem(uiText(id));
 
-    using PanelWidgets::addField;
+    using Build::addField;
     addField(fields(), "LAB_SOURCE_KIND_TEXT", m_text);
     QHBoxLayout* font = addRow(fields());
     addField(font, "LAB_TEXT_FONT", m_family, 1);

@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Sources/Forms/WindowForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QListWidget>
@@ -48,7 +48,7 @@ WindowForm::WindowForm() : m_list(new QListWidget)
     m_list->setObjectName("listWindows");
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_list->setTextElideMode(Qt::ElideMiddle);
-    PanelWidgets::addField(fields(), "LAB_SOURCE_KIND_WINDOW", m_list, 1);
+    Build::addField(fields(), "LAB_SOURCE_KIND_WINDOW", m_list, 1);
 
     auto* hint = new QLabel;
     hint->setWordWrap(true);

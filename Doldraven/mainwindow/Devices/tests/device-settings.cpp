@@ -64,6 +64,7 @@ TEST(DeviceSettings, ACardThatChangesItsModeComesBackWithItsPageAndItsVideo)
     QWidget& dialog = openSettings(app, "rbtn_4_Mjpg144");
     auto& mode = find<QCheckBox>(dialog, "OnOffSwitch");
     require([&] { return mode.isEnabled() && mode.isChecked(); }, "the mode");
+    EXPECT_FALSE(find(dialog, "label_mjpg144").isVisible()) << "the firmware is recent enough";
     screenshot(dialog, "settings-4k144");
 
     ModalAnswer keep("btnCancel");
@@ -125,6 +126,7 @@ TEST(DeviceSettings, OldFirmwareCannotChangeItsMode)
         else
             letRun(1s);
         EXPECT_EQ(mode.isEnabled(), enabled) << version;
+        EXPECT_TRUE(waitFor([&] { return find(dialog, "label_mjpg144").isVisible() != enabled; })) << version;
     }
     click(dialog, "btnClose");
 }
@@ -188,6 +190,7 @@ TEST(DeviceSettings, TheFeatureStripListsTheDevices)
         const PluggedDevice card("model=17,name=Game Card,formats=YUY2:640x360@30");
         require([&] { return visibleText(page).contains("1.2.0.7"); }, "the firmware version");
         EXPECT_FALSE(visibleText(page).contains("Webcam"));
+        EXPECT_TRUE(find(page, "labCurrentFw").toolTip().contains("3.1.4")) << "the versions of its parts";
         screenshot(app.window(), "device-list");
     }
     EXPECT_TRUE(waitFor([&] { return app.find("labNoDevice").isVisible(); }));
