@@ -397,31 +397,62 @@ bool ScreenCast::updateCursor(const pw_buffer* buffer)
 void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
 {
     bool first = false;
-    pw_buffer* returned = buffer;
     {
         const std::lock_guard lock(mutex_);
-        if (updateCursor(buffer)) rendered_[1] = {};
+        pw_buffer* returned = buffer;
+        if (updateCursor(buffer)) {
+            rendered_[1] = {};
+            ++cursorChanges_;
+        }
         if (const auto view = viewOf(buffer); view && !closed_) {
             first = !view_.data;
             view_ = *view;
+            stream_ = connection.stream.get();
             returned = std::exchange(held_, buffer);
             copy_ = rendered_[0] = rendered_[1] = {};
             ++arrivals_;
         }
+        if (returned && returned != read_) pw_stream_queue_buffer(connection.stream.get(), returned);
     }
     arrived_.notify_all();
-    if (returned) pw_stream_queue_buffer(connection.stream.get(), returned);
     if (first) connection.changed();
 }
+
+// Releases the lock while a frame is rendered, and keeps the buffer that the frame is in.
+class ScreenCast::Rendering {
+public:
+    Rendering(ScreenCast& cast, std::unique_lock<std::mutex>& lock)
+        : cast_(cast), lock_(lock), stream_(cast.stream_)
+    {
+        cast_.rendering_ = true;
+        cast_.read_ = cast_.held_;
+        lock_.unlock();
+    }
+    ~Rendering()
+    {
+        lock_.lock();
+        pw_buffer* const buffer = std::exchange(cast_.read_, nullptr);
+        if (buffer && buffer != cast_.held_) pw_stream_queue_buffer(stream_, buffer);
+        cast_.rendering_ = false;
+        cast_.finished_.notify_all();
+    }
+    Rendering(const Rendering&) = delete;
+
+private:
+    ScreenCast& cast_;
+    std::unique_lock<std::mutex>& lock_;
+    pw_stream* const stream_;
+};
 
 // PipeWire takes its buffers away when the format changes. The frame must last until the next one comes.
 void ScreenCast::forget(pw_buffer* buffer)
 {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    finished_.wait(lock, [&] { return read_ != buffer; });
     if (held_ != buffer) return;
     held_ = nullptr;
     if (!view_.data) return;
-    if (!rendered_[0].pixels) rendered_[0] = render(false);
+    if (!rendered_[0].pixels) rendered_[0] = render(view_, {});
     copy_ = rendered_[0];
     view_.data = copy_.pixels.get();
     view_.stride = copy_.width * 4;
@@ -431,24 +462,24 @@ void ScreenCast::forget(pw_buffer* buffer)
     view_.flip = texture::Flip::none;
 }
 
-Frame ScreenCast::render(bool cursor)
+Frame ScreenCast::render(const View& view, const Cursor& cursor)
 {
-    const std::size_t row = std::size_t(view_.width) * 4;
-    const auto pixels = takeMemory(row * std::size_t(view_.height));
-    for (int y = 0; y < view_.height; ++y)
-        copyRow(view_.data + std::ptrdiff_t(y) * view_.stride, pixels.get() + std::size_t(y) * row,
-                view_.width, view_.redFirst);
-    if (cursor)
-        draw({cursor_.image.data(), cursor_.x - cursor_.hotX - view_.left,
-              cursor_.y - cursor_.hotY - view_.top, cursor_.width, cursor_.height},
-             pixels.get(), view_.width, view_.height);
-    if (view_.flip == texture::Flip::none) return {view_.width, view_.height, pixels, {}};
+    const std::size_t row = std::size_t(view.width) * 4;
+    const auto pixels = takeMemory(row * std::size_t(view.height));
+    for (int y = 0; y < view.height; ++y)
+        copyRow(view.data + std::ptrdiff_t(y) * view.stride, pixels.get() + std::size_t(y) * row, view.width,
+                view.redFirst);
+    if (cursor.width)
+        draw({cursor.image.data(), cursor.x - cursor.hotX - view.left, cursor.y - cursor.hotY - view.top,
+              cursor.width, cursor.height},
+             pixels.get(), view.width, view.height);
+    if (view.flip == texture::Flip::none) return {view.width, view.height, pixels, {}};
 
-    const auto [width, height] = view_.size();
-    const auto upright = takeMemory(row * std::size_t(view_.height));
-    const texture::Layer layer{.picture = {pixels.get(), view_.width * 4, view_.width, view_.height},
-                               .crop = {0, 0, view_.width, view_.height},
-                               .flip = view_.flip,
+    const auto [width, height] = view.size();
+    const auto upright = takeMemory(row * std::size_t(view.height));
+    const texture::Layer layer{.picture = {pixels.get(), view.width * 4, view.width, view.height},
+                               .crop = {0, 0, view.width, view.height},
+                               .flip = view.flip,
                                .place = {0, 0, width, height},
                                .alpha = texture::Alpha::ignored};
     texture::Mixer().mix({upright.get(), width * 4, width, height}, {}, {&layer, 1});
@@ -459,11 +490,23 @@ Frame ScreenCast::frame(bool cursor, std::uint64_t& seen, std::chrono::steady_cl
 {
     std::unique_lock lock(mutex_);
     arrived_.wait_until(lock, deadline, [&] { return closed_ || arrivals_ != seen; });
+    finished_.wait(lock, [&] { return !rendering_; });
     seen = arrivals_;
     if (!view_.data) return {};
     const bool drawn = cursor && cursor_.visible && cursor_.width;
-    if (!rendered_[drawn].pixels) rendered_[drawn] = render(drawn);
-    return rendered_[drawn];
+    if (rendered_[drawn].pixels) return rendered_[drawn];
+
+    const View view = view_;
+    const Frame copy = copy_; // may own the view's memory
+    const Cursor pointer = drawn ? cursor_ : Cursor();
+    const std::uint64_t changes = cursorChanges_;
+    Frame frame;
+    {
+        const Rendering unlocked(*this, lock);
+        frame = render(view, pointer);
+    }
+    if (arrivals_ == seen && (!drawn || cursorChanges_ == changes)) rendered_[drawn] = frame;
+    return frame;
 }
 
 // ---- The list ------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include <optional>
 
 struct pw_buffer;
+struct pw_stream;
 
 namespace vc::screen {
 
@@ -66,25 +67,32 @@ private:
         std::vector<std::uint32_t> image; // BGRA, premultiplied
     };
 
+    class Rendering;
+
     void receive(pw_buffer* buffer, Connection& connection);
     void forget(pw_buffer* buffer);
     std::optional<View> viewOf(const pw_buffer* buffer) const;
     bool updateCursor(const pw_buffer* buffer);
-    Frame render(bool cursor);
+    static Frame render(const View& view, const Cursor& cursor);
 
     const Share::Kind kind_;
     const std::uint32_t id_;
     const std::string name_;
     std::unique_ptr<Connection> connection_;
 
+    // Locked by process(), which must return at once: PipeWire 1.4 loses a frame that the desktop sends
+    // before all receivers are done with the last one. Frames are therefore rendered without the lock.
     mutable std::mutex mutex_;
-    std::condition_variable arrived_;
-    std::uint64_t arrivals_ = 0;
+    std::condition_variable arrived_, finished_;
+    std::uint64_t arrivals_ = 0, cursorChanges_ = 0;
     bool failed_ = false, closed_ = false;
     int fullWidth_ = 0, fullHeight_ = 0; // of the negotiated format
     bool redFirst_ = false;
-    pw_buffer* held_ =
-        nullptr; // returned to PipeWire with the next frame, so that frames are copied on demand
+    pw_stream* stream_ = nullptr;
+    // Returned to PipeWire with the next frame, so that frames are copied on demand.
+    pw_buffer* held_ = nullptr;
+    bool rendering_ = false;
+    pw_buffer* read_ = nullptr; // by the thread that renders; it returns the buffer if it is no longer held
     View view_;
     Frame copy_; // owns the view's memory when PipeWire has taken the buffer away
     Cursor cursor_;

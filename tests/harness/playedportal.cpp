@@ -25,6 +25,17 @@ std::string pathOf(GDBusMessage* call, const char* kind, GVariant* options, cons
     return std::string(root) + '/' + kind + '/' + sender + '/' + token;
 }
 
+// PipeWire asks the portal for real-time threads.
+bool asksForRealtime(GDBusMessage* call)
+{
+    constexpr char realtime[] = "org.freedesktop.portal.Realtime";
+    const char* interface = g_dbus_message_get_interface(call);
+    GVariant* const body = g_dbus_message_get_body(call);
+    if (g_strcmp0(g_dbus_message_get_member(call), "Get") == 0 && body)
+        g_variant_get_child(body, 0, "&s", &interface);
+    return g_strcmp0(interface, realtime) == 0;
+}
+
 } // namespace
 
 PlayedPortal::PlayedPortal(std::string bus) : m_address(std::move(bus))
@@ -84,6 +95,14 @@ GDBusMessage* PlayedPortal::filter(GDBusConnection* bus, GDBusMessage* message, 
 {
     if (!incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
         return message;
+    if (asksForRealtime(message)) {
+        // At once: the request may come from this process, and m_thread may be waiting for PipeWire.
+        g_autoptr(GDBusMessage) reply = g_dbus_message_new_method_error_literal(
+            message, "org.freedesktop.DBus.Error.UnknownInterface", "This portal shares screens only");
+        g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
+        g_object_unref(message);
+        return nullptr;
+    }
     struct Received {
         PlayedPortal* portal;
         GDBusConnection* bus;
@@ -151,16 +170,6 @@ void PlayedPortal::callPortal(GDBusMessage* call)
     const auto send = [&] {
         g_dbus_connection_send_message(m_portal, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
     };
-
-    // PipeWire asks the portal for real-time threads.
-    const std::string interface =
-        method == "Get" && first ? g_variant_get_string(first, nullptr) : g_dbus_message_get_interface(call);
-    if (interface == "org.freedesktop.portal.Realtime") {
-        g_clear_object(&reply);
-        reply = g_dbus_message_new_method_error_literal(call, "org.freedesktop.DBus.Error.UnknownInterface",
-                                                        "This portal shares screens only");
-        return send();
-    }
 
     if (method == "Get") {
         const std::string name = g_variant_get_string(options, nullptr);

@@ -35,17 +35,14 @@ SharedNode::SharedNode(pw_thread_loop* loop, const Look& look) : m_loop(loop), m
         .version = PW_VERSION_STREAM_EVENTS,
         .state_changed =
             [](void* node, pw_stream_state, pw_stream_state, const char*) {
-                {
-                    const std::lock_guard lock(nodeOf(node).m_mutex);
-                    nodeOf(node).m_changed = true;
-                }
+                nodeOf(node).m_changed = true;
                 pw_thread_loop_signal(nodeOf(node).m_loop, false);
             },
         .param_changed =
             [](void* node, std::uint32_t id, const spa_pod* format) {
                 if (id == SPA_PARAM_Format && format) nodeOf(node).setFormat(format);
             },
-        .process = [](void* node) { nodeOf(node).process(); }};
+        .trigger_done = [](void* node) { --nodeOf(node).m_awaited; }};
     m_stream = pw_stream_new_simple(
         pw_thread_loop_get_loop(loop), "desktop",
         pw_properties_new(PW_KEY_MEDIA_CLASS, "Video/Source", PW_KEY_NODE_NAME, "desktop", nullptr), &events,
@@ -95,7 +92,6 @@ void SharedNode::setFormat(const spa_pod* format)
 {
     spa_video_info_raw raw{};
     if (spa_format_video_raw_parse(format, &raw) < 0) return;
-    std::unique_lock lock(m_mutex);
     m_width = int(raw.size.width);
     m_height = int(raw.size.height);
     std::uint8_t memory[1024];
@@ -113,14 +109,11 @@ void SharedNode::setFormat(const spa_pod* format)
                                    meta(SPA_META_VideoTransform, sizeof(spa_meta_videotransform)),
                                    meta(SPA_META_Cursor, cursorRoom)};
     m_changed = true;
-    const bool hasCursor = m_look.hasCursor;
-    lock.unlock();
-    pw_stream_update_params(m_stream, parameters, hasCursor ? 4 : 3);
+    pw_stream_update_params(m_stream, parameters, m_look.hasCursor ? 4 : 3);
 }
 
 void SharedNode::show(const Look& look)
 {
-    std::unique_lock lock(m_mutex);
     Look pointerOnly = look;
     pointerOnly.pointerX = m_look.pointerX;
     pointerOnly.pointerY = m_look.pointerY;
@@ -132,23 +125,28 @@ void SharedNode::show(const Look& look)
     std::uint8_t memory[1024];
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory, sizeof memory);
     const spa_pod* formats[] = {format(builder)};
-    lock.unlock();
     pw_stream_update_params(m_stream, formats, 1);
 }
 
 void SharedNode::tick()
 {
-    // Also without news: a consumer that was late gets the last buffer only in the next cycle.
-    if (pw_stream_get_state(m_stream, nullptr) == PW_STREAM_STATE_STREAMING)
-        pw_stream_trigger_process(m_stream);
+    if (pw_stream_get_state(m_stream, nullptr) != PW_STREAM_STATE_STREAMING) return;
+    // PipeWire 1.4 loses a frame that is sent before the last cycle has ended. A consumer that goes away may
+    // keep a cycle from ending.
+    const auto now = std::chrono::steady_clock::now();
+    if (m_awaited > 0 && now - m_triggered < std::chrono::milliseconds(250)) return;
+    m_triggered = now;
+    // Also without news: a consumer that was late gets the last buffer only in the next cycle. PipeWire
+    // reports the end of such a cycle twice.
+    m_awaited = send() ? 1 : 2;
+    pw_stream_trigger_process(m_stream);
 }
 
-void SharedNode::process()
+bool SharedNode::send()
 {
-    const std::lock_guard lock(m_mutex);
-    if (!m_look.moving && !m_changed && !(m_look.hasCursor && m_pointerMoved)) return;
+    if (!m_look.moving && !m_changed && !(m_look.hasCursor && m_pointerMoved)) return false;
     pw_buffer* const buffer = pw_stream_dequeue_buffer(m_stream);
-    if (!buffer) return;
+    if (!buffer) return false;
     const spa_data& data = buffer->buffer->datas[0];
     const int stride = m_width * 4, size = stride * m_height;
     // Without a new picture, the buffer reports the pointer alone.
@@ -185,6 +183,7 @@ void SharedNode::process()
         std::fill_n(reinterpret_cast<std::uint32_t*>(bitmap + 1), pointerSize * pointerSize, red);
     }
     pw_stream_queue_buffer(m_stream, buffer);
+    return true;
 }
 
 void SharedNode::paint(std::uint8_t* to, int stride) const

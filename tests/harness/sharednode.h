@@ -1,8 +1,8 @@
-// A screen or window that a desktop offers over PipeWire. Use it with the loop's lock held. It paints on
-// PipeWire's data thread.
+// A screen or window that a desktop offers over PipeWire. Use it with the loop's lock held. Like a real
+// desktop, it sends a still picture once.
 #pragma once
+#include <chrono>
 #include <cstdint>
-#include <mutex>
 #include <pipewire/pipewire.h>
 #include <spa/pod/builder.h>
 
@@ -31,18 +31,20 @@ private:
     const spa_pod* format(spa_pod_builder& builder) const;
     void setFormat(const spa_pod* format);
     void tick();
-    void process();
+    bool send();
     void paint(std::uint8_t* to, int stride) const;
 
     pw_thread_loop* const m_loop;
     pw_stream* m_stream = nullptr;
     spa_source* m_timer = nullptr;
 
-    std::mutex m_mutex;
     Look m_look;
     int m_width = 0, m_height = 0; // of the negotiated format
     bool m_changed = true, m_pointerMoved = true;
     int m_frame = 0; // moves the bar
+
+    int m_awaited = 0; // calls of trigger_done until the last cycle has ended
+    std::chrono::steady_clock::time_point m_triggered;
 };
 
 } // namespace vc::harness
