@@ -114,7 +114,9 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamTime = new TimeDisplay("labelStream", group->parentWidget());
     m_streamTime->setObjectName("innerStreamContainer");
     m_streamTime->layout()->setContentsMargins(0, 0, 12, 0);
-    m_noConnection = Build::add<QLabel>(m_streamTime->layout(), "labelNoConnection");
+    m_noConnection = new QLabel(m_streamTime);
+    m_noConnection->setObjectName("labelNoConnection");
+    m_streamTime->layout()->addWidget(m_noConnection);
     Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
     m_noConnection->hide();
     group->addWidget(m_streamTime);
