@@ -148,7 +148,7 @@ void OnAirMessages::showWithLinks(const QString& text, QStringList links)
         if (link.startsWith("callback://")) box->reject();
         onLinkClicked(link);
     });
-    box->open();
+    showWithoutInterrupting(box); // a recording can fail while a stream needs the scenes
 }
 
 void OnAirMessages::onLinkClicked(const QString& link)
@@ -236,9 +236,16 @@ void OnAirMessages::showFolderMissing(Callback folderChanged)
 void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged)
 {
     if (m_lowSpaceWarning) m_lowSpaceWarning->reject();
+    closeFolderOffer();
+    m_folderOffer = box;
     box->setButtonInfo(true, uiText("LAB_CHANGE_PATH"), true, uiText("LAB_CLOSE"));
     connect(box, &QDialog::accepted, this, [this, folderChanged] { changePathDialog(folderChanged); });
-    box->open();
+    showWithoutInterrupting(box); // a disk can fill up while a stream needs the scenes
+}
+
+void OnAirMessages::closeFolderOffer()
+{
+    if (m_folderOffer) m_folderOffer->reject();
 }
 
 void OnAirMessages::changePathDialog(Callback folderChanged)

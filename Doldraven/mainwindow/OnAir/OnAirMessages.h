@@ -43,6 +43,7 @@ public:
     // Both offer to change the save folder, and call back once another one is stored.
     void showDiskFull(bool cardToo, Callback folderChanged);
     void showFolderMissing(Callback folderChanged);
+    void closeFolderOffer(); // either of the two
 
     // Either answer calls back. Returns null while the same question is open.
     MessageDialog* askCardRecording(std::function<void(bool useCard, bool askAgain)> answered);
@@ -87,6 +88,7 @@ private:
     QPointer<MessageDialog> m_cardQuestion;
     QPointer<MessageDialog> m_overloadWarning;
     QPointer<MessageDialog> m_lowSpaceWarning;
+    QPointer<MessageDialog> m_folderOffer;
     QPointer<MessageDialog> m_slowDiskWarning;
     QPointer<MessageDialog> m_savingNotice;
 };

@@ -68,6 +68,7 @@ void RecordControl::onCardFull()
 void RecordControl::begin(bool paused)
 {
     if (state() != OutputState::Idle) return;
+    m_messages.closeFolderOffer(); // the folder must not change under the new recording
     m_warnedOfLowSpace = false;
     m_elapsedBeforeResume = 0;
     setState(OutputState::Starting);

@@ -99,6 +99,7 @@ TEST_P(FullDisk, FinishesTheFileAndGoesOnInTheNewFolder)
     disk.leaveFree(GetParam());
 
     QWidget& question = waitForDialog(uiText("LAB_STORAGE_OF_PC_IS_FULL"));
+    EXPECT_FALSE(question.isModal()) << "a stream may go on";
     screenshot(app.window(), "disk-full");
     EXPECT_FALSE(onAir.isActive());
     expectPlaysToItsEnd(firstFile, Qt::red);
@@ -163,6 +164,7 @@ TEST(Recording, SaysWhyItCannotStartOrGoOn)
     const RunningApp app;
     const auto expectRefusal = [&](const QString& text) {
         QWidget& dialog = waitForDialog(text);
+        EXPECT_FALSE(dialog.isModal());
         screenshot(dialog, "record-refused");
         click(dialog, "btnCancel");
         EXPECT_FALSE(app.window().onAir().isActive());

@@ -122,7 +122,8 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
     // Only the client learns of a failure.
     settings().setSnapshotPath("/proc/none");
     Client({"fail", pairing.url, pairing.password}).finish();
-    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+    for (const QWidget* dialog : QApplication::topLevelWidgets())
+        EXPECT_FALSE(dialog->isVisible() && visibleText(*dialog).contains("Files cannot be saved"));
 }
 
 TEST(RemoteControl, ALostCameraOrServiceLeavesTheUserInControl)
