@@ -72,7 +72,7 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
 {
     const GraphVideoSourceInfo record = m_scene.graph()->videoSources().value(m_deviceId);
     const bool hidden = SceneEditor::isHidden(source);
-    Look::setClass(m_icon, sourceKind(source.type).iconClass);
+    m_icon->setPixmap(Look::icon(sourceKind(source.type).icon).pixmap(PanelWidgets::iconSize));
     Look::setStyleProperty(m_name, "sourceHidden", hidden);
     Look::setClass(m_details, record.bBuildFail && !record.bOpening ? "errorLabel" : "rowInfo");
     m_name->setFullText(m_scene.nameOf(source));
