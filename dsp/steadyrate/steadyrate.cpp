@@ -17,7 +17,8 @@ constexpr double mostLonger = 0.002, mostShorter = 0.0005;
 // A mixer waits only briefly for late audio, whereas early audio just adds a little latency.
 constexpr std::int64_t mostLate = 20 * millisecond, mostEarly = 100 * millisecond;
 constexpr int calmArrivals = 10;
-// What a device captured while the pipeline was starting arrives as a burst within this time.
+// What a device captured while the pipeline was starting arrives as a burst within this time. After a loss,
+// the first block may be one of several that arrive together, and then the last of them has the right time.
 constexpr std::int64_t settlingTime = 300 * millisecond;
 
 // The interpolation kernel has 32 taps.
@@ -68,7 +69,7 @@ void SteadyRate::start(std::int64_t time)
 {
     mInput.assign(before * mChannels, 0);
     mPosition = before;
-    mStart = time;
+    mStart = mFirstArrival = time;
     mFrames = 0;
     mStep = 1;
     mEarliest = std::numeric_limits<std::int64_t>::max();
@@ -96,7 +97,6 @@ SteadyRate::Sound SteadyRate::process(std::span<const float> samples, std::int64
             if (!jumped) followClock(lateness, duration);
         }
     }
-    if (!mStarted) mFirstArrival = arrival;
     if (!mStarted || jumped) start(arrival);
     mLastArrival = arrival;
 

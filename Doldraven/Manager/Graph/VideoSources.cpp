@@ -137,6 +137,7 @@ void VideoSources::revivePicture(const QString& deviceId)
     FileAccess::later([path = source.strDevicePath] { return SourceRequest::pictureSize(path); }, this,
                       [=, this](QSize size) {
                           m_slowPictures.remove(deviceId);
+                          if (!m_records.contains(deviceId)) return; // the user has removed it meanwhile
                           openPicture(deviceId,
                                       SourceRequest::image(source.strDeviceName, source.strDevicePath, size));
                       });

@@ -1,4 +1,5 @@
 // Video sources of a scene, judged by what the preview shows.
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
@@ -154,6 +155,31 @@ TEST_F(Sources, PicturesOnADeadDriveAreAddedAndRestoredWithoutWaitingForIt)
         EXPECT_EQ(stackOf(*scene),
                   QStringList({"image 0,0 640x360 alpha 100", "late 0,0 320x180 alpha 100"}));
     }
+}
+
+// It would show up on air for a moment.
+TEST_F(Sources, ARemovedPictureIsNotOpenedWhenItsDriveReplies)
+{
+    start();
+    CGraphManager& scene = loadScene("{a}");
+    const QString path = image("late", Green);
+    const auto nextSourceId = [&] {
+        EXPECT_TRUE(scene.addTextToGraph("text", "Text"));
+        const int id = scene.videoSources()["text"].nSourceId;
+        EXPECT_TRUE(scene.removeDeviceFromGraph("text", true, true));
+        return id;
+    };
+    const vc::harness::SlowDisk drive(folder.path().toStdString());
+    drive.setOpenDelay(20s);
+    ASSERT_TRUE(scene.addImageToGraph("late", "Late", path));
+    ASSERT_TRUE(scene.removeDeviceFromGraph("late", true, true));
+    const int sourceId = nextSourceId();
+
+    drive.setOpenDelay(0s);
+    FileAccess::threads().waitForDone();
+    QCoreApplication::processEvents();
+    SdkGraph::waitForAll();
+    EXPECT_EQ(nextSourceId(), sourceId + 1);
 }
 
 TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Downloads/FirmwareUpdate.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Downloads/MessageBoxCustomPath.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -75,12 +76,12 @@ void FirmwareUpdate::download(const QString& folder)
 {
     const AutoLogger trace("FirmwareUpdate::download");
     const QString name = uiText("LAB_FW_FOLDER_NAME").arg(m_offer.deviceName, m_offer.version);
-    // A network drive can take seconds.
-    QtConcurrent::run(makeNewFolder, folder, name).then(this, [this, folder](const QString& created) {
+    const auto start = [this, folder](const QString& created) {
         m_folder = created;
         if (!created.isEmpty()) return downloadPackage();
         showLast(uiText("LAB_FW_CANNOT_SAVE"), QDir::toNativeSeparators(folder), nullptr, "LAB_CLOSE");
-    });
+    };
+    FileAccess::later([=] { return makeNewFolder(folder, name); }, this, start);
 }
 
 void FirmwareUpdate::downloadPackage()

@@ -53,8 +53,8 @@ MessageBoxCustomPath::MessageBoxCustomPath(QWidget* parent) : FramelessDialog(pa
     row->setStretchFactor(field, 1);
     m_pathLabel = new ElidedLabel("lineEditPath", "rowName");
     Build::row(field, {10, 0, 10, 0})->addWidget(m_pathLabel);
-    m_choose = Build::addButton(row, "btnCustomPath", "LAB_CHANGE_PATH");
-    connect(m_choose, &QPushButton::clicked, this, &MessageBoxCustomPath::choosePath);
+    connect(Build::addButton(row, "btnCustomPath", "LAB_CHANGE_PATH"), &QPushButton::clicked, this,
+            &MessageBoxCustomPath::choosePath);
     m_error = Build::addText(column, "errorLabel", "LAB_UNABLE_ACCESS", "labelErrorPath");
     m_error->hide();
     column->addStretch();
@@ -84,12 +84,13 @@ void MessageBoxCustomPath::choosePath()
 
 void MessageBoxCustomPath::useFolderFrom(std::function<QString()> find, const QString& chosen)
 {
-    for (QPushButton* button : {m_ok, m_choose}) button->setEnabled(false);
-    FileAccess::later(std::move(find), this, [this, chosen](const QString& folder) {
+    m_ok->setEnabled(false);
+    FileAccess::later(std::move(find), this, [=, this, search = ++m_lastSearch](const QString& folder) {
+        if (search != m_lastSearch) return;
         m_path = folder;
         settings().setFwPath(folder);
         m_pathLabel->setFullText(QDir::toNativeSeparators(folder));
         m_error->setVisible(!chosen.isEmpty() && folder != chosen);
-        for (QPushButton* button : {m_ok, m_choose}) button->setEnabled(true);
+        m_ok->setEnabled(true);
     });
 }

@@ -27,8 +27,8 @@ private:
     void useFolderFrom(std::function<QString()> find, const QString& chosen = {});
 
     QString m_path;
+    int m_lastSearch = 0; // the user may choose another folder while a dead drive is being waited for
     ElidedLabel* m_pathLabel;
-    QPushButton* m_choose;
     QPushButton* m_ok;
     QLabel* m_error;
 };

@@ -78,7 +78,7 @@ widgetMultiCdn::widgetMultiCdn(QWidget* parent)
 
     m_emptyHint->setWordWrap(true);
     m_emptyHint->setAlignment(Qt::AlignCenter);
-    m_emptyHint->setContentsMargins(24, 48, 24, 0);
+    m_emptyHint->setContentsMargins(0, 48, 0, 0);
     Look::setClass(m_emptyHint, "fieldName");
     Texts::bind(m_emptyHint, "LAB_STREAM_NO_TARGETS");
     m_rows->setSpacing(4);

@@ -2,9 +2,10 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Graph/GraphSettings.h"
 #include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Manager/MessageManager.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -44,12 +45,10 @@ QString nameInProgram(const QString& deviceId)
     for (const CGraphManager* graph :
          {scenes->getMainGraph(), scenes->getMainGraphVertical(), scenes->getDefaultMicGraph()}) {
         if (!graph) continue;
-        const bool isCamera = graph->videoSources().contains(deviceId);
-        if (!isCamera && !graph->audioSources().contains(deviceId)) continue;
-        const GraphSettings settings{{}, graph->graphId()};
-        const auto& source = isCamera ? settings.video(deviceId) : settings.audio(deviceId);
-        const QString customName = source.getCustomName();
-        return customName.isEmpty() ? source.getDeviceName() : customName;
+        const SceneEditor scene(graph->graphId());
+        if (const auto camera = scene.find(deviceId)) return scene.nameOf(*camera);
+        const AudioEditor audio{graph->graphId(), deviceId};
+        if (audio.record()) return audio.name();
     }
     return {};
 }
@@ -162,7 +161,7 @@ MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId
                                         int mode)
 {
     QPointer<MessageDialog>& box = m_boxes[textId];
-    if (box) return nullptr;
+    if (box && !box->isHidden()) return nullptr; // a closed one is only waiting for its deletion
     box = new MessageDialog(&m_window);
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->setModal(false);

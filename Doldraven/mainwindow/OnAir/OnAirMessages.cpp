@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -18,7 +19,6 @@
 #include <QFileDialog>
 #include <QNetworkReply>
 #include <QWindow>
-#include <QtConcurrentRun>
 
 namespace {
 
@@ -245,12 +245,11 @@ void OnAirMessages::changePathDialog(Callback folderChanged)
 {
     QFileDialog* chooser = PanelWidgets::saveFolderChooser(m_window, videosFolder());
     track(chooser);
-    connect(chooser, &QFileDialog::fileSelected, this, [this, folderChanged](const QString& folder) {
-        // A network drive can take seconds to reply.
-        QtConcurrent::run([folder] { return QFileInfo(folder).isDir(); }).then(this, [=](bool exists) {
-            if (exists) GlobalSettingController::getInstance()->setSnapshotPath(folder);
-            folderChanged();
-        });
+    connect(chooser, &QFileDialog::fileSelected, this, [folderChanged](const QString& folder) {
+        // Nobody waits for a slow drive here: what follows does, in sight of the user, who can stop it.
+        if (FileAccess::soon([folder] { return QFileInfo(folder).isDir(); }).value_or(true))
+            GlobalSettingController::getInstance()->setSnapshotPath(folder);
+        folderChanged();
     });
     chooser->open();
 }

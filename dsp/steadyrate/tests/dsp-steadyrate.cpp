@@ -105,5 +105,5 @@ TEST(SteadyRate, ResyncsOnceAfterALoss)
     const Result paired = run(
         10, 0, [](int i) { return i >= 500 && i < 530 ? std::nullopt : std::optional(i % 2 ? 0. : 10.); });
     EXPECT_EQ(paired.jumps, 1);
-    EXPECT_NEAR(paired.lag, 0, 11);
+    EXPECT_NEAR(paired.lag, 0, 1);
 }

@@ -17,7 +17,7 @@ struct State {
     std::condition_variable changed;
     std::string endpoint;
     std::deque<GstPtr<GstBuffer>> queue;
-    bool playing = false;
+    bool playing = false, pausing = false;
     bool interrupted = false;
     bool lost = false;
     // Touched by the streaming thread, or while there is none. Its callbacks take the mutex.
@@ -145,16 +145,21 @@ GstStateChangeReturn changeState(GstElement* element, GstStateChange transition)
     State& state = stateOf(element);
     state.update([&] {
         state.playing = GST_STATE_TRANSITION_NEXT(transition) == GST_STATE_PLAYING;
+        state.pausing = transition == GST_STATE_CHANGE_PLAYING_TO_PAUSED;
         if (!state.playing) state.queue.clear();
     });
-    return parentClass<GstElementClass>()->change_state(element, transition);
+    const auto result = parentClass<GstElementClass>()->change_state(element, transition);
+    state.update([&] { state.pausing = false; });
+    return result;
 }
 
+// During a pause, create() goes on waiting: if it returned only after the element plays again, the base class
+// would end the streaming thread.
 template <bool on>
 gboolean interrupt(GstBaseSrc* source)
 {
     State& state = stateOf(source);
-    state.update([&] { state.interrupted = on; });
+    state.update([&] { state.interrupted = on && !state.pausing; });
     return TRUE;
 }
 

@@ -62,7 +62,7 @@ struct Live {
     std::mutex mutex;
     std::condition_variable wake;
     std::deque<screen::Frame> frames;
-    bool flushing = false;
+    bool flushing = false, pausing = false;
     int lastWidth = 1, lastHeight = 1;
     std::unique_ptr<screen::Capture> capture;
 
@@ -240,15 +240,25 @@ static GstStateChangeReturn changeState(GstElement* element, GstStateChange chan
     // The second case: the state change failed elsewhere after this element had started.
     if (change == GST_STATE_CHANGE_PLAYING_TO_PAUSED || change == GST_STATE_CHANGE_PAUSED_TO_READY)
         stop(self);
-    return GST_ELEMENT_CLASS(gst_qvx_sc_src_parent_class)->change_state(element, change);
+    const auto setPausing = [&live = *self->live](bool pausing) {
+        const std::lock_guard lock(live.mutex);
+        live.pausing = pausing;
+    };
+    setPausing(change == GST_STATE_CHANGE_PLAYING_TO_PAUSED);
+    const auto result = GST_ELEMENT_CLASS(gst_qvx_sc_src_parent_class)->change_state(element, change);
+    setPausing(false);
+    return result;
 }
 
 // ---- Streaming -----------------------------------------------------------------------------------------
 
+// During a pause, create() goes on waiting: if it returned only after the element plays again, the base class
+// would end the streaming thread.
 static gboolean unlock(GstBaseSrc* source)
 {
     Live& live = *GST_QVX_SC_SRC(source)->live;
     const std::lock_guard lock(live.mutex);
+    if (live.pausing) return TRUE;
     live.flushing = true;
     live.wake.notify_one();
     return TRUE;

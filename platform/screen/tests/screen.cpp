@@ -3,6 +3,7 @@
 #include "surface.h"
 #include "tests/harness/display.h"
 #include "viewer.h"
+#include <filesystem>
 #include <future>
 #include <gmock/gmock.h>
 // Included last: it defines ordinary words as macros.
@@ -137,6 +138,10 @@ TEST_F(Screen, NumberOfAClosedWindowInAnotherProgramIsNotTheSameWindow)
     ASSERT_TRUE(viewer.shows(red, 300, 200));
 
     const harness::Process stranger({"sleep", "60"});
+    const std::filesystem::path program = "/proc/" + std::to_string(stranger.pid()) + "/exe";
+    ASSERT_TRUE(eventually([&] {
+        return read_symlink(program) != std::filesystem::read_symlink("/proc/self/exe");
+    })) << "it has only forked so far";
     window.close();
     ASSERT_TRUE(eventually([&] { return !listed(window.id()); }));
     window.open("Private", std::uint32_t(stranger.pid()));

@@ -1,16 +1,19 @@
 // The dialogs of a firmware update, from the choice of a folder to the download history.
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Downloads/DialogDownloadHistory.h"
 #include "Doldraven/UiController/Downloads/FirmwareUpdate.h"
 #include "Doldraven/UiController/Downloads/MessageBoxCustomPath.h"
 #include "Doldraven/UiController/Downloads/tests/Package.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "tests/harness/slowdisk.h"
 #include "tests/ui/UiTest.h"
 #include "ui/SettingsGroup.h"
 #include <QFileDialog>
 #include <QLabel>
 #include <QTemporaryDir>
 
+using namespace std::chrono_literals;
 using namespace uitest;
 
 namespace {
@@ -92,7 +95,18 @@ TEST_F(FirmwareDialogs, TheFolderIsRememberedAndUsable)
     click(box, "btnCancel");
     EXPECT_EQ(settings.getFwPath(), longName) << "not remembered after Cancel";
 
+    const QTemporaryDir dead;
+    const vc::harness::SlowDisk drive(dead.path().toStdString());
+    drive.setOpenDelay(20s);
     box.open();
+    box.setPath(dead.path());
+    choose(folder.path());
+    waitForPath(folder.path());
+    drive.setOpenDelay(0s);
+    FileAccess::threads().waitForDone();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(box.getPath(), folder.path()) << "the late reply is about an earlier choice";
+
     choose("/proc");
     waitForPath(videosFolder());
     EXPECT_TRUE(find(box, "labelErrorPath").isVisible());

@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
@@ -198,10 +199,10 @@ void WidgetAboutSettingNormalPage::updateUi()
     const QString stored = settings().getSnapshotPath();
     m_folder->setFullText(QDir::toNativeSeparators(Tool::vireocastPath(stored)));
     m_folderError->hide();
-    m_worker.post([stored] { return QFileInfo(stored).isDir() ? stored : createVideosFolder(); },
-                  [this, stored](const QString& folder) {
-                      if (folder != stored && StudioReload::instance().isAllowed()) useFolder(folder);
-                  });
+    FileAccess::later([stored] { return QFileInfo(stored).isDir() ? stored : createVideosFolder(); }, this,
+                      [this, stored, choice = m_lastChoice](const QString& folder) {
+                          if (folder != stored && isValid(choice)) useFolder(folder);
+                      });
 }
 
 void WidgetAboutSettingNormalPage::updateLock()
@@ -225,19 +226,23 @@ void WidgetAboutSettingNormalPage::chooseFolder()
 {
     QFileDialog* chooser = PanelWidgets::saveFolderChooser(this, settings().getSnapshotPath());
     connect(chooser, &QFileDialog::fileSelected, this, [this](const QString& folder) {
-        m_worker.post(
-            [folder] {
-                QString path = folder;
-                return Tool::ensureVireocastPath(path) ? folder : createVideosFolder();
-            },
-            [this, folder](const QString& usable) {
-                // A recording may have begun while the user was choosing.
-                if (!StudioReload::instance().isAllowed()) return;
-                m_folderError->setVisible(usable != folder);
-                useFolder(usable);
-            });
+        const auto makeUsable = [folder] {
+            QString path = folder;
+            return Tool::ensureVireocastPath(path) ? folder : createVideosFolder();
+        };
+        FileAccess::later(makeUsable, this, [this, folder, choice = ++m_lastChoice](const QString& usable) {
+            if (!isValid(choice)) return;
+            m_folderError->setVisible(usable != folder);
+            useFolder(usable);
+        });
     });
     PanelWidgets::openAndDelete(chooser);
+}
+
+// While a slow drive was being waited for, a recording may have begun or the user may have chosen again.
+bool WidgetAboutSettingNormalPage::isValid(int choice) const
+{
+    return choice == m_lastChoice && StudioReload::instance().isAllowed();
 }
 
 void WidgetAboutSettingNormalPage::useFolder(const QString& folder)

@@ -1,7 +1,6 @@
 // The first settings page: language, save folder, notices, updates, versions and usage data. Each change is
 // stored and applied at once. The save folder and VSync are locked while anything records or streams.
 #pragma once
-#include "Doldraven/Manager/SerialWorker.h"
 #include <QWidget>
 
 class BYCombobox;
@@ -30,6 +29,7 @@ private:
     void updateLock();
     void chooseLanguage(int index);
     void chooseFolder();
+    bool isValid(int choice) const;
     void useFolder(const QString& folder);
     void switchVSync(bool on);
 
@@ -38,10 +38,10 @@ private:
     ElidedLabel* m_folder = nullptr;
     QPushButton* m_changeFolder = nullptr;
     QLabel* m_folderError = nullptr;
+    int m_lastChoice = 0; // of a folder
     QCheckBox* m_noiseNotice = nullptr;
     QCheckBox* m_vSync = nullptr;
     QCheckBox* m_autoUpdate = nullptr;
     VersionList* m_versions = nullptr;
     QCheckBox* m_usageData = nullptr;
-    SerialWorker m_worker; // looks at folders, which may lie on a network drive
 };

@@ -305,6 +305,12 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     screenshot(waitForDialog("Disconnected: Guest"), "microphone-lost");
     plugMicrophone("Guest");
     EXPECT_TRUE(waitFor([&] { return !isNamed(); }));
+
+    // A loose plug: the second notice does not wait until the first one is deleted.
+    for (const bool insert : {false, true, false})
+        emit DeviceManager::singleton()->deviceChange(insert, QVXSDK::Device::DEVICE_TYPE_AUDIO_SOURCE,
+                                                      idOf("Guest"), false);
+    EXPECT_TRUE(isNamed());
     stopRecording(*app);
     sound.unplug("Guest");
     endpoints.erase("Guest");

@@ -15,7 +15,7 @@ namespace QVXSDK::Source {
 // layouts.
 int getSourceChannels(int deviceChannels);
 
-// Captures this endpoint of the sound server and never another one. Returns 0 or a negative code.
+// Captures this endpoint of the sound server and never another one.
 QvxResult addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat format, int sampleRate,
                      int channels);
 
