@@ -19,6 +19,23 @@ void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout
                           OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos()));
 }
 
+// Whether the source is drawn for its canvas, so that it fits one of another shape without being distorted.
+bool followsCanvas(GRAPH_SOURCE_TYPE type)
+{
+    switch (type) {
+    case GRAPH_SOURCE_TEXT:
+        return true;
+    case GRAPH_SOURCE_VIDEO_DEVICE:
+    case GRAPH_SOURCE_WINDOW:
+    case GRAPH_SOURCE_IMAGE:
+    case GRAPH_SOURCE_MONITOR:
+    case GRAPH_SOURCE_AUDIO_DEVICE:
+    case GRAPH_SOURCE_DESKTOP_AUDIO:
+        break;
+    }
+    return false;
+}
+
 QList<int> zOrdersOf(const QList<OrderedSourceInfo>& sources)
 {
     QList<int> zOrders;
@@ -209,10 +226,10 @@ std::optional<QRect> SourceLayout::storedRect(const QString& deviceId) const
     const QRect rect(int(stored.x()), int(stored.y()), int(stored.width()), int(stored.height()));
     if (rect.isEmpty()) return std::nullopt;
 
-    // Text and the parts of a fill mode take the shape of the canvas, which would distort other video.
-    const bool followsCanvas = settings.getSceneChildType() == GRAPH_SOURCE_TEXT ||
-                               settings.getFillMode() != FILL_MODE_OFF || FillId::isCopy(deviceId);
-    return followsCanvas ? rect : OverlayRules::withoutStretch(rect, settings.getPositionCanvas(), m_canvas);
+    // The parts of a fill mode take the shape of the canvas, too.
+    const bool takesShape = followsCanvas(GRAPH_SOURCE_TYPE(settings.getSceneChildType())) ||
+                            settings.getFillMode() != FILL_MODE_OFF || FillId::isCopy(deviceId);
+    return takesShape ? rect : OverlayRules::withoutStretch(rect, settings.getPositionCanvas(), m_canvas);
 }
 
 // Everything but the rectangle. A source without a stored order goes on top.

@@ -1,5 +1,7 @@
 // The requests of remote control. Each is one row of a table, with a function that reads the fields of its
-// data, acts, and returns the response. To add one, write the function and its row.
+// data, acts, and returns the response. To add one, write the function in SceneRequests.cpp or
+// InputRequests.cpp, declare it below, and add its row in RemoteRequests.cpp. The test remote-control fails
+// for a request that `drive` in its remote-client.js does not make.
 #pragma once
 #include "Doldraven/Manager/Remote/RemoteProtocol.h"
 #include <QJsonArray>

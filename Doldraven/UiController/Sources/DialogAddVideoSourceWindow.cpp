@@ -18,7 +18,7 @@ QWidget* createKindRow(const SourceKind& kind)
 {
     auto* icon = new QLabel;
     icon->setFixedSize(PanelWidgets::iconSize);
-    Look::setClass(icon, kind.iconClass);
+    icon->setPixmap(Look::icon(kind.icon).pixmap(PanelWidgets::iconSize));
     auto* name = new QLabel;
     Texts::bind(name, kind.nameId);
 

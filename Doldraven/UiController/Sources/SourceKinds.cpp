@@ -23,13 +23,13 @@ SourceForm* createForDesktop()
 }
 
 constexpr SourceKind kinds[] = {
-    {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "iconCamera", create<CameraForm>},
-    {GRAPH_SOURCE_MONITOR, "LAB_SOURCE_KIND_SCREEN", "iconScreen",
+    {GRAPH_SOURCE_VIDEO_DEVICE, "LAB_SOURCE_KIND_CAMERA", "ic_camera", create<CameraForm>},
+    {GRAPH_SOURCE_MONITOR, "LAB_SOURCE_KIND_SCREEN", "ic_screen",
      createForDesktop<ScreenForm, ShareForm::Kind::Screen>},
-    {GRAPH_SOURCE_WINDOW, "LAB_SOURCE_KIND_WINDOW", "iconWindow",
+    {GRAPH_SOURCE_WINDOW, "LAB_SOURCE_KIND_WINDOW", "ic_window",
      createForDesktop<WindowForm, ShareForm::Kind::Window>},
-    {GRAPH_SOURCE_IMAGE, "LAB_SOURCE_KIND_PICTURE", "iconPicture", create<PictureForm>},
-    {GRAPH_SOURCE_TEXT, "LAB_SOURCE_KIND_TEXT", "iconText", create<TextForm>},
+    {GRAPH_SOURCE_IMAGE, "LAB_SOURCE_KIND_PICTURE", "ic_picture", create<PictureForm>},
+    {GRAPH_SOURCE_TEXT, "LAB_SOURCE_KIND_TEXT", "ic_text", create<TextForm>},
 };
 
 constexpr bool hasEveryKind()

@@ -4,7 +4,8 @@
 // 2. Give SourceRequest a function that turns the user's choice into the engine's property and into stored
 //    settings. Its stored() restores the source at the next start.
 // 3. Write a SourceForm. It adds and edits the source with addVideoSource() and updateVideoSource().
-// 4. Add a row to SourceKinds.cpp, its name to texts.tsv and its icon to style.qss.
+// 4. Add a row to SourceKinds.cpp, its name to texts.tsv and its icon to an icons.tsv. The test
+//    ui-resources finds a name or icon that is missing.
 //
 // What the engine cannot show yet begins in sdk/qvxsdk/Source/ProxiedSource.h.
 #pragma once
@@ -16,7 +17,7 @@ class SourceForm;
 struct SourceKind {
     GRAPH_SOURCE_TYPE type;
     const char* nameId;
-    const char* iconClass;
+    const char* icon;
     SourceForm* (*createForm)(); // also edits the source, unless it is a camera
 };
 

@@ -72,7 +72,7 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
 {
     const GraphVideoSourceInfo record = m_scene.graph()->videoSources().value(m_deviceId);
     const bool hidden = SceneEditor::isHidden(source);
-    Look::setClass(m_icon, sourceKind(source.type).iconClass);
+    m_icon->setPixmap(Look::icon(sourceKind(source.type).icon).pixmap(PanelWidgets::iconSize));
     Look::setStyleProperty(m_name, "sourceHidden", hidden);
     Look::setClass(m_details, record.bBuildFail && !record.bOpening ? "errorLabel" : "rowInfo");
     m_name->setFullText(m_scene.nameOf(source));
@@ -84,18 +84,33 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
 QString WidgetSourceItem::detailsOf(const GraphVideoSourceInfo& source) const
 {
     if (source.bBuildFail) return uiText(failureOf(source));
-    if (source.nSourceType == GRAPH_SOURCE_TEXT) return m_scene.settings(m_deviceId).getTextSource();
     const QSize size(source.nWidth, source.nHeight);
-    if (source.nSourceType == GRAPH_SOURCE_IMAGE) return PanelWidgets::sizeText(size);
-    if (source.nSourceType != GRAPH_SOURCE_VIDEO_DEVICE)
+    switch (source.nSourceType) {
+    case GRAPH_SOURCE_VIDEO_DEVICE:
+        return cameraDetails(source);
+    case GRAPH_SOURCE_WINDOW:
+    case GRAPH_SOURCE_MONITOR:
         return PanelWidgets::modeText(size, m_scene.graph()->fps());
+    case GRAPH_SOURCE_IMAGE:
+        return PanelWidgets::sizeText(size);
+    case GRAPH_SOURCE_TEXT:
+        return m_scene.settings(m_deviceId).getTextSource();
+    case GRAPH_SOURCE_AUDIO_DEVICE:
+    case GRAPH_SOURCE_DESKTOP_AUDIO:
+        break;
+    }
+    return {};
+}
 
+QString WidgetSourceItem::cameraDetails(const GraphVideoSourceInfo& source) const
+{
     const CSceneManager* scenes = CSceneManager::singleton();
     if (FillId::isCopy(m_deviceId)) return uiText("LAB_CAMERA_FILL_COPY");
     if (source.bOpening) return uiText("LAB_CAMERA_OPENING");
     // The record bar hides itself, so the row says that the device records.
     if (scenes->getDeviceRecordState(m_deviceId).recording) return uiText("LAB_CAMERA_RECORDING");
-    const QString mode = PanelWidgets::modeText(size, PanelWidgets::framesPerSecond(source.frameRate));
+    const QString mode = PanelWidgets::modeText({source.nWidth, source.nHeight},
+                                                PanelWidgets::framesPerSecond(source.frameRate));
     return scenes->getSourceFpsInfo(m_deviceId).hdr ? uiText("LAB_CAMERA_MODE_HDR").arg(mode) : mode;
 }
 

@@ -30,6 +30,7 @@ protected:
 
 private:
     QString detailsOf(const GraphVideoSourceInfo& source) const;
+    QString cameraDetails(const GraphVideoSourceInfo& source) const;
     void finishRename(bool store);
 
     const SceneEditor m_scene;

@@ -56,7 +56,6 @@ async function drive(encoding) {
 
     const {availableRequests, rpcVersion} = await ask('GetVersion');
     assert.equal(rpcVersion, 1);
-    assert.equal(availableRequests.length, 35);
     assert.equal((await ask('IsRunning')).isRunning, true);
     assert.equal((await ask('IsVireocast')).isVireocast, true);
     await ask('OpenAp');
