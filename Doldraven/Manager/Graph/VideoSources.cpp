@@ -69,6 +69,7 @@ void VideoSources::forget(const QString& deviceId, bool deleteSetting, bool noti
 {
     const GraphVideoSourceInfo record = m_records.take(deviceId);
     m_shares.remove(deviceId);
+    m_otherWindows.remove(deviceId);
     if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
     if (notify) emit removed(record.nSourceId);
 }
@@ -110,7 +111,13 @@ void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets
     const GraphVideoSourceInfo old = m_records.value(deviceId);
     if (!old.bBuildFail) return;
     if (old.nSourceType == GRAPH_SOURCE_IMAGE) return revivePicture(deviceId);
-    const auto request = storedRequest(deviceId, [&] { return targets; });
+    CaptureTargets candidates = targets;
+    if (const auto others = m_otherWindows.constFind(deviceId); others != m_otherWindows.constEnd()) {
+        if (!*others) return; // not listed yet
+        candidates.windows.removeIf(
+            [&](const CaptureTargets::Window& window) { return (*others)->contains(window.mHandle); });
+    }
+    const auto request = storedRequest(deviceId, [&] { return candidates; });
     if (!request) return;
     const int sourceId =
         open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
@@ -121,6 +128,7 @@ void VideoSources::replacePlaceholder(const QString& deviceId, const SourceReque
 {
     const int oldId = m_records.value(deviceId).nSourceId;
     close(oldId);
+    m_otherWindows.remove(deviceId);
     record(deviceId, request, sourceId, false);
     emit rebuilt(oldId, sourceId);
 }
@@ -255,7 +263,23 @@ void VideoSources::onSourceLost(int sourceId)
     if (deviceId.isEmpty() || m_records[deviceId].bBuildFail) return;
     if (m_records[deviceId].nSourceType == GRAPH_SOURCE_VIDEO_DEVICE) return; // see Camera
     UI_LOG(Info) << "Source lost:" << deviceId;
+    if (m_records[deviceId].nSourceType == GRAPH_SOURCE_WINDOW) rememberOtherWindows(deviceId);
     showPlaceholder(deviceId);
+}
+
+void VideoSources::rememberOtherWindows(const QString& deviceId)
+{
+    m_otherWindows[deviceId] = std::nullopt;
+    m_graph->post([](SdkGraph::QvxGraph&) { return CaptureTargets::list(); }, this,
+                  [this, deviceId](const CaptureTargets& targets) {
+                      const auto others = m_otherWindows.find(deviceId);
+                      if (others == m_otherWindows.end()) return; // the source was removed
+                      // The captured one may only be hidden.
+                      const qulonglong own = m_settings.video(deviceId).getDevicePath().toULongLong();
+                      others->emplace();
+                      for (const CaptureTargets::Window& window : targets.windows)
+                          if (qulonglong(window.mHandle) != own) **others << qulonglong(window.mHandle);
+                  });
 }
 
 void VideoSources::showPlaceholder(const QString& deviceId)

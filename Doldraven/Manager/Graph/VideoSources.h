@@ -59,6 +59,7 @@ private:
     bool isExpected(const QString& deviceId, const SourceRequest& request) const;
 
     void onSourceLost(int sourceId);
+    void rememberOtherWindows(const QString& deviceId);
     void onShareChanged(const QString& shareId);
     void showPlaceholder(const QString& deviceId);
     void onWindowRenamed(int sourceId, const QString& title);
@@ -71,5 +72,8 @@ private:
     QMap<QString, ScreenShares::Share> m_shares; // by device id
     // The pictures whose files are being looked at, and when the user is told that this takes long.
     QMap<QString, QDeadlineTimer> m_slowPictures; // by device id
+    // The windows that were open when the captured one closed, once they are listed. None of them takes its
+    // place: another document, tab or terminal may have the same title.
+    QMap<QString, std::optional<QList<qulonglong>>> m_otherWindows; // by device id
     SourceLayout m_layout;
 };

@@ -200,6 +200,12 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     EXPECT_TRUE(
         uitest::waitFor([&] { return stackOf(scene) == QStringList("window 0,0 320x360 alpha 100"); }));
 
+    const auto namesake = openWindow(Blue, {320, 180});
+    ASSERT_TRUE(uitest::waitFor([&] {
+        return std::ranges::count_if(CaptureTargets::list().windows, [](const auto& window) {
+                   return toQString(window.mTitle) == "Slides";
+               }) == 2;
+    }));
     slides.reset();
     EXPECT_TRUE(shows(preview, {50, 50}, Placeholder));
     EXPECT_TRUE(shows(preview, {104, 175}, PlaceholderIcon)) << "squeezed into the upright window";

@@ -346,7 +346,7 @@ TEST_F(Lifecycle, LeavingTheFirstWizardEndsTheProgramWithoutAProfile)
     for (const bool bySignal : {false, true}) {
         Process program = start();
         ASSERT_TRUE(eventually([] { return dialogIsActive(1); }, patience));
-        bySignal ? program.signal(SIGTERM) : display.key("Escape");
+        bySignal ? program.signal(SIGTERM) : display.key("alt+F4");
         EXPECT_EQ(exitStatus(program), 0);
         ASSERT_TRUE(eventually([] { return windows().empty(); }, patience));
     }
