@@ -275,7 +275,8 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
     letRun(500ms);
 
     camera.unplug();
-    EXPECT_TRUE(waitFor([&] { return near(onAir(app, 0.3, 0.3), Placeholder); }));
+    // Beside the notice about the lost camera.
+    EXPECT_TRUE(waitFor([&] { return near(onAir(app, 0.9, 0.3), Placeholder); }));
     ASSERT_TRUE(app.scene().updateEptzZoom(app.scene().videoSources()[camera.id].nSourceId, 200, {}));
     EXPECT_EQ(overlayOf(app.scene(), camera.id).mCropRight, 0); // the placeholder stays whole
     screenshot(app.window(), "cameras-unplugged");
