@@ -15,10 +15,9 @@ namespace {
 
 constexpr float MaxScreenFps = 144;
 
-// On a Wayland desktop only the source's own share will do: another one may have the same name.
-
 using ListTargets = std::function<CaptureTargets()>;
 
+// On a Wayland desktop only the source's own share will do: another one may have the same name.
 CaptureTargets::Screen findScreen(const DeviceSettingController& settings, const ListTargets& list)
 {
     if (Desktop::isWayland())

@@ -342,8 +342,8 @@ private:
     struct {
         const MixLayer* layer = nullptr;
         int row = 0;
-        const Word* pixels = nullptr; // or
-        YuvRow samples{};
+        const Word* pixels = nullptr; // of a BGRA layer
+        YuvRow samples{};             // of a YUV layer
     } kept_;
 };
 

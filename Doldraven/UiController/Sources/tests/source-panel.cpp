@@ -168,7 +168,7 @@ TEST_F(Panels, EveryKindOfSourceHasANameAndAnIcon)
             const QImage icon = grab(*labels.first());
             QImage blank = icon;
             blank.fill(icon.pixelColor(0, 0));
-            EXPECT_NE(icon, blank) << "style.qss has no icon for " << name;
+            EXPECT_NE(icon, blank) << "no icon for " << name;
         }
         click(dialog, "btnCancel");
     });
