@@ -54,11 +54,13 @@ file(MAKE_DIRECTORY ${VC_DIST})
 
 # ccache never hits with precompiled headers unless it is told about the first three of these. The fourth makes it
 # hash the checksum beside a precompiled header and not the header itself, whose 190 MB take half a second per file.
+# The last one saves the preprocessor's own run before each compilation, a tenth of the time.
 find_program(VC_CCACHE ccache)
 set(launcher ${CMAKE_SOURCE_DIR}/cmake/warn-only)
 if(VC_CCACHE)
     list(APPEND launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-        CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${VC_CCACHE})
+        CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 CCACHE_DEPEND=1
+        ${VC_CCACHE})
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
 endif()
 set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
