@@ -136,6 +136,18 @@ bool PadLayer::isIgnored() const
     return settings_.ignore;
 }
 
+bool PadLayer::isVisible() const
+{
+    const std::lock_guard lock(settingsMutex_);
+    return !settings_.ignore && settings_.alpha > 0;
+}
+
+PadLayer::Settings PadLayer::settings() const
+{
+    const std::lock_guard lock(settingsMutex_);
+    return settings_;
+}
+
 bool PadLayer::hasImage() const
 {
     const std::lock_guard lock(settingsMutex_);

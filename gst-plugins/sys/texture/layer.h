@@ -22,6 +22,7 @@ public:
     // Returns crop, flip, position and opacity for a frame of this size.
     texture::Layer place(int width, int height) const;
     bool isIgnored() const;
+    bool isVisible() const;
     // Whether an image, such as rendered text, is shown instead of the stream's frames.
     bool hasImage() const;
 
@@ -34,6 +35,9 @@ public:
         bool ignore = false;
         bool hasImage = false;
     };
+    PadLayer() = default;
+    explicit PadLayer(const Settings& settings) : settings_(settings) {}
+    Settings settings() const;
 
 private:
     friend class Composition;

@@ -1,6 +1,8 @@
 #include "live-mixer.h"
 #include "platform/rows/rows.h"
 #include <algorithm>
+#include <set>
+#include <utility>
 
 namespace vc::elements {
 namespace {
@@ -11,6 +13,8 @@ constexpr GstClockTime arrivalReserve = 50 * GST_MSECOND;
 constexpr GstClockTime maxLag = 100 * GST_MSECOND;
 // An input that was silent for this long is not waited for.
 constexpr GstClockTime stallTime = 250 * GST_MSECOND;
+// How long a picture stands in for an input that has no frame.
+constexpr GstClockTime coverTime = 2 * GST_SECOND;
 constexpr GstClockTime latencyQueryInterval = GST_SECOND;
 
 GstClockTime before(GstClockTime time, GstClockTime span)
@@ -19,6 +23,14 @@ GstClockTime before(GstClockTime time, GstClockTime span)
 }
 
 } // namespace
+
+struct LiveMixer::Layer {
+    std::shared_ptr<Input> input;
+    guint zorder;
+    PadLayer* look;
+    GstVideoFrame frame{}; // holds a reference to its buffer while it is mapped
+    bool mapped = false;
+};
 
 LiveMixer::LiveMixer(GstElement* element, GstPad* output, Listener listener)
     : element_(element), output_(output), listener_(std::move(listener))
@@ -156,6 +168,7 @@ void LiveMixer::stop()
     lock.unlock();
     if (thread_.joinable()) thread_.join();
     pool_.reset();
+    shown_.clear();
     isNegotiated_ = false;
 }
 
@@ -217,6 +230,7 @@ bool LiveMixer::waitForDemand(Lock& lock)
     while (!stopping_) {
         if (isActive() && interval_ == 0) return true;
         paused_ = true;
+        shown_.clear();
         for (const auto& input : inputs_) input->frames.skipToNewest();
         if (isActive()) {
             const GstClockTimeDiff interval = interval_;
@@ -296,28 +310,23 @@ void LiveMixer::updateUpstreamLatency(Lock& lock)
 
 void LiveMixer::mix(Lock& lock)
 {
-    struct Layer {
-        std::shared_ptr<Input> input;
-        GstVideoFrame frame{}; // holds a reference to its buffer while it is mapped
-        bool mapped = false;
-    };
     const FrameQueue::Slot slot = currentSlot();
     ++slot_;
     lastMixed_ = now();
     std::vector<Layer> layers;
     for (const auto& input : inputs_) {
-        Layer& layer = layers.emplace_back(Layer{input});
+        Layer& layer = layers.emplace_back(Layer{input, input->zorder, &input->layer});
         if (const FrameQueue::Frame* frame = input->frames.select(slot))
             layer.mapped = mapForMixer(layer.frame, frame->info, frame->buffer.get());
     }
     lock.unlock();
 
+    coverGaps(layers, slot.time);
     if (!pool_) pool_ = std::make_unique<const FramePool>(info_.size);
     GstPtr<GstBuffer> buffer = pool_->acquire();
     if (buffer) {
         Composition composition;
-        for (Layer& layer : layers)
-            composition.add(layer.input->layer, layer.mapped ? &layer.frame : nullptr);
+        for (Layer& layer : layers) composition.add(*layer.look, layer.mapped ? &layer.frame : nullptr);
         if (!composition.render(element_, background, mixer_, copies_, info_, buffer.get())) buffer.reset();
     }
     for (Layer& layer : layers)
@@ -331,6 +340,53 @@ void LiveMixer::mix(Lock& lock)
             gst_pad_push_event(output_, gst_event_new_eos());
     }
     lock.lock();
+}
+
+// A source that ends or is replaced must not uncover what lies beneath it. Until the next one with the same
+// zorder delivers, the last picture stays. An input that was moved there stands in for nobody.
+void LiveMixer::coverGaps(std::vector<Layer>& layers, GstClockTime time)
+{
+    std::vector<Layer*> waiting;
+    for (Layer& layer : layers) {
+        const bool isVisible = layer.look->isVisible() && !layer.look->hasImage();
+        const auto place = isVisible ? std::optional(layer.zorder) : std::nullopt;
+        const auto before = std::exchange(layer.input->place, place);
+        if (isVisible && layer.mapped)
+            remember(layer, time);
+        else if (isVisible && before.value_or(layer.zorder) == layer.zorder)
+            waiting.push_back(&layer);
+    }
+    std::set<guint> needed;
+    for (Layer* layer : waiting)
+        if (cover(*layer, time)) needed.insert(layer->zorder);
+    std::erase_if(shown_, [&](const auto& entry) {
+        return entry.second.time != time && !needed.contains(entry.first);
+    });
+}
+
+void LiveMixer::remember(const Layer& layer, GstClockTime time)
+{
+    std::erase_if(shown_, [&](const auto& entry) {
+        return entry.second.input == layer.input && entry.first != layer.zorder;
+    });
+    Shown& shown = shown_[layer.zorder];
+    shown.input = layer.input;
+    shown.buffer = addRef(layer.frame.buffer);
+    shown.info = layer.frame.info;
+    shown.settings = layer.look->settings();
+    shown.time = time;
+    shown.cover.reset();
+}
+
+bool LiveMixer::cover(Layer& layer, GstClockTime time)
+{
+    const auto found = shown_.find(layer.zorder);
+    if (found == shown_.end()) return false;
+    Shown& shown = found->second;
+    if (shown.time == time || shown.time + coverTime < time) return false;
+    if (!shown.cover) shown.cover.emplace(shown.settings);
+    layer.look = &*shown.cover;
+    return layer.mapped = gst_video_frame_map(&layer.frame, &shown.info, shown.buffer.get(), GST_MAP_READ);
 }
 
 // The output format is fixed for the whole run.

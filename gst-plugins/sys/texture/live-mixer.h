@@ -8,13 +8,14 @@
 #include "layer.h"
 #include <condition_variable>
 #include <functional>
+#include <map>
 #include <thread>
 
 namespace vc::elements {
 
 class LiveMixer {
 public:
-    // One sink pad. The mixer's lock guards everything but `layer`.
+    // One sink pad. The mixer's lock guards everything but `layer` and `place`.
     struct Input {
         GstPad* pad = nullptr;
         PadLayer layer;
@@ -23,6 +24,7 @@ public:
         GstSegment segment{};
         FrameQueue frames;
         GstClockTime lastArrival = 0;
+        std::optional<guint> place; // the zorder in the last slot, if it was visible; mixing thread only
     };
     // Both are called on the mixing thread without a lock.
     struct Listener {
@@ -57,6 +59,15 @@ public:
 
 private:
     using Lock = std::unique_lock<std::mutex>;
+    struct Layer;
+    struct Shown {
+        std::shared_ptr<Input> input;
+        GstPtr<GstBuffer> buffer;
+        GstVideoInfo info{};
+        PadLayer::Settings settings;
+        GstClockTime time = 0;
+        std::optional<PadLayer> cover; // while it stands in for another input
+    };
 
     void run();
     bool waitForDemand(Lock& lock);
@@ -65,6 +76,9 @@ private:
     void waitUntil(Lock& lock, GstClockTime time, const std::function<bool()>& done);
     void updateUpstreamLatency(Lock& lock);
     void mix(Lock& lock);
+    void coverGaps(std::vector<Layer>& layers, GstClockTime time);
+    void remember(const Layer& layer, GstClockTime time);
+    bool cover(Layer& layer, GstClockTime time);
     bool negotiate();
 
     bool isActive() const { return playing_ && !stopping_ && interval_ >= 0; }
@@ -94,6 +108,7 @@ private:
     bool isNegotiated_ = false;
     guint64 slot_ = 0;
     GstClockTime lastMixed_ = 0;
+    std::map<guint, Shown> shown_; // the last picture of each zorder
     texture::Mixer mixer_;
     EncoderCopies copies_;
     std::thread thread_;

@@ -69,6 +69,7 @@ void applyOverlay(GstPad* mixerPad, const Overlay& overlay)
                  overlay.mAlpha / 100.0, "flip-method", GstHelper::getFlipMethod(overlay.mFlip), nullptr);
 }
 
+// Call this first: a source that appears takes the place of the one that it replaces.
 void applyZOrder(GstPad* mixerPad, int zOrder)
 {
     g_object_set(mixerPad, "zorder", guint(std::max(zOrder, 0)), nullptr);
@@ -83,11 +84,11 @@ void placeSource(GstPad* mixerPad, BaseSource& source, Overlay& overlay)
     if (type == SOURCE_TYPE_VIDEO || type == SOURCE_TYPE_REFERENCE || type == SOURCE_TYPE_IMAGE)
         g_object_set(mixerPad, "crop-base-width", source.getResolution().mWidth, "crop-base-height",
                      source.getResolution().mHeight, nullptr);
-    applyOverlay(mixerPad, overlay);
     if (overlay.mZOrder)
         applyZOrder(mixerPad, overlay.mZOrder);
     else
         g_object_get(mixerPad, "zorder", &overlay.mZOrder, nullptr);
+    applyOverlay(mixerPad, overlay);
     source.setFlipMethod(overlay.mFlip);
     source.attachToMixer(mixerPad);
 }
@@ -404,8 +405,8 @@ QvxResult GraphSources::setOverlay(int sourceId, const Overlay& overlay)
         return NOT_SUPPORTED;
     }
     if (GstPad* const pad = entry->link.video.mixerPad.get()) {
-        applyOverlay(pad, overlay);
         if (overlay.mZOrder != entry->overlay->mZOrder) applyZOrder(pad, overlay.mZOrder);
+        applyOverlay(pad, overlay);
         if (overlay.mFlip != entry->overlay->mFlip) entry->source->setFlipMethod(overlay.mFlip);
     }
     entry->overlay = overlay;

@@ -103,6 +103,7 @@ QvxResult VideoStage::link(Chain& chain, GstPtr<GstPad>& mixerPad)
     const GstPtr<GstPad> output(gst_element_get_static_pad(chain.last(), "src"));
     if (hasVideoMixer(mFeature)) {
         mixerPad.reset(gst_element_request_pad_simple(mMixer, "sink_%u"));
+        if (mixerPad) g_object_set(mixerPad.get(), "alpha", 0.0, nullptr); // until it is placed
         return mixerPad && gst_pad_link(output.get(), mixerPad.get()) == GST_PAD_LINK_OK ? SUCCESS
                                                                                          : CREATE_FAILED;
     }

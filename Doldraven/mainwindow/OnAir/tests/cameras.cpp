@@ -266,8 +266,10 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
 {
     const RunningApp app(chooseFormat);
     Device camera(Webcam);
-    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
     const QSize canvas = app.scene().canvasSize();
+    constexpr QRgb beneath = 0xff8000;
+    app.scene().addImageToGraph("ImageCapture_0", "Beneath", app.picture(QColor(beneath), canvas));
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
     place(app.scene(), camera.id, {QPoint(canvas.width(), canvas.height()) / 4, canvas * 3 / 4});
     ASSERT_TRUE(app.scene().updateEptzZoom(openSource(app.scene(), camera.id).nSourceId, 200, {1000, 0}));
     ASSERT_TRUE(shows(app, 0.5, 0.4, Yellow));
@@ -298,8 +300,9 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
     if (longForm) {
         EXPECT_LT(media.longestGap(media.video()), 1.5 / fps);
     }
-    EXPECT_TRUE(std::ranges::any_of(frameColours(app.recordings().value(0)),
-                                    [](QRgb colour) { return near(colour, Placeholder); }));
+    const auto colours = frameColours(app.recordings().value(0));
+    EXPECT_TRUE(std::ranges::any_of(colours, [](QRgb colour) { return near(colour, Placeholder); }));
+    EXPECT_EQ(std::ranges::count_if(colours, [](QRgb colour) { return near(colour, beneath); }), 0);
 }
 
 TEST(Cameras, ACameraThatAnotherProgramHoldsIsReportedAndTakenWhenItIsFree)

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <gst/app/gstappsink.h>
+#include <gst/app/gstappsrc.h>
 #include <gst/gst.h>
 #include <gst/video/video.h>
 #include <gtest/gtest.h>
@@ -263,4 +264,101 @@ TEST(LiveCompositor, AThumbnailOfAMovingPictureMoves)
     }
     gst_element_set_state(pipeline.get(), GST_STATE_NULL);
     EXPECT_GT(changes, count / 2);
+}
+
+// A source above a red one, and a second one that has not delivered yet.
+class Replacement : public testing::Test {
+protected:
+    struct Sight {
+        uint32_t colour;
+        GstClockTime time;
+    };
+    static constexpr uint32_t red = 0xffff0000, green = 0xff00ff00, blue = 0xff0000ff;
+
+    // The first source ends after this many frames.
+    void start(int frames)
+    {
+        gst_init(nullptr, nullptr);
+        const std::string format = "video/x-raw,format=BGRA,width=64,height=64";
+        const std::string description =
+            "qvxlivecompositor name=mix ! "
+            "video/x-raw(memory:D3D11Memory),format=BGRA,width=64,height=64,framerate=30/1 ! "
+            "appsink name=sink sync=false "
+            "videotestsrc is-live=true pattern=red ! " +
+            format + ",framerate=30/1 ! d3d11upload ! mix.sink_0 " +
+            "videotestsrc is-live=true pattern=green num-buffers=" + std::to_string(frames) + " ! " + format +
+            ",framerate=30/1 ! d3d11upload ! mix.sink_1 " +
+            "appsrc name=next is-live=true format=time caps=" + format + " ! d3d11upload ! mix.sink_2";
+        pipeline.reset(gst_parse_launch(description.c_str(), nullptr));
+        ASSERT_TRUE(pipeline);
+        sink.reset(gst_bin_get_by_name(GST_BIN(pipeline.get()), "sink"));
+        next.reset(gst_bin_get_by_name(GST_BIN(pipeline.get()), "next"));
+        const GstPtr<GstElement> mix(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+        firstPad.reset(gst_element_get_static_pad(mix.get(), "sink_1"));
+        nextPad.reset(gst_element_get_static_pad(mix.get(), "sink_2"));
+    }
+    void TearDown() override { gst_element_set_state(pipeline.get(), GST_STATE_NULL); }
+
+    void play(guint firstZorder, guint nextZorder)
+    {
+        g_object_set(firstPad.get(), "zorder", firstZorder, nullptr);
+        g_object_set(nextPad.get(), "zorder", nextZorder, nullptr);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+        while (see().colour != green) {
+        }
+    }
+
+    Sight see()
+    {
+        const GstPtr<GstSample> sample(gst_app_sink_pull_sample(GST_APP_SINK(sink.get())));
+        GstBuffer* const buffer = gst_sample_get_buffer(sample.get());
+        return {BufferMap(buffer, GST_MAP_READ).data<uint32_t>()[64 * 32], GST_BUFFER_PTS(buffer)};
+    }
+
+    // Returns the last sight of this span.
+    Sight seeOnly(uint32_t colour, GstClockTime span)
+    {
+        Sight now = see();
+        for (const GstClockTime end = now.time + span; now.time < end; now = see())
+            if (now.colour != colour) return now;
+        return now;
+    }
+
+    GstPtr<GstElement> pipeline, sink, next;
+    GstPtr<GstPad> firstPad, nextPad;
+};
+
+// As when a camera is unplugged.
+TEST_F(Replacement, UncoversNothing)
+{
+    start(10);
+    play(5, 5);
+    EXPECT_EQ(seeOnly(green, 800 * GST_MSECOND).colour, green);
+    g_object_set(firstPad.get(), "alpha", 0.0, nullptr);
+    EXPECT_EQ(seeOnly(green, 300 * GST_MSECOND).colour, green);
+
+    std::vector<uint32_t> pixels(64 * 64, blue);
+    gst_app_src_push_buffer(GST_APP_SRC(next.get()),
+                            gst_buffer_new_memdup(pixels.data(), pixels.size() * sizeof blue));
+    while (see().colour != blue) {
+    }
+    gst_app_src_end_of_stream(GST_APP_SRC(next.get()));
+    EXPECT_EQ(seeOnly(blue, GST_SECOND).colour, blue);
+    EXPECT_EQ(seeOnly(blue, 5 * GST_SECOND).colour, red) << "nothing follows";
+}
+
+// Whoever hides a source must not see it in the place that it had before.
+TEST_F(Replacement, ASourceThatWasMovedStandsInForNobody)
+{
+    start(-1);
+    play(5, 7);
+    g_object_set(firstPad.get(), "zorder", 7, nullptr);
+    g_object_set(nextPad.get(), "zorder", 5, nullptr);
+    EXPECT_EQ(seeOnly(green, 200 * GST_MSECOND).colour, green);
+    g_object_set(firstPad.get(), "alpha", 0.0, nullptr);
+    const GstClockTime hidden = see().time;
+    Sight now;
+    while ((now = see()).colour == green) {
+    }
+    EXPECT_LT(now.time, hidden + GST_SECOND);
 }
