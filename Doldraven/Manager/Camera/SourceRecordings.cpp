@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/CameraSource.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Output/StorageState.h"
@@ -229,12 +230,13 @@ void SourceRecordings::check()
     if (cameras.isEmpty()) return m_tick.stop();
     for (const Camera* camera : cameras)
         if (m_recordings.value(camera->deviceId()).sinceStart.isValid()) checkFile(*camera);
-    if (!m_folderWorker.isIdle()) return;
-    m_folderWorker.post([folder = store().getSnapshotPath()] { return Tool::getFreeSpaceMb(folder); },
-                        [this](double freeMb) {
-                            m_freeMb = freeMb;
-                            if (judgeStorage(freeMb, 0).level == StorageState::Full) abort({});
-                        });
+    if (std::exchange(m_isMeasuring, true)) return;
+    FileAccess::later([folder = store().getSnapshotPath()] { return Tool::getFreeSpaceMb(folder); }, this,
+                      [this](double freeMb) {
+                          m_isMeasuring = false;
+                          m_freeMb = freeMb;
+                          if (judgeStorage(freeMb, 0).level == StorageState::Full) abort({});
+                      });
 }
 
 void SourceRecordings::checkFile(const Camera& camera)

@@ -4,7 +4,6 @@
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
 #include "Doldraven/Manager/Output/EncoderLagDetector.h"
-#include "Doldraven/Manager/SerialWorker.h"
 #include <QElapsedTimer>
 #include <QMap>
 #include <QTimer>
@@ -68,5 +67,5 @@ private:
     QTimer m_tick;
     int m_stops = 0; // that have not finished
     QTimer m_savingTick;
-    SerialWorker m_folderWorker;
+    bool m_isMeasuring = false;
 };

@@ -88,7 +88,7 @@ void RecordControl::startFiles(const QString& folder, bool paused)
 {
     const QList<CGraphManager*> graphs = OutputGraphs::runForRecording();
     m_fileCount = graphs.size();
-    m_hasFile = m_hasGap = false;
+    m_isMeasuring = m_hasFile = m_hasGap = false;
     m_folder = folder;
     m_path = timestampedPath(folder, QDateTime::currentDateTime(),
                              storedRecordSettings(false).audioOnly ? "mp3" : "mp4");
@@ -220,6 +220,7 @@ void RecordControl::onContinuesIn(const QString& path)
 void RecordControl::explainAbort(bool paused)
 {
     m_saveFolder.prepare([this, paused](const SaveFolder::Report& report) {
+        if (state() != OutputState::Idle) return; // the drive answered late
         if (judge(report).level == StorageState::Missing)
             m_messages.showFolderMissing([this, paused] { begin(paused); });
         else
@@ -234,9 +235,11 @@ void RecordControl::onTimeToCheckRecordTime()
     // A graph that was deleted has finished its file by itself.
     if (recordingGraphs().size() < m_fileCount || elapsedMs() >= TimeDisplay::limitMs) return finish();
     emit timeChanged(elapsedMs());
-    if (!m_saveFolder.isIdle()) return;
-    m_saveFolder.measure(
-        m_path, unlessStopped([this](const SaveFolder::Report& report) { onFolderMeasured(report); }));
+    if (std::exchange(m_isMeasuring, true)) return;
+    m_saveFolder.measure(m_path, unlessStopped([this](const SaveFolder::Report& report) {
+                             m_isMeasuring = false;
+                             onFolderMeasured(report);
+                         }));
 }
 
 void RecordControl::onFolderMeasured(const SaveFolder::Report& report)

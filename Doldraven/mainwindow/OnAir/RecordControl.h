@@ -75,6 +75,7 @@ private:
     QString m_folder;
     QString m_path;
     qsizetype m_fileCount = 1;
+    bool m_isMeasuring = false;
     bool m_hasFile = false;
     bool m_hasGap = false;
     bool m_warnedOfLowSpace = false;

@@ -1,23 +1,23 @@
 #include "Doldraven/mainwindow/OnAir/SaveFolder.h"
+#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
-#include <QFileInfo>
 #include <filesystem>
 
 void SaveFolder::prepare(Reported reported)
 {
-    m_worker.post(
+    FileAccess::later(
         [base = GlobalSettingController::getInstance()->getSnapshotPath()] {
             Report report{base};
             if (Tool::ensureVireocastPath(report.path)) report.freeMb = Tool::getFreeSpaceMb(report.path);
             return report;
         },
-        std::move(reported));
+        &m_receiver, std::move(reported));
 }
 
 void SaveFolder::measure(const QString& file, Reported reported)
 {
-    m_worker.post(
+    FileAccess::later(
         [file] {
             const QString folder = QFileInfo(file).path();
             // Any other error may pass, such as that of a network drive.
@@ -26,12 +26,12 @@ void SaveFolder::measure(const QString& file, Reported reported)
             return Report{folder, Tool::getFreeSpaceMb(folder),
                           type == std::filesystem::file_type::not_found};
         },
-        std::move(reported));
+        &m_receiver, std::move(reported));
 }
 
 void SaveFolder::remove(const QStringList& files)
 {
-    m_worker.post([files] {
+    FileAccess::threads().start([files] {
         for (const QString& file : files) QFile::remove(file);
     });
 }

@@ -1,6 +1,6 @@
-// Looks at the folder for recordings and snapshots on a worker, because a network drive can take seconds.
+// Looks at the folder for recordings and snapshots. Nobody waits for its drive, not even the program's end.
 #pragma once
-#include "Doldraven/Manager/SerialWorker.h"
+#include <QObject>
 #include <QStringList>
 #include <functional>
 
@@ -18,8 +18,7 @@ public:
     // Looks for a file and measures its folder, without creating that again.
     void measure(const QString& file, Reported reported);
     void remove(const QStringList& files);
-    bool isIdle() const { return m_worker.isIdle(); } // no report is pending
 
 private:
-    SerialWorker m_worker;
+    QObject m_receiver;
 };

@@ -99,7 +99,12 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
     if (!m_statusDialog) return;
     for (int row = 0; row < targets.size(); ++row)
         m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
-    if (interrupted && m_statusSnooze.hasExpired()) m_statusDialog->show();
+    if (interrupted) {
+        m_calm.setRemainingTime(settlingTime);
+        if (m_statusSnooze.hasExpired()) m_statusDialog->show();
+    } else if (m_calm.hasExpired()) {
+        m_statusDialog->hide(); // its red button would end a stream that is fine
+    }
 }
 
 void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)

@@ -48,5 +48,6 @@ private:
     QPointer<MessageDialog> m_statusDialog;
     QPointer<MessageDialog> m_infoDialog;
     QDeadlineTimer m_statusSnooze;
+    QDeadlineTimer m_calm; // expires when the streams have been back for a while
     QMap<QString, QDeadlineTimer> m_connected; // targets that were live, and when their rate is first judged
 };

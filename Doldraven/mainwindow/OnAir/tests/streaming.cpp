@@ -108,9 +108,8 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     EXPECT_EQ(rowOf(status, 0).last(), uiText("LAB_OK"));
     EXPECT_FALSE(visibleText(status).contains(uiText("LAB_STREAM_RECONNECTING")));
     EXPECT_FALSE(app.find("labelNoConnection").isVisible());
+    require([&] { return status.isHidden() && onAir.isStreaming(); }, "the message to go");
     require([&] { return server.recorded("show") > receivedBefore + 600'000; }, "the stream to return");
-    QTest::keyClick(&status, Qt::Key_Return);
-    EXPECT_TRUE(status.isHidden() && onAir.isStreaming()) << "Enter closes the message only";
 
     click(app.window(), "streamStopFuncBtn");
     waitUntilUsable(app, "streamFuncBtn");
@@ -155,7 +154,8 @@ TEST(Streaming, NamesTheDeadTargetAndKeepsTheOtherLive)
     EXPECT_TRUE(!longForm || clock.elapsed() < 10'000);
     screenshot(status, "stream-status");
 
-    click(status, "btnCancel");
+    QTest::keyClick(&status, Qt::Key_Return);
+    EXPECT_TRUE(status.isHidden() && app.window().onAir().isStreaming()) << "Enter closes the message only";
     click(app.window(), "btnStreamInfo");
     QWidget& info = waitForDialog("streamInfoDialog");
     require([&] { return rowOf(info, 0).last() != "0 kb"; }, "the live target's rate");
