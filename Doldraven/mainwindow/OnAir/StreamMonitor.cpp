@@ -17,6 +17,7 @@ namespace {
 constexpr int statusColumn = 2;
 constexpr int rateColumn = 3;
 constexpr auto snoozeTime = 30s;
+constexpr auto safeTime = 2s;
 // The rate is measured over two seconds, and a stream begins with what the encoder had ready by then.
 constexpr auto settlingTime = 4s;
 
@@ -101,10 +102,19 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
         m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
     if (interrupted) {
         m_calm.setRemainingTime(settlingTime);
-        if (m_statusSnooze.hasExpired()) m_statusDialog->show();
+        if (m_statusSnooze.hasExpired() && m_statusDialog->isHidden()) showStatusDialog();
     } else if (m_calm.hasExpired()) {
         m_statusDialog->hide(); // its red button would end a stream that is fine
     }
+}
+
+// It opens under a mouse that may be about to click something else, which must not end the streams.
+void StreamMonitor::showStatusDialog()
+{
+    auto* const stop = m_statusDialog->findChild<QPushButton*>("btnRed");
+    stop->setEnabled(false);
+    QTimer::singleShot(safeTime, stop, [stop] { stop->setEnabled(true); });
+    m_statusDialog->show();
 }
 
 void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)

@@ -166,6 +166,7 @@ TEST(Streaming, NamesTheDeadTargetAndKeepsTheOtherLive)
     EXPECT_TRUE(status.isHidden() || clock.elapsed() > 30'000) << "the dismissed dialog came back";
 
     status.show();
+    require([&] { return find<QPushButton>(status, "btnRed").isEnabled(); }, "the button to be safe");
     click(status, "btnRed");
     waitUntilUsable(app, "streamFuncBtn");
 }
@@ -195,6 +196,7 @@ TEST(Streaming, SendsEachTargetInItsFormatAndSaysWhoRefusesIt)
     require([&] { return rowOf(status, 1).last() == uiText("LAB_OK"); }, "the other stream");
     screenshot(status, "stream-refused");
     EXPECT_EQ(server.connections("modern").size(), 1u);
+    require([&] { return find<QPushButton>(status, "btnRed").isEnabled(); }, "the button to be safe");
     click(status, "btnRed");
     waitUntilUsable(app, "streamFuncBtn");
 }
