@@ -78,7 +78,14 @@ void PreviewArea::setCanvasSize(QSize canvas)
 
 void PreviewArea::setRecording(bool recording, bool paused)
 {
-    m_recordingClass = paused ? "PreviewPaused" : recording ? "PreviewRecording" : "";
+    m_recording = recording;
+    m_paused = paused;
+    updateMarks();
+}
+
+void PreviewArea::setStreaming(bool streaming)
+{
+    m_streaming = streaming;
     updateMarks();
 }
 
@@ -143,12 +150,14 @@ const PreviewArea::Screen& PreviewArea::editedScreen() const
 void PreviewArea::updateMarks()
 {
     const bool dual = m_layout == WindowLayout::Dual;
+    const bool leaves = m_streaming || (m_recording && !m_paused);
+    const char* const output = leaves ? "PreviewRecording" : m_paused ? "PreviewPaused" : "";
     for (const Screen& each : {m_edit, m_program, m_portrait}) {
         const bool isEdited = each.screen == editedScreen().screen;
-        const bool isRecorded = *m_recordingClass && each.screen != m_edit.screen;
+        const bool isOutput = *output && each.screen != m_edit.screen;
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
-        Look::setClass(each.border, isRecorded ? m_recordingClass : isEdited && dual ? "PreviewEdited" : "");
+        Look::setClass(each.border, isOutput ? output : isEdited && dual ? "PreviewEdited" : "");
     }
-    Look::setClass(m_voiceBorder, m_recordingClass);
+    Look::setClass(m_voiceBorder, output);
 }

@@ -25,6 +25,7 @@ public:
     // detected.
     void setCanvasSize(QSize canvas);
     void setRecording(bool recording, bool paused);
+    void setStreaming(bool streaming);
     void setGridVisible(bool visible);
     // Whether dragging pans the video inside its frame.
     void setPanMode(bool pan);
@@ -64,6 +65,6 @@ private:
     LoadingOverlayWidget* m_loadingOverlay;
     WindowLayout m_layout = WindowLayout::Easy;
     QSize m_canvas;
-    const char* m_recordingClass = ""; // of the line around what is recorded
+    bool m_recording = false, m_paused = false, m_streaming = false;
     bool m_gridVisible = false;
 };
