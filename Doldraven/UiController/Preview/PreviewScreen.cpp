@@ -106,6 +106,7 @@ void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
 
 void PreviewScreen::mousePressEvent(QMouseEvent* event)
 {
+    m_sincePress.start();
     if (event->button() == Qt::LeftButton) emit pressed();
     if (!m_editable || event->button() != Qt::LeftButton) return VideoSurface::mousePressEvent(event);
 
@@ -152,7 +153,11 @@ void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
 
 void PreviewScreen::mouseDoubleClickEvent(QMouseEvent* event)
 {
+    // The first click may have closed a dialog that lay above.
+    const bool isSecond =
+        m_sincePress.isValid() && !m_sincePress.hasExpired(QApplication::doubleClickInterval());
     mousePressEvent(event);
+    if (!isSecond) return;
     const auto drag = std::exchange(m_drag, std::nullopt);
     updateCursor(event->position().toPoint());
     if (drag) emit editRequested(drag->scene, drag->deviceId);

@@ -9,6 +9,7 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
 #include "ui/VideoSurface.h"
+#include <QElapsedTimer>
 #include <optional>
 
 class DialogGrid;
@@ -68,6 +69,7 @@ private:
     DialogGrid* m_grid;
     DialogPreviewRect* m_marker;
     std::optional<Drag> m_drag;
+    QElapsedTimer m_sincePress;
     bool m_editable = true;
     bool m_gridVisible = false;
     bool m_panMode = false;

@@ -34,6 +34,10 @@ UnitForDirectorTitle::UnitForDirectorTitle(QWidget* parent) : QWidget(parent)
     button->setIconSize({20, 20});
     Look::setClass(button, "normalBtn");
     Texts::bind(button, "LAB_TRANSITION_EFFECT");
-    connect(button, &QPushButton::clicked, this, &UnitForDirectorTitle::transitionClicked);
+    connect(button, &QPushButton::clicked, this, [this] {
+        if (!m_secondClick.hasExpired()) return;
+        emit transitionClicked();
+        m_secondClick.setRemainingTime(QApplication::doubleClickInterval());
+    });
     grid->addWidget(button, 0, 0, 1, 2, Qt::AlignCenter);
 }

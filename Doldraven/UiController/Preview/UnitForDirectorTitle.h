@@ -1,6 +1,7 @@
 // The strip above the two screens of director mode. It names them, each over the middle of its half, and has
 // the transition button between them.
 #pragma once
+#include <QDeadlineTimer>
 #include <QWidget>
 
 class UnitForDirectorTitle : public QWidget {
@@ -10,4 +11,7 @@ public:
 
 signals:
     void transitionClicked();
+
+private:
+    QDeadlineTimer m_secondClick; // of a double click, which would take the scene off air again
 };

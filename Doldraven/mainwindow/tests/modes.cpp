@@ -220,7 +220,7 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     };
     EXPECT_TRUE(!isMarked(0) && isMarked(2));
     screenshot(app.window(), "mode-director");
-    click(app.window(), "cbDirectorSwitching");
+    for (int i = 0; i < 2; ++i) click(app.window(), "cbDirectorSwitching"); // a double click
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
     EXPECT_TRUE(isMarked(0) && !isMarked(2));
     app.reload();
