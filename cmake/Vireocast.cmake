@@ -78,8 +78,6 @@ if(VC_SANITIZE)
     add_link_options(-fsanitize=${VC_SANITIZE})
     if(VC_SANITIZE STREQUAL thread)
         list(APPEND VC_WARNINGS -Wno-tsan)
-    else()
-        list(APPEND VC_WARNINGS -Wno-maybe-uninitialized) # it warns of std::regex
     endif()
 endif()
 
