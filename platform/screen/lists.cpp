@@ -183,4 +183,14 @@ try {
     return false;
 }
 
+int processOf(std::uint64_t handle)
+try {
+    if (handle > UINT32_MAX) return 0;
+    const Connection x;
+    const auto pid = x.numbers(x.ask(xcb_window_t(handle), x.atom(ProcessId)));
+    return pid.size() == 1 ? int(pid.front()) : 0;
+} catch (const std::runtime_error&) {
+    return 0;
+}
+
 } // namespace vc::screen

@@ -41,6 +41,9 @@ VC_API std::vector<Monitor> monitors();
 VC_API std::vector<Window> windows();
 // Any window of the display counts, also a hidden one or a child window.
 VC_API bool windowExists(std::uint64_t handle);
+// The id of the process that shows it, or 0. It tells whether a window is still the same one: the X server
+// gives the handle of a closed window to the next program.
+VC_API int processOf(std::uint64_t handle);
 
 // What to watch or capture: a monitor by index, or the first window that matches a predicate.
 struct Target {

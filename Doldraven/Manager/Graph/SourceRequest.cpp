@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+#include "platform/screen/screen.h"
 #include "ui/Desktop.h"
 #include <QFileInfo>
 #include <QImageReader>
@@ -29,7 +30,11 @@ CaptureTargets::Window findWindow(const DeviceSettingController& settings, const
 {
     if (Desktop::isWayland())
         return ScreenShares::windowOf(ScreenShares::singleton()->get(ScreenShares::idOf(settings)));
-    return list().findWindow(settings.getDevicePath(), settings.getWindowName(), settings.getWindowProcess());
+    // Without the program's name, a window with the stored handle also needs the stored title.
+    const int process = vc::screen::processOf(settings.getDevicePath().toULongLong());
+    const bool isSame = process && process == settings.getWindowProcessId();
+    return list().findWindow(settings.getDevicePath(), settings.getWindowName(),
+                             isSame ? settings.getWindowProcess() : QString());
 }
 
 } // namespace
@@ -68,6 +73,7 @@ SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::W
         if (window.mTitle.isEmpty()) return; // keep what identifies the missing window
         settings.setWindowName(toQString(window.mTitle));
         settings.setWindowProcess(toQString(window.mProcessName));
+        settings.setWindowProcessId(vc::screen::processOf(window.mHandle));
         settings.setDevicePath(QString::number(window.mHandle));
     };
     const bool exists = window.mHandle != CaptureTargets::Window().mHandle;

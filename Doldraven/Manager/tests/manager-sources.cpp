@@ -213,6 +213,17 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     slides = openWindow(Green, {320, 90});
     EXPECT_TRUE(shows(preview, {50, 50}, Green));
     EXPECT_EQ(stackOf(scene), QStringList("window 0,0 640x180 alpha 100"));
+
+    // A renamed window is still the same one. That of another process has only inherited its handle.
+    auto* const stored = DeviceManager::singleton()->getDeviceSetting("Video", "window", {}, scene.graphId());
+    stored->setWindowName("Notes");
+    const auto isFound = [&] {
+        const auto request = SourceRequest::stored(*stored, &CaptureTargets::list, scene.canvasSize(), 30);
+        return request && request->property;
+    };
+    EXPECT_TRUE(isFound());
+    stored->setWindowProcessId(stored->getWindowProcessId() + 1);
+    EXPECT_FALSE(isFound());
 }
 
 } // namespace
