@@ -119,6 +119,9 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamTime->layout()->addWidget(m_noConnection);
     Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
     m_noConnection->hide();
+    auto* const parts = static_cast<QBoxLayout*>(m_streamTime->layout());
+    parts->insertStretch(0);
+    parts->addStretch();
     group->addWidget(m_streamTime);
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
@@ -188,6 +191,10 @@ void OnAirBar::setStreamLight(StreamQuality quality)
 void OnAirBar::setStreamLink(StreamLink link)
 {
     const bool down = link == StreamLink::Down;
+    // The buttons beside it must not move under the mouse when the connection goes and returns.
+    m_noConnection->ensurePolished();
+    const QMargins margins = m_streamTime->layout()->contentsMargins();
+    m_streamTime->setMinimumWidth(m_noConnection->sizeHint().width() + margins.left() + margins.right());
     for (QLabel* part : m_streamTime->findChildren<QLabel*>())
         part->setVisible(down == (part == m_noConnection));
     Look::setStyleProperty(m_streamTime, "down", down);

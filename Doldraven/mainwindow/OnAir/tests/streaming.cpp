@@ -91,6 +91,7 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     require([&] { return server.recorded("show") > 600'000; }, "the stream");
     waitForLight(app, "GreenLight");
     screenshot(app.window(), "on-air");
+    const QPoint pausePlace = app.find("recordPlayPauseCb").mapToGlobal(QPoint());
 
     server.stop();
     QWidget& status = waitForDialog("streamStatusDialog");
@@ -99,6 +100,7 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     waitForLight(app, "RedLight");
     EXPECT_EQ(visibleText(app.find("innerStreamContainer")), uiText("LAB_STREAM_NO_CONNECTION"));
     screenshot(app.window(), "stream-interrupted");
+    EXPECT_EQ(app.find("recordPlayPauseCb").mapToGlobal(QPoint()), pausePlace) << "a click would stop it";
     EXPECT_FALSE(status.isModal());
     EXPECT_TRUE(onAir.isRecording());
 
