@@ -114,14 +114,12 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamTime = new TimeDisplay("labelStream", group->parentWidget());
     m_streamTime->setObjectName("innerStreamContainer");
     m_streamTime->layout()->setContentsMargins(0, 0, 12, 0);
-    m_noConnection = new QLabel(m_streamTime);
-    m_noConnection->setObjectName("labelNoConnection");
-    m_streamTime->layout()->addWidget(m_noConnection);
-    Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
-    m_noConnection->hide();
     auto* const parts = static_cast<QBoxLayout*>(m_streamTime->layout());
     parts->insertStretch(0);
+    m_noConnection = Build::add<QLabel>(parts, "labelNoConnection");
     parts->addStretch();
+    Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
+    m_noConnection->hide();
     group->addWidget(m_streamTime);
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");

@@ -162,6 +162,8 @@ std::uint32_t waitForColour(GstElement* element, int x, int y, std::uint32_t col
 
 std::map<std::string, int> liveObjects()
 {
+    // An answer owns what it names: to free it would free the objects under their owners.
+    static auto* const answers = new std::vector<GstStructure*>;
     std::map<std::string, int> objects;
     GList* const tracers = gst_tracing_get_active_tracers();
     for (GList* tracer = tracers; tracer; tracer = tracer->next) {
@@ -173,7 +175,7 @@ std::map<std::string, int> liveObjects()
             const GValue* const object = gst_structure_get_value(entry, "object");
             ++objects[G_VALUE_TYPE_NAME(object)];
         }
-        // The list owns what it names: to free it would free the objects under their owners.
+        answers->push_back(list);
     }
     g_list_free_full(tracers, gst_object_unref);
     return objects;
