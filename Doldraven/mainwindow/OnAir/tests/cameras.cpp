@@ -305,6 +305,26 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
     EXPECT_EQ(std::ranges::count_if(colours, [](QRgb colour) { return near(colour, beneath); }), 0);
 }
 
+TEST(Cameras, NothingBeneathACameraIsOnAirWhileItsModeChanges)
+{
+    const RunningApp app(chooseFormat);
+    Device camera(Webcam + "+YUY2:320x180@30");
+    const QSize canvas = app.scene().canvasSize();
+    constexpr QRgb beneath = 0xff8000;
+    app.scene().addImageToGraph("ImageCapture_0", "Beneath", app.picture(QColor(beneath), canvas));
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+    place(app.scene(), camera.id, {{}, canvas});
+    ASSERT_TRUE(shows(app, 0.2, 0.3, Yellow));
+    startRecording(app);
+    letRun(500ms);
+    ASSERT_TRUE(scenes().setCaptureMode(camera.id, {QVXSDK::VIDEO_FORMAT_YUY2, {320, 180}, {30, 1}}));
+    ASSERT_TRUE(waitFor([&] { return openSource(app.scene(), camera.id).nWidth == 320; }));
+    letRun(500ms);
+    stopRecording(app);
+    const auto colours = frameColours(app.recordings().value(0));
+    EXPECT_EQ(std::ranges::count_if(colours, [](QRgb colour) { return near(colour, beneath); }), 0);
+}
+
 TEST(Cameras, ACameraThatAnotherProgramHoldsIsReportedAndTakenWhenItIsFree)
 {
     const RunningApp app;
@@ -334,12 +354,15 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     card.command("signal", "640x360p30");
     // An empty new profile takes one of the maker's devices as it arrives.
     require([&] { return openSource(app.scene(), card.id).nWidth == 640; }, "the signal's size");
+    ASSERT_TRUE(shows(app, 0.2, 0.3, Yellow));
+    const QRgb inEightBits = onAir(app, 0.06, 0.3);
     DeviceManager::singleton()
         ->getDeviceSetting("Video", card.id, {}, app.scene().graphId())
         ->setLastFormat(QVXSDK::VIDEO_FORMAT_P010);
     scenes().onPluginNeedRebuild(card.id);
     EXPECT_EQ(openSource(app.scene(), card.id).nVideoFormat, QVXSDK::VIDEO_FORMAT_P010);
-    ASSERT_TRUE(shows(app, 0.2, 0.3, Yellow));
+    // Until the first frame, the last one stays. A fake camera's ten bits are darker.
+    ASSERT_TRUE(waitFor([&] { return !near(onAir(app, 0.06, 0.3), inEightBits); }));
 
     // The same code values mean much more light in an HDR signal.
     const QRgb sdr = onAir(app, 0.06, 0.3);

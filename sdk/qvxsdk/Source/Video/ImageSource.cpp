@@ -45,6 +45,19 @@ GstPtr<GstSample> wrap(GdkPixbuf* picture)
     return GstPtr<GstSample>(gst_sample_new(buffer.get(), caps.get(), nullptr, nullptr));
 }
 
+bool isTransparent(const GdkPixbuf* picture)
+{
+    if (!gdk_pixbuf_get_has_alpha(picture)) return false;
+    const guint8* const pixels = gdk_pixbuf_read_pixels(picture);
+    const std::size_t width = std::size_t(gdk_pixbuf_get_width(picture));
+    const std::size_t stride = std::size_t(gdk_pixbuf_get_rowstride(picture));
+    const std::size_t height = std::size_t(gdk_pixbuf_get_height(picture));
+    for (std::size_t y = 0; y < height; ++y)
+        for (std::size_t x = 0; x < width; ++x)
+            if (pixels[y * stride + x * 4 + 3]) return false;
+    return true;
+}
+
 class ImageSource final : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
 public:
     explicit ImageSource(const SourceArguments& arguments)
@@ -118,9 +131,12 @@ private:
         reading->ended.notify_all();
     }
 
+    // A transparent picture holds a place, as for a camera that is opening. It sends no frames, so the mixer
+    // goes on with what was seen there and uncovers nothing.
     void show(GstPtr<GdkPixbuf> picture, const char* failure, bool isCancelled)
     {
         if (picture) {
+            if (isTransparent(picture.get())) return;
             gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(picture.release()).get());
         } else if (!isCancelled) {
             QVX_LOG(WARNING, "%s", failure);
