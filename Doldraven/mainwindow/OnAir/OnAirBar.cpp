@@ -13,6 +13,7 @@ namespace {
 
 constexpr int recordStopWidth = 144, syncedRecordStopWidth = 200;
 constexpr int popupGap = 8;
+constexpr int pauseLockMs = 1000;
 
 QLabel* addIcon(QBoxLayout* row, const char* name, int size)
 {
@@ -72,10 +73,7 @@ void OnAirBar::addRecordGroup(QBoxLayout* groups)
     m_menu = new widgetMoreBtnMenu(m_more);
 
     connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
-    connect(m_record, &QPushButton::clicked, this, [this] {
-        m_secondClick.setRemainingTime(QApplication::doubleClickInterval());
-        emit recordClicked();
-    });
+    connect(m_record, &QPushButton::clicked, this, &OnAirBar::recordClicked);
     m_pause->installEventFilter(this);
     connect(m_recordStop, &QPushButton::clicked, this, &OnAirBar::recordStopClicked);
     connect(m_pause, &QCheckBox::toggled, this, &OnAirBar::recordPauseToggled);
@@ -148,6 +146,8 @@ void OnAirBar::setReady(bool ready)
 
 void OnAirBar::setRecordState(OutputState state)
 {
+    if (!isRunning(m_recordState) && isRunning(state))
+        m_pauseLock.setRemainingTime(std::max(QApplication::doubleClickInterval(), pauseLockMs));
     m_recordState = state;
     const bool paused = state == OutputState::Paused;
     const QSignalBlocker blocker(m_pause);
@@ -222,11 +222,11 @@ void OnAirBar::updateControls()
 
 bool OnAirBar::eventFilter(QObject* watched, QEvent* event)
 {
-    // The pause button takes the record button's place, so a double click would pause the new recording.
+    // The pause button takes the record button's place, so a second click would pause the new recording.
     if (watched == m_pause) {
         const bool press =
             event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
-        return press && !m_secondClick.hasExpired();
+        return press && !m_pauseLock.hasExpired();
     }
 
     if (event->type() == QEvent::Enter && m_remainingSeconds > 0) {

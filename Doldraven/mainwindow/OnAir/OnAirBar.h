@@ -61,7 +61,7 @@ private:
     OutputState m_recordState = OutputState::Idle;
     OutputState m_streamState = OutputState::Idle;
     int m_remainingSeconds = 0;
-    QDeadlineTimer m_secondClick; // runs while a click would complete a double click on the record button
+    QDeadlineTimer m_pauseLock; // runs while a click was meant for the record button
 
     QCheckBox* m_hdr = nullptr;
     widgetMoreBtnMenu* m_menu = nullptr;

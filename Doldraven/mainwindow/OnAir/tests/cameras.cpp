@@ -496,7 +496,7 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(question, "btnRed");
     waitUntilUsable(app, "recordStopFuncBtn");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
-    letRun(QApplication::doubleClickInterval() * 1ms); // an earlier click would count as the second of two
+    letRun(1s); // an earlier click could be meant for the record button
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return !card().recording; }));
     click(app.window(), "recordPlayPauseCb");

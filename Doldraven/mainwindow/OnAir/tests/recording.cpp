@@ -214,7 +214,7 @@ TEST(Recording, FinishAllOvertakesAStartAtAnyPoint)
     for (const QString& file : app.recordings()) EXPECT_NO_THROW(Media(file.toStdString()).video());
 }
 
-TEST(Recording, IsNotPausedByADoubleClickOnTheRecordButton)
+TEST(Recording, IsNotPausedByASecondClickOnTheRecordButton)
 {
     const RunningApp app;
     // Long enough for the start on a busy machine.
