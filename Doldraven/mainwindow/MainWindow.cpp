@@ -191,6 +191,9 @@ void MainWindow::connectModes()
     connect(form.toolRow->tools().fullScreen, &QPushButton::clicked, detached,
             &DetachedPreview::showFullScreen);
     connect(&m_parts->scenes, &SceneList::programChanged, detached, &DetachedPreview::followProgram);
+    connect(&m_parts->scenes, &SceneList::programChanged, form.previewArea, &PreviewArea::updateMarks);
+    connect(&m_parts->scenes, &SceneList::programChanged, sources,
+            [sources] { sources->onUpdateAudioDeviceList(false); });
     connect(&m_parts->modes, &OutputModes::layoutChanged, detached, [detached](WindowLayout layout) {
         if (layout == WindowLayout::Dual || layout == WindowLayout::Voice) detached->close();
     });

@@ -110,6 +110,7 @@ bool AudioEditor::add(GRAPH_SOURCE_TYPE type) const
 
 void AudioEditor::select() const
 {
+    if (!isDefault() && graphId != scenes().getCurrentAudioGraphId()) return;
     if (const auto source = record()) scenes().setCurrentAudioSourceId(source->nSourceId, isDefault());
 }
 

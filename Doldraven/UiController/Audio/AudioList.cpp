@@ -15,9 +15,14 @@ AudioList::AudioList(QWidget* parent) : QScrollArea(parent)
     setWidget(new QWidget);
     widget()->setAutoFillBackground(false);
     m_layout = Build::column(widget(), {}, 4);
-    m_sceneCaption = Build::add<QLabel>(m_layout, "labelSceneSounds", "rowInfo");
-    m_sceneCaption->setContentsMargins(12, 4, 0, 0);
-    Texts::bind(m_sceneCaption, "LAB_SCENE_SOUNDS");
+    const auto addCaption = [this](const char* name, const char* textId) {
+        auto* caption = Build::add<QLabel>(m_layout, name, "rowInfo");
+        caption->setContentsMargins(12, 4, 0, 0);
+        Texts::bind(caption, textId);
+        return caption;
+    };
+    m_programCaption = addCaption("labelProgramSounds", "LAB_LIVE_SCREEN");
+    m_sceneCaption = addCaption("labelSceneSounds", "LAB_SCENE_SOUNDS");
     clear();
 }
 
@@ -41,9 +46,15 @@ void AudioList::refresh()
         }
         return !sources.isEmpty();
     };
+    const CSceneManager* const scenes = CSceneManager::singleton();
+    const QString program = scenes->getCurrenMainGraphId(), edited = scenes->getCurrentAudioGraphId();
     appendRows(GraphId::DefaultAudio);
+    append(m_programCaption);
+    // What the audience hears must be in reach while another scene is edited.
+    m_programCaption->setVisible(program != edited && appendRows(program));
     append(m_sceneCaption);
-    m_sceneCaption->setVisible(appendRows(CSceneManager::singleton()->getCurrentAudioGraphId()));
+    Texts::bind(m_sceneCaption, program == edited ? "LAB_SCENE_SOUNDS" : "LAB_EDIT_SCREEN");
+    m_sceneCaption->setVisible(appendRows(edited));
     qDeleteAll(oldRows);
     updateGeometry();
 }
@@ -51,6 +62,7 @@ void AudioList::refresh()
 void AudioList::clear()
 {
     qDeleteAll(std::exchange(m_rows, {}));
+    m_programCaption->hide();
     m_sceneCaption->hide();
     updateGeometry();
 }

@@ -1,5 +1,6 @@
 // The audio rows of the source panel: the default microphone and speaker, which every scene has, and below
-// them the edited scene's own sources. It scrolls when the panel has no room for all of them.
+// them the own sources of the scene on air and of the edited one. It scrolls when the panel has no room for
+// all.
 #pragma once
 #include <QScrollArea>
 
@@ -20,6 +21,7 @@ public:
 
 private:
     QVBoxLayout* m_layout;
+    QLabel* m_programCaption;
     QLabel* m_sceneCaption;
     QList<WidgetAudioItem*> m_rows;
 };

@@ -21,8 +21,9 @@ UnitForDirectorTitle::UnitForDirectorTitle(QWidget* parent) : QWidget(parent)
         Look::setClass(label, "groupTitle");
         Texts::bind(label, textId);
         grid->addWidget(label, 0, column);
+        return label;
     };
-    addName(0, "labelEditPage", "LAB_EDIT_SCREEN");
+    m_editTitle = addName(0, "labelEditPage", "LAB_EDIT_SCREEN");
     addName(1, "labelPreviewPage", "LAB_LIVE_SCREEN");
 
     auto* button = new QPushButton;
@@ -40,4 +41,9 @@ UnitForDirectorTitle::UnitForDirectorTitle(QWidget* parent) : QWidget(parent)
         m_secondClick.setRemainingTime(QApplication::doubleClickInterval());
     });
     grid->addWidget(button, 0, 0, 1, 2, Qt::AlignCenter);
+}
+
+void UnitForDirectorTitle::setEditsProgram(bool editsProgram)
+{
+    Texts::bind(m_editTitle, editsProgram ? "LAB_LIVE_SCREEN" : "LAB_EDIT_SCREEN");
 }

@@ -27,6 +27,7 @@ PreviewArea::PreviewArea(QWidget* parent)
     : QWidget(parent), m_edit("previewWidget", "previewWidgetContainer", this),
       m_program("screenWidget", "screenWidgetContainer", this),
       m_portrait("screenWidget_V", "screenWidgetContainer_V", this),
+      m_directorTitle(new UnitForDirectorTitle(this)),
       m_voiceBorder(Build::style(new QWidget(this), "voiceWaveformContainer")),
       m_detecting(new noDeviceMsgWidget(this)), m_loadingOverlay(new LoadingOverlayWidget(this))
 {
@@ -34,9 +35,7 @@ PreviewArea::PreviewArea(QWidget* parent)
     m_detecting->setObjectName("noDeviceWidget");
     Build::column(this)->addWidget(m_detecting);
 
-    auto* title = new UnitForDirectorTitle(this);
-    connect(title, &UnitForDirectorTitle::transitionClicked, this, &PreviewArea::transitionClicked);
-    m_directorTitle = title;
+    connect(m_directorTitle, &UnitForDirectorTitle::transitionClicked, this, &PreviewArea::transitionClicked);
 
     const CSceneManager* scenes = CSceneManager::singleton();
     auto* voice =
@@ -59,6 +58,7 @@ PreviewArea::PreviewArea(QWidget* parent)
         connect(each.screen, &PreviewScreen::menuRequested, this, &PreviewArea::sourceMenuRequested);
     }
     connect(scenes, &CSceneManager::sourceControlGraphChanged, this, &PreviewArea::updateMarks);
+    connect(scenes, &CSceneManager::currentGraphChange, this, &PreviewArea::updateMarks);
     setWindowLayout(m_layout);
 }
 
@@ -152,9 +152,13 @@ void PreviewArea::updateMarks()
     const bool dual = m_layout == WindowLayout::Dual;
     const bool leaves = m_streaming || (m_recording && !m_paused);
     const char* const output = leaves ? "PreviewRecording" : m_paused ? "PreviewPaused" : "";
+    // In director mode too, the scene on air may be edited. Then the audience sees each change at once.
+    const CSceneManager* const scenes = CSceneManager::singleton();
+    const bool editsProgram = scenes->getPreviousGraphHorizontalId() == scenes->getCurrenMainGraphId();
+    m_directorTitle->setEditsProgram(editsProgram);
     for (const Screen& each : {m_edit, m_program, m_portrait}) {
         const bool isEdited = each.screen == editedScreen().screen;
-        const bool isOutput = *output && each.screen != m_edit.screen;
+        const bool isOutput = *output && (editsProgram || each.screen != m_edit.screen);
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
         Look::setClass(each.border, isOutput ? output : isEdited && dual ? "PreviewEdited" : "");

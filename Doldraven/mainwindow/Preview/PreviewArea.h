@@ -1,6 +1,6 @@
 // The middle of the main window. It keeps the screens of the current layout as large as fits, in their
-// canvas's aspect ratio, lets the user edit on the right one, and draws a line around the program that
-// tells a running recording from a paused one.
+// canvas's aspect ratio, lets the user edit on the right one, and draws a line around what the audience sees
+// that tells a running recording from a paused one.
 #pragma once
 #include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include <QWidget>
@@ -9,6 +9,7 @@ class LoadingOverlayWidget;
 class PreviewScreen;
 class RecordToolBar;
 class SceneEditor;
+class UnitForDirectorTitle;
 
 class PreviewArea : public QWidget {
     Q_OBJECT
@@ -27,6 +28,8 @@ public:
     void setRecording(bool recording, bool paused);
     void setStreaming(bool streaming);
     void setGridVisible(bool visible);
+    // Call this when another scene goes on air.
+    void updateMarks();
     // Whether dragging pans the video inside its frame.
     void setPanMode(bool pan);
     // Shows the record bar of the selected source and returns it; null if it has none.
@@ -53,13 +56,12 @@ private:
     };
 
     void placeScreens();
-    void updateMarks();
     const Screen& editedScreen() const;
 
     Screen m_edit;
     Screen m_program;
     Screen m_portrait;
-    QWidget* m_directorTitle;
+    UnitForDirectorTitle* m_directorTitle;
     QWidget* m_voiceBorder;
     QWidget* m_detecting;
     LoadingOverlayWidget* m_loadingOverlay;

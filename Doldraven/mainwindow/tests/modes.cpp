@@ -211,9 +211,13 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     QWidget &edit = app.find("previewWidget"), &program = app.find("screenWidget");
     click(app.window(), "cbModeSwitch");
     waitForDialog("DialogInstructions").close();
+    const QString editTitle = uiText("LAB_EDIT_SCREEN");
+    EXPECT_FALSE(visibleText(app.find("hWidgetForDirect")).contains(editTitle))
+        << "the audience sees changes";
 
     clickRow(app.window(), "listWidget", 0);
     EXPECT_TRUE(shows(edit, Qt::red) && shows(program, Qt::blue));
+    EXPECT_TRUE(visibleText(app.find("hWidgetForDirect")).contains(editTitle));
     const auto& strip = app.find<QListWidget>("listWidget");
     const auto isMarked = [&](int row) {
         return find(*strip.itemWidget(strip.item(row)), "sceneOnAir").isVisible();

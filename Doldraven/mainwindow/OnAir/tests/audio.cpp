@@ -290,6 +290,26 @@ TEST_F(Audio, ScenesHaveSourcesOfTheirOwnThatAreMonitoredOnlyWhileEdited)
     EXPECT_EQ(AudioEditor::sourcesOf(first).size(), 1);
 }
 
+TEST_F(Audio, WhatTheAudienceHearsStaysInReachWhileAnotherSceneIsEdited)
+{
+    app.emplace();
+    plugMicrophone("Guest");
+    addByClicks("Guest");
+    const AudioEditor guest{app->scene().graphId(), idOf("Guest")};
+    click(app->window(), "cbModeSwitch");
+    waitForDialog("DialogInstructions").close();
+    click(app->window(), "btnAddScene");
+    require([&] { return app->find("labelProgramSounds").isVisible(); }, "the sounds of the scene on air");
+    screenshot(app->window(), "audio-director");
+    EXPECT_EQ(row("Guest").source(), guest);
+    click(row("Guest"), "cbMute");
+    EXPECT_TRUE(guest.settings().getAudioMute());
+
+    click(app->window(), "cbDirectorSwitching");
+    EXPECT_TRUE(waitFor([&] { return app->find("labelSceneSounds").isVisible(); }));
+    EXPECT_FALSE(app->find("labelProgramSounds").isVisible());
+}
+
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
 {
     app.emplace();
