@@ -62,6 +62,7 @@ public:
 
     bool eventFilter(QObject*, QEvent* event) override
     {
+        if (event->type() == QEvent::Hide && !event->spontaneous()) abandonEditing();
         if (event->type() == QEvent::Show || event->type() == QEvent::Hide) updatePainter();
         return false;
     }
@@ -76,6 +77,9 @@ protected:
 
     void onValueEdited(const char* key, const QVariant& value) override
     {
+        if (key == QLatin1String(Keystone::Confirmed))
+            m_finished =
+                value.toBool() ? std::nullopt : std::optional(std::pair(source().deviceId, values()));
         VideoEffectPlugin::onValueEdited(key, value);
         if (key == QLatin1String(Keystone::Mode))
             sendAnalytics(true, 1, "AdjustModeSettingCurrentIndex", value.toInt());
@@ -102,6 +106,14 @@ protected:
     }
 
 private:
+    // Whoever leaves the page in the middle of a change keeps the correction that was there.
+    void abandonEditing()
+    {
+        const auto finished = std::exchange(m_finished, {});
+        if (finished && finished->first == source().deviceId && Keystone::isEditing(values()))
+            change(finished->second);
+    }
+
     void storeCorners(const Keystone::Marks& inPreview)
     {
         EffectValues next = values();
@@ -124,6 +136,7 @@ private:
 
     std::shared_ptr<const DeviceInfoController> m_device;
     QSize m_frame{1920, 1080};
+    std::optional<std::pair<QString, EffectValues>> m_finished; // camera and values before "Edit Corners"
     QPointer<EffectPanel> m_page;
     QPointer<DialogKeystonePainter> m_painter;
 };
