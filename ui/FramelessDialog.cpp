@@ -82,6 +82,29 @@ void FramelessDialog::centerOver(QWidget* window, const QWidget* over)
     if (window->pos() != QPoint(x, y) || !window->testAttribute(Qt::WA_Moved)) window->move(x, y);
 }
 
+void FramelessDialog::place()
+{
+    centerOver(this, m_neighbour ? m_neighbour.get() : parentWidget());
+    if (!m_neighbour) return;
+    constexpr int gap = 8;
+    const QRect screen = m_neighbour->screen()->availableGeometry(), other = m_neighbour->geometry();
+    const QRect centre = geometry();
+    // On a small screen an overlap at the left covers the neighbour's buttons last.
+    std::array places{centre, centre, centre, centre};
+    places[0].moveRight(other.left() - gap);
+    places[1].moveLeft(other.right() + gap);
+    places[2].moveTop(other.bottom() + gap);
+    places[3].moveBottom(other.top() - gap);
+    for (QRect& place : places) {
+        place.moveLeft(std::clamp(place.left(), screen.left(), screen.right() + 1 - place.width()));
+        place.moveTop(std::clamp(place.top(), screen.top(), screen.bottom() + 1 - place.height()));
+    }
+    move(std::ranges::min_element(places, {}, [&](const QRect& place) {
+             const QRect covered = place & other;
+             return covered.width() * covered.height();
+         })->topLeft());
+}
+
 void FramelessDialog::changeEvent(QEvent* event)
 {
     QDialog::changeEvent(event);
@@ -101,7 +124,7 @@ void FramelessDialog::setVisible(bool visible)
             adjustSize();
             setAttribute(Qt::WA_Resized, false);
         }
-        centerOver(this, parentWidget());
+        place();
     }
     QDialog::setVisible(visible);
 }
@@ -109,6 +132,6 @@ void FramelessDialog::setVisible(bool visible)
 void FramelessDialog::showEvent(QShowEvent* event)
 {
     // A subclass may have changed the size in its own showEvent().
-    if (m_centerOnShow && !event->spontaneous()) centerOver(this, parentWidget());
+    if (m_centerOnShow && !event->spontaneous()) place();
     QDialog::showEvent(event);
 }

@@ -15,6 +15,7 @@
 #pragma once
 #include "platform/api.h"
 #include <QDialog>
+#include <QPointer>
 
 class QHBoxLayout;
 class QLabel;
@@ -33,6 +34,8 @@ public:
     void setCloseButtonVisible(bool visible);
     // Turn this off for a dialog that its owner places.
     void setCenterOnShow(bool center) { m_centerOnShow = center; }
+    // Shows this dialog next to another one, which must stay in sight.
+    void setNeighbour(const QWidget* neighbour) { m_neighbour = neighbour; }
 
     // The area between the title bar and the button row. It has no layout yet.
     QWidget* body() const { return m_body; }
@@ -56,6 +59,9 @@ protected:
     void showEvent(QShowEvent* event) override;
 
 private:
+    void place();
+
+    QPointer<const QWidget> m_neighbour;
     QWidget* m_titleBar;
     QLabel* m_title;
     QPushButton* m_closeButton;

@@ -75,7 +75,7 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
         if (auto* box =
                 createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
-            box->show();
+            showWithoutInterrupting(box);
     });
 }
 
@@ -134,7 +134,7 @@ void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
         return;
     UI_LOG(Warning) << deviceId << "delivers only" << fps << "frames per second";
     if (auto* box = createBox(PRODUCT_DISPLAY_NAME, "LAB_LOW_PERF", "LAB_OK", MessageDialog::Text))
-        box->show();
+        showWithoutInterrupting(box);
 }
 
 void DeviceNotices::showNoiseDetectMessage(const QString& deviceId, const QString& graphId)
@@ -154,7 +154,7 @@ void DeviceNotices::showErrorMessage(int code)
     if (!box) return;
     const QString help = Endpoints::value("Support/Ac3Decoder");
     if (ac3) box->setLinkInfo(!help.isEmpty(), uiText("LAB_LEARN_MORE"), help);
-    box->show();
+    showWithoutInterrupting(box);
 }
 
 MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId, const char* buttonId,

@@ -53,6 +53,14 @@ QStringList addressRow(const StreamTargetInfo& target, const std::optional<Cloud
     return {cdnName(target.nType), target.strChannel, uiText(status)};
 }
 
+const QWidget* fullScreenWindow()
+{
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto found = std::ranges::find_if(
+        windows, [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); });
+    return found == windows.end() ? nullptr : *found;
+}
+
 // The new process waits for this one to end.
 void restartWithFreshPluginCache()
 {
@@ -67,12 +75,17 @@ void showWithoutInterrupting(MessageDialog* box)
 {
     box->setModal(false);
     box->setAttribute(Qt::WA_ShowWithoutActivating);
-    // An open dialog would cover the warning and block its buttons.
-    if (const QWidget* dialog = QApplication::activeModalWidget()) {
-        box->winId(); // creates the window
-        box->windowHandle()->setTransientParent(dialog->windowHandle());
-    }
+    // An open dialog would cover the warning and block its buttons. It keeps the keyboard, so it stays in
+    // sight: an Enter key for the warning would answer a hidden question.
+    const QWidget* below = QApplication::activeModalWidget();
+    box->setNeighbour(below);
+    if (!below) below = box->parentWidget()->window();
+    if (const QWidget* preview = below->isVisible() ? nullptr : fullScreenWindow()) below = preview;
+    box->winId(); // creates the window
+    box->windowHandle()->setTransientParent(below->windowHandle());
+    box->windowHandle()->setScreen(below->screen());
     box->show();
+    box->raise(); // the preview can have a window in front of the main one
 }
 
 OnAirMessages::OnAirMessages(QWidget* window) : m_window(window), m_notice(new DialogMsgForSnapshot(window))

@@ -2,6 +2,7 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
+#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
@@ -114,7 +115,7 @@ void StreamMonitor::showStatusDialog()
     auto* const stop = m_statusDialog->findChild<QPushButton*>("btnRed");
     stop->setEnabled(false);
     QTimer::singleShot(safeTime, stop, [stop] { stop->setEnabled(true); });
-    m_statusDialog->show();
+    showWithoutInterrupting(m_statusDialog);
 }
 
 void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)
@@ -130,8 +131,6 @@ void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)
         dialog->findChild<QPushButton*>("btnCancel")->setDefault(true);
         showAttempts();
     });
-    // It opens by itself: an Enter key that was meant for something else must not end the streams.
-    dialog->setAttribute(Qt::WA_ShowWithoutActivating);
     connect(dialog, &QDialog::accepted, this, [this] { m_control.stop(); });
     connect(dialog, &QDialog::rejected, this, [this] { m_statusSnooze.setRemainingTime(snoozeTime); });
 }

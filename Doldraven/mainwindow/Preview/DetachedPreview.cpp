@@ -2,8 +2,10 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/UiController/Preview/PreviewWindow.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
-#include "ui/FramelessDialog.h"
+#include "ui/MessageDialog.h"
 #include "ui/Texts.h"
+#include <QApplication>
+#include <QWindow>
 
 namespace {
 
@@ -11,6 +13,16 @@ bool isProgramPortrait()
 {
     const QSize canvas = CSceneManager::singleton()->getMainGraphSize();
     return canvas.height() > canvas.width();
+}
+
+// Messages that are open belong to the main window, but must be seen above whichever window is.
+void keepMessagesAbove(const QWidget& window)
+{
+    for (QWidget* dialog : QApplication::topLevelWidgets()) {
+        if (!dialog->isVisible() || !qobject_cast<MessageDialog*>(dialog)) continue;
+        dialog->windowHandle()->setTransientParent(window.windowHandle());
+        dialog->raise();
+    }
 }
 
 } // namespace
@@ -37,6 +49,7 @@ void DetachedPreview::showFullScreen()
     followProgram();
     m_window->customToastOnScreenTop(uiText("LAB_FULLSCREEN_TOAST"));
     m_mainWindow.hide();
+    keepMessagesAbove(*m_window);
 }
 
 void DetachedPreview::close()
@@ -59,6 +72,7 @@ void DetachedPreview::prepare()
         connect(m_window.get(), &PreviewWindow::closePreviewWindow, this, [this] {
             m_mainWindow.show();
             if (m_window->isVisible()) showWindow(); // in front of the main window, which has just come back
+            keepMessagesAbove(m_mainWindow);
         });
     }
     if (m_window->isVisible()) return;

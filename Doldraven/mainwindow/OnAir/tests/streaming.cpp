@@ -6,6 +6,7 @@
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/rtmp.h"
 #include "tests/harness/rtmptags.h"
+#include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QComboBox>
 #include <QElapsedTimer>
@@ -93,8 +94,12 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     screenshot(app.window(), "on-air");
     const QPoint pausePlace = app.find("recordPlayPauseCb").mapToGlobal(QPoint());
 
+    const QPointer question = MessageDialog::ask(&app.window(), "Delete Scene", "Delete it?");
     server.stop();
     QWidget& status = waitForDialog("streamStatusDialog");
+    screenshot(app.window(), "stream-interrupted-question");
+    EXPECT_FALSE(status.geometry().intersects(question->geometry())) << "an Enter key would answer it unseen";
+    question->reject();
     EXPECT_EQ(rowOf(status, 0), (QStringList{"RTMP", "Studio", uiText("LAB_STREAM_FAIL2_Q")}));
     EXPECT_TRUE(visibleText(status).contains(uiText("LAB_STREAM_RECONNECTING")));
     waitForLight(app, "RedLight");
