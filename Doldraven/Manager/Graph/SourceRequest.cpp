@@ -100,11 +100,12 @@ SourceRequest SourceRequest::image(const QString& name, const QString& path, QSi
 SourceRequest SourceRequest::text(const QString& name, DeviceSettingController& settings, QSize canvas)
 {
     TextStyle style = TextStyle::load(settings);
-    // The size is in pixels of the canvas that the text was last shown on. On one of another shape, no size
-    // would look the same.
+    // The size is in pixels of the canvas that the text was last shown on. The shorter side tells the scale,
+    // so a text looks the same again after canvases of other shapes.
+    const auto scale = [](QSize size) { return double(std::min(size.width(), size.height())); };
     const QSize last = settings.getLastResolution();
-    if (!last.isEmpty() && canvas.width() * last.height() == last.width() * canvas.height())
-        style.size = qRound(double(style.size) * canvas.height() / last.height());
+    if (!last.isEmpty() && !canvas.isEmpty())
+        style.size = std::max(1, qRound(style.size * scale(canvas) / scale(last)));
     const auto property = std::make_shared<QvxTextSourceProperty>();
     property->mParam = style.toParam(canvas);
     return {GRAPH_SOURCE_TEXT, name, canvas, property,

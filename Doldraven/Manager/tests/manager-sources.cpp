@@ -100,7 +100,11 @@ TEST_F(Sources, TextKeepsItsShareOfTheCanvas)
 {
     DeviceSettingController& text = *DeviceManager::singleton()->getDeviceSetting("Video", "text", {}, "{a}");
     text.setTextSourceSize(100);
-    const std::pair<QSize, int> canvases[] = {{{1920, 1080}, 100}, {{3840, 2160}, 200}, {{1080, 1920}, 200}};
+    const std::pair<QSize, int> canvases[] = {{{1920, 1080}, 100},
+                                              {{3840, 2160}, 200},
+                                              {{1080, 1920}, 100},
+                                              {{2560, 1080}, 100},
+                                              {{1280, 720}, 67}};
     for (const auto& [canvas, size] : canvases) {
         const SourceRequest request = SourceRequest::text("Text", text, canvas);
         request.store(text);
