@@ -97,7 +97,15 @@ void SceneStrip::setUpList()
         if (!row) return;
         // For the arrow keys only: what is under the mouse stays there.
         if (QGuiApplication::mouseButtons() == Qt::NoButton) scrollToCurrent();
-        emit sceneChosen(row->sceneId());
+        if (m_mouseDown)
+            m_pressed = row->sceneId();
+        else
+            emit sceneChosen(row->sceneId());
+    });
+    connect(m_list, &QListWidgetCustom::dragEnded, this, [this] {
+        m_mouseDown = false;
+        m_pressed.clear();
+        showCurrent(QString(m_current));
     });
     // A click on a scene that is refused would also take the frame from the scene on air.
     PanelWidgets::keepCurrentSelected(m_list);
@@ -110,6 +118,11 @@ void SceneStrip::setUpList()
 
 bool SceneStrip::eventFilter(QObject* watched, QEvent* event)
 {
+    if (event->type() == QEvent::MouseButtonPress) m_mouseDown = true;
+    if (event->type() == QEvent::MouseButtonRelease) {
+        m_mouseDown = false;
+        if (const QString id = std::exchange(m_pressed, {}); !id.isEmpty()) emit sceneChosen(id);
+    }
     if (event->type() == QEvent::DragEnter) m_dragScroll.start();
     if (event->type() == QEvent::DragLeave || event->type() == QEvent::Drop) m_dragScroll.stop();
     return QWidget::eventFilter(watched, event);
@@ -156,6 +169,7 @@ QStringList SceneStrip::sceneIds() const
 
 void SceneStrip::showCurrent(const QString& sceneId)
 {
+    m_current = sceneId;
     const int index = int(sceneIds().indexOf(sceneId));
     if (index == m_list->currentRow()) return;
     const QSignalBlocker blocker(m_list);

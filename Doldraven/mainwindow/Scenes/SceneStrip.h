@@ -5,7 +5,7 @@
 #include <QWidget>
 
 class QCheckBox;
-class QListWidget;
+class QListWidgetCustom;
 class QListWidgetItem;
 class QScrollArea;
 class WidgetSceneItem;
@@ -52,7 +52,10 @@ private:
     QScrollArea* m_scrollArea;
     QCheckBox* m_expand;
     QCheckBox* m_hideThumbnails;
-    QListWidget* m_list;
+    QListWidgetCustom* m_list;
+    QString m_current; // the scene that the owner shows
+    QString m_pressed; // chosen when the mouse button is released, unless the scene is dragged
+    bool m_mouseDown = false;
     QWidget* m_addTile;
     QTimer m_dragScroll; // runs while a scene is dragged over the strip
     bool m_thumbnailsAvailable = true;

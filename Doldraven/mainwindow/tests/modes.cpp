@@ -203,6 +203,19 @@ TEST(Modes, VoiceRecordsSoundAloneAndItsRingsFollowIt)
     EXPECT_GT(media.level(toneHz), toneDb - 10);
 }
 
+TEST(Modes, ASceneGoesOnAirWhenTheMouseButtonIsReleased)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red, Qt::green});
+    const QStringList ids = app.sceneIds();
+    const auto& strip = app.find<QListWidget>("listWidget");
+    const QPoint first = strip.visualItemRect(strip.item(0)).center();
+    QTest::mousePress(strip.viewport(), Qt::LeftButton, {}, first);
+    EXPECT_EQ(app.scene().graphId(), ids[1]) << "it may only be dragged to another place";
+    QTest::mouseRelease(strip.viewport(), Qt::LeftButton, {}, first);
+    EXPECT_EQ(app.scene().graphId(), ids[0]);
+}
+
 TEST(Modes, DirectorEditsOffAirUntilTheTransition)
 {
     const RunningApp app;
