@@ -48,10 +48,11 @@ void AudioList::refresh()
     };
     const CSceneManager* const scenes = CSceneManager::singleton();
     const QString program = scenes->getCurrenMainGraphId(), edited = scenes->getCurrentAudioGraphId();
-    appendRows(GraphId::DefaultAudio);
+    // What the audience hears must be in reach, and be told apart, while another scene is edited.
     append(m_programCaption);
-    // What the audience hears must be in reach while another scene is edited.
-    m_programCaption->setVisible(program != edited && appendRows(program));
+    m_programCaption->setVisible(program != edited);
+    appendRows(GraphId::DefaultAudio);
+    if (program != edited) appendRows(program);
     append(m_sceneCaption);
     Texts::bind(m_sceneCaption, program == edited ? "LAB_SCENE_SOUNDS" : "LAB_EDIT_SCREEN");
     m_sceneCaption->setVisible(appendRows(edited));

@@ -307,7 +307,8 @@ TEST_F(Audio, WhatTheAudienceHearsStaysInReachWhileAnotherSceneIsEdited)
 
     click(app->window(), "cbDirectorSwitching");
     EXPECT_TRUE(waitFor([&] { return app->find("labelSceneSounds").isVisible(); }));
-    EXPECT_FALSE(app->find("labelProgramSounds").isVisible());
+    click(app->window(), "cbModeSwitch");
+    EXPECT_TRUE(waitFor([&] { return !app->find("labelProgramSounds").isVisible(); }));
 }
 
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
