@@ -108,8 +108,8 @@ TEST_F(CameraEffects, OpeningAndClosing)
         std::vector<double> opening;
         for (const auto& close : ways) {
             for (int round = 0; round < rounds; ++round) {
-                QAction* const entry = menuEntry(kind.entry);
-                opening.push_back(measure([&] { entry->trigger(); }));
+                // With the menu, whose entry lives only until the next event.
+                opening.push_back(measure([&] { menuEntry(kind.entry)->trigger(); }));
                 const QPointer<QWidget> dialog = &waitForDialog(kind.name);
                 close(*dialog);
                 uitest::require([&] { return !dialog; }, "the end of the dialog");
