@@ -15,6 +15,12 @@ GstPadProbeReturn stampWithArrival(GstPad* pad, GstPadProbeInfo* info)
     return GST_BUFFER_PTS_IS_VALID(frame) ? GST_PAD_PROBE_OK : GST_PAD_PROBE_DROP;
 }
 
+GstPadProbeReturn refuseReconfiguration(GstPad*, GstPadProbeInfo* info)
+{
+    return GST_EVENT_TYPE(GST_PAD_PROBE_INFO_EVENT(info)) == GST_EVENT_RECONFIGURE ? GST_PAD_PROBE_DROP
+                                                                                   : GST_PAD_PROBE_OK;
+}
+
 } // namespace
 
 void addVirtualCamera(Chain& chain, const std::string& node)
@@ -29,6 +35,12 @@ void addVirtualCamera(Chain& chain, const std::string& node)
                  "stream-properties", properties.get(), nullptr);
     const GstPtr<GstPad> output(gst_element_get_static_pad(source, "src"));
     DataFlow::addProbe(output.get(), GST_PAD_PROBE_TYPE_BUFFER, stampWithArrival);
+    // To negotiate again, the element would disconnect from the node and connect anew. The other program sees
+    // its only client leave, and those that use PipeWire 1.4 then end.
+    if (GstElement* const guard = chain.add("identity")) {
+        const GstPtr<GstPad> input(gst_element_get_static_pad(guard, "sink"));
+        DataFlow::addProbe(input.get(), GST_PAD_PROBE_TYPE_EVENT_UPSTREAM, refuseReconfiguration);
+    }
 }
 
 } // namespace QVXSDK::Source
