@@ -39,6 +39,18 @@ QPushButton* Build::addButton(QBoxLayout* layout, const QString& objectName, con
     return button;
 }
 
+void Build::ignoreSecondClick(QWidget* button)
+{
+    struct Filter : QObject {
+        using QObject::QObject;
+        bool eventFilter(QObject*, QEvent* event) override
+        {
+            return event->type() == QEvent::MouseButtonDblClick;
+        }
+    };
+    button->installEventFilter(new Filter(button));
+}
+
 QLabel* Build::addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)
 {
     auto* name = new QLabel;

@@ -87,6 +87,10 @@ VC_API QLabel* addValue(QBoxLayout* layout, const QString& name);
 VC_API QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
                               const char* cssClass = "normalBtn");
 
+// Lets the second click of a double click do nothing: for a button that would undo the first one, and for one
+// that appears where another one was.
+VC_API void ignoreSecondClick(QWidget* button);
+
 // A square button that shows only an icon; its tool tip says what it does. Without a name for the icon, the
 // style sheet chooses it. Only Tab gives it the focus, so that the focus line does not stay behind after a
 // click.

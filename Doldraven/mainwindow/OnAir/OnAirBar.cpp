@@ -72,6 +72,7 @@ void OnAirBar::addRecordGroup(QBoxLayout* groups)
     m_more = addButton<QPushButton>(group, "showMoreButton", "LAB_TIP_RECORD_OPTIONS");
     m_menu = new widgetMoreBtnMenu(m_more);
 
+    Build::ignoreSecondClick(m_snapshot); // of one on the record stop button
     connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
     connect(m_record, &QPushButton::clicked, this, &OnAirBar::recordClicked);
     m_pause->installEventFilter(this);
@@ -122,6 +123,7 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
 
+    Build::ignoreSecondClick(m_stream); // of one on the stop button
     connect(m_light, &QPushButton::clicked, this, &OnAirBar::streamInfoClicked);
     connect(m_streamStop, &QPushButton::clicked, this, &OnAirBar::streamStopClicked);
     connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);
