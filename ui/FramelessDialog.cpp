@@ -7,6 +7,18 @@
 #include <QPushButton>
 #include <QScreen>
 
+namespace {
+
+// Top and left win, so that the title bar stays within reach.
+QRect inside(const QRect& screen, QRect place)
+{
+    place.moveLeft(std::max(screen.left(), std::min(place.left(), screen.right() + 1 - place.width())));
+    place.moveTop(std::max(screen.top(), std::min(place.top(), screen.bottom() + 1 - place.height())));
+    return place;
+}
+
+} // namespace
+
 FramelessDialog::FramelessDialog(QWidget* parent) : QDialog(parent)
 {
     setWindowFlag(Qt::FramelessWindowHint);
@@ -76,10 +88,9 @@ void FramelessDialog::centerOver(QWidget* window, const QWidget* over)
     }
     QRect place = window->rect();
     place.moveCenter(shown ? anchor->geometry().center() : screen.center());
-    // Top and left win, so that the title bar stays within reach.
-    const int x = std::max(screen.left(), std::min(place.left(), screen.right() + 1 - place.width()));
-    const int y = std::max(screen.top(), std::min(place.top(), screen.bottom() + 1 - place.height()));
-    if (window->pos() != QPoint(x, y) || !window->testAttribute(Qt::WA_Moved)) window->move(x, y);
+    place = inside(screen, place);
+    if (window->pos() != place.topLeft() || !window->testAttribute(Qt::WA_Moved))
+        window->move(place.topLeft());
 }
 
 void FramelessDialog::place()
@@ -95,10 +106,7 @@ void FramelessDialog::place()
     places[1].moveLeft(other.right() + gap);
     places[2].moveTop(other.bottom() + gap);
     places[3].moveBottom(other.top() - gap);
-    for (QRect& place : places) {
-        place.moveLeft(std::clamp(place.left(), screen.left(), screen.right() + 1 - place.width()));
-        place.moveTop(std::clamp(place.top(), screen.top(), screen.bottom() + 1 - place.height()));
-    }
+    for (QRect& place : places) place = inside(screen, place);
     move(std::ranges::min_element(places, {}, [&](const QRect& place) {
              const QRect covered = place & other;
              return covered.width() * covered.height();

@@ -5,6 +5,7 @@
 #include "ui/StatusTable.h"
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"
+#include <QApplication>
 #include <QCheckBox>
 #include <QCloseEvent>
 #include <QKeyEvent>
@@ -14,6 +15,7 @@
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QWindow>
 
 namespace {
 
@@ -43,6 +45,14 @@ void setLine(QLabel* label, const QString& text)
 {
     label->setText(text);
     label->setVisible(!text.isEmpty());
+}
+
+const QWidget* fullScreenWindow()
+{
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto found = std::ranges::find_if(
+        windows, [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); });
+    return found == windows.end() ? nullptr : *found;
 }
 
 // The box lives on the heap because its parent may be destroyed while exec() runs.
@@ -112,6 +122,23 @@ MessageDialog* MessageDialog::ask(QWidget* parent, const QString& title, const Q
     box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
     box->open();
     return box;
+}
+
+void MessageDialog::showWithoutInterrupting()
+{
+    setModal(false);
+    setAttribute(Qt::WA_ShowWithoutActivating);
+    // An open dialog would cover the message and block its buttons. It keeps the keyboard, so it stays in
+    // sight: an Enter key for the message would answer a hidden question.
+    const QWidget* below = QApplication::activeModalWidget();
+    setNeighbour(below);
+    if (!below) below = parentWidget()->window();
+    if (const QWidget* full = below->isVisible() ? nullptr : fullScreenWindow()) below = full;
+    winId(); // creates the window
+    windowHandle()->setTransientParent(below->windowHandle());
+    windowHandle()->setScreen(below->screen());
+    show();
+    raise(); // the main window can have another one in front of it
 }
 
 void MessageDialog::setMode(int mode)

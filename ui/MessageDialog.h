@@ -53,6 +53,10 @@ public:
     static void notify(QWidget* parent, const QString& title, const QString& text);
     [[nodiscard]] static MessageDialog* ask(QWidget* parent, const QString& title, const QString& text);
 
+    // For a message that nobody asked for: it neither locks the window nor takes the keyboard. It is seen
+    // above a window that fills the screen, and beside an open dialog.
+    void showWithoutInterrupting();
+
     // Selects the page and hides the title bar's close button.
     void setMode(int mode);
     // Empty lines are hidden. In the table modes text1 stands above the table and text2 below it; in

@@ -192,8 +192,7 @@ void MainWindow::connectModes()
             &DetachedPreview::showFullScreen);
     connect(&m_parts->scenes, &SceneList::programChanged, detached, &DetachedPreview::followProgram);
     connect(&m_parts->scenes, &SceneList::programChanged, form.previewArea, &PreviewArea::updateMarks);
-    connect(&m_parts->scenes, &SceneList::programChanged, sources,
-            [sources] { sources->onUpdateAudioDeviceList(false); });
+    connect(&m_parts->scenes, &SceneList::programChanged, sources, &WidgetSourceSetting::refresh);
     connect(&m_parts->modes, &OutputModes::layoutChanged, detached, [detached](WindowLayout layout) {
         if (layout == WindowLayout::Dual || layout == WindowLayout::Voice) detached->close();
     });

@@ -1,7 +1,6 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Util/Settings/Constants.h"
-#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/Toasts.h"
@@ -45,7 +44,7 @@ void Notices::openMicrophoneMessage()
     else
         message->setText(uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));
     message->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
-    showWithoutInterrupting(message);
+    message->showWithoutInterrupting();
     m_microphoneMessage = message;
 }
 

@@ -78,7 +78,7 @@ protected:
     void onValueEdited(const char* key, const QVariant& value) override
     {
         if (key == QLatin1String(Keystone::Confirmed))
-            m_finished =
+            m_beforeEditing =
                 value.toBool() ? std::nullopt : std::optional(std::pair(source().deviceId, values()));
         VideoEffectPlugin::onValueEdited(key, value);
         if (key == QLatin1String(Keystone::Mode))
@@ -109,9 +109,9 @@ private:
     // Whoever leaves the page in the middle of a change keeps the correction that was there.
     void abandonEditing()
     {
-        const auto finished = std::exchange(m_finished, {});
-        if (finished && finished->first == source().deviceId && Keystone::isEditing(values()))
-            change(finished->second);
+        const auto before = std::exchange(m_beforeEditing, {});
+        if (before && before->first == source().deviceId && Keystone::isEditing(values()))
+            change(before->second);
     }
 
     void storeCorners(const Keystone::Marks& inPreview)
@@ -136,7 +136,7 @@ private:
 
     std::shared_ptr<const DeviceInfoController> m_device;
     QSize m_frame{1920, 1080};
-    std::optional<std::pair<QString, EffectValues>> m_finished; // camera and values before "Edit Corners"
+    std::optional<std::pair<QString, EffectValues>> m_beforeEditing; // with the camera's id
     QPointer<EffectPanel> m_page;
     QPointer<DialogKeystonePainter> m_painter;
 };

@@ -41,7 +41,7 @@ struct AudioEditor {
     QList<AudioEditor> duplicatesWith(const QString& newDeviceId) const;
 
     bool add(GRAPH_SOURCE_TYPE type) const;
-    void select() const; // for the effects; only what the edited scene plays
+    void select() const; // does nothing for a scene that is not the edited one
     bool setLevel(int percent) const;
     bool setMute(bool mute) const;
     bool setMonitor(bool monitor) const;

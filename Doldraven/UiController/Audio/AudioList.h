@@ -1,6 +1,5 @@
 // The audio rows of the source panel: the default microphone and speaker, which every scene has, and below
-// them the own sources of the scene on air and of the edited one. It scrolls when the panel has no room for
-// all.
+// them what only the scene on air and the edited one have. It scrolls when the panel has too little room.
 #pragma once
 #include <QScrollArea>
 

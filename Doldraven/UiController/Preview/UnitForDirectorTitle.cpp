@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
+#include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QGridLayout>
@@ -35,11 +36,8 @@ UnitForDirectorTitle::UnitForDirectorTitle(QWidget* parent) : QWidget(parent)
     button->setIconSize({20, 20});
     Look::setClass(button, "normalBtn");
     Texts::bind(button, "LAB_TRANSITION_EFFECT");
-    connect(button, &QPushButton::clicked, this, [this] {
-        if (!m_secondClick.hasExpired()) return;
-        emit transitionClicked();
-        m_secondClick.setRemainingTime(QApplication::doubleClickInterval());
-    });
+    Build::ignoreSecondClick(button); // it would take the scene off air again
+    connect(button, &QPushButton::clicked, this, &UnitForDirectorTitle::transitionClicked);
     grid->addWidget(button, 0, 0, 1, 2, Qt::AlignCenter);
 }
 

@@ -1,7 +1,6 @@
-// The strip above the two screens of director mode. It says which is on air, each over the middle of its
-// half, and has the transition button between them.
+// The strip above the two screens of director mode. Over each it says whether the screen is for editing or
+// shows what is on air, and it has the transition button between them.
 #pragma once
-#include <QDeadlineTimer>
 #include <QWidget>
 
 class QLabel;
@@ -18,5 +17,4 @@ signals:
 
 private:
     QLabel* m_editTitle;
-    QDeadlineTimer m_secondClick; // of a double click, which would take the scene off air again
 };

@@ -10,7 +10,6 @@
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/Notices.h"
-#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "ui/AutoLogger.h"
 #include "ui/Endpoints.h"
 #include "ui/MessageDialog.h"
@@ -75,7 +74,7 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
         if (auto* box =
                 createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
-            showWithoutInterrupting(box);
+            box->showWithoutInterrupting();
     });
 }
 
@@ -125,7 +124,7 @@ void DeviceNotices::showLostDevices()
     QStringList names = m_lostDevices.values();
     names.removeDuplicates(); // a card and its audio
     m_lostBox->setText(uiText("LAB_DEVICE_LOST").arg(names.join(", ")), uiText("LAB_DEVICE_LOST_Q"));
-    showWithoutInterrupting(m_lostBox);
+    m_lostBox->showWithoutInterrupting();
 }
 
 void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
@@ -134,7 +133,7 @@ void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
         return;
     UI_LOG(Warning) << deviceId << "delivers only" << fps << "frames per second";
     if (auto* box = createBox(PRODUCT_DISPLAY_NAME, "LAB_LOW_PERF", "LAB_OK", MessageDialog::Text))
-        showWithoutInterrupting(box);
+        box->showWithoutInterrupting();
 }
 
 void DeviceNotices::showNoiseDetectMessage(const QString& deviceId, const QString& graphId)
@@ -154,7 +153,7 @@ void DeviceNotices::showErrorMessage(int code)
     if (!box) return;
     const QString help = Endpoints::value("Support/Ac3Decoder");
     if (ac3) box->setLinkInfo(!help.isEmpty(), uiText("LAB_LEARN_MORE"), help);
-    showWithoutInterrupting(box);
+    box->showWithoutInterrupting();
 }
 
 MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId, const char* buttonId,

@@ -14,11 +14,9 @@
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/Toasts.h"
-#include <QApplication>
 #include <QDir>
 #include <QFileDialog>
 #include <QNetworkReply>
-#include <QWindow>
 
 namespace {
 
@@ -53,14 +51,6 @@ QStringList addressRow(const StreamTargetInfo& target, const std::optional<Cloud
     return {cdnName(target.nType), target.strChannel, uiText(status)};
 }
 
-const QWidget* fullScreenWindow()
-{
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    const auto found = std::ranges::find_if(
-        windows, [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); });
-    return found == windows.end() ? nullptr : *found;
-}
-
 // The new process waits for this one to end.
 void restartWithFreshPluginCache()
 {
@@ -70,23 +60,6 @@ void restartWithFreshPluginCache()
 }
 
 } // namespace
-
-void showWithoutInterrupting(MessageDialog* box)
-{
-    box->setModal(false);
-    box->setAttribute(Qt::WA_ShowWithoutActivating);
-    // An open dialog would cover the warning and block its buttons. It keeps the keyboard, so it stays in
-    // sight: an Enter key for the warning would answer a hidden question.
-    const QWidget* below = QApplication::activeModalWidget();
-    box->setNeighbour(below);
-    if (!below) below = box->parentWidget()->window();
-    if (const QWidget* preview = below->isVisible() ? nullptr : fullScreenWindow()) below = preview;
-    box->winId(); // creates the window
-    box->windowHandle()->setTransientParent(below->windowHandle());
-    box->windowHandle()->setScreen(below->screen());
-    box->show();
-    box->raise(); // the preview can have a window in front of the main one
-}
 
 OnAirMessages::OnAirMessages(QWidget* window) : m_window(window), m_notice(new DialogMsgForSnapshot(window))
 {
@@ -161,7 +134,7 @@ void OnAirMessages::showWithLinks(const QString& text, QStringList links)
         if (link.startsWith("callback://")) box->reject();
         onLinkClicked(link);
     });
-    showWithoutInterrupting(box); // a recording can fail while a stream needs the scenes
+    box->showWithoutInterrupting(); // a recording can fail while a stream needs the scenes
 }
 
 void OnAirMessages::onLinkClicked(const QString& link)
@@ -189,7 +162,7 @@ void OnAirMessages::showDiskTooSlow()
     m_slowDiskWarning = createBox(PRODUCT_DISPLAY_NAME);
     m_slowDiskWarning->setText(uiText("LAB_RECORD_DISK_SLOW"));
     setCloseButtonOnly(m_slowDiskWarning, "LAB_OK");
-    showWithoutInterrupting(m_slowDiskWarning);
+    m_slowDiskWarning->showWithoutInterrupting();
 }
 
 void OnAirMessages::showRecordGap()
@@ -205,7 +178,7 @@ void OnAirMessages::showStillSaving()
     m_savingNotice->setMode(MessageDialog::Waiting);
     m_savingNotice->setText(uiText("LAB_RECORD_STILL_SAVING"));
     m_savingNotice->setButtonInfo(false, {});
-    showWithoutInterrupting(m_savingNotice);
+    m_savingNotice->showWithoutInterrupting();
 }
 
 void OnAirMessages::closeStillSaving()
@@ -226,7 +199,7 @@ void OnAirMessages::showLowSpaceWarning(bool cardToo)
                  uiText("LAB_MSG_CLEANING_UNNEED_FILE"));
     box->setButtonInfo(true, uiText("LAB_MSG_OPEN_FILE"), true, uiText("LAB_OK"));
     connect(box, &QDialog::accepted, this, &Tool::openFolder);
-    showWithoutInterrupting(box);
+    box->showWithoutInterrupting();
     box->startCloseTimer(lowSpaceWarningMs);
     m_lowSpaceWarning = box;
 }
@@ -253,7 +226,7 @@ void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged
     m_folderOffer = box;
     box->setButtonInfo(true, uiText("LAB_CHANGE_PATH"), true, uiText("LAB_CLOSE"));
     connect(box, &QDialog::accepted, this, [this, folderChanged] { changePathDialog(folderChanged); });
-    showWithoutInterrupting(box); // a disk can fill up while a stream needs the scenes
+    box->showWithoutInterrupting(); // a disk can fill up while a stream needs the scenes
 }
 
 void OnAirMessages::closeFolderOffer()
@@ -322,7 +295,7 @@ void OnAirMessages::showCardProblem(CardState problem)
     box->setText(uiText(texts[problem]),
                  low || problem == CardState::Full ? uiText("LAB_MSG_CHANGE_SD") : QString());
     setCloseButtonOnly(box, low || problem == CardState::Missing ? "LAB_OK" : "LAB_CLOSE");
-    showWithoutInterrupting(box);
+    box->showWithoutInterrupting();
     if (!low) return;
     box->startCloseTimer(lowCardWarningMs);
     m_lowSpaceWarning = box; // the warning of both replaces it
@@ -351,7 +324,7 @@ void OnAirMessages::showEncoderFpsTooLow()
     m_overloadWarning = createBox(PRODUCT_DISPLAY_NAME);
     m_overloadWarning->setText(uiText("LAB_ENC_OVERLOADED"));
     setCloseButtonOnly(m_overloadWarning, "LAB_OK");
-    showWithoutInterrupting(m_overloadWarning);
+    m_overloadWarning->showWithoutInterrupting();
 }
 
 void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed)

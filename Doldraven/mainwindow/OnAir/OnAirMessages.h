@@ -14,9 +14,6 @@ class QDialog;
 class StreamAddresses;
 struct CloudResult;
 
-// For a message that nobody asked for: it neither locks or raises the window nor takes the keyboard.
-void showWithoutInterrupting(MessageDialog* box);
-
 class OnAirMessages : public QObject {
     Q_OBJECT
 

@@ -2,7 +2,6 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
-#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
@@ -115,7 +114,7 @@ void StreamMonitor::showStatusDialog()
     auto* const stop = m_statusDialog->findChild<QPushButton*>("btnRed");
     stop->setEnabled(false);
     QTimer::singleShot(safeTime, stop, [stop] { stop->setEnabled(true); });
-    showWithoutInterrupting(m_statusDialog);
+    m_statusDialog->showWithoutInterrupting();
 }
 
 void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)

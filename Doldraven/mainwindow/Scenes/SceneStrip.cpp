@@ -105,7 +105,7 @@ void SceneStrip::setUpList()
     connect(m_list, &QListWidgetCustom::dragEnded, this, [this] {
         m_mouseDown = false;
         m_pressed.clear();
-        showCurrent(QString(m_current));
+        showCurrent(m_current);
     });
     // A click on a scene that is refused would also take the frame from the scene on air.
     PanelWidgets::keepCurrentSelected(m_list);

@@ -237,7 +237,10 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     };
     EXPECT_TRUE(!isMarked(0) && isMarked(2));
     screenshot(app.window(), "mode-director");
-    for (int i = 0; i < 2; ++i) click(app.window(), "cbDirectorSwitching"); // a double click
+    click(app.window(), "cbDirectorSwitching");
+    QWidget& transition = app.find("cbDirectorSwitching");
+    QTest::mouseDClick(&transition, Qt::LeftButton); // only the press of the second click
+    QTest::mouseRelease(&transition, Qt::LeftButton);
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
     EXPECT_TRUE(isMarked(0) && !isMarked(2));
     app.reload();

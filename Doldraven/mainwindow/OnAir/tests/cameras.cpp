@@ -362,7 +362,8 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     scenes().onPluginNeedRebuild(card.id);
     EXPECT_EQ(openSource(app.scene(), card.id).nVideoFormat, QVXSDK::VIDEO_FORMAT_P010);
     // Until the first frame, the last one stays. A fake camera's ten bits are darker.
-    ASSERT_TRUE(waitFor([&] { return !near(onAir(app, 0.06, 0.3), inEightBits); }));
+    ASSERT_TRUE(waitFor([&] { return !near(onAir(app, 0.06, 0.3), inEightBits); }) &&
+                shows(app, 0.2, 0.3, Yellow));
 
     // The same code values mean much more light in an HDR signal.
     const QRgb sdr = onAir(app, 0.06, 0.3);

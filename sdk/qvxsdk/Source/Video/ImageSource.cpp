@@ -124,19 +124,20 @@ private:
         GError* error = nullptr;
         GstPtr<GdkPixbuf> picture = decodeImage(path, reading->cancel.get(), &error);
         const GstPtr<GError> failure(error);
+        // A transparent picture holds a place, as for a camera that is opening. It sends no frames, so the
+        // mixer goes on with what was seen there and uncovers nothing.
+        const bool hidesNothing = picture && isTransparent(picture.get());
         const std::lock_guard lock(reading->mutex);
-        if (ImageSource* const source = std::exchange(reading->source, nullptr))
+        ImageSource* const source = std::exchange(reading->source, nullptr);
+        if (source && !hidesNothing)
             source->show(std::move(picture), failure ? failure->message : "Failed to decode the image.",
                          g_cancellable_is_cancelled(reading->cancel.get()));
         reading->ended.notify_all();
     }
 
-    // A transparent picture holds a place, as for a camera that is opening. It sends no frames, so the mixer
-    // goes on with what was seen there and uncovers nothing.
     void show(GstPtr<GdkPixbuf> picture, const char* failure, bool isCancelled)
     {
         if (picture) {
-            if (isTransparent(picture.get())) return;
             gst_app_src_push_sample(GST_APP_SRC(mInput), wrap(picture.release()).get());
         } else if (!isCancelled) {
             QVX_LOG(WARNING, "%s", failure);
