@@ -3,8 +3,13 @@
 #include "platform/gst/ptr.h"
 #include <algorithm>
 #include <string>
+#include <utility>
 
 constexpr size_t block = 480, most = 10 * block; // 100 ms
+
+// Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
+// echo. This backlog covers the intervals at which the server delivers, one block, and 5 ms of jitter.
+constexpr size_t reserve = 1024 + block + 240;
 
 // The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
 Loopback::Loopback()
@@ -78,20 +83,31 @@ void Loopback::add(std::span<const float> samples)
 {
     std::lock_guard lock(mutex_);
     waiting_.insert(waiting_.end(), samples.begin(), samples.end());
-    if (waiting_.size() > most) waiting_.erase(waiting_.begin(), waiting_.end() - most);
+    if (waiting_.size() <= most) return;
+    waiting_.erase(waiting_.begin(), waiting_.end() - most);
+    running_ = false; // nobody has taken any for a while
 }
 
 void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
-    const size_t count = waiting_.size() < sound.size() ? 0 : sound.size();
-    std::copy_n(waiting_.begin(), count, sound.begin());
-    std::fill(sound.begin() + long(count), sound.end(), 0.0f);
-    waiting_.erase(waiting_.begin(), waiting_.begin() + long(count));
+    if (running_ ? waiting_.size() < sound.size() : waiting_.size() < reserve) {
+        running_ = false;
+        std::ranges::fill(sound, 0.0f);
+        return;
+    }
+    if (!std::exchange(running_, true)) {
+        waiting_.erase(waiting_.begin(), waiting_.end() - reserve);
+        spare_ = waiting_.size();
+        taken_ = 0;
+    }
+    std::copy_n(waiting_.begin(), sound.size(), sound.begin());
+    waiting_.erase(waiting_.begin(), waiting_.begin() + long(sound.size()));
 
-    // A standing backlog only delays the reference, and an echo that precedes it cannot be cancelled.
-    spare_ = taken_ ? std::min(spare_, waiting_.size()) : waiting_.size();
-    if (++taken_ < 100) return;
+    // The speaker's clock may be faster. An echo that precedes its reference cannot be cancelled.
+    spare_ = std::min(spare_, waiting_.size());
+    if (++taken_ < 1000) return;
+    if (spare_ > 2 * block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
+    spare_ = waiting_.size();
     taken_ = 0;
-    if (spare_ > block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
 }
