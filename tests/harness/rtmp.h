@@ -23,7 +23,7 @@ public:
     explicit RtmpServer(const RtmpOptions& options = {});
 
     std::string url(const std::string& stream = "") const; // "rtmp://127.0.0.1:PORT/live/<stream>"
-    // The stream's newest file: each connection starts a new one.
+    // The stream's newest file: each connection starts a new one, but overwrites one of the same second.
     std::filesystem::path recording(const std::string& stream) const;
     std::vector<std::filesystem::path> recordings(const std::string& stream) const; // the oldest first
     std::uintmax_t recorded(const std::string& stream) const;                       // bytes, all files

@@ -158,6 +158,8 @@ TEST_F(GraphOutputsTest, AStreamWhoseEncoderFailsComesBack)
         return uitest::waitFor([&] { return outputs.streamTargets()[0].nStatus == status; });
     };
     ASSERT_TRUE(reaches(StreamTargetInfo::Ok));
+    const auto connected = time(nullptr);
+    ASSERT_TRUE(uitest::waitFor([&] { return time(nullptr) > connected; })) << "the files would share a name";
     GstElement* const failing = encoder.exchange(nullptr);
     ASSERT_TRUE(failing);
     GST_ELEMENT_ERROR(failing, LIBRARY, ENCODE, ("The test lets it fail."), (nullptr));
