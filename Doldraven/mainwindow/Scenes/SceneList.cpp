@@ -81,17 +81,19 @@ bool SceneList::remove(const QString& sceneId)
     const qsizetype position = ids.indexOf(sceneId);
     if (position < 0 || ids.size() == 1) return false;
 
+    QStringList successors = ids.mid(position + 1);
+    for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
+    // The edited scene may not be ready for the audience, and an empty one would show it a black picture.
+    const QString edited = manager()->getPreviousGraphHorizontalId();
+    std::ranges::stable_partition(successors, [&](const QString& id) { return id != edited; });
+    std::ranges::stable_partition(successors,
+                                  [](const QString& id) { return !SceneEditor(id).sources().isEmpty(); });
+
     // Another scene goes on air first, so that a recording or stream never lacks one.
-    if (sceneId == manager()->getPreviousGraphHorizontalId()) {
-        QStringList successors = ids.mid(position + 1);
-        for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
-        // An empty scene would show the audience a black picture.
-        std::ranges::stable_partition(successors,
-                                      [](const QString& id) { return !SceneEditor(id).sources().isEmpty(); });
-        if (std::ranges::none_of(successors, [this](const QString& id) { return select(id); })) return false;
-    }
-    if (sceneId == manager()->getCurrenMainGraphId() &&
-        !setProgram(manager()->getPreviousGraphHorizontalId()))
+    const auto select = [this](const QString& id) { return this->select(id); };
+    const auto setProgram = [this](const QString& id) { return this->setProgram(id); };
+    if (sceneId == edited && std::ranges::none_of(successors, select)) return false;
+    if (sceneId == manager()->getCurrenMainGraphId() && std::ranges::none_of(successors, setProgram))
         return false;
     discard(sceneId);
     return true;
