@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/UiController/Audio/AudioList.h"
 #include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
 #include "Doldraven/UiController/Notices/DialogCapDeviceInfo.h"
@@ -22,7 +23,7 @@ using PanelWidgets::openAndDelete;
 
 namespace {
 
-QWidget* createGroupHead(const char* titleId, std::initializer_list<QPushButton*> buttons)
+QWidget* createGroupHead(const char* titleId, std::initializer_list<QWidget*> others)
 {
     auto* title = new QLabel;
     Look::setClass(title, "groupTitle");
@@ -34,7 +35,7 @@ QWidget* createGroupHead(const char* titleId, std::initializer_list<QPushButton*
     layout->setContentsMargins(12, 0, 2, 0);
     layout->setSpacing(0);
     layout->addWidget(title, 1);
-    for (QPushButton* button : buttons) layout->addWidget(button);
+    for (QWidget* other : others) layout->addWidget(other);
     return head;
 }
 
@@ -49,7 +50,8 @@ QWidget* createLine()
 } // namespace
 
 WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
-    : QWidget(parent), m_sourceList(new SourceList), m_emptyHint(new QLabel), m_audioList(new AudioList)
+    : QWidget(parent), m_twinName(new QLabel), m_sourceList(new SourceList), m_emptyHint(new QLabel),
+      m_audioList(new AudioList)
 {
     setObjectName("WidgetSourceSetting");
     createLayout();
@@ -91,6 +93,9 @@ void WidgetSourceSetting::createLayout()
     connect(addSound, &QPushButton::clicked, this, &WidgetSourceSetting::addAudioSource);
     connect(addVideo, &QPushButton::clicked, this, &WidgetSourceSetting::addSource);
 
+    m_twinName->setObjectName("labelTwinName");
+    m_twinName->setContentsMargins(0, 0, 8, 0);
+
     m_emptyHint->setObjectName("labelNoSources");
     m_emptyHint->setWordWrap(true);
     m_emptyHint->setContentsMargins(12, 0, 12, 12);
@@ -102,7 +107,7 @@ void WidgetSourceSetting::createLayout()
     layout->setSpacing(0);
     m_videoGroup = Build::add<QWidget>(layout, "videoSourceGroup");
     QVBoxLayout* video = Build::column(m_videoGroup);
-    video->addWidget(createGroupHead("LAB_SOURCES_GROUP", {performance, addVideo}));
+    video->addWidget(createGroupHead("LAB_SOURCES_GROUP", {m_twinName, performance, addVideo}));
     video->addWidget(m_emptyHint);
     video->addWidget(m_sourceList);
     video->addSpacing(4);
@@ -127,6 +132,9 @@ void WidgetSourceSetting::updateVideoList()
 {
     const SceneEditor scene = SceneEditor::current();
     m_sourceList->showScene(scene);
+    m_twinName->setVisible(isDualStreamMode());
+    const bool vertical = CSceneManager::singleton()->isSourceControlVertical();
+    m_twinName->setText(uiText(vertical ? "LAB_MOBILE_LIVE" : "LAB_COMPUTER_LIVE"));
     m_emptyHint->setVisible(scene.graph() && m_sourceList->count() == 0);
 }
 

@@ -36,6 +36,7 @@ private:
     void addAudioSource();
     void editAddedCamera(const QString& deviceId, bool forceDeNoise);
 
+    QLabel* m_twinName; // which of the two pictures the sources belong to
     SourceList* m_sourceList;
     QLabel* m_emptyHint;
     QWidget* m_videoGroup = nullptr;

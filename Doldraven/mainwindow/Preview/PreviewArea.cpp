@@ -161,7 +161,8 @@ void PreviewArea::updateMarks()
         const bool isOutput = *output && (editsProgram || each.screen != m_edit.screen);
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
-        Look::setClass(each.border, isOutput ? output : isEdited && dual ? "PreviewEdited" : "");
+        const QStringList classes{isOutput ? output : "", isEdited && dual ? "PreviewEdited" : ""};
+        Look::setClass(each.border, classes.join(' '));
     }
     Look::setClass(m_voiceBorder, output);
 }
