@@ -22,6 +22,15 @@ QString shortcutText(const Hotkey& hotkey)
     return text;
 }
 
+// Whether the key enters a character into a field of this program.
+bool isTyping(int key, Qt::KeyboardModifiers held)
+{
+    const QWidget* const field = QApplication::focusWidget();
+    const bool isCharacter =
+        key < Qt::Key_Escape && !(held & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+    return isCharacter && field && field->testAttribute(Qt::WA_InputMethodEnabled);
+}
+
 } // namespace
 
 Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
@@ -33,6 +42,7 @@ void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
 {
     // The user is choosing a shortcut, perhaps the one of another function.
     if (qobject_cast<ByHotkeyTextbox*>(QApplication::focusWidget())) return;
+    if (isTyping(key, held)) return;
     const Hotkey* const hotkey = Hotkey::find(key, held);
     if (!hotkey || !m_onAir.isReady()) return;
     const QString keys = shortcutText(*hotkey);

@@ -62,12 +62,23 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     EXPECT_FALSE(onAir.isStreaming());
 }
 
-TEST(Hotkeys, DoNothingWhileTheUserEntersOne)
+TEST(Hotkeys, DoNothingWhileTheUserTypesOrEntersOne)
 {
     const RunningApp app;
     auto* settings = GlobalSettingController::getInstance();
     settings->setHotkeyRecordAllow(true);
     require([&] { return app.window().onAir().isReady(); }, "the scenes");
+
+    settings->setHotkeyRecord(Qt::Key_R, 0);
+    QLineEdit title;
+    title.setFocus();
+    title.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&title));
+    press("r");
+    EXPECT_TRUE(waitFor([&] { return title.text() == "r"; }));
+    title.close();
+    settings->setHotkeyRecord(Qt::Key_F1, 0);
+
     click(app.window(), "btnSettings");
     QWidget& dialog = waitForDialog("DialogAboutSetting");
     click(dialog, "rbtn_6_HotKey");
