@@ -59,9 +59,9 @@ QSize fit(QSize natural, QSize canvas)
     return natural.scaled(canvas, Qt::KeepAspectRatio).expandedTo({1, 1});
 }
 
-QRect cascade(QSize fitted, QSize canvas, int count)
+QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others)
 {
-    if (count == 0) return {{0, 0}, fitted};
+    if (others.isEmpty()) return {{0, 0}, fitted};
     const QSize size = QSize(fitted.width() / 2, fitted.height() / 2).expandedTo({1, 1});
     const int right = canvas.width() - size.width(), bottom = canvas.height() - size.height();
     const QPoint places[] = {{size.width() / 2, canvas.height() / 2 - size.height() / 2},
@@ -69,7 +69,17 @@ QRect cascade(QSize fitted, QSize canvas, int count)
                              {right, 0},
                              {0, bottom},
                              {right, bottom}};
-    return {places[count % std::size(places)], size};
+    const auto covers = [size](QPoint place) {
+        return [place, size](const QRect& other) {
+            const QRect covered = other & QRect(place, size);
+            return 2 * covered.width() * covered.height() > other.width() * other.height();
+        };
+    };
+    QList<QPoint> turn(std::begin(places), std::end(places));
+    std::ranges::rotate(turn, turn.begin() + others.size() % turn.size());
+    const auto free = std::ranges::find_if(
+        turn, [&](QPoint place) { return std::ranges::none_of(others, covers(place)); });
+    return {free == turn.end() ? turn.first() : *free, size};
 }
 
 QRect centeredOn(QRect other, QSize size)

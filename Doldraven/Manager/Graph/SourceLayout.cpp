@@ -98,8 +98,11 @@ QList<OrderedSourceInfo> SourceLayout::ordered() const
 SourceLayout::Overlay SourceLayout::initialOverlay(const QString& deviceId, QSize size) const
 {
     Overlay overlay = storedAppearance(deviceId, size);
-    const auto others = m_records.size() - m_records.count(deviceId);
-    const QRect firstPlace = OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, int(others));
+    QList<QRect> others;
+    for (const OrderedSourceInfo& other : ordered())
+        if (other.strDeviceId != deviceId)
+            others << (other.overlayInfo.mAlpha ? rectOf(other.overlayInfo) : QRect());
+    const QRect firstPlace = OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, others);
     const QRect rect = storedRect(deviceId).value_or(firstPlace);
     // A fill band may be narrower than anything that a user can drag.
     setRect(overlay, FillId::isCopy(deviceId) ? rect : OverlayRules::clamp(rect, m_canvas));
