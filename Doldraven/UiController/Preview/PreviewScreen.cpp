@@ -114,10 +114,15 @@ void PreviewScreen::mousePressEvent(QMouseEvent* event)
     const SceneEditor scene = SceneEditor::current();
     const QPoint pos = event->position().toPoint();
     const Grip grip = isCorner(selectedGripAt(pos)) ? selectedGripAt(pos) : Grip::Body;
-    const auto source = grip == Grip::Body ? sourceAt(pos) : scene.selectedSource();
+    const auto hit = sourceAt(pos), selected = scene.selectedSource();
+    // So a source that was chosen in the list can be moved although another one covers it completely.
+    const bool isCovered = hit && selected && m_marker->drawnRect().contains(pos) &&
+                           clickableRect(scene, *hit).contains(clickableRect(scene, *selected));
+    const auto source = grip != Grip::Body || isCovered ? selected : hit;
     scene.select(source ? source->strDeviceId : QString());
     if (!source) return;
     m_drag = Drag{scene, source->strDeviceId, grip, SceneEditor::rectOf(*source), pos};
+    if (grip == Grip::Body) m_drag->clickedId = hit->strDeviceId;
     setCursor(m_panMode ? Qt::ClosedHandCursor : cursorFor(grip));
 }
 
@@ -147,7 +152,8 @@ void PreviewScreen::mouseMoveEvent(QMouseEvent* event)
 void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton) return VideoSurface::mouseReleaseEvent(event);
-    m_drag.reset();
+    const auto drag = std::exchange(m_drag, std::nullopt);
+    if (drag && !drag->started && !drag->clickedId.isEmpty()) drag->scene.select(drag->clickedId);
     updateCursor(event->position().toPoint());
 }
 

@@ -216,6 +216,12 @@ TEST_F(Panels, TheListReordersHidesRenamesAndRemoves)
     EXPECT_TRUE(shows({100, 100}, green));
     EXPECT_EQ(scene().settings(row(0).deviceId()).getOrder(), 2);
 
+    QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, list().visualItemRect(list().item(1)).center());
+    drag(*m_preview, {100, 100}, {120, 120});
+    EXPECT_EQ(storedRect(1), QRect(20, 20, 320, 180)) << "it is covered, but was chosen";
+    QTest::mouseClick(m_preview, Qt::LeftButton, {}, {100, 100});
+    EXPECT_EQ(scene().selectedSource()->strDeviceId, row(0).deviceId());
+
     click(row(0), "cbHideSource");
     EXPECT_TRUE(shows({100, 100}, blue));
     QTest::mouseClick(m_preview, Qt::LeftButton, {}, {500, 300});
