@@ -103,7 +103,10 @@ void PictureForm::browse()
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
-    connect(dialog, &QFileDialog::fileSelected, m_path, &QLineEdit::setText);
+    connect(dialog, &QFileDialog::fileSelected, this, [this](const QString& file) {
+        m_path->setText(file);
+        m_path->setFocus(); // so that Enter confirms it
+    });
     DialogFrame::addTo(*dialog);
     dialog->open();
 }
