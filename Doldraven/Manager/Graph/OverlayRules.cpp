@@ -77,8 +77,8 @@ QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others)
     };
     QList<QPoint> turn(std::begin(places), std::end(places));
     std::ranges::rotate(turn, turn.begin() + others.size() % turn.size());
-    const auto free = std::ranges::find_if(
-        turn, [&](QPoint place) { return std::ranges::none_of(others, covers(place)); });
+    const auto free =
+        std::ranges::find_if(turn, [&](QPoint place) { return std::ranges::none_of(others, covers(place)); });
     return {free == turn.end() ? turn.first() : *free, size};
 }
 

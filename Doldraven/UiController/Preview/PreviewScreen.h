@@ -1,10 +1,10 @@
 // A preview on which the user selects, moves and resizes the sources of the edited scene. The SDK draws the
 // video into it; the frame of the selected source and the grid are its children and follow it by themselves.
 //
-// A click selects the front-most visible source, or nothing. Dragging moves it, or the selected source if that
-// lies completely beneath it; dragging a corner of the selected source resizes it. Escape undoes a drag that
-// is under way, and otherwise clears the selection. A double click asks to edit the source, a right click for
-// its menu and Delete to remove it, as in the source list.
+// A click selects the front-most visible source, or nothing. Dragging moves it, or the selected source if
+// that lies completely beneath it; dragging a corner of the selected source resizes it. Escape undoes a drag
+// that is under way, and otherwise clears the selection. A double click asks to edit the source, a right
+// click for its menu and Delete to remove it, as in the source list.
 #pragma once
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
@@ -55,8 +55,8 @@ private:
         SceneEditor scene;
         QString deviceId;
         SourceGeometry::Grip grip;
-        QRect startRect; // canvas
-        QPoint pressPos; // view; while panning, the last position that was applied
+        QRect startRect;        // canvas
+        QPoint pressPos;        // view; while panning, the last position that was applied
         QString clickedId = {}; // selected instead if the mouse does not move
         bool started = false;
     };
