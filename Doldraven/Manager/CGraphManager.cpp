@@ -449,9 +449,11 @@ int CGraphManager::createDefaultMicGraph(int channels)
     });
     speakers.isEmpty() ? addDefaultAduioSpeakerToGraph() : addAudioSinkDeviceToGraph(speakers.first());
 
-    DefaultMicrophone& microphone = m_audio->defaultMicrophone.emplace(m_audio->sources, settings());
+    DefaultMicrophone& microphone =
+        m_audio->defaultMicrophone.emplace(m_audio->sources, m_audio->replacement, settings());
     connect(&microphone, &DefaultMicrophone::arrived, this, &CGraphManager::defaultMicNeedForceUpdate);
     connect(&microphone, &DefaultMicrophone::failed, this, &CGraphManager::defaultMicFailed);
+    connect(&microphone, &DefaultMicrophone::missing, this, &CGraphManager::defaultMicMissing);
     const bool hasMicrophone = microphone.choose();
     // Until the devices are enumerated, an empty list does not mean that there is no microphone.
     return hasMicrophone || !DeviceManager::singleton()->isInitFinished() ? SUCCESS : DEVICE_NOT_FOUND;

@@ -228,10 +228,12 @@ signals:
     void audioSourceRemove(int sourceId, bool isDefaultMic);
     // RMS in dB for each channel, every 100 ms, on the GUI thread.
     void audioLevels(const QString& deviceId, const QList<double>& levels);
-    // A microphone arrived and replaced the placeholder of the default audio graph.
+    // A microphone arrived and replaced the placeholder of the default audio graph, or the one that had taken
+    // its place.
     void defaultMicNeedForceUpdate(const QString& deviceId);
     // The default audio graph found microphones but could open none.
     void defaultMicFailed();
+    void defaultMicMissing(const QString& name, const QString& replacement);
     void audioDeviceReplaced(const QString& oldDeviceId, const QString& newDeviceId, bool success);
     void audioSettingsChanged(const QString& deviceId); // level, mute or monitor
     // A microphone was opened or removed. `channels` is -1 when it does not work.

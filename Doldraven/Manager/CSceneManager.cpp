@@ -125,6 +125,7 @@ void CSceneManager::connectGraph(CGraphManager* graph)
         connect(graph, &CGraphManager::defaultMicNeedForceUpdate, this,
                 &CSceneManager::closeNeedInsertMicMsg);
         connect(graph, &CGraphManager::defaultMicFailed, this, &CSceneManager::defaultMicFailed);
+        connect(graph, &CGraphManager::defaultMicMissing, this, &CSceneManager::defaultMicMissing);
     } else {
         connect(graph, &CGraphManager::graphStateChange, this,
                 [this, graph](GRAPH_STATE state) { onSceneStateChanged(graph, state); });

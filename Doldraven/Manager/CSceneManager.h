@@ -257,6 +257,7 @@ signals:
     void graphStateChange(GRAPH_STATE state);  // of any scene
     void closeNeedInsertMicMsg();              // the missing microphone has arrived
     void defaultMicFailed();                   // there are microphones, but none could be opened
+    void defaultMicMissing(const QString& name, const QString& replacement);
     void snapshotFinished(const QString& path, bool success);
 
     // Cameras and capture cards

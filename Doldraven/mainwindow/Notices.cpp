@@ -20,6 +20,10 @@ Notices::Notices(QWidget& previewArea)
     auto* scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::defaultMicFailed, this,
             [this] { showMicrophoneProblem(microphoneUnusable); });
+    connect(scenes, &CSceneManager::defaultMicMissing, this,
+            [this](const QString& name, const QString& replacement) {
+                announceMicrophone(microphoneWait, uiText("LAB_MICROPHONE_REPLACED").arg(name, replacement));
+            });
     connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this] {
         m_microphoneTimer.stop();
         if (m_microphoneMessage) m_microphoneMessage->reject();
@@ -28,8 +32,17 @@ Notices::Notices(QWidget& previewArea)
 
 void Notices::showMicrophoneProblem(int code)
 {
-    m_microphoneCode = code;
-    m_microphoneTimer.start(code == noMicrophone ? microphoneWait : std::chrono::seconds(0));
+    if (code == noMicrophone)
+        announceMicrophone(microphoneWait, uiText("LAB_SUGGEST_AUDIO_INPUT"));
+    else
+        announceMicrophone({}, uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));
+}
+
+void Notices::announceMicrophone(std::chrono::seconds wait, const QString& text, const QString& advice)
+{
+    m_microphoneText = text;
+    m_microphoneAdvice = advice;
+    m_microphoneTimer.start(wait);
 }
 
 void Notices::openMicrophoneMessage()
@@ -39,10 +52,7 @@ void Notices::openMicrophoneMessage()
     connect(message, &QDialog::finished, message, &QObject::deleteLater);
     message->setMode(MessageDialog::Text);
     message->setTitle(PRODUCT_DISPLAY_NAME);
-    if (m_microphoneCode == noMicrophone)
-        message->setText(uiText("LAB_SUGGEST_AUDIO_INPUT"));
-    else
-        message->setText(uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));
+    message->setText(m_microphoneText, m_microphoneAdvice);
     message->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
     message->showWithoutInterrupting();
     m_microphoneMessage = message;

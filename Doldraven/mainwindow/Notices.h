@@ -25,11 +25,12 @@ public:
     void hideToast(int type);
 
 private:
+    void announceMicrophone(std::chrono::seconds wait, const QString& text, const QString& advice = {});
     void openMicrophoneMessage();
 
     QWidget& m_previewArea;
     QTimer m_microphoneTimer;
-    int m_microphoneCode = 0;
+    QString m_microphoneText, m_microphoneAdvice;
     QPointer<MessageDialog> m_microphoneMessage;
     DialogToast* m_toast;
 };

@@ -11,8 +11,10 @@ bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDevic
 {
     const GraphAudioSourceInfo old = m_sources.records().value(oldDeviceId);
     if (old.strDeviceId.isEmpty() || m_sources.records().contains(newDeviceId) ||
-        m_oldIds.values().contains(oldDeviceId) || !m_sources.add(newDeviceId, old.nSourceType, old.nOrder))
+        m_oldIds.values().contains(oldDeviceId))
         return false;
+    m_sources.prepareReplacement(oldDeviceId, newDeviceId);
+    if (!m_sources.add(newDeviceId, old.nSourceType, old.nOrder)) return false;
     m_oldIds.insert(newDeviceId, oldDeviceId);
     return true;
 }
@@ -21,6 +23,7 @@ void AudioReplacement::onOpened(const GraphAudioSourceInfo& record)
 {
     const QString oldDeviceId = m_oldIds.take(record.strDeviceId);
     if (oldDeviceId.isEmpty()) return;
+    if (record.bBuildFail) m_sources.settings(record.strDeviceId).keepEffects();
     m_sources.remove(record.bBuildFail ? record.strDeviceId : oldDeviceId, true);
     emit finished(oldDeviceId, record.strDeviceId, !record.bBuildFail);
 }

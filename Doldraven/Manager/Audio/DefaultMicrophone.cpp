@@ -1,26 +1,47 @@
 #include "Doldraven/Manager/Audio/DefaultMicrophone.h"
+#include "Doldraven/Manager/Audio/AudioReplacement.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
-DefaultMicrophone::DefaultMicrophone(AudioSources& sources, GraphSettings settings)
-    : m_sources(sources), m_settings(std::move(settings))
+namespace {
+
+GlobalSettingController& store()
+{
+    return *GlobalSettingController::getInstance();
+}
+
+} // namespace
+
+DefaultMicrophone::DefaultMicrophone(AudioSources& sources, AudioReplacement& replacement,
+                                     GraphSettings settings)
+    : m_sources(sources), m_replacement(replacement), m_settings(std::move(settings))
 {
     connect(&m_sources, &AudioSources::opened, this, &DefaultMicrophone::onOpened);
+    connect(&m_replacement, &AudioReplacement::finished, this, &DefaultMicrophone::onReplaced);
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
             &DefaultMicrophone::onDevicesChanged);
 }
 
 bool DefaultMicrophone::choose()
 {
-    m_storedId = GlobalSettingController::getInstance()->getDefaultAudioGraphMicId();
-    m_candidates =
-        AudioRules::microphoneCandidates(DeviceManager::singleton()->getAudioDeviceList(), m_storedId);
+    m_storedId = store().getDefaultAudioGraphMicId();
+    const DeviceManager* const devices = DeviceManager::singleton();
+    const QString chosen = store().getReplacedMicId();
+    m_candidates = AudioRules::microphoneCandidates(devices->getAudioDeviceList(),
+                                                    devices->findAudioDevice(chosen) ? chosen : m_storedId);
     const bool found = !m_candidates.isEmpty();
-    if (found || !m_sources.records().contains(NoDefaultMicId))
-        m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
+    if (found || !m_sources.records().contains(NoDefaultMicId)) openCandidate();
     if (found) m_retrying = m_sources.remove(NoDefaultMicId, true);
     return found;
+}
+
+void DefaultMicrophone::openCandidate()
+{
+    const QString id = m_candidates.value(0, NoDefaultMicId);
+    if (id != NoDefaultMicId && id != m_storedId && !m_storedId.isEmpty())
+        m_sources.prepareReplacement(m_storedId, id);
+    m_sources.add(id, GRAPH_SOURCE_AUDIO_DEVICE);
 }
 
 void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
@@ -30,17 +51,39 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
     if (!record.bBuildFail) {
         m_candidates.clear();
         // Only now, so that the old microphone keeps its settings when no other one works.
-        if (!isStored && !m_storedId.isEmpty()) m_settings.audio(m_storedId).removeSetting();
+        if (!isStored && !m_storedId.isEmpty()) {
+            DeviceSettingController& stored = m_settings.audio(m_storedId);
+            if (record.strDeviceId == store().getReplacedMicId()) {
+                store().setReplacedMicId({});
+            } else if (store().getReplacedMicId().isEmpty()) {
+                store().setReplacedMicId(m_storedId);
+                emit missing(stored.getDeviceName(), record.strDeviceName);
+            }
+            stored.removeSetting();
+        }
         if (m_retrying) emit arrived(record.strDeviceId);
         return;
     }
     m_candidates.removeFirst();
+    if (!isStored) m_settings.audio(record.strDeviceId).keepEffects();
     m_sources.remove(record.strDeviceId, !isStored);
-    m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
+    openCandidate();
     if (m_candidates.isEmpty() && !m_retrying) emit failed();
+}
+
+// Either the chosen microphone is back, or the user has chosen another one.
+void DefaultMicrophone::onReplaced(const QString&, const QString& newId, bool success)
+{
+    if (success && store().getReplacedMicId() == newId) emit arrived(newId);
+    if (success) store().setReplacedMicId({});
 }
 
 void DefaultMicrophone::onDevicesChanged()
 {
-    if (m_sources.records().contains(NoDefaultMicId)) choose();
+    if (m_sources.records().contains(NoDefaultMicId)) {
+        choose();
+    } else if (const QString chosen = store().getReplacedMicId();
+               m_candidates.isEmpty() && DeviceManager::singleton()->findAudioDevice(chosen)) {
+        m_replacement.start(store().getDefaultAudioGraphMicId(), chosen);
+    }
 }

@@ -39,7 +39,7 @@ QList<AudioRules::Choice> AudioEditor::unusedDevices(const QString& graphId, GRA
     for (const QString& id : {graphId, GraphId::DefaultAudio})
         if (const CGraphManager* const graph = scenes().getAudioGraph(id))
             graph->getAlreadyAddedAudioDeviceList(used);
-    used.removeOne(replacedId);
+    used.removeAll(replacedId);
 
     const DeviceManager* const devices = DeviceManager::singleton();
     if (type == GRAPH_SOURCE_DESKTOP_AUDIO)

@@ -172,10 +172,13 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
 
     // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
     DeviceSettingController& added = settings(newId);
+    settings(oldId).keepEffects();
+    added.restoreEffects();
     added.setPosition(fittedInto(newSize, rectOf(*old)), canvasSize());
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
+        added.keepEffects();
         added.removeSetting();
         return false;
     }

@@ -1,4 +1,5 @@
 // The default audio graph: which devices it takes, their volume, and devices that come and go.
+#include "Doldraven/Manager/Graph/GraphSettings.h"
 #include "Studio.h"
 
 namespace {
@@ -59,7 +60,7 @@ TEST_F(DefaultAudio, SpeakerFollowsTheSystemDefaultWithItsVolume)
     EXPECT_TRUE(meterShows(Speaker, -29));
 }
 
-TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedAtTheNextStart)
+TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhileItIsMissingAtTheStart)
 {
     sound.plugMicrophone("headset", "Headset");
     pactl("set-default-source", "headset");
@@ -81,12 +82,27 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedAtTheNextStart)
         EXPECT_TRUE(meterShows(Microphone, -18));
     }
 
+    const QString headset = defaultAudio(Microphone).strDeviceId;
+    ASSERT_TRUE(scenes->getDefaultMicGraph()->setAudioLevel(headset, 50));
+    const SettingsGroup effect =
+        GraphSettings({}, GraphId::DefaultAudio).audio(headset).ownGroup().group("NoiseGate/0000");
+    effect.set("EnableNoiseGate", true);
+
     sound.unplug("headset");
     ASSERT_TRUE(waitForMicrophones(1));
     const auto voice = sound.play("microphone-feed", 440, -6);
+    QSignalSpy missing(scenes, &CSceneManager::defaultMicMissing);
     ASSERT_EQ(start(), 0);
-    EXPECT_TRUE(meterShows(Microphone, -6));
+    EXPECT_TRUE(meterShows(Microphone, -26)) << "it is as quiet, or as mute, as the one that it replaces";
     EXPECT_EQ(settings->getDefaultAudioGraphMicId(), defaultAudio(Microphone).strDeviceId);
+    EXPECT_EQ(missing.size(), 1);
+    ASSERT_EQ(start(), 0);
+
+    sound.plugMicrophone("headset", "Headset");
+    EXPECT_TRUE(uitest::waitFor([&] { return settings->getDefaultAudioGraphMicId() == headset; }));
+    EXPECT_TRUE(effect.get("EnableNoiseGate", false));
+    sound.unplug("headset");
+    ASSERT_TRUE(waitForMicrophones(1));
 }
 
 TEST_F(DefaultAudio, AReplacementThatIsTakenBackCanBeTriedAgain)

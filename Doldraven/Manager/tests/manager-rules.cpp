@@ -44,9 +44,9 @@ TEST(OverlayRules, NewSourcesAreFittedAndGoRoundTheCorners)
     EXPECT_EQ(show(place({9000, 1}, {{0, 0, 1920, 1080}})), show(QRect{0, 0, 960, 1}));
 
     QList<QRect> sources;
-    for (const QRect& expected : {QRect(0, 0, 1920, 1080), QRect(0, 0, 960, 540), QRect(960, 0, 960, 540),
-                                  QRect(0, 540, 960, 540), QRect(960, 540, 960, 540),
-                                  QRect(480, 270, 960, 540), QRect(0, 0, 960, 540)}) {
+    for (const QRect& expected :
+         {QRect(0, 0, 1920, 1080), QRect(0, 0, 960, 540), QRect(960, 0, 960, 540), QRect(0, 540, 960, 540),
+          QRect(960, 540, 960, 540), QRect(480, 270, 960, 540), QRect(0, 0, 960, 540)}) {
         sources << place({1280, 720}, sources);
         EXPECT_EQ(show(sources.last()), show(expected));
     }

@@ -88,6 +88,9 @@ public:
     static void copySettings(const SettingsGroup& from, const SettingsGroup& to, const QString& group = {});
     // Removes the source with its layouts and effects.
     void removeSetting();
+    // Another device takes the place of this one. Its effects are kept until it is back in this graph.
+    void keepEffects() const;
+    void restoreEffects() const;
     // Empties getSetting() only.
     void removeCurSetting();
 
@@ -131,6 +134,7 @@ public:
 
 private:
     SettingsGroup baseGroup() const;
+    SettingsGroup keptGroup() const;
     const char* layoutPath(int mode) const;
 
     const QString m_strChildId;

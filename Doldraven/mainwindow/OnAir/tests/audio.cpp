@@ -349,9 +349,14 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     chooseDevice(dialog, "Headset");
     click(waitForDialog("already a source"), "btnCancel");
     EXPECT_EQ(devices.currentText(), "Test Microphone");
+    click(dialog, "btnMuteIcon");
+    const QString first = devices.itemText(0);
     chooseDevice(dialog, "Headset");
     click(waitForDialog("already a source"), "btnRed");
     require([&] { return app->scene().audioSources().isEmpty() && devices.isEnabled(); }, "the replacement");
+    EXPECT_EQ(devices.itemText(0), first);
+    EXPECT_TRUE(find<QAbstractButton>(dialog, "btnMuteIcon").isChecked()) << "a muted source stays muted";
+    click(dialog, "btnMuteIcon");
     find<QSlider>(dialog, "micVolumeSlider").setValue(8);
     EXPECT_EQ(find<QLabel>(dialog, "micValue").text(), "-49 dB");
     EXPECT_EQ(find<QSlider>(row("Headset"), "sliderVolume").value(), 8);

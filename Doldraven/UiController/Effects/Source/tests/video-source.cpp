@@ -196,6 +196,11 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     ASSERT_TRUE(edited.place(old, {100, 50, 640, 360}));
 
     openPage();
+    click(effectRow(*dialog, "Video Details"));
+    const auto& noiseReduction = find<QAbstractButton>(*dialog, "NoiceReductionOnOffSwitch");
+    ASSERT_FALSE(noiseReduction.isChecked());
+    click(*dialog, "NoiceReductionOnOffSwitch");
+    click(effectRow(*dialog, "Video Source"));
     EXPECT_EQ(entries("cbbSource"), (QStringList{"Maker", "Webcam"}));
     choose("cbbSource", "Maker");
     opened(makers);
@@ -219,6 +224,8 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     screenshot(*dialog, "video-source-missing");
     choose("cbbSource", "Webcam");
     opened(old);
+    click(effectRow(*dialog, "Video Details"));
+    EXPECT_TRUE(waitFor([&] { return noiseReduction.isChecked(); })) << "its effects are back";
     click(*dialog, "btnOk");
 }
 
