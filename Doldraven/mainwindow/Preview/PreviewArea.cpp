@@ -1,9 +1,11 @@
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
 #include "Doldraven/UiController/Preview/noDeviceMsgWidget.h"
 #include "Doldraven/UiController/Voice/VoiceWaveformThreadWidget.h"
+#include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
 #include "Doldraven/mainwindow/Preview/PreviewLayout.h"
 #include "ui/Build.h"
 #include "ui/LoadingOverlayWidget.h"
@@ -147,22 +149,33 @@ const PreviewArea::Screen& PreviewArea::editedScreen() const
     return portrait ? m_portrait : m_program;
 }
 
+// In dual mode, the platforms may all take the same one of the two pictures.
+bool PreviewArea::isStreamed(const Screen& screen) const
+{
+    const bool portrait = screen.screen == m_portrait.screen;
+    return m_streaming && std::ranges::any_of(OutputGraphs::all(), [portrait](CGraphManager* graph) {
+               return OutputGraphs::isPortraitTwin(graph) == portrait && graph->outputs().isMultiStreaming();
+           });
+}
+
 void PreviewArea::updateMarks()
 {
     const bool dual = m_layout == WindowLayout::Dual;
-    const bool leaves = m_streaming || (m_recording && !m_paused);
-    const char* const output = leaves ? "PreviewRecording" : m_paused ? "PreviewPaused" : "";
+    const auto outputOf = [this](bool streamed) {
+        return streamed || (m_recording && !m_paused) ? "PreviewRecording" : m_paused ? "PreviewPaused" : "";
+    };
     // In director mode too, the scene on air may be edited. Then the audience sees each change at once.
     const CSceneManager* const scenes = CSceneManager::singleton();
     const bool editsProgram = scenes->getPreviousGraphHorizontalId() == scenes->getCurrenMainGraphId();
     m_directorTitle->setEditsProgram(editsProgram);
     for (const Screen& each : {m_edit, m_program, m_portrait}) {
         const bool isEdited = each.screen == editedScreen().screen;
-        const bool isOutput = *output && (editsProgram || each.screen != m_edit.screen);
+        const bool isProgram = editsProgram || each.screen != m_edit.screen;
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
-        const QStringList classes{isOutput ? output : "", isEdited && dual ? "PreviewEdited" : ""};
+        const QStringList classes{isProgram ? outputOf(isStreamed(each)) : "",
+                                  isEdited && dual ? "PreviewEdited" : ""};
         Look::setClass(each.border, classes.join(' '));
     }
-    Look::setClass(m_voiceBorder, output);
+    Look::setClass(m_voiceBorder, outputOf(m_streaming));
 }

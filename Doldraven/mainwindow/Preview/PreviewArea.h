@@ -57,6 +57,7 @@ private:
 
     void placeScreens();
     const Screen& editedScreen() const;
+    bool isStreamed(const Screen& screen) const;
 
     Screen m_edit;
     Screen m_program;

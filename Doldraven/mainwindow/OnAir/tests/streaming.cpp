@@ -234,4 +234,23 @@ TEST(Streaming, StartsNoTargetWhenOneHasNoEncoder)
     EXPECT_TRUE(onAir.isStreaming());
 }
 
+TEST(Streaming, DualModeMarksOnlyThePictureThatIsSent)
+{
+    const RtmpServer server;
+    const RunningApp app(
+        [] { GlobalSettingController::getInstance()->setCurrentProfile(BUILT_IN_PROFILES[PROFILE_DUAL]); });
+    storeTarget("wide", urlOf(server));
+    goLive(app);
+    const auto isOnAir = [&](const char* border) {
+        return app.find(border).property("cssClass").toString().contains("PreviewRecording");
+    };
+    EXPECT_TRUE(waitFor([&] { return isOnAir("screenWidgetContainer"); }));
+    EXPECT_FALSE(isOnAir("screenWidgetContainer_V"));
+    startRecording(app);
+    EXPECT_TRUE(isOnAir("screenWidgetContainer_V"));
+    stopRecording(app);
+    EXPECT_FALSE(isOnAir("screenWidgetContainer_V"));
+    EXPECT_TRUE(isOnAir("screenWidgetContainer"));
+}
+
 } // namespace
