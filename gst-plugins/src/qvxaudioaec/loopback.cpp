@@ -8,14 +8,18 @@
 constexpr size_t block = 480, most = 10 * block; // 100 ms
 
 // Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
-// echo. This backlog covers the intervals at which the server delivers, one block, and 5 ms of jitter.
-constexpr size_t reserve = 1024 + block + 240;
+// echo. So a new start waits for a backlog that covers the interval at which the server delivers, one block,
+// and 5 ms of jitter. It grows where that is too little, for example because the microphone, too, comes in
+// bursts.
+constexpr size_t interval = 1024, firstReserve = interval + block + 240,
+                 largestReserve = firstReserve + 2 * block;
 
 // The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
 Loopback::Loopback()
     : pipeline_(gst_parse_launch("pulsesrc name=start buffer-time=100000 latency-time=21334 ! audioconvert ! "
                                  "audio/x-raw,format=F32LE,rate=48000,channels=1 ! fakesink name=end",
-                                 nullptr))
+                                 nullptr)),
+      reserve_(firstReserve)
 {
     if (!pipeline_) return; // GStreamer has no pulsesrc
     // Otherwise the wake-up message could be lost between two attempts.
@@ -91,13 +95,13 @@ void Loopback::add(std::span<const float> samples)
 void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
-    if (running_ ? waiting_.size() < sound.size() : waiting_.size() < reserve) {
-        running_ = false;
+    if (running_ ? waiting_.size() < sound.size() : waiting_.size() < reserve_) {
+        if (std::exchange(running_, false)) reserve_ = std::min(reserve_ + block, largestReserve);
         std::ranges::fill(sound, 0.0f);
         return;
     }
     if (!std::exchange(running_, true)) {
-        waiting_.erase(waiting_.begin(), waiting_.end() - reserve);
+        waiting_.erase(waiting_.begin(), waiting_.end() - long(reserve_));
         spare_ = waiting_.size();
         taken_ = 0;
     }
@@ -107,7 +111,8 @@ void Loopback::take(std::span<float> sound)
     // The speaker's clock may be faster. An echo that precedes its reference cannot be cancelled.
     spare_ = std::min(spare_, waiting_.size());
     if (++taken_ < 1000) return;
-    if (spare_ > 2 * block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
+    const size_t usual = reserve_ - interval;
+    if (spare_ > usual + block / 2) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - usual));
     spare_ = waiting_.size();
     taken_ = 0;
 }

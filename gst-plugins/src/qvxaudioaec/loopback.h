@@ -27,6 +27,7 @@ private:
 
     std::mutex mutex_; // guards the rest
     std::vector<float> waiting_;
+    size_t reserve_;       // the backlog at the next start
     bool running_ = false; // false until there is a reserve, also after a gap
     size_t spare_ = 0;     // the smallest backlog since `taken_` was 0
     int taken_ = 0;
