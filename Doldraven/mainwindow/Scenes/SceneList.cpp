@@ -93,8 +93,10 @@ bool SceneList::remove(const QString& sceneId)
     const auto select = [this](const QString& id) { return this->select(id); };
     const auto setProgram = [this](const QString& id) { return this->setProgram(id); };
     if (sceneId == edited && std::ranges::none_of(successors, select)) return false;
-    if (sceneId == manager()->getCurrenMainGraphId() && std::ranges::none_of(successors, setProgram))
-        return false;
+    if (sceneId == manager()->getCurrenMainGraphId()) {
+        if (std::ranges::none_of(successors, setProgram)) return false;
+        if (sceneId != edited) select(edited); // a scene that goes on air is the edited one, too
+    }
     discard(sceneId);
     return true;
 }

@@ -253,6 +253,7 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     ASSERT_TRUE(app.window().removeSceneBySceneId(ids[0]));
     EXPECT_TRUE(shows(program, Qt::green)) << "the edited scene may not be ready";
     EXPECT_TRUE(shows(edit, Qt::blue));
+    EXPECT_EQ(SceneEditor::current().graphId(), ids[2]);
     click(app.window(), "cbModeSwitch");
     EXPECT_EQ(app.scene().graphId(), ids[1]) << "leaving director mode changed the program";
     EXPECT_FALSE(isMarked(0)) << "the frame marks it";
