@@ -22,13 +22,13 @@ QString shortcutText(const Hotkey& hotkey)
     return text;
 }
 
-// Whether the key enters a character into a field of this program.
+// Whether the key edits the text in a field of this program.
 bool isTyping(int key, Qt::KeyboardModifiers held)
 {
     const QWidget* const field = QApplication::focusWidget();
-    const bool isCharacter =
-        key < Qt::Key_Escape && !(held & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
-    return isCharacter && field && field->testAttribute(Qt::WA_InputMethodEnabled);
+    if (!field || !field->testAttribute(Qt::WA_InputMethodEnabled)) return false;
+    return key < Qt::Key_F1 && key != Qt::Key_Pause && key != Qt::Key_Print &&
+           !(held & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
 }
 
 } // namespace
