@@ -13,7 +13,7 @@ bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDevic
     if (old.strDeviceId.isEmpty() || m_sources.records().contains(newDeviceId) ||
         m_oldIds.values().contains(oldDeviceId))
         return false;
-    m_sources.prepareReplacement(oldDeviceId, newDeviceId);
+    m_sources.settings(newDeviceId).restoreEffects();
     if (!m_sources.add(newDeviceId, old.nSourceType, old.nOrder)) return false;
     m_oldIds.insert(newDeviceId, oldDeviceId);
     return true;
@@ -23,7 +23,10 @@ void AudioReplacement::onOpened(const GraphAudioSourceInfo& record)
 {
     const QString oldDeviceId = m_oldIds.take(record.strDeviceId);
     if (oldDeviceId.isEmpty()) return;
-    if (record.bBuildFail) m_sources.settings(record.strDeviceId).keepEffects();
+    if (record.bBuildFail)
+        m_sources.settings(record.strDeviceId).keepEffects();
+    else
+        m_sources.handOver(oldDeviceId, record.strDeviceId);
     m_sources.remove(record.bBuildFail ? record.strDeviceId : oldDeviceId, true);
     emit finished(oldDeviceId, record.strDeviceId, !record.bBuildFail);
 }

@@ -99,14 +99,14 @@ bool AudioSources::remove(const QString& deviceId, bool deleteSetting)
     return true;
 }
 
-void AudioSources::prepareReplacement(const QString& oldId, const QString& newId) const
+void AudioSources::handOver(const QString& oldId, const QString& newId) const
 {
     const DeviceSettingController& old = m_settings.audio(oldId);
     DeviceSettingController& added = m_settings.audio(newId);
     old.keepEffects();
-    added.restoreEffects();
     added.setAudioLevel(old.getAudioLevel());
     added.setAudioMute(old.getAudioMute());
+    added.setCustomName(old.getCustomName());
 }
 
 bool AudioSources::restoreOneOf(const QStringList& storedIds)

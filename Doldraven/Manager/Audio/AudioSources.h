@@ -24,9 +24,9 @@ public:
     bool add(const QString& deviceId, GRAPH_SOURCE_TYPE type, int order = -1);
     // With `deleteSetting`, the later sources move up.
     bool remove(const QString& deviceId, bool deleteSetting);
-    // Call it before `newId` is added in the place of `oldId`, so that a muted source stays muted and each
-    // device keeps its own effects.
-    void prepareReplacement(const QString& oldId, const QString& newId) const;
+    // `newId` takes the place of `oldId`, which is about to be removed. So a muted source stays muted. Call
+    // it when the new one is open, before it is heard.
+    void handOver(const QString& oldId, const QString& newId) const;
     bool restoreOneOf(const QStringList& storedIds); // false when there is none left to add
     bool reopen(const QString& deviceId);
     void markFailed(const QString& deviceId);

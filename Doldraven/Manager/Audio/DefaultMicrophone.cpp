@@ -39,8 +39,7 @@ bool DefaultMicrophone::choose()
 void DefaultMicrophone::openCandidate()
 {
     const QString id = m_candidates.value(0, NoDefaultMicId);
-    if (id != NoDefaultMicId && id != m_storedId && !m_storedId.isEmpty())
-        m_sources.prepareReplacement(m_storedId, id);
+    if (id != NoDefaultMicId && id != m_storedId) m_settings.audio(id).restoreEffects();
     m_sources.add(id, GRAPH_SOURCE_AUDIO_DEVICE);
 }
 
@@ -50,18 +49,10 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
     const bool isStored = record.strDeviceId == m_storedId;
     if (!record.bBuildFail) {
         m_candidates.clear();
-        // Only now, so that the old microphone keeps its settings when no other one works.
-        if (!isStored && !m_storedId.isEmpty()) {
-            DeviceSettingController& stored = m_settings.audio(m_storedId);
-            if (record.strDeviceId == store().getReplacedMicId()) {
-                store().setReplacedMicId({});
-            } else if (store().getReplacedMicId().isEmpty()) {
-                store().setReplacedMicId(m_storedId);
-                emit missing(stored.getDeviceName(), record.strDeviceName);
-            }
-            stored.removeSetting();
-        }
         if (m_retrying) emit arrived(record.strDeviceId);
+        // Only now, so that the old microphone keeps its settings when no other one works.
+        if (!isStored && !m_storedId.isEmpty()) takePlaceOfStored(record);
+        onDevicesChanged(); // the chosen one may have arrived meanwhile
         return;
     }
     m_candidates.removeFirst();
@@ -71,11 +62,25 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
     if (m_candidates.isEmpty() && !m_retrying) emit failed();
 }
 
+void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
+{
+    m_sources.handOver(m_storedId, record.strDeviceId);
+    DeviceSettingController& stored = m_settings.audio(m_storedId);
+    if (record.strDeviceId == store().getReplacedMicId()) {
+        store().setReplacedMicId({});
+    } else if (store().getReplacedMicId().isEmpty()) {
+        store().setReplacedMicId(m_storedId);
+        emit missing(stored.getDeviceName(), record.strDeviceName);
+    }
+    stored.removeSetting();
+}
+
 // Either the chosen microphone is back, or the user has chosen another one.
 void DefaultMicrophone::onReplaced(const QString&, const QString& newId, bool success)
 {
-    if (success && store().getReplacedMicId() == newId) emit arrived(newId);
-    if (success) store().setReplacedMicId({});
+    if (!success || m_sources.records().value(newId).nSourceType != GRAPH_SOURCE_AUDIO_DEVICE) return;
+    if (store().getReplacedMicId() == newId) emit arrived(newId);
+    store().setReplacedMicId({});
 }
 
 void DefaultMicrophone::onDevicesChanged()

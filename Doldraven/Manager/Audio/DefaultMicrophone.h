@@ -28,6 +28,7 @@ signals:
 private:
     void openCandidate();
     void onOpened(const GraphAudioSourceInfo& record);
+    void takePlaceOfStored(const GraphAudioSourceInfo& record);
     void onReplaced(const QString& oldId, const QString& newId, bool success);
     void onDevicesChanged();
 

@@ -116,7 +116,7 @@ void PreviewScreen::mousePressEvent(QMouseEvent* event)
     const Grip grip = isCorner(selectedGripAt(pos)) ? selectedGripAt(pos) : Grip::Body;
     const auto hit = sourceAt(pos), selected = scene.selectedSource();
     // So a source that was chosen in the list can be moved although another one covers it completely.
-    const bool isCovered = hit && selected && m_marker->drawnRect().contains(pos) &&
+    const bool isCovered = !m_panMode && hit && selected && m_marker->drawnRect().contains(pos) &&
                            clickableRect(scene, *hit).contains(clickableRect(scene, *selected));
     const auto source = grip != Grip::Body || isCovered ? selected : hit;
     scene.select(source ? source->strDeviceId : QString());

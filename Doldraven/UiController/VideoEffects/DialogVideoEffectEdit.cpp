@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/VideoEffects/DialogVideoEffectEdit.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/UiController/Effects/Source/WidgetDeviceSetting.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
@@ -64,6 +65,12 @@ void DialogVideoEffectEdit::exchangePairedAudio()
     if (audioId.isEmpty() || !graph || !scene().find(deviceId()) ||
         scenes->isVideoDeviceInHorizontalOrVerticalGraph(m_firstDeviceId))
         return;
+    const DeviceSettingController& old = AudioEditor{graph->graphId(), audioId}.settings();
+    const int level = old.getAudioLevel();
+    const bool mute = old.getAudioMute();
     graph->removeAudioDeviceFromGraph(audioId, true);
-    CSceneManager::singleton()->addPairedAudio(scene().graphId(), deviceId());
+    if (!CSceneManager::singleton()->addPairedAudio(scene().graphId(), deviceId())) return;
+    const AudioEditor added{graph->graphId(), scene().settings(deviceId()).getAddAudioId()};
+    added.setLevel(level);
+    added.setMute(mute);
 }

@@ -182,6 +182,11 @@ void DeviceSettingController::restoreEffects() const
     keptGroup().clear();
 }
 
+bool DeviceSettingController::hasKeptEffects() const
+{
+    return !keptGroup().children().isEmpty();
+}
+
 void DeviceSettingController::removeCurSetting()
 {
     VC_LOG(Info, "DeviceSettingController::removeCurSetting %s", m_source.path().c_str());

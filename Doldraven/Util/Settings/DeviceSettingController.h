@@ -91,6 +91,7 @@ public:
     // Another device takes the place of this one. Its effects are kept until it is back in this graph.
     void keepEffects() const;
     void restoreEffects() const;
+    bool hasKeptEffects() const;
     // Empties getSetting() only.
     void removeCurSetting();
 

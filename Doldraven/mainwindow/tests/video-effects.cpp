@@ -3,8 +3,10 @@
 #include "Doldraven/Manager/Camera/Camera.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
+#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include "Doldraven/mainwindow/tests/FakePlugin.h"
 #include "ui/PreviewOverlay.h"
@@ -198,12 +200,14 @@ TEST_F(VideoEffects, AnotherCameraForASourceBringsItsOwnSound)
     require([&] { return scene.audioSources().size() == 1; }, "the sound of the old card");
     QString container, newAudio;
     require([&] { return scenes().findPairAudioDevice(newId, container, newAudio); }, "that of the new one");
+    ASSERT_TRUE(scene.setAudioMute(scene.audioSources().firstKey(), true));
 
     QWidget& dialog = open();
     ASSERT_TRUE(scene.removeDeviceFromGraph(oldId, true, true));
     add(newId);
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_EQ(scene.audioSources().keys(), QStringList{newAudio});
+    EXPECT_TRUE((AudioEditor{scene.graphId(), newAudio}.settings().getAudioMute()));
 }
 
 TEST_F(VideoEffects, ACameraThatNeedsNoiseReductionStartsWithIt)

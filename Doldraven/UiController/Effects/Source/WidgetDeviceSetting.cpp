@@ -108,6 +108,7 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
     const QSize size = scenes().captureOffer(deviceId).chosen.resolution;
     const int flip = FramingRules::firstFlip(size, global->getIsPortraitMode(global->getCurrentProfile()));
     const QSize shown = OverlayRules::isQuarterTurn(flip) ? size.transposed() : size;
+    const bool isNew = !scene.settings(deviceId).hasKeptEffects();
     const bool replaced = scene.replace(oldId, deviceId, shown, [&](CGraphManager& graph) {
         scene.settings(deviceId).setOrder(old->overlayInfo.mZOrder);
         scene.settings(deviceId).setRotateFlipMode(flip);
@@ -119,7 +120,7 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
     if (replaced) {
         m_deviceId = deviceId;
         const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(deviceId, true);
-        if (info && info->bDefaultNoiseReduce)
+        if (isNew && info && info->bDefaultNoiseReduce)
             VideoPluginCoordinator::singleton()->forceDefaultDeNoise(scene.graphId(), deviceId);
     }
     slotUpdateUi();
