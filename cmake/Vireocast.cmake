@@ -106,6 +106,8 @@ elseif(VC_SANITIZE STREQUAL address)
 export ASAN_OPTIONS="detect_leaks=1 fast_unwind_on_malloc=0 malloc_context_size=20 ${ASAN_OPTIONS-}"
 export LSAN_OPTIONS="print_suppressions=0 suppressions=$VC_DIST/../leaks.supp ${LSAN_OPTIONS-}"
 export G_SLICE=always-malloc
+# Without a session bus, programs run dbus-launch, which sometimes hangs with the runtime preloaded.
+export DBUS_SESSION_BUS_ADDRESS="${DBUS_SESSION_BUS_ADDRESS-disabled:}"
 set -- /usr/bin/env "LD_PRELOAD=libasan.so.8${LD_PRELOAD:+:$LD_PRELOAD}" "$@"]=])
     configure_file(${CMAKE_CURRENT_LIST_DIR}/leaks.supp ${CMAKE_BINARY_DIR}/leaks.supp COPYONLY)
 endif()
