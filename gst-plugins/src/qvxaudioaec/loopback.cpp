@@ -8,18 +8,14 @@
 constexpr size_t block = 480, most = 10 * block; // 100 ms
 
 // Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
-// echo. So a new start waits for a backlog that covers the interval at which the server delivers, one block,
-// and 5 ms of jitter. It grows where that is too little, for example because the microphone, too, comes in
-// bursts.
-constexpr size_t interval = 1024, firstReserve = interval + block + 240,
-                 largestReserve = firstReserve + 2 * block;
+// echo. This backlog covers the intervals at which the server delivers, one block, and 5 ms of jitter.
+constexpr size_t reserve = 1024 + block + 240;
 
 // The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
 Loopback::Loopback()
     : pipeline_(gst_parse_launch("pulsesrc name=start buffer-time=100000 latency-time=21334 ! audioconvert ! "
                                  "audio/x-raw,format=F32LE,rate=48000,channels=1 ! fakesink name=end",
-                                 nullptr)),
-      reserve_(firstReserve)
+                                 nullptr))
 {
     if (!pipeline_) return; // GStreamer has no pulsesrc
     // Otherwise the wake-up message could be lost between two attempts.
@@ -87,6 +83,7 @@ void Loopback::add(std::span<const float> samples)
 {
     std::lock_guard lock(mutex_);
     waiting_.insert(waiting_.end(), samples.begin(), samples.end());
+    if (running_) skipLate();
     if (waiting_.size() <= most) return;
     waiting_.erase(waiting_.begin(), waiting_.end() - most);
     running_ = false; // nobody has taken any for a while
@@ -95,13 +92,19 @@ void Loopback::add(std::span<const float> samples)
 void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
-    if (running_ ? waiting_.size() < sound.size() : waiting_.size() < reserve_) {
-        if (std::exchange(running_, false)) reserve_ = std::min(reserve_ + block, largestReserve);
+    const bool enough = waiting_.size() >= (running_ ? sound.size() : reserve);
+    if (!enough) {
         std::ranges::fill(sound, 0.0f);
+        if (!running_) return;
+        // The samples that are late are skipped, so that the following ones keep their delay.
+        late_ += sound.size();
+        skipLate();
+        running_ = late_ < most;
         return;
     }
     if (!std::exchange(running_, true)) {
-        waiting_.erase(waiting_.begin(), waiting_.end() - long(reserve_));
+        waiting_.erase(waiting_.begin(), waiting_.end() - reserve);
+        late_ = 0;
         spare_ = waiting_.size();
         taken_ = 0;
     }
@@ -111,8 +114,14 @@ void Loopback::take(std::span<float> sound)
     // The speaker's clock may be faster. An echo that precedes its reference cannot be cancelled.
     spare_ = std::min(spare_, waiting_.size());
     if (++taken_ < 1000) return;
-    const size_t usual = reserve_ - interval;
-    if (spare_ > usual + block / 2) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - usual));
+    if (spare_ > 2 * block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
     spare_ = waiting_.size();
     taken_ = 0;
+}
+
+void Loopback::skipLate()
+{
+    const size_t count = std::min(late_, waiting_.size());
+    waiting_.erase(waiting_.begin(), waiting_.begin() + long(count));
+    late_ -= count;
 }

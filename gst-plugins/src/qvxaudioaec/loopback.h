@@ -20,6 +20,7 @@ public:
 private:
     void record();
     void add(std::span<const float> samples);
+    void skipLate();
 
     GstElement* pipeline_;
     std::atomic<bool> ending_ = false;
@@ -27,8 +28,8 @@ private:
 
     std::mutex mutex_; // guards the rest
     std::vector<float> waiting_;
-    size_t reserve_;       // the backlog at the next start
     bool running_ = false; // false until there is a reserve, also after a gap
+    size_t late_ = 0;      // samples that were needed before they came
     size_t spare_ = 0;     // the smallest backlog since `taken_` was 0
     int taken_ = 0;
 };
