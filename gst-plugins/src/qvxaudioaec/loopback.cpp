@@ -9,7 +9,7 @@ constexpr size_t block = 480, most = 10 * block; // 100 ms
 
 // Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
 // echo. This backlog covers the intervals at which the server delivers, one block, and 5 ms of jitter.
-constexpr size_t reserve = 1024 + block + 240;
+constexpr size_t interval = 1024, reserve = interval + block + 240;
 
 // The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
 Loopback::Loopback()
@@ -83,7 +83,7 @@ void Loopback::add(std::span<const float> samples)
 {
     std::lock_guard lock(mutex_);
     waiting_.insert(waiting_.end(), samples.begin(), samples.end());
-    if (running_) skipLate();
+    arrival_ = Clock::now();
     if (waiting_.size() <= most) return;
     waiting_.erase(waiting_.begin(), waiting_.end() - most);
     running_ = false; // nobody has taken any for a while
@@ -92,19 +92,17 @@ void Loopback::add(std::span<const float> samples)
 void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
-    const bool enough = waiting_.size() >= (running_ ? sound.size() : reserve);
-    if (!enough) {
+    // The last samples have aged since they arrived. Their age counts, so that each start gives the same
+    // delay.
+    const auto age = std::chrono::duration<double>(Clock::now() - arrival_).count() * 48000;
+    const size_t start = reserve - size_t(std::min(age, double(interval)));
+    if (waiting_.size() < (running_ ? sound.size() : start)) {
+        running_ = false;
         std::ranges::fill(sound, 0.0f);
-        if (!running_) return;
-        // The samples that are late are skipped, so that the following ones keep their delay.
-        late_ += sound.size();
-        skipLate();
-        running_ = late_ < most;
         return;
     }
     if (!std::exchange(running_, true)) {
-        waiting_.erase(waiting_.begin(), waiting_.end() - reserve);
-        late_ = 0;
+        waiting_.erase(waiting_.begin(), waiting_.end() - long(start));
         spare_ = waiting_.size();
         taken_ = 0;
     }
@@ -117,11 +115,4 @@ void Loopback::take(std::span<float> sound)
     if (spare_ > 2 * block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));
     spare_ = waiting_.size();
     taken_ = 0;
-}
-
-void Loopback::skipLate()
-{
-    const size_t count = std::min(late_, waiting_.size());
-    waiting_.erase(waiting_.begin(), waiting_.begin() + long(count));
-    late_ -= count;
 }

@@ -2,6 +2,7 @@
 // of the default output and reconnects when the sound server restarts.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <gst/gst.h>
 #include <mutex>
 #include <span>
@@ -18,9 +19,10 @@ public:
     void take(std::span<float> block);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     void record();
     void add(std::span<const float> samples);
-    void skipLate();
 
     GstElement* pipeline_;
     std::atomic<bool> ending_ = false;
@@ -28,8 +30,8 @@ private:
 
     std::mutex mutex_; // guards the rest
     std::vector<float> waiting_;
-    bool running_ = false; // false until there is a reserve, also after a gap
-    size_t late_ = 0;      // samples that were needed before they came
-    size_t spare_ = 0;     // the smallest backlog since `taken_` was 0
+    Clock::time_point arrival_; // of the last samples
+    bool running_ = false;      // false until there is a reserve, also after a gap
+    size_t spare_ = 0;          // the smallest backlog since `taken_` was 0
     int taken_ = 0;
 };
