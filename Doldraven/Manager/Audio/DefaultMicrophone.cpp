@@ -27,7 +27,7 @@ bool DefaultMicrophone::choose()
 {
     m_storedId = store().getDefaultAudioGraphMicId();
     const DeviceManager* const devices = DeviceManager::singleton();
-    const QString chosen = store().getReplacedMicId();
+    const QString chosen = store().getMissingMicId();
     m_candidates = AudioRules::microphoneCandidates(devices->getAudioDeviceList(),
                                                     devices->findAudioDevice(chosen) ? chosen : m_storedId);
     const bool found = !m_candidates.isEmpty();
@@ -66,10 +66,10 @@ void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
 {
     m_sources.handOver(m_storedId, record.strDeviceId);
     DeviceSettingController& stored = m_settings.audio(m_storedId);
-    if (record.strDeviceId == store().getReplacedMicId()) {
-        store().setReplacedMicId({});
-    } else if (store().getReplacedMicId().isEmpty()) {
-        store().setReplacedMicId(m_storedId);
+    if (record.strDeviceId == store().getMissingMicId()) {
+        store().setMissingMicId({});
+    } else if (store().getMissingMicId().isEmpty()) {
+        store().setMissingMicId(m_storedId);
         emit missing(stored.getDeviceName(), record.strDeviceName);
     }
     stored.removeSetting();
@@ -79,15 +79,15 @@ void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
 void DefaultMicrophone::onReplaced(const QString&, const QString& newId, bool success)
 {
     if (!success || m_sources.records().value(newId).nSourceType != GRAPH_SOURCE_AUDIO_DEVICE) return;
-    if (store().getReplacedMicId() == newId) emit arrived(newId);
-    store().setReplacedMicId({});
+    if (store().getMissingMicId() == newId) emit arrived(newId);
+    store().setMissingMicId({});
 }
 
 void DefaultMicrophone::onDevicesChanged()
 {
     if (m_sources.records().contains(NoDefaultMicId)) {
         choose();
-    } else if (const QString chosen = store().getReplacedMicId();
+    } else if (const QString chosen = store().getMissingMicId();
                m_candidates.isEmpty() && DeviceManager::singleton()->findAudioDevice(chosen)) {
         m_replacement.start(store().getDefaultAudioGraphMicId(), chosen);
     }

@@ -69,16 +69,15 @@ QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others)
                              {right, 0},
                              {0, bottom},
                              {right, bottom}};
-    const auto covers = [size](QPoint place) {
-        return [place, size](const QRect& other) {
+    const auto isFree = [&](QPoint place) {
+        return std::ranges::none_of(others, [&](const QRect& other) {
             const QRect covered = other & QRect(place, size);
             return 2 * covered.width() * covered.height() > other.width() * other.height();
-        };
+        });
     };
     QList<QPoint> turn(std::begin(places), std::end(places));
     std::ranges::rotate(turn, turn.begin() + others.size() % turn.size());
-    const auto free =
-        std::ranges::find_if(turn, [&](QPoint place) { return std::ranges::none_of(others, covers(place)); });
+    const auto free = std::ranges::find_if(turn, isFree);
     return {free == turn.end() ? turn.first() : *free, size};
 }
 

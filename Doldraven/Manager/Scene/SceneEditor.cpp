@@ -178,6 +178,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
+        settings(oldId).restoreEffects();
         added.keepEffects();
         added.removeSetting();
         return false;

@@ -122,7 +122,7 @@ void PreviewScreen::mousePressEvent(QMouseEvent* event)
     scene.select(source ? source->strDeviceId : QString());
     if (!source) return;
     m_drag = Drag{scene, source->strDeviceId, grip, SceneEditor::rectOf(*source), pos};
-    if (grip == Grip::Body) m_drag->clickedId = hit->strDeviceId;
+    if (isCovered && grip == Grip::Body) m_drag->clickedId = hit->strDeviceId;
     setCursor(m_panMode ? Qt::ClosedHandCursor : cursorFor(grip));
 }
 

@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/UiController/Audio/AudioList.h"
 #include "Doldraven/UiController/Audio/DialogAddAudioSourceWindow.h"
 #include "Doldraven/UiController/Notices/DialogCapDeviceInfo.h"
@@ -11,6 +10,7 @@
 #include "Doldraven/UiController/VideoEffects/DialogAiBackgroundRemove.h"
 #include "Doldraven/UiController/VideoEffects/DialogVideoEffectEdit.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -132,7 +132,8 @@ void WidgetSourceSetting::updateVideoList()
 {
     const SceneEditor scene = SceneEditor::current();
     m_sourceList->showScene(scene);
-    m_twinName->setVisible(isDualStreamMode());
+    const auto* const settings = GlobalSettingController::getInstance();
+    m_twinName->setVisible(settings->getIsDualStreamMode(settings->getCurrentProfile()));
     const bool vertical = CSceneManager::singleton()->isSourceControlVertical();
     m_twinName->setText(uiText(vertical ? "LAB_MOBILE_LIVE" : "LAB_COMPUTER_LIVE"));
     m_emptyHint->setVisible(scene.graph() && m_sourceList->count() == 0);

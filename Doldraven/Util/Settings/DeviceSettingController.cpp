@@ -169,6 +169,7 @@ SettingsGroup DeviceSettingController::keptGroup() const
 
 void DeviceSettingController::keepEffects() const
 {
+    if (m_strChildId.isEmpty()) return; // that would be all sources
     const SettingsGroup kept = keptGroup();
     kept.clear();
     ownGroup().copyTo(kept);
@@ -178,6 +179,7 @@ void DeviceSettingController::keepEffects() const
 
 void DeviceSettingController::restoreEffects() const
 {
+    if (m_strChildId.isEmpty()) return;
     keptGroup().copyTo(ownGroup());
     keptGroup().clear();
 }

@@ -175,7 +175,7 @@ void PreviewArea::updateMarks()
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
         const QStringList classes{isProgram ? outputOf(isStreamed(each)) : "",
                                   isEdited && dual ? "PreviewEdited" : ""};
-        Look::setClass(each.border, classes.join(' '));
+        Look::setClass(each.border, classes.join(' ').trimmed());
     }
     Look::setClass(m_voiceBorder, outputOf(m_streaming));
 }

@@ -90,11 +90,12 @@ bool SceneList::remove(const QString& sceneId)
                                   [](const QString& id) { return !SceneEditor(id).sources().isEmpty(); });
 
     // Another scene goes on air first, so that a recording or stream never lacks one.
-    const auto select = [this](const QString& id) { return this->select(id); };
-    const auto setProgram = [this](const QString& id) { return this->setProgram(id); };
-    if (sceneId == edited && std::ranges::none_of(successors, select)) return false;
+    const auto succeeds = [&](bool (SceneList::*choose)(const QString&)) {
+        return std::ranges::any_of(successors, std::bind_front(choose, this));
+    };
+    if (sceneId == edited && !succeeds(&SceneList::select)) return false;
     if (sceneId == manager()->getCurrenMainGraphId()) {
-        if (std::ranges::none_of(successors, setProgram)) return false;
+        if (!succeeds(&SceneList::setProgram)) return false;
         if (sceneId != edited) select(edited); // a scene that goes on air is the edited one, too
     }
     discard(sceneId);

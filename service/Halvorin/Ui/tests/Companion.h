@@ -10,10 +10,6 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-// As the service does at its start. The SDK would set it on the device thread, while others read the
-// environment.
-inline const bool hasProxyResolver = setenv("GIO_USE_PROXY_RESOLVER", "dummy", 0) == 0;
-
 struct Companion : testing::Test {
     Companion()
     {
