@@ -165,9 +165,9 @@ struct ScreenCast::Events {
         const auto cursorSize = [](int side) {
             return int(sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap)) + side * side * 4;
         };
-        Parameters buffers;
+        Parameters buffers; // at least three, since this object keeps up to two
         buffers.add(SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers,               //
-                    SPA_PARAM_BUFFERS_buffers, SPA_POD_CHOICE_RANGE_Int(4, 2, 32), //
+                    SPA_PARAM_BUFFERS_buffers, SPA_POD_CHOICE_RANGE_Int(4, 3, 32), //
                     SPA_PARAM_BUFFERS_dataType,
                     SPA_POD_CHOICE_FLAGS_Int((1 << SPA_DATA_MemFd) | (1 << SPA_DATA_MemPtr)));
         const auto addMeta = [&buffers](std::uint32_t type, int usual, int least, int most) {
@@ -399,7 +399,7 @@ void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
     bool first = false;
     {
         const std::lock_guard lock(mutex_);
-        pw_buffer* returned = buffer;
+        pw_buffer* done = buffer;
         if (updateCursor(buffer)) {
             rendered_[1] = {};
             ++cursorChanges_;
@@ -407,12 +407,16 @@ void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
         if (const auto view = viewOf(buffer); view && !closed_) {
             first = !view_.data;
             view_ = *view;
-            stream_ = connection.stream.get();
-            returned = std::exchange(held_, buffer);
+            done = std::exchange(held_, buffer);
             copy_ = rendered_[0] = rendered_[1] = {};
             ++arrivals_;
         }
-        if (returned && returned != read_) pw_stream_queue_buffer(connection.stream.get(), returned);
+        if (done) done_.push_back(done);
+        const auto returned = std::ranges::find_if(done_, [&](pw_buffer* each) { return each != read_; });
+        if (returned != done_.end()) {
+            pw_stream_queue_buffer(connection.stream.get(), *returned);
+            done_.erase(returned);
+        }
     }
     arrived_.notify_all();
     if (first) connection.changed();
@@ -421,8 +425,7 @@ void ScreenCast::receive(pw_buffer* buffer, Connection& connection)
 // Releases the lock while a frame is rendered, and keeps the buffer that the frame is in.
 class ScreenCast::Rendering {
 public:
-    Rendering(ScreenCast& cast, std::unique_lock<std::mutex>& lock)
-        : cast_(cast), lock_(lock), stream_(cast.stream_)
+    Rendering(ScreenCast& cast, std::unique_lock<std::mutex>& lock) : cast_(cast), lock_(lock)
     {
         cast_.rendering_ = true;
         cast_.read_ = cast_.held_;
@@ -431,8 +434,7 @@ public:
     ~Rendering()
     {
         lock_.lock();
-        pw_buffer* const buffer = std::exchange(cast_.read_, nullptr);
-        if (buffer && buffer != cast_.held_) pw_stream_queue_buffer(stream_, buffer);
+        cast_.read_ = nullptr;
         cast_.rendering_ = false;
         cast_.finished_.notify_all();
     }
@@ -441,7 +443,6 @@ public:
 private:
     ScreenCast& cast_;
     std::unique_lock<std::mutex>& lock_;
-    pw_stream* const stream_;
 };
 
 // PipeWire takes its buffers away when the format changes. The frame must last until the next one comes.
@@ -449,6 +450,7 @@ void ScreenCast::forget(pw_buffer* buffer)
 {
     std::unique_lock lock(mutex_);
     finished_.wait(lock, [&] { return read_ != buffer; });
+    std::erase(done_, buffer);
     if (held_ != buffer) return;
     held_ = nullptr;
     if (!view_.data) return;

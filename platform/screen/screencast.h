@@ -9,7 +9,6 @@
 #include <optional>
 
 struct pw_buffer;
-struct pw_stream;
 
 namespace vc::screen {
 
@@ -88,11 +87,12 @@ private:
     bool failed_ = false, closed_ = false;
     int fullWidth_ = 0, fullHeight_ = 0; // of the negotiated format
     bool redFirst_ = false;
-    pw_stream* stream_ = nullptr;
-    // Returned to PipeWire with the next frame, so that frames are copied on demand.
-    pw_buffer* held_ = nullptr;
+    pw_buffer* held_ = nullptr; // with the newest frame, so that frames are copied on demand
     bool rendering_ = false;
-    pw_buffer* read_ = nullptr; // by the thread that renders; it returns the buffer if it is no longer held
+    pw_buffer* read_ = nullptr; // by the thread that renders
+    // Returned to PipeWire one by one, each with the arrival of another: it takes back one buffer in a cycle,
+    // and loses a frame that the desktop writes to one that still waits for this.
+    std::vector<pw_buffer*> done_;
     View view_;
     Frame copy_; // owns the view's memory when PipeWire has taken the buffer away
     Cursor cursor_;
