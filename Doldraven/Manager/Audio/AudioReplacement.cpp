@@ -10,6 +10,10 @@ AudioReplacement::AudioReplacement(AudioSources& sources) : m_sources(sources)
 bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDeviceId)
 {
     const GraphAudioSourceInfo old = m_sources.records().value(oldDeviceId);
+    if (newDeviceId == oldDeviceId && !old.strDeviceId.isEmpty()) {
+        emit finished(oldDeviceId, newDeviceId, true);
+        return true;
+    }
     if (old.strDeviceId.isEmpty() || m_sources.records().contains(newDeviceId) ||
         m_oldIds.values().contains(oldDeviceId))
         return false;

@@ -75,12 +75,13 @@ void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
     stored.removeSetting();
 }
 
-// Either the chosen microphone is back, or the user has chosen another one.
+// Either the chosen microphone is back, or the user has chosen another one or the one that takes its place.
 void DefaultMicrophone::onReplaced(const QString&, const QString& newId, bool success)
 {
     if (!success || m_sources.records().value(newId).nSourceType != GRAPH_SOURCE_AUDIO_DEVICE) return;
-    if (store().getMissingMicId() == newId) emit arrived(newId);
+    if (store().getMissingMicId().isEmpty()) return;
     store().setMissingMicId({});
+    emit arrived(newId);
 }
 
 void DefaultMicrophone::onDevicesChanged()

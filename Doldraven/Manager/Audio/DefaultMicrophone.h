@@ -21,7 +21,7 @@ public:
     bool choose();
 
 signals:
-    void arrived(const QString& deviceId); // replaced the placeholder, or is back in its place
+    void arrived(const QString& deviceId); // in place of the placeholder or of one that was missing
     void failed();                         // no candidate could be opened
     void missing(const QString& name, const QString& replacement); // another one takes its place
 

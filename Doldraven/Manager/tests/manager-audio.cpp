@@ -103,6 +103,16 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhileItIsMissingAtTh
     EXPECT_TRUE(effect.get("EnableNoiseGate", false));
     sound.unplug("headset");
     ASSERT_TRUE(waitForMicrophones(1));
+
+    ASSERT_EQ(start(), 0);
+    ASSERT_TRUE(uitest::waitFor([&] { return missing.size() == 2; }));
+    const QString replacement = defaultAudio(Microphone).strDeviceId;
+    EXPECT_TRUE(scenes->getDefaultMicGraph()->replaceAudioDevice(replacement, replacement));
+    sound.plugMicrophone("headset", "Headset");
+    ASSERT_TRUE(waitForMicrophones(2));
+    EXPECT_EQ(settings->getDefaultAudioGraphMicId(), replacement) << "the user has chosen it";
+    sound.unplug("headset");
+    ASSERT_TRUE(waitForMicrophones(1));
 }
 
 TEST_F(DefaultAudio, AReplacementThatIsTakenBackCanBeTriedAgain)

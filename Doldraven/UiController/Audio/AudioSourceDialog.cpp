@@ -121,7 +121,10 @@ void AudioSourceDialog::showSettings()
 
 void AudioSourceDialog::chooseDevice(const QString& deviceId)
 {
-    if (deviceId == m_source.deviceId) return;
+    if (deviceId == m_source.deviceId) {
+        if (CGraphManager* const graph = m_source.graph()) graph->replaceAudioDevice(deviceId, deviceId);
+        return;
+    }
     const QList<AudioEditor> duplicates = m_source.duplicatesWith(deviceId);
     if (duplicates.isEmpty()) return replaceDevice(deviceId, {});
 

@@ -81,8 +81,11 @@ bool SceneList::remove(const QString& sceneId)
     const qsizetype position = ids.indexOf(sceneId);
     if (position < 0 || ids.size() == 1) return false;
 
+    // A neighbour follows, or the scene that was on air before the deleted one.
     QStringList successors = ids.mid(position + 1);
     for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
+    if (sceneId == manager()->getCurrenMainGraphId())
+        std::ranges::stable_partition(successors, [&](const QString& id) { return id == m_formerProgram; });
     // The edited scene may not be ready for the audience, and an empty one would show it a black picture.
     const QString edited = manager()->getPreviousGraphHorizontalId();
     std::ranges::stable_partition(successors, [&](const QString& id) { return id != edited; });
@@ -197,7 +200,9 @@ void SceneList::markProgram()
 
 bool SceneList::setProgram(const QString& sceneId)
 {
+    const QString former = manager()->getCurrenMainGraphId();
     if (!manager()->setCurrentGraph(sceneId, nullptr, false)) return false;
+    if (sceneId != former) m_formerProgram = former;
     markProgram();
     emit programChanged();
     return true;

@@ -160,6 +160,17 @@ TEST(MainWindow, ReplacesADeletedSceneByOneThatShowsSomething)
     EXPECT_EQ(app.scene().graphId(), app.sceneIds().first());
 }
 
+TEST(MainWindow, ReturnsToTheSceneBeforeAnAddedOneThatIsDeletedAgain)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red, Qt::green, Qt::blue});
+    const QString before = app.sceneIds().first();
+    ASSERT_TRUE(app.window().setCurrentSceneBySceneId(before));
+    ASSERT_TRUE(app.window().createSceneBySceneName("by mistake"));
+    EXPECT_TRUE(app.window().removeSceneBySceneId("by mistake"));
+    EXPECT_EQ(app.scene().graphId(), before);
+}
+
 TEST(MainWindow, AsksBeforeItDeletesASceneThatMatters)
 {
     const RunningApp app;
