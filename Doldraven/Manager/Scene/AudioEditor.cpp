@@ -98,7 +98,10 @@ bool AudioEditor::canBeMonitored() const
 
 QList<AudioEditor> AudioEditor::duplicatesWith(const QString& newDeviceId) const
 {
-    return isDefault() ? sourcesWith(newDeviceId) : QList<AudioEditor>();
+    if (!isDefault()) return {};
+    QList<AudioEditor> duplicates = sourcesWith(newDeviceId);
+    duplicates.removeIf([](const AudioEditor& source) { return source.isDefault(); });
+    return duplicates;
 }
 
 bool AudioEditor::add(GRAPH_SOURCE_TYPE type) const

@@ -121,10 +121,6 @@ void AudioSourceDialog::showSettings()
 
 void AudioSourceDialog::chooseDevice(const QString& deviceId)
 {
-    if (deviceId == m_source.deviceId) {
-        if (CGraphManager* const graph = m_source.graph()) graph->replaceAudioDevice(deviceId, deviceId);
-        return;
-    }
     const QList<AudioEditor> duplicates = m_source.duplicatesWith(deviceId);
     if (duplicates.isEmpty()) return replaceDevice(deviceId, {});
 
@@ -150,6 +146,10 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
     };
     CGraphManager* const graph = m_source.graph();
     if (!graph || !graph->replaceAudioDevice(m_source.deviceId, deviceId)) return finish(false);
+    if (deviceId == m_source.deviceId) {
+        std::ranges::for_each(duplicates, &AudioEditor::remove);
+        return;
+    }
     setFocus(); // or it would pass to the mute button
     m_devices->setEnabled(false);
 

@@ -355,6 +355,10 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     click(waitForDialog("already a source"), "btnRed");
     require([&] { return app->scene().audioSources().isEmpty() && devices.isEnabled(); }, "the replacement");
     EXPECT_EQ(devices.itemText(0), first);
+    ASSERT_TRUE(app->scene().addAudioDeviceToGraph(headset)); // as if it replaced a missing microphone
+    chooseDevice(dialog, "Headset");
+    click(waitForDialog("already a source"), "btnRed");
+    require([&] { return app->scene().audioSources().isEmpty(); }, "the removal");
     EXPECT_TRUE(find<QAbstractButton>(dialog, "btnMuteIcon").isChecked()) << "a muted source stays muted";
     click(dialog, "btnMuteIcon");
     find<QSlider>(dialog, "micVolumeSlider").setValue(8);
