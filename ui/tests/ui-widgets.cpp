@@ -1,4 +1,5 @@
 #include "tests/ui/UiTest.h"
+#include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/PopupFixers.h"
@@ -13,6 +14,7 @@
 #include <QHelpEvent>
 #include <QLabel>
 #include <QScreen>
+#include <QSemaphore>
 #include <QSpinBox>
 
 using namespace uitest;
@@ -158,4 +160,26 @@ TEST(WidgetHistoryItem, TheFolderButtonNeedsTheFile)
     screenshot(row, "history-row");
     row.setHistoryInfo({.fileInfo = QFileInfo("/bin/sh")});
     EXPECT_TRUE(find(row, "btnOpenFileFolder").isEnabled());
+}
+
+TEST(RunInBackground, TellsNobodyWhoIsGone)
+{
+    QSemaphore end;
+    const auto call = [&end] {
+        end.acquire();
+        return true;
+    };
+    auto window = std::make_unique<QObject>();
+    bool isTold = false;
+    runInBackground(window.get(), call, [&](bool) { isTold = true; });
+    window.reset();
+    end.release();
+    QThreadPool::globalInstance()->waitForDone();
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(isTold);
+
+    QObject patient;
+    runInBackground(&patient, call, [&](bool result) { isTold = result; });
+    end.release();
+    EXPECT_TRUE(waitFor([&] { return isTold; }));
 }

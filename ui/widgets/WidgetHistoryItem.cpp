@@ -1,10 +1,10 @@
 #include "ui/widgets/WidgetHistoryItem.h"
+#include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
 #include <QDateTime>
 #include <QLabel>
 #include <QPushButton>
-#include <QtConcurrentRun>
 
 namespace {
 
@@ -55,7 +55,9 @@ void WidgetHistoryItem::setHistoryInfo(const HistoryObject& info)
     m_openFolder->setEnabled(true);
     // A network drive can take seconds.
     const QString path = m_fileInfo.filePath();
-    QtConcurrent::run([path] { return QFileInfo::exists(path); }).then(this, [this, path](bool exists) {
-        if (path == m_fileInfo.filePath()) m_openFolder->setEnabled(exists);
-    });
+    runInBackground(
+        this, [path] { return QFileInfo::exists(path); },
+        [this, path](bool exists) {
+            if (path == m_fileInfo.filePath()) m_openFolder->setEnabled(exists);
+        });
 }

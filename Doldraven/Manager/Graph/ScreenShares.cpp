@@ -1,13 +1,13 @@
 #include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Desktop.h"
 #include <QDateTime>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QTimer>
 #include <QUuid>
-#include <QtConcurrent>
 
 using namespace std::chrono_literals;
 using vc::screen::Portal;
@@ -194,7 +194,7 @@ void ScreenShares::restoreNext()
 void ScreenShares::restoreFirst()
 {
     // The first call may wait for the session bus.
-    QtConcurrent::run(&vc::screen::portal).then(this, [this](Portal portal) {
+    runInBackground(this, &vc::screen::portal, [this](Portal portal) {
         // After a log-in, the desktop may still have to start it.
         if (portal != Portal::Available && m_attemptsLeft-- > 0)
             return QTimer::singleShot(1s, this, &ScreenShares::restoreFirst);

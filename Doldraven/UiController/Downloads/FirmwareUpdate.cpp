@@ -5,6 +5,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/process/process.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Desktop.h"
 #include "ui/Installer.h"
 #include "ui/MessageDialog.h"
@@ -12,9 +13,7 @@
 #include <QDateTime>
 #include <QDir>
 #include <QDirIterator>
-#include <QFutureWatcher>
 #include <QRegularExpression>
-#include <QtConcurrentRun>
 #include <unistd.h>
 
 using vc::trust::Verdict;
@@ -102,9 +101,8 @@ void FirmwareUpdate::onDownloaded(const DownloadFileDialog::Outcome& outcome)
         return;
     }
     m_package = outcome.files.first().path;
-    auto* watcher = new QFutureWatcher<Check>(this);
-    connect(watcher, &QFutureWatcherBase::finished, this, [=, this] { onChecked(watcher->result()); });
-    watcher->setFuture(QtConcurrent::run(&FirmwareUpdate::examine, m_folder, m_offer.devicePath));
+    runInBackground(this, std::bind_front(&FirmwareUpdate::examine, m_folder, m_offer.devicePath),
+                    [this](const Check& check) { onChecked(check); });
 }
 
 FirmwareUpdate::Check FirmwareUpdate::examine(const QString& folder, const QString& devicePath)

@@ -1,11 +1,10 @@
 #include "Doldraven/UiController/Models/PluginModels.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Texts.h"
 #include <QDirIterator>
-#include <QFutureWatcher>
 #include <QLocale>
-#include <QtConcurrentRun>
 
 namespace {
 
@@ -143,19 +142,8 @@ void PluginModels::cancelInstallation()
 void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
 {
     m_step = State::Finishing;
-    auto* watcher = new QFutureWatcher<bool>(this);
-    connect(watcher, &QFutureWatcher<bool>::finished, this, [this, watcher, isComplete] {
-        watcher->deleteLater();
-        installing.removeOne(this);
-        m_step.reset();
-        if (isComplete && (!watcher->result() || !m_plugin.isDownloaded())) {
-            UI_LOG(Warning) << m_plugin.getPluginGuid() << "does not find what was downloaded for it";
-            m_failure = uiText("LAB_DOWNLOAD_DAMAGED");
-        }
-        emit changed();
-    });
-    watcher->setFuture(QtConcurrent::run([isComplete, downloadEnd, id = m_plugin.getPluginGuid(),
-                                          packages = m_packages, files = m_downloader.files()]() mutable {
+    const auto moveFiles = [isComplete, downloadEnd, id = m_plugin.getPluginGuid(), packages = m_packages,
+                            files = m_downloader.files()]() mutable {
         downloadEnd.waitForFinished();
         bool isInPlace = isComplete;
         QStringList moved;
@@ -167,7 +155,16 @@ void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
             QDir().rmpath(QFileInfo(path).path()); // as far as it is empty
         }
         return isInPlace;
-    }));
+    };
+    runInBackground(this, moveFiles, [this, isComplete](bool isInPlace) {
+        installing.removeOne(this);
+        m_step.reset();
+        if (isComplete && (!isInPlace || !m_plugin.isDownloaded())) {
+            UI_LOG(Warning) << m_plugin.getPluginGuid() << "does not find what was downloaded for it";
+            m_failure = uiText("LAB_DOWNLOAD_DAMAGED");
+        }
+        emit changed();
+    });
     emit changed();
 }
 

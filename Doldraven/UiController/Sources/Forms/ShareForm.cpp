@@ -3,13 +3,13 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QCheckBox>
 #include <QPushButton>
 #include <QVBoxLayout>
-#include <QtConcurrentRun>
 
 using namespace std::chrono_literals;
 using vc::screen::ShareError;
@@ -75,7 +75,7 @@ void ShareForm::choose()
 void ShareForm::explainFailure()
 {
     // The call may wait for the session bus.
-    QtConcurrent::run(&vc::screen::portal).then(this, [this](vc::screen::Portal portal) {
+    runInBackground(this, &vc::screen::portal, [this](vc::screen::Portal portal) {
         setMessage(portal == vc::screen::Portal::Missing ? "LAB_SHARE_MISSING"
                    : m_kind == Kind::Screen              ? "LAB_SHARE_SCREEN_FAILED"
                                                          : "LAB_SHARE_WINDOW_FAILED",
