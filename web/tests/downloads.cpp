@@ -140,7 +140,7 @@ TEST_F(Downloads, CanBeCancelledAtAnyTime)
 TEST_F(Downloads, CanBlockAThreadOfTheCaller)
 {
     service.on("/first", {.body = "text"});
-    service.on("/slow", {.body = std::string(100'000, 'x'), .stallAfter = 50'000});
+    service.on("/slow", {.body = std::string(100'000, 'x'), .stallAfter = 60'000});
     QString checksum = checksumOfText;
     const auto run = [&](const QStringList& paths) {
         QList<DownloadFile> files;
@@ -149,7 +149,7 @@ TEST_F(Downloads, CanBlockAThreadOfTheCaller)
         DownloadImmediatelyFunc blocking(files);
         QStringList reports;
         QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadProgress, [&](double percent) {
-            if (percent >= 50 && percent < 100) blocking.stop();
+            if (percent > 50 && percent < 100) blocking.stop(); // at 50, the second file begins
             if (percent == 100) reports << "100%";
         });
         QObject::connect(&blocking, &DownloadImmediatelyFunc::downloadFinished, [&] { reports << "end"; });
