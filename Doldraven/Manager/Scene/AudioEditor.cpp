@@ -124,6 +124,8 @@ bool AudioEditor::setLevel(int percent) const
 
 bool AudioEditor::setMute(bool mute) const
 {
+    // Some scenes may have the device as well, if it takes the place of a missing microphone.
+    for (const AudioEditor& duplicate : duplicatesWith(deviceId)) duplicate.setMute(mute);
     return graph() && graph()->setAudioMute(deviceId, mute);
 }
 

@@ -356,6 +356,11 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     require([&] { return app->scene().audioSources().isEmpty() && devices.isEnabled(); }, "the replacement");
     EXPECT_EQ(devices.itemText(0), first);
     ASSERT_TRUE(app->scene().addAudioDeviceToGraph(headset)); // as if it replaced a missing microphone
+    const AudioEditor duplicate{app->scene().graphId(), headset};
+    for (const bool mute : {false, true}) {
+        click(dialog, "btnMuteIcon");
+        EXPECT_EQ(duplicate.settings().getAudioMute(), mute);
+    }
     chooseDevice(dialog, "Headset");
     click(waitForDialog("already a source"), "btnRed");
     require([&] { return app->scene().audioSources().isEmpty(); }, "the removal");
