@@ -182,8 +182,8 @@ public:
     bool addDefaultAduioSpeakerToGraph();
     bool removeAudioDeviceFromGraph(const QString& deviceId, bool deleteSetting);
     // Opens `newDeviceId` in the place of a source of the same kind. The old source stays until the new one
-    // works; audioDeviceReplaced() follows when this returns true. A source may be chosen again: then no
-    // missing microphone takes its place any more.
+    // works; audioDeviceReplaced() follows when this returns true, at once when both ids are the same. In
+    // either case the user has chosen, and a microphone that was missing no longer returns by itself.
     bool replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId);
     bool rebuildAudioDevice(const QString& deviceId);       // closes the device and opens it again
     void onNeedUpdateAudioSpeaker(const QString& deviceId); // the format of this output changed

@@ -14,15 +14,6 @@ class JobQueue {
 public:
     explicit JobQueue(QThreadPool& pool) : m_pool(pool) {}
 
-    // For the objects of one kind. Their jobs mostly wait, so there may be many more threads than cores.
-    // It is never destroyed.
-    static QThreadPool& makePool()
-    {
-        auto* const pool = new QThreadPool;
-        pool->setMaxThreadCount(64);
-        return *pool;
-    }
-
     // May be called from any thread. `owner` holds this queue.
     void post(std::shared_ptr<void> owner, std::function<void()> job)
     {

@@ -90,8 +90,8 @@ private:
     pw_buffer* held_ = nullptr; // with the newest frame, so that frames are copied on demand
     bool rendering_ = false;
     pw_buffer* read_ = nullptr; // by the thread that renders
-    // Returned to PipeWire one by one, each with the arrival of another: it takes back one buffer in a cycle,
-    // and loses a frame that the desktop writes to one that still waits for this.
+    // PipeWire takes back one buffer in each cycle, and a frame that the desktop writes to one that still
+    // waits for this is lost. So they are returned one by one, each with the arrival of another.
     std::vector<pw_buffer*> done_;
     View view_;
     Frame copy_; // owns the view's memory when PipeWire has taken the buffer away

@@ -162,7 +162,7 @@ TEST(WidgetHistoryItem, TheFolderButtonNeedsTheFile)
     EXPECT_TRUE(find(row, "btnOpenFileFolder").isEnabled());
 }
 
-TEST(RunInBackground, TellsNobodyWhoIsGone)
+TEST(Background, TellsNobodyWhoIsGone)
 {
     QSemaphore end;
     const auto call = [&end] {
@@ -171,15 +171,15 @@ TEST(RunInBackground, TellsNobodyWhoIsGone)
     };
     auto window = std::make_unique<QObject>();
     bool isTold = false;
-    runInBackground(window.get(), call, [&](bool) { isTold = true; });
+    Background::later(call, window.get(), [&](bool) { isTold = true; });
     window.reset();
     end.release();
-    QThreadPool::globalInstance()->waitForDone();
+    Background::threads().waitForDone();
     QCoreApplication::processEvents();
     EXPECT_FALSE(isTold);
 
     QObject patient;
-    runInBackground(&patient, call, [&](bool result) { isTold = result; });
+    Background::later(call, &patient, [&](bool result) { isTold = result; });
     end.release();
     EXPECT_TRUE(waitFor([&] { return isTold; }));
 }

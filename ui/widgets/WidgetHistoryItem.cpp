@@ -55,9 +55,8 @@ void WidgetHistoryItem::setHistoryInfo(const HistoryObject& info)
     m_openFolder->setEnabled(true);
     // A network drive can take seconds.
     const QString path = m_fileInfo.filePath();
-    runInBackground(
-        this, [path] { return QFileInfo::exists(path); },
-        [this, path](bool exists) {
-            if (path == m_fileInfo.filePath()) m_openFolder->setEnabled(exists);
-        });
+    Background::later([path] { return QFileInfo::exists(path); }, this,
+                      [this, path](bool exists) {
+                          if (path == m_fileInfo.filePath()) m_openFolder->setEnabled(exists);
+                      });
 }

@@ -10,13 +10,12 @@ AudioReplacement::AudioReplacement(AudioSources& sources) : m_sources(sources)
 bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDeviceId)
 {
     const GraphAudioSourceInfo old = m_sources.records().value(oldDeviceId);
-    if (newDeviceId == oldDeviceId && !old.strDeviceId.isEmpty()) {
+    if (old.strDeviceId.isEmpty() || m_oldIds.values().contains(oldDeviceId)) return false;
+    if (newDeviceId == oldDeviceId) {
         emit finished(oldDeviceId, newDeviceId, true);
         return true;
     }
-    if (old.strDeviceId.isEmpty() || m_sources.records().contains(newDeviceId) ||
-        m_oldIds.values().contains(oldDeviceId))
-        return false;
+    if (m_sources.records().contains(newDeviceId)) return false;
     m_sources.settings(newDeviceId).restoreEffects();
     if (!m_sources.add(newDeviceId, old.nSourceType, old.nOrder)) return false;
     m_oldIds.insert(newDeviceId, oldDeviceId);

@@ -1,7 +1,6 @@
 #include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/CameraSource.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Output/StorageState.h"
@@ -10,6 +9,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include <QDateTime>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
@@ -231,7 +231,7 @@ void SourceRecordings::check()
     for (const Camera* camera : cameras)
         if (m_recordings.value(camera->deviceId()).sinceStart.isValid()) checkFile(*camera);
     if (std::exchange(m_isMeasuring, true)) return;
-    FileAccess::later([folder = store().getSnapshotPath()] { return Tool::getFreeSpaceMb(folder); }, this,
+    Background::later([folder = store().getSnapshotPath()] { return Tool::getFreeSpaceMb(folder); }, this,
                       [this](double freeMb) {
                           m_isMeasuring = false;
                           m_freeMb = freeMb;

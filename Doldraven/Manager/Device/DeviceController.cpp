@@ -4,6 +4,7 @@
 #include "platform/link/link.h"
 #include "platform/products/products.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include <QCoreApplication>
 #include <qvxsdk/Device/Controller/QvxDeviceController.h>
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
@@ -19,7 +20,7 @@ constexpr int retryPauseMs = 100;
 
 QThreadPool& jobPool()
 {
-    static QThreadPool& pool = JobQueue::makePool();
+    static QThreadPool& pool = Background::makePool();
     return pool;
 }
 

@@ -194,7 +194,7 @@ void ScreenShares::restoreNext()
 void ScreenShares::restoreFirst()
 {
     // The first call may wait for the session bus.
-    runInBackground(this, &vc::screen::portal, [this](Portal portal) {
+    Background::later(&vc::screen::portal, this, [this](Portal portal) {
         // After a log-in, the desktop may still have to start it.
         if (portal != Portal::Available && m_attemptsLeft-- > 0)
             return QTimer::singleShot(1s, this, &ScreenShares::restoreFirst);

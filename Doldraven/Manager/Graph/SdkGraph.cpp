@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include <qvxsdk/QvxCore.h>
 
 using namespace QVXSDK;
@@ -9,7 +10,7 @@ namespace {
 
 QThreadPool& workers()
 {
-    static QThreadPool& pool = JobQueue::makePool();
+    static QThreadPool& pool = Background::makePool();
     return pool;
 }
 

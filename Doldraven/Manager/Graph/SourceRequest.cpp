@@ -1,10 +1,10 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/GraphFormat.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "platform/screen/screen.h"
+#include "ui/Background.h"
 #include "ui/Desktop.h"
 #include <QFileInfo>
 #include <QImageReader>
@@ -83,7 +83,7 @@ SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::W
 
 SourceRequest SourceRequest::image(const QString& name, const QString& path)
 {
-    const std::optional<QSize> size = FileAccess::soon([path] { return pictureSize(path); });
+    const std::optional<QSize> size = Background::soon([path] { return pictureSize(path); });
     SourceRequest request = image(name, path, size.value_or(QSize()));
     request.isSlow = !size;
     return request;

@@ -34,6 +34,6 @@ struct SourceRequest {
                                                QSize canvas, float fps);
 
     // How large a picture file is shown; empty when the SDK cannot show it. Reads the header only, and blocks
-    // as long as the drive does: see FileAccess.
+    // as long as the drive does: see Background.h.
     static QSize pictureSize(const QString& path);
 };

@@ -1,11 +1,11 @@
 #include "Doldraven/Manager/Graph/VideoSources.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
 using namespace std::chrono_literals;
@@ -142,7 +142,7 @@ void VideoSources::revivePicture(const QString& deviceId)
         return;
     }
     m_slowPictures[deviceId].setRemainingTime(2s);
-    FileAccess::later([path = source.strDevicePath] { return SourceRequest::pictureSize(path); }, this,
+    Background::later([path = source.strDevicePath] { return SourceRequest::pictureSize(path); }, this,
                       [=, this](QSize size) {
                           m_slowPictures.remove(deviceId);
                           if (!m_records.contains(deviceId)) return; // the user has removed it meanwhile

@@ -108,6 +108,7 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhileItIsMissingAtTh
     ASSERT_TRUE(uitest::waitFor([&] { return missing.size() == 2; }));
     const QString replacement = defaultAudio(Microphone).strDeviceId;
     EXPECT_TRUE(scenes->getDefaultMicGraph()->replaceAudioDevice(replacement, replacement));
+    EXPECT_EQ(settings->getMissingMicId(), QString());
     sound.plugMicrophone("headset", "Headset");
     ASSERT_TRUE(waitForMicrophones(2));
     EXPECT_EQ(settings->getDefaultAudioGraphMicId(), replacement) << "the user has chosen it";

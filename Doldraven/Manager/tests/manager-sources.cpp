@@ -1,10 +1,10 @@
 // Video sources of a scene, judged by what the preview shows.
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Studio.h"
 #include "tests/harness/slowdisk.h"
+#include "ui/Background.h"
 #include <QLabel>
 
 using namespace std::chrono_literals;
@@ -180,7 +180,7 @@ TEST_F(Sources, ARemovedPictureIsNotOpenedWhenItsDriveReplies)
     const int sourceId = nextSourceId();
 
     drive.setOpenDelay(0s);
-    FileAccess::threads().waitForDone();
+    Background::threads().waitForDone();
     QCoreApplication::processEvents();
     SdkGraph::waitForAll();
     EXPECT_EQ(nextSourceId(), sourceId + 1);

@@ -145,11 +145,7 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
         showDevices();
     };
     CGraphManager* const graph = m_source.graph();
-    if (!graph || !graph->replaceAudioDevice(m_source.deviceId, deviceId)) return finish(false);
-    if (deviceId == m_source.deviceId) {
-        std::ranges::for_each(duplicates, &AudioEditor::remove);
-        return;
-    }
+    if (!graph) return finish(false);
     setFocus(); // or it would pass to the mute button
     m_devices->setEnabled(false);
 
@@ -162,4 +158,7 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
                 if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
                 if (dialog) finish(success);
             });
+    if (graph->replaceAudioDevice(m_source.deviceId, deviceId)) return;
+    delete pending;
+    finish(false);
 }

@@ -1,5 +1,4 @@
 #include "Doldraven/UiController/Downloads/FirmwareUpdate.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Downloads/MessageBoxCustomPath.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -80,7 +79,7 @@ void FirmwareUpdate::download(const QString& folder)
         if (!created.isEmpty()) return downloadPackage();
         showLast(uiText("LAB_FW_CANNOT_SAVE"), QDir::toNativeSeparators(folder), nullptr, "LAB_CLOSE");
     };
-    FileAccess::later([=] { return makeNewFolder(folder, name); }, this, start);
+    Background::later([=] { return makeNewFolder(folder, name); }, this, start);
 }
 
 void FirmwareUpdate::downloadPackage()
@@ -101,8 +100,8 @@ void FirmwareUpdate::onDownloaded(const DownloadFileDialog::Outcome& outcome)
         return;
     }
     m_package = outcome.files.first().path;
-    runInBackground(this, std::bind_front(&FirmwareUpdate::examine, m_folder, m_offer.devicePath),
-                    [this](const Check& check) { onChecked(check); });
+    Background::later(std::bind_front(&FirmwareUpdate::examine, m_folder, m_offer.devicePath), this,
+                      [this](const Check& check) { onChecked(check); });
 }
 
 FirmwareUpdate::Check FirmwareUpdate::examine(const QString& folder, const QString& devicePath)

@@ -1,8 +1,8 @@
 #include "Doldraven/UiController/Downloads/MessageBoxCustomPath.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ElidedLabel.h"
@@ -85,7 +85,7 @@ void MessageBoxCustomPath::choosePath()
 void MessageBoxCustomPath::useFolderFrom(std::function<QString()> find, const QString& chosen)
 {
     m_ok->setEnabled(false);
-    FileAccess::later(std::move(find), this, [=, this, search = ++m_lastSearch](const QString& folder) {
+    Background::later(std::move(find), this, [=, this, search = ++m_lastSearch](const QString& folder) {
         if (search != m_lastSearch) return;
         m_path = folder;
         settings().setFwPath(folder);

@@ -156,7 +156,7 @@ void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
         }
         return isInPlace;
     };
-    runInBackground(this, moveFiles, [this, isComplete](bool isInPlace) {
+    Background::later(moveFiles, this, [this, isComplete](bool isInPlace) {
         installing.removeOne(this);
         m_step.reset();
         if (isComplete && (!isInPlace || !m_plugin.isDownloaded())) {

@@ -1,5 +1,5 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
-#include "Doldraven/Manager/FileAccess.h"
+#include "ui/Background.h"
 #include "ui/DialogFrame.h"
 #include "ui/Texts.h"
 #include <QComboBox>
@@ -61,7 +61,7 @@ void openAndDelete(QDialog* dialog)
 
 QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder)
 {
-    const QString start = FileAccess::hasFolder(folder) ? folder : QDir::homePath();
+    const QString start = Background::hasFolder(folder) ? folder : QDir::homePath();
     auto* chooser = new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), start);
     chooser->setFileMode(QFileDialog::Directory);
     chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);

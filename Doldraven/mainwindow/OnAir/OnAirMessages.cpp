@@ -1,6 +1,5 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -9,6 +8,7 @@
 #include "Doldraven/mainwindow/OnAir/StreamAddresses.h"
 #include "platform/process/process.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Desktop.h"
 #include "ui/Endpoints.h"
 #include "ui/MessageDialog.h"
@@ -240,7 +240,7 @@ void OnAirMessages::changePathDialog(Callback folderChanged)
     track(chooser);
     connect(chooser, &QFileDialog::fileSelected, this, [folderChanged](const QString& folder) {
         // Nobody waits for a slow drive here: what follows does, in sight of the user, who can stop it.
-        if (FileAccess::soon([folder] { return QFileInfo(folder).isDir(); }).value_or(true))
+        if (Background::soon([folder] { return QFileInfo(folder).isDir(); }).value_or(true))
             GlobalSettingController::getInstance()->setSnapshotPath(folder);
         folderChanged();
     });

@@ -1,12 +1,12 @@
 #include "Doldraven/mainwindow/OnAir/SaveFolder.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
+#include "ui/Background.h"
 #include <filesystem>
 
 void SaveFolder::prepare(Reported reported)
 {
-    FileAccess::later(
+    Background::later(
         [base = GlobalSettingController::getInstance()->getSnapshotPath()] {
             Report report{base};
             if (Tool::ensureVireocastPath(report.path)) report.freeMb = Tool::getFreeSpaceMb(report.path);
@@ -17,7 +17,7 @@ void SaveFolder::prepare(Reported reported)
 
 void SaveFolder::measure(const QString& file, Reported reported)
 {
-    FileAccess::later(
+    Background::later(
         [file] {
             const QString folder = QFileInfo(file).path();
             // Any other error may pass, such as that of a network drive.
@@ -31,7 +31,7 @@ void SaveFolder::measure(const QString& file, Reported reported)
 
 void SaveFolder::remove(const QStringList& files)
 {
-    FileAccess::threads().start([files] {
+    Background::threads().start([files] {
         for (const QString& file : files) QFile::remove(file);
     });
 }

@@ -81,7 +81,7 @@ bool SceneList::remove(const QString& sceneId)
     const qsizetype position = ids.indexOf(sceneId);
     if (position < 0 || ids.size() == 1) return false;
 
-    // A neighbour follows, or the scene that was on air before the deleted one.
+    // The scene that was on air before the deleted one follows, else a neighbour.
     QStringList successors = ids.mid(position + 1);
     for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
     if (sceneId == manager()->getCurrenMainGraphId())

@@ -1,5 +1,4 @@
 // The dialogs of a firmware update, from the choice of a folder to the download history.
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/UiController/Downloads/DialogDownloadHistory.h"
 #include "Doldraven/UiController/Downloads/FirmwareUpdate.h"
 #include "Doldraven/UiController/Downloads/MessageBoxCustomPath.h"
@@ -8,6 +7,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "tests/harness/slowdisk.h"
 #include "tests/ui/UiTest.h"
+#include "ui/Background.h"
 #include "ui/SettingsGroup.h"
 #include <QFileDialog>
 #include <QLabel>
@@ -103,7 +103,7 @@ TEST_F(FirmwareDialogs, TheFolderIsRememberedAndUsable)
     choose(folder.path());
     waitForPath(folder.path());
     drive.setOpenDelay(0s);
-    FileAccess::threads().waitForDone();
+    Background::threads().waitForDone();
     QCoreApplication::processEvents();
     EXPECT_EQ(box.getPath(), folder.path()) << "the late reply is about an earlier choice";
 

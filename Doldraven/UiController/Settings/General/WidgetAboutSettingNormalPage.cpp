@@ -1,7 +1,6 @@
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Settings/General/VersionList.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
@@ -10,6 +9,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
 #include "ui/Endpoints.h"
@@ -199,7 +199,7 @@ void WidgetAboutSettingNormalPage::updateUi()
     const QString stored = settings().getSnapshotPath();
     m_folder->setFullText(QDir::toNativeSeparators(Tool::vireocastPath(stored)));
     m_folderError->hide();
-    FileAccess::later([stored] { return QFileInfo(stored).isDir() ? stored : createVideosFolder(); }, this,
+    Background::later([stored] { return QFileInfo(stored).isDir() ? stored : createVideosFolder(); }, this,
                       [this, stored, choice = m_lastChoice](const QString& folder) {
                           if (folder != stored && isValid(choice)) useFolder(folder);
                       });
@@ -230,7 +230,7 @@ void WidgetAboutSettingNormalPage::chooseFolder()
             QString path = folder;
             return Tool::ensureVireocastPath(path) ? folder : createVideosFolder();
         };
-        FileAccess::later(makeUsable, this, [this, folder, choice = ++m_lastChoice](const QString& usable) {
+        Background::later(makeUsable, this, [this, folder, choice = ++m_lastChoice](const QString& usable) {
             if (!isValid(choice)) return;
             m_folderError->setVisible(usable != folder);
             useFolder(usable);

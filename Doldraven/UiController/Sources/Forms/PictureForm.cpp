@@ -1,9 +1,9 @@
 #include "Doldraven/UiController/Sources/Forms/PictureForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
-#include "Doldraven/Manager/FileAccess.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/DialogFrame.h"
 #include "ui/Look.h"
@@ -98,7 +98,7 @@ void PictureForm::browse()
 {
     // The dialog would take the last part of a missing folder for the name of a file.
     const QString folder = GlobalSettingController::getInstance()->getPicturePath();
-    const QString start = isComplete() ? path() : FileAccess::hasFolder(folder) ? folder : QDir::homePath();
+    const QString start = isComplete() ? path() : Background::hasFolder(folder) ? folder : QDir::homePath();
     auto* dialog = new QFileDialog(this, uiText("LAB_CHOOSE_PICTURE"), start,
                                    uiText("LAB_PICTURE_FILTER") + " (*.png *.jpg *.jpeg *.bmp)");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -116,11 +116,11 @@ void PictureForm::lookAtFile()
     const QString file = path();
     const auto look = [file] { return SourceRequest::pictureSize(file); };
     // While a drive is slow, each key press would wait for it again.
-    if (const auto size = m_slowLooks ? std::nullopt : FileAccess::soon(look)) return showFile(*size);
+    if (const auto size = m_slowLooks ? std::nullopt : Background::soon(look)) return showFile(*size);
     showFile({});
     m_preview->setText(uiText("LAB_PICTURE_WAITING"));
     ++m_slowLooks;
-    FileAccess::later(look, this, [=, this](QSize size) {
+    Background::later(look, this, [=, this](QSize size) {
         --m_slowLooks;
         if (file == path()) showFile(size);
     });
@@ -133,7 +133,7 @@ void PictureForm::showFile(QSize size)
     emit completeChanged();
     if (!isComplete()) return;
     const QString file = path();
-    FileAccess::later([file] { return readPreview(file); }, this,
+    Background::later([file] { return readPreview(file); }, this,
                       [=, this](const QImage& image) {
                           if (file != path()) return;
                           if (image.isNull()) m_size = {};

@@ -75,7 +75,7 @@ void ShareForm::choose()
 void ShareForm::explainFailure()
 {
     // The call may wait for the session bus.
-    runInBackground(this, &vc::screen::portal, [this](vc::screen::Portal portal) {
+    Background::later(&vc::screen::portal, this, [this](vc::screen::Portal portal) {
         setMessage(portal == vc::screen::Portal::Missing ? "LAB_SHARE_MISSING"
                    : m_kind == Kind::Screen              ? "LAB_SHARE_SCREEN_FAILED"
                                                          : "LAB_SHARE_WINDOW_FAILED",
