@@ -11,12 +11,17 @@ constexpr int mmapThreshold = 32 << 20;
 constexpr int usualTrimThreshold = 2 * mmapThreshold;
 constexpr int eagerTrimThreshold = 128 << 10;
 
+// Small blocks in "fast bins" stay apart from the free memory around them until malloc_trim joins them. That
+// can move large free blocks into an arena's top, which malloc_trim leaves resident.
+constexpr int noFastBins = 0;
+
 void countTeardowns(int change)
 {
     static std::mutex mutex;
     static int running = 0;
     const std::lock_guard lock(mutex);
     running += change;
+    mallopt(M_MXFAST, noFastBins);
     mallopt(M_MMAP_THRESHOLD, mmapThreshold);
     mallopt(M_TRIM_THRESHOLD, running ? eagerTrimThreshold : usualTrimThreshold);
 }
