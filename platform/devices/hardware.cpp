@@ -1,12 +1,12 @@
 #include "platform/devices/hardware.h"
 #include "platform/files/files.h"
+#include "platform/settings/settings.h"
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <map>
 #include <mutex>
 #include <set>
 
@@ -69,30 +69,36 @@ int linkGeneration(const std::string& file) // "8.0 GT/s PCIe"
 }
 
 // Some makers give all their devices the same serial number. It identifies one of them, and the others are
-// identified by their port. Both are remembered, because they may be plugged in again in another order.
+// identified by their port. Both are stored, because they may be plugged in again in another order, or while
+// no program runs.
 bool isSerialTaken(const std::string& folder)
 {
-    static std::mutex lock;
-    static auto& ownerPorts = *new std::map<std::string, std::string>;
-    static auto& identifiedByPort = *new std::set<std::pair<std::string, std::string>>;
-
     const auto identity = [](const std::string& device) {
-        return firstLine(device + "/idVendor") + firstLine(device + "/idProduct") +
+        return firstLine(device + "/idVendor") + ' ' + firstLine(device + "/idProduct") + ' ' +
                firstLine(device + "/serial");
     };
-    const std::string own = identity(folder), port = nameOf(folder);
+    const std::string own = identity(folder), port = portOf(folder);
+    settings::Store& store = settings::store("Devices");
+    const std::string group = "SerialNumbers/" + settings::segment(own), ownerKey = group + "/Owner",
+                      othersKey = group + "/Others"; // ports
+
+    static std::mutex lock;
     const std::lock_guard guard(lock);
-    if (identifiedByPort.contains({own, port})) return true;
+    settings::List others = store.get(othersKey, settings::List());
+    const auto isOther = [&](const std::string& port) { return std::ranges::count(others, port) > 0; };
+    if (isOther(port)) return true;
     std::set<std::string> candidates{port};
     std::error_code error;
-    for (const auto& other : std::filesystem::directory_iterator("/sys/bus/usb/devices", error))
-        if (const std::string otherPort = nameOf(other.path());
-            identity(other.path()) == own && !identifiedByPort.contains({own, otherPort}))
-            candidates.insert(otherPort);
-    std::string& owner = ownerPorts[own];
-    if (!candidates.contains(owner)) owner = *candidates.begin();
+    for (const auto& entry : std::filesystem::directory_iterator("/sys/bus/usb/devices", error))
+        if (identity(entry.path()) == own)
+            if (const std::string otherPort = portOf(std::filesystem::canonical(entry, error));
+                !isOther(otherPort))
+                candidates.insert(otherPort);
+    std::string owner = store.get(ownerKey, "");
+    if (!candidates.contains(owner)) store.set(ownerKey, owner = *candidates.begin());
     if (owner == port) return false;
-    identifiedByPort.emplace(own, port);
+    others.push_back(port);
+    store.set(othersKey, others);
     return true;
 }
 

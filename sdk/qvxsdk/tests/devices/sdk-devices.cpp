@@ -1,5 +1,7 @@
 // The device manager with cameras and microphones that are plugged, unplugged and used elsewhere.
+#include "platform/paths/paths.h"
 #include "platform/products/products.h"
+#include "platform/settings/settings.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Device/DeviceRecord.h"
 #include "qvxsdk/Source/SourceHelper.h"
@@ -266,6 +268,16 @@ TEST_F(Devices, KeepTheirIdsInAnyOrder)
     EXPECT_EQ(findCaptureFilter(remaining.mPath.getString(), node), SUCCESS);
     EXPECT_EQ(node, "/dev/" + cameras.state("5").node);
     EXPECT_EQ(plug(equal(4, "0001")), third);
+}
+
+// The other one, on the lower port, would take the serial number if the next program only looked at both.
+TEST_F(Devices, KeepTheirIdsAfterARestart)
+{
+    const std::string owner = plug("port=3,serial=0002"), other = plug("port=2,serial=0002");
+    ASSERT_TRUE(vc::settings::flushAll());
+    const std::string listed =
+        vc::harness::outputOf({vc::paths::program() / "qvx-devices"}, {.cameras = true});
+    EXPECT_THAT(listed, AllOf(testing::HasSubstr(owner + " "), testing::HasSubstr(other + " ")));
 }
 
 TEST_F(Devices, AudioOfAPciCaptureCardHasThePciTransport)
