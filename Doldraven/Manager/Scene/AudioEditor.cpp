@@ -122,10 +122,20 @@ bool AudioEditor::setLevel(int percent) const
     return graph() && graph()->setAudioLevel(deviceId, percent);
 }
 
+// A microphone that is muted here must not be live again after a change of scene. The sound of a camera or
+// card, such as a game's, belongs to its picture.
+bool AudioEditor::isMutedWith(const AudioEditor& other) const
+{
+    if (isDefault() || other.isDefault()) return isDefault();
+    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
+    const bool isMicrophone = !isSpeaker() && (!device || device->strVideoDeviceId.isEmpty());
+    return isMicrophone && other.graphId != scenes().getCurrenMainGraphId();
+}
+
 bool AudioEditor::setMute(bool mute) const
 {
-    // Some scenes may have the device as well, if it takes the place of a missing microphone.
-    for (const AudioEditor& duplicate : duplicatesWith(deviceId)) duplicate.setMute(mute);
+    for (const AudioEditor& other : sourcesWith(deviceId))
+        if (other != *this && isMutedWith(other)) other.graph()->setAudioMute(deviceId, mute);
     return graph() && graph()->setAudioMute(deviceId, mute);
 }
 

@@ -43,9 +43,13 @@ struct AudioEditor {
     bool add(GRAPH_SOURCE_TYPE type) const;
     void select() const; // does nothing for a scene that is not the edited one
     bool setLevel(int percent) const;
+    // Also mutes a microphone in the other scenes, except in one that is on air while this one is edited.
     bool setMute(bool mute) const;
     bool setMonitor(bool monitor) const;
     bool rename(const QString& name) const;
     bool move(int steps) const; // among the sources of its graph
     bool remove() const;
+
+private:
+    bool isMutedWith(const AudioEditor& other) const;
 };

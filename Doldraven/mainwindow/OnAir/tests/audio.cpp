@@ -311,6 +311,25 @@ TEST_F(Audio, WhatTheAudienceHearsStaysInReachWhileAnotherSceneIsEdited)
     EXPECT_TRUE(waitFor([&] { return !app->find("labelProgramSounds").isVisible(); }));
 }
 
+TEST_F(Audio, AMutedGuestIsMutedInTheNextSceneAsWell)
+{
+    app.emplace();
+    const QString device = plugMicrophone("Guest");
+    addByClicks("Guest");
+    const AudioEditor first{app->scene().graphId(), device};
+    click(app->window(), "btnAddScene");
+    require([&] { return app->scene().graphId() != first.graphId; }, "the second scene");
+    addByClicks("Guest");
+    const AudioEditor second{app->scene().graphId(), device};
+    for (const bool mute : {true, false, true}) {
+        click(row("Guest"), "cbMute");
+        EXPECT_EQ(first.settings().getAudioMute(), mute);
+        EXPECT_EQ(second.settings().getAudioMute(), mute);
+    }
+    first.setMute(false);
+    EXPECT_TRUE(second.settings().getAudioMute()) << "another scene changed the one on air";
+}
+
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
 {
     app.emplace();
