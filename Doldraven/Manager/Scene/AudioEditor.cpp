@@ -85,6 +85,13 @@ bool AudioEditor::isSpeaker() const
     return record().value_or(GraphAudioSourceInfo()).nSourceType == GRAPH_SOURCE_DESKTOP_AUDIO;
 }
 
+// The sound of a camera or card, such as a game's, belongs to its picture.
+bool AudioEditor::isMicrophone() const
+{
+    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
+    return !isSpeaker() && (!device || device->strVideoDeviceId.isEmpty());
+}
+
 QString AudioEditor::name() const
 {
     const QString custom = settings().getCustomName();
@@ -107,6 +114,7 @@ QList<AudioEditor> AudioEditor::duplicatesWith(const QString& newDeviceId) const
 bool AudioEditor::add(GRAPH_SOURCE_TYPE type) const
 {
     if (!graph()) return false;
+    GraphSettings{{}, graphId}.audio(deviceId).setAudioMute(isMuted(deviceId));
     return type == GRAPH_SOURCE_DESKTOP_AUDIO ? graph()->addAudioSinkDeviceToGraph(deviceId)
                                               : graph()->addAudioDeviceToGraph(deviceId);
 }
@@ -122,14 +130,17 @@ bool AudioEditor::setLevel(int percent) const
     return graph() && graph()->setAudioLevel(deviceId, percent);
 }
 
-// A microphone that is muted here must not be live again after a change of scene. The sound of a camera or
-// card, such as a game's, belongs to its picture.
 bool AudioEditor::isMutedWith(const AudioEditor& other) const
 {
     if (isDefault() || other.isDefault()) return isDefault();
-    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
-    const bool isMicrophone = !isSpeaker() && (!device || device->strVideoDeviceId.isEmpty());
-    return isMicrophone && other.graphId != scenes().getCurrenMainGraphId();
+    return isMicrophone() && other.graphId != scenes().getCurrenMainGraphId();
+}
+
+bool AudioEditor::isMuted(const QString& deviceId)
+{
+    return std::ranges::any_of(sourcesWith(deviceId), [](const AudioEditor& source) {
+        return source.isMicrophone() && source.settings().getAudioMute();
+    });
 }
 
 bool AudioEditor::setMute(bool mute) const

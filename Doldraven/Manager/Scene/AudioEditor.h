@@ -24,6 +24,8 @@ struct AudioEditor {
     // The attached devices of a kind that neither this graph nor the default audio graph captures.
     static QList<AudioRules::Choice> unusedDevices(const QString& graphId, GRAPH_SOURCE_TYPE type,
                                                    const QString& replacedId = {});
+    // Whether a source has this microphone muted. Further ones must not make it live unasked.
+    static bool isMuted(const QString& deviceId);
     // True for a device that is not attached, and for the audio of a card that is recording with VRR.
     static bool isVrrOnForAudioDevice(const QString& deviceId);
 
@@ -51,5 +53,6 @@ struct AudioEditor {
     bool remove() const;
 
 private:
+    bool isMicrophone() const;
     bool isMutedWith(const AudioEditor& other) const;
 };

@@ -317,17 +317,25 @@ TEST_F(Audio, AMutedGuestIsMutedInTheNextSceneAsWell)
     const QString device = plugMicrophone("Guest");
     addByClicks("Guest");
     const AudioEditor first{app->scene().graphId(), device};
+    click(row("Guest"), "cbMute");
     click(app->window(), "btnAddScene");
     require([&] { return app->scene().graphId() != first.graphId; }, "the second scene");
     addByClicks("Guest");
     const AudioEditor second{app->scene().graphId(), device};
-    for (const bool mute : {true, false, true}) {
+    EXPECT_TRUE(second.settings().getAudioMute());
+    for (const bool mute : {false, true}) {
         click(row("Guest"), "cbMute");
         EXPECT_EQ(first.settings().getAudioMute(), mute);
         EXPECT_EQ(second.settings().getAudioMute(), mute);
     }
     first.setMute(false);
     EXPECT_TRUE(second.settings().getAudioMute()) << "another scene changed the one on air";
+
+    QWidget& dialog = edit("Test Microphone");
+    chooseDevice(dialog, "Guest");
+    click(waitForDialog("already a source"), "btnRed");
+    require([&] { return app->scene().audioSources().isEmpty(); }, "the replacement");
+    EXPECT_TRUE(find<QAbstractButton>(dialog, "btnMuteIcon").isChecked());
 }
 
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
