@@ -14,6 +14,18 @@ QRect fittedInto(QSize size, const QRect& area)
     return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
 }
 
+// The last source that replaced another one, and the area that it was fitted into.
+struct Replacement {
+    QString graphId, sourceId;
+    QRect place, area;
+};
+
+Replacement& lastReplacement()
+{
+    static Replacement last;
+    return last;
+}
+
 } // namespace
 
 SceneEditor SceneEditor::current()
@@ -170,11 +182,16 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     if (!old || find(newId)) return false;
     const auto selected = selectedSource();
 
+    // Whoever corrects a wrong choice gets the former size back.
+    Replacement& last = lastReplacement();
+    const bool corrects = last.graphId == m_graphId && last.sourceId == oldId && last.place == rectOf(*old);
+    const QRect area = corrects ? last.area : rectOf(*old), place = fittedInto(newSize, area);
+
     // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
     DeviceSettingController& added = settings(newId);
     settings(oldId).keepEffects();
     added.restoreEffects();
-    added.setPosition(fittedInto(newSize, rectOf(*old)), canvasSize());
+    added.setPosition(place, canvasSize());
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
@@ -183,6 +200,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
         added.removeSetting();
         return false;
     }
+    last = {m_graphId, newId, place, area};
     if (selected && selected->strDeviceId == oldId) select(newId);
     return true;
 }

@@ -224,6 +224,7 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     screenshot(*dialog, "video-source-missing");
     choose("cbbSource", "Webcam");
     opened(old);
+    EXPECT_EQ(SceneEditor::rectOf(*edited.find(old)), QRect(100, 50, 640, 360));
     click(effectRow(*dialog, "Video Details"));
     EXPECT_TRUE(waitFor([&] { return noiseReduction.isChecked(); })) << "its effects are back";
     click(*dialog, "btnOk");
