@@ -9,6 +9,7 @@
 #include <fstream>
 #include <hidapi.h>
 #include <iterator>
+#include <linux/hidraw.h>
 #include <linux/usb/ch9.h>
 #include <linux/usb/video.h>
 #include <linux/uvcvideo.h>
@@ -85,36 +86,45 @@ private:
     const Bytes units_;
 };
 
+// hidapi's functions would do the same, but version 0.13 uses freed memory when a device goes while it is
+// opened.
 class HidLink : public Link {
 public:
-    explicit HidLink(hid_device* device) : device_(device, hid_close) {}
+    explicit HidLink(const std::string& node) : file_(::open(node.c_str(), O_RDWR | O_CLOEXEC)) {}
+    ~HidLink() override
+    {
+        if (isOpen()) ::close(file_);
+    }
+    HidLink(const HidLink&) = delete;
+    HidLink& operator=(const HidLink&) = delete;
 
+    bool isOpen() const { return file_ >= 0; }
     int size(unsigned) override { return -EINVAL; }
-
     bool isUnplugged() const override { return unplugged_; }
 
     int read(unsigned code, View, Buffer answer) override
     {
-        const auto get = code == FeatureReport ? hid_get_feature_report : hid_get_input_report;
-        return checked(get(device_.get(), answer.data(), answer.size()));
+        const auto request =
+            code == FeatureReport ? HIDIOCGFEATURE(answer.size()) : HIDIOCGINPUT(answer.size());
+        return checked(::ioctl(file_, request, answer.data()));
     }
 
     int write(unsigned code, View data) override
     {
-        const auto send = code == FeatureReport ? hid_send_feature_report : hid_write;
-        return checked(send(device_.get(), data.data(), data.size()));
+        if (code != FeatureReport) return checked(::write(file_, data.data(), data.size()));
+        Bytes copy(data.begin(), data.end()); // the ioctl takes a mutable buffer
+        return checked(::ioctl(file_, HIDIOCSFEATURE(copy.size()), copy.data()));
     }
 
 private:
-    // hidapi leaves the errno of its system call.
-    int checked(int count)
+    int checked(ssize_t count)
     {
-        if (count > 0) return count;
+        if (count > 0) return static_cast<int>(count);
         unplugged_ |= count < 0 && errno == ENODEV;
         return unplugged_ ? -ENODEV : -EIO;
     }
 
-    const std::unique_ptr<hid_device, void (*)(hid_device*)> device_;
+    const int file_;
     bool unplugged_ = false;
 };
 
@@ -183,7 +193,7 @@ std::unique_ptr<Link> openExtensionUnit(const std::string& node, const std::arra
 
 HidInterface openHid(const HidAddress& address)
 {
-    // Enumerating and opening write hidapi's global error text.
+    // Enumerating writes hidapi's global error text.
     static std::mutex mutex;
     const std::lock_guard guard(mutex);
     const std::unique_ptr<hid_device_info, void (*)(hid_device_info*)> list(
@@ -207,13 +217,9 @@ HidInterface openHid(const HidAddress& address)
         unique = hardware.unique;
     }
     if (path.empty()) return {};
-    if (hid_device* const device = hid_open_path(path.c_str()))
-        return {std::make_unique<HidLink>(device), unique};
-    // hidapi does not tell why.
-    const int node = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
-    const bool denied = node < 0 && errno == EACCES;
-    if (node >= 0) ::close(node);
-    return {nullptr, unique, denied};
+    auto link = std::make_unique<HidLink>(path);
+    if (!link->isOpen()) return {nullptr, unique, errno == EACCES};
+    return {std::move(link), unique};
 }
 
 std::unique_ptr<Link> openChannel(const std::string& node, Channel channel)
