@@ -45,6 +45,7 @@ CSceneManager::CSceneManager()
     // Before the listeners of currentGraphChange(), so that they find the new scene monitored.
     m_audio = std::make_unique<SceneAudio>(*m_scenes, *m_selection, *m_program);
     connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
+    connect(m_audio.get(), &SceneAudio::echoChanged, this, &CSceneManager::echoChanged);
     connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 
     connectCameras();

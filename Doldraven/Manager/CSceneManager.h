@@ -247,6 +247,7 @@ signals:
     // RMS in dB for each channel of an audio source of any graph, every 100 ms.
     void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
     void audioSettingsChanged(const QString& graphId, const QString& deviceId); // level, mute or monitor
+    void echoChanged(bool hasEcho);                                             // see SceneAudio
     // A microphone of the default audio graph or the edited scene was opened or removed, or its card changed
     // to or from Dolby. Cameras find theirs by the container id. `channels` is -1 when it does not work.
     void emitUpdateDevPairAudioInfo(const QString& containerId, const QString& audioDeviceId, bool insert,

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Audio/SceneAudio.h"
 #include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
+#include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Graph/GraphSettings.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
@@ -46,6 +47,7 @@ SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& select
       m_outputFormats(std::make_unique<AudioNotificationClient>())
 {
     connect(&m_selection, &SceneSelection::editedGraphChanged, this, &SceneAudio::updateMonitoring);
+    connect(&m_program, &ProgramOutput::routingChanged, this, &SceneAudio::updateMonitoring);
     connect(DeviceManager::singleton(), &DeviceManager::dolbySourceChange, this,
             &SceneAudio::onDolbySourceChange);
 }
@@ -65,6 +67,7 @@ void SceneAudio::watch(CGraphManager* graph)
     connect(graph, &CGraphManager::graphStateChange, this, [this](GRAPH_STATE state) {
         if (state == GRAPH_STATE_RUNNING) updateMonitoring();
     });
+    connect(graph, &CGraphManager::audioSettingsChanged, this, &SceneAudio::updateMonitoring);
     connect(graph, &CGraphManager::emitUpdateAudioDeviceInfo, this,
             [this, graph](const QString& containerId, const QString& audioId, bool insert, int channels,
                           int sampleRate) {
@@ -101,9 +104,21 @@ QList<CGraphManager*> SceneAudio::shownGraphs() const
 // The shown graphs come first, so that a card that the old and the new scene share plays without a gap.
 void SceneAudio::updateMonitoring()
 {
-    const QList<CGraphManager*> shown = shownGraphs();
-    for (CGraphManager* const graph : shown + graphs())
-        graph->monitorAllAudioSourceWhenChangeGraph(shown.contains(graph));
+    QList<CGraphManager*> heard = shownGraphs();
+    const bool echoes = AudioSources::monitoringEchoes();
+    // The computer's sound would carry the microphones of a scene on air that is only being edited.
+    if (echoes && GraphId::toHorizontal(m_program.sceneId()) != m_selection.sceneId())
+        heard.removeAll(m_scenes.find(m_selection.sceneId()));
+    for (CGraphManager* const graph : heard + graphs())
+        graph->monitorAllAudioSourceWhenChangeGraph(heard.contains(graph));
+
+    const bool hasEcho = echoes && std::ranges::any_of(heard, [this](const CGraphManager* graph) {
+                             return std::ranges::any_of(graph->audioSources().keys(), [&](const QString& id) {
+                                 const DeviceSettingController* const stored = settings(id, graph->graphId());
+                                 return stored->getAudioMonitor() && !stored->getAudioMute();
+                             });
+                         });
+    if (std::exchange(m_hasEcho, hasEcho) != hasEcho) emit echoChanged(hasEcho);
 }
 
 void SceneAudio::stopMonitoring()

@@ -21,6 +21,7 @@ namespace {
 
 constexpr int occupiedToast = 7;
 constexpr int shareToast = 8;
+constexpr int echoToast = 9;
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
 
@@ -62,6 +63,9 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &DeviceNotices::onFrameRate);
     connect(scenes, &CSceneManager::showNoiseDetectMsgEvent, this, &DeviceNotices::showNoiseDetectMessage);
     connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
+    connect(scenes, &CSceneManager::echoChanged, this, [this](bool hasEcho) {
+        hasEcho ? m_toasts.showToast(echoToast, uiText("LAB_MONITOR_ECHO")) : m_toasts.hideToast(echoToast);
+    });
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
             [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,

@@ -311,6 +311,32 @@ TEST_F(Audio, WhatTheAudienceHearsStaysInReachWhileAnotherSceneIsEdited)
     EXPECT_TRUE(waitFor([&] { return !app->find("labelProgramSounds").isVisible(); }));
 }
 
+// The default output plays what is monitored, and its sound is in the mix.
+TEST_F(Audio, MonitoringWarnsOfAnEchoAndCarriesNoEditedSceneOnAir)
+{
+    app.emplace();
+    const QString device = plugMicrophone("Guest");
+    const auto tone = sound.play("Guest-feed", toneHz, toneDb);
+    click(row("Default Audio Output"), "cbMute");
+    click(app->window(), "cbModeSwitch");
+    waitForDialog("DialogInstructions").close();
+    click(app->window(), "btnAddScene");
+    require([&] { return app->find("labelProgramSounds").isVisible(); }, "the edited scene");
+    addByClicks("Guest");
+    ASSERT_TRUE((AudioEditor{scenes().getCurrentAudioGraphId(), device}.setMonitor(true)));
+    EXPECT_TRUE(isMonitored(true));
+    const auto warns = [&] { return visibleText(app->window()).contains("hear an echo"); };
+    click(row("Default Audio Output"), "cbMute");
+    EXPECT_TRUE(isMonitored(false));
+    EXPECT_FALSE(warns());
+
+    click(app->window(), "cbDirectorSwitching");
+    click(app->window(), "cbModeSwitch");
+    EXPECT_TRUE(isMonitored(true));
+    EXPECT_TRUE(waitFor(warns));
+    screenshot(app->window(), "audio-echo");
+}
+
 TEST_F(Audio, AMutedGuestIsMutedInTheNextSceneAsWell)
 {
     app.emplace();
