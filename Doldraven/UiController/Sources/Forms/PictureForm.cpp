@@ -104,7 +104,9 @@ void PictureForm::browse()
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, this, [this](const QString& file) {
+        m_loadedPath.clear(); // the same file may have been saved again
         m_path->setText(file);
+        lookAtFile();
         m_path->setFocus(); // so that Enter confirms it
     });
     DialogFrame::addTo(*dialog);

@@ -14,6 +14,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QListWidget>
 #include <QMenu>
 #include <QProcess>
@@ -270,6 +271,17 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
     EXPECT_TRUE(SceneEditor::isHidden(scene().sources().first()));
     click(row(1), "cbHideSource");
     EXPECT_TRUE(shows({480, 270}, blue));
+
+    const QString savedAgain = pictureFile("square.jpg", green, {900, 900});
+    chooseFromMenu(1, "actionEdit");
+    inDialog([&](QWidget& dialog) {
+        click(dialog, "btnBrowsePicture");
+        auto& chooser = *dialog.findChild<QFileDialog*>();
+        emit chooser.fileSelected(savedAgain);
+        chooser.close();
+        click(dialog, "btnOk");
+    });
+    EXPECT_TRUE(shows({480, 270}, green));
 }
 
 TEST_F(Panels, AnEditedTextChangesOnAirOnlyAtOk)
