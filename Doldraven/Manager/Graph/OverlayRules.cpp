@@ -89,6 +89,15 @@ QRect centeredOn(QRect other, QSize size)
 }
 
 // Rounded, because dragging a window's edge applies this hundreds of times.
+QRect fitInto(QSize size, QRect area)
+{
+    size.scale(area.size(), Qt::KeepAspectRatio);
+    const QSize spare = area.size() - size;
+    // A difference of a pixel or two comes from rounding, not from another aspect ratio.
+    if (size.isEmpty() || spare.width() + spare.height() <= 2) return area;
+    return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
+}
+
 QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn)
 {
     if (oldSize.isEmpty()) return drawn;

@@ -24,6 +24,9 @@ QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others);
 
 QRect centeredOn(QRect other, QSize size);
 
+// The largest rectangle with the aspect ratio of `size` in the middle of an area.
+QRect fitInto(QSize size, QRect area);
+
 // Keeps the scale of a source whose own size changed.
 QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn);
 

@@ -167,9 +167,14 @@ void SourceLayout::rescale(const QString& deviceId, QSize oldSize, QSize newSize
     const int sourceId = m_records.value(deviceId).nSourceId;
     std::optional<Overlay> overlay = read(sourceId);
     if (!overlay) return;
-    const QSize size = OverlayRules::rescale(rectOf(*overlay).size(), oldSize, newSize,
-                                             OverlayRules::isQuarterTurn(overlay->mFlip));
-    overlay->mSize = {size.width(), size.height()};
+    const QRect rect = rectOf(*overlay);
+    Fitting& fitting = m_fittings[deviceId];
+    if (fitting.place != rect) fitting.area = rect; // placed since then, or never fitted
+    // With the old scale, a window that is maximized would cover the other sources or leave the canvas.
+    const QSize scaled =
+        OverlayRules::rescale(rect.size(), oldSize, newSize, OverlayRules::isQuarterTurn(overlay->mFlip));
+    fitting.place = OverlayRules::fitInto(scaled, fitting.area);
+    setRect(*overlay, fitting.place);
     if (apply(sourceId, *overlay)) store(deviceId, *overlay);
 }
 

@@ -29,7 +29,8 @@ public:
     bool write(int sourceId, Overlay& overlay, QString deviceId, bool save);
     bool reload(const QString& deviceId, int sourceId);
     bool setHidden(const QString& deviceId, bool hidden);
-    // Keeps the scale of a source whose own size changed.
+    // Fits a source whose own size changed into its place. Once it has its former size again, so has its
+    // overlay.
     void rescale(const QString& deviceId, QSize oldSize, QSize newSize);
     bool reorder(const OverlayRules::Moves& moves, bool save);
     bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);
@@ -45,6 +46,10 @@ public:
     static void cropPlaceholder(Overlay& overlay);
 
 private:
+    struct Fitting {
+        QRect area, place;
+    };
+
     Overlay storedAppearance(const QString& deviceId, QSize size) const;
 
     QVXSDK::Graph::QvxGraph& m_graph;
@@ -53,4 +58,5 @@ private:
     const Records& m_records;
     // By source id. Asking the SDK would wait for its lock while a worker links or unlinks a camera.
     mutable QMap<int, Overlay> m_known;
+    QMap<QString, Fitting> m_fittings; // by device id, of sources whose own size changed
 };

@@ -1,18 +1,10 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 namespace {
-
-QRect fittedInto(QSize size, const QRect& area)
-{
-    size.scale(area.size(), Qt::KeepAspectRatio);
-    const QSize spare = area.size() - size;
-    // A difference of a pixel or two comes from rounding, not from another aspect ratio.
-    if (size.isEmpty() || spare.width() + spare.height() <= 2) return area;
-    return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
-}
 
 // The last source that replaced another one, and the area that it was fitted into.
 struct Replacement {
@@ -185,7 +177,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     // Whoever corrects a wrong choice gets the former size back.
     Replacement& last = lastReplacement();
     const bool corrects = last.graphId == m_graphId && last.sourceId == oldId && last.place == rectOf(*old);
-    const QRect area = corrects ? last.area : rectOf(*old), place = fittedInto(newSize, area);
+    const QRect area = corrects ? last.area : rectOf(*old), place = OverlayRules::fitInto(newSize, area);
 
     // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
     DeviceSettingController& added = settings(newId);

@@ -58,6 +58,8 @@ TEST(OverlayRules, NewSourcesAreFittedAndGoRoundTheCorners)
 
 TEST(OverlayRules, ReplacedAndResizedSourcesKeepCenterAndScale)
 {
+    EXPECT_EQ(OverlayRules::fitInto({100, 100}, {100, 50, 640, 360}), QRect(240, 50, 360, 360));
+    EXPECT_EQ(OverlayRules::fitInto({641, 360}, {100, 50, 640, 360}), QRect(100, 50, 640, 360));
     EXPECT_EQ(OverlayRules::centeredOn({480, 270, 960, 540}, {1280, 1024}), QRect(320, 28, 1280, 1024));
     EXPECT_EQ(OverlayRules::rescale({400, 300}, {800, 600}, {1600, 300}, false), QSize(800, 150));
     EXPECT_EQ(OverlayRules::rescale({300, 400}, {800, 600}, {1600, 300}, true), QSize(150, 800));

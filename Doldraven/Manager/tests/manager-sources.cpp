@@ -200,9 +200,15 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
     EXPECT_TRUE(shows(preview, {600, 50}, Red));
 
-    slides->resize(160, 180);
-    EXPECT_TRUE(
-        uitest::waitFor([&] { return stackOf(scene) == QStringList("window 0,0 320x360 alpha 100"); }));
+    // It stays in its place, which the last size fills again.
+    const std::pair<QSize, const char*> sizes[] = {{{160, 180}, "window 160,0 320x360 alpha 100"},
+                                                   {{640, 120}, "window 0,120 640x120 alpha 100"},
+                                                   {{640, 360}, "window 0,0 640x360 alpha 100"},
+                                                   {{160, 180}, "window 160,0 320x360 alpha 100"}};
+    for (const auto& [size, expected] : sizes) {
+        slides->resize(size);
+        EXPECT_TRUE(uitest::waitFor([&] { return stackOf(scene) == QStringList(expected); })) << expected;
+    }
 
     const auto namesake = openWindow(Blue, {320, 180});
     ASSERT_TRUE(uitest::waitFor([&] {
@@ -211,12 +217,12 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
                }) == 2;
     }));
     slides.reset();
-    EXPECT_TRUE(shows(preview, {50, 50}, Placeholder));
-    EXPECT_TRUE(shows(preview, {104, 175}, PlaceholderIcon)) << "squeezed into the upright window";
+    EXPECT_TRUE(shows(preview, {210, 50}, Placeholder));
+    EXPECT_TRUE(shows(preview, {264, 175}, PlaceholderIcon)) << "squeezed into the upright window";
 
     slides = openWindow(Green, {320, 90});
-    EXPECT_TRUE(shows(preview, {50, 50}, Green));
-    EXPECT_EQ(stackOf(scene), QStringList("window 0,0 640x180 alpha 100"));
+    EXPECT_TRUE(shows(preview, {50, 100}, Green));
+    EXPECT_EQ(stackOf(scene), QStringList("window 0,90 640x180 alpha 100"));
 
     // A renamed window is still the same one. That of another process has only inherited its handle.
     auto* const stored = DeviceManager::singleton()->getDeviceSetting("Video", "window", {}, scene.graphId());
