@@ -408,6 +408,11 @@ bool CGraphManager::setSourceHidden(const QString& deviceId, bool hidden)
     return m_video && m_video->layout().setHidden(deviceId, hidden);
 }
 
+QRect CGraphManager::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size)
+{
+    return m_video ? m_video->layout().fitInPlaceOf(oldId, newId, current, size) : current;
+}
+
 // Audio sources
 
 void CGraphManager::connectAudio()

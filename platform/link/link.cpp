@@ -90,15 +90,9 @@ private:
 // opened.
 class HidLink : public Link {
 public:
-    explicit HidLink(const std::string& node) : file_(::open(node.c_str(), O_RDWR | O_CLOEXEC)) {}
-    ~HidLink() override
-    {
-        if (isOpen()) ::close(file_);
-    }
-    HidLink(const HidLink&) = delete;
-    HidLink& operator=(const HidLink&) = delete;
+    explicit HidLink(const std::string& node) : node_(node) {}
 
-    bool isOpen() const { return file_ >= 0; }
+    bool isOpen() const { return node_.isOpen(); }
     int size(unsigned) override { return -EINVAL; }
     bool isUnplugged() const override { return unplugged_; }
 
@@ -106,25 +100,25 @@ public:
     {
         const auto request =
             code == FeatureReport ? HIDIOCGFEATURE(answer.size()) : HIDIOCGINPUT(answer.size());
-        return checked(::ioctl(file_, request, answer.data()));
+        return checked(node_.request(request, answer.data()));
     }
 
     int write(unsigned code, View data) override
     {
-        if (code != FeatureReport) return checked(::write(file_, data.data(), data.size()));
+        if (code != FeatureReport) return checked(node_.write(data.data(), data.size()));
         Bytes copy(data.begin(), data.end()); // the ioctl takes a mutable buffer
-        return checked(::ioctl(file_, HIDIOCSFEATURE(copy.size()), copy.data()));
+        return checked(node_.request(HIDIOCSFEATURE(copy.size()), copy.data()));
     }
 
 private:
-    int checked(ssize_t count)
+    int checked(int result)
     {
-        if (count > 0) return static_cast<int>(count);
-        unplugged_ |= count < 0 && errno == ENODEV;
+        if (result > 0) return result;
+        unplugged_ |= result == -ENODEV;
         return unplugged_ ? -ENODEV : -EIO;
     }
 
-    const int file_;
+    const Node node_;
     bool unplugged_ = false;
 };
 

@@ -1,6 +1,7 @@
-// Internal to the link service: an open video node, used for control only.
+// Internal to the link service: an open video or HID node, used for control only.
 #pragma once
 #include <cerrno>
+#include <cstddef>
 #include <fcntl.h>
 #include <linux/videodev2.h>
 #include <string>
@@ -21,12 +22,14 @@ public:
 
     bool isOpen() const { return fd_ >= 0; }
 
-    // Returns 0 or a negative errno.
+    // Both return the driver's result, or a negative errno.
     int request(unsigned long code, void* argument) const
     {
-        while (::ioctl(fd_, code, argument) < 0)
-            if (errno != EINTR) return -errno;
-        return 0;
+        return retried([&] { return ::ioctl(fd_, code, argument); });
+    }
+    int write(const void* data, std::size_t size) const
+    {
+        return retried([&] { return static_cast<int>(::write(fd_, data, size)); });
     }
 
     bool isUnplugged() const
@@ -36,6 +39,15 @@ public:
     }
 
 private:
+    template <class Call>
+    static int retried(Call call)
+    {
+        int result = 0;
+        while ((result = call()) < 0)
+            if (errno != EINTR) return -errno;
+        return result;
+    }
+
     const int fd_;
 };
 

@@ -39,6 +39,14 @@ bool receivesDolby(const QString& audioId)
     return card && card->getDeviceSourceStateInfo(state) && state.multichannelAudio;
 }
 
+bool hasMonitoredSource(const CGraphManager* graph)
+{
+    return std::ranges::any_of(graph->audioSources().keys(), [graph](const QString& deviceId) {
+        const DeviceSettingController& stored = GraphSettings{{}, graph->graphId()}.audio(deviceId);
+        return stored.getAudioMonitor() && !stored.getAudioMute();
+    });
+}
+
 } // namespace
 
 SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& selection,
@@ -47,7 +55,9 @@ SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& select
       m_outputFormats(std::make_unique<AudioNotificationClient>())
 {
     connect(&m_selection, &SceneSelection::editedGraphChanged, this, &SceneAudio::updateMonitoring);
-    connect(&m_program, &ProgramOutput::routingChanged, this, &SceneAudio::updateMonitoring);
+    // Queued, because a change of scene changes the program first and the edited scene right after it.
+    connect(&m_program, &ProgramOutput::routingChanged, this, &SceneAudio::updateMonitoring,
+            Qt::QueuedConnection);
     connect(DeviceManager::singleton(), &DeviceManager::dolbySourceChange, this,
             &SceneAudio::onDolbySourceChange);
 }
@@ -112,12 +122,7 @@ void SceneAudio::updateMonitoring()
     for (CGraphManager* const graph : heard + graphs())
         graph->monitorAllAudioSourceWhenChangeGraph(heard.contains(graph));
 
-    const bool hasEcho = echoes && std::ranges::any_of(heard, [this](const CGraphManager* graph) {
-                             return std::ranges::any_of(graph->audioSources().keys(), [&](const QString& id) {
-                                 const DeviceSettingController* const stored = settings(id, graph->graphId());
-                                 return stored->getAudioMonitor() && !stored->getAudioMute();
-                             });
-                         });
+    const bool hasEcho = echoes && std::ranges::any_of(heard, hasMonitoredSource);
     if (std::exchange(m_hasEcho, hasEcho) != hasEcho) emit echoChanged(hasEcho);
 }
 

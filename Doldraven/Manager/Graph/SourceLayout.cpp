@@ -162,19 +162,25 @@ bool SourceLayout::setHidden(const QString& deviceId, bool hidden)
 }
 
 // Not clamped: a window that shrinks and grows again must end up at its old size.
-void SourceLayout::rescale(const QString& deviceId, QSize oldSize, QSize newSize)
+QRect SourceLayout::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size)
+{
+    Fitting fitting = m_fittings.take(oldId);
+    if (fitting.place != current) fitting.area = current;
+    fitting.place = OverlayRules::fitInto(size, fitting.area);
+    m_fittings.insert(newId, fitting);
+    return fitting.place;
+}
+
+void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
 {
     const int sourceId = m_records.value(deviceId).nSourceId;
     std::optional<Overlay> overlay = read(sourceId);
     if (!overlay) return;
-    const QRect rect = rectOf(*overlay);
-    Fitting& fitting = m_fittings[deviceId];
-    if (fitting.place != rect) fitting.area = rect; // placed since then, or never fitted
+    const QRect current = rectOf(*overlay);
     // With the old scale, a window that is maximized would cover the other sources or leave the canvas.
     const QSize scaled =
-        OverlayRules::rescale(rect.size(), oldSize, newSize, OverlayRules::isQuarterTurn(overlay->mFlip));
-    fitting.place = OverlayRules::fitInto(scaled, fitting.area);
-    setRect(*overlay, fitting.place);
+        OverlayRules::rescale(current.size(), oldSize, newSize, OverlayRules::isQuarterTurn(overlay->mFlip));
+    setRect(*overlay, fitInPlaceOf(deviceId, deviceId, current, scaled));
     if (apply(sourceId, *overlay)) store(deviceId, *overlay);
 }
 

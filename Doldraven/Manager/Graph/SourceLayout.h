@@ -29,9 +29,11 @@ public:
     bool write(int sourceId, Overlay& overlay, QString deviceId, bool save);
     bool reload(const QString& deviceId, int sourceId);
     bool setHidden(const QString& deviceId, bool hidden);
-    // Fits a source whose own size changed into its place. Once it has its former size again, so has its
-    // overlay.
-    void rescale(const QString& deviceId, QSize oldSize, QSize newSize);
+    // The rectangle for a source of this size in the place of another one, which fills `current`. Unless the
+    // user moves it, the next one gets the whole area again, so that a correction leaves nothing smaller.
+    QRect fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size);
+    // The same for a source whose own size changed.
+    void refit(const QString& deviceId, QSize oldSize, QSize newSize);
     bool reorder(const OverlayRules::Moves& moves, bool save);
     bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);
 
@@ -58,5 +60,5 @@ private:
     const Records& m_records;
     // By source id. Asking the SDK would wait for its lock while a worker links or unlinks a camera.
     mutable QMap<int, Overlay> m_known;
-    QMap<QString, Fitting> m_fittings; // by device id, of sources whose own size changed
+    QMap<QString, Fitting> m_fittings; // by device id
 };

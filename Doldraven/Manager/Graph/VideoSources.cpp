@@ -254,7 +254,7 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
                            .bOpening = failed && isExpected(deviceId, request)};
     m_shares[deviceId] = request.share;
     // A window that comes back in another size would be stretched into its old rectangle.
-    if (isWindow && size != lastSize) m_layout.rescale(deviceId, lastSize, size);
+    if (isWindow && size != lastSize) m_layout.refit(deviceId, lastSize, size);
 }
 
 void VideoSources::onSourceLost(int sourceId)
@@ -330,6 +330,6 @@ void VideoSources::onWindowResized(int sourceId, QSize size)
     const QSize oldSize(std::exchange(record.nWidth, size.width()),
                         std::exchange(record.nHeight, size.height()));
     m_settings.video(deviceId).setLastResolution(size);
-    m_layout.rescale(deviceId, oldSize, size);
+    m_layout.refit(deviceId, oldSize, size);
     emit resized();
 }

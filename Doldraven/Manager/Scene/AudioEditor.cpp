@@ -114,7 +114,7 @@ QList<AudioEditor> AudioEditor::duplicatesWith(const QString& newDeviceId) const
 bool AudioEditor::add(GRAPH_SOURCE_TYPE type) const
 {
     if (!graph()) return false;
-    GraphSettings{{}, graphId}.audio(deviceId).setAudioMute(isMuted(deviceId));
+    if (isMuted(deviceId)) GraphSettings{{}, graphId}.audio(deviceId).setAudioMute(true);
     return type == GRAPH_SOURCE_DESKTOP_AUDIO ? graph()->addAudioSinkDeviceToGraph(deviceId)
                                               : graph()->addAudioDeviceToGraph(deviceId);
 }
@@ -132,8 +132,8 @@ bool AudioEditor::setLevel(int percent) const
 
 bool AudioEditor::isMutedWith(const AudioEditor& other) const
 {
-    if (isDefault() || other.isDefault()) return isDefault();
-    return isMicrophone() && other.graphId != scenes().getCurrenMainGraphId();
+    if (isDefault()) return true; // it is in every scene
+    return isMicrophone() && !other.isDefault() && other.graphId != scenes().getCurrenMainGraphId();
 }
 
 bool AudioEditor::isMuted(const QString& deviceId)

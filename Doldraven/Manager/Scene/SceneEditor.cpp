@@ -1,24 +1,7 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
-
-namespace {
-
-// The last source that replaced another one, and the area that it was fitted into.
-struct Replacement {
-    QString graphId, sourceId;
-    QRect place, area;
-};
-
-Replacement& lastReplacement()
-{
-    static Replacement last;
-    return last;
-}
-
-} // namespace
 
 SceneEditor SceneEditor::current()
 {
@@ -174,16 +157,11 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     if (!old || find(newId)) return false;
     const auto selected = selectedSource();
 
-    // Whoever corrects a wrong choice gets the former size back.
-    Replacement& last = lastReplacement();
-    const bool corrects = last.graphId == m_graphId && last.sourceId == oldId && last.place == rectOf(*old);
-    const QRect area = corrects ? last.area : rectOf(*old), place = OverlayRules::fitInto(newSize, area);
-
     // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
     DeviceSettingController& added = settings(newId);
     settings(oldId).keepEffects();
     added.restoreEffects();
-    added.setPosition(place, canvasSize());
+    added.setPosition(graph()->fitInPlaceOf(oldId, newId, rectOf(*old), newSize), canvasSize());
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
@@ -192,7 +170,6 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
         added.removeSetting();
         return false;
     }
-    last = {m_graphId, newId, place, area};
     if (selected && selected->strDeviceId == oldId) select(newId);
     return true;
 }

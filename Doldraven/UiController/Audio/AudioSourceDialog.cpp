@@ -151,16 +151,16 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
 
     // The duplicates go even when the dialog has been closed in the meantime.
     auto* pending = new QObject(graph);
-    connect(
-        graph, &CGraphManager::audioDeviceReplaced, pending,
-        [=, dialog = QPointer(this), added = AudioEditor{m_source.graphId, deviceId},
-         mute = AudioEditor::isMuted(deviceId)](const QString&, const QString& newDeviceId, bool success) {
-            if (newDeviceId != deviceId) return;
-            pending->deleteLater();
-            if (success && mute) added.setMute(true);
-            if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
-            if (dialog) finish(success);
-        });
+    const AudioEditor added{m_source.graphId, deviceId};
+    const bool mute = AudioEditor::isMuted(deviceId);
+    connect(graph, &CGraphManager::audioDeviceReplaced, pending,
+            [=, dialog = QPointer(this)](const QString&, const QString& newDeviceId, bool success) {
+                if (newDeviceId != deviceId) return;
+                pending->deleteLater();
+                if (success && mute) added.setMute(true);
+                if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
+                if (dialog) finish(success);
+            });
     if (graph->replaceAudioDevice(m_source.deviceId, deviceId)) return;
     delete pending;
     finish(false);

@@ -334,7 +334,16 @@ TEST_F(Audio, MonitoringWarnsOfAnEchoAndCarriesNoEditedSceneOnAir)
     click(app->window(), "cbModeSwitch");
     EXPECT_TRUE(isMonitored(true));
     EXPECT_TRUE(waitFor(warns));
+    const QString first = scenes().getCurrenMainGraphId();
     screenshot(app->window(), "audio-echo");
+
+    click(app->window(), "btnAddScene");
+    addByClicks("Guest");
+    ASSERT_TRUE((AudioEditor{scenes().getCurrentAudioGraphId(), device}.setMonitor(true)));
+    const QSignalSpy echoChanges(&scenes(), &CSceneManager::echoChanged);
+    ASSERT_TRUE(scenes().setCurrentGraph(first));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(echoChanges.size(), 0) << "the warning would return with each change of scene";
 }
 
 TEST_F(Audio, AMutedGuestIsMutedInTheNextSceneAsWell)
