@@ -47,7 +47,7 @@ void setLine(QLabel* label, const QString& text)
     label->setVisible(!text.isEmpty());
 }
 
-const QWidget* fullScreenWindow()
+QWidget* fullScreenWindow()
 {
     const QWidgetList windows = QApplication::topLevelWidgets();
     const auto found = std::ranges::find_if(
@@ -130,15 +130,35 @@ void MessageDialog::showWithoutInterrupting()
     setAttribute(Qt::WA_ShowWithoutActivating);
     // An open dialog would cover the message and block its buttons. It keeps the keyboard, so it stays in
     // sight: an Enter key for the message would answer a hidden question.
-    const QWidget* below = QApplication::activeModalWidget();
+    QWidget* below = QApplication::activeModalWidget();
     setNeighbour(below);
+    if (below) below->installEventFilter(this);
     if (!below) below = parentWidget()->window();
-    if (const QWidget* full = below->isVisible() ? nullptr : fullScreenWindow()) below = full;
+    if (QWidget* full = below->isVisible() ? nullptr : fullScreenWindow()) below = full;
     winId(); // creates the window
     windowHandle()->setTransientParent(below->windowHandle());
     windowHandle()->setScreen(below->screen());
     show();
     raise(); // the main window can have another one in front of it
+}
+
+// Once the dialog beside a message has closed, the main window would cover the message at the next click.
+bool MessageDialog::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::Hide) {
+        watched->removeEventFilter(this);
+        QMetaObject::invokeMethod(
+            this,
+            [this] {
+                if (!isVisible()) return;
+                hide(); // a window gets its place in the order when it is shown
+                setCenterOnShow(false);
+                showWithoutInterrupting();
+                setCenterOnShow(true);
+            },
+            Qt::QueuedConnection);
+    }
+    return FramelessDialog::eventFilter(watched, event);
 }
 
 void MessageDialog::setMode(int mode)

@@ -194,3 +194,25 @@ TEST(DialogFocus, StaysInTheDialogAfterAClickBesideIt)
     xdotool("key Escape");
     EXPECT_TRUE(waitFor([&] { return dialog.isNull(); }));
 }
+
+TEST(MessageDialog, StaysAboveTheWindowWhenTheDialogBesideItHasClosed)
+{
+    QWidget window(nullptr, Qt::FramelessWindowHint);
+    window.resize(1000, 700);
+    show(window);
+    const QPointer<MessageDialog> question = MessageDialog::ask(&window, "Title", "Text");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(question));
+    MessageDialog warning(&window);
+    warning.setButtonInfo(true, "OK");
+    warning.showWithoutInterrupting();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&warning));
+    question->reject();
+    QTest::qWait(300);
+    movePointer(window.mapToGlobal(QPoint(10, 10)));
+    xdotool("click 1");
+    QTest::qWait(300);
+    auto& button = find<QPushButton>(warning, "btnRed");
+    movePointer(button.mapToGlobal(button.rect().center()));
+    xdotool("click 1");
+    EXPECT_TRUE(waitFor([&] { return !warning.isVisible(); }));
+}
