@@ -1,6 +1,7 @@
 // Records, enumerations and graph ids that the managers share with the panels and the main window.
 #pragma once
 #include "Doldraven/Util/Settings/FillId.h"
+#include <QDateTime>
 #include <QMetaType>
 #include <QSize>
 #include <QString>
@@ -50,6 +51,7 @@ struct GraphVideoSourceInfo {
     GRAPH_SOURCE_TYPE nSourceType = GRAPH_SOURCE_VIDEO_DEVICE;
     QString strDevicePath;  // image file, window handle or screen descriptor
     QString strCaptureName; // window title or screen descriptor
+    QDateTime openedAt;
 
     // Cameras and capture cards
     bool bIsCopySource = false; // shows a device that another source has opened

@@ -251,6 +251,7 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
                            .nSourceType = request.type,
                            .strDevicePath = settings.getDevicePath(),
                            .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName(),
+                           .openedAt = QDateTime::currentDateTime(),
                            .bOpening = failed && isExpected(deviceId, request)};
     m_shares[deviceId] = request.share;
     // A window that comes back in another size would be stretched into its old rectangle.

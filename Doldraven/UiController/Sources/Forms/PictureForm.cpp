@@ -72,7 +72,7 @@ QString PictureForm::addTo(const SceneEditor& scene)
 
 bool PictureForm::applyEdit()
 {
-    if (path() == m_loadedPath) return true;
+    if (isShown()) return true;
     const QFileInfo file(path());
     const QString id = newDeviceId(editedScene());
     GlobalSettingController::getInstance()->setPicturePath(file.path());
@@ -83,8 +83,18 @@ bool PictureForm::applyEdit()
 
 void PictureForm::load(DeviceSettingController&, const GraphVideoSourceInfo& source)
 {
-    m_loadedPath = source.strDevicePath;
-    m_path->setText(m_loadedPath);
+    m_shownPath = source.strDevicePath;
+    m_shownSince = source.openedAt;
+    m_path->setText(m_shownPath);
+}
+
+// Not if the file was saved again since: the preview shows its new picture.
+bool PictureForm::isShown() const
+{
+    const QString file = path();
+    if (file != m_shownPath) return false;
+    const auto changed = Background::soon([file] { return QFileInfo(file).metadataChangeTime(); });
+    return !changed || *changed < m_shownSince;
 }
 
 QString PictureForm::path() const
@@ -104,9 +114,8 @@ void PictureForm::browse()
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, this, [this](const QString& file) {
-        m_loadedPath.clear(); // the same file may have been saved again
         m_path->setText(file);
-        lookAtFile();
+        lookAtFile(); // the same file may have been saved again
         m_path->setFocus(); // so that Enter confirms it
     });
     DialogFrame::addTo(*dialog);

@@ -1,6 +1,7 @@
 // Chooses the file of a picture source and shows it, without waiting for a drive that does not answer.
 #pragma once
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
+#include <QDateTime>
 #include <QImage>
 
 class PictureLabel;
@@ -18,6 +19,7 @@ public:
 private:
     void load(DeviceSettingController& settings, const GraphVideoSourceInfo& source) override;
     QString path() const;
+    bool isShown() const;
     void browse();
     void lookAtFile();
     void showFile(QSize size);
@@ -27,5 +29,6 @@ private:
     PictureLabel* m_preview;
     QSize m_size;        // of the chosen picture; empty for other files, and until the drive answers
     int m_slowLooks = 0; // of files on drives that have not answered yet
-    QString m_loadedPath;
+    QString m_shownPath; // the file of the edited source, and when it was read
+    QDateTime m_shownSince;
 };

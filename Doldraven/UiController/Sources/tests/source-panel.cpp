@@ -282,6 +282,11 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
         click(dialog, "btnOk");
     });
     EXPECT_TRUE(shows({480, 270}, green));
+
+    pictureFile("square.jpg", blue, {900, 900});
+    chooseFromMenu(1, "actionEdit");
+    inDialog([](QWidget& dialog) { click(dialog, "btnOk"); });
+    EXPECT_TRUE(shows({480, 270}, blue));
 }
 
 TEST_F(Panels, AnEditedTextChangesOnAirOnlyAtOk)
