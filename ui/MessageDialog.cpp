@@ -132,9 +132,9 @@ void MessageDialog::showWithoutInterrupting()
     // sight: an Enter key for the message would answer a hidden question.
     QWidget* below = QApplication::activeModalWidget();
     setNeighbour(below);
-    if (below) below->installEventFilter(this);
     if (!below) below = parentWidget()->window();
     if (QWidget* full = below->isVisible() ? nullptr : fullScreenWindow()) below = full;
+    below->installEventFilter(this);
     winId(); // creates the window
     windowHandle()->setTransientParent(below->windowHandle());
     windowHandle()->setScreen(below->screen());
@@ -142,21 +142,21 @@ void MessageDialog::showWithoutInterrupting()
     raise(); // the main window can have another one in front of it
 }
 
-// Once the dialog beside a message has closed, the main window would cover the message at the next click.
+// A dialog that opens later would cover the message and block its buttons. Once the dialog beside a message
+// has closed, the main window would cover the message at the next click.
 bool MessageDialog::eventFilter(QObject* watched, QEvent* event)
 {
-    if (event->type() == QEvent::Hide) {
+    const bool isBlocked = event->type() == QEvent::WindowBlocked;
+    if (isBlocked || (event->type() == QEvent::Hide && watched != parentWidget()->window())) {
         watched->removeEventFilter(this);
-        QMetaObject::invokeMethod(
-            this,
-            [this] {
-                if (!isVisible()) return;
-                hide(); // a window gets its place in the order when it is shown
-                setCenterOnShow(false);
-                showWithoutInterrupting();
-                setCenterOnShow(true);
-            },
-            Qt::QueuedConnection);
+        const auto showAgain = [=, this] {
+            if (!isVisible()) return;
+            hide(); // a window gets its place in the order when it is shown
+            setCenterOnShow(isBlocked);
+            showWithoutInterrupting();
+            setCenterOnShow(true);
+        };
+        QMetaObject::invokeMethod(this, showAgain, Qt::QueuedConnection);
     }
     return FramelessDialog::eventFilter(watched, event);
 }

@@ -23,6 +23,14 @@ void movePointer(const QPoint& point)
     xdotool(QString("mousemove %1 %2").arg(point.x()).arg(point.y()));
 }
 
+bool closesByClick(MessageDialog& box)
+{
+    auto& button = find<QPushButton>(box, "btnRed");
+    movePointer(button.mapToGlobal(button.rect().center()));
+    xdotool("click 1");
+    return waitFor([&] { return !box.isVisible(); });
+}
+
 class CountingSurface : public VideoSurface {
 public:
     using VideoSurface::VideoSurface;
@@ -211,8 +219,22 @@ TEST(MessageDialog, StaysAboveTheWindowWhenTheDialogBesideItHasClosed)
     movePointer(window.mapToGlobal(QPoint(10, 10)));
     xdotool("click 1");
     QTest::qWait(300);
-    auto& button = find<QPushButton>(warning, "btnRed");
-    movePointer(button.mapToGlobal(button.rect().center()));
-    xdotool("click 1");
-    EXPECT_TRUE(waitFor([&] { return !warning.isVisible(); }));
+    EXPECT_TRUE(closesByClick(warning));
+}
+
+TEST(MessageDialog, StaysWithinReachWhenADialogOpens)
+{
+    QWidget window(nullptr, Qt::FramelessWindowHint);
+    window.resize(1000, 700);
+    show(window);
+    MessageDialog warning(&window);
+    warning.setButtonInfo(true, "OK");
+    warning.showWithoutInterrupting();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&warning));
+    const QPointer<MessageDialog> question = MessageDialog::ask(&window, "Title", "Text");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(question));
+    EXPECT_TRUE(waitFor([&] { return !warning.geometry().intersects(question->geometry()); }));
+    QTest::qWait(300);
+    EXPECT_TRUE(closesByClick(warning));
+    EXPECT_TRUE(question);
 }
