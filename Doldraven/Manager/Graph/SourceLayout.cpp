@@ -126,8 +126,12 @@ void SourceLayout::store(const QString& deviceId, const Overlay& overlay) const
     DeviceSettingController& settings = m_settings.video(deviceId);
     settings.setOrder(overlay.mZOrder);
     settings.setRotateFlipMode(overlay.mFlip);
-    // An unchanged rectangle keeps the canvas size it was stored for, so that rounding does not add up.
-    if (storedRect(deviceId) != rectOf(overlay)) settings.setPosition(rectOf(overlay), m_canvas);
+    // An unchanged rectangle keeps the canvas size it was stored for, so that rounding does not add up. Nor
+    // does a canvas that a source is too small for change the place on the former one.
+    const std::optional<QRect> stored = storedRect(deviceId);
+    const QRect rect = rectOf(overlay);
+    if (!stored || (rect != *stored && rect != OverlayRules::clamp(*stored, m_canvas)))
+        settings.setPosition(rect, m_canvas);
 }
 
 bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool save)

@@ -99,12 +99,20 @@ TEST_F(RebuiltScenes, KeepTheirCameraAndMicrophoneWithPlaceLevelAndEffects)
     EXPECT_LT(quiet, toneDb - 3);
 
     DialogAboutSetting& dialog = openSettings(app, DialogAboutSetting::Record);
-    const auto place = [&] { return SceneEditor::rectOf(*SceneEditor::current().find(cameraId)); };
+    const auto place = [](const QString& id) {
+        return SceneEditor::rectOf(*SceneEditor::current().find(id));
+    };
+    const QString logo = "ImageCapture_0";
+    const QRect corner(1024, 656, 256, 64);
+    ASSERT_TRUE(app.scene().addImageToGraph(logo, "Logo", app.picture(Qt::red, corner.size())));
+    ASSERT_TRUE(SceneEditor::current().place(logo, corner));
     chooseMode(dialog, "2560x1080 60fps", {2560, 1080});
-    EXPECT_EQ(place(), QRect(800, 270, 960, 540)) << "the wide canvas stretched the camera";
+    EXPECT_EQ(place(cameraId), QRect(800, 270, 960, 540)) << "the wide canvas stretched the camera";
     screenshot(app.window(), "settings-record-wide");
     chooseMode(dialog, "1280x720 30fps", {1280, 720});
-    EXPECT_EQ(place(), QRect(320, 180, 640, 360));
+    EXPECT_EQ(place(cameraId), QRect(320, 180, 640, 360));
+    EXPECT_EQ(place(logo), corner) << "the wide canvas enlarged the small picture";
+    ASSERT_TRUE(app.scene().removeDeviceFromGraph(logo, true, true));
     dialog.accept();
 
     const Media after = record();
