@@ -101,6 +101,7 @@ void CSceneManager::connectGraph(CGraphManager* graph)
             [=](int sourceId) { replaceVideoSource(sourceId, -1); });
     connect(graph, &CGraphManager::videoSourceRebuilt, this, replaceVideoSource);
     connect(graph, &CGraphManager::sourceRectChange, this, &CSceneManager::sourcePreviewRectChange);
+    connect(graph, &CGraphManager::windowReplaced, this, &CSceneManager::windowReplaced);
 
     connect(graph, &CGraphManager::audioSourceAdd, this,
             [this, graph](int sourceId, bool isDefault, GRAPH_SOURCE_TYPE type) {

@@ -174,6 +174,19 @@ std::vector<Window> windows()
     return found;
 }
 
+std::vector<std::uint64_t> allWindows()
+{
+    std::vector<std::uint64_t> found;
+    try {
+        const auto listed = clients(Connection());
+        found.assign(listed.begin(), listed.end());
+    } catch (const std::runtime_error&) {
+    }
+    for (const auto& cast : listedCasts())
+        if (cast->kind() == Share::Kind::Window) found.push_back(cast->window().handle);
+    return found;
+}
+
 bool windowExists(std::uint64_t handle)
 try {
     if (handle > UINT32_MAX) return findCast(windowWith(handle)) != nullptr;

@@ -39,6 +39,8 @@ constexpr int firstSharedMonitor = 0x1000'0000;
 // Empty when there is no display. Windows: those that a user can switch to and that are not minimised.
 VC_API std::vector<Monitor> monitors();
 VC_API std::vector<Window> windows();
+// The handles of these and of the minimised ones.
+VC_API std::vector<std::uint64_t> allWindows();
 // Any window of the display counts, also a hidden one or a child window.
 VC_API bool windowExists(std::uint64_t handle);
 // The id of the process that shows it, or 0. It tells whether a window is still the same one: the X server

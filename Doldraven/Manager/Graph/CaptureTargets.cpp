@@ -11,6 +11,8 @@ CaptureTargets CaptureTargets::list()
     QvxList<Window> windows;
     if (Window::getWindows(windows) != SUCCESS) UI_LOG(Error) << "Cannot list the windows";
     targets.windows = {windows.begin(), windows.end()};
+    const std::vector<std::uint64_t> all = vc::screen::allWindows();
+    targets.allWindows = {all.begin(), all.end()};
     return targets;
 }
 
@@ -64,7 +66,14 @@ CaptureTargets::Window CaptureTargets::findWindow(const QString& handle, const Q
             (sameProgram || toQString(window.mTitle) == title))
             return window;
     }
+    if (!process.isEmpty() && isMinimised(handle.toULongLong())) return {};
     for (const Window& window : windows)
         if (!title.isEmpty() && toQString(window.mTitle) == title) return window;
     return {};
+}
+
+bool CaptureTargets::isMinimised(qulonglong handle) const
+{
+    return allWindows.contains(handle) &&
+           std::ranges::none_of(windows, [=](const Window& window) { return window.mHandle == handle; });
 }

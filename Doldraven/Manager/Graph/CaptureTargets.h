@@ -2,6 +2,7 @@
 #pragma once
 #include <QList>
 #include <QMap>
+#include <QSet>
 #include <QString>
 #include <qvxsdk/Source/QvxCaptureTarget.h>
 
@@ -12,6 +13,7 @@ struct CaptureTargets {
     QList<Screen> screens;
     QList<Window> windows;
     QMap<int, QString> connectors; // "HDMI-1", by screen index
+    QSet<qulonglong> allWindows;   // their handles, and those of the minimised ones
 
     // Asks the display. Callable from any thread.
     static CaptureTargets list();
@@ -30,5 +32,7 @@ struct CaptureTargets {
 
     // The window with that handle, else the first with that title, else a window with handle -1. X11 soon
     // hands a closed window's handle to another program, so a handle only counts for the same `process`.
+    // While that window is only minimised, no other one is found: it may have the same title and be private.
     Window findWindow(const QString& handle, const QString& title, const QString& process) const;
+    bool isMinimised(qulonglong handle) const;
 };

@@ -112,6 +112,8 @@ void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets
     if (!old.bBuildFail) return;
     if (old.nSourceType == GRAPH_SOURCE_IMAGE) return revivePicture(deviceId);
     CaptureTargets candidates = targets;
+    // A minimised window can still close, and then those that were opened in the meantime do not count.
+    if (targets.isMinimised(old.strDevicePath.toULongLong())) setOtherWindows(deviceId, targets);
     if (const auto others = m_otherWindows.constFind(deviceId); others != m_otherWindows.constEnd()) {
         if (!*others) return; // not listed yet
         candidates.windows.removeIf(
@@ -121,7 +123,12 @@ void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets
     if (!request) return;
     const int sourceId =
         open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
-    if (sourceId >= 0) replacePlaceholder(deviceId, *request, sourceId);
+    if (sourceId < 0) return;
+    replacePlaceholder(deviceId, *request, sourceId);
+    const GraphVideoSourceInfo& revived = m_records[deviceId];
+    if (old.nSourceType == GRAPH_SOURCE_WINDOW && !request->share &&
+        revived.strDevicePath != old.strDevicePath)
+        emit windowReplaced(revived.strCaptureName);
 }
 
 void VideoSources::replacePlaceholder(const QString& deviceId, const SourceRequest& request, int sourceId)
@@ -273,14 +280,16 @@ void VideoSources::rememberOtherWindows(const QString& deviceId)
     m_otherWindows[deviceId] = std::nullopt;
     m_graph->post([](SdkGraph::QvxGraph&) { return CaptureTargets::list(); }, this,
                   [this, deviceId](const CaptureTargets& targets) {
-                      const auto others = m_otherWindows.find(deviceId);
-                      if (others == m_otherWindows.end()) return; // the source was removed
-                      // The captured one may only be hidden.
-                      const qulonglong own = m_settings.video(deviceId).getDevicePath().toULongLong();
-                      others->emplace();
-                      for (const CaptureTargets::Window& window : targets.windows)
-                          if (qulonglong(window.mHandle) != own) **others << qulonglong(window.mHandle);
+                      if (m_otherWindows.contains(deviceId)) // the source was not removed
+                          setOtherWindows(deviceId, targets);
                   });
+}
+
+void VideoSources::setOtherWindows(const QString& deviceId, const CaptureTargets& targets)
+{
+    QSet<qulonglong> others = targets.allWindows;
+    others.remove(m_records[deviceId].strDevicePath.toULongLong()); // it may only be minimised
+    m_otherWindows[deviceId] = others;
 }
 
 void VideoSources::showPlaceholder(const QString& deviceId)

@@ -42,6 +42,8 @@ signals:
     void removed(int sourceId);
     void rebuilt(int oldSourceId, int newSourceId);
     void resized();
+    void
+    windowReplaced(const QString& title); // a window of that title was opened after the captured one closed
 
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,
@@ -60,6 +62,7 @@ private:
 
     void onSourceLost(int sourceId);
     void rememberOtherWindows(const QString& deviceId);
+    void setOtherWindows(const QString& deviceId, const CaptureTargets& targets);
     void onShareChanged(const QString& shareId);
     void showPlaceholder(const QString& deviceId);
     void onWindowRenamed(int sourceId, const QString& title);
@@ -72,8 +75,8 @@ private:
     QMap<QString, ScreenShares::Share> m_shares; // by device id
     // The pictures whose files are being looked at, and when the user is told that this takes long.
     QMap<QString, QDeadlineTimer> m_slowPictures; // by device id
-    // The windows that were open when the captured one closed, once they are listed. None of them takes its
+    // The windows that were open before the captured one closed, once they are listed. None of them takes its
     // place: another document, tab or terminal may have the same title.
-    QMap<QString, std::optional<QList<qulonglong>>> m_otherWindows; // by device id
+    QMap<QString, std::optional<QSet<qulonglong>>> m_otherWindows; // by device id
     SourceLayout m_layout;
 };

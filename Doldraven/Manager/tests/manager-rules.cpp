@@ -136,7 +136,9 @@ TEST(CaptureTargets, StoredSourcesFindTheirOwnScreenOrWindow)
         {{0, toQvxWString("DP_1"), {2560, 1440}}, {1, toQvxWString("HDMI"), {1920, 1080}}},
         {{7, toQvxWString("mail"), toQvxWString("Inbox")},
          {8, toQvxWString("viewer"), toQvxWString("Slides")},
-         {9, toQvxWString("viewer"), toQvxWString("Slides")}}};
+         {9, toQvxWString("viewer"), toQvxWString("Slides")}},
+        {},
+        {5, 7, 8, 9}};
     EXPECT_EQ(CaptureTargets::descriptor({1, {}, {2560, 1440}}), "None_1_2560_1440");
     const std::pair<QString, int> screens[] = {
         {"HDMI_1_1920_1080", 1}, {"DP_1_1_800_600", 0}, {"VGA_0_2560_1440", -1}, {"", -1}};
@@ -148,6 +150,7 @@ TEST(CaptureTargets, StoredSourcesFindTheirOwnScreenOrWindow)
         {"9", "Old title", "viewer", 9}, // renamed
         {"3", "Slides", "viewer", 8},    // reopened
         {"7", "Slides", "viewer", 8},    // the handle now belongs to another program
+        {"5", "Slides", "viewer", -1},   // minimised
         {"7", "Game", "game", -1},       {"", "", "", -1},
     };
     for (const auto& [handle, title, process, expected] : windows)

@@ -236,4 +236,37 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     EXPECT_FALSE(isFound());
 }
 
+// The user may have minimised it to do something private.
+TEST_F(Sources, AMinimisedWindowIsNotReplacedByItsNamesake)
+{
+    start();
+    CGraphManager& scene = loadScene("{a}");
+    auto slides = openWindow(Red, {320, 180});
+    CaptureTargets::Window target;
+    ASSERT_TRUE(uitest::waitFor([&] {
+        target = CaptureTargets::list().findWindow({}, "Slides", {});
+        return !target.mTitle.isEmpty();
+    }));
+    ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
+    const auto isMissing = [&](const QString& id) { return scene.videoSources()[id].bBuildFail; };
+    // The same check brings back a missing picture.
+    const auto waitForCheck = [&](const QString& picture) {
+        ASSERT_TRUE(scene.addImageToGraph(picture, picture, folder.filePath(picture + ".png")));
+        image(picture, Green);
+        ASSERT_TRUE(uitest::waitFor([&] { return !isMissing(picture); }));
+    };
+
+    slides->showMinimized();
+    ASSERT_TRUE(uitest::waitFor([&] { return isMissing("window"); }));
+    auto other = openWindow(Blue, {320, 180});
+    waitForCheck("first");
+    EXPECT_TRUE(isMissing("window"));
+    slides.reset();
+    waitForCheck("second");
+    EXPECT_TRUE(isMissing("window"));
+
+    slides = openWindow(Red, {320, 180});
+    EXPECT_TRUE(uitest::waitFor([&] { return !isMissing("window"); }));
+}
+
 } // namespace

@@ -22,6 +22,7 @@ namespace {
 constexpr int occupiedToast = 7;
 constexpr int shareToast = 8;
 constexpr int echoToast = 9;
+constexpr int windowToast = 10;
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
 
@@ -65,6 +66,9 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
     connect(scenes, &CSceneManager::echoChanged, this, [this](bool hasEcho) {
         hasEcho ? m_toasts.showToast(echoToast, uiText("LAB_MONITOR_ECHO")) : m_toasts.hideToast(echoToast);
+    });
+    connect(scenes, &CSceneManager::windowReplaced, this, [this](const QString& title) {
+        m_toasts.showToast(windowToast, uiText("LAB_WINDOW_REOPENED").arg(title));
     });
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
             [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
