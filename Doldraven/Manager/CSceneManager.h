@@ -239,7 +239,7 @@ signals:
     void currentSelectVideoSourceChange();
     void currentSelectAudioSourceChange();
     void sourceControlGraphChanged(bool vertical);
-    void sourcePreviewRectChange(); // emitted by whoever moves or resizes a source
+    void sourcePreviewRectChange();            // emitted by whoever moves or resizes a source
     void windowReplaced(const QString& title); // see VideoSources
     void showEditWindow(const QString& deviceId, bool forceDeNoise = false); // emitted by the add dialog
     void updateVideoDeviceList(bool needDisableVtuber = false);

@@ -115,7 +115,7 @@ void PictureForm::browse()
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, this, [this](const QString& file) {
         m_path->setText(file);
-        lookAtFile(); // the same file may have been saved again
+        lookAtFile();       // the same file may have been saved again
         m_path->setFocus(); // so that Enter confirms it
     });
     DialogFrame::addTo(*dialog);
