@@ -42,6 +42,23 @@ void AudioEndpoint::bequeath(AudioSource& source) const
         if (copy != &source) copy->inheritSettings(source);
 }
 
+AudioSource* AudioEndpoint::inEveryScene() const
+{
+    const auto found = std::ranges::find_if(m_sources, [](const AudioSource* source) {
+        return source->isInEveryScene() && source->record().nSourceId >= 0;
+    });
+    return found == m_sources.end() ? nullptr : *found;
+}
+
+void AudioEndpoint::updateVolumes() const
+{
+    AudioSource* const main = inEveryScene();
+    const auto isMuted = [](const AudioSource* source) { return source->settings().getAudioMute(); };
+    if (main && !isMuted(main) && std::ranges::any_of(m_sources, isMuted))
+        main->changeVolume([](auto& stored) { stored.setAudioMute(true); });
+    for (AudioSource* const source : m_sources) source->applyVolume();
+}
+
 bool AudioEndpoint::isHeard() const
 {
     return std::ranges::any_of(m_sources,

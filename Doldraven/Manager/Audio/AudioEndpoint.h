@@ -3,6 +3,9 @@
 // A Dolby card is opened by one graph only, with the original source; the sources of the other graphs are
 // copies, which read from the original and share its level, mute and monitor setting. When the original
 // goes, its copies inherit its effects, and the first of them opens the card.
+//
+// What the default audio graph captures is in every scene, so a scene's own source of that device is silent.
+// Another mode can have made it the main microphone, or it stands in for a missing one.
 #pragma once
 #include <QList>
 #include <QString>
@@ -26,6 +29,11 @@ public:
     void reopenCopies(AudioSource& original) const;
     // The source is about to go. Does nothing for a copy.
     void bequeath(AudioSource& source) const;
+
+    // The working source of the default audio graph, or null.
+    AudioSource* inEveryScene() const;
+    // Call it after a source was opened or closed. A muted device stays muted when it comes into every scene.
+    void updateVolumes() const;
 
     // Whether a graph mixes the device's sound.
     bool isHeard() const;

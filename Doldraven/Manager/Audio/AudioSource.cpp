@@ -40,6 +40,7 @@ AudioSource::AudioSource(std::shared_ptr<SdkGraph> graph, GraphSettings settings
 AudioSource::~AudioSource()
 {
     m_endpoint.leave(*this);
+    if (isInEveryScene()) m_endpoint.updateVolumes();
 }
 
 DeviceSettingController& AudioSource::settings() const
@@ -121,10 +122,8 @@ void AudioSource::finishOpening(const AudioSdk::Opened& result)
         if (!self) return;
     }
     // The receivers of opened() have queued the effects by now, so the source is never heard without them.
-    for (AudioSource* const sharer : m_endpoint.sharersOf(*this)) {
-        sharer->applyVolume();
-        sharer->applyMonitor();
-    }
+    m_endpoint.updateVolumes();
+    for (AudioSource* const sharer : m_endpoint.sharersOf(*this)) sharer->applyMonitor();
 }
 
 void AudioSource::markFailed()
@@ -138,7 +137,9 @@ void AudioSource::close()
 {
     m_attempt = 0;
     m_monitored = false;
-    removeFromSdk(*m_graph, std::exchange(m_record.nSourceId, -1), std::exchange(m_original, nullptr));
+    const int sourceId = std::exchange(m_record.nSourceId, -1);
+    removeFromSdk(*m_graph, sourceId, std::exchange(m_original, nullptr));
+    if (sourceId >= 0 && isInEveryScene()) m_endpoint.updateVolumes();
 }
 
 void AudioSource::remove()
@@ -250,7 +251,8 @@ void AudioSource::applyVolume()
 {
     if (m_companion) m_companion->applyVolume();
     if (m_record.nSourceId < 0) return;
-    const AudioSdk::Volume volume{settings().getAudioLevel(), settings().getAudioMute()};
+    const bool isDouble = !isInEveryScene() && m_endpoint.inEveryScene();
+    const AudioSdk::Volume volume{settings().getAudioLevel(), isDouble || settings().getAudioMute()};
     m_graph->post([graph = m_graph.get(), sourceId = m_record.nSourceId, volume](SdkGraph::QvxGraph&) {
         AudioSdk::setVolume(*graph, sourceId, volume);
     });

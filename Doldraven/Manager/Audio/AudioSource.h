@@ -24,6 +24,7 @@ public:
 
     const GraphAudioSourceInfo& record() const { return m_record; }
     bool isCompanion() const { return !m_record.strMainDeviceId.isEmpty(); }
+    bool isInEveryScene() const { return m_settings.graphId == GraphId::DefaultAudio; }
     AudioSource* companion() const { return m_companion.get(); }
     DeviceSettingController& settings() const;
     // The id under which DeviceManager lists the device that a source captures.
@@ -43,6 +44,7 @@ public:
     void setOrder(int order);
     // These two change all sources that share the device.
     void changeVolume(const std::function<void(DeviceSettingController&)>& write);
+    void applyVolume();
     void setMonitor(bool monitor);
     void setMonitoringAllowed(bool allowed);
     void applyMonitor();
@@ -62,7 +64,6 @@ private:
     void close();
     void describe(const AudioDeviceInfo& device);
     void store() const;
-    void applyVolume();
 
     const std::shared_ptr<SdkGraph> m_graph;
     const GraphSettings m_settings;

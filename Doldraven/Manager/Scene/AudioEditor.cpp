@@ -85,6 +85,12 @@ bool AudioEditor::isSpeaker() const
     return record().value_or(GraphAudioSourceInfo()).nSourceType == GRAPH_SOURCE_DESKTOP_AUDIO;
 }
 
+bool AudioEditor::isDouble() const
+{
+    const auto main = AudioEditor{GraphId::DefaultAudio, deviceId}.record();
+    return !isDefault() && main && !main->bBuildFail;
+}
+
 // The sound of a camera or card, such as a game's, belongs to its picture.
 bool AudioEditor::isMicrophone() const
 {

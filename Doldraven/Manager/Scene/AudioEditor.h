@@ -34,6 +34,8 @@ struct AudioEditor {
     const DeviceSettingController& settings() const;
     bool isDefault() const { return graphId == GraphId::DefaultAudio; }
     bool isSpeaker() const;
+    // Whether the default audio graph captures the device, too. This source is silent then.
+    bool isDouble() const;
     // The name that the user gave the source, else its own.
     QString name() const;
     // The default output already plays what is captured from it.

@@ -100,19 +100,20 @@ void WidgetAudioItem::refresh()
     const auto record = m_source.record();
     if (!record) return;
     const bool placeholder = m_source.deviceId == NoDefaultMicId;
-    const bool mute = m_source.settings().getAudioMute();
-    m_name->setFullText(record->bBuildFail && !placeholder
-                            ? uiText("LAB_SOUND_UNAVAILABLE").arg(SoundTexts::nameOf(m_source))
-                            : SoundTexts::nameOf(m_source));
-    m_name->setEnabled(!record->bBuildFail);
+    const bool mute = m_source.settings().getAudioMute(), isDouble = m_source.isDouble();
+    const QString name = SoundTexts::nameOf(m_source);
+    m_name->setFullText(isDouble                             ? uiText("LAB_SOUND_DOUBLE").arg(name)
+                        : record->bBuildFail && !placeholder ? uiText("LAB_SOUND_UNAVAILABLE").arg(name)
+                                                             : name);
+    m_name->setEnabled(!record->bBuildFail && !isDouble);
     Look::setClass(m_mute, m_source.isSpeaker() ? "volumeIcon" : "micVolumeIcon");
     Texts::bindToolTip(m_mute, mute ? "LAB_UNMUTE_SOURCE" : "LAB_MUTE_SOURCE");
-    m_mute->setEnabled(!placeholder);
+    m_mute->setEnabled(!placeholder && !isDouble);
     m_mute->setChecked(mute);
     if (mute) m_meter->setLevel(0);
 
     const QSignalBlocker blocker(m_volume);
-    m_volume->setEnabled(!record->bBuildFail);
+    m_volume->setEnabled(!record->bBuildFail && !isDouble);
     m_volume->setValue(m_source.settings().getAudioLevel());
 }
 

@@ -373,6 +373,26 @@ TEST_F(Audio, AMutedGuestIsMutedInTheNextSceneAsWell)
     EXPECT_TRUE(find<QAbstractButton>(dialog, "btnMuteIcon").isChecked());
 }
 
+// Another mode can have made it the main microphone, or it stands in for a missing one.
+TEST_F(Audio, AMicrophoneThatComesIntoAllScenesIsHeardOnceAndStaysMuted)
+{
+    app.emplace(chooseFormat);
+    const QString guest = plugMicrophone("Guest");
+    const auto tone = sound.play("Guest-feed", toneHz, toneDb);
+    addByClicks("Guest");
+    click(row("Guest"), "cbMute");
+    CGraphManager& inAllScenes = *scenes().getDefaultMicGraph();
+    ASSERT_TRUE(inAllScenes.replaceAudioDevice(idOf("Test Microphone"), guest));
+    require(
+        [&] { return inAllScenes.audioSources().size() == 2 && inAllScenes.audioSources().contains(guest); },
+        "the replacement");
+    EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Guest (see above)"); }));
+    EXPECT_LT(record(1s).level(toneHz), -60);
+    screenshot(app->window(), "audio-double");
+    ASSERT_TRUE((AudioEditor{GraphId::DefaultAudio, guest}.setMute(false)));
+    EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
+}
+
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
 {
     app.emplace();
