@@ -25,6 +25,16 @@ void keepMessagesAbove(const QWidget& window)
     }
 }
 
+// A window that was minimised and came back is still marked on the X server to start as an icon. Qt 6.4
+// clears the mark only together with its own state.
+void showFromHidden(QWidget& window)
+{
+    const Qt::WindowStates state = window.windowState() & ~Qt::WindowMinimized;
+    if (window.isHidden()) window.setWindowState(state | Qt::WindowMinimized);
+    window.setWindowState(state);
+    window.show();
+}
+
 } // namespace
 
 DetachedPreview::DetachedPreview(QWidget& mainWindow) : m_mainWindow(mainWindow) {}
@@ -70,7 +80,7 @@ void DetachedPreview::prepare()
     if (!m_window) {
         m_window = std::make_unique<PreviewWindow>();
         connect(m_window.get(), &PreviewWindow::closePreviewWindow, this, [this] {
-            m_mainWindow.show();
+            showFromHidden(m_mainWindow);
             if (m_window->isVisible()) showWindow(); // in front of the main window, which has just come back
             keepMessagesAbove(m_mainWindow);
         });

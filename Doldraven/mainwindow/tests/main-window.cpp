@@ -13,6 +13,7 @@
 #include <QAbstractButton>
 #include <QLabel>
 #include <QListWidget>
+#include <QProcess>
 #include <QPushButton>
 
 using uitest::click;
@@ -285,6 +286,20 @@ TEST(MainWindow, FollowsASwitchMadeWhileMinimised)
     EXPECT_TRUE(shows(app.find("screenWidget"), Qt::red));
     auto& list = app.find<QListWidget>("listWidget");
     EXPECT_TRUE(shows(*list.itemWidget(list.item(1)), Qt::green));
+
+    // The taskbar brings it back, too, but without Qt.
+    click(app.window(), "btnMinWIndow");
+    ASSERT_TRUE(waitFor([&] { return !app.window().windowHandle()->isExposed(); }));
+    QProcess::execute("xdotool", {"windowactivate", QString::number(app.window().winId())});
+    ASSERT_TRUE(waitFor([&] { return app.window().windowHandle()->isExposed(); }));
+    click(app.window(), "btnFullScreen");
+    const auto isFullScreen = [] {
+        const QWidget* active = QApplication::activeWindow();
+        return active && active->isFullScreen();
+    };
+    uitest::require(isFullScreen, "the full screen");
+    QTest::keyClick(QApplication::activeWindow(), Qt::Key_Escape);
+    EXPECT_TRUE(waitFor([&] { return app.window().windowHandle()->isExposed(); })) << "it is minimised again";
 }
 
 TEST(MainWindow, AsksBeforeClosingARecordingAndLocksTheModes)
