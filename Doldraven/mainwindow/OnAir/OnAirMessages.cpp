@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/CGraphManager.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -158,7 +159,9 @@ void OnAirMessages::showWithLinks(const QString& text, QStringList links)
 
 void OnAirMessages::onLinkClicked(const QString& link)
 {
-    if (link == settingsLink)
+    if (link == settingsLink && !StudioReload::instance().isAllowed())
+        changePathDialog([] {}); // on air, the settings keep the folder as it is
+    else if (link == settingsLink)
         emit openSettingPage();
     else if (link != fixCacheLink)
         Desktop::openAddress(link);
