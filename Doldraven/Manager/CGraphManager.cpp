@@ -265,6 +265,11 @@ bool CGraphManager::updateVideoSource(const QString& oldDeviceId, const QString&
     return m_video && m_video->replace(oldDeviceId, newDeviceId, request);
 }
 
+bool CGraphManager::setCursorHidden(const QString& deviceId, bool hidden)
+{
+    return m_video && m_video->setCursorHidden(deviceId, hidden);
+}
+
 bool CGraphManager::reloadText(const QString& deviceId)
 {
     return m_video && m_video->reloadText(deviceId);

@@ -116,6 +116,7 @@ public:
                            const SourceRequest& request);
     // Shows the text and style that are now stored for a text source.
     bool reloadText(const QString& deviceId);
+    bool setCursorHidden(const QString& deviceId, bool hidden); // of a screen
 
     bool removeDeviceFromGraph(const QString& deviceId, bool deleteSetting, bool notify);
     // Adds one stored source that the graph lacks, looking up its screen or window; false when none is left.

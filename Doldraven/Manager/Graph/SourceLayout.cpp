@@ -8,6 +8,15 @@ namespace {
 
 constexpr int Opaque = 100;
 
+// The middle of the zoom window in a source that has this size now.
+QPointF zoomCenter(const DeviceSettingController& settings, QSize size)
+{
+    const QPointF center = settings.getEptzPos();
+    const QSize last = settings.getLastResolution();
+    if (last.isEmpty()) return center;
+    return {center.x() * size.width() / last.width(), center.y() * size.height() / last.height()};
+}
+
 // The fill mode's crop while one is on, else the zoom window.
 void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout::Overlay& overlay)
 {
@@ -16,7 +25,7 @@ void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout
         return;
     }
     SourceLayout::setCrop(overlay,
-                          OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos()));
+                          OverlayRules::zoomCrop(size, settings.getZoomSize(), zoomCenter(settings, size)));
 }
 
 // Whether the source is drawn for its canvas, so that it fits one of another shape without being distorted.
@@ -175,6 +184,13 @@ QRect SourceLayout::fitInPlaceOf(const QString& oldId, const QString& newId, QRe
     return fitting.place;
 }
 
+void SourceLayout::storeSize(const QString& deviceId, QSize size) const
+{
+    DeviceSettingController& settings = m_settings.video(deviceId);
+    settings.setEptzPos(zoomCenter(settings, size));
+    settings.setLastResolution(size);
+}
+
 void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
 {
     const int sourceId = m_records.value(deviceId).nSourceId;
@@ -185,6 +201,7 @@ void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
     const QSize scaled =
         OverlayRules::rescale(current.size(), oldSize, newSize, OverlayRules::isQuarterTurn(overlay->mFlip));
     setRect(*overlay, fitInPlaceOf(deviceId, deviceId, current, scaled));
+    fillOverlayCrop(m_settings.video(deviceId), newSize, *overlay);
     if (apply(sourceId, *overlay)) store(deviceId, *overlay);
 }
 

@@ -32,7 +32,9 @@ public:
     // The rectangle for a source of this size in the place of another one, which fills `current`. Unless the
     // user moves it, the next one gets the whole area again, so that a correction leaves nothing smaller.
     QRect fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size);
-    // The same for a source whose own size changed.
+    // Stores the source's own size. Its zoom window stays on the same part of the picture.
+    void storeSize(const QString& deviceId, QSize size) const;
+    // Fits a source whose own size changed into its place.
     void refit(const QString& deviceId, QSize oldSize, QSize newSize);
     bool reorder(const OverlayRules::Moves& moves, bool save);
     bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);

@@ -105,6 +105,17 @@ bool VideoSources::reloadText(const QString& deviceId)
     return result == SUCCESS;
 }
 
+bool VideoSources::setCursorHidden(const QString& deviceId, bool hidden)
+{
+    const auto* const controller = m_graph->api().getSourceController(m_records.value(deviceId).nSourceId);
+    if (!controller || controller->mType != SOURCE_TYPE_SCREEN) return false;
+    const QvxResult result =
+        static_cast<const Controller::QvxScreenSourceController*>(controller)->setCursorState(!hidden);
+    if (result != SUCCESS) UI_LOG(Error) << "setCursorState fail, result =" << result;
+    if (result == SUCCESS) m_settings.video(deviceId).setHideCursor(hidden);
+    return result == SUCCESS;
+}
+
 // The placeholder stays until the real source is open, so a failed attempt changes nothing.
 void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets)
 {
@@ -245,7 +256,7 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
     const QSize lastSize = settings.getLastResolution(), size = sizeOf(deviceId, request);
     settings.setSceneChildType(request.type);
     settings.setDeviceName(request.name);
-    settings.setLastResolution(size);
+    m_layout.storeSize(deviceId, size);
     request.store(settings);
 
     const bool isWindow = request.type == GRAPH_SOURCE_WINDOW;
@@ -339,7 +350,7 @@ void VideoSources::onWindowResized(int sourceId, QSize size)
     GraphVideoSourceInfo& record = m_records[deviceId];
     const QSize oldSize(std::exchange(record.nWidth, size.width()),
                         std::exchange(record.nHeight, size.height()));
-    m_settings.video(deviceId).setLastResolution(size);
+    m_layout.storeSize(deviceId, size);
     m_layout.refit(deviceId, oldSize, size);
     emit resized();
 }

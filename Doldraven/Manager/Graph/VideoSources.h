@@ -22,6 +22,7 @@ public:
     bool remove(const QString& deviceId, bool deleteSetting, bool notify);
     bool restoreOneOf(const QStringList& storedIds); // false when there is none left to add
     bool reloadText(const QString& deviceId);
+    bool setCursorHidden(const QString& deviceId, bool hidden);
 
     // Opens a placeholder's stored source when it is available again.
     void revive(const QString& deviceId, const CaptureTargets& targets);

@@ -210,6 +210,22 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
         EXPECT_TRUE(uitest::waitFor([&] { return stackOf(scene) == QStringList(expected); })) << expected;
     }
 
+    // What the user has zoomed out of the picture stays out of it.
+    const auto cropOf = [&] {
+        QList<OrderedSourceInfo> sources;
+        scene.getOrderedOverlayInfo(sources);
+        const CGraphManager::OverlayInfo& overlay = sources.first().overlayInfo;
+        return QMargins(overlay.mCropLeft, overlay.mCropTop, overlay.mCropRight, overlay.mCropBottom);
+    };
+    ASSERT_TRUE(scene.updateEptzZoom(scene.videoSources()["window"].nSourceId, 200, {-1000, -1000}));
+    const QMargins corner = cropOf();
+    EXPECT_EQ(corner.left() + corner.right(), 80);
+    slides->resize(320, 360);
+    EXPECT_TRUE(uitest::waitFor([&] { return cropOf() == 2 * corner; }));
+    slides->resize(160, 180);
+    EXPECT_TRUE(uitest::waitFor([&] { return cropOf() == corner; }));
+    ASSERT_TRUE(scene.restoreEptzPosition(scene.videoSources()["window"].nSourceId));
+
     const auto namesake = openWindow(Blue, {320, 180});
     ASSERT_TRUE(uitest::waitFor([&] {
         return std::ranges::count_if(CaptureTargets::list().windows, [](const auto& window) {

@@ -99,7 +99,9 @@ QString ScreenForm::addTo(const SceneEditor& scene)
 bool ScreenForm::applyEdit()
 {
     const bool hideCursor = m_hideCursor->isChecked();
-    if (m_screenBox->currentIndex() == m_loadedIndex && hideCursor == m_loadedHideCursor) return true;
+    if (m_screenBox->currentIndex() == m_loadedIndex)
+        return hideCursor == m_loadedHideCursor ||
+               editedScene().graph()->setCursorHidden(editedId(), hideCursor);
     const QvxScreenInfo& screen = chosenScreen();
     const QString id = newDeviceId(editedScene(), screen);
     return editedScene().replace(editedId(), id, sizeOf(screen), [&](CGraphManager& graph) {

@@ -399,6 +399,15 @@ TEST_F(Panels, TheSameScreenCanBeAddedTwiceAndADialogOutlivesItsScene)
     inDialog([](QWidget& dialog) { click(dialog, "btnOk"); });
     EXPECT_EQ(row(0).deviceId(), deviceId) << "an unchanged source must not be rebuilt";
 
+    ASSERT_TRUE(scene().graph()->updateEptzZoom(scene().find(deviceId)->nSourceId, 200, {}));
+    chooseFromMenu(0, "actionEdit");
+    inDialog([](QWidget& dialog) {
+        click(dialog, "cbHideCursor");
+        click(dialog, "btnOk");
+    });
+    EXPECT_FALSE(scene().settings(deviceId).getHideCursor());
+    EXPECT_EQ(scene().settings(deviceId).getZoomSize(), 200) << "the whole screen would be on air";
+
     click(m_window, "btnAddSource");
     scenes().removeGraph(m_sceneId, true);
     ModalAnswer add([](QWidget& dialog) {
