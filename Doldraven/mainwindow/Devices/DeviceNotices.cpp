@@ -76,6 +76,11 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
             [this](bool insert, QVXSDK::Device::QvxDeviceType, const QString& deviceId) {
                 insert ? forgetLostDevice(deviceId) : addLostDevice(deviceId);
             });
+    // The user has chosen another microphone, or has removed the source.
+    connect(scenes, &CSceneManager::updateAudioDeviceList, this, [this] {
+        for (const QString& deviceId : m_lostDevices.keys())
+            if (nameInProgram(deviceId).isEmpty()) forgetLostDevice(deviceId);
+    });
     connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, [this](bool isOffAir) {
         if (isOffAir && m_lostBox) m_lostBox->reject();
     });

@@ -410,9 +410,16 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     EXPECT_TRUE(waitFor([&] { return !isNamed(); }));
 
     // A loose plug: the second notice does not wait until the first one is deleted.
-    for (const bool insert : {false, true, false})
+    const auto change = [](bool insert) {
         emit DeviceManager::singleton()->deviceChange(insert, QVXSDK::Device::DEVICE_TYPE_AUDIO_SOURCE,
                                                       idOf("Guest"), false);
+    };
+    for (const bool insert : {false, true, false}) change(insert);
+    EXPECT_TRUE(isNamed());
+    ASSERT_TRUE((AudioEditor{app->scene().graphId(), idOf("Guest")}.remove()));
+    EXPECT_TRUE(waitFor([&] { return !isNamed(); })) << "the scene no longer has it";
+    addByClicks("Guest");
+    change(false);
     EXPECT_TRUE(isNamed());
     stopRecording(*app);
     sound.unplug("Guest");
