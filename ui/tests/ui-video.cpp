@@ -27,8 +27,10 @@ bool closesByClick(MessageDialog& box)
 {
     auto& button = find<QPushButton>(box, "btnRed");
     movePointer(button.mapToGlobal(button.rect().center()));
-    xdotool("click 1");
-    return waitFor([&] { return !box.isVisible(); });
+    return waitFor([&] {
+        xdotool("click 1"); // again, until the window manager has put the box where it belongs
+        return !box.isVisible();
+    });
 }
 
 class CountingSurface : public VideoSurface {
@@ -234,7 +236,6 @@ TEST(MessageDialog, StaysWithinReachWhenADialogOpens)
     const QPointer<MessageDialog> question = MessageDialog::ask(&window, "Title", "Text");
     ASSERT_TRUE(QTest::qWaitForWindowActive(question));
     EXPECT_TRUE(waitFor([&] { return !warning.geometry().intersects(question->geometry()); }));
-    QTest::qWait(300);
     EXPECT_TRUE(closesByClick(warning));
     EXPECT_TRUE(question);
 }

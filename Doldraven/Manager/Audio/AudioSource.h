@@ -44,9 +44,9 @@ public:
     void setOrder(int order);
     // These two change all sources that share the device.
     void changeVolume(const std::function<void(DeviceSettingController&)>& write);
-    void applyVolume();
     void setMonitor(bool monitor);
     void setMonitoringAllowed(bool allowed);
+    void applyVolume();
     void applyMonitor();
     // Returns false if the levels are those of another source.
     bool takeLevels(int sourceId, QList<double> levels);

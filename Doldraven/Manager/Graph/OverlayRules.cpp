@@ -88,7 +88,6 @@ QRect centeredOn(QRect other, QSize size)
             size};
 }
 
-// Rounded, because dragging a window's edge applies this hundreds of times.
 QRect fitInto(QSize size, QRect area)
 {
     size.scale(area.size(), Qt::KeepAspectRatio);
@@ -98,6 +97,7 @@ QRect fitInto(QSize size, QRect area)
     return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
 }
 
+// Rounded, because dragging a window's edge applies this hundreds of times.
 QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn)
 {
     if (oldSize.isEmpty()) return drawn;

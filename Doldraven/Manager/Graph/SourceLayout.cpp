@@ -174,7 +174,6 @@ bool SourceLayout::setHidden(const QString& deviceId, bool hidden)
     return true;
 }
 
-// Not clamped: a window that shrinks and grows again must end up at its old size.
 QRect SourceLayout::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size)
 {
     Fitting fitting = m_fittings.take(oldId);
@@ -191,6 +190,7 @@ void SourceLayout::storeSize(const QString& deviceId, QSize size) const
     settings.setLastResolution(size);
 }
 
+// Not clamped: a window that shrinks and grows again must end up at its old size.
 void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
 {
     const int sourceId = m_records.value(deviceId).nSourceId;

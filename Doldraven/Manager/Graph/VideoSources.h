@@ -43,8 +43,8 @@ signals:
     void removed(int sourceId);
     void rebuilt(int oldSourceId, int newSourceId);
     void resized();
-    void
-    windowReplaced(const QString& title); // a window of that title was opened after the captured one closed
+    // A window of that title was opened after the captured one had closed.
+    void windowReplaced(const QString& title);
 
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,

@@ -40,6 +40,16 @@ protected:
         uitest::show(*window);
         return window;
     }
+
+    static void addOpenWindow(CGraphManager& scene)
+    {
+        CaptureTargets::Window target;
+        ASSERT_TRUE(uitest::waitFor([&] {
+            target = CaptureTargets::list().findWindow({}, "Slides", {});
+            return !target.mTitle.isEmpty();
+        }));
+        ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
+    }
 };
 
 TEST_F(Sources, ComeBackFromTheSettingsAsTheyWereLeft)
@@ -192,12 +202,7 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     CGraphManager& scene = loadScene("{a}");
     scenes->setCurrentGraph("{a}");
     auto slides = openWindow(Red, {320, 180});
-    CaptureTargets::Window target;
-    ASSERT_TRUE(uitest::waitFor([&] {
-        target = CaptureTargets::list().findWindow({}, "Slides", {});
-        return !target.mTitle.isEmpty();
-    }));
-    ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
+    addOpenWindow(scene);
     EXPECT_TRUE(shows(preview, {600, 50}, Red));
 
     // It stays in its place, which the last size fills again.
@@ -258,12 +263,7 @@ TEST_F(Sources, AMinimisedWindowIsNotReplacedByItsNamesake)
     start();
     CGraphManager& scene = loadScene("{a}");
     auto slides = openWindow(Red, {320, 180});
-    CaptureTargets::Window target;
-    ASSERT_TRUE(uitest::waitFor([&] {
-        target = CaptureTargets::list().findWindow({}, "Slides", {});
-        return !target.mTitle.isEmpty();
-    }));
-    ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
+    addOpenWindow(scene);
     const auto isMissing = [&](const QString& id) { return scene.videoSources()[id].bBuildFail; };
     // The same check brings back a missing picture.
     const auto waitForCheck = [&](const QString& picture) {

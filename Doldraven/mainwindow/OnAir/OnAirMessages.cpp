@@ -56,7 +56,7 @@ QString sceneLimit(const QList<StreamTargetInfo>& targets)
         }))
         return {};
     return uiText("LAB_STREAM_SCENE_LIMIT")
-        .arg(QStringLiteral("%1 × %2").arg(size.width()).arg(size.height()))
+        .arg(PanelWidgets::sizeText(size))
         .arg(fps)
         .arg(uiText("LAB_RECORD_SET"));
 }
