@@ -279,6 +279,18 @@ void MainWindow::raiseToTop()
     activateWindow();
 }
 
+// A window that was minimised and came back is still marked on the X server to start as an icon. Qt 6.4
+// clears the mark only together with its own state.
+void MainWindow::setVisible(bool visible)
+{
+    if (visible && isHidden()) {
+        const Qt::WindowStates state = windowState() & ~Qt::WindowMinimized;
+        setWindowState(state | Qt::WindowMinimized);
+        setWindowState(state);
+    }
+    QMainWindow::setVisible(visible);
+}
+
 void MainWindow::loadSceneSetting(std::function<void()> onLoaded)
 {
     unloadScenes([this, onLoaded] {

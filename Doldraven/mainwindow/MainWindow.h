@@ -62,6 +62,7 @@ public:
     OnAir& onAir();
     DialogAboutSetting* ensureAboutSettingWindow();
     void customToast(int type, bool show, const QString& text);
+    void setVisible(bool visible) override;
 
 signals:
     // Also after every reload, such as that of another profile.

@@ -25,16 +25,6 @@ void keepMessagesAbove(const QWidget& window)
     }
 }
 
-// A window that was minimised and came back is still marked on the X server to start as an icon. Qt 6.4
-// clears the mark only together with its own state.
-void showFromHidden(QWidget& window)
-{
-    const Qt::WindowStates state = window.windowState() & ~Qt::WindowMinimized;
-    if (window.isHidden()) window.setWindowState(state | Qt::WindowMinimized);
-    window.setWindowState(state);
-    window.show();
-}
-
 } // namespace
 
 DetachedPreview::DetachedPreview(QWidget& mainWindow) : m_mainWindow(mainWindow) {}
@@ -80,7 +70,7 @@ void DetachedPreview::prepare()
     if (!m_window) {
         m_window = std::make_unique<PreviewWindow>();
         connect(m_window.get(), &PreviewWindow::closePreviewWindow, this, [this] {
-            showFromHidden(m_mainWindow);
+            m_mainWindow.show();
             if (m_window->isVisible()) showWindow(); // in front of the main window, which has just come back
             keepMessagesAbove(m_mainWindow);
         });

@@ -288,18 +288,24 @@ TEST(MainWindow, FollowsASwitchMadeWhileMinimised)
     EXPECT_TRUE(shows(*list.itemWidget(list.item(1)), Qt::green));
 
     // The taskbar brings it back, too, but without Qt.
-    click(app.window(), "btnMinWIndow");
-    ASSERT_TRUE(waitFor([&] { return !app.window().windowHandle()->isExposed(); }));
-    QProcess::execute("xdotool", {"windowactivate", QString::number(app.window().winId())});
-    ASSERT_TRUE(waitFor([&] { return app.window().windowHandle()->isExposed(); }));
-    click(app.window(), "btnFullScreen");
     const auto isFullScreen = [] {
         const QWidget* active = QApplication::activeWindow();
         return active && active->isFullScreen();
     };
-    uitest::require(isFullScreen, "the full screen");
-    QTest::keyClick(QApplication::activeWindow(), Qt::Key_Escape);
-    EXPECT_TRUE(waitFor([&] { return app.window().windowHandle()->isExposed(); })) << "it is minimised again";
+    for (const bool isSecondStart : {false, true}) {
+        click(app.window(), "btnMinWIndow");
+        ASSERT_TRUE(waitFor([&] { return !app.window().windowHandle()->isExposed(); }));
+        QProcess::execute("xdotool", {"windowactivate", QString::number(app.window().winId())});
+        ASSERT_TRUE(waitFor([&] { return app.window().windowHandle()->isExposed(); }));
+        click(app.window(), "btnFullScreen");
+        uitest::require(isFullScreen, "the full screen");
+        if (isSecondStart)
+            app.window().raiseToTop();
+        else
+            QTest::keyClick(QApplication::activeWindow(), Qt::Key_Escape);
+        EXPECT_TRUE(waitFor([&] { return app.window().windowHandle()->isExposed(); }))
+            << "it is minimised again";
+    }
 }
 
 TEST(MainWindow, AsksBeforeClosingARecordingAndLocksTheModes)
