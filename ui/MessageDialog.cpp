@@ -1,4 +1,5 @@
 #include "ui/MessageDialog.h"
+#include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
 #include "ui/MessageDialogForm.h"
@@ -15,6 +16,7 @@
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QTextDocumentFragment>
 #include <QWindow>
 
 namespace {
@@ -90,6 +92,7 @@ MessageDialog::MessageDialog(bool stayOnTop, QWidget* parent)
     connect(m_form->cancelButton, &QPushButton::clicked, this, &MessageDialog::onCancelClicked);
     connect(m_form->tryButton, &QPushButton::clicked, this, [this] { done(TryAgain); });
     connect(m_form->linkButton, &QPushButton::clicked, this, [this] { Desktop::openAddress(m_linkTarget); });
+    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this] { m_notification.reset(); });
     connect(m_form->input, &QLineEdit::textChanged, this, &MessageDialog::applyInputRules);
 }
 
@@ -140,6 +143,21 @@ void MessageDialog::showWithoutInterrupting()
     windowHandle()->setScreen(below->screen());
     show();
     raise(); // the main window can have another one in front of it
+    notifyDesktop();
+}
+
+void MessageDialog::notifyDesktop()
+{
+    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
+    QStringList text;
+    for (const QLabel* label : body()->findChildren<QLabel*>()) {
+        if (!label->isVisible() || label->text().isEmpty()) continue;
+        const bool isHtml = label->textFormat() == Qt::RichText;
+        text += isHtml ? QTextDocumentFragment::fromHtml(label->text()).toPlainText() : label->text();
+    }
+    m_notification = std::make_unique<vc::session::Notification>(
+        QGuiApplication::desktopFileName().toStdString(), windowTitle().toStdString(),
+        text.join('\n').toStdString());
 }
 
 // A dialog that opens later would cover the message and block its buttons. Once the dialog beside a message
@@ -445,6 +463,7 @@ void MessageDialog::setVisible(bool visible)
         // No button starts with the focus, so a space typed for another window cannot answer the question.
         (m_mode == TextInput ? m_form->input : body())->setFocus();
     }
+    if (!visible) m_notification.reset();
     FramelessDialog::setVisible(visible);
 }
 

@@ -20,6 +20,10 @@
 #include <QTimer>
 #include <memory>
 
+namespace vc::session {
+class Notification;
+}
+
 class VC_API MessageDialog : public FramelessDialog {
     Q_OBJECT
 public:
@@ -54,7 +58,8 @@ public:
     [[nodiscard]] static MessageDialog* ask(QWidget* parent, const QString& title, const QString& text);
 
     // For a message that nobody asked for: it neither locks the window nor takes the keyboard. It is seen
-    // above a window that fills the screen, and beside an open dialog.
+    // above a window that fills the screen, and beside an open dialog. While the user is in another program,
+    // the desktop shows it, too.
     void showWithoutInterrupting();
 
     // Selects the page and hides the title bar's close button.
@@ -132,6 +137,7 @@ private:
     void applyInputRules();
     void advanceProgress();
     void fitToContents();
+    void notifyDesktop();
 
     struct Form;
     std::unique_ptr<Form> m_form;
@@ -148,4 +154,5 @@ private:
     QPropertyAnimation m_progressAnimation;
     int m_progressSteps = 10;
     int m_progressCeiling = 90;
+    std::unique_ptr<vc::session::Notification> m_notification;
 };

@@ -1,4 +1,5 @@
-// The user's desktop session: staying awake, suspend and resume, and requests to end the process.
+// The user's desktop session: staying awake, suspend and resume, notifications, and requests to end the
+// process.
 //
 //   PowerGuard guard("Vireocast", "Live production", [](bool suspending) { … });
 //   …                                        // suspending: finish the files, then guard.allowSuspend()
@@ -8,6 +9,7 @@
 #pragma once
 #include "platform/api.h"
 #include <functional>
+#include <future>
 #include <memory>
 #include <string>
 
@@ -29,6 +31,17 @@ public:
 private:
     struct Data;
     std::unique_ptr<Data> data_;
+};
+
+// A message that the desktop shows in front of every window, also of one that fills the screen. It is taken
+// back when this object ends. Nothing here waits for the desktop.
+class VC_API Notification {
+public:
+    // `application` is the name of its `.desktop` file, which gives the icon.
+    Notification(const std::string& application, const std::string& title, const std::string& text);
+
+private:
+    std::promise<void> end_; // never kept: its destruction is the signal
 };
 
 // From the first call on, SIGTERM, SIGINT and SIGHUP no longer end the process: they make the returned

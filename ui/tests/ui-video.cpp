@@ -1,4 +1,5 @@
 // Video, overlays and dragging on a real X display without a compositor, judged by the screen's pixels.
+#include "tests/harness/desktopservices.h"
 #include "tests/ui/UiTest.h"
 #include "ui/Build.h"
 #include "ui/DialogFocus.h"
@@ -238,4 +239,32 @@ TEST(MessageDialog, StaysWithinReachWhenADialogOpens)
     EXPECT_TRUE(waitFor([&] { return !warning.geometry().intersects(question->geometry()); }));
     EXPECT_TRUE(closesByClick(warning));
     EXPECT_TRUE(question);
+}
+
+TEST(MessageDialog, IsOnTheDesktopWhileTheUserIsInAnotherProgram)
+{
+    vc::harness::DesktopServices desktop;
+    QWidget window;
+    show(window);
+    MessageDialog warning(&window);
+    warning.setTitle("Vireocast");
+    warning.setText("Mic & Line was disconnected", "Choose another");
+    warning.showWithoutInterrupting();
+    QTest::qWait(300);
+    EXPECT_TRUE(desktop.notifications().empty());
+    warning.hide();
+
+    window.showMinimized();
+    ASSERT_TRUE(waitFor([&] { return qApp->applicationState() != Qt::ApplicationActive; }));
+    const std::vector<std::string> expected{"Vireocast\nMic &amp; Line was disconnected\nChoose another"};
+    warning.showWithoutInterrupting();
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications() == expected; }));
+    warning.hide();
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications().empty(); }));
+
+    warning.showWithoutInterrupting();
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications() == expected; }));
+    window.showNormal();
+    window.activateWindow();
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications().empty(); }));
 }

@@ -1,5 +1,5 @@
 #include "platform/session/session.h"
-#include "tests/harness/power.h"
+#include "tests/harness/desktopservices.h"
 #include <atomic>
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@ namespace {
 
 TEST(PowerGuard, KeepsAwakeAndDelaysEverySuspendUntilAllowed)
 {
-    vc::harness::PowerServices services;
+    vc::harness::DesktopServices services;
     std::atomic<bool> suspended{false};
     {
         vc::session::PowerGuard guard("Test", "Testing", [&](bool suspending) { suspended = suspending; });

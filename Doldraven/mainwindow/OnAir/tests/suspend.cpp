@@ -1,6 +1,6 @@
 // The computer goes to sleep while the real window records.
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
-#include "tests/harness/power.h"
+#include "tests/harness/desktopservices.h"
 #include "ui/Texts.h"
 
 using namespace journey;
@@ -8,7 +8,7 @@ using namespace uitest;
 
 TEST(Suspend, WaitsForTheFileAndTheResumeSaysWhereItIs)
 {
-    vc::harness::PowerServices power; // before the application connects
+    vc::harness::DesktopServices power; // before the application connects
     const RunningApp app(chooseFormat);
     require([&] { return power.inhibited("sleep"); }, "the application's lock");
     startRecording(app);
