@@ -5,7 +5,7 @@
 AudioEndpoint& AudioEndpoint::of(const QString& deviceId)
 {
     static std::map<QString, AudioEndpoint> endpoints;
-    return endpoints.try_emplace(deviceId, AudioEndpoint()).first->second;
+    return endpoints.try_emplace(deviceId, AudioEndpoint(deviceId)).first->second;
 }
 
 AudioSource* AudioEndpoint::originalFor(const AudioSource& reader) const
@@ -42,21 +42,47 @@ void AudioEndpoint::bequeath(AudioSource& source) const
         if (copy != &source) copy->inheritSettings(source);
 }
 
-AudioSource* AudioEndpoint::inEveryScene() const
+AudioSource* AudioEndpoint::openIn(const QString& graphId) const
 {
-    const auto found = std::ranges::find_if(m_sources, [](const AudioSource* source) {
-        return source->isInEveryScene() && source->record().nSourceId >= 0;
+    const auto found = std::ranges::find_if(m_sources, [&](const AudioSource* source) {
+        return source->graphId() == graphId && source->record().nSourceId >= 0;
     });
     return found == m_sources.end() ? nullptr : *found;
 }
 
+const AudioEndpoint* AudioEndpoint::twin() const
+{
+    const QString speaker = AudioSource::attachedIdOf(DefaultSpeakerId);
+    if (speaker.isEmpty()) return nullptr;
+    if (m_deviceId == DefaultSpeakerId) return &of(speaker);
+    return m_deviceId == speaker ? &of(DefaultSpeakerId) : nullptr;
+}
+
+bool AudioEndpoint::isDoubleIn(const QString& graphId) const
+{
+    const bool isScene = graphId != GraphId::DefaultAudio;
+    if (isScene && openIn(GraphId::DefaultAudio)) return true;
+    const AudioEndpoint* const other = twin();
+    if (!other) return false;
+    const AudioSource* source = isScene ? other->openIn(GraphId::DefaultAudio) : nullptr;
+    if (!source && m_deviceId != DefaultSpeakerId) source = other->openIn(graphId);
+    return source && !source->settings().getAudioMute();
+}
+
 void AudioEndpoint::updateVolumes() const
 {
-    AudioSource* const main = inEveryScene();
+    AudioSource* const main = openIn(GraphId::DefaultAudio);
     const auto isMuted = [](const AudioSource* source) { return source->settings().getAudioMute(); };
     if (main && !isMuted(main) && std::ranges::any_of(m_sources, isMuted))
         main->changeVolume([](auto& stored) { stored.setAudioMute(true); });
-    for (AudioSource* const source : m_sources) source->applyVolume();
+    applyVolumes();
+}
+
+void AudioEndpoint::applyVolumes() const
+{
+    for (const AudioEndpoint* const endpoint : {this, twin()})
+        if (endpoint)
+            for (AudioSource* const source : endpoint->m_sources) source->applyVolume();
 }
 
 bool AudioEndpoint::isHeard() const

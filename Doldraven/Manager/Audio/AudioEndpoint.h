@@ -5,7 +5,8 @@
 // goes, its copies inherit its effects, and the first of them opens the card.
 //
 // What the default audio graph captures is in every scene, so a scene's own source of that device is silent.
-// Another mode can have made it the main microphone, or it stands in for a missing one.
+// Another mode can have made it the main microphone, or it stands in for a missing one. The same holds for a
+// speaker that has become the default output, which has an endpoint of its own.
 #pragma once
 #include <QList>
 #include <QString>
@@ -30,16 +31,23 @@ public:
     // The source is about to go. Does nothing for a copy.
     void bequeath(AudioSource& source) const;
 
-    // The working source of the default audio graph, or null.
-    AudioSource* inEveryScene() const;
+    const QString& deviceId() const { return m_deviceId; }
+    // That of the default output for the speaker that it is now, and the other way round; else null.
+    const AudioEndpoint* twin() const;
+    // Whether viewers of a graph's own source hear the device already.
+    bool isDoubleIn(const QString& graphId) const;
     // Call it after a source was opened or closed. A muted device stays muted when it comes into every scene.
     void updateVolumes() const;
+    void applyVolumes() const; // also those of the twin
 
     // Whether a graph mixes the device's sound.
     bool isHeard() const;
 
 private:
-    AudioEndpoint() = default;
+    explicit AudioEndpoint(const QString& deviceId) : m_deviceId(deviceId) {}
+    // The working source of a graph, or null.
+    AudioSource* openIn(const QString& graphId) const;
 
+    const QString m_deviceId;
     QList<AudioSource*> m_sources; // in order of joining
 };

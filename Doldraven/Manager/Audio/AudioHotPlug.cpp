@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Audio/AudioHotPlug.h"
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
 #include "ui/AutoLogger.h"
@@ -117,7 +118,10 @@ void AudioHotPlug::onSourceLost(int sourceId)
 void AudioHotPlug::followDefaultSpeaker()
 {
     const QString current = AudioSource::attachedIdOf(DefaultSpeakerId);
-    if (std::exchange(m_defaultSpeaker, current) != current) m_sources.reopen(DefaultSpeakerId);
+    const QString previous = std::exchange(m_defaultSpeaker, current);
+    if (previous == current) return;
+    m_sources.reopen(DefaultSpeakerId);
+    AudioEndpoint::of(previous).applyVolumes(); // its own sources are heard again
 }
 
 // Compares with the format that would be chosen, not with the signal, which the device may not offer.

@@ -40,7 +40,7 @@ AudioSource::AudioSource(std::shared_ptr<SdkGraph> graph, GraphSettings settings
 AudioSource::~AudioSource()
 {
     m_endpoint.leave(*this);
-    if (isInEveryScene()) m_endpoint.updateVolumes();
+    m_endpoint.updateVolumes();
 }
 
 DeviceSettingController& AudioSource::settings() const
@@ -139,7 +139,7 @@ void AudioSource::close()
     m_monitored = false;
     const int sourceId = std::exchange(m_record.nSourceId, -1);
     removeFromSdk(*m_graph, sourceId, std::exchange(m_original, nullptr));
-    if (sourceId >= 0 && isInEveryScene()) m_endpoint.updateVolumes();
+    if (sourceId >= 0) m_endpoint.updateVolumes();
 }
 
 void AudioSource::remove()
@@ -226,10 +226,8 @@ void AudioSource::setOrder(int order)
 void AudioSource::changeVolume(const std::function<void(DeviceSettingController&)>& write)
 {
     const QList<AudioSource*> sharers = m_endpoint.sharersOf(*this);
-    for (AudioSource* const sharer : sharers) {
-        write(sharer->settings());
-        sharer->applyVolume();
-    }
+    for (AudioSource* const sharer : sharers) write(sharer->settings());
+    m_endpoint.applyVolumes();
     for (AudioSource* const sharer : sharers) emit sharer->settingsChanged(m_record.strDeviceId);
 }
 
@@ -251,7 +249,10 @@ void AudioSource::applyVolume()
 {
     if (m_companion) m_companion->applyVolume();
     if (m_record.nSourceId < 0) return;
-    const bool isDouble = !isInEveryScene() && m_endpoint.inEveryScene();
+    const bool isDouble = m_endpoint.isDoubleIn(graphId());
+    if (std::exchange(m_isDouble, isDouble) != isDouble)
+        QMetaObject::invokeMethod(
+            this, [this] { emit settingsChanged(m_record.strDeviceId); }, Qt::QueuedConnection);
     const AudioSdk::Volume volume{settings().getAudioLevel(), isDouble || settings().getAudioMute()};
     m_graph->post([graph = m_graph.get(), sourceId = m_record.nSourceId, volume](SdkGraph::QvxGraph&) {
         AudioSdk::setVolume(*graph, sourceId, volume);

@@ -24,7 +24,7 @@ public:
 
     const GraphAudioSourceInfo& record() const { return m_record; }
     bool isCompanion() const { return !m_record.strMainDeviceId.isEmpty(); }
-    bool isInEveryScene() const { return m_settings.graphId == GraphId::DefaultAudio; }
+    const QString& graphId() const { return m_settings.graphId; }
     AudioSource* companion() const { return m_companion.get(); }
     DeviceSettingController& settings() const;
     // The id under which DeviceManager lists the device that a source captures.
@@ -76,6 +76,7 @@ private:
     std::shared_ptr<SdkGraph> m_original; // keeps the graph alive that a copy reads from
     bool m_monitoringAllowed;
     bool m_monitored = false;
+    bool m_isDouble = false;
     QList<double> m_companionLevels; // the latest; a companion sends none while the input is PCM
     QDeadlineTimer m_companionLevelsExpire{0};
 };

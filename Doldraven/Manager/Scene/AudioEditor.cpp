@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -87,8 +88,7 @@ bool AudioEditor::isSpeaker() const
 
 bool AudioEditor::isDouble() const
 {
-    const auto main = AudioEditor{GraphId::DefaultAudio, deviceId}.record();
-    return !isDefault() && main && !main->bBuildFail;
+    return AudioEndpoint::of(deviceId).isDoubleIn(graphId);
 }
 
 // The sound of a camera or card, such as a game's, belongs to its picture.
@@ -151,8 +151,11 @@ bool AudioEditor::isMuted(const QString& deviceId)
 
 bool AudioEditor::setMute(bool mute) const
 {
-    for (const AudioEditor& other : sourcesWith(deviceId))
-        if (other != *this && isMutedWith(other)) other.graph()->setAudioMute(deviceId, mute);
+    QList<AudioEditor> others = sourcesWith(deviceId);
+    if (const AudioEndpoint* const twin = AudioEndpoint::of(deviceId).twin())
+        others += sourcesWith(twin->deviceId());
+    for (const AudioEditor& other : std::as_const(others))
+        if (other != *this && isMutedWith(other)) other.graph()->setAudioMute(other.deviceId, mute);
     return graph() && graph()->setAudioMute(deviceId, mute);
 }
 

@@ -393,6 +393,26 @@ TEST_F(Audio, AMicrophoneThatComesIntoAllScenesIsHeardOnceAndStaysMuted)
     EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
 }
 
+TEST_F(Audio, ASpeakerThatBecomesTheDefaultOutputIsHeardOnce)
+{
+    sound.plugSpeaker("headphones", "Headphones");
+    endpoints.insert("headphones");
+    app.emplace(chooseFormat);
+    addByClicks("Headphones");
+    const auto music = sound.play("headphones", toneHz, -20);
+    outputOf({"pactl", "set-default-sink", "headphones"});
+    EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Headphones (see above)"); }));
+    EXPECT_TRUE(meterShows("Default Audio Output", -20));
+    EXPECT_NEAR(record(1s).level(toneHz), -20, 0.5);
+    click(row("Default Audio Output"), "cbMute");
+    EXPECT_LT(record(1s).level(toneHz), -60);
+    click(row("Default Audio Output"), "cbMute");
+
+    outputOf({"pactl", "set-default-sink", "speaker"});
+    EXPECT_TRUE(waitFor([&] { return !visibleText(app->window()).contains("(see above)"); }));
+    EXPECT_NEAR(record(1s).level(toneHz), -20, 0.5);
+}
+
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
 {
     app.emplace();
