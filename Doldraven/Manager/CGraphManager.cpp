@@ -414,9 +414,9 @@ bool CGraphManager::setSourceHidden(const QString& deviceId, bool hidden)
     return m_video && m_video->layout().setHidden(deviceId, hidden);
 }
 
-QRect CGraphManager::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size)
+void CGraphManager::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size) const
 {
-    return m_video ? m_video->layout().fitInPlaceOf(oldId, newId, current, size) : current;
+    if (m_video) m_video->layout().fitInPlaceOf(oldId, newId, current, size);
 }
 
 // Audio sources

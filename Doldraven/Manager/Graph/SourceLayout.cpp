@@ -137,10 +137,13 @@ void SourceLayout::store(const QString& deviceId, const Overlay& overlay) const
     settings.setRotateFlipMode(overlay.mFlip);
     // An unchanged rectangle keeps the canvas size it was stored for, so that rounding does not add up. Nor
     // does a canvas that a source is too small for change the place on the former one.
+    if (!isStored(deviceId, rectOf(overlay))) settings.setPosition(rectOf(overlay), m_canvas);
+}
+
+bool SourceLayout::isStored(const QString& deviceId, QRect rect) const
+{
     const std::optional<QRect> stored = storedRect(deviceId);
-    const QRect rect = rectOf(overlay);
-    if (!stored || (rect != *stored && rect != OverlayRules::clamp(*stored, m_canvas)))
-        settings.setPosition(rect, m_canvas);
+    return stored && (rect == *stored || rect == OverlayRules::clamp(*stored, m_canvas));
 }
 
 bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool save)
@@ -174,13 +177,16 @@ bool SourceLayout::setHidden(const QString& deviceId, bool hidden)
     return true;
 }
 
-QRect SourceLayout::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size)
+QRect SourceLayout::areaOf(const QString& deviceId, QRect current) const
 {
-    Fitting fitting = m_fittings.take(oldId);
-    if (fitting.place != current) fitting.area = current;
-    fitting.place = OverlayRules::fitInto(size, fitting.area);
-    m_fittings.insert(newId, fitting);
-    return fitting.place;
+    const QRect area = onCanvas(deviceId, m_settings.video(deviceId).getPositionArea(m_canvas));
+    return area.isEmpty() || !isStored(deviceId, current) ? current : area;
+}
+
+void SourceLayout::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size) const
+{
+    const QRect area = areaOf(oldId, current);
+    m_settings.video(newId).setPosition(OverlayRules::fitInto(size, area), m_canvas, area);
 }
 
 void SourceLayout::storeSize(const QString& deviceId, QSize size) const
@@ -200,9 +206,12 @@ void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
     // With the old scale, a window that is maximized would cover the other sources or leave the canvas.
     const QSize scaled =
         OverlayRules::rescale(current.size(), oldSize, newSize, OverlayRules::isQuarterTurn(overlay->mFlip));
-    setRect(*overlay, fitInPlaceOf(deviceId, deviceId, current, scaled));
+    const QRect area = areaOf(deviceId, current);
+    setRect(*overlay, OverlayRules::fitInto(scaled, area));
     fillOverlayCrop(m_settings.video(deviceId), newSize, *overlay);
-    if (apply(sourceId, *overlay)) store(deviceId, *overlay);
+    if (!apply(sourceId, *overlay)) return;
+    store(deviceId, *overlay);
+    m_settings.video(deviceId).setPosition(rectOf(*overlay), m_canvas, area);
 }
 
 bool SourceLayout::reorder(const OverlayRules::Moves& moves, bool save)
@@ -256,11 +265,14 @@ bool SourceLayout::apply(int sourceId, Overlay overlay)
 
 std::optional<QRect> SourceLayout::storedRect(const QString& deviceId) const
 {
-    const DeviceSettingController& settings = m_settings.video(deviceId);
-    const QRectF stored = settings.getPosition(m_canvas);
-    const QRect rect(int(stored.x()), int(stored.y()), int(stored.width()), int(stored.height()));
-    if (rect.isEmpty()) return std::nullopt;
+    const QRect rect = onCanvas(deviceId, m_settings.video(deviceId).getPosition(m_canvas));
+    return rect.isEmpty() ? std::nullopt : std::optional(rect);
+}
 
+QRect SourceLayout::onCanvas(const QString& deviceId, const QRectF& stored) const
+{
+    const DeviceSettingController& settings = m_settings.video(deviceId);
+    const QRect rect(int(stored.x()), int(stored.y()), int(stored.width()), int(stored.height()));
     // The parts of a fill mode take the shape of the canvas, too.
     const bool takesShape = followsCanvas(GRAPH_SOURCE_TYPE(settings.getSceneChildType())) ||
                             settings.getFillMode() != FILL_MODE_OFF || FillId::isCopy(deviceId);

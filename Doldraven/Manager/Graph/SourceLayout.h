@@ -29,9 +29,9 @@ public:
     bool write(int sourceId, Overlay& overlay, QString deviceId, bool save);
     bool reload(const QString& deviceId, int sourceId);
     bool setHidden(const QString& deviceId, bool hidden);
-    // The rectangle for a source of this size in the place of another one, which fills `current`. Unless the
-    // user moves it, the next one gets the whole area again, so that a correction leaves nothing smaller.
-    QRect fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size);
+    // Stores the place for a new source of this size, which is that of another one. Unless the user moves it,
+    // the next one gets the whole area again, so that a correction leaves nothing smaller.
+    void fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size) const;
     // Stores the source's own size. Its zoom window stays on the same part of the picture.
     void storeSize(const QString& deviceId, QSize size) const;
     // Fits a source whose own size changed into its place.
@@ -50,10 +50,10 @@ public:
     static void cropPlaceholder(Overlay& overlay);
 
 private:
-    struct Fitting {
-        QRect area, place;
-    };
-
+    // What a source was given, of which it fills `current`.
+    QRect areaOf(const QString& deviceId, QRect current) const;
+    bool isStored(const QString& deviceId, QRect rect) const;
+    QRect onCanvas(const QString& deviceId, const QRectF& stored) const;
     Overlay storedAppearance(const QString& deviceId, QSize size) const;
 
     QVXSDK::Graph::QvxGraph& m_graph;
@@ -62,5 +62,4 @@ private:
     const Records& m_records;
     // By source id. Asking the SDK would wait for its lock while a worker links or unlinks a camera.
     mutable QMap<int, Overlay> m_known;
-    QMap<QString, Fitting> m_fittings; // by device id
 };

@@ -257,6 +257,24 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     EXPECT_FALSE(isFound());
 }
 
+// A game that was left in a small window is in full screen again after the restart.
+TEST_F(Sources, AWindowThatWasSmallAtTheRestartFillsItsPlaceAgain)
+{
+    start();
+    const auto game = openWindow(Red, {320, 180});
+    addOpenWindow(loadScene("{a}"));
+    const auto becomes = [&](QSize size, const char* expected) {
+        game->resize(size);
+        EXPECT_TRUE(uitest::waitFor([&] {
+            return stackOf(*scenes->getGraph("{a}")) == QStringList(expected);
+        })) << expected;
+    };
+    becomes({160, 180}, "window 160,0 320x360 alpha 100");
+    start();
+    loadScene("{a}");
+    becomes({640, 360}, "window 0,0 640x360 alpha 100");
+}
+
 // The user may have minimised it to do something private.
 TEST_F(Sources, AMinimisedWindowIsNotReplacedByItsNamesake)
 {
