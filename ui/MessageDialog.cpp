@@ -150,6 +150,13 @@ void MessageDialog::notifyDesktop()
 {
     if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
     QStringList text;
+    const StatusTable& table = *m_form->table;
+    for (int row = 0; table.isVisible() && row < table.rowCount(); ++row) {
+        QStringList cells;
+        for (int column = 0; column < table.columnCount(); ++column)
+            if (const QTableWidgetItem* const cell = table.item(row, column)) cells += cell->text();
+        text += cells.join(" · ");
+    }
     for (const QLabel* label : body()->findChildren<QLabel*>()) {
         if (!label->isVisible() || label->text().isEmpty()) continue;
         const bool isHtml = label->textFormat() == Qt::RichText;

@@ -2,12 +2,16 @@
 #include "Doldraven/Manager/Hotkey/Hotkey.h"
 #include "Doldraven/UiController/Preview/RecordToolBars.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/SnapshotControl.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "ui/AutoLogger.h"
+#include "ui/Texts.h"
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include <QApplication>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -36,6 +40,24 @@ bool isTyping(int key, Qt::KeyboardModifiers held)
 Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
 {
     connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
+    connect(&onAir, &OnAir::recordStateChanged, this, [this](bool recording) {
+        if (std::exchange(m_confirmsRecord, false))
+            confirm(recording ? "LAB_RECORD_STARTED" : "LAB_RECORD_STOPPED");
+    });
+    connect(&onAir, &OnAir::streamStateChanged, this, [this](bool streaming) {
+        if (std::exchange(m_confirmsStream, false))
+            confirm(streaming ? "LAB_STREAM_STARTED" : "LAB_STREAM_STOPPED");
+    });
+    m_confirmationEnd.setSingleShot(true);
+    m_confirmationEnd.callOnTimeout(this, [this] { m_confirmation.reset(); });
+}
+
+void Hotkeys::confirm(const char* textId)
+{
+    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
+    m_confirmation.emplace(QGuiApplication::desktopFileName().toStdString(),
+                           PRODUCT_DISPLAY_NAME.toStdString(), uiText(textId).toStdString());
+    m_confirmationEnd.start(4s);
 }
 
 void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
@@ -55,8 +77,10 @@ void Hotkeys::run(const Hotkey& hotkey)
 {
     switch (hotkey.function) {
     case Hotkey::Record:
+        m_confirmsRecord = true;
         return m_onAir.toggleRecording();
     case Hotkey::Stream:
+        m_confirmsStream = true;
         return m_onAir.toggleStream();
     case Hotkey::Snapshot:
         return m_onAir.snapshot().take();

@@ -1,7 +1,11 @@
 // Runs the functions that have a global shortcut: recording, streaming, snapshots, and the record bar of the
-// selected capture card.
+// selected capture card. While the user is in another program, the desktop says what a shortcut has started
+// or ended.
 #pragma once
 #include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
+#include "platform/session/session.h"
+#include <QTimer>
+#include <optional>
 
 class OnAir;
 class PreviewArea;
@@ -16,8 +20,12 @@ public:
 private:
     void onKeyPressed(int key, Qt::KeyboardModifiers held);
     void run(const Hotkey& hotkey);
+    void confirm(const char* textId);
 
     OnAir& m_onAir;
     PreviewArea& m_previews;
     HotkeyFunction m_keyboard;
+    bool m_confirmsRecord = false, m_confirmsStream = false;
+    std::optional<vc::session::Notification> m_confirmation;
+    QTimer m_confirmationEnd;
 };

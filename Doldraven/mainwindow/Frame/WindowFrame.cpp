@@ -80,6 +80,7 @@ QWidget* WindowFrame::createTitleBar()
     const auto addButton = [&](const char* name, const char* cssClass, const char* toolTipId, auto action) {
         auto* button = Build::iconButton(name, cssClass, toolTipId);
         button->setFixedSize(24, 24);
+        button->setFocusPolicy(Qt::NoFocus);           // Tab and Space would minimise a window that is on air
         button->setAttribute(Qt::WA_StyledBackground); // draws the icon twice, which gives it firm edges
         connect(button, &QPushButton::clicked, window(), action);
         row->addWidget(button);

@@ -1,6 +1,7 @@
 // Shortcuts that work while another program has the focus, and that take no key from it.
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
+#include "tests/harness/desktopservices.h"
 #include <QDir>
 #include <QLineEdit>
 
@@ -38,6 +39,7 @@ void press(const char* keys)
 
 TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
 {
+    vc::harness::DesktopServices desktop;
     const RunningApp app;
     auto* settings = GlobalSettingController::getInstance();
     settings->setHotkeyRecord(Qt::Key_F2, int(Qt::ControlModifier));
@@ -48,8 +50,13 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     require([&] { return onAir.isReady(); }, "the scenes");
 
     const EventTester other;
+    require([] { return qApp->applicationState() != Qt::ApplicationActive; }, "the other program's focus");
     press("ctrl+F2");
     require([&] { return onAir.isRecording(); }, "the recording");
+    const auto says = [&](const std::string& text) {
+        return waitFor([&] { return desktop.notifications() == std::vector{"Quorvane Vireocast\n" + text}; });
+    };
+    EXPECT_TRUE(says("Recording started"));
     EXPECT_TRUE(other.received("keysym 0xffbf, F2"));
     letRun(1s);
     press("F6");
@@ -57,6 +64,7 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     require([&] { return folder.entryList({"*.png"}, QDir::Files).size() == 1; }, "the snapshot");
     press("ctrl+F2");
     require([&] { return !onAir.isActive(); }, "the file");
+    EXPECT_TRUE(says("Recording stopped"));
     ASSERT_EQ(app.recordings().size(), 1);
     EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
     EXPECT_FALSE(onAir.isStreaming());
