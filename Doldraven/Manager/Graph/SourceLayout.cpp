@@ -210,8 +210,8 @@ void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
     setRect(*overlay, OverlayRules::fitInto(scaled, area));
     fillOverlayCrop(m_settings.video(deviceId), newSize, *overlay);
     if (!apply(sourceId, *overlay)) return;
-    store(deviceId, *overlay);
     m_settings.video(deviceId).setPosition(rectOf(*overlay), m_canvas, area);
+    store(deviceId, *overlay);
 }
 
 bool SourceLayout::reorder(const OverlayRules::Moves& moves, bool save)

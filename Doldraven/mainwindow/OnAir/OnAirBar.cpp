@@ -22,6 +22,14 @@ QLabel* addIcon(QBoxLayout* row, const char* name, int size)
     return icon;
 }
 
+QLabel* createIdleTime()
+{
+    auto* time = new QLabel("00:00:00");
+    time->setObjectName("idleTime");
+    time->setAlignment(Qt::AlignCenter);
+    return time;
+}
+
 template <class Button>
 Button* addButton(QBoxLayout* row, const char* name, const char* toolTipId)
 {
@@ -68,6 +76,9 @@ void OnAirBar::addRecordGroup(QBoxLayout* groups)
     m_pause = addButton<QCheckBox>(running, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
     Look::setClass(m_pause, "btnRecordPlayPause");
 
+    m_idleRecord = createIdleTime();
+    m_idleRecord->setFixedWidth(recordStopWidth);
+    group->addWidget(m_idleRecord);
     m_record = addButton<QPushButton>(group, "recordFuncBtn", "LAB_RECORD");
     m_more = addButton<QPushButton>(group, "showMoreButton", "LAB_TIP_RECORD_OPTIONS");
     m_menu = new widgetMoreBtnMenu(m_more);
@@ -106,8 +117,17 @@ void OnAirBar::addRecordStopButton(QBoxLayout* row)
 void OnAirBar::addStreamGroup(QBoxLayout* groups)
 {
     QBoxLayout* group = Build::row(Build::add<QWidget>(groups, "widgetStreamContainer"), {16, 0, 16, 0}, 8);
-    m_lightArea = Build::add<QWidget>(group, "widgetStreamInfo");
-    m_light = addButton<QPushButton>(Build::row(m_lightArea), "btnStreamInfo", "LAB_STREAM_INFO");
+    auto* const place = new QGridLayout;
+    place->setContentsMargins({});
+    group->addLayout(place);
+    place->addWidget(m_idleStream = createIdleTime(), 0, 0);
+    place->addWidget(m_runningStream = new QWidget, 0, 0);
+    QSizePolicy keepsItsPlace = m_runningStream->sizePolicy();
+    keepsItsPlace.setRetainSizeWhenHidden(true);
+    m_runningStream->setSizePolicy(keepsItsPlace);
+    QBoxLayout* const running = Build::row(m_runningStream, {}, 8);
+    m_light = addButton<QPushButton>(Build::row(Build::add<QWidget>(running, "widgetStreamInfo")),
+                                     "btnStreamInfo", "LAB_STREAM_INFO");
     setStreamLight(StreamQuality::Good);
 
     m_streamTime = new TimeDisplay("labelStream", group->parentWidget());
@@ -119,7 +139,14 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     parts->addStretch();
     Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
     m_noConnection->hide();
-    group->addWidget(m_streamTime);
+    running->addWidget(m_streamTime);
+    // The longer of its two texts decides, because the connection goes and returns.
+    Texts::onLanguageChange(this, [this] {
+        const QLayout& layout = *m_streamTime->layout();
+        const QMargins margins = layout.contentsMargins();
+        const int text = m_noConnection->sizeHint().width() + margins.left() + margins.right();
+        m_streamTime->setMinimumWidth(std::max(text, layout.sizeHint().width()));
+    });
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
 
@@ -191,10 +218,6 @@ void OnAirBar::setStreamLight(StreamQuality quality)
 void OnAirBar::setStreamLink(StreamLink link)
 {
     const bool down = link == StreamLink::Down;
-    // The buttons beside it must not move under the mouse when the connection goes and returns.
-    m_noConnection->ensurePolished();
-    const QMargins margins = m_streamTime->layout()->contentsMargins();
-    m_streamTime->setMinimumWidth(m_noConnection->sizeHint().width() + margins.left() + margins.right());
     for (QLabel* part : m_streamTime->findChildren<QLabel*>())
         part->setVisible(down == (part == m_noConnection));
     Look::setStyleProperty(m_streamTime, "down", down);
@@ -211,13 +234,15 @@ void OnAirBar::updateControls()
 {
     m_snapshot->setEnabled(m_ready);
 
+    m_idleRecord->setHidden(isRunning(m_recordState));
     m_runningRecord->setVisible(isRunning(m_recordState));
     m_record->setHidden(isRunning(m_recordState));
     m_record->setEnabled(m_ready && m_recordState == OutputState::Idle);
     m_more->setEnabled(m_ready && m_recordState == OutputState::Idle);
 
-    for (QWidget* widget : std::initializer_list<QWidget*>{m_lightArea, m_streamTime, m_streamStop})
-        widget->setVisible(isRunning(m_streamState));
+    m_idleStream->setHidden(isRunning(m_streamState));
+    m_runningStream->setVisible(isRunning(m_streamState));
+    m_streamStop->setVisible(isRunning(m_streamState));
     m_stream->setHidden(isRunning(m_streamState));
     m_stream->setEnabled(m_ready && m_streamState == OutputState::Idle);
 }

@@ -1,5 +1,6 @@
 // The right end of the tool row: HDR switch, snapshot, record group and stream group. It only shows
-// state and reports clicks; OnAir connects it to the controllers.
+// state and reports clicks; OnAir connects it to the controllers. No button moves when an output starts or
+// ends: a click where the snapshot button was a moment ago must not stop the recording.
 #pragma once
 #include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
@@ -67,13 +68,15 @@ private:
     widgetMoreBtnMenu* m_menu = nullptr;
     QWidget* m_streamSeparator = nullptr;
     QPushButton* m_snapshot = nullptr;
+    QWidget* m_idleRecord = nullptr; // in the place of the time, as m_idleStream is
     QWidget* m_runningRecord = nullptr;
     QPushButton* m_recordStop = nullptr;
     TimeDisplay* m_recordTime = nullptr;
     QCheckBox* m_pause = nullptr;
     QPushButton* m_record = nullptr;
     QPushButton* m_more = nullptr;
-    QWidget* m_lightArea = nullptr;
+    QWidget* m_idleStream = nullptr;
+    QWidget* m_runningStream = nullptr;
     QPushButton* m_light = nullptr;
     TimeDisplay* m_streamTime = nullptr;
     QLabel* m_noConnection = nullptr; // in m_streamTime

@@ -1,6 +1,8 @@
 #include "Doldraven/Util/Settings/StreamTargetStore.h"
+#include "Doldraven/mainwindow/OnAir/OnAirBar.h"
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "tests/ui/UiTest.h"
+#include "ui/Build.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QPushButton>
@@ -49,4 +51,32 @@ TEST(OnAirMessages, HdrIsConfirmedForPlatformsThatMayNotTakeIt)
         EXPECT_TRUE(waitFor([&] { return !question; }));
     }
     EXPECT_EQ(confirmed, 2);
+}
+
+// A click for a snapshot must not stop the recording because that has just begun.
+TEST(OnAirBar, NoButtonMovesWhenAnOutputStarts)
+{
+    QWidget window;
+    window.resize(1000, 60);
+    QBoxLayout* const row = Build::row(&window);
+    row->addStretch();
+    auto* const bar = new OnAirBar;
+    row->addWidget(bar);
+    bar->setReady(true);
+    show(window);
+    const auto x = [&](const char* name) {
+        const QWidget& button = find(window, name);
+        return button.isVisible() ? button.mapTo(&window, QPoint()).x() : -1;
+    };
+    const int snapshot = x("snapShotButton"), record = x("recordFuncBtn"), stream = x("streamFuncBtn");
+    ASSERT_GT(snapshot, 0);
+    for (const OutputState recording : {OutputState::Idle, OutputState::Running})
+        for (const OutputState streaming : {OutputState::Running, OutputState::Idle}) {
+            bar->setRecordState(recording);
+            bar->setStreamState(streaming);
+            QTest::qWait(50);
+            EXPECT_EQ(x("snapShotButton"), snapshot);
+            EXPECT_EQ(x(recording == OutputState::Idle ? "recordFuncBtn" : "recordPlayPauseCb"), record);
+            EXPECT_EQ(x(streaming == OutputState::Idle ? "streamFuncBtn" : "streamStopFuncBtn"), stream);
+        }
 }
