@@ -1,5 +1,9 @@
 #include "platform/devices/sound.h"
+#include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cmath>
+#include <cstring>
 #include <future>
 #include <mutex>
 #include <pulse/pulseaudio.h>
@@ -76,6 +80,18 @@ SoundFormat formatFrom(const Info& info)
     return {static_cast<int>(info.sample_spec.rate), info.sample_spec.channels, maskOf(info.channel_map)};
 }
 
+int capturedVolume(const pa_sink_info& info)
+{
+    if (info.mute && !(info.flags & PA_SINK_HW_MUTE_CTRL)) return 0;
+    if (info.flags & PA_SINK_HW_VOLUME_CTRL) return 100;
+    return std::min(100, int(std::lround(100.0 * pa_cvolume_max(&info.volume) / PA_VOLUME_NORM)));
+}
+
+int capturedVolume(const pa_source_info&)
+{
+    return 100;
+}
+
 using EndpointPromise = std::promise<std::optional<SoundServer::Output>>;
 
 // The server signals the end of the list, or a failure, with a null info.
@@ -84,8 +100,9 @@ void onEndpoint(pa_context*, const Info* info, int, void* data)
 {
     auto& [promise, replied] = *static_cast<std::pair<EndpointPromise, bool>*>(data);
     if (std::exchange(replied, true)) return;
-    promise.set_value(info ? std::optional(SoundServer::Output{info->name, formatFrom(*info)})
-                           : std::nullopt);
+    promise.set_value(
+        info ? std::optional(SoundServer::Output{info->name, formatFrom(*info), capturedVolume(*info)})
+             : std::nullopt);
 }
 
 } // namespace
@@ -95,7 +112,8 @@ struct SoundServer::State {
     pa_context* context = nullptr;
     bool connectedBefore = false; // the first connection is not a reconnection
     std::promise<void> first;
-    std::string inputName;               // used on the server's thread only
+    std::string inputName; // used on the server's thread only
+    std::atomic<bool> isPipeWire = false;
     std::function<void()> outputChanged; // guarded by the loop's lock
 
     std::mutex mutex;
@@ -196,6 +214,7 @@ void SoundServer::State::askForDefaults()
 
     const auto onServer = [](pa_context*, const pa_server_info* info, void* data) {
         State& self = *static_cast<State*>(data);
+        self.isPipeWire = info && info->server_name && strstr(info->server_name, "PipeWire");
         const std::string name = info && info->default_source_name ? info->default_source_name : "";
         if (std::exchange(self.inputName, name) != name) self.notifyDefaultChange();
     };
@@ -241,6 +260,13 @@ std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::stri
 {
     const auto endpoint = m_state->query(kind, name);
     return endpoint ? std::optional(endpoint->format) : std::nullopt;
+}
+
+std::optional<SoundServer::Output> SoundServer::output(const std::string& name)
+{
+    auto found = m_state->query(SoundKind::Sink, name);
+    if (found && m_state->isPipeWire) found->capturedVolume = 100;
+    return found;
 }
 
 std::optional<std::string> SoundServer::defaultInput()

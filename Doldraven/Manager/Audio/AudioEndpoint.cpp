@@ -90,3 +90,12 @@ bool AudioEndpoint::isHeard() const
     return std::ranges::any_of(m_sources,
                                [](const AudioSource* source) { return !source->settings().getAudioMute(); });
 }
+
+void AudioEndpoint::setCapturedVolume(int percent)
+{
+    if (std::exchange(m_capturedVolume, percent) == percent) return;
+    for (const AudioEndpoint* const endpoint : {static_cast<const AudioEndpoint*>(this), twin()})
+        if (endpoint)
+            for (AudioSource* const source : endpoint->m_sources)
+                emit source->settingsChanged(endpoint->m_deviceId);
+}

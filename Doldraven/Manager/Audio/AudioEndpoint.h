@@ -43,11 +43,16 @@ public:
     // Whether a graph mixes the device's sound.
     bool isHeard() const;
 
+    // What the speaker's own volume leaves of its sound; see SoundServer::Output.
+    int capturedVolume() const { return m_capturedVolume; }
+    void setCapturedVolume(int percent);
+
 private:
     explicit AudioEndpoint(const QString& deviceId) : m_deviceId(deviceId) {}
     // The working source of a graph, or null.
     AudioSource* openIn(const QString& graphId) const;
 
     const QString m_deviceId;
+    int m_capturedVolume = 100;
     QList<AudioSource*> m_sources; // in order of joining
 };

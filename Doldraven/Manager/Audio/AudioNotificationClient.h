@@ -1,5 +1,6 @@
 // Reports when the sample rate or the channel layout of an audio output changes, after which its capture must
-// be opened again. One per process, on the GUI thread; the sound server is asked on a worker.
+// be opened again, and how loud its capture is. One per process, on the GUI thread; the sound server is asked
+// on a worker.
 #pragma once
 #include "Doldraven/Manager/SerialWorker.h"
 #include "platform/devices/sound.h"
@@ -16,13 +17,13 @@ signals:
     void formatChanged(const QString& deviceId);
 
 private:
-    using Formats = QMap<QString, vc::devices::SoundFormat>; // by device id
+    using Outputs = QMap<QString, vc::devices::SoundServer::Output>; // by device id
 
-    void readFormats();
+    void readOutputs();
     // The first format of a device is only remembered.
     bool IsCurrentFormatChange(const QString& deviceId, const vc::devices::SoundFormat& format) const;
 
-    Formats m_formats;
+    Outputs m_outputs;
     bool m_outdated = false; // another change arrived during the read
     SerialWorker m_worker;
 };

@@ -86,6 +86,11 @@ bool AudioEditor::isSpeaker() const
     return record().value_or(GraphAudioSourceInfo()).nSourceType == GRAPH_SOURCE_DESKTOP_AUDIO;
 }
 
+int AudioEditor::capturedVolume() const
+{
+    return AudioEndpoint::of(AudioSource::attachedIdOf(deviceId)).capturedVolume();
+}
+
 bool AudioEditor::isDouble() const
 {
     return AudioEndpoint::of(deviceId).isDoubleIn(graphId);

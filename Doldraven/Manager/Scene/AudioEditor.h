@@ -34,6 +34,8 @@ struct AudioEditor {
     const DeviceSettingController& settings() const;
     bool isDefault() const { return graphId == GraphId::DefaultAudio; }
     bool isSpeaker() const;
+    // What the speaker's own volume leaves of a source, in percent; 0 while that is muted.
+    int capturedVolume() const;
     // Whether the default audio graph captures the device, too. This source is silent then.
     bool isDouble() const;
     // The name that the user gave the source, else its own.

@@ -6,6 +6,7 @@
 namespace SoundTexts {
 
 QString nameOf(const AudioEditor& source);
+QString rowTextOf(const AudioEditor& source); // the name, and why less is heard than the row promises
 QString nameOf(const AudioRules::Choice& device);
 QString decibels(int percent); // "-9 dB"
 

@@ -101,10 +101,7 @@ void WidgetAudioItem::refresh()
     if (!record) return;
     const bool placeholder = m_source.deviceId == NoDefaultMicId;
     const bool mute = m_source.settings().getAudioMute(), isDouble = m_source.isDouble();
-    const QString name = SoundTexts::nameOf(m_source);
-    m_name->setFullText(isDouble                             ? uiText("LAB_SOUND_DOUBLE").arg(name)
-                        : record->bBuildFail && !placeholder ? uiText("LAB_SOUND_UNAVAILABLE").arg(name)
-                                                             : name);
+    m_name->setFullText(SoundTexts::rowTextOf(m_source));
     m_name->setEnabled(!record->bBuildFail && !isDouble);
     Look::setClass(m_mute, m_source.isSpeaker() ? "volumeIcon" : "micVolumeIcon");
     Texts::bindToolTip(m_mute, mute ? "LAB_UNMUTE_SOURCE" : "LAB_MUTE_SOURCE");

@@ -23,6 +23,8 @@ constexpr int occupiedToast = 7;
 constexpr int shareToast = 8;
 constexpr int echoToast = 9;
 constexpr int windowToast = 10;
+constexpr int speakerToast = 11;
+constexpr int quietSpeaker = 50; // percent, 18 dB below the full volume
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
 
@@ -67,6 +69,7 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::echoChanged, this, [this](bool hasEcho) {
         hasEcho ? m_toasts.showToast(echoToast, uiText("LAB_MONITOR_ECHO")) : m_toasts.hideToast(echoToast);
     });
+    connect(scenes, &CSceneManager::audioSettingsChanged, this, &DeviceNotices::checkSpeaker);
     connect(scenes, &CSceneManager::windowReplaced, this, [this](const QString& title) {
         m_toasts.showToast(windowToast, uiText("LAB_WINDOW_REOPENED").arg(title));
     });
@@ -105,6 +108,18 @@ void DeviceNotices::showDeviceOccupied()
     }
     if (!names.isEmpty())
         m_toasts.showToast(occupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
+}
+
+// Somebody who turns the speakers down for himself may not know that the audience hears it.
+void DeviceNotices::checkSpeaker(const QString& graphId, const QString& deviceId)
+{
+    const AudioEditor source{graphId, deviceId};
+    const bool isOnAir =
+        !StudioReload::instance().isAllowed() &&
+        (source.isDefault() || graphId == CSceneManager::singleton()->getCurrenMainGraphId());
+    if (isOnAir && source.isSpeaker() && !source.settings().getAudioMute() && !source.isDouble() &&
+        source.capturedVolume() <= quietSpeaker)
+        m_toasts.showToast(speakerToast, uiText("LAB_SPEAKER_TURNED_DOWN"));
 }
 
 // The user is on air and may not look at the source list, and a missing microphone shows nowhere else.

@@ -17,6 +17,7 @@ public:
 
 private:
     void showDeviceOccupied();
+    void checkSpeaker(const QString& graphId, const QString& deviceId);
     void addLostDevice(const QString& deviceId);
     void forgetLostDevice(const QString& deviceId);
     void showLostDevices();

@@ -413,6 +413,25 @@ TEST_F(Audio, ASpeakerThatBecomesTheDefaultOutputIsHeardOnce)
     EXPECT_NEAR(record(1s).level(toneHz), -20, 0.5);
 }
 
+// The server applies the volume before the capture, so the audience hears what the speaker does.
+TEST_F(Audio, ATurnedDownSpeakerIsSeenInItsRowAndNamedOnAir)
+{
+    app.emplace(chooseFormat);
+    const auto shows = [&](const char* text) {
+        return waitFor([&] { return visibleText(app->window()).contains(text); });
+    };
+    outputOf({"pactl", "set-sink-volume", "speaker", "30%"});
+    EXPECT_TRUE(shows("Speaker at 30 %: Default"));
+    startRecording(*app);
+    outputOf({"pactl", "set-sink-mute", "speaker", "1"});
+    EXPECT_TRUE(shows("Speaker muted: Default"));
+    waitForDialog("your audience hears its sound just as quietly");
+    outputOf({"pactl", "set-sink-mute", "speaker", "0"});
+    outputOf({"pactl", "set-sink-volume", "speaker", "100%"});
+    EXPECT_TRUE(waitFor([&] { return !visibleText(app->window()).contains("Speaker at"); }));
+    stopRecording(*app);
+}
+
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
 {
     app.emplace();
