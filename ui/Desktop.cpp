@@ -1,6 +1,7 @@
 #include "ui/Desktop.h"
 #include "platform/process/process.h"
 #include "platform/screen/portal.h"
+#include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -16,6 +17,8 @@
 #include <QTimer>
 #include <QUrl>
 #include <QWindow>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -76,6 +79,17 @@ bool Desktop::openFile(const QString& path)
 {
     const QFileInfo file(path);
     return file.isFile() && openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
+}
+
+void Desktop::notify(const QString& title, const QString& text)
+{
+    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
+    static std::shared_ptr<vc::session::Notification> current;
+    current = std::make_shared<vc::session::Notification>(QGuiApplication::desktopFileName().toStdString(),
+                                                          title.toStdString(), text.toStdString());
+    QTimer::singleShot(5s, qApp, [shown = std::weak_ptr(current)] {
+        if (shown.lock() == current) current.reset();
+    });
 }
 
 QIcon Desktop::programIcon(const QString& symbol)

@@ -15,6 +15,10 @@ VC_API void openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
 
+// Shows a message above all windows for a few seconds, in place of the last one. Does nothing while the user
+// is in this program and sees its own notices.
+VC_API void notify(const QString& title, const QString& text);
+
 // An icon of Look.h on a dark tile, for panels and lists of programs, which can be light or dark.
 VC_API QIcon programIcon(const QString& symbol);
 // Puts the running program into the user's list of applications. Panels and choosers show a program under the

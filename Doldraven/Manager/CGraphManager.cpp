@@ -96,6 +96,7 @@ int CGraphManager::buildGraph(const GraphFormat& format)
         connect(m_video.get(), &VideoSources::removed, this, &CGraphManager::videoSourceRemove);
         connect(m_video.get(), &VideoSources::rebuilt, this, &CGraphManager::videoSourceRebuilt);
         connect(m_video.get(), &VideoSources::resized, this, &CGraphManager::sourceRectChange);
+        connect(m_video.get(), &VideoSources::windowLost, this, &CGraphManager::windowLost);
         connect(m_video.get(), &VideoSources::windowReplaced, this, &CGraphManager::windowReplaced);
     }
 

@@ -228,7 +228,8 @@ signals:
     void videoSourceRebuilt(int oldSourceId, int newSourceId);
     // The graph changed a rectangle by itself, because a captured window was resized.
     void sourceRectChange();
-    void windowReplaced(const QString& title); // see VideoSources
+    void windowLost(const QString& deviceId);  // see VideoSources
+    void windowReplaced(const QString& title); // the same
     void audioSourceAdd(int sourceId, bool isDefaultMic, GRAPH_SOURCE_TYPE type);
     void audioSourceRemove(int sourceId, bool isDefaultMic);
     // RMS in dB for each channel, every 100 ms, on the GUI thread.

@@ -101,6 +101,8 @@ void CSceneManager::connectGraph(CGraphManager* graph)
             [=](int sourceId) { replaceVideoSource(sourceId, -1); });
     connect(graph, &CGraphManager::videoSourceRebuilt, this, replaceVideoSource);
     connect(graph, &CGraphManager::sourceRectChange, this, &CSceneManager::sourcePreviewRectChange);
+    connect(graph, &CGraphManager::windowLost, this,
+            [this, graph](const QString& deviceId) { emit windowLost(graph->graphId(), deviceId); });
     connect(graph, &CGraphManager::windowReplaced, this, &CSceneManager::windowReplaced);
 
     connect(graph, &CGraphManager::audioSourceAdd, this,

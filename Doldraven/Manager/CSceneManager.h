@@ -239,8 +239,9 @@ signals:
     void currentSelectVideoSourceChange();
     void currentSelectAudioSourceChange();
     void sourceControlGraphChanged(bool vertical);
-    void sourcePreviewRectChange();            // emitted by whoever moves or resizes a source
-    void windowReplaced(const QString& title); // see VideoSources
+    void sourcePreviewRectChange(); // emitted by whoever moves or resizes a source
+    void windowLost(const QString& graphId, const QString& deviceId);        // see VideoSources
+    void windowReplaced(const QString& title);                               // the same
     void showEditWindow(const QString& deviceId, bool forceDeNoise = false); // emitted by the add dialog
     void updateVideoDeviceList(bool needDisableVtuber = false);
     void updateAudioDeviceList(bool isDefault);
@@ -255,10 +256,10 @@ signals:
                                     int channels, int sampleRate);
     // One of the maker's microphones hears steady noise, and the user allows the notice.
     void showNoiseDetectMsgEvent(const QString& deviceId, const QString& graphId);
-    void askApShowErrorMessage(int errorCode); // -44: Dolby audio arrives but cannot be decoded
-    void graphStateChange(GRAPH_STATE state);  // of any scene
-    void closeNeedInsertMicMsg();              // the missing microphone has arrived
-    void defaultMicFailed();                   // there are microphones, but none could be opened
+    void askApShowErrorMessage(int errorCode);           // -44: Dolby audio arrives but cannot be decoded
+    void graphStateChange(GRAPH_STATE state);            // of any scene
+    void closeNeedInsertMicMsg(const QString& deviceId); // the missing microphone has arrived
+    void defaultMicFailed();                             // there are microphones, but none could be opened
     void defaultMicMissing(const QString& name, const QString& replacement);
     void snapshotFinished(const QString& path, bool success);
 

@@ -7,11 +7,10 @@
 #include "Doldraven/mainwindow/OnAir/SnapshotControl.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "ui/AutoLogger.h"
+#include "ui/Desktop.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include <QApplication>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -42,22 +41,14 @@ Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previe
     connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
     connect(&onAir, &OnAir::recordStateChanged, this, [this](bool recording) {
         if (std::exchange(m_confirmsRecord, false))
-            confirm(recording ? "LAB_RECORD_STARTED" : "LAB_RECORD_STOPPED");
+            Desktop::notify(PRODUCT_DISPLAY_NAME,
+                            uiText(recording ? "LAB_RECORD_STARTED" : "LAB_RECORD_STOPPED"));
     });
     connect(&onAir, &OnAir::streamStateChanged, this, [this](bool streaming) {
         if (std::exchange(m_confirmsStream, false))
-            confirm(streaming ? "LAB_STREAM_STARTED" : "LAB_STREAM_STOPPED");
+            Desktop::notify(PRODUCT_DISPLAY_NAME,
+                            uiText(streaming ? "LAB_STREAM_STARTED" : "LAB_STREAM_STOPPED"));
     });
-    m_confirmationEnd.setSingleShot(true);
-    m_confirmationEnd.callOnTimeout(this, [this] { m_confirmation.reset(); });
-}
-
-void Hotkeys::confirm(const char* textId)
-{
-    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
-    m_confirmation.emplace(QGuiApplication::desktopFileName().toStdString(),
-                           PRODUCT_DISPLAY_NAME.toStdString(), uiText(textId).toStdString());
-    m_confirmationEnd.start(4s);
 }
 
 void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)

@@ -3,9 +3,6 @@
 // or ended.
 #pragma once
 #include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
-#include "platform/session/session.h"
-#include <QTimer>
-#include <optional>
 
 class OnAir;
 class PreviewArea;
@@ -20,12 +17,9 @@ public:
 private:
     void onKeyPressed(int key, Qt::KeyboardModifiers held);
     void run(const Hotkey& hotkey);
-    void confirm(const char* textId);
 
     OnAir& m_onAir;
     PreviewArea& m_previews;
     HotkeyFunction m_keyboard;
     bool m_confirmsRecord = false, m_confirmsStream = false;
-    std::optional<vc::session::Notification> m_confirmation;
-    QTimer m_confirmationEnd;
 };

@@ -1,6 +1,7 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Util/Settings/Constants.h"
+#include "ui/Desktop.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/Toasts.h"
@@ -72,7 +73,8 @@ void Notices::showToast(int type, const QString& text)
 {
     constexpr int bottomMargin = 15;
     m_toast->setDesText(text);
-    if (!m_previewArea.isVisible()) return;
+    Desktop::notify(PRODUCT_DISPLAY_NAME, text);
+    if (!m_previewArea.isVisible() || m_previewArea.window()->isMinimized()) return;
     m_toast->move(
         m_previewArea.mapToGlobal(QPoint((m_previewArea.width() - m_toast->width()) / 2,
                                          m_previewArea.height() - m_toast->height() - bottomMargin)));

@@ -336,7 +336,8 @@ bool flushAll()
     for (Store* store : all) {
         bool changed = false;
         {
-            std::lock_guard lock(store->data_->mutex);
+            // Changes that another thread is writing count as saved only when it has finished.
+            const std::scoped_lock lock(store->data_->saving, store->data_->mutex);
             changed = !store->data_->changes.empty();
         }
         if (changed && !store->flush()) saved = false;

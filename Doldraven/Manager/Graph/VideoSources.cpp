@@ -282,8 +282,10 @@ void VideoSources::onSourceLost(int sourceId)
     if (deviceId.isEmpty() || m_records[deviceId].bBuildFail) return;
     if (m_records[deviceId].nSourceType == GRAPH_SOURCE_VIDEO_DEVICE) return; // see Camera
     UI_LOG(Info) << "Source lost:" << deviceId;
-    if (m_records[deviceId].nSourceType == GRAPH_SOURCE_WINDOW) rememberOtherWindows(deviceId);
+    const bool isWindow = m_records[deviceId].nSourceType == GRAPH_SOURCE_WINDOW;
+    if (isWindow) rememberOtherWindows(deviceId);
     showPlaceholder(deviceId);
+    if (isWindow) emit windowLost(deviceId);
 }
 
 void VideoSources::rememberOtherWindows(const QString& deviceId)

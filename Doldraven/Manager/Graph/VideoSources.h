@@ -43,6 +43,7 @@ signals:
     void removed(int sourceId);
     void rebuilt(int oldSourceId, int newSourceId);
     void resized();
+    void windowLost(const QString& deviceId); // closed or minimised
     // A window of that title was opened after the captured one had closed.
     void windowReplaced(const QString& title);
 

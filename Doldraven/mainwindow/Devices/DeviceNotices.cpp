@@ -24,6 +24,8 @@ constexpr int shareToast = 8;
 constexpr int echoToast = 9;
 constexpr int windowToast = 10;
 constexpr int speakerToast = 11;
+constexpr int microphoneToast = 12;
+constexpr int lostWindowToast = 13;
 constexpr int quietSpeaker = 50; // percent, 18 dB below the full volume
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
@@ -70,6 +72,11 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
         hasEcho ? m_toasts.showToast(echoToast, uiText("LAB_MONITOR_ECHO")) : m_toasts.hideToast(echoToast);
     });
     connect(scenes, &CSceneManager::audioSettingsChanged, this, &DeviceNotices::checkSpeaker);
+    connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this](const QString& deviceId) {
+        if (!StudioReload::instance().isAllowed())
+            m_toasts.showToast(microphoneToast, uiText("LAB_MICROPHONE_NOW").arg(nameInProgram(deviceId)));
+    });
+    connect(scenes, &CSceneManager::windowLost, this, &DeviceNotices::onWindowLost);
     connect(scenes, &CSceneManager::windowReplaced, this, [this](const QString& title) {
         m_toasts.showToast(windowToast, uiText("LAB_WINDOW_REOPENED").arg(title));
     });
@@ -85,7 +92,10 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
             if (nameInProgram(deviceId).isEmpty()) forgetLostDevice(deviceId);
     });
     connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, [this](bool isOffAir) {
-        if (isOffAir && m_lostBox) m_lostBox->reject();
+        if (!isOffAir)
+            addMissingMicrophones();
+        else if (m_lostBox)
+            m_lostBox->reject();
     });
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
         if (auto* box =
@@ -108,6 +118,31 @@ void DeviceNotices::showDeviceOccupied()
     }
     if (!names.isEmpty())
         m_toasts.showToast(occupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
+}
+
+// One that was unplugged in a break is as silent as one that is lost on air.
+void DeviceNotices::addMissingMicrophones()
+{
+    const CSceneManager* const scenes = CSceneManager::singleton();
+    for (CGraphManager* const graph : {scenes->getDefaultMicGraph(), scenes->getMainGraph()}) {
+        if (!graph) continue;
+        for (const AudioEditor& source : AudioEditor::sourcesOf(graph->graphId()))
+            if (source.record()->bBuildFail && !source.isSpeaker() && source.deviceId != NoDefaultMicId &&
+                !source.settings().getAudioMute())
+                addLostDevice(source.deviceId);
+    }
+}
+
+void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId)
+{
+    const CSceneManager* const scenes = CSceneManager::singleton();
+    const bool isShown =
+        graphId == scenes->getCurrenMainGraphId() ||
+        (scenes->getMainGraphVertical() && graphId == scenes->getMainGraphVertical()->graphId());
+    const SceneEditor scene(graphId);
+    const auto source = scene.find(deviceId);
+    if (!StudioReload::instance().isAllowed() && isShown && source && !SceneEditor::isHidden(*source))
+        m_toasts.showToast(lostWindowToast, uiText("LAB_WINDOW_LOST").arg(scene.nameOf(*source)));
 }
 
 // Somebody who turns the speakers down for himself may not know that the audience hears it.

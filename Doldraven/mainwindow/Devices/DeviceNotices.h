@@ -17,6 +17,8 @@ public:
 
 private:
     void showDeviceOccupied();
+    void addMissingMicrophones();
+    void onWindowLost(const QString& graphId, const QString& deviceId);
     void checkSpeaker(const QString& graphId, const QString& deviceId);
     void addLostDevice(const QString& deviceId);
     void forgetLostDevice(const QString& deviceId);

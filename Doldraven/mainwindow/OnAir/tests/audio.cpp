@@ -465,6 +465,9 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     endpoints.erase("Guest");
     require([&] { return row("Guest").source().record()->bBuildFail; }, "the end of the microphone");
     EXPECT_FALSE(isNamed()) << "off air";
+    startRecording(*app);
+    EXPECT_TRUE(waitFor(isNamed)) << "the next recording lacks it, too";
+    stopRecording(*app);
 }
 
 TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
