@@ -1,7 +1,6 @@
 #include "ui/Desktop.h"
 #include "platform/process/process.h"
 #include "platform/screen/portal.h"
-#include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -81,12 +80,17 @@ bool Desktop::openFile(const QString& path)
     return file.isFile() && openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
 }
 
-void Desktop::notify(const QString& title, const QString& text)
+std::unique_ptr<vc::session::Notification> Desktop::announce(const QString& title, const QString& text)
 {
-    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
+    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return {};
+    return std::make_unique<vc::session::Notification>(QGuiApplication::desktopFileName().toStdString(),
+                                                       title.toStdString(), text.toStdString());
+}
+
+void Desktop::announceBriefly(const QString& title, const QString& text)
+{
     static std::shared_ptr<vc::session::Notification> current;
-    current = std::make_shared<vc::session::Notification>(QGuiApplication::desktopFileName().toStdString(),
-                                                          title.toStdString(), text.toStdString());
+    current = announce(title, text);
     QTimer::singleShot(5s, qApp, [shown = std::weak_ptr(current)] {
         if (shown.lock() == current) current.reset();
     });

@@ -2,8 +2,10 @@
 // it is. All calls return at once.
 #pragma once
 #include "platform/api.h"
+#include "platform/session/session.h"
 #include <QIcon>
 #include <QString>
+#include <memory>
 
 namespace Desktop {
 
@@ -15,9 +17,11 @@ VC_API void openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
 
-// Shows a message above all windows for a few seconds, in place of the last one. Does nothing while the user
-// is in this program and sees its own notices.
-VC_API void notify(const QString& title, const QString& text);
+// Shows a message above all windows until the result is destroyed. Returns null, and shows nothing, while the
+// user is in this program and sees its own messages.
+VC_API std::unique_ptr<vc::session::Notification> announce(const QString& title, const QString& text);
+// The same for a few seconds, in place of the last one.
+VC_API void announceBriefly(const QString& title, const QString& text);
 
 // An icon of Look.h on a dark tile, for panels and lists of programs, which can be light or dark.
 VC_API QIcon programIcon(const QString& symbol);

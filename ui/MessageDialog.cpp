@@ -1,5 +1,4 @@
 #include "ui/MessageDialog.h"
-#include "platform/session/session.h"
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
 #include "ui/MessageDialogForm.h"
@@ -92,7 +91,9 @@ MessageDialog::MessageDialog(bool stayOnTop, QWidget* parent)
     connect(m_form->cancelButton, &QPushButton::clicked, this, &MessageDialog::onCancelClicked);
     connect(m_form->tryButton, &QPushButton::clicked, this, [this] { done(TryAgain); });
     connect(m_form->linkButton, &QPushButton::clicked, this, [this] { Desktop::openAddress(m_linkTarget); });
-    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this] { m_notification.reset(); });
+    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive) m_notification.reset();
+    });
     connect(m_form->input, &QLineEdit::textChanged, this, &MessageDialog::applyInputRules);
 }
 
@@ -148,7 +149,6 @@ void MessageDialog::showWithoutInterrupting()
 
 void MessageDialog::notifyDesktop()
 {
-    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return;
     QStringList text;
     const StatusTable& table = *m_form->table;
     for (int row = 0; table.isVisible() && row < table.rowCount(); ++row) {
@@ -162,9 +162,7 @@ void MessageDialog::notifyDesktop()
         const bool isHtml = label->textFormat() == Qt::RichText;
         text += isHtml ? QTextDocumentFragment::fromHtml(label->text()).toPlainText() : label->text();
     }
-    m_notification = std::make_unique<vc::session::Notification>(
-        QGuiApplication::desktopFileName().toStdString(), windowTitle().toStdString(),
-        text.join('\n').toStdString());
+    m_notification = Desktop::announce(windowTitle(), text.join('\n'));
 }
 
 // A dialog that opens later would cover the message and block its buttons. Once the dialog beside a message

@@ -415,9 +415,9 @@ bool CGraphManager::setSourceHidden(const QString& deviceId, bool hidden)
     return m_video && m_video->layout().setHidden(deviceId, hidden);
 }
 
-void CGraphManager::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size) const
+void CGraphManager::inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const
 {
-    if (m_video) m_video->layout().fitInPlaceOf(oldId, newId, current, size);
+    if (m_video) m_video->layout().inheritPlace(oldId, newId, current, size);
 }
 
 // Audio sources

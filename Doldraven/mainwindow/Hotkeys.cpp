@@ -39,15 +39,14 @@ bool isTyping(int key, Qt::KeyboardModifiers held)
 Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
 {
     connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
-    connect(&onAir, &OnAir::recordStateChanged, this, [this](bool recording) {
-        if (std::exchange(m_confirmsRecord, false))
-            Desktop::notify(PRODUCT_DISPLAY_NAME,
-                            uiText(recording ? "LAB_RECORD_STARTED" : "LAB_RECORD_STOPPED"));
+    const auto confirm = [this](Hotkey::Function function, const char* textId) {
+        if (m_unconfirmed.remove(function)) Desktop::announceBriefly(PRODUCT_DISPLAY_NAME, uiText(textId));
+    };
+    connect(&onAir, &OnAir::recordStateChanged, this, [=](bool recording) {
+        confirm(Hotkey::Record, recording ? "LAB_RECORD_STARTED" : "LAB_RECORD_STOPPED");
     });
-    connect(&onAir, &OnAir::streamStateChanged, this, [this](bool streaming) {
-        if (std::exchange(m_confirmsStream, false))
-            Desktop::notify(PRODUCT_DISPLAY_NAME,
-                            uiText(streaming ? "LAB_STREAM_STARTED" : "LAB_STREAM_STOPPED"));
+    connect(&onAir, &OnAir::streamStateChanged, this, [=](bool streaming) {
+        confirm(Hotkey::Stream, streaming ? "LAB_STREAM_STARTED" : "LAB_STREAM_STOPPED");
     });
 }
 
@@ -66,12 +65,11 @@ void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
 
 void Hotkeys::run(const Hotkey& hotkey)
 {
+    m_unconfirmed.insert(hotkey.function);
     switch (hotkey.function) {
     case Hotkey::Record:
-        m_confirmsRecord = true;
         return m_onAir.toggleRecording();
     case Hotkey::Stream:
-        m_confirmsStream = true;
         return m_onAir.toggleStream();
     case Hotkey::Snapshot:
         return m_onAir.snapshot().take();

@@ -3,6 +3,7 @@
 // or ended.
 #pragma once
 #include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
+#include <QSet>
 
 class OnAir;
 class PreviewArea;
@@ -21,5 +22,5 @@ private:
     OnAir& m_onAir;
     PreviewArea& m_previews;
     HotkeyFunction m_keyboard;
-    bool m_confirmsRecord = false, m_confirmsStream = false;
+    QSet<int> m_unconfirmed; // functions that were run
 };

@@ -73,7 +73,7 @@ void Notices::showToast(int type, const QString& text)
 {
     constexpr int bottomMargin = 15;
     m_toast->setDesText(text);
-    Desktop::notify(PRODUCT_DISPLAY_NAME, text);
+    Desktop::announceBriefly(PRODUCT_DISPLAY_NAME, text);
     if (!m_previewArea.isVisible() || m_previewArea.window()->isMinimized()) return;
     m_toast->move(
         m_previewArea.mapToGlobal(QPoint((m_previewArea.width() - m_toast->width()) / 2,

@@ -1,12 +1,11 @@
 #include "platform/devices/sound.h"
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cmath>
-#include <cstring>
 #include <future>
 #include <mutex>
 #include <pulse/pulseaudio.h>
+#include <string_view>
 #include <utility>
 
 namespace vc::devices {
@@ -82,14 +81,20 @@ SoundFormat formatFrom(const Info& info)
 
 int capturedVolume(const pa_sink_info& info)
 {
+    if (info.driver && std::string_view(info.driver) == "PipeWire") return 100;
     if (info.mute && !(info.flags & PA_SINK_HW_MUTE_CTRL)) return 0;
     if (info.flags & PA_SINK_HW_VOLUME_CTRL) return 100;
     return std::min(100, int(std::lround(100.0 * pa_cvolume_max(&info.volume) / PA_VOLUME_NORM)));
 }
 
-int capturedVolume(const pa_source_info&)
+SoundServer::Output describe(const pa_sink_info& info)
 {
-    return 100;
+    return {info.name, formatFrom(info), capturedVolume(info)};
+}
+
+SoundServer::Output describe(const pa_source_info& info)
+{
+    return {info.name, formatFrom(info)};
 }
 
 using EndpointPromise = std::promise<std::optional<SoundServer::Output>>;
@@ -100,9 +105,7 @@ void onEndpoint(pa_context*, const Info* info, int, void* data)
 {
     auto& [promise, replied] = *static_cast<std::pair<EndpointPromise, bool>*>(data);
     if (std::exchange(replied, true)) return;
-    promise.set_value(
-        info ? std::optional(SoundServer::Output{info->name, formatFrom(*info), capturedVolume(*info)})
-             : std::nullopt);
+    promise.set_value(info ? std::optional(describe(*info)) : std::nullopt);
 }
 
 } // namespace
@@ -112,8 +115,7 @@ struct SoundServer::State {
     pa_context* context = nullptr;
     bool connectedBefore = false; // the first connection is not a reconnection
     std::promise<void> first;
-    std::string inputName; // used on the server's thread only
-    std::atomic<bool> isPipeWire = false;
+    std::string inputName;               // used on the server's thread only
     std::function<void()> outputChanged; // guarded by the loop's lock
 
     std::mutex mutex;
@@ -206,7 +208,7 @@ void SoundServer::State::askForDefaults()
 {
     const auto onSink = [](pa_context*, const pa_sink_info* info, int end, void* data) {
         State& self = *static_cast<State*>(data);
-        if (info) self.setOutput(Output{info->name, formatFrom(*info)});
+        if (info) self.setOutput(describe(*info));
         if (end < 0) self.setOutput(std::nullopt);
     };
     if (auto* operation = pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@", onSink, this))
@@ -214,7 +216,6 @@ void SoundServer::State::askForDefaults()
 
     const auto onServer = [](pa_context*, const pa_server_info* info, void* data) {
         State& self = *static_cast<State*>(data);
-        self.isPipeWire = info && info->server_name && strstr(info->server_name, "PipeWire");
         const std::string name = info && info->default_source_name ? info->default_source_name : "";
         if (std::exchange(self.inputName, name) != name) self.notifyDefaultChange();
     };
@@ -264,9 +265,7 @@ std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::stri
 
 std::optional<SoundServer::Output> SoundServer::output(const std::string& name)
 {
-    auto found = m_state->query(SoundKind::Sink, name);
-    if (found && m_state->isPipeWire) found->capturedVolume = 100;
-    return found;
+    return m_state->query(SoundKind::Sink, name);
 }
 
 std::optional<std::string> SoundServer::defaultInput()

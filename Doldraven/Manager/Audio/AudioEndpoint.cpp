@@ -78,11 +78,15 @@ void AudioEndpoint::updateVolumes() const
     applyVolumes();
 }
 
+QList<AudioSource*> AudioEndpoint::capturers() const
+{
+    const AudioEndpoint* const other = twin();
+    return other ? m_sources + other->m_sources : m_sources;
+}
+
 void AudioEndpoint::applyVolumes() const
 {
-    for (const AudioEndpoint* const endpoint : {this, twin()})
-        if (endpoint)
-            for (AudioSource* const source : endpoint->m_sources) source->applyVolume();
+    for (AudioSource* const source : capturers()) source->applyVolume();
 }
 
 bool AudioEndpoint::isHeard() const
@@ -94,8 +98,5 @@ bool AudioEndpoint::isHeard() const
 void AudioEndpoint::setCapturedVolume(int percent)
 {
     if (std::exchange(m_capturedVolume, percent) == percent) return;
-    for (const AudioEndpoint* const endpoint : {static_cast<const AudioEndpoint*>(this), twin()})
-        if (endpoint)
-            for (AudioSource* const source : endpoint->m_sources)
-                emit source->settingsChanged(endpoint->m_deviceId);
+    for (AudioSource* const source : capturers()) emit source->settingsChanged(source->record().strDeviceId);
 }

@@ -36,9 +36,9 @@ public:
     const AudioEndpoint* twin() const;
     // Whether viewers of a graph's own source hear the device already.
     bool isDoubleIn(const QString& graphId) const;
-    // Call it after a source was opened or closed. A muted device stays muted when it comes into every scene.
+    // Call it after a source was opened. A muted device stays muted when it comes into every scene.
     void updateVolumes() const;
-    void applyVolumes() const; // also those of the twin
+    void applyVolumes() const; // those of all capturers
 
     // Whether a graph mixes the device's sound.
     bool isHeard() const;
@@ -49,6 +49,7 @@ public:
 
 private:
     explicit AudioEndpoint(const QString& deviceId) : m_deviceId(deviceId) {}
+    QList<AudioSource*> capturers() const; // the sources of this endpoint and its twin
     // The working source of a graph, or null.
     AudioSource* openIn(const QString& graphId) const;
 

@@ -40,7 +40,7 @@ AudioSource::AudioSource(std::shared_ptr<SdkGraph> graph, GraphSettings settings
 AudioSource::~AudioSource()
 {
     m_endpoint.leave(*this);
-    m_endpoint.updateVolumes();
+    m_endpoint.applyVolumes();
 }
 
 DeviceSettingController& AudioSource::settings() const
@@ -139,7 +139,7 @@ void AudioSource::close()
     m_monitored = false;
     const int sourceId = std::exchange(m_record.nSourceId, -1);
     removeFromSdk(*m_graph, sourceId, std::exchange(m_original, nullptr));
-    if (sourceId >= 0) m_endpoint.updateVolumes();
+    if (sourceId >= 0) m_endpoint.applyVolumes();
 }
 
 void AudioSource::remove()

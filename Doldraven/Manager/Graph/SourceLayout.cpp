@@ -183,7 +183,7 @@ QRect SourceLayout::areaOf(const QString& deviceId, QRect current) const
     return area.isEmpty() || !isStored(deviceId, current) ? current : area;
 }
 
-void SourceLayout::fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size) const
+void SourceLayout::inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const
 {
     const QRect area = areaOf(oldId, current);
     m_settings.video(newId).setPosition(OverlayRules::fitInto(size, area), m_canvas, area);

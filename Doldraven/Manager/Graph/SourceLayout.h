@@ -31,7 +31,7 @@ public:
     bool setHidden(const QString& deviceId, bool hidden);
     // Stores the place for a new source of this size, which is that of another one. Unless the user moves it,
     // the next one gets the whole area again, so that a correction leaves nothing smaller.
-    void fitInPlaceOf(const QString& oldId, const QString& newId, QRect current, QSize size) const;
+    void inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const;
     // Stores the source's own size. Its zoom window stays on the same part of the picture.
     void storeSize(const QString& deviceId, QSize size) const;
     // Fits a source whose own size changed into its place.

@@ -36,7 +36,7 @@ struct AudioEditor {
     bool isSpeaker() const;
     // What the speaker's own volume leaves of a source, in percent; 0 while that is muted.
     int capturedVolume() const;
-    // Whether the default audio graph captures the device, too. This source is silent then.
+    // Whether viewers hear the device through another source already. This one is silent then.
     bool isDouble() const;
     // The name that the user gave the source, else its own.
     QString name() const;

@@ -161,7 +161,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     DeviceSettingController& added = settings(newId);
     settings(oldId).keepEffects();
     added.restoreEffects();
-    graph()->fitInPlaceOf(oldId, newId, rectOf(*old), newSize);
+    graph()->inheritPlace(oldId, newId, rectOf(*old), newSize);
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {

@@ -19,13 +19,15 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int occupiedToast = 7;
-constexpr int shareToast = 8;
-constexpr int echoToast = 9;
-constexpr int windowToast = 10;
-constexpr int speakerToast = 11;
-constexpr int microphoneToast = 12;
-constexpr int lostWindowToast = 13;
+enum ToastId {
+    occupiedToast = 7,
+    shareToast,
+    echoToast,
+    windowToast,
+    speakerToast,
+    microphoneToast,
+    lostWindowToast
+};
 constexpr int quietSpeaker = 50; // percent, 18 dB below the full volume
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
@@ -41,6 +43,15 @@ double expectedRate(const QString& deviceId)
         return 0;
     return std::min(double(opened.width()) / opened.height(),
                     input.frameRate / (input.progressive ? 100.0 : 200.0));
+}
+
+// Whether the audience gets what this graph mixes.
+bool isOnAir(const QString& graphId)
+{
+    const QString program = CSceneManager::singleton()->getCurrenMainGraphId();
+    return !StudioReload::instance().isAllowed() &&
+           (graphId == GraphId::DefaultAudio ||
+            GraphId::toHorizontal(graphId) == GraphId::toHorizontal(program));
 }
 
 // What the user calls a device that the program shows or plays; empty for any other.
@@ -135,13 +146,9 @@ void DeviceNotices::addMissingMicrophones()
 
 void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId)
 {
-    const CSceneManager* const scenes = CSceneManager::singleton();
-    const bool isShown =
-        graphId == scenes->getCurrenMainGraphId() ||
-        (scenes->getMainGraphVertical() && graphId == scenes->getMainGraphVertical()->graphId());
     const SceneEditor scene(graphId);
     const auto source = scene.find(deviceId);
-    if (!StudioReload::instance().isAllowed() && isShown && source && !SceneEditor::isHidden(*source))
+    if (isOnAir(graphId) && source && !SceneEditor::isHidden(*source))
         m_toasts.showToast(lostWindowToast, uiText("LAB_WINDOW_LOST").arg(scene.nameOf(*source)));
 }
 
@@ -149,10 +156,7 @@ void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId
 void DeviceNotices::checkSpeaker(const QString& graphId, const QString& deviceId)
 {
     const AudioEditor source{graphId, deviceId};
-    const bool isOnAir =
-        !StudioReload::instance().isAllowed() &&
-        (source.isDefault() || graphId == CSceneManager::singleton()->getCurrenMainGraphId());
-    if (isOnAir && source.isSpeaker() && !source.settings().getAudioMute() && !source.isDouble() &&
+    if (isOnAir(graphId) && source.isSpeaker() && !source.settings().getAudioMute() && !source.isDouble() &&
         source.capturedVolume() <= quietSpeaker)
         m_toasts.showToast(speakerToast, uiText("LAB_SPEAKER_TURNED_DOWN"));
 }

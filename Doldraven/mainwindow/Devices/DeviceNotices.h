@@ -1,6 +1,6 @@
-// Tells the user about trouble with a device: disconnected while on air, held by another program, too slow, a
-// bad cable, a noisy microphone, an error of the media engine. No notice blocks the window, and each exists
-// at most once.
+// Tells the user about trouble with a device: missing on air, held by another program, too slow, a bad cable,
+// a noisy microphone, speakers that are turned down, a captured window that closed, an error of the media
+// engine. No notice blocks the window, and each exists at most once.
 #pragma once
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
 #include <QMap>

@@ -63,8 +63,8 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     const QDir folder(app.folder() + "/Vireocast");
     require([&] { return folder.entryList({"*.png"}, QDir::Files).size() == 1; }, "the snapshot");
     press("ctrl+F2");
-    require([&] { return !onAir.isActive(); }, "the file");
     EXPECT_TRUE(says("Recording stopped"));
+    require([&] { return !onAir.isActive(); }, "the file");
     ASSERT_EQ(app.recordings().size(), 1);
     EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
     EXPECT_FALSE(onAir.isStreaming());
