@@ -136,10 +136,6 @@ void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets
         open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
     if (sourceId < 0) return;
     replacePlaceholder(deviceId, *request, sourceId);
-    const GraphVideoSourceInfo& revived = m_records[deviceId];
-    if (old.nSourceType == GRAPH_SOURCE_WINDOW && !request->share &&
-        revived.strDevicePath != old.strDevicePath)
-        emit windowReplaced(revived.strCaptureName);
 }
 
 void VideoSources::replacePlaceholder(const QString& deviceId, const SourceRequest& request, int sourceId)
@@ -257,9 +253,15 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
     settings.setSceneChildType(request.type);
     settings.setDeviceName(request.name);
     m_layout.storeSize(deviceId, size);
-    request.store(settings);
-
     const bool isWindow = request.type == GRAPH_SOURCE_WINDOW;
+    const auto capturedWindow = [&] {
+        return std::pair(settings.getDevicePath(), settings.getWindowProcessId());
+    };
+    const auto oldWindow = capturedWindow();
+    request.store(settings);
+    if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow)
+        emit windowReplaced(settings.getWindowName());
+
     m_records[deviceId] = {.nSourceId = sourceId,
                            .strDeviceName = request.name,
                            .nWidth = size.width(),

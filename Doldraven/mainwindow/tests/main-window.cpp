@@ -1,3 +1,4 @@
+#include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -324,6 +325,28 @@ TEST(MainWindow, AsksBeforeClosingARecordingAndLocksTheModes)
 
     click(app.window(), "recordStopFuncBtn");
     EXPECT_TRUE(waitFor([&] { return app.find("rbVertical").isEnabled(); }));
+}
+
+TEST(MainWindow, NamesASharedWindowThatClosesOnAir)
+{
+    const RunningApp app;
+    auto slides = std::make_unique<QWidget>();
+    slides->setWindowTitle("Slides");
+    uitest::show(*slides);
+    CaptureTargets::Window target;
+    ASSERT_TRUE(waitFor([&] {
+        target = CaptureTargets::list().findWindow({}, "Slides", {});
+        return !target.mTitle.isEmpty();
+    }));
+    ASSERT_TRUE(app.scene().addWindowToGraph("window", "Slides", target));
+    click(app.window(), "recordFuncBtn");
+    ASSERT_TRUE(waitFor([&] { return app.window().onAir().isRecording(); }));
+    slides.reset();
+    const QWidget& toast = app.find("DialogToast");
+    EXPECT_TRUE(waitFor([&] { return toast.isVisible(); }));
+    EXPECT_TRUE(uitest::visibleText(toast).contains(uiText("LAB_WINDOW_LOST").arg("Slides")));
+    click(app.window(), "recordStopFuncBtn");
+    EXPECT_TRUE(waitFor([&] { return !app.window().onAir().isRecording(); }));
 }
 
 // Nothing is cut off, no text id shows and no icon is blank, from the smallest size to the whole screen.

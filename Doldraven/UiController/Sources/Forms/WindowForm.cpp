@@ -1,6 +1,9 @@
 #include "Doldraven/UiController/Sources/Forms/WindowForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "platform/screen/screen.h"
+#include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -43,7 +46,7 @@ QMap<quint64, QvxWindowInfo> windowsOfOtherPrograms()
 
 } // namespace
 
-WindowForm::WindowForm() : m_list(new QListWidget)
+WindowForm::WindowForm() : m_list(new QListWidget), m_preview(new PictureLabel)
 {
     m_list->setObjectName("listWindows");
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
@@ -55,17 +58,21 @@ WindowForm::WindowForm() : m_list(new QListWidget)
     Look::setClass(hint, "rowInfo");
     Texts::bind(hint, "LAB_WINDOW_LIST_HINT");
     fields()->addWidget(hint);
+    fields()->addWidget(m_preview, 1);
     setFocusProxy(m_list);
 
-    updateList();
-    if (m_list->count() == 1) m_list->setCurrentRow(0);
     connect(m_list, &QListWidget::itemSelectionChanged, this, &SourceForm::completeChanged);
+    connect(m_list, &QListWidget::itemSelectionChanged, this, &WindowForm::showPreview);
     connect(m_list, &QListWidget::itemDoubleClicked, this, &SourceForm::confirmed);
     connect(&m_refreshTimer, &QTimer::timeout, this, [this] {
         if (isVisible()) updateList();
     });
     m_refreshTimer.start(1s);
+    updateList();
+    if (m_list->count() == 1) m_list->setCurrentRow(0);
 }
+
+WindowForm::~WindowForm() = default;
 
 bool WindowForm::isComplete() const
 {
@@ -102,6 +109,31 @@ std::optional<QvxWindowInfo> WindowForm::chosenWindow() const
     const QListWidgetItem* item = m_list->selectedItems().value(0);
     const auto window = m_windows.constFind(item ? item->data(handleRole).toULongLong() : 0);
     return window == m_windows.cend() ? std::nullopt : std::optional(*window);
+}
+
+// Two windows may have the same title.
+void WindowForm::showPreview()
+{
+    m_capture.reset();
+    m_preview->setImage({});
+    const auto window = chosenWindow();
+    if (!window) return;
+    const auto show = [this, handle = window->mHandle](const vc::screen::Frame& frame) {
+        const QImage image(frame.pixels.get(), frame.width, frame.height, QImage::Format_RGB32);
+        const QSize size = image.size().boundedTo({960, 540});
+        const auto apply = [=, this,
+                            small = image.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation)] {
+            if (const auto chosen = chosenWindow(); chosen && chosen->mHandle == handle)
+                m_preview->setImage(small);
+        };
+        QMetaObject::invokeMethod(this, apply, Qt::QueuedConnection);
+    };
+    try {
+        m_capture = std::make_unique<vc::screen::Capture>(vc::screen::windowWith(window->mHandle), 250ms,
+                                                          vc::screen::Capture::Listener{.frame = show});
+    } catch (const std::exception& error) {
+        UI_LOG(Warning) << "No preview of the window:" << error.what();
+    }
 }
 
 // Rows keep their order, so that the list does not shuffle under the pointer.

@@ -356,12 +356,20 @@ TEST_F(Panels, AWindowSourceIsPointedAtAnotherWindowByKeyboard)
         ASSERT_EQ(dialog.focusWidget(), &windows);
         QTest::keyClicks(dialog.focusWidget(), title);
     };
-    addSource(WindowRow, [&](QWidget& dialog) { choose(dialog, "First"); });
+    const auto previewIs = [](QWidget& dialog, const QColor& color) {
+        QWidget& preview = find(*find(dialog, "listWindows").parentWidget(), "sourcePreview");
+        return waitFor([&] { return grab(preview).pixelColor(preview.rect().center()) == color; });
+    };
+    addSource(WindowRow, [&](QWidget& dialog) {
+        choose(dialog, "First");
+        EXPECT_TRUE(previewIs(dialog, green));
+    });
     EXPECT_TRUE(shows({320, 180}, green));
 
     chooseFromMenu(0, "actionEdit");
     inDialog([&](QWidget& dialog) {
         choose(dialog, "Second");
+        EXPECT_TRUE(previewIs(dialog, blue));
         click(dialog, "btnOk");
     });
     EXPECT_EQ(rowNames(), QStringList{"Second a/b"});
