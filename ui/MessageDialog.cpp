@@ -85,6 +85,9 @@ MessageDialog::MessageDialog(bool stayOnTop, QWidget* parent)
 
     closeButton()->disconnect(this);
     connect(closeButton(), &QPushButton::clicked, this, &MessageDialog::onCloseDialog);
+    m_menuTimer.setSingleShot(true);
+    m_menuTimer.setInterval(200);
+    connect(&m_menuTimer, &QTimer::timeout, this, &MessageDialog::showWithoutInterrupting);
     connect(&m_closeTimer, &QTimer::timeout, this, &MessageDialog::onCloseDialog);
     connect(&m_progressTimer, &QTimer::timeout, this, &MessageDialog::advanceProgress);
     connect(m_form->primaryButton, &QPushButton::clicked, this, &MessageDialog::onPrimaryClicked);
@@ -132,6 +135,8 @@ void MessageDialog::showWithoutInterrupting()
 {
     setModal(false);
     setAttribute(Qt::WA_ShowWithoutActivating);
+    // A window that opens closes the menus, and a click meant for an entry would reach what is below.
+    if (QApplication::activePopupWidget()) return m_menuTimer.start();
     // An open dialog would cover the message and block its buttons. It keeps the keyboard, so it stays in
     // sight: an Enter key for the message would answer a hidden question.
     QWidget* below = QApplication::activeModalWidget();
@@ -438,6 +443,7 @@ void MessageDialog::done(int result)
 {
     // A timer left running would reject the next question of a reused box.
     m_closeTimer.stop();
+    m_menuTimer.stop();
     FramelessDialog::done(result);
 }
 
@@ -468,6 +474,7 @@ void MessageDialog::setVisible(bool visible)
         // No button starts with the focus, so a space typed for another window cannot answer the question.
         (m_mode == TextInput ? m_form->input : body())->setFocus();
     }
+    m_menuTimer.stop();
     if (!visible) m_notification.reset();
     FramelessDialog::setVisible(visible);
 }

@@ -150,6 +150,7 @@ private:
     bool m_emitLeft = false;
     bool m_emitRight = false;
     QTimer m_closeTimer;
+    QTimer m_menuTimer; // until the user has closed a menu
     QTimer m_progressTimer;
     QPropertyAnimation m_progressAnimation;
     int m_progressSteps = 10;

@@ -7,6 +7,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/PreviewOverlay.h"
 #include "ui/VideoSurface.h"
+#include <QMenu>
 #include <QProcess>
 #include <gst/video/videooverlay.h>
 
@@ -239,6 +240,25 @@ TEST(MessageDialog, StaysWithinReachWhenADialogOpens)
     EXPECT_TRUE(waitFor([&] { return !warning.geometry().intersects(question->geometry()); }));
     EXPECT_TRUE(closesByClick(warning));
     EXPECT_TRUE(question);
+}
+
+TEST(MessageDialog, WaitsUntilTheUserHasClosedAMenu)
+{
+    QWidget window;
+    show(window);
+    QMenu menu;
+    menu.addAction("Rename");
+    menu.popup(window.mapToGlobal(QPoint(10, 10)));
+    MessageDialog warning(&window), outdated(&window);
+    warning.showWithoutInterrupting();
+    outdated.showWithoutInterrupting();
+    outdated.reject();
+    QTest::qWait(500);
+    EXPECT_TRUE(menu.isVisible());
+    EXPECT_FALSE(warning.isVisible());
+    menu.close();
+    EXPECT_TRUE(waitFor([&] { return warning.isVisible(); }));
+    EXPECT_FALSE(outdated.isVisible());
 }
 
 TEST(MessageDialog, IsOnTheDesktopWhileTheUserIsInAnotherProgram)

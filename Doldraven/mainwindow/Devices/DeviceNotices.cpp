@@ -227,8 +227,9 @@ MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId
                                         int mode)
 {
     QPointer<MessageDialog>& box = m_boxes[textId];
-    if (box && !box->isHidden()) return nullptr; // a closed one is only waiting for its deletion
+    if (box) return nullptr;
     box = new MessageDialog(&m_window);
+    connect(box, &QDialog::finished, this, [this, textId] { m_boxes.remove(textId); });
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->setModal(false);
     box->setMode(mode);

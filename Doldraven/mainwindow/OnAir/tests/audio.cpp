@@ -470,6 +470,22 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     stopRecording(*app);
 }
 
+TEST_F(Audio, AMicrophoneThatTakesOverOnAirIsNamed)
+{
+    app.emplace();
+    CGraphManager& inAllScenes = *scenes().getDefaultMicGraph();
+    ASSERT_TRUE(inAllScenes.replaceAudioDevice(idOf("Test Microphone"), plugMicrophone("Headset")));
+    row("Headset");
+    sound.unplug("Headset");
+    app->reload();
+    row("Test Microphone");
+    startRecording(*app);
+    plugMicrophone("Headset");
+    waitForDialog("Your microphone is now \"Headset\"");
+    row("Headset");
+    stopRecording(*app);
+}
+
 TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
 {
     app.emplace();
