@@ -50,10 +50,11 @@ bool VideoSources::replace(const QString& oldDeviceId, const QString& newDeviceI
                            const SourceRequest& request)
 {
     if (newDeviceId.isEmpty() || m_records.contains(newDeviceId)) return false;
-    const auto overlay = m_layout.replacementOverlay(m_records.value(oldDeviceId).nSourceId, newDeviceId,
-                                                     sizeOf(oldDeviceId, request));
-    remove(oldDeviceId, true, true);
+    const int oldId = m_records.value(oldDeviceId).nSourceId;
+    const auto overlay = m_layout.replacementOverlay(oldId, newDeviceId, sizeOf(oldDeviceId, request));
+    if (m_records.contains(oldDeviceId)) forget(oldDeviceId, true, true);
     insert(newDeviceId, request, overlay);
+    close(oldId); // only now, so that the mixer shows its last picture until the new source delivers one
     return true;
 }
 

@@ -171,6 +171,31 @@ TEST_F(Sources, PicturesOnADeadDriveAreAddedAndRestoredWithoutWaitingForIt)
     }
 }
 
+// It may hide something that the audience must not see.
+TEST_F(Sources, AReplacedPictureUncoversNothing)
+{
+    start();
+    CGraphManager& scene = loadScene("{a}", Red);
+    ASSERT_TRUE(scene.addImageToGraph("0", "Break", image("break", Green)));
+    scenes->setCurrentGraph("{a}");
+    ASSERT_TRUE(shows(preview, {100, 100}, Green));
+    const QString large = image("large", Blue, {3840, 2160}), path = folder.filePath("replaced.mp4");
+    ASSERT_NO_FATAL_FAILURE(startRecording(path));
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(scene.updateImageToGraph(QString::number(i), QString::number(i + 1), "Break",
+                                             i % 2 ? folder.filePath("break.png") : large));
+        EXPECT_TRUE(shows(preview, {100, 100}, i % 2 ? Green : Blue));
+    }
+    stopRecording();
+    const std::vector<std::uint32_t> colours = vc::harness::Media(path.toStdString()).colours(100, 100);
+    EXPECT_EQ(
+        std::ranges::count_if(colours, [](std::uint32_t colour) { return vc::harness::near(colour, Red); }),
+        0);
+    EXPECT_GT(
+        std::ranges::count_if(colours, [](std::uint32_t colour) { return vc::harness::near(colour, Blue); }),
+        0);
+}
+
 // It would show up on air for a moment.
 TEST_F(Sources, ARemovedPictureIsNotOpenedWhenItsDriveReplies)
 {
