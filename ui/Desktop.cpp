@@ -6,6 +6,7 @@
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFileInfo>
 #include <QPainter>
@@ -80,17 +81,24 @@ bool Desktop::openFile(const QString& path)
     return file.isFile() && openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
 }
 
-std::unique_ptr<vc::session::Notification> Desktop::announce(const QString& title, const QString& text)
+Desktop::Announcement::Announcement(const QString& title, const QString& text)
 {
-    if (QGuiApplication::applicationState() == Qt::ApplicationActive) return {};
-    return std::make_unique<vc::session::Notification>(QGuiApplication::desktopFileName().toStdString(),
-                                                       title.toStdString(), text.toStdString());
+    // Switching to another workspace can be the cause of the message, which comes before the switch is known.
+    const auto update = [=, this, leaving = QDeadlineTimer(1s)](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive)
+            m_shown.reset();
+        else if (!m_shown && !leaving.hasExpired())
+            m_shown = std::make_unique<vc::session::Notification>(
+                QGuiApplication::desktopFileName().toStdString(), title.toStdString(), text.toStdString());
+    };
+    QObject::connect(qApp, &QGuiApplication::applicationStateChanged, &m_context, update);
+    update(QGuiApplication::applicationState());
 }
 
 void Desktop::announceBriefly(const QString& title, const QString& text)
 {
-    static std::shared_ptr<vc::session::Notification> current;
-    current = announce(title, text);
+    static std::shared_ptr<Announcement> current;
+    current = std::make_shared<Announcement>(title, text);
     QTimer::singleShot(5s, qApp, [shown = std::weak_ptr(current)] {
         if (shown.lock() == current) current.reset();
     });

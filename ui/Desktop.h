@@ -4,6 +4,7 @@
 #include "platform/api.h"
 #include "platform/session/session.h"
 #include <QIcon>
+#include <QObject>
 #include <QString>
 #include <memory>
 
@@ -17,9 +18,16 @@ VC_API void openFolder(const QString& path);
 // Opens a file in the program that the desktop has for its type. Returns false if there is no such file.
 VC_API bool openFile(const QString& path);
 
-// Shows a message above all windows until the result is destroyed. Returns null, and shows nothing, while the
-// user is in this program and sees its own messages.
-VC_API std::unique_ptr<vc::session::Notification> announce(const QString& title, const QString& text);
+// A message that the desktop shows above all windows, until the user comes back or this object ends. In this
+// program the user sees its own messages, unless he is just leaving.
+class VC_API Announcement {
+public:
+    Announcement(const QString& title, const QString& text);
+
+private:
+    std::unique_ptr<vc::session::Notification> m_shown;
+    QObject m_context;
+};
 // The same for a few seconds, in place of the last one.
 VC_API void announceBriefly(const QString& title, const QString& text);
 

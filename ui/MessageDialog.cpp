@@ -94,9 +94,6 @@ MessageDialog::MessageDialog(bool stayOnTop, QWidget* parent)
     connect(m_form->cancelButton, &QPushButton::clicked, this, &MessageDialog::onCancelClicked);
     connect(m_form->tryButton, &QPushButton::clicked, this, [this] { done(TryAgain); });
     connect(m_form->linkButton, &QPushButton::clicked, this, [this] { Desktop::openAddress(m_linkTarget); });
-    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
-        if (state == Qt::ApplicationActive) m_notification.reset();
-    });
     connect(m_form->input, &QLineEdit::textChanged, this, &MessageDialog::applyInputRules);
 }
 
@@ -167,7 +164,7 @@ void MessageDialog::notifyDesktop()
         const bool isHtml = label->textFormat() == Qt::RichText;
         text += isHtml ? QTextDocumentFragment::fromHtml(label->text()).toPlainText() : label->text();
     }
-    m_notification = Desktop::announce(windowTitle(), text.join('\n'));
+    m_announcement = std::make_unique<Desktop::Announcement>(windowTitle(), text.join('\n'));
 }
 
 // A dialog that opens later would cover the message and block its buttons. Once the dialog beside a message
@@ -475,7 +472,7 @@ void MessageDialog::setVisible(bool visible)
         (m_mode == TextInput ? m_form->input : body())->setFocus();
     }
     m_menuTimer.stop();
-    if (!visible) m_notification.reset();
+    if (!visible) m_announcement.reset();
     FramelessDialog::setVisible(visible);
 }
 

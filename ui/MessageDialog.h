@@ -20,8 +20,8 @@
 #include <QTimer>
 #include <memory>
 
-namespace vc::session {
-class Notification;
+namespace Desktop {
+class Announcement;
 }
 
 class VC_API MessageDialog : public FramelessDialog {
@@ -155,5 +155,5 @@ private:
     QPropertyAnimation m_progressAnimation;
     int m_progressSteps = 10;
     int m_progressCeiling = 90;
-    std::unique_ptr<vc::session::Notification> m_notification;
+    std::unique_ptr<Desktop::Announcement> m_announcement;
 };

@@ -272,11 +272,12 @@ TEST(MessageDialog, IsOnTheDesktopWhileTheUserIsInAnotherProgram)
     warning.showWithoutInterrupting();
     QTest::qWait(300);
     EXPECT_TRUE(desktop.notifications().empty());
-    warning.hide();
-
     window.showMinimized();
     ASSERT_TRUE(waitFor([&] { return qApp->applicationState() != Qt::ApplicationActive; }));
     const std::vector<std::string> expected{"Vireocast\nMic &amp; Line was disconnected\nChoose another"};
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications() == expected; })) << "as the user left";
+    warning.hide();
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications().empty(); }));
     warning.showWithoutInterrupting();
     EXPECT_TRUE(waitFor([&] { return desktop.notifications() == expected; }));
     warning.hide();
