@@ -249,12 +249,11 @@ void OnAirBar::updateControls()
 
 bool OnAirBar::eventFilter(QObject* watched, QEvent* event)
 {
-    // The pause button takes the record button's place, so a second click would pause the new recording.
-    if (watched == m_pause) {
-        const bool press =
-            event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
-        return press && !m_pauseLock.hasExpired();
-    }
+    // The pause button takes the record button's place, so a second click would pause the new recording. Nor
+    // may that of a double click take back the first.
+    if (watched == m_pause)
+        return event->type() == QEvent::MouseButtonDblClick ||
+               (event->type() == QEvent::MouseButtonPress && !m_pauseLock.hasExpired());
 
     if (event->type() == QEvent::Enter && m_remainingSeconds > 0) {
         // Right-aligned, so that it stays on the screen when the window is maximized.

@@ -88,7 +88,13 @@ TEST(FirstRecording, HoldsEverySourceWhereItWasPutAndLeavesOutThePause)
     const QString shownAtPause = visibleText(app.find("recordTimerContainer"));
     letRun(pause);
     EXPECT_EQ(visibleText(app.find("recordTimerContainer")), shownAtPause);
-    click(app.window(), "recordPlayPauseCb");
+    // A double click, so the second one must not pause it again.
+    QWidget& pauseButton = app.find("recordPlayPauseCb");
+    click(pauseButton);
+    const QPoint indicator(14, pauseButton.height() / 2);
+    QTest::mouseDClick(&pauseButton, Qt::LeftButton, {}, indicator);
+    QTest::mouseRelease(&pauseButton, Qt::LeftButton, {}, indicator);
+    EXPECT_EQ(app.window().onAir().record().state(), OutputState::Running);
     letRun(second);
     stopRecording(app);
     EXPECT_TRUE(visibleText(waitForDialog(uiText("LAB_TXT_SAVE_PATH"))).contains(app.folder()));
