@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "ui/Desktop.h"
 #include "ui/MessageDialog.h"
@@ -25,6 +26,10 @@ Notices::Notices(QWidget& previewArea)
             [this](const QString& name, const QString& replacement) {
                 announceMicrophone(microphoneWait, uiText("LAB_MICROPHONE_REPLACED").arg(name, replacement));
             });
+    // Whoever records or streams at once must not learn only afterwards whom the audience hears.
+    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, [this](bool isOffAir) {
+        if (!isOffAir && m_microphoneTimer.isActive()) m_microphoneTimer.start(0);
+    });
     connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this] {
         m_microphoneTimer.stop();
         if (m_microphoneMessage) m_microphoneMessage->reject();

@@ -69,6 +69,16 @@ QString nameInProgram(const QString& deviceId)
     return {};
 }
 
+bool isInAnyScene(const QString& deviceId)
+{
+    const CSceneManager* scenes = CSceneManager::singleton();
+    QList<CGraphManager*> graphs = scenes->getAllGraphList();
+    if (CGraphManager* microphones = scenes->getDefaultMicGraph()) graphs << microphones;
+    return std::ranges::any_of(graphs, [&](const CGraphManager* graph) {
+        return graph->videoSources().contains(deviceId) || graph->audioSources().contains(deviceId);
+    });
+}
+
 } // namespace
 
 DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window), m_toasts(toasts)
@@ -97,11 +107,13 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
             [this](bool insert, QVXSDK::Device::QvxDeviceType, const QString& deviceId) {
                 insert ? forgetLostDevice(deviceId) : addLostDevice(deviceId);
             });
-    // The user has chosen another microphone, or has removed the source.
-    connect(scenes, &CSceneManager::updateAudioDeviceList, this, [this] {
+    // The user has chosen another device, or has removed the source.
+    const auto forgetUnused = [this] {
         for (const QString& deviceId : m_lostDevices.keys())
-            if (nameInProgram(deviceId).isEmpty()) forgetLostDevice(deviceId);
-    });
+            if (!isInAnyScene(deviceId)) forgetLostDevice(deviceId);
+    };
+    connect(scenes, &CSceneManager::updateAudioDeviceList, this, forgetUnused);
+    connect(scenes, &CSceneManager::updateVideoDeviceList, this, forgetUnused);
     connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, [this](bool isOffAir) {
         if (!isOffAir)
             addMissingMicrophones();

@@ -480,6 +480,7 @@ TEST_F(Audio, AMicrophoneThatTakesOverOnAirIsNamed)
     app->reload();
     row("Test Microphone");
     startRecording(*app);
+    waitForDialog("\"Headset\" is not connected");
     plugMicrophone("Headset");
     waitForDialog("Your microphone is now \"Headset\"");
     row("Headset");
