@@ -11,6 +11,7 @@
 #include <QGuiApplication>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QWheelEvent>
 
 namespace {
 
@@ -35,8 +36,11 @@ SceneStrip::SceneStrip(int maxScenes, QWidget* parent)
     m_scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // Thumbnails are native windows, which only another native window clips.
     m_scrollArea->viewport()->setAttribute(Qt::WA_NativeWindow);
-    connect(m_scrollArea->horizontalScrollBar(), &QScrollBar::rangeChanged, this,
-            &SceneStrip::scrollToCurrent);
+    m_scrollArea->viewport()->installEventFilter(this);
+    connect(m_scrollArea->horizontalScrollBar(), &QScrollBar::rangeChanged, this, [this] {
+        const bool isLast = m_list->currentRow() == m_list->count() - 1;
+        scrollToCurrent(isLast ? 2 : 1); // the add tile stays in view after the last scene
+    });
 
     m_list = Build::style(new QListWidgetCustom(contents), "listWidget", "SceneItem");
     setUpList();
@@ -118,6 +122,13 @@ void SceneStrip::setUpList()
 
 bool SceneStrip::eventFilter(QObject* watched, QEvent* event)
 {
+    if (event->type() == QEvent::Wheel) {
+        const QPoint turn = static_cast<QWheelEvent*>(event)->angleDelta();
+        QScrollBar* bar = m_scrollArea->horizontalScrollBar();
+        bar->setValue(bar->value() - turn.x() - turn.y());
+        return true;
+    }
+    if (watched != m_list->viewport()) return QWidget::eventFilter(watched, event);
     if (event->type() == QEvent::MouseButtonPress) m_mouseDown = true;
     if (event->type() == QEvent::MouseButtonRelease) {
         m_mouseDown = false;
@@ -191,11 +202,14 @@ QWidget* SceneStrip::thumbnailOf(const QString& sceneId) const
     return row ? row->getWidget() : nullptr;
 }
 
-// Includes the neighbours, so that the add tile stays in view after the last scene.
-void SceneStrip::scrollToCurrent()
+// Tiles that are in view stay where they are, because the user may be about to click one.
+void SceneStrip::scrollToCurrent(int tiles)
 {
-    const int centre = m_list->currentRow() * rowSize.width() + rowSize.width() / 2;
-    m_scrollArea->ensureVisible(centre, 0, rowSize.width() * 3 / 2, 0);
+    const int left = m_list->currentRow() * rowSize.width(),
+              start = m_scrollArea->horizontalScrollBar()->value();
+    if (left >= start && left + tiles * rowSize.width() <= start + m_scrollArea->viewport()->width()) return;
+    m_scrollArea->ensureVisible(left + rowSize.width() / 2, 0, rowSize.width() * 3 / 2,
+                                0); // and the neighbours
 }
 
 bool SceneStrip::showsThumbnails() const

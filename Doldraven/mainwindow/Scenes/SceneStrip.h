@@ -44,7 +44,7 @@ private:
     QLayout* createSwitches();
     void setUpList();
     void updateRows();
-    void scrollToCurrent();
+    void scrollToCurrent(int tiles = 1);
     void scrollWhileDragging();
     WidgetSceneItem* rowOf(QListWidgetItem* item) const;
 

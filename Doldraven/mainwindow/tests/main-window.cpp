@@ -16,6 +16,9 @@
 #include <QListWidget>
 #include <QProcess>
 #include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QWheelEvent>
 
 using uitest::click;
 using uitest::waitFor;
@@ -124,6 +127,26 @@ TEST(MainWindow, KeepsStripGraphsAndStoredOrderInStep)
     app.reload();
     EXPECT_TRUE(firstCallerWentOn);
     EXPECT_EQ(app.sceneIds(), ids);
+}
+
+// In a hurry, a click would put the neighbour on air.
+TEST(MainWindow, LeavesTheScenesInViewWhereTheyAre)
+{
+    const RunningApp app;
+    while (app.sceneIds().size() < CSceneManager::MaxScenes) click(app.find("btnAddScene"));
+    auto& area = app.find<QScrollArea>("scrollArea");
+    QScrollBar& bar = *area.horizontalScrollBar();
+    ASSERT_TRUE(waitFor([&] { return bar.value() > 0; })) << "the new scene came into view";
+    bar.setValue(0);
+    const auto& list = app.find<QListWidget>("listWidget");
+    const int inView = area.viewport()->width() / list.visualItemRect(list.item(0)).width();
+    ASSERT_TRUE(app.window().setCurrentSceneBySceneId(app.sceneIds()[inView - 1]));
+    EXPECT_EQ(bar.value(), 0);
+    ASSERT_TRUE(app.window().setCurrentSceneBySceneId(app.sceneIds().last()));
+    EXPECT_EQ(bar.value(), bar.maximum());
+    QWheelEvent turn({}, {}, {}, {0, 120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(list.viewport(), &turn);
+    EXPECT_LT(bar.value(), bar.maximum());
 }
 
 TEST(MainWindow, NeverMarksASceneThatIsNotOnAir)
