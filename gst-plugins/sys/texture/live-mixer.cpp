@@ -13,8 +13,10 @@ constexpr GstClockTime arrivalReserve = 50 * GST_MSECOND;
 constexpr GstClockTime maxLag = 100 * GST_MSECOND;
 // An input that was silent for this long is not waited for.
 constexpr GstClockTime stallTime = 250 * GST_MSECOND;
-// How long a picture stands in for an input that has no frame.
+// How long a picture stands in for an input that has ended, and for one that has not begun: on a busy
+// computer a large photo is decoded for seconds.
 constexpr GstClockTime coverTime = 2 * GST_SECOND;
+constexpr GstClockTime openingTime = 10 * GST_SECOND;
 constexpr GstClockTime latencyQueryInterval = GST_SECOND;
 
 GstClockTime before(GstClockTime time, GstClockTime span)
@@ -28,6 +30,7 @@ struct LiveMixer::Layer {
     std::shared_ptr<Input> input;
     guint zorder;
     PadLayer* look;
+    bool hasBegun;
     GstVideoFrame frame{}; // holds a reference to its buffer while it is mapped
     bool mapped = false;
 };
@@ -315,7 +318,8 @@ void LiveMixer::mix(Lock& lock)
     lastMixed_ = now();
     std::vector<Layer> layers;
     for (const auto& input : inputs_) {
-        Layer& layer = layers.emplace_back(Layer{input, input->zorder, &input->layer});
+        Layer& layer =
+            layers.emplace_back(Layer{input, input->zorder, &input->layer, input->lastArrival > 0});
         if (const FrameQueue::Frame* frame = input->frames.select(slot))
             layer.mapped = mapForMixer(layer.frame, frame->info, frame->buffer.get());
     }
@@ -383,7 +387,7 @@ bool LiveMixer::cover(Layer& layer, GstClockTime time)
     const auto found = shown_.find(layer.zorder);
     if (found == shown_.end()) return false;
     Shown& shown = found->second;
-    if (shown.time == time || shown.time + coverTime < time) return false;
+    if (shown.time == time || shown.time + (layer.hasBegun ? coverTime : openingTime) < time) return false;
     if (!shown.cover) shown.cover.emplace(shown.settings);
     layer.look = &*shown.cover;
     return layer.mapped = gst_video_frame_map(&layer.frame, &shown.info, shown.buffer.get(), GST_MAP_READ);

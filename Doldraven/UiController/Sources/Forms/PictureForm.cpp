@@ -18,6 +18,7 @@
 namespace {
 
 constexpr QSize largestPreview(960, 540);
+constexpr int largestPicture = 1024; // MB, for the 16384 by 16384 pixels that a source may have
 
 QString newDeviceId(const SceneEditor& scene)
 {
@@ -56,6 +57,7 @@ PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
     Build::addField(fields(), "LAB_PICTURE_FILE", file);
     fields()->addWidget(m_preview, 1);
     setFocusProxy(m_path);
+    QImageReader::setAllocationLimit(largestPicture); // the usual limit is below an A4 page at 600 dpi
 
     connect(browseButton, &QPushButton::clicked, this, &PictureForm::browse);
     connect(m_path, &QLineEdit::textChanged, this, &PictureForm::lookAtFile);

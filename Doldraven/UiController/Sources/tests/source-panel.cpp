@@ -343,6 +343,22 @@ TEST_F(Panels, ANewTextShrinksToFitUntilASizeIsChosen)
     EXPECT_EQ(scene().settings(row(0).deviceId()).getTextSourceSize(), 200);
 }
 
+// Of some formats, a scaled preview needs the whole picture.
+TEST_F(Panels, AScannedPageIsAccepted)
+{
+    const QString page = m_folder.filePath("page.png");
+    QImage scan(4960, 7016, QImage::Format_Grayscale8);
+    scan.fill(Qt::white);
+    ASSERT_TRUE(scan.save(page));
+    addSource(PictureRow, [&](QWidget& dialog) {
+        type(dialog, "editPicturePath", page);
+        auto& preview =
+            find(*find(dialog, "editPicturePath").parentWidget()->parentWidget(), "sourcePreview");
+        EXPECT_TRUE(waitFor([&] { return grab(preview).pixelColor(preview.rect().center()) == Qt::white; }));
+    });
+    EXPECT_TRUE(shows({100, 180}, Qt::white));
+}
+
 TEST_F(Panels, AWindowSourceIsPointedAtAnotherWindowByKeyboard)
 {
     QProcess first, second;

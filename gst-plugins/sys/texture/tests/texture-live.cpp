@@ -333,7 +333,7 @@ TEST_F(Replacement, UncoversNothing)
 {
     start(10);
     play(5, 5);
-    EXPECT_EQ(seeOnly(green, 800 * GST_MSECOND).colour, green);
+    EXPECT_EQ(seeOnly(green, 3 * GST_SECOND).colour, green);
     g_object_set(firstPad.get(), "alpha", 0.0, nullptr);
     EXPECT_EQ(seeOnly(green, 300 * GST_MSECOND).colour, green);
 
