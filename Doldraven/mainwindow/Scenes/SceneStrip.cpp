@@ -202,14 +202,14 @@ QWidget* SceneStrip::thumbnailOf(const QString& sceneId) const
     return row ? row->getWidget() : nullptr;
 }
 
-// Tiles that are in view stay where they are, because the user may be about to click one.
+// Tiles that are in view stay where they are, because the user may be about to click one. Otherwise the
+// neighbours come into view, too.
 void SceneStrip::scrollToCurrent(int tiles)
 {
-    const int left = m_list->currentRow() * rowSize.width(),
-              start = m_scrollArea->horizontalScrollBar()->value();
-    if (left >= start && left + tiles * rowSize.width() <= start + m_scrollArea->viewport()->width()) return;
-    m_scrollArea->ensureVisible(left + rowSize.width() / 2, 0, rowSize.width() * 3 / 2,
-                                0); // and the neighbours
+    const int width = rowSize.width(), left = m_list->currentRow() * width;
+    const int start = m_scrollArea->horizontalScrollBar()->value();
+    if (left >= start && left + tiles * width <= start + m_scrollArea->viewport()->width()) return;
+    m_scrollArea->ensureVisible(left + width / 2, 0, width * 3 / 2, 0);
 }
 
 bool SceneStrip::showsThumbnails() const
