@@ -24,6 +24,9 @@ int addTo(SdkGraph::QvxGraph& graph, const QvxSourceProperty& property, const So
     return result == SUCCESS ? sourceId : -1;
 }
 
+// The sources of all graphs. GUI thread only.
+QSet<const VideoSources*> allSources;
+
 } // namespace
 
 VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float fps, GraphSettings settings)
@@ -37,6 +40,12 @@ VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float 
     connect(callbacks, &SourceCallbacks::windowResized, this, &VideoSources::onWindowResized,
             Qt::QueuedConnection);
     connect(ScreenShares::singleton(), &ScreenShares::changed, this, &VideoSources::onShareChanged);
+    allSources.insert(this);
+}
+
+VideoSources::~VideoSources()
+{
+    allSources.remove(this);
 }
 
 bool VideoSources::add(const QString& deviceId, const SourceRequest& request)
@@ -71,6 +80,7 @@ void VideoSources::forget(const QString& deviceId, bool deleteSetting, bool noti
     const GraphVideoSourceInfo record = m_records.take(deviceId);
     m_shares.remove(deviceId);
     m_otherWindows.remove(deviceId);
+    m_formerWindows.remove(deviceId);
     if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
     if (notify) emit removed(record.nSourceId);
 }
@@ -89,7 +99,8 @@ bool VideoSources::restoreOneOf(const QStringList& storedIds)
 {
     for (const QString& deviceId : storedIds) {
         if (m_records.contains(deviceId)) continue;
-        const auto request = storedRequest(deviceId, &CaptureTargets::list);
+        const auto request =
+            storedRequest(deviceId, [&] { return withoutTakenWindows(deviceId, CaptureTargets::list()); });
         if (request && add(deviceId, *request)) return true;
     }
     return false;
@@ -123,7 +134,7 @@ void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets
     const GraphVideoSourceInfo old = m_records.value(deviceId);
     if (!old.bBuildFail) return;
     if (old.nSourceType == GRAPH_SOURCE_IMAGE) return revivePicture(deviceId);
-    CaptureTargets candidates = targets;
+    CaptureTargets candidates = withoutTakenWindows(deviceId, targets);
     // A minimised window can still close, and then those that were opened in the meantime do not count.
     if (targets.isMinimised(old.strDevicePath.toULongLong())) setOtherWindows(deviceId, targets);
     if (const auto others = m_otherWindows.constFind(deviceId); others != m_otherWindows.constEnd()) {
@@ -189,6 +200,29 @@ std::optional<SourceRequest>
 VideoSources::storedRequest(const QString& deviceId, const std::function<CaptureTargets()>& listTargets) const
 {
     return SourceRequest::stored(m_settings.video(deviceId), listTargets, m_layout.canvas(), m_fps);
+}
+
+// Two sources may show windows of one title. When both are opened again, each source gets one of them.
+CaptureTargets VideoSources::withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const
+{
+    const QString own = m_settings.video(deviceId).getDevicePath();
+    targets.windows.removeIf([&](const CaptureTargets::Window& window) {
+        return QString::number(window.mHandle) != own &&
+               std::ranges::any_of(allSources, [&](const VideoSources* sources) {
+                   return sources->hasWindow(window.mHandle, own);
+               });
+    });
+    return targets;
+}
+
+// Sources that had the same window before may have the same one again.
+bool VideoSources::hasWindow(qulonglong handle, const QString& exceptInPlaceOf) const
+{
+    return std::ranges::any_of(m_records, [&](const GraphVideoSourceInfo& record) {
+        return record.nSourceType == GRAPH_SOURCE_WINDOW && !record.bBuildFail &&
+               record.strDevicePath == QString::number(handle) &&
+               m_formerWindows.value(record.strDeviceId) != exceptInPlaceOf;
+    });
 }
 
 QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request) const
@@ -260,8 +294,10 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
     };
     const auto oldWindow = capturedWindow();
     request.store(settings);
-    if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow)
+    if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow) {
+        m_formerWindows[deviceId] = oldWindow.first;
         emit windowReplaced(settings.getWindowName());
+    }
 
     m_records[deviceId] = {.nSourceId = sourceId,
                            .strDeviceName = request.name,

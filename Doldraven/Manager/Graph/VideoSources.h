@@ -13,6 +13,7 @@ class VideoSources : public QObject {
 
 public:
     VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float fps, GraphSettings settings);
+    ~VideoSources() override;
 
     const SourceLayout::Records& records() const { return m_records; }
     SourceLayout& layout() { return m_layout; }
@@ -51,6 +52,8 @@ signals:
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,
                                                const std::function<CaptureTargets()>& listTargets) const;
+    CaptureTargets withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const;
+    bool hasWindow(qulonglong handle, const QString& exceptInPlaceOf) const;
     QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
     int openProgramImage(const char* name, const SourceLayout::Overlay& overlay);
     void close(int sourceId);
@@ -81,5 +84,6 @@ private:
     // The windows that were open before the captured one closed, once they are listed. None of them takes its
     // place: another document, tab or terminal may have the same title.
     QMap<QString, std::optional<QSet<qulonglong>>> m_otherWindows; // by device id
+    QMap<QString, QString> m_formerWindows; // those that the captured ones replace, by device id
     SourceLayout m_layout;
 };

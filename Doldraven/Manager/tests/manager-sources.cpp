@@ -317,6 +317,43 @@ TEST_F(Sources, TheUserLearnsOfAnotherWindowInThePlaceOfTheStoredOne)
     EXPECT_EQ(QList<QVariantList>(replaced), QList<QVariantList>({{"Slides"}}));
 }
 
+TEST_F(Sources, TwoWindowsOfOneTitleComeBackAsTwo)
+{
+    start();
+    CGraphManager& first = loadScene("{a}");
+    CGraphManager& second = loadScene("{b}");
+    const auto handleOf = [](const CGraphManager& scene, const QString& id) {
+        const GraphVideoSourceInfo source = scene.videoSources().value(id);
+        return source.bBuildFail ? QString() : source.strDevicePath;
+    };
+    const auto add = [](CGraphManager& scene, const QString& id, const QWidget& window) {
+        CaptureTargets::Window target;
+        ASSERT_TRUE(uitest::waitFor([&] {
+            target = CaptureTargets::list().findWindow(QString::number(window.winId()), "Slides", {});
+            return target.mHandle == window.winId();
+        }));
+        ASSERT_TRUE(scene.addWindowToGraph(id, "Window", target));
+    };
+    auto red = openWindow(Red, {320, 180}), blue = openWindow(Blue, {320, 180});
+    add(first, "red", *red);
+    add(first, "blue", *blue);
+    add(second, "red too", *red);
+    red.reset();
+    blue.reset();
+    ASSERT_TRUE(uitest::waitFor([&] {
+        return handleOf(first, "red").isEmpty() && handleOf(first, "blue").isEmpty() &&
+               handleOf(second, "red too").isEmpty();
+    }));
+    red = openWindow(Red, {320, 180});
+    blue = openWindow(Blue, {320, 180});
+    EXPECT_TRUE(uitest::waitFor([&] {
+        return !handleOf(first, "red").isEmpty() && !handleOf(first, "blue").isEmpty() &&
+               !handleOf(second, "red too").isEmpty();
+    }));
+    EXPECT_NE(handleOf(first, "red"), handleOf(first, "blue"));
+    EXPECT_EQ(handleOf(first, "red"), handleOf(second, "red too"));
+}
+
 // The user may have minimised it to do something private.
 TEST_F(Sources, AMinimisedWindowIsNotReplacedByItsNamesake)
 {
