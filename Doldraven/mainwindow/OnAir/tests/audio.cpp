@@ -410,7 +410,8 @@ TEST_F(Audio, ASpeakerThatBecomesTheDefaultOutputIsHeardOnce)
 
     outputOf({"pactl", "set-default-sink", "speaker"});
     EXPECT_TRUE(waitFor([&] { return !visibleText(app->window()).contains("(see above)"); }));
-    EXPECT_NEAR(record(1s).level(toneHz), -20, 0.5);
+    // The sound follows a moment after the row. Twice the sound would be 6 dB more.
+    EXPECT_NEAR(record(2s).level(toneHz, 1), -20, 2);
 }
 
 // The server applies the volume before the capture, so the audience hears what the speaker does.
