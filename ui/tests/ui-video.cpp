@@ -272,6 +272,8 @@ TEST(MessageDialog, IsOnTheDesktopWhileTheUserIsInAnotherProgram)
     warning.showWithoutInterrupting();
     QTest::qWait(300);
     EXPECT_TRUE(desktop.notifications().empty());
+    warning.hide();
+    warning.showWithoutInterrupting();
     window.showMinimized();
     ASSERT_TRUE(waitFor([&] { return qApp->applicationState() != Qt::ApplicationActive; }));
     const std::vector<std::string> expected{"Vireocast\nMic &amp; Line was disconnected\nChoose another"};

@@ -203,26 +203,20 @@ VideoSources::storedRequest(const QString& deviceId, const std::function<Capture
 }
 
 // Two sources may show windows of one title. When both are opened again, each source gets one of them.
+// Sources that had the same window may have the same one again.
 CaptureTargets VideoSources::withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const
 {
     const QString own = m_settings.video(deviceId).getDevicePath();
+    QSet<QString> taken;
+    for (const VideoSources* sources : std::as_const(allSources))
+        for (const GraphVideoSourceInfo& record : sources->m_records)
+            if (record.nSourceType == GRAPH_SOURCE_WINDOW && !record.bBuildFail &&
+                record.strDevicePath != own && sources->m_formerWindows.value(record.strDeviceId) != own)
+                taken << record.strDevicePath;
     targets.windows.removeIf([&](const CaptureTargets::Window& window) {
-        return QString::number(window.mHandle) != own &&
-               std::ranges::any_of(allSources, [&](const VideoSources* sources) {
-                   return sources->hasWindow(window.mHandle, own);
-               });
+        return taken.contains(QString::number(window.mHandle));
     });
     return targets;
-}
-
-// Sources that had the same window before may have the same one again.
-bool VideoSources::hasWindow(qulonglong handle, const QString& exceptInPlaceOf) const
-{
-    return std::ranges::any_of(m_records, [&](const GraphVideoSourceInfo& record) {
-        return record.nSourceType == GRAPH_SOURCE_WINDOW && !record.bBuildFail &&
-               record.strDevicePath == QString::number(handle) &&
-               m_formerWindows.value(record.strDeviceId) != exceptInPlaceOf;
-    });
 }
 
 QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request) const

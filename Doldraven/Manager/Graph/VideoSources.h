@@ -53,7 +53,6 @@ private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,
                                                const std::function<CaptureTargets()>& listTargets) const;
     CaptureTargets withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const;
-    bool hasWindow(qulonglong handle, const QString& exceptInPlaceOf) const;
     QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
     int openProgramImage(const char* name, const SourceLayout::Overlay& overlay);
     void close(int sourceId);

@@ -188,12 +188,11 @@ TEST_F(Sources, AReplacedPictureUncoversNothing)
     }
     stopRecording();
     const std::vector<std::uint32_t> colours = vc::harness::Media(path.toStdString()).colours(100, 100);
-    EXPECT_EQ(
-        std::ranges::count_if(colours, [](std::uint32_t colour) { return vc::harness::near(colour, Red); }),
-        0);
-    EXPECT_GT(
-        std::ranges::count_if(colours, [](std::uint32_t colour) { return vc::harness::near(colour, Blue); }),
-        0);
+    const auto framesOf = [&](QRgb wanted) {
+        return std::ranges::count_if(colours, [=](auto seen) { return vc::harness::near(seen, wanted); });
+    };
+    EXPECT_EQ(framesOf(Red), 0);
+    EXPECT_GT(framesOf(Blue), 0);
 }
 
 // It would show up on air for a moment.
@@ -344,6 +343,7 @@ TEST_F(Sources, TwoWindowsOfOneTitleComeBackAsTwo)
         return handleOf(first, "red").isEmpty() && handleOf(first, "blue").isEmpty() &&
                handleOf(second, "red too").isEmpty();
     }));
+    SdkGraph::waitForAll(); // a window that is open when the loss is looked into counts as another one
     red = openWindow(Red, {320, 180});
     blue = openWindow(Blue, {320, 180});
     EXPECT_TRUE(uitest::waitFor([&] {

@@ -1,4 +1,5 @@
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "platform/screen/screen.h"
 #include "ui/Background.h"
 #include "ui/DialogFrame.h"
 #include "ui/Texts.h"
@@ -36,6 +37,14 @@ void PictureLabel::paintEvent(QPaintEvent* event)
 }
 
 namespace PanelWidgets {
+
+QImage thumbnailOf(const vc::screen::Frame& frame)
+{
+    const QImage image(frame.pixels.get(), frame.width, frame.height, QImage::Format_RGB32);
+    const QSize size = image.size().scaled(largestPreview.boundedTo(image.size()), Qt::KeepAspectRatio);
+    // An unscaled image would go on using the frame's memory.
+    return image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation).copy();
+}
 
 QMenu* createRowMenu(QWidget* row)
 {

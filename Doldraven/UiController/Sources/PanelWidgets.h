@@ -8,6 +8,9 @@ class QDialog;
 class QFileDialog;
 class QListWidget;
 class QMenu;
+namespace vc::screen {
+struct Frame;
+}
 
 // A picture in a form, scaled down to fit.
 class PictureLabel : public QLabel {
@@ -26,6 +29,10 @@ private:
 namespace PanelWidgets {
 
 inline constexpr QSize iconSize(20, 20);
+inline constexpr QSize largestPreview(960, 540);
+
+// A copy that is no larger than a preview. Any thread may call.
+QImage thumbnailOf(const vc::screen::Frame& frame);
 
 // An empty context menu for a row of a list. Show it with popup(); it deletes itself.
 QMenu* createRowMenu(QWidget* row);

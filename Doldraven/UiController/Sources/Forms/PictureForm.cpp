@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr QSize largestPreview(960, 540);
 constexpr int largestPicture = 1024; // MB, for the 16384 by 16384 pixels that a source may have
 
 QString newDeviceId(const SceneEditor& scene)
@@ -31,7 +30,8 @@ QImage readPreview(const QString& path)
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
     const QSize size = reader.size();
-    reader.setScaledSize(size.scaled(size.boundedTo(largestPreview), Qt::KeepAspectRatio).expandedTo({1, 1}));
+    reader.setScaledSize(
+        size.scaled(size.boundedTo(PanelWidgets::largestPreview), Qt::KeepAspectRatio).expandedTo({1, 1}));
     return reader.read();
 }
 

@@ -47,7 +47,7 @@ QImage thumbnailOf(const QString& connector)
     const QList<QScreen*> candidates = QGuiApplication::screens();
     for (QScreen* candidate : candidates)
         if (candidates.size() == 1 || candidate->name() == connector)
-            return candidate->grabWindow().toImage().scaled(960, 540, Qt::KeepAspectRatio,
+            return candidate->grabWindow().toImage().scaled(PanelWidgets::largestPreview, Qt::KeepAspectRatio,
                                                             Qt::SmoothTransformation);
     return {};
 }

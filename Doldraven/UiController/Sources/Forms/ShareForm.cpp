@@ -14,19 +14,6 @@
 using namespace std::chrono_literals;
 using vc::screen::ShareError;
 
-namespace {
-
-constexpr QSize largestThumbnail(960, 540);
-
-QImage thumbnailOf(const vc::screen::Frame& frame)
-{
-    const QImage image(frame.pixels.get(), frame.width, frame.height, QImage::Format_RGB32);
-    const QSize size = image.size().scaled(largestThumbnail.boundedTo(image.size()), Qt::KeepAspectRatio);
-    return image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation).copy();
-}
-
-} // namespace
-
 ShareForm::ShareForm(Kind kind)
     : m_kind(kind), m_button(new QPushButton), m_thumbnail(new PictureLabel), m_hideCursor(new QCheckBox)
 {
@@ -95,7 +82,7 @@ void ShareForm::showShare(const ScreenShares::Share& share)
     const auto onFrame = [this](const vc::screen::Frame& frame) {
         QMetaObject::invokeMethod(
             this,
-            [this, image = thumbnailOf(frame)] {
+            [this, image = PanelWidgets::thumbnailOf(frame)] {
                 if (m_capture) showFrame(image);
                 m_capture.reset();
             },

@@ -119,12 +119,9 @@ void WindowForm::showPreview()
     const auto window = chosenWindow();
     if (!window) return;
     const auto show = [this, handle = window->mHandle](const vc::screen::Frame& frame) {
-        const QImage image(frame.pixels.get(), frame.width, frame.height, QImage::Format_RGB32);
-        const QSize size = image.size().boundedTo({960, 540});
-        const auto apply = [=, this,
-                            small = image.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation)] {
+        const auto apply = [=, this, image = PanelWidgets::thumbnailOf(frame)] {
             if (const auto chosen = chosenWindow(); chosen && chosen->mHandle == handle)
-                m_preview->setImage(small);
+                m_preview->setImage(image);
         };
         QMetaObject::invokeMethod(this, apply, Qt::QueuedConnection);
     };

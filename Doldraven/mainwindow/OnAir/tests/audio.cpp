@@ -478,6 +478,7 @@ TEST_F(Audio, AMicrophoneThatTakesOverOnAirIsNamed)
     ASSERT_TRUE(inAllScenes.replaceAudioDevice(idOf("Test Microphone"), plugMicrophone("Headset")));
     row("Headset");
     sound.unplug("Headset");
+    require([&] { return row("Headset").source().record()->bBuildFail; }, "the end of the microphone");
     app->reload();
     row("Test Microphone");
     startRecording(*app);
