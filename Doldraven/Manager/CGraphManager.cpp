@@ -97,7 +97,6 @@ int CGraphManager::buildGraph(const GraphFormat& format)
         connect(m_video.get(), &VideoSources::rebuilt, this, &CGraphManager::videoSourceRebuilt);
         connect(m_video.get(), &VideoSources::resized, this, &CGraphManager::sourceRectChange);
         connect(m_video.get(), &VideoSources::windowLost, this, &CGraphManager::windowLost);
-        connect(m_video.get(), &VideoSources::windowReplaced, this, &CGraphManager::windowReplaced);
     }
 
     m_audio = std::make_unique<GraphAudio>(m_graph, settings());
@@ -454,15 +453,13 @@ int CGraphManager::createDefaultMicGraph(int channels)
     if (result == SUCCESS) result = runGraph(false);
     if (result != SUCCESS) return result;
 
-    // The speaker comes first, since a capture card is monitored only while no speaker is captured.
-    QStringList speakers = DeviceSettingController::getSceneInfo(m_profileId, m_graphId).listAudioId;
-    speakers.removeIf([this](const QString& id) {
-        return settings().audio(id).getSceneChildType() != GRAPH_SOURCE_DESKTOP_AUDIO;
-    });
-    speakers.isEmpty() ? addDefaultAduioSpeakerToGraph() : addAudioSinkDeviceToGraph(speakers.first());
+    // A speaker comes first, since a capture card is monitored only while no speaker is captured.
+    for (const QString& id : DeviceSettingController::getSceneInfo(m_profileId, m_graphId).listAudioId)
+        if (settings().audio(id).getSceneChildType() == GRAPH_SOURCE_DESKTOP_AUDIO &&
+            addAudioSinkDeviceToGraph(id))
+            break;
 
-    DefaultMicrophone& microphone =
-        m_audio->defaultMicrophone.emplace(m_audio->sources, m_audio->replacement, settings());
+    DefaultMicrophone& microphone = m_audio->defaultMicrophone.emplace(m_audio->sources, settings());
     connect(&microphone, &DefaultMicrophone::arrived, this, &CGraphManager::defaultMicNeedForceUpdate);
     connect(&microphone, &DefaultMicrophone::failed, this, &CGraphManager::defaultMicFailed);
     connect(&microphone, &DefaultMicrophone::missing, this, &CGraphManager::defaultMicMissing);
@@ -565,7 +562,7 @@ bool CGraphManager::setMonitorAudioDevice(const QString& deviceId, bool monitor)
 
 bool CGraphManager::forceMonitorAudioDevice(const QString& deviceId)
 {
-    return !AudioSources::monitoringEchoes() && setMonitorAudioDevice(deviceId, true);
+    return !AudioSources::monitoringEchoes(m_graphId) && setMonitorAudioDevice(deviceId, true);
 }
 
 bool CGraphManager::monitorAllAudioSourceWhenChangeGraph(bool monitor)

@@ -176,8 +176,8 @@ public:
     // Audio sources. The record exists at once; the device is opened on a worker, and audioSourceAdd()
     // follows when that has succeeded or failed. An add returns false when the source already works.
 
-    // Builds and runs the audio-only graph with the microphone and the default speaker. Returns 0, -4 when
-    // there is no microphone, else the SDK's error. See also defaultMicFailed().
+    // Builds and runs the audio-only graph with the microphone, and with the speaker that older settings have
+    // there. Returns 0, -4 when there is no microphone, else the SDK's error. See also defaultMicFailed().
     int createDefaultMicGraph(int channels);
     // A Dolby card brings its bitstream endpoint along, and is copied when another graph has it open.
     bool addAudioDeviceToGraph(const QString& deviceId);
@@ -185,8 +185,7 @@ public:
     bool addDefaultAduioSpeakerToGraph();
     bool removeAudioDeviceFromGraph(const QString& deviceId, bool deleteSetting);
     // Opens `newDeviceId` in the place of a source of the same kind. The old source stays until the new one
-    // works; audioDeviceReplaced() follows when this returns true, at once when both ids are the same. In
-    // either case the user has chosen, and a microphone that was missing no longer returns by itself.
+    // works; audioDeviceReplaced() follows when this returns true.
     bool replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId);
     bool rebuildAudioDevice(const QString& deviceId);       // closes the device and opens it again
     void onNeedUpdateAudioSpeaker(const QString& deviceId); // the format of this output changed
@@ -228,14 +227,12 @@ signals:
     void videoSourceRebuilt(int oldSourceId, int newSourceId);
     // The graph changed a rectangle by itself, because a captured window was resized.
     void sourceRectChange();
-    void windowLost(const QString& deviceId);  // see VideoSources
-    void windowReplaced(const QString& title); // the same
+    void windowLost(const QString& deviceId); // see VideoSources
     void audioSourceAdd(int sourceId, bool isDefaultMic, GRAPH_SOURCE_TYPE type);
     void audioSourceRemove(int sourceId, bool isDefaultMic);
     // RMS in dB for each channel, every 100 ms, on the GUI thread.
     void audioLevels(const QString& deviceId, const QList<double>& levels);
-    // A microphone arrived and replaced the placeholder of the default audio graph, or the one that had taken
-    // its place.
+    // A microphone arrived and replaced the placeholder of the default audio graph.
     void defaultMicNeedForceUpdate(const QString& deviceId);
     // The default audio graph found microphones but could open none.
     void defaultMicFailed();

@@ -45,7 +45,6 @@ CSceneManager::CSceneManager()
     // Before the listeners of currentGraphChange(), so that they find the new scene monitored.
     m_audio = std::make_unique<SceneAudio>(*m_scenes, *m_selection, *m_program);
     connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
-    connect(m_audio.get(), &SceneAudio::echoChanged, this, &CSceneManager::echoChanged);
     connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 
     connectCameras();
@@ -103,7 +102,6 @@ void CSceneManager::connectGraph(CGraphManager* graph)
     connect(graph, &CGraphManager::sourceRectChange, this, &CSceneManager::sourcePreviewRectChange);
     connect(graph, &CGraphManager::windowLost, this,
             [this, graph](const QString& deviceId) { emit windowLost(graph->graphId(), deviceId); });
-    connect(graph, &CGraphManager::windowReplaced, this, &CSceneManager::windowReplaced);
 
     connect(graph, &CGraphManager::audioSourceAdd, this,
             [this, graph](int sourceId, bool isDefault, GRAPH_SOURCE_TYPE type) {

@@ -241,7 +241,6 @@ signals:
     void sourceControlGraphChanged(bool vertical);
     void sourcePreviewRectChange(); // emitted by whoever moves or resizes a source
     void windowLost(const QString& graphId, const QString& deviceId);        // see VideoSources
-    void windowReplaced(const QString& title);                               // the same
     void showEditWindow(const QString& deviceId, bool forceDeNoise = false); // emitted by the add dialog
     void updateVideoDeviceList(bool needDisableVtuber = false);
     void updateAudioDeviceList(bool isDefault);
@@ -249,7 +248,6 @@ signals:
     // RMS in dB for each channel of an audio source of any graph, every 100 ms.
     void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
     void audioSettingsChanged(const QString& graphId, const QString& deviceId); // level, mute or monitor
-    void echoChanged(bool hasEcho);                                             // see SceneAudio
     // A microphone of the default audio graph or the edited scene was opened or removed, or its card changed
     // to or from Dolby. Cameras find theirs by the container id. `channels` is -1 when it does not work.
     void emitUpdateDevPairAudioInfo(const QString& containerId, const QString& audioDeviceId, bool insert,
@@ -260,6 +258,7 @@ signals:
     void graphStateChange(GRAPH_STATE state);            // of any scene
     void closeNeedInsertMicMsg(const QString& deviceId); // the missing microphone has arrived
     void defaultMicFailed();                             // there are microphones, but none could be opened
+    // Another microphone takes the place of the stored one.
     void defaultMicMissing(const QString& name, const QString& replacement);
     void snapshotFinished(const QString& path, bool success);
 

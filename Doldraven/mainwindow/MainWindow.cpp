@@ -116,8 +116,8 @@ void MainWindow::connectParts()
     connect(&m_parts->loader, &SceneLoader::loadedChanged, this, &MainWindow::updateEnabledControls);
     connect(&m_parts->loader, &SceneLoader::loadedChanged, form.featureStrip,
             &FunctionController::onUiStateChanged);
-    connect(&m_parts->loader, &SceneLoader::microphoneFailed, &m_parts->notices,
-            &Notices::showMicrophoneProblem);
+    connect(&m_parts->loader, &SceneLoader::microphoneFailed, &m_parts->deviceNotices,
+            &DeviceNotices::showMicrophoneProblem);
     connect(&m_parts->scenes, &SceneList::countChanged, this, &MainWindow::updateSceneCount);
     connect(&m_parts->scenes, &SceneList::sceneUnavailable, &m_parts->notices,
             &Notices::showSceneUnavailable);

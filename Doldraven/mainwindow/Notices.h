@@ -1,10 +1,8 @@
 // The main window's own messages. None of them blocks its caller.
 #pragma once
-#include <QPointer>
-#include <QTimer>
+#include <QObject>
 
 class DialogToast;
-class MessageDialog;
 class QWidget;
 
 class Notices : public QObject {
@@ -12,10 +10,6 @@ class Notices : public QObject {
 public:
     // Toasts appear at the bottom of `previewArea`.
     explicit Notices(QWidget& previewArea);
-
-    // `code` is the default audio graph's. A microphone that arrives soon prevents the message that there is
-    // none, and a later one closes it.
-    void showMicrophoneProblem(int code);
 
     void showSceneUnavailable();
     void showSettingsRestored();
@@ -25,12 +19,6 @@ public:
     void hideToast(int type);
 
 private:
-    void announceMicrophone(std::chrono::seconds wait, const QString& text, const QString& advice = {});
-    void openMicrophoneMessage();
-
     QWidget& m_previewArea;
-    QTimer m_microphoneTimer;
-    QString m_microphoneText, m_microphoneAdvice;
-    QPointer<MessageDialog> m_microphoneMessage;
     DialogToast* m_toast;
 };

@@ -1,11 +1,8 @@
 #include "platform/devices/sound.h"
-#include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <future>
 #include <mutex>
 #include <pulse/pulseaudio.h>
-#include <string_view>
 #include <utility>
 
 namespace vc::devices {
@@ -79,20 +76,8 @@ SoundFormat formatFrom(const Info& info)
     return {static_cast<int>(info.sample_spec.rate), info.sample_spec.channels, maskOf(info.channel_map)};
 }
 
-int capturedVolume(const pa_sink_info& info)
-{
-    if (info.driver && std::string_view(info.driver) == "PipeWire") return 100;
-    if (info.mute && !(info.flags & PA_SINK_HW_MUTE_CTRL)) return 0;
-    if (info.flags & PA_SINK_HW_VOLUME_CTRL) return 100;
-    return std::min(100, int(std::lround(100.0 * pa_cvolume_max(&info.volume) / PA_VOLUME_NORM)));
-}
-
-SoundServer::Output describe(const pa_sink_info& info)
-{
-    return {info.name, formatFrom(info), capturedVolume(info)};
-}
-
-SoundServer::Output describe(const pa_source_info& info)
+template <class Info>
+SoundServer::Output describe(const Info& info)
 {
     return {info.name, formatFrom(info)};
 }
@@ -261,11 +246,6 @@ std::optional<SoundFormat> SoundServer::formatOf(SoundKind kind, const std::stri
 {
     const auto endpoint = m_state->query(kind, name);
     return endpoint ? std::optional(endpoint->format) : std::nullopt;
-}
-
-std::optional<SoundServer::Output> SoundServer::output(const std::string& name)
-{
-    return m_state->query(SoundKind::Sink, name);
 }
 
 std::optional<std::string> SoundServer::defaultInput()

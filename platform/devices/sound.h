@@ -34,12 +34,8 @@ public:
     struct Output {
         std::string name;
         SoundFormat format;
-        // What a capture of the output gets, in percent of the volume scale; 0 while it is muted. It is 100
-        // when the volume is applied later: by the hardware, or always by PipeWire.
-        int capturedVolume = 100;
     };
-    std::optional<Output> output(const std::string& name); // asks as formatOf() does
-    std::optional<Output> defaultOutput();                 // cached, so it never blocks
+    std::optional<Output> defaultOutput(); // cached, so it never blocks
     // The name of the default source. Asks the server and waits up to a second.
     std::optional<std::string> defaultInput();
     // Called on the server's thread when the default input or output changes. Replaces the last callback,

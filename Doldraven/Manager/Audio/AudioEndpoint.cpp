@@ -42,14 +42,6 @@ void AudioEndpoint::bequeath(AudioSource& source) const
         if (copy != &source) copy->inheritSettings(source);
 }
 
-AudioSource* AudioEndpoint::openIn(const QString& graphId) const
-{
-    const auto found = std::ranges::find_if(m_sources, [&](const AudioSource* source) {
-        return source->graphId() == graphId && source->record().nSourceId >= 0;
-    });
-    return found == m_sources.end() ? nullptr : *found;
-}
-
 const AudioEndpoint* AudioEndpoint::twin() const
 {
     const QString speaker = AudioSource::attachedIdOf(DefaultSpeakerId);
@@ -58,24 +50,29 @@ const AudioEndpoint* AudioEndpoint::twin() const
     return m_deviceId == speaker ? &of(DefaultSpeakerId) : nullptr;
 }
 
-bool AudioEndpoint::isDoubleIn(const QString& graphId) const
+bool AudioEndpoint::isCoveredBy(const AudioSource& source, const QString& graphId) const
 {
-    const bool isScene = graphId != GraphId::DefaultAudio;
-    if (isScene && openIn(GraphId::DefaultAudio)) return true;
-    const AudioEndpoint* const other = twin();
-    if (!other) return false;
-    const AudioSource* source = isScene ? other->openIn(GraphId::DefaultAudio) : nullptr;
-    if (!source && m_deviceId != DefaultSpeakerId) source = other->openIn(graphId);
-    return source && !source->settings().getAudioMute();
+    const bool isTwin = source.record().strDeviceId != m_deviceId;
+    const bool isInAllScenes = source.graphId() == GraphId::DefaultAudio && graphId != GraphId::DefaultAudio;
+    const bool isDefaultOutput = isTwin && m_deviceId != DefaultSpeakerId && source.graphId() == graphId;
+    return source.record().nSourceId >= 0 && (isInAllScenes || isDefaultOutput) &&
+           !(isTwin && source.settings().getAudioMute());
 }
 
-void AudioEndpoint::updateVolumes() const
+bool AudioEndpoint::isDoubleIn(const QString& graphId) const
 {
-    AudioSource* const main = openIn(GraphId::DefaultAudio);
-    const auto isMuted = [](const AudioSource* source) { return source->settings().getAudioMute(); };
-    if (main && !isMuted(main) && std::ranges::any_of(m_sources, isMuted))
-        main->changeVolume([](auto& stored) { stored.setAudioMute(true); });
-    applyVolumes();
+    return std::ranges::any_of(capturers(),
+                               [&](const AudioSource* source) { return isCoveredBy(*source, graphId); });
+}
+
+void AudioEndpoint::setMute(AudioSource& source, bool mute) const
+{
+    const auto write = [=](DeviceSettingController& stored) { stored.setAudioMute(mute); };
+    if (mute)
+        for (AudioSource* const other : capturers())
+            if (of(other->record().strDeviceId).isCoveredBy(source, other->graphId()))
+                other->changeVolume(write);
+    source.changeVolume(write);
 }
 
 QList<AudioSource*> AudioEndpoint::capturers() const
@@ -89,14 +86,11 @@ void AudioEndpoint::applyVolumes() const
     for (AudioSource* const source : capturers()) source->applyVolume();
 }
 
-bool AudioEndpoint::isHeard() const
+bool AudioEndpoint::isHeardWith(const QString& graphId) const
 {
-    return std::ranges::any_of(m_sources,
-                               [](const AudioSource* source) { return !source->settings().getAudioMute(); });
-}
-
-void AudioEndpoint::setCapturedVolume(int percent)
-{
-    if (std::exchange(m_capturedVolume, percent) == percent) return;
-    for (AudioSource* const source : capturers()) emit source->settingsChanged(source->record().strDeviceId);
+    return std::ranges::any_of(m_sources, [&](const AudioSource* source) {
+        const bool isTogether = source->graphId() == graphId || source->graphId() == GraphId::DefaultAudio ||
+                                graphId == GraphId::DefaultAudio;
+        return isTogether && !source->settings().getAudioMute();
+    });
 }

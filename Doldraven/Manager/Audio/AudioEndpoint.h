@@ -31,29 +31,24 @@ public:
     // The source is about to go. Does nothing for a copy.
     void bequeath(AudioSource& source) const;
 
-    const QString& deviceId() const { return m_deviceId; }
-    // That of the default output for the speaker that it is now, and the other way round; else null.
-    const AudioEndpoint* twin() const;
     // Whether viewers of a graph's own source hear the device already.
     bool isDoubleIn(const QString& graphId) const;
-    // Call it after a source was opened. A muted device stays muted when it comes into every scene.
-    void updateVolumes() const;
+    // Also mutes the sources that are silent because of this one. Their rows have no button for it, and they
+    // must not be live when this one goes.
+    void setMute(AudioSource& source, bool mute) const;
     void applyVolumes() const; // those of all capturers
 
-    // Whether a graph mixes the device's sound.
-    bool isHeard() const;
-
-    // What the speaker's own volume leaves of its sound; see SoundServer::Output.
-    int capturedVolume() const { return m_capturedVolume; }
-    void setCapturedVolume(int percent);
+    // Whether viewers can hear the device together with what this graph mixes.
+    bool isHeardWith(const QString& graphId) const;
 
 private:
     explicit AudioEndpoint(const QString& deviceId) : m_deviceId(deviceId) {}
+    // That of the default output for the speaker that it is now, and the other way round; else null.
+    const AudioEndpoint* twin() const;
     QList<AudioSource*> capturers() const; // the sources of this endpoint and its twin
-    // The working source of a graph, or null.
-    AudioSource* openIn(const QString& graphId) const;
+    // Whether `source` is heard in the place of this device's own source in a graph.
+    bool isCoveredBy(const AudioSource& source, const QString& graphId) const;
 
     const QString m_deviceId;
-    int m_capturedVolume = 100;
     QList<AudioSource*> m_sources; // in order of joining
 };

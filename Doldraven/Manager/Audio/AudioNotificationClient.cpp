@@ -1,5 +1,4 @@
 #include "Doldraven/Manager/Audio/AudioNotificationClient.h"
-#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/DeviceManager.h"
 
 using namespace vc::devices;
@@ -7,11 +6,11 @@ using namespace vc::devices;
 AudioNotificationClient::AudioNotificationClient()
 {
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
-            &AudioNotificationClient::readOutputs);
+            &AudioNotificationClient::readFormats);
     // Connecting to the server can take a second.
     m_worker.post([this] {
         SoundServer::instance().onOutputChange([this] {
-            QMetaObject::invokeMethod(this, &AudioNotificationClient::readOutputs, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, &AudioNotificationClient::readFormats, Qt::QueuedConnection);
         });
     });
 }
@@ -23,29 +22,27 @@ AudioNotificationClient::~AudioNotificationClient()
 }
 
 // The server also reports every step of a volume key, so the reads are coalesced.
-void AudioNotificationClient::readOutputs()
+void AudioNotificationClient::readFormats()
 {
     m_outdated = !m_worker.isIdle();
     if (m_outdated) return;
     const auto read = [outputs = DeviceManager::singleton()->getAudioSinkDeviceList()] {
-        Outputs found;
+        Formats formats;
         for (const AudioDeviceInfo& output : outputs)
-            if (const auto answer = SoundServer::instance().output(output.strPath.toStdString()))
-                found.insert(output.strId, *answer);
-        return found;
+            if (const auto format =
+                    SoundServer::instance().formatOf(SoundKind::Sink, output.strPath.toStdString()))
+                formats.insert(output.strId, *format);
+        return formats;
     };
-    m_worker.post(read, [this](const Outputs& found) {
-        for (const auto& [deviceId, output] : found.asKeyValueRange()) {
-            if (IsCurrentFormatChange(deviceId, output.format)) emit formatChanged(deviceId);
-            AudioEndpoint::of(deviceId).setCapturedVolume(output.capturedVolume);
-        }
-        m_outputs = found;
-        if (m_outdated) readOutputs();
+    m_worker.post(read, [this](const Formats& formats) {
+        for (const auto& [deviceId, format] : formats.asKeyValueRange())
+            if (IsCurrentFormatChange(deviceId, format)) emit formatChanged(deviceId);
+        m_formats = formats;
+        if (m_outdated) readFormats();
     });
 }
 
 bool AudioNotificationClient::IsCurrentFormatChange(const QString& deviceId, const SoundFormat& format) const
 {
-    const auto known = m_outputs.constFind(deviceId);
-    return known != m_outputs.cend() && known->format != format;
+    return m_formats.value(deviceId, format) != format;
 }

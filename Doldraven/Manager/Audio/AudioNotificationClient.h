@@ -1,6 +1,5 @@
 // Reports when the sample rate or the channel layout of an audio output changes, after which its capture must
-// be opened again, and how loud its capture is. One per process, on the GUI thread; the sound server is asked
-// on a worker.
+// be opened again. One per process, on the GUI thread; the sound server is asked on a worker.
 #pragma once
 #include "Doldraven/Manager/SerialWorker.h"
 #include "platform/devices/sound.h"
@@ -17,13 +16,13 @@ signals:
     void formatChanged(const QString& deviceId);
 
 private:
-    using Outputs = QMap<QString, vc::devices::SoundServer::Output>; // by device id
+    using Formats = QMap<QString, vc::devices::SoundFormat>; // by device id
 
-    void readOutputs();
+    void readFormats();
     // The first format of a device is only remembered.
     bool IsCurrentFormatChange(const QString& deviceId, const vc::devices::SoundFormat& format) const;
 
-    Outputs m_outputs;
+    Formats m_formats;
     bool m_outdated = false; // another change arrived during the read
     SerialWorker m_worker;
 };

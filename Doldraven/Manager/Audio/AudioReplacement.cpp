@@ -11,12 +11,7 @@ bool AudioReplacement::start(const QString& oldDeviceId, const QString& newDevic
 {
     const GraphAudioSourceInfo old = m_sources.records().value(oldDeviceId);
     if (old.strDeviceId.isEmpty() || m_oldIds.values().contains(oldDeviceId)) return false;
-    if (newDeviceId == oldDeviceId) {
-        emit finished(oldDeviceId, newDeviceId, true);
-        return true;
-    }
     if (m_sources.records().contains(newDeviceId)) return false;
-    m_sources.settings(newDeviceId).restoreEffects();
     if (!m_sources.add(newDeviceId, old.nSourceType, old.nOrder)) return false;
     m_oldIds.insert(newDeviceId, oldDeviceId);
     return true;
@@ -26,10 +21,8 @@ void AudioReplacement::onOpened(const GraphAudioSourceInfo& record)
 {
     const QString oldDeviceId = m_oldIds.take(record.strDeviceId);
     if (oldDeviceId.isEmpty()) return;
-    if (record.bBuildFail)
-        m_sources.settings(record.strDeviceId).keepEffects();
-    else
-        m_sources.handOver(oldDeviceId, record.strDeviceId);
+    // Before it is heard: a muted place stays muted.
+    m_sources.settings(record.strDeviceId).setAudioMute(m_sources.settings(oldDeviceId).getAudioMute());
     m_sources.remove(record.bBuildFail ? record.strDeviceId : oldDeviceId, true);
     emit finished(oldDeviceId, record.strDeviceId, !record.bBuildFail);
 }

@@ -122,7 +122,7 @@ void AudioSource::finishOpening(const AudioSdk::Opened& result)
         if (!self) return;
     }
     // The receivers of opened() have queued the effects by now, so the source is never heard without them.
-    m_endpoint.updateVolumes();
+    m_endpoint.applyVolumes();
     for (AudioSource* const sharer : m_endpoint.sharersOf(*this)) sharer->applyMonitor();
 }
 

@@ -65,7 +65,7 @@ bool AudioSources::add(const QString& deviceId, GRAPH_SOURCE_TYPE type, int orde
     const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
     // A player wants to hear the game, but not at the price of an echo in the recording.
     if (stored.getOrder() < 0 && device && type == GRAPH_SOURCE_AUDIO_DEVICE)
-        stored.setAudioMonitor(device->bIsCaptureCard && !monitoringEchoes());
+        stored.setAudioMonitor(device->bIsCaptureCard && !monitoringEchoes(m_settings.graphId));
 
     GraphAudioSourceInfo record;
     record.strDeviceId = deviceId;
@@ -97,16 +97,6 @@ bool AudioSources::remove(const QString& deviceId, bool deleteSetting)
     }
     emit removed(source.mapped()->record());
     return true;
-}
-
-void AudioSources::handOver(const QString& oldId, const QString& newId) const
-{
-    const DeviceSettingController& old = m_settings.audio(oldId);
-    DeviceSettingController& added = m_settings.audio(newId);
-    old.keepEffects();
-    added.setAudioLevel(old.getAudioLevel());
-    added.setAudioMute(old.getAudioMute());
-    added.setCustomName(old.getCustomName());
 }
 
 bool AudioSources::restoreOneOf(const QStringList& storedIds)
@@ -167,7 +157,7 @@ bool AudioSources::setLevel(const QString& deviceId, int percent)
 bool AudioSources::setMute(const QString& deviceId, bool mute)
 {
     AudioSource* const source = find(deviceId);
-    if (source) source->changeVolume([=](auto& stored) { stored.setAudioMute(mute); });
+    if (source) AudioEndpoint::of(source->record().strDeviceId).setMute(*source, mute);
     return source;
 }
 
@@ -184,10 +174,10 @@ void AudioSources::setMonitoringAllowed(bool allowed)
     for (const auto& [id, source] : m_sources) source->setMonitoringAllowed(allowed);
 }
 
-bool AudioSources::monitoringEchoes()
+bool AudioSources::monitoringEchoes(const QString& graphId)
 {
-    return AudioEndpoint::of(DefaultSpeakerId).isHeard() ||
-           AudioEndpoint::of(AudioSource::attachedIdOf(DefaultSpeakerId)).isHeard();
+    return AudioEndpoint::of(DefaultSpeakerId).isHeardWith(graphId) ||
+           AudioEndpoint::of(AudioSource::attachedIdOf(DefaultSpeakerId)).isHeardWith(graphId);
 }
 
 void AudioSources::retryMonitors()

@@ -24,9 +24,6 @@ public:
     bool add(const QString& deviceId, GRAPH_SOURCE_TYPE type, int order = -1);
     // With `deleteSetting`, the later sources move up.
     bool remove(const QString& deviceId, bool deleteSetting);
-    // `newId` takes the place of `oldId`, which is about to be removed. So a muted source stays muted. Call
-    // it when the new one is open, before it is heard.
-    void handOver(const QString& oldId, const QString& newId) const;
     bool restoreOneOf(const QStringList& storedIds); // false when there is none left to add
     bool reopen(const QString& deviceId);
     void markFailed(const QString& deviceId);
@@ -40,8 +37,8 @@ public:
     // While this is off, no source plays on the default output, whatever is stored.
     void setMonitoringAllowed(bool allowed);
     void retryMonitors(); // those that could not connect to the output
-    // Some graph captures the default output, so whatever is monitored is in its mix a second time.
-    static bool monitoringEchoes();
+    // Whether viewers of this graph hear the default output, and with it whatever is monitored.
+    static bool monitoringEchoes(const QString& graphId);
 
 signals:
     // Those of the sources, and the end of each.

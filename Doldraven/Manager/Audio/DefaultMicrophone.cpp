@@ -1,35 +1,36 @@
 #include "Doldraven/Manager/Audio/DefaultMicrophone.h"
-#include "Doldraven/Manager/Audio/AudioReplacement.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 namespace {
 
-GlobalSettingController& store()
+// Reads the settings, since the scenes are loaded after the default audio graph.
+bool isMutedInAnyScene(const QString& deviceId)
 {
-    return *GlobalSettingController::getInstance();
+    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
+    return std::ranges::any_of(
+        DeviceSettingController::getProfileInfo(profile).listSceneInfo, [&](const SceneSettingInfo& scene) {
+            return GraphSettings{profile, scene.strSceneId}.audio(deviceId).getAudioMute();
+        });
 }
 
 } // namespace
 
-DefaultMicrophone::DefaultMicrophone(AudioSources& sources, AudioReplacement& replacement,
-                                     GraphSettings settings)
-    : m_sources(sources), m_replacement(replacement), m_settings(std::move(settings))
+DefaultMicrophone::DefaultMicrophone(AudioSources& sources, GraphSettings settings)
+    : m_sources(sources), m_settings(std::move(settings))
 {
     connect(&m_sources, &AudioSources::opened, this, &DefaultMicrophone::onOpened);
-    connect(&m_replacement, &AudioReplacement::finished, this, &DefaultMicrophone::onReplaced);
-    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
-            &DefaultMicrophone::onDevicesChanged);
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this, [this] {
+        if (m_sources.records().contains(NoDefaultMicId)) choose();
+    });
 }
 
 bool DefaultMicrophone::choose()
 {
-    m_storedId = store().getDefaultAudioGraphMicId();
-    const DeviceManager* const devices = DeviceManager::singleton();
-    const QString chosen = store().getMissingMicId();
-    m_candidates = AudioRules::microphoneCandidates(devices->getAudioDeviceList(),
-                                                    devices->findAudioDevice(chosen) ? chosen : m_storedId);
+    m_storedId = GlobalSettingController::getInstance()->getDefaultAudioGraphMicId();
+    m_candidates =
+        AudioRules::microphoneCandidates(DeviceManager::singleton()->getAudioDeviceList(), m_storedId);
     const bool found = !m_candidates.isEmpty();
     if (found || !m_sources.records().contains(NoDefaultMicId)) openCandidate();
     if (found) m_retrying = m_sources.remove(NoDefaultMicId, true);
@@ -38,9 +39,7 @@ bool DefaultMicrophone::choose()
 
 void DefaultMicrophone::openCandidate()
 {
-    const QString id = m_candidates.value(0, NoDefaultMicId);
-    if (id != NoDefaultMicId && id != m_storedId) m_settings.audio(id).restoreEffects();
-    m_sources.add(id, GRAPH_SOURCE_AUDIO_DEVICE);
+    m_sources.add(m_candidates.value(0, NoDefaultMicId), GRAPH_SOURCE_AUDIO_DEVICE);
 }
 
 void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
@@ -51,45 +50,22 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
         m_candidates.clear();
         if (m_retrying) emit arrived(record.strDeviceId);
         // Only now, so that the old microphone keeps its settings when no other one works.
-        if (!isStored && !m_storedId.isEmpty()) takePlaceOfStored(record);
-        onDevicesChanged(); // the chosen one may have arrived meanwhile
+        if (!isStored) takePlaceOfStored(record);
         return;
     }
     m_candidates.removeFirst();
-    if (!isStored) m_settings.audio(record.strDeviceId).keepEffects();
     m_sources.remove(record.strDeviceId, !isStored);
     openCandidate();
     if (m_candidates.isEmpty() && !m_retrying) emit failed();
 }
 
+// What the user has muted does not go live by itself.
 void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
 {
-    m_sources.handOver(m_storedId, record.strDeviceId);
     DeviceSettingController& stored = m_settings.audio(m_storedId);
-    if (record.strDeviceId == store().getMissingMicId()) {
-        store().setMissingMicId({});
-    } else if (store().getMissingMicId().isEmpty()) {
-        store().setMissingMicId(m_storedId);
-        emit missing(stored.getDeviceName(), record.strDeviceName);
-    }
+    m_settings.audio(record.strDeviceId)
+        .setAudioMute(stored.getAudioMute() || isMutedInAnyScene(record.strDeviceId));
+    if (m_storedId.isEmpty()) return;
+    emit missing(stored.getDeviceName(), record.strDeviceName);
     stored.removeSetting();
-}
-
-// Either the chosen microphone is back, or the user has chosen another one or the one that takes its place.
-void DefaultMicrophone::onReplaced(const QString&, const QString& newId, bool success)
-{
-    if (!success || m_sources.records().value(newId).nSourceType != GRAPH_SOURCE_AUDIO_DEVICE) return;
-    if (store().getMissingMicId().isEmpty()) return;
-    store().setMissingMicId({});
-    emit arrived(newId);
-}
-
-void DefaultMicrophone::onDevicesChanged()
-{
-    if (m_sources.records().contains(NoDefaultMicId)) {
-        choose();
-    } else if (const QString chosen = store().getMissingMicId();
-               m_candidates.isEmpty() && DeviceManager::singleton()->findAudioDevice(chosen)) {
-        m_replacement.start(store().getDefaultAudioGraphMicId(), chosen);
-    }
 }

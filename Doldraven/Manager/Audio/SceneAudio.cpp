@@ -39,14 +39,6 @@ bool receivesDolby(const QString& audioId)
     return card && card->getDeviceSourceStateInfo(state) && state.multichannelAudio;
 }
 
-bool hasMonitoredSource(const CGraphManager* graph)
-{
-    return std::ranges::any_of(graph->audioSources().keys(), [graph](const QString& deviceId) {
-        const DeviceSettingController& stored = GraphSettings{{}, graph->graphId()}.audio(deviceId);
-        return stored.getAudioMonitor() && !stored.getAudioMute();
-    });
-}
-
 } // namespace
 
 SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& selection,
@@ -58,6 +50,9 @@ SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& select
     // Queued, because a change of scene changes the program first and the edited scene right after it.
     connect(&m_program, &ProgramOutput::routingChanged, this, &SceneAudio::updateMonitoring,
             Qt::QueuedConnection);
+    // Another default output may be one that the scene on air captures.
+    connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
+            &SceneAudio::updateMonitoring);
     connect(DeviceManager::singleton(), &DeviceManager::dolbySourceChange, this,
             &SceneAudio::onDolbySourceChange);
 }
@@ -77,6 +72,8 @@ void SceneAudio::watch(CGraphManager* graph)
     connect(graph, &CGraphManager::graphStateChange, this, [this](GRAPH_STATE state) {
         if (state == GRAPH_STATE_RUNNING) updateMonitoring();
     });
+    connect(graph, &CGraphManager::audioSourceAdd, this, &SceneAudio::updateMonitoring);
+    connect(graph, &CGraphManager::audioSourceRemove, this, &SceneAudio::updateMonitoring);
     connect(graph, &CGraphManager::audioSettingsChanged, this, &SceneAudio::updateMonitoring);
     connect(graph, &CGraphManager::emitUpdateAudioDeviceInfo, this,
             [this, graph](const QString& containerId, const QString& audioId, bool insert, int channels,
@@ -115,15 +112,12 @@ QList<CGraphManager*> SceneAudio::shownGraphs() const
 void SceneAudio::updateMonitoring()
 {
     QList<CGraphManager*> heard = shownGraphs();
-    const bool echoes = AudioSources::monitoringEchoes();
     // The computer's sound would carry the microphones of a scene on air that is only being edited.
-    if (echoes && GraphId::toHorizontal(m_program.sceneId()) != m_selection.sceneId())
+    const QString program = GraphId::toHorizontal(m_program.sceneId());
+    if (program != m_selection.sceneId() && AudioSources::monitoringEchoes(program))
         heard.removeAll(m_scenes.find(m_selection.sceneId()));
     for (CGraphManager* const graph : heard + graphs())
         graph->monitorAllAudioSourceWhenChangeGraph(heard.contains(graph));
-
-    const bool hasEcho = echoes && std::ranges::any_of(heard, hasMonitoredSource);
-    if (std::exchange(m_hasEcho, hasEcho) != hasEcho) emit echoChanged(hasEcho);
 }
 
 void SceneAudio::stopMonitoring()

@@ -44,8 +44,6 @@ signals:
     void pairChanged(const QString& containerId, const QString& audioId, bool insert, int channels,
                      int sampleRate);
     void dolbyUnsupported(); // once per run
-    // Whether a monitored source is in the computer's sound as well, which is part of the mix.
-    void echoChanged(bool hasEcho);
 
 private:
     QList<CGraphManager*> shownGraphs() const; // the default audio graph and the edited scene
@@ -56,5 +54,4 @@ private:
     const ProgramOutput& m_program;
     std::unique_ptr<AudioNotificationClient> m_outputFormats;
     bool m_dolbyFailureReported = false;
-    bool m_hasEcho = false;
 };

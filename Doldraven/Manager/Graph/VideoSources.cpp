@@ -288,10 +288,8 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
     };
     const auto oldWindow = capturedWindow();
     request.store(settings);
-    if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow) {
+    if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow)
         m_formerWindows[deviceId] = oldWindow.first;
-        emit windowReplaced(settings.getWindowName());
-    }
 
     m_records[deviceId] = {.nSourceId = sourceId,
                            .strDeviceName = request.name,

@@ -45,9 +45,6 @@ signals:
     void rebuilt(int oldSourceId, int newSourceId);
     void resized();
     void windowLost(const QString& deviceId); // closed or minimised
-    // Another window of that title is in the place of the captured one, which has closed. At the start that
-    // can be one that the user never chose.
-    void windowReplaced(const QString& title);
 
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,

@@ -86,21 +86,9 @@ bool AudioEditor::isSpeaker() const
     return record().value_or(GraphAudioSourceInfo()).nSourceType == GRAPH_SOURCE_DESKTOP_AUDIO;
 }
 
-int AudioEditor::capturedVolume() const
-{
-    return AudioEndpoint::of(AudioSource::attachedIdOf(deviceId)).capturedVolume();
-}
-
 bool AudioEditor::isDouble() const
 {
     return AudioEndpoint::of(deviceId).isDoubleIn(graphId);
-}
-
-// The sound of a camera or card, such as a game's, belongs to its picture.
-bool AudioEditor::isMicrophone() const
-{
-    const auto device = DeviceManager::singleton()->findAudioDevice(deviceId);
-    return !isSpeaker() && (!device || device->strVideoDeviceId.isEmpty());
 }
 
 QString AudioEditor::name() const
@@ -125,7 +113,6 @@ QList<AudioEditor> AudioEditor::duplicatesWith(const QString& newDeviceId) const
 bool AudioEditor::add(GRAPH_SOURCE_TYPE type) const
 {
     if (!graph()) return false;
-    if (isMuted(deviceId)) GraphSettings{{}, graphId}.audio(deviceId).setAudioMute(true);
     return type == GRAPH_SOURCE_DESKTOP_AUDIO ? graph()->addAudioSinkDeviceToGraph(deviceId)
                                               : graph()->addAudioDeviceToGraph(deviceId);
 }
@@ -141,26 +128,8 @@ bool AudioEditor::setLevel(int percent) const
     return graph() && graph()->setAudioLevel(deviceId, percent);
 }
 
-bool AudioEditor::isMutedWith(const AudioEditor& other) const
-{
-    if (isDefault()) return true; // it is in every scene
-    return isMicrophone() && !other.isDefault() && other.graphId != scenes().getCurrenMainGraphId();
-}
-
-bool AudioEditor::isMuted(const QString& deviceId)
-{
-    return std::ranges::any_of(sourcesWith(deviceId), [](const AudioEditor& source) {
-        return source.isMicrophone() && source.settings().getAudioMute();
-    });
-}
-
 bool AudioEditor::setMute(bool mute) const
 {
-    QList<AudioEditor> others = sourcesWith(deviceId);
-    if (const AudioEndpoint* const twin = AudioEndpoint::of(deviceId).twin())
-        others += sourcesWith(twin->deviceId());
-    for (const AudioEditor& other : std::as_const(others))
-        if (other != *this && isMutedWith(other)) other.graph()->setAudioMute(other.deviceId, mute);
     return graph() && graph()->setAudioMute(deviceId, mute);
 }
 

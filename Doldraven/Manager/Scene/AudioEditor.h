@@ -24,8 +24,6 @@ struct AudioEditor {
     // The attached devices of a kind that neither this graph nor the default audio graph captures.
     static QList<AudioRules::Choice> unusedDevices(const QString& graphId, GRAPH_SOURCE_TYPE type,
                                                    const QString& replacedId = {});
-    // Whether a source has this microphone muted. Further ones must not make it live unasked.
-    static bool isMuted(const QString& deviceId);
     // True for a device that is not attached, and for the audio of a card that is recording with VRR.
     static bool isVrrOnForAudioDevice(const QString& deviceId);
 
@@ -34,8 +32,6 @@ struct AudioEditor {
     const DeviceSettingController& settings() const;
     bool isDefault() const { return graphId == GraphId::DefaultAudio; }
     bool isSpeaker() const;
-    // What the speaker's own volume leaves of a source, in percent; 0 while that is muted.
-    int capturedVolume() const;
     // Whether viewers hear the device through another source already. This one is silent then.
     bool isDouble() const;
     // The name that the user gave the source, else its own.
@@ -49,14 +45,9 @@ struct AudioEditor {
     bool add(GRAPH_SOURCE_TYPE type) const;
     void select() const; // does nothing for a scene that is not the edited one
     bool setLevel(int percent) const;
-    // Also mutes a microphone in the other scenes, except in one that is on air while this one is edited.
     bool setMute(bool mute) const;
     bool setMonitor(bool monitor) const;
     bool rename(const QString& name) const;
     bool move(int steps) const; // among the sources of its graph
     bool remove() const;
-
-private:
-    bool isMicrophone() const;
-    bool isMutedWith(const AudioEditor& other) const;
 };

@@ -159,14 +159,10 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
 
     // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
     DeviceSettingController& added = settings(newId);
-    settings(oldId).keepEffects();
-    added.restoreEffects();
     graph()->inheritPlace(oldId, newId, rectOf(*old), newSize);
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
-        settings(oldId).restoreEffects();
-        added.keepEffects();
         added.removeSetting();
         return false;
     }

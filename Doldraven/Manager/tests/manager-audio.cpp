@@ -26,6 +26,8 @@ TEST_F(DefaultAudio, VolumeAndMuteAreHeardAndSurviveARestart)
     const auto voice = sound.play("microphone-feed", 440, -6);
     const auto music = sound.play("speaker", 1000, -12);
     ASSERT_EQ(start(), 0);
+    EXPECT_EQ(scenes->getDefaultMicGraph()->audioSources().size(), 1);
+    ASSERT_TRUE(scenes->getDefaultMicGraph()->addDefaultAduioSpeakerToGraph()); // as older settings have it
     ASSERT_TRUE(meterShows(Speaker, -12));
     ASSERT_TRUE(scenes->getDefaultMicGraph()->setAudioLevel(defaultAudio(Microphone).strDeviceId, 50));
     ASSERT_TRUE(scenes->getDefaultMicGraph()->setAudioMute(DefaultSpeakerId, true));
@@ -47,6 +49,7 @@ TEST_F(DefaultAudio, VolumeAndMuteAreHeardAndSurviveARestart)
 TEST_F(DefaultAudio, SpeakerFollowsTheSystemDefaultWithItsVolume)
 {
     start();
+    scenes->getDefaultMicGraph()->addDefaultAduioSpeakerToGraph();
     scenes->getDefaultMicGraph()->setAudioLevel(DefaultSpeakerId, 75);
     sound.plugSpeaker("headphones", "Headphones");
     {
@@ -60,7 +63,7 @@ TEST_F(DefaultAudio, SpeakerFollowsTheSystemDefaultWithItsVolume)
     EXPECT_TRUE(meterShows(Speaker, -29));
 }
 
-TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhileItIsMissingAtTheStart)
+TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhenItIsMissingAtTheStart)
 {
     sound.plugMicrophone("headset", "Headset");
     pactl("set-default-source", "headset");
@@ -84,36 +87,42 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhileItIsMissingAtTh
 
     const QString headset = defaultAudio(Microphone).strDeviceId;
     ASSERT_TRUE(scenes->getDefaultMicGraph()->setAudioLevel(headset, 50));
-    const SettingsGroup effect =
-        GraphSettings({}, GraphId::DefaultAudio).audio(headset).ownGroup().group("NoiseGate/0000");
-    effect.set("EnableNoiseGate", true);
-
     sound.unplug("headset");
     ASSERT_TRUE(waitForMicrophones(1));
     const auto voice = sound.play("microphone-feed", 440, -6);
-    QSignalSpy missing(scenes, &CSceneManager::defaultMicMissing);
+    const QSignalSpy missing(scenes, &CSceneManager::defaultMicMissing);
     ASSERT_EQ(start(), 0);
-    EXPECT_TRUE(meterShows(Microphone, -26)) << "it is as quiet, or as mute, as the one that it replaces";
-    EXPECT_EQ(settings->getDefaultAudioGraphMicId(), defaultAudio(Microphone).strDeviceId);
-    EXPECT_EQ(missing.size(), 1);
-    ASSERT_EQ(start(), 0);
-
-    sound.plugMicrophone("headset", "Headset");
-    EXPECT_TRUE(uitest::waitFor([&] { return settings->getDefaultAudioGraphMicId() == headset; }));
-    EXPECT_TRUE(effect.get("EnableNoiseGate", false));
-    sound.unplug("headset");
-    ASSERT_TRUE(waitForMicrophones(1));
-
-    ASSERT_EQ(start(), 0);
-    ASSERT_TRUE(uitest::waitFor([&] { return missing.size() == 2; }));
+    EXPECT_TRUE(meterShows(Microphone, -6)) << "it has the other one's level";
     const QString replacement = defaultAudio(Microphone).strDeviceId;
-    EXPECT_TRUE(scenes->getDefaultMicGraph()->replaceAudioDevice(replacement, replacement));
-    EXPECT_EQ(settings->getMissingMicId(), QString());
+    EXPECT_EQ(settings->getDefaultAudioGraphMicId(), replacement);
+    EXPECT_EQ(missing.size(), 1);
+
     sound.plugMicrophone("headset", "Headset");
     ASSERT_TRUE(waitForMicrophones(2));
-    EXPECT_EQ(settings->getDefaultAudioGraphMicId(), replacement) << "the user has chosen it";
+    ASSERT_EQ(start(), 0);
+    EXPECT_EQ(defaultAudio(Microphone).strDeviceId, replacement);
+    EXPECT_EQ(missing.size(), 1);
     sound.unplug("headset");
     ASSERT_TRUE(waitForMicrophones(1));
+}
+
+// Neither the missing microphone nor, in a scene, the one that takes its place.
+TEST_F(DefaultAudio, WhatIsMutedDoesNotGoLiveWhenItReplacesAMissingMicrophone)
+{
+    const QString microphone = DeviceManager::singleton()->getAudioDeviceList().value(0).strId;
+    const auto replaceMissing = [&](bool muted) {
+        GraphSettings({}, GraphId::DefaultAudio).audio(microphone).removeSetting();
+        DeviceSettingController& missing = GraphSettings({}, GraphId::DefaultAudio).audio("missing");
+        missing.setSceneChildType(Microphone);
+        missing.setAudioMute(muted);
+        start();
+        EXPECT_TRUE(uitest::waitFor([&] { return defaultAudio(Microphone).nSourceId >= 0; }));
+        return GraphSettings({}, GraphId::DefaultAudio).audio(microphone).getAudioMute();
+    };
+    EXPECT_FALSE(replaceMissing(false));
+    EXPECT_TRUE(replaceMissing(true));
+    GraphSettings({}, "{a}").audio(microphone).setAudioMute(true);
+    EXPECT_TRUE(replaceMissing(false));
 }
 
 TEST_F(DefaultAudio, AReplacementThatIsTakenBackCanBeTriedAgain)

@@ -299,23 +299,6 @@ TEST_F(Sources, AWindowThatWasSmallAtTheRestartFillsItsPlaceAgain)
     becomes({640, 360}, "window 0,0 640x360 alpha 100");
 }
 
-// After a restart, nobody knows which windows were open when the captured one closed.
-TEST_F(Sources, TheUserLearnsOfAnotherWindowInThePlaceOfTheStoredOne)
-{
-    start();
-    auto slides = openWindow(Red, {320, 180});
-    addOpenWindow(loadScene("{a}"));
-    const auto other = openWindow(Blue, {320, 180});
-    const QSignalSpy replaced(scenes, &CSceneManager::windowReplaced);
-    start();
-    loadScene("{a}");
-    EXPECT_TRUE(replaced.isEmpty());
-    slides.reset();
-    start();
-    loadScene("{a}");
-    EXPECT_EQ(QList<QVariantList>(replaced), QList<QVariantList>({{"Slides"}}));
-}
-
 TEST_F(Sources, TwoWindowsOfOneTitleComeBackAsTwo)
 {
     start();

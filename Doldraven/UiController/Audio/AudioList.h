@@ -1,5 +1,5 @@
-// The audio rows of the source panel: the default microphone and speaker, which every scene has, and below
-// them what only the scene on air and the edited one have. It scrolls when the panel has too little room.
+// The audio rows of the source panel: the default microphone, which every scene has, and below it what only
+// the scene on air and the edited one have. It scrolls when the panel has too little room.
 #pragma once
 #include <QScrollArea>
 

@@ -116,11 +116,12 @@ void AudioSourceDialog::showSettings()
 
     m_monitor->setEnabled(m_source.canBeMonitored());
     m_monitor->setChecked(settings.getAudioMonitor() && m_source.canBeMonitored());
-    m_echoHint->setVisible(m_monitor->isChecked() && AudioSources::monitoringEchoes());
+    m_echoHint->setVisible(m_monitor->isChecked() && AudioSources::monitoringEchoes(m_source.graphId));
 }
 
 void AudioSourceDialog::chooseDevice(const QString& deviceId)
 {
+    if (deviceId == m_source.deviceId) return;
     const QList<AudioEditor> duplicates = m_source.duplicatesWith(deviceId);
     if (duplicates.isEmpty()) return replaceDevice(deviceId, {});
 
@@ -151,13 +152,10 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
 
     // The duplicates go even when the dialog has been closed in the meantime.
     auto* pending = new QObject(graph);
-    const AudioEditor added{m_source.graphId, deviceId};
-    const bool mute = AudioEditor::isMuted(deviceId);
     connect(graph, &CGraphManager::audioDeviceReplaced, pending,
             [=, dialog = QPointer(this)](const QString&, const QString& newDeviceId, bool success) {
                 if (newDeviceId != deviceId) return;
                 pending->deleteLater();
-                if (success && mute) added.setMute(true);
                 if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
                 if (dialog) finish(success);
             });

@@ -15,9 +15,7 @@ QString SoundTexts::rowTextOf(const AudioEditor& source)
     const bool hasFailed = source.record().value_or(GraphAudioSourceInfo()).bBuildFail;
     if (source.isDouble()) return uiText("LAB_SOUND_DOUBLE").arg(name);
     if (hasFailed && source.deviceId != NoDefaultMicId) return uiText("LAB_SOUND_UNAVAILABLE").arg(name);
-    const int volume = source.isSpeaker() ? source.capturedVolume() : 100;
-    if (volume == 0) return uiText("LAB_SPEAKER_MUTED").arg(name);
-    return volume < 100 ? uiText("LAB_SPEAKER_QUIET").arg(volume).arg(name) : name;
+    return name;
 }
 
 QString SoundTexts::nameOf(const AudioRules::Choice& device)

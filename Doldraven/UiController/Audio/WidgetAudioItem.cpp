@@ -152,7 +152,7 @@ void WidgetAudioItem::showLevels(const QString& graphId, const QString& deviceId
     m_meterTimeout.start();
 }
 
-// The default microphone and speaker are in every scene; they can be changed or muted, but not deleted.
+// The default microphone is in every scene; it can be changed or muted, but not deleted.
 void WidgetAudioItem::showMenu(const QPoint& globalPos)
 {
     m_source.select();
@@ -173,8 +173,9 @@ void WidgetAudioItem::showMenu(const QPoint& globalPos)
         const QList<AudioEditor> sources = AudioEditor::sourcesOf(m_source.graphId);
         add("actionUp", "LAB_MOVE_SOUND_UP", !sources.startsWith(m_source), [this] { m_source.move(-1); });
         add("actionDown", "LAB_MOVE_SOUND_DOWN", !sources.endsWith(m_source), [this] { m_source.move(1); });
-        add("actionDelete", "LAB_DELETE_SOURCE", true, &WidgetAudioItem::askToRemove);
     }
+    if (!m_source.isDefault() || m_source.isSpeaker())
+        add("actionDelete", "LAB_DELETE_SOURCE", true, &WidgetAudioItem::askToRemove);
     menu->popup(globalPos);
 }
 

@@ -65,12 +65,8 @@ void DialogVideoEffectEdit::exchangePairedAudio()
     if (audioId.isEmpty() || !graph || !scene().find(deviceId()) ||
         scenes->isVideoDeviceInHorizontalOrVerticalGraph(m_firstDeviceId))
         return;
-    const DeviceSettingController& old = AudioEditor{graph->graphId(), audioId}.settings();
-    const int level = old.getAudioLevel();
-    const bool mute = old.getAudioMute();
+    const bool mute = AudioEditor{graph->graphId(), audioId}.settings().getAudioMute();
     graph->removeAudioDeviceFromGraph(audioId, true);
     if (!CSceneManager::singleton()->addPairedAudio(scene().graphId(), deviceId())) return;
-    const AudioEditor added{graph->graphId(), scene().settings(deviceId()).getAddAudioId()};
-    added.setLevel(level);
-    added.setMute(mute);
+    AudioEditor{graph->graphId(), scene().settings(deviceId()).getAddAudioId()}.setMute(mute);
 }

@@ -173,34 +173,6 @@ void DeviceSettingController::removeSetting()
     m_nFillMode = FILL_MODE_OFF;
 }
 
-// Outside m_kind, whose children are the sources of the graph.
-SettingsGroup DeviceSettingController::keptGroup() const
-{
-    return SettingsGroup(m_kind.path() + "Replaced").child(m_strChildId);
-}
-
-void DeviceSettingController::keepEffects() const
-{
-    if (m_strChildId.isEmpty()) return; // that would be all sources
-    const SettingsGroup kept = keptGroup();
-    kept.clear();
-    ownGroup().copyTo(kept);
-    kept.remove("FileMode"); // the layouts
-    for (const QString& key : kept.keys()) kept.remove(key.toStdString());
-}
-
-void DeviceSettingController::restoreEffects() const
-{
-    if (m_strChildId.isEmpty()) return;
-    keptGroup().copyTo(ownGroup());
-    keptGroup().clear();
-}
-
-bool DeviceSettingController::hasKeptEffects() const
-{
-    return !keptGroup().children().isEmpty();
-}
-
 void DeviceSettingController::removeCurSetting()
 {
     VC_LOG(Info, "DeviceSettingController::removeCurSetting %s", m_source.path().c_str());

@@ -90,10 +90,6 @@ public:
     static void copySettings(const SettingsGroup& from, const SettingsGroup& to, const QString& group = {});
     // Removes the source with its layouts and effects.
     void removeSetting();
-    // Another device takes the place of this one. Its effects are kept until it is back in this graph.
-    void keepEffects() const;
-    void restoreEffects() const;
-    bool hasKeptEffects() const;
     // Empties getSetting() only.
     void removeCurSetting();
 
@@ -138,7 +134,6 @@ public:
 private:
     QRectF storedRect(const std::string& key, QSize canvas) const;
     SettingsGroup baseGroup() const;
-    SettingsGroup keptGroup() const;
     const char* layoutPath(int mode) const;
 
     const QString m_strChildId;

@@ -19,16 +19,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum ToastId {
-    occupiedToast = 7,
-    shareToast,
-    echoToast,
-    windowToast,
-    speakerToast,
-    microphoneToast,
-    lostWindowToast
-};
-constexpr int quietSpeaker = 50; // percent, 18 dB below the full volume
+enum ToastId { occupiedToast = 7, shareToast, lostWindowToast };
+constexpr int noMicrophone = -4, microphoneUnusable = -1;
+// A slow computer or sound server reports its microphones only after the scenes have been loaded.
+constexpr auto microphoneWait = 10s;
 constexpr int ac3DecoderMissing = -44;
 constexpr auto recheckDelay = 5s;
 
@@ -89,18 +83,20 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     connect(scenes, &CSceneManager::emitDevUvcOutChanged, this, &DeviceNotices::onFrameRate);
     connect(scenes, &CSceneManager::showNoiseDetectMsgEvent, this, &DeviceNotices::showNoiseDetectMessage);
     connect(scenes, &CSceneManager::askApShowErrorMessage, this, &DeviceNotices::showErrorMessage);
-    connect(scenes, &CSceneManager::echoChanged, this, [this](bool hasEcho) {
-        hasEcho ? m_toasts.showToast(echoToast, uiText("LAB_MONITOR_ECHO")) : m_toasts.hideToast(echoToast);
-    });
-    connect(scenes, &CSceneManager::audioSettingsChanged, this, &DeviceNotices::checkSpeaker);
-    connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this](const QString& deviceId) {
-        if (!StudioReload::instance().isAllowed())
-            m_toasts.showToast(microphoneToast, uiText("LAB_MICROPHONE_NOW").arg(nameInProgram(deviceId)));
+    m_microphoneTimer.setSingleShot(true);
+    m_microphoneTimer.callOnTimeout(this,
+                                    [this] { showMicrophoneMessage(uiText("LAB_SUGGEST_AUDIO_INPUT")); });
+    connect(scenes, &CSceneManager::defaultMicFailed, this,
+            [this] { showMicrophoneProblem(microphoneUnusable); });
+    connect(scenes, &CSceneManager::defaultMicMissing, this,
+            [this](const QString& name, const QString& replacement) {
+                showMicrophoneMessage(uiText("LAB_MICROPHONE_REPLACED").arg(name, replacement));
+            });
+    connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this] {
+        m_microphoneTimer.stop();
+        if (m_microphoneBox) m_microphoneBox->reject();
     });
     connect(scenes, &CSceneManager::windowLost, this, &DeviceNotices::onWindowLost);
-    connect(scenes, &CSceneManager::windowReplaced, this, [this](const QString& title) {
-        m_toasts.showToast(windowToast, uiText("LAB_WINDOW_REOPENED").arg(title));
-    });
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
             [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,
@@ -143,6 +139,21 @@ void DeviceNotices::showDeviceOccupied()
         m_toasts.showToast(occupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
 }
 
+void DeviceNotices::showMicrophoneProblem(int code)
+{
+    if (code == noMicrophone) return m_microphoneTimer.start(microphoneWait);
+    showMicrophoneMessage(uiText("LAB_UNEXPECTED_ERROR_AUDIO_INPUT"), uiText("LAB_CHECK_DEVICE_OR_PC"));
+}
+
+void DeviceNotices::showMicrophoneMessage(const QString& text, const QString& advice)
+{
+    if (m_microphoneBox) m_microphoneBox->reject();
+    m_microphoneBox =
+        createBox(PRODUCT_DISPLAY_NAME, "LAB_SUGGEST_AUDIO_INPUT", "LAB_CLOSE", MessageDialog::Text);
+    m_microphoneBox->setText(text, advice);
+    m_microphoneBox->showWithoutInterrupting();
+}
+
 // One that was unplugged in a break is as silent as one that is lost on air.
 void DeviceNotices::addMissingMicrophones()
 {
@@ -162,15 +173,6 @@ void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId
     const auto source = scene.find(deviceId);
     if (isOnAir(graphId) && source && !SceneEditor::isHidden(*source))
         m_toasts.showToast(lostWindowToast, uiText("LAB_WINDOW_LOST").arg(scene.nameOf(*source)));
-}
-
-// Somebody who turns the speakers down for himself may not know that the audience hears it.
-void DeviceNotices::checkSpeaker(const QString& graphId, const QString& deviceId)
-{
-    const AudioEditor source{graphId, deviceId};
-    if (isOnAir(graphId) && source.isSpeaker() && !source.settings().getAudioMute() && !source.isDouble() &&
-        source.capturedVolume() <= quietSpeaker)
-        m_toasts.showToast(speakerToast, uiText("LAB_SPEAKER_TURNED_DOWN"));
 }
 
 // The user is on air and may not look at the source list, and a missing microphone shows nowhere else.

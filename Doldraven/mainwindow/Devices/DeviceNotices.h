@@ -1,10 +1,11 @@
 // Tells the user about trouble with a device: missing on air, held by another program, too slow, a bad cable,
-// a noisy microphone, speakers that are turned down, a captured window that closed, an error of the media
-// engine. No notice blocks the window, and each exists at most once.
+// a microphone that is missing or noisy, a captured window that closed, an error of the media engine. No
+// notice blocks the window, and each exists at most once.
 #pragma once
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
 #include <QMap>
 #include <QPointer>
+#include <QTimer>
 
 class MessageDialog;
 class Notices;
@@ -15,11 +16,15 @@ class DeviceNotices : public QObject {
 public:
     DeviceNotices(QWidget& window, Notices& toasts);
 
+    // `code` is the default audio graph's. A microphone that arrives soon prevents the message that there is
+    // none, and a later one closes it.
+    void showMicrophoneProblem(int code);
+
 private:
     void showDeviceOccupied();
+    void showMicrophoneMessage(const QString& text, const QString& advice = {});
     void addMissingMicrophones();
     void onWindowLost(const QString& graphId, const QString& deviceId);
-    void checkSpeaker(const QString& graphId, const QString& deviceId);
     void addLostDevice(const QString& deviceId);
     void forgetLostDevice(const QString& deviceId);
     void showLostDevices();
@@ -33,6 +38,8 @@ private:
     Notices& m_toasts;
     FrameRateWatch m_frameRates;
     QMap<QString, QPointer<MessageDialog>> m_boxes; // by text id
-    QPointer<MessageDialog> m_lostBox;              // open until each lost device is back
-    QMap<QString, QString> m_lostDevices;           // device id to name
+    QTimer m_microphoneTimer;
+    QPointer<MessageDialog> m_microphoneBox;
+    QPointer<MessageDialog> m_lostBox;    // open until each lost device is back
+    QMap<QString, QString> m_lostDevices; // device id to name
 };

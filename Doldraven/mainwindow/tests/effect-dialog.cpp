@@ -325,7 +325,9 @@ TEST_F(EffectDialog, OffersWhatSuitsTheSource)
     cameras.plug("port=4,serial=S4,product=c195,name=Castelle MIC 195");
     cameras.plug("port=6,serial=S6,model=8,name=Plain card,formats=YUY2:640x360@30");
     cameras.plug("port=7,serial=S7,model=14,name=Card with input,formats=YUY2:640x360@30");
-    EXPECT_EQ(effectsEntry({GraphId::DefaultAudio, DefaultSpeakerId}), nullptr);
+    const AudioEditor speaker{app.scene().graphId(), DefaultSpeakerId};
+    ASSERT_TRUE(speaker.add(GRAPH_SOURCE_DESKTOP_AUDIO));
+    EXPECT_EQ(effectsEntry(speaker), nullptr);
     for (const auto& [name, offered] : {std::pair("Plain card", false), {"Card with input", true}}) {
         const AudioEditor card = add(name);
         EXPECT_EQ(effectsEntry(card)->isEnabled(), offered) << name;

@@ -167,8 +167,6 @@ TEST(Modes, VoiceRecordsASceneSourceThatIsAddedDuringTheRecording)
 {
     const RunningApp app;
     chooseMode(app, "rbVoice", PROFILE_VOICE);
-    CGraphManager* const defaultAudio = CSceneManager::singleton()->getDefaultMicGraph();
-    ASSERT_TRUE(defaultAudio->removeAudioDeviceFromGraph(DefaultSpeakerId, true));
     const vc::harness::Process tone({"sound", "play", "speaker", "440", "-12", "600"});
     startRecording(app);
 

@@ -108,7 +108,6 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
     const QSize size = scenes().captureOffer(deviceId).chosen.resolution;
     const int flip = FramingRules::firstFlip(size, global->getIsPortraitMode(global->getCurrentProfile()));
     const QSize shown = OverlayRules::isQuarterTurn(flip) ? size.transposed() : size;
-    const bool isNew = !scene.settings(deviceId).hasKeptEffects();
     const bool replaced = scene.replace(oldId, deviceId, shown, [&](CGraphManager& graph) {
         scene.settings(deviceId).setOrder(old->overlayInfo.mZOrder);
         scene.settings(deviceId).setRotateFlipMode(flip);
@@ -120,7 +119,7 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
     if (replaced) {
         m_deviceId = deviceId;
         const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(deviceId, true);
-        if (isNew && info && info->bDefaultNoiseReduce)
+        if (info && info->bDefaultNoiseReduce)
             VideoPluginCoordinator::singleton()->forceDefaultDeNoise(scene.graphId(), deviceId);
     }
     slotUpdateUi();

@@ -450,7 +450,7 @@ TEST_F(Panels, TheMicrophoneRowShowsTheLevelAndSetsVolumeAndMute)
     const auto tone = sound.play("microphone-feed", 440, -9); // RMS -12 dB, 80 % of the meter
     int result = 0;
     ASSERT_TRUE(scenes().startDefaultAudioGraph(&result));
-    ASSERT_TRUE(waitFor([&] { return m_window.findChildren<QSlider*>("sliderVolume").size() == 2; }));
+    ASSERT_TRUE(waitFor([&] { return m_window.findChildren<QSlider*>("sliderVolume").size() == 1; }));
     QApplication::processEvents();
     QWidget& microphone = find(m_window, "WidgetAudioItem");
     const auto meterShows = [&](double percent) {

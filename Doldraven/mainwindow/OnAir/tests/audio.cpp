@@ -209,6 +209,8 @@ TEST_F(Audio, SliderMuteAndANewDefaultSpeakerAreHeardInTheRecording)
     const auto music = sound.play("headphones", 3000, -20);
     app.emplace(chooseFormat);
     ASSERT_TRUE(meterShows("Test Microphone", toneDb));
+    EXPECT_EQ(scenes().getDefaultMicGraph()->audioSources().size(), 1) << "other programs are on air unasked";
+    addByClicks("Default Audio Output");
     find<QSlider>(row("Test Microphone"), "sliderVolume").setValue(50);
     ASSERT_TRUE(meterShows("Test Microphone", toneDb - 20));
 
@@ -262,7 +264,6 @@ TEST_F(Audio, ScenesHaveSourcesOfTheirOwnThatAreMonitoredOnlyWhileEdited)
         SdkGraph::waitForAll();
     }
     EXPECT_TRUE(isMonitored(true));
-    EXPECT_TRUE(visibleText(dialog).contains("echo"));
     screenshot(dialog, "microphone-settings");
     click(dialog, "btnFinish_2");
     chooseInMenu("Guitar", "actionRename");
@@ -311,66 +312,51 @@ TEST_F(Audio, WhatTheAudienceHearsStaysInReachWhileAnotherSceneIsEdited)
     EXPECT_TRUE(waitFor([&] { return !app->find("labelProgramSounds").isVisible(); }));
 }
 
-// The default output plays what is monitored, and its sound is in the mix.
-TEST_F(Audio, MonitoringWarnsOfAnEchoAndCarriesNoEditedSceneOnAir)
+// The default output plays what is monitored, and the computer's sound captures that.
+TEST_F(Audio, AnEditedSceneIsHeardUnlessTheComputersSoundIsOnAir)
 {
     app.emplace();
-    const QString device = plugMicrophone("Guest");
+    const AudioEditor speaker{app->scene().graphId(), DefaultSpeakerId};
+    plugMicrophone("Guest");
     const auto tone = sound.play("Guest-feed", toneHz, toneDb);
-    click(row("Default Audio Output"), "cbMute");
     click(app->window(), "cbModeSwitch");
     waitForDialog("DialogInstructions").close();
     click(app->window(), "btnAddScene");
     require([&] { return app->find("labelProgramSounds").isVisible(); }, "the edited scene");
     addByClicks("Guest");
-    ASSERT_TRUE((AudioEditor{scenes().getCurrentAudioGraphId(), device}.setMonitor(true)));
+    ASSERT_TRUE(row("Guest").source().setMonitor(true));
     EXPECT_TRUE(isMonitored(true));
-    const auto warns = [&] { return visibleText(app->window()).contains("hear an echo"); };
-    click(row("Default Audio Output"), "cbMute");
+    ASSERT_TRUE(speaker.add(GRAPH_SOURCE_DESKTOP_AUDIO));
     EXPECT_TRUE(isMonitored(false));
-    EXPECT_FALSE(warns());
-
-    click(app->window(), "cbDirectorSwitching");
-    click(app->window(), "cbModeSwitch");
+    ASSERT_TRUE(speaker.remove());
     EXPECT_TRUE(isMonitored(true));
-    EXPECT_TRUE(waitFor(warns));
-    const QString first = scenes().getCurrenMainGraphId();
-    screenshot(app->window(), "audio-echo");
 
-    click(app->window(), "btnAddScene");
-    addByClicks("Guest");
-    ASSERT_TRUE((AudioEditor{scenes().getCurrentAudioGraphId(), device}.setMonitor(true)));
-    const QSignalSpy echoChanges(&scenes(), &CSceneManager::echoChanged);
-    ASSERT_TRUE(scenes().setCurrentGraph(first));
-    QCoreApplication::processEvents();
-    EXPECT_EQ(echoChanges.size(), 0) << "the warning would return with each change of scene";
+    QWidget& dialog = edit("Guest");
+    EXPECT_FALSE(visibleText(dialog).contains("hear an echo"));
+    click(dialog, "btnFinish_2");
+    addByClicks("Default Audio Output");
+    EXPECT_TRUE(isMonitored(true)) << "only the edited scene has the computer's sound";
+    EXPECT_TRUE(visibleText(edit("Guest")).contains("hear an echo"));
 }
 
-TEST_F(Audio, AMutedGuestIsMutedInTheNextSceneAsWell)
+TEST_F(Audio, AMicrophoneIsMutedInOneSceneAndLiveInAnother)
 {
-    app.emplace();
+    app.emplace(chooseFormat);
     const QString device = plugMicrophone("Guest");
+    const auto tone = sound.play("Guest-feed", toneHz, toneDb);
     addByClicks("Guest");
-    const AudioEditor first{app->scene().graphId(), device};
+    const AudioEditor pause{app->scene().graphId(), device};
     click(row("Guest"), "cbMute");
-    click(app->window(), "btnAddScene");
-    require([&] { return app->scene().graphId() != first.graphId; }, "the second scene");
+    addScene();
     addByClicks("Guest");
-    const AudioEditor second{app->scene().graphId(), device};
-    EXPECT_TRUE(second.settings().getAudioMute());
-    for (const bool mute : {false, true}) {
-        click(row("Guest"), "cbMute");
-        EXPECT_EQ(first.settings().getAudioMute(), mute);
-        EXPECT_EQ(second.settings().getAudioMute(), mute);
-    }
-    first.setMute(false);
-    EXPECT_TRUE(second.settings().getAudioMute()) << "another scene changed the one on air";
-
-    QWidget& dialog = edit("Test Microphone");
-    chooseDevice(dialog, "Guest");
-    click(waitForDialog("already a source"), "btnRed");
-    require([&] { return app->scene().audioSources().isEmpty(); }, "the replacement");
-    EXPECT_TRUE(find<QAbstractButton>(dialog, "btnMuteIcon").isChecked());
+    const AudioEditor talk{app->scene().graphId(), device};
+    EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
+    ASSERT_TRUE(talk.setMute(true));
+    click(row("Guest"), "cbMute");
+    EXPECT_FALSE(talk.settings().getAudioMute());
+    ASSERT_TRUE(scenes().setCurrentGraph(pause.graphId));
+    EXPECT_LT(record(1s).level(toneHz), -60);
+    screenshot(app->window(), "audio-pause");
 }
 
 // Another mode can have made it the main microphone, or it stands in for a missing one.
@@ -380,17 +366,19 @@ TEST_F(Audio, AMicrophoneThatComesIntoAllScenesIsHeardOnceAndStaysMuted)
     const QString guest = plugMicrophone("Guest");
     const auto tone = sound.play("Guest-feed", toneHz, toneDb);
     addByClicks("Guest");
-    click(row("Guest"), "cbMute");
     CGraphManager& inAllScenes = *scenes().getDefaultMicGraph();
-    ASSERT_TRUE(inAllScenes.replaceAudioDevice(idOf("Test Microphone"), guest));
-    require(
-        [&] { return inAllScenes.audioSources().size() == 2 && inAllScenes.audioSources().contains(guest); },
-        "the replacement");
+    const auto replace = [&](const QString& oldId, const QString& newId) {
+        ASSERT_TRUE(inAllScenes.replaceAudioDevice(oldId, newId));
+        require([&] { return inAllScenes.audioSources().keys() == QStringList{newId}; }, "the replacement");
+    };
+    const QString main = idOf("Test Microphone");
+    replace(main, guest);
     EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Guest (see above)"); }));
-    EXPECT_LT(record(1s).level(toneHz), -60);
-    screenshot(app->window(), "audio-double");
-    ASSERT_TRUE((AudioEditor{GraphId::DefaultAudio, guest}.setMute(false)));
     EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
+    screenshot(app->window(), "audio-double");
+    ASSERT_TRUE((AudioEditor{GraphId::DefaultAudio, guest}.setMute(true)));
+    replace(guest, main);
+    EXPECT_LT(record(1s).level(toneHz), -60) << "it went live by itself";
 }
 
 TEST_F(Audio, ASpeakerThatBecomesTheDefaultOutputIsHeardOnce)
@@ -398,39 +386,23 @@ TEST_F(Audio, ASpeakerThatBecomesTheDefaultOutputIsHeardOnce)
     sound.plugSpeaker("headphones", "Headphones");
     endpoints.insert("headphones");
     app.emplace(chooseFormat);
+    scenes().getDefaultMicGraph()->addDefaultAduioSpeakerToGraph(); // as older settings have it
     addByClicks("Headphones");
     const auto music = sound.play("headphones", toneHz, -20);
     outputOf({"pactl", "set-default-sink", "headphones"});
     EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Headphones (see above)"); }));
     EXPECT_TRUE(meterShows("Default Audio Output", -20));
     EXPECT_NEAR(record(1s).level(toneHz), -20, 0.5);
-    click(row("Default Audio Output"), "cbMute");
-    EXPECT_LT(record(1s).level(toneHz), -60);
-    click(row("Default Audio Output"), "cbMute");
-
     outputOf({"pactl", "set-default-sink", "speaker"});
     EXPECT_TRUE(waitFor([&] { return !visibleText(app->window()).contains("(see above)"); }));
     // The sound follows a moment after the row. Twice the sound would be 6 dB more.
     EXPECT_NEAR(record(2s).level(toneHz, 1), -20, 2);
-}
 
-// The server applies the volume before the capture, so the audience hears what the speaker does.
-TEST_F(Audio, ATurnedDownSpeakerIsSeenInItsRowAndNamedOnAir)
-{
-    app.emplace(chooseFormat);
-    const auto shows = [&](const char* text) {
-        return waitFor([&] { return visibleText(app->window()).contains(text); });
-    };
-    outputOf({"pactl", "set-sink-volume", "speaker", "30%"});
-    EXPECT_TRUE(shows("Speaker at 30 %: Default"));
-    startRecording(*app);
-    outputOf({"pactl", "set-sink-mute", "speaker", "1"});
-    EXPECT_TRUE(shows("Speaker muted: Default"));
-    waitForDialog("your audience hears its sound just as quietly");
-    outputOf({"pactl", "set-sink-mute", "speaker", "0"});
-    outputOf({"pactl", "set-sink-volume", "speaker", "100%"});
-    EXPECT_TRUE(waitFor([&] { return !visibleText(app->window()).contains("Speaker at"); }));
-    stopRecording(*app);
+    outputOf({"pactl", "set-default-sink", "headphones"});
+    EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Headphones (see above)"); }));
+    click(row("Default Audio Output"), "cbMute");
+    EXPECT_LT(record(1s).level(toneHz), -60);
+    outputOf({"pactl", "set-default-sink", "speaker"});
 }
 
 TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
@@ -471,22 +443,19 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     stopRecording(*app);
 }
 
-TEST_F(Audio, AMicrophoneThatTakesOverOnAirIsNamed)
+TEST_F(Audio, TheMicrophoneThatTakesThePlaceOfAMissingOneIsNamed)
 {
     app.emplace();
     CGraphManager& inAllScenes = *scenes().getDefaultMicGraph();
     ASSERT_TRUE(inAllScenes.replaceAudioDevice(idOf("Test Microphone"), plugMicrophone("Headset")));
     row("Headset");
     sound.unplug("Headset");
+    endpoints.erase("Headset");
     require([&] { return row("Headset").source().record()->bBuildFail; }, "the end of the microphone");
     app->reload();
-    row("Test Microphone");
-    startRecording(*app);
-    waitForDialog("\"Headset\" is not connected");
-    plugMicrophone("Headset");
-    waitForDialog("Your microphone is now \"Headset\"");
-    row("Headset");
-    stopRecording(*app);
+    QWidget& box = waitForDialog("\"Headset\" is not connected. \"Test Microphone\" takes its place.");
+    screenshot(box, "microphone-replaced");
+    click(box, "btnCancel");
 }
 
 TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
@@ -499,22 +468,15 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     chooseDevice(dialog, "Headset");
     click(waitForDialog("already a source"), "btnCancel");
     EXPECT_EQ(devices.currentText(), "Test Microphone");
+    find<QSlider>(dialog, "micVolumeSlider").setValue(50);
     click(dialog, "btnMuteIcon");
     const QString first = devices.itemText(0);
     chooseDevice(dialog, "Headset");
     click(waitForDialog("already a source"), "btnRed");
     require([&] { return app->scene().audioSources().isEmpty() && devices.isEnabled(); }, "the replacement");
     EXPECT_EQ(devices.itemText(0), first);
-    ASSERT_TRUE(app->scene().addAudioDeviceToGraph(headset)); // as if it replaced a missing microphone
-    const AudioEditor duplicate{app->scene().graphId(), headset};
-    for (const bool mute : {false, true}) {
-        click(dialog, "btnMuteIcon");
-        EXPECT_EQ(duplicate.settings().getAudioMute(), mute);
-    }
-    chooseDevice(dialog, "Headset");
-    click(waitForDialog("already a source"), "btnRed");
-    require([&] { return app->scene().audioSources().isEmpty(); }, "the removal");
     EXPECT_TRUE(find<QAbstractButton>(dialog, "btnMuteIcon").isChecked()) << "a muted source stays muted";
+    EXPECT_EQ(find<QSlider>(dialog, "micVolumeSlider").value(), 100);
     click(dialog, "btnMuteIcon");
     find<QSlider>(dialog, "micVolumeSlider").setValue(8);
     EXPECT_EQ(find<QLabel>(dialog, "micValue").text(), "-49 dB");
@@ -533,6 +495,8 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     const auto tone = sound.play("Headset-feed", toneHz, 0);
     EXPECT_TRUE(meterShows("Headset", -49));
 
+    CGraphManager& inAllScenes = *scenes().getDefaultMicGraph();
+    ASSERT_TRUE(inAllScenes.addDefaultAduioSpeakerToGraph()); // as older settings have it
     QWidget& speaker = edit("Default Audio Output");
     chooseDevice(speaker, "Feed of Headset");
     EXPECT_TRUE(meterShows("Feed of Headset", 0));
@@ -540,6 +504,10 @@ TEST_F(Audio, TheDialogChangesTheDeviceOnlyWhenAskedAndWhenTheNewOneWorks)
     EXPECT_TRUE(meterShows("Feed of Headset", 0));
     EXPECT_EQ(scenes().getDefaultMicGraph()->audioSources().size(), 2);
     EXPECT_TRUE(scenes().hasUnusedAudioSinkDevice());
+    chooseInMenu("Feed of Headset", "actionDelete");
+    click(waitForDialog("Delete Source"), "btnRed");
+    app->reload();
+    EXPECT_EQ(scenes().getDefaultMicGraph()->audioSources().keys(), QStringList{headset});
 }
 
 TEST_F(Audio, TheUq195ThatIsBeingEditedIsControlledAndReportsNoise)
@@ -726,8 +694,8 @@ TEST_F(Audio, APciCardFollowsTheAudioFormatOfItsInput)
     app.emplace();
     plug("7", "model=22,name=Card,formats=YUY2:640x360@30");
     const auto tone = sound.play("port7-feed", toneHz, toneDb);
-    app->scene().addAudioDeviceToGraph(idOf("Card"));
     EXPECT_TRUE(meterShows("Card", toneDb));
+    EXPECT_TRUE(isMonitored(true)) << "a player does not hear the game";
 
     // Six channels at 44.1 kHz, from byte 28 of the driver's audio property.
     cameras.command("value 7 Device.1043 " + std::string(56, '0') + "06000000" + "44ac0000" + "00000000");

@@ -226,7 +226,7 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     opened(old);
     EXPECT_EQ(SceneEditor::rectOf(*edited.find(old)), QRect(100, 50, 640, 360));
     click(effectRow(*dialog, "Video Details"));
-    EXPECT_TRUE(waitFor([&] { return noiseReduction.isChecked(); })) << "its effects are back";
+    EXPECT_TRUE(waitFor([&] { return !noiseReduction.isChecked(); })) << "its settings were removed";
     click(*dialog, "btnOk");
 }
 
