@@ -1,5 +1,6 @@
 // The main window's own messages. None of them blocks its caller.
 #pragma once
+#include "ui/Desktop.h"
 #include <QPointer>
 #include <QTimer>
 
@@ -33,4 +34,5 @@ private:
     QString m_microphoneText, m_microphoneAdvice;
     QPointer<MessageDialog> m_microphoneMessage;
     DialogToast* m_toast;
+    std::unique_ptr<Desktop::Announcement> m_announcement;
 };

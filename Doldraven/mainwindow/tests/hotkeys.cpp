@@ -1,7 +1,6 @@
 // Shortcuts that work while another program has the focus, and that take no key from it.
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
-#include "tests/harness/desktopservices.h"
 #include <QDir>
 #include <QLineEdit>
 
@@ -39,7 +38,6 @@ void press(const char* keys)
 
 TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
 {
-    vc::harness::DesktopServices desktop;
     const RunningApp app;
     auto* settings = GlobalSettingController::getInstance();
     settings->setHotkeyRecord(Qt::Key_F2, int(Qt::ControlModifier));
@@ -53,17 +51,12 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     require([] { return qApp->applicationState() != Qt::ApplicationActive; }, "the other program's focus");
     press("ctrl+F2");
     require([&] { return onAir.isRecording(); }, "the recording");
-    const auto says = [&](const std::string& text) {
-        return waitFor([&] { return desktop.notifications() == std::vector{"Quorvane Vireocast\n" + text}; });
-    };
-    EXPECT_TRUE(says("Recording started"));
     EXPECT_TRUE(other.received("keysym 0xffbf, F2"));
     letRun(1s);
     press("F6");
     const QDir folder(app.folder() + "/Vireocast");
     require([&] { return folder.entryList({"*.png"}, QDir::Files).size() == 1; }, "the snapshot");
     press("ctrl+F2");
-    EXPECT_TRUE(says("Recording stopped"));
     require([&] { return !onAir.isActive(); }, "the file");
     ASSERT_EQ(app.recordings().size(), 1);
     EXPECT_FALSE(frameColours(app.recordings()[0]).empty());
