@@ -1,6 +1,7 @@
 // Shortcuts that work while another program has the focus, and that take no key from it.
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
+#include "tests/harness/desktopservices.h"
 #include <QDir>
 #include <QLineEdit>
 
@@ -38,6 +39,7 @@ void press(const char* keys)
 
 TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
 {
+    vc::harness::DesktopServices desktop;
     const RunningApp app;
     auto* settings = GlobalSettingController::getInstance();
     settings->setHotkeyRecord(Qt::Key_F2, int(Qt::ControlModifier));
@@ -52,6 +54,9 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     press("ctrl+F2");
     require([&] { return onAir.isRecording(); }, "the recording");
     EXPECT_TRUE(other.received("keysym 0xffbf, F2"));
+    EXPECT_TRUE(desktop.notifications().empty());
+    app.window().customToast(0, true, "A window was lost");
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications().size() == 1; })) << "a failure on air";
     letRun(1s);
     press("F6");
     const QDir folder(app.folder() + "/Vireocast");
