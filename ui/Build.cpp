@@ -1,5 +1,6 @@
 #include "ui/Build.h"
 #include <QCheckBox>
+#include <QTimer>
 
 namespace {
 
@@ -39,16 +40,10 @@ QPushButton* Build::addButton(QBoxLayout* layout, const QString& objectName, con
     return button;
 }
 
-void Build::ignoreSecondClick(QWidget* button)
+void Build::lockAtFirst(QWidget* button, std::chrono::milliseconds time)
 {
-    struct Filter : QObject {
-        using QObject::QObject;
-        bool eventFilter(QObject*, QEvent* event) override
-        {
-            return event->type() == QEvent::MouseButtonDblClick;
-        }
-    };
-    button->installEventFilter(new Filter(button));
+    button->setEnabled(false);
+    QTimer::singleShot(time, button, [button] { button->setEnabled(true); });
 }
 
 QLabel* Build::addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)

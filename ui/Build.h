@@ -12,6 +12,7 @@
 #include <QBoxLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <chrono>
 
 class QCheckBox;
 
@@ -87,9 +88,9 @@ VC_API QLabel* addValue(QBoxLayout* layout, const QString& name);
 VC_API QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
                               const char* cssClass = "normalBtn");
 
-// Lets the second click of a double click do nothing: for a button that would undo the first one, and for one
-// that appears where another one was.
-VC_API void ignoreSecondClick(QWidget* button);
+// Disables a button while a click on it may still be meant for what was in its place before. Not for a button
+// that would undo its own first click: each click counts.
+VC_API void lockAtFirst(QWidget* button, std::chrono::milliseconds time);
 
 // A square button that shows only an icon; its tool tip says what it does. Without a name for the icon, the
 // style sheet chooses it. Only Tab gives it the focus, so that the focus line does not stay behind after a

@@ -95,15 +95,6 @@ Desktop::Announcement::Announcement(const QString& title, const QString& text)
     update(QGuiApplication::applicationState());
 }
 
-void Desktop::announceBriefly(const QString& title, const QString& text)
-{
-    static std::shared_ptr<Announcement> current;
-    current = std::make_shared<Announcement>(title, text);
-    QTimer::singleShot(5s, qApp, [shown = std::weak_ptr(current)] {
-        if (shown.lock() == current) current.reset();
-    });
-}
-
 QIcon Desktop::programIcon(const QString& symbol)
 {
     const QIcon picture = Look::icon(symbol);

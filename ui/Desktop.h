@@ -28,8 +28,6 @@ private:
     std::unique_ptr<vc::session::Notification> m_shown;
     QObject m_context;
 };
-// The same for a few seconds, in place of the last one.
-VC_API void announceBriefly(const QString& title, const QString& text);
 
 // An icon of Look.h on a dark tile, for panels and lists of programs, which can be light or dark.
 VC_API QIcon programIcon(const QString& symbol);

@@ -2,13 +2,10 @@
 #include "Doldraven/Manager/Hotkey/Hotkey.h"
 #include "Doldraven/UiController/Preview/RecordToolBars.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
-#include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/SnapshotControl.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "ui/AutoLogger.h"
-#include "ui/Desktop.h"
-#include "ui/Texts.h"
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include <QApplication>
 
@@ -39,15 +36,6 @@ bool isTyping(int key, Qt::KeyboardModifiers held)
 Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
 {
     connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
-    const auto confirm = [this](Hotkey::Function function, const char* textId) {
-        if (m_unconfirmed.remove(function)) Desktop::announceBriefly(PRODUCT_DISPLAY_NAME, uiText(textId));
-    };
-    connect(&onAir, &OnAir::recordStateChanged, this, [=](bool recording) {
-        confirm(Hotkey::Record, recording ? "LAB_RECORD_STARTED" : "LAB_RECORD_STOPPED");
-    });
-    connect(&onAir, &OnAir::streamStateChanged, this, [=](bool streaming) {
-        confirm(Hotkey::Stream, streaming ? "LAB_STREAM_STARTED" : "LAB_STREAM_STOPPED");
-    });
 }
 
 void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
@@ -65,7 +53,6 @@ void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
 
 void Hotkeys::run(const Hotkey& hotkey)
 {
-    m_unconfirmed.insert(hotkey.function);
     switch (hotkey.function) {
     case Hotkey::Record:
         return m_onAir.toggleRecording();

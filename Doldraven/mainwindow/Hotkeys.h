@@ -1,9 +1,7 @@
 // Runs the functions that have a global shortcut: recording, streaming, snapshots, and the record bar of the
-// selected capture card. While the user is in another program, the desktop says what a shortcut has started
-// or ended.
+// selected capture card.
 #pragma once
 #include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
-#include <QSet>
 
 class OnAir;
 class PreviewArea;
@@ -22,5 +20,4 @@ private:
     OnAir& m_onAir;
     PreviewArea& m_previews;
     HotkeyFunction m_keyboard;
-    QSet<int> m_unconfirmed; // functions that were run
 };

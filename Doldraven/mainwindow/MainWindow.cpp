@@ -131,7 +131,6 @@ void MainWindow::connectParts()
     connect(&m_parts->cutOffRecordings, &CutOffRecordings::completed, this,
             [this] { customToast(repairToast, true, uiText("LAB_RECORDING_REPAIRED")); });
     connect(onAir, &OnAir::recordStateChanged, form.previewArea, &PreviewArea::setRecording);
-    connect(onAir, &OnAir::streamStateChanged, form.previewArea, &PreviewArea::setStreaming);
     connect(onAir, &OnAir::streamStateChanged, &StudioReload::instance(), &StudioReload::setStreaming);
 
     const auto openSettings = [this](auto selectTab) {

@@ -1,6 +1,5 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/Util/Settings/Constants.h"
-#include "ui/Desktop.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include "ui/Toasts.h"
@@ -24,7 +23,9 @@ void Notices::showToast(int type, const QString& text)
 {
     constexpr int bottomMargin = 15;
     m_toast->setDesText(text);
-    Desktop::announceBriefly(PRODUCT_DISPLAY_NAME, text);
+    // The desktop repeats what fails on air to a user who is in another program.
+    if (!StudioReload::instance().isAllowed())
+        m_announcement = std::make_unique<Desktop::Announcement>(PRODUCT_DISPLAY_NAME, text);
     if (!m_previewArea.isVisible() || m_previewArea.window()->isMinimized()) return;
     m_toast->move(
         m_previewArea.mapToGlobal(QPoint((m_previewArea.width() - m_toast->width()) / 2,

@@ -1,5 +1,6 @@
 // The main window's own messages. None of them blocks its caller.
 #pragma once
+#include "ui/Desktop.h"
 #include <QObject>
 
 class DialogToast;
@@ -21,4 +22,5 @@ public:
 private:
     QWidget& m_previewArea;
     DialogToast* m_toast;
+    std::unique_ptr<Desktop::Announcement> m_announcement;
 };

@@ -25,8 +25,8 @@ public:
     // Something records or streams, be it the program or a single source.
     virtual bool isOnAir() const = 0;
 
-    // A start succeeds once the output runs, a stop once its files are complete. Without a stream, its stop
-    // succeeds too; without a recording, it fails.
+    // A start succeeds once the output runs, a stop once its files are complete or if there is nothing to
+    // stop.
     virtual void startStreamFromWebSocket(const Done& done) = 0;
     virtual void stopStreamFromWebSocket(const Done& done) = 0;
     virtual void startRecordFromWebSocket(const Done& done) = 0;

@@ -93,9 +93,11 @@ void startRecord(const Context& context)
 
 void stopRecord(const Context& context)
 {
-    context.studio.stopRecordFromWebSocket([reply = context.reply, studio = &context.studio](bool success) {
-        reply(success ? RemoteResponse({{"outputPath", studio->recordStatus().path}})
-                      : RemoteResponse(RemoteResponse::InvalidField, "stop record failed"));
+    IRemoteStudio* const studio = &context.studio;
+    const bool hasFile = studio->recordStatus().active;
+    studio->stopRecordFromWebSocket([reply = context.reply, studio, hasFile](bool success) {
+        if (!success) return reply({RemoteResponse::InvalidField, "stop record failed"});
+        reply(hasFile ? RemoteResponse({{"outputPath", studio->recordStatus().path}}) : RemoteResponse());
     });
 }
 

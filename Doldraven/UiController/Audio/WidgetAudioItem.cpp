@@ -71,7 +71,6 @@ WidgetAudioItem::WidgetAudioItem(const AudioEditor& source, QWidget* parent)
     layout->addLayout(lines, 1);
     layout->addWidget(menu, 0, Qt::AlignTop);
 
-    Build::ignoreSecondClick(m_mute);
     // The icon shows mute only when the source really is muted.
     connect(m_mute, &QCheckBox::clicked, this, [this](bool mute) {
         if (!m_source.setMute(mute)) m_mute->setChecked(!mute);

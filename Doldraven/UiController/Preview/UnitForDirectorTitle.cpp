@@ -36,7 +36,6 @@ UnitForDirectorTitle::UnitForDirectorTitle(QWidget* parent) : QWidget(parent)
     button->setIconSize({20, 20});
     Look::setClass(button, "normalBtn");
     Texts::bind(button, "LAB_TRANSITION_EFFECT");
-    Build::ignoreSecondClick(button); // it would take the scene off air again
     connect(button, &QPushButton::clicked, this, &UnitForDirectorTitle::transitionClicked);
     grid->addWidget(button, 0, 0, 1, 2, Qt::AlignCenter);
 }

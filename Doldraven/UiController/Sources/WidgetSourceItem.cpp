@@ -63,7 +63,6 @@ WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& devi
     layout->addWidget(m_hide);
     layout->addWidget(menu);
 
-    Build::ignoreSecondClick(m_hide);
     connect(m_hide, &QCheckBox::clicked, this, [this](bool hide) { m_scene.setHidden(m_deviceId, hide); });
     connect(menu, &QPushButton::clicked, this,
             [this, menu] { emit menuRequested(menu->mapToGlobal(QPoint(0, menu->height()))); });

@@ -68,7 +68,6 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     connect(monitor, &StreamMonitor::timeChanged, bar, &OnAirBar::updateStreamTime);
     connect(monitor, &StreamMonitor::qualityChanged, bar, &OnAirBar::setStreamLight);
     connect(monitor, &StreamMonitor::linkChanged, this, &OnAir::updateDeviceDisplays);
-    connect(monitor, &StreamMonitor::linkChanged, bar, [=] { bar->setStreamLink(monitor->link()); });
 
     connect(bar, &OnAirBar::snapshotClicked, &m_parts->snapshot, &SnapshotControl::take);
     connect(&m_parts->messages, &OnAirMessages::openSettingPage, this, &OnAir::openSettingPage);

@@ -5,15 +5,15 @@
 #include "ui/DialogRemainSpace.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
-#include <QApplication>
 #include <QCheckBox>
 #include <QEvent>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr int recordStopWidth = 144, syncedRecordStopWidth = 200;
 constexpr int popupGap = 8;
-constexpr int pauseLockMs = 1000;
 
 QLabel* addIcon(QBoxLayout* row, const char* name, int size)
 {
@@ -70,23 +70,24 @@ void OnAirBar::addRecordGroup(QBoxLayout* groups)
     m_snapshot = addButton<QPushButton>(group, "snapShotButton", "LAB_TIP_SNAPSHOT");
     Look::setClass(m_snapshot, "btnSnapShot");
 
+    // Its place is wide enough for the stop button with the marks of an SD card.
     m_runningRecord = Build::add<QWidget>(group, "innerRecordContainer");
+    m_runningRecord->setFixedWidth(syncedRecordStopWidth + 8 + Build::controlHeight);
     QBoxLayout* running = Build::row(m_runningRecord, {}, 8);
+    running->addStretch();
     addRecordStopButton(running);
     m_pause = addButton<QCheckBox>(running, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
     Look::setClass(m_pause, "btnRecordPlayPause");
 
     m_idleRecord = createIdleTime();
-    m_idleRecord->setFixedWidth(recordStopWidth);
+    m_idleRecord->setFixedWidth(syncedRecordStopWidth);
     group->addWidget(m_idleRecord);
     m_record = addButton<QPushButton>(group, "recordFuncBtn", "LAB_RECORD");
     m_more = addButton<QPushButton>(group, "showMoreButton", "LAB_TIP_RECORD_OPTIONS");
     m_menu = new widgetMoreBtnMenu(m_more);
 
-    Build::ignoreSecondClick(m_snapshot); // of one on the record stop button
     connect(m_snapshot, &QPushButton::clicked, this, &OnAirBar::snapshotClicked);
     connect(m_record, &QPushButton::clicked, this, &OnAirBar::recordClicked);
-    m_pause->installEventFilter(this);
     connect(m_recordStop, &QPushButton::clicked, this, &OnAirBar::recordStopClicked);
     connect(m_pause, &QCheckBox::toggled, this, &OnAirBar::recordPauseToggled);
     connect(m_more, &QPushButton::clicked, m_menu, &widgetMoreBtnMenu::popUpBelowParent);
@@ -133,24 +134,11 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamTime = new TimeDisplay("labelStream", group->parentWidget());
     m_streamTime->setObjectName("innerStreamContainer");
     m_streamTime->layout()->setContentsMargins(0, 0, 12, 0);
-    auto* const parts = static_cast<QBoxLayout*>(m_streamTime->layout());
-    parts->insertStretch(0);
-    m_noConnection = Build::add<QLabel>(parts, "labelNoConnection");
-    parts->addStretch();
-    Texts::bind(m_noConnection, "LAB_STREAM_NO_CONNECTION");
-    m_noConnection->hide();
     running->addWidget(m_streamTime);
-    // The longer of its two texts decides, because the connection goes and returns.
-    Texts::onLanguageChange(this, [this] {
-        const QLayout& layout = *m_streamTime->layout();
-        const QMargins margins = layout.contentsMargins();
-        const int text = m_noConnection->sizeHint().width() + margins.left() + margins.right();
-        m_streamTime->setMinimumWidth(std::max(text, layout.sizeHint().width()));
-    });
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
 
-    Build::ignoreSecondClick(m_stream); // of one on the stop button
+    m_stream->installEventFilter(this);
     connect(m_light, &QPushButton::clicked, this, &OnAirBar::streamInfoClicked);
     connect(m_streamStop, &QPushButton::clicked, this, &OnAirBar::streamStopClicked);
     connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);
@@ -175,8 +163,8 @@ void OnAirBar::setReady(bool ready)
 
 void OnAirBar::setRecordState(OutputState state)
 {
-    if (!isRunning(m_recordState) && isRunning(state))
-        m_pauseLock.setRemainingTime(std::max(QApplication::doubleClickInterval(), pauseLockMs));
+    // The pause button appears in the place of the record button.
+    if (!isRunning(m_recordState) && isRunning(state)) Build::lockAtFirst(m_pause, 1s);
     m_recordState = state;
     const bool paused = state == OutputState::Paused;
     const QSignalBlocker blocker(m_pause);
@@ -215,14 +203,6 @@ void OnAirBar::setStreamLight(StreamQuality quality)
     Look::setClass(m_light, classes[int(quality)]);
 }
 
-void OnAirBar::setStreamLink(StreamLink link)
-{
-    const bool down = link == StreamLink::Down;
-    for (QLabel* part : m_streamTime->findChildren<QLabel*>())
-        part->setVisible(down == (part == m_noConnection));
-    Look::setStyleProperty(m_streamTime, "down", down);
-}
-
 void OnAirBar::setRemainingRecordTime(int seconds)
 {
     m_remainingSeconds = seconds;
@@ -249,11 +229,8 @@ void OnAirBar::updateControls()
 
 bool OnAirBar::eventFilter(QObject* watched, QEvent* event)
 {
-    // The pause button takes the record button's place, so a second click would pause the new recording. Nor
-    // may that of a double click take back the first.
-    if (watched == m_pause)
-        return event->type() == QEvent::MouseButtonDblClick ||
-               (event->type() == QEvent::MouseButtonPress && !m_pauseLock.hasExpired());
+    // The second click on the stop button, in whose place this one appears, must not ask for the next stream.
+    if (watched == m_stream) return event->type() == QEvent::MouseButtonDblClick;
 
     if (event->type() == QEvent::Enter && m_remainingSeconds > 0) {
         // Right-aligned, so that it stays on the screen when the window is maximized.

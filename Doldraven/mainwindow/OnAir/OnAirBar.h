@@ -4,13 +4,11 @@
 #pragma once
 #include "Doldraven/mainwindow/Modes/WindowLayout.h"
 #include "Doldraven/mainwindow/OnAir/OutputState.h"
-#include <QDeadlineTimer>
 #include <QMap>
 #include <QWidget>
 
 class DialogRemainSpace;
 class QCheckBox;
-class QLabel;
 class QPushButton;
 class TimeDisplay;
 class widgetMoreBtnMenu;
@@ -35,8 +33,6 @@ public:
     void updateRecordTime(qint64 milliseconds);
     void updateStreamTime(qint64 milliseconds);
     void setStreamLight(StreamQuality quality);
-    // With StreamLink::Down, the bar says so in place of the time.
-    void setStreamLink(StreamLink link);
     // Shown while the pointer is over the record time.
     void setRemainingRecordTime(int seconds);
 
@@ -62,7 +58,6 @@ private:
     OutputState m_recordState = OutputState::Idle;
     OutputState m_streamState = OutputState::Idle;
     int m_remainingSeconds = 0;
-    QDeadlineTimer m_pauseLock; // runs while a click was meant for the record button
 
     QCheckBox* m_hdr = nullptr;
     widgetMoreBtnMenu* m_menu = nullptr;
@@ -79,7 +74,6 @@ private:
     QWidget* m_runningStream = nullptr;
     QPushButton* m_light = nullptr;
     TimeDisplay* m_streamTime = nullptr;
-    QLabel* m_noConnection = nullptr; // in m_streamTime
     QPushButton* m_streamStop = nullptr;
     QPushButton* m_stream = nullptr;
     DialogRemainSpace* m_remainingTime = nullptr;

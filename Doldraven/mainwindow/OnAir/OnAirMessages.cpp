@@ -1,6 +1,4 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
-#include "Doldraven/Manager/CGraphManager.h"
-#include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
@@ -42,23 +40,6 @@ QStringList confirmationRow(const StreamTargetInfo& target)
     return {cdnName(target.nType), target.strChannel,
             QStringLiteral("%1x%2(FPS:%3)").arg(size.width()).arg(size.height()).arg(target.nFps),
             QStringLiteral("%1kbps").arg(target.nBitrate)};
-}
-
-// Streams are scaled from the scenes, whose format the user knows only as that of the recordings.
-QString sceneLimit(const QList<StreamTargetInfo>& targets)
-{
-    const CGraphManager* scene = CSceneManager::singleton()->getMainGraph();
-    if (!scene) return {};
-    const QSize size = scene->canvasSize();
-    const int fps = qRound(scene->fps());
-    if (std::ranges::none_of(targets, [&](const StreamTargetInfo& target) {
-            return target.nWidth * target.nHeight > size.width() * size.height() || target.nFps > fps;
-        }))
-        return {};
-    return uiText("LAB_STREAM_SCENE_LIMIT")
-        .arg(PanelWidgets::sizeText(size))
-        .arg(fps)
-        .arg(uiText("LAB_RECORD_SET"));
 }
 
 QStringList addressRow(const StreamTargetInfo& target, const std::optional<CloudResult>& failure)
@@ -354,7 +335,7 @@ void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, C
     if (m_confirmation && m_confirmation->isVisible()) return;
     MessageDialog* box = m_confirmation = createBox(uiText("LAB_START_LIVE"));
     box->setMode(MessageDialog::Table);
-    box->setText(uiText("LAB_STREAM_SET"), sceneLimit(targets));
+    box->setText(uiText("LAB_STREAM_SET"));
     box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
     box->setTableInfo(int(targets.size()), 4, false);
     for (int row = 0; row < targets.size(); ++row)

@@ -14,7 +14,7 @@ CardState judgeCards(const DeviceRecordStatus& status, const QList<int>& remaini
 
 Lights lightsFor(bool recording, StreamLink stream, StorageState::Level disk, CardState card)
 {
-    if (disk == StorageState::Full || disk == StorageState::Missing || stream >= StreamLink::Interrupted)
+    if (disk == StorageState::Full || disk == StorageState::Missing || stream == StreamLink::Interrupted)
         return {Led::Error, LedPattern::Error};
     Lights lights{Led::Idle, LedPattern::Idle};
     if (disk == StorageState::Low || card == CardState::Low)
@@ -36,13 +36,6 @@ QString makeVerticalFilePath(const QString& path)
 {
     const qsizetype dot = path.lastIndexOf('.');
     return QString(path).insert(dot > 0 ? dot : path.size(), QLatin1String("_vertical"));
-}
-
-StreamLink streamLink(const QList<StreamTargetInfo>& targets)
-{
-    const auto failed = std::ranges::count(targets, StreamTargetInfo::Failed, &StreamTargetInfo::nStatus);
-    if (failed == 0) return StreamLink::Up;
-    return failed < targets.size() ? StreamLink::Interrupted : StreamLink::Down;
 }
 
 StreamQuality streamQuality(const StreamTargetInfo& target)

@@ -28,8 +28,6 @@ QString timestampedPath(const QString& folder, const QDateTime& time, const QStr
 // The path of the portrait twin's file: "_vertical" before the extension.
 QString makeVerticalFilePath(const QString& path);
 
-// Of running streams, so never None.
-StreamLink streamLink(const QList<StreamTargetInfo>& targets);
 StreamQuality streamQuality(const StreamTargetInfo& target);
 // Appends "/" to a URL that names only the host.
 QString normalizedServerUrl(const QString& url);

@@ -6,5 +6,5 @@ enum class OutputState { Idle, Starting, Running, Paused, Stopping };
 // How much of its bitrate a stream delivers. The numbers are those of the status table's icons.
 enum class StreamQuality { Good = 0, Weak = 1, Failing = 2 };
 
-// Whether the targets receive their streams: Interrupted when some do not, Down when none does.
-enum class StreamLink { None, Up, Interrupted, Down };
+// Whether all targets receive their streams. None while nothing streams.
+enum class StreamLink { None, Up, Interrupted };

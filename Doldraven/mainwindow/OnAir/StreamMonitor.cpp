@@ -5,6 +5,7 @@
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
+#include "ui/Build.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QPushButton>
@@ -65,7 +66,8 @@ void StreamMonitor::onTimeToCheckMultiStreamTime()
     for (const StreamTargetInfo& target : targets)
         if (target.nStatus == StreamTargetInfo::Ok && !m_connected.contains(target.strId))
             m_connected.insert(target.strId, QDeadlineTimer(settlingTime));
-    setLink(streamLink(targets));
+    const auto failed = std::ranges::count(targets, StreamTargetInfo::Failed, &StreamTargetInfo::nStatus);
+    setLink(failed ? StreamLink::Interrupted : StreamLink::Up);
     updateStatusDialog(targets);
     updateStreamQuality(targets);
 }
@@ -100,20 +102,9 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
     if (!m_statusDialog) return;
     for (int row = 0; row < targets.size(); ++row)
         m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
-    if (interrupted) {
-        m_calm.setRemainingTime(settlingTime);
-        if (m_statusSnooze.hasExpired() && m_statusDialog->isHidden()) showStatusDialog();
-    } else if (m_calm.hasExpired()) {
-        m_statusDialog->hide(); // its red button would end a stream that is fine
-    }
-}
-
-// It opens under a mouse that may be about to click something else, which must not end the streams.
-void StreamMonitor::showStatusDialog()
-{
-    auto* const stop = m_statusDialog->findChild<QPushButton*>("btnRed");
-    stop->setEnabled(false);
-    QTimer::singleShot(safeTime, stop, [stop] { stop->setEnabled(true); });
+    // It stays when the streams are back, for a user who was away.
+    if (!interrupted || !m_statusSnooze.hasExpired() || m_statusDialog->isVisible()) return;
+    Build::lockAtFirst(m_statusDialog->findChild<QPushButton*>("btnRed"), safeTime);
     m_statusDialog->showWithoutInterrupting();
 }
 

@@ -36,7 +36,6 @@ private:
     QString statusText(const StreamTargetInfo& target) const;
     StreamQuality qualityOf(const StreamTargetInfo& target) const;
     void updateStatusDialog(const QList<StreamTargetInfo>& targets);
-    void showStatusDialog();
     void createStatusDialog(const QList<StreamTargetInfo>& targets);
     void updateStreamQuality(const QList<StreamTargetInfo>& targets);
     MessageDialog* createTable(const char* name, int mode, const QList<StreamTargetInfo>& targets);
@@ -49,6 +48,5 @@ private:
     QPointer<MessageDialog> m_statusDialog;
     QPointer<MessageDialog> m_infoDialog;
     QDeadlineTimer m_statusSnooze;
-    QDeadlineTimer m_calm;                     // expires when the streams have been back for a while
     QMap<QString, QDeadlineTimer> m_connected; // targets that were live, and when their rate is first judged
 };

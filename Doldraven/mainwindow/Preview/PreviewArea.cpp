@@ -1,11 +1,9 @@
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
 #include "Doldraven/UiController/Preview/noDeviceMsgWidget.h"
 #include "Doldraven/UiController/Voice/VoiceWaveformThreadWidget.h"
-#include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
 #include "Doldraven/mainwindow/Preview/PreviewLayout.h"
 #include "ui/Build.h"
 #include "ui/LoadingOverlayWidget.h"
@@ -85,12 +83,6 @@ void PreviewArea::setRecording(bool recording, bool paused)
     updateMarks();
 }
 
-void PreviewArea::setStreaming(bool streaming)
-{
-    m_streaming = streaming;
-    updateMarks();
-}
-
 void PreviewArea::setGridVisible(bool visible)
 {
     m_gridVisible = visible;
@@ -149,21 +141,10 @@ const PreviewArea::Screen& PreviewArea::editedScreen() const
     return portrait ? m_portrait : m_program;
 }
 
-// In dual mode, the platforms may all take the same one of the two pictures.
-bool PreviewArea::isStreamed(const Screen& screen) const
-{
-    const bool portrait = screen.screen == m_portrait.screen;
-    return m_streaming && std::ranges::any_of(OutputGraphs::all(), [portrait](CGraphManager* graph) {
-               return OutputGraphs::isPortraitTwin(graph) == portrait && graph->outputs().isMultiStreaming();
-           });
-}
-
 void PreviewArea::updateMarks()
 {
     const bool dual = m_layout == WindowLayout::Dual;
-    const auto outputOf = [this](bool streamed) {
-        return streamed || (m_recording && !m_paused) ? "PreviewRecording" : m_paused ? "PreviewPaused" : "";
-    };
+    const char* const output = m_paused ? "PreviewPaused" : m_recording ? "PreviewRecording" : "";
     // In director mode too, the scene on air may be edited. Then the audience sees each change at once.
     const CSceneManager* const scenes = CSceneManager::singleton();
     const bool editsProgram = scenes->getPreviousGraphHorizontalId() == scenes->getCurrenMainGraphId();
@@ -173,9 +154,8 @@ void PreviewArea::updateMarks()
         const bool isProgram = editsProgram || each.screen != m_edit.screen;
         each.screen->setRedRectAllowShow(isEdited);
         each.screen->setGridVisible(m_gridVisible && (isEdited || dual));
-        const QStringList classes{isProgram ? outputOf(isStreamed(each)) : "",
-                                  isEdited && dual ? "PreviewEdited" : ""};
+        const QStringList classes{isProgram ? output : "", isEdited && dual ? "PreviewEdited" : ""};
         Look::setClass(each.border, classes.join(' ').trimmed());
     }
-    Look::setClass(m_voiceBorder, outputOf(m_streaming));
+    Look::setClass(m_voiceBorder, output);
 }

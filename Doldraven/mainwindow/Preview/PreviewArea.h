@@ -26,7 +26,6 @@ public:
     // detected.
     void setCanvasSize(QSize canvas);
     void setRecording(bool recording, bool paused);
-    void setStreaming(bool streaming);
     void setGridVisible(bool visible);
     // Call this when another scene goes on air.
     void updateMarks();
@@ -57,7 +56,6 @@ private:
 
     void placeScreens();
     const Screen& editedScreen() const;
-    bool isStreamed(const Screen& screen) const;
 
     Screen m_edit;
     Screen m_program;
@@ -68,6 +66,6 @@ private:
     LoadingOverlayWidget* m_loadingOverlay;
     WindowLayout m_layout = WindowLayout::Easy;
     QSize m_canvas;
-    bool m_recording = false, m_paused = false, m_streaming = false;
+    bool m_recording = false, m_paused = false;
     bool m_gridVisible = false;
 };

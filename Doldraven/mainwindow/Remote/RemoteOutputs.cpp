@@ -87,7 +87,7 @@ void RemoteOutputs::startRecord(const Done& done)
 void RemoteOutputs::stopRecord(const Done& done)
 {
     RecordControl& record = m_onAir.record();
-    if (record.state() == OutputState::Idle) return done(false);
+    if (record.state() == OutputState::Idle) return done(true);
     const bool wasStarting = record.state() == OutputState::Starting;
     wasStarting ? record.stop() : record.finish();
     whenSettled(record, [&record, wasStarting, done] {

@@ -81,16 +81,14 @@ bool SceneList::remove(const QString& sceneId)
     const qsizetype position = ids.indexOf(sceneId);
     if (position < 0 || ids.size() == 1) return false;
 
-    // The scene that was on air before the deleted one follows, else a neighbour.
+    // A neighbour follows. Rather not an empty scene, which would show the audience a black picture, nor the
+    // edited one, which may not be ready for it.
     QStringList successors = ids.mid(position + 1);
     for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
-    if (sceneId == manager()->getCurrenMainGraphId())
-        std::ranges::stable_partition(successors, [&](const QString& id) { return id == m_formerProgram; });
-    // The edited scene may not be ready for the audience, and an empty one would show it a black picture.
     const QString edited = manager()->getPreviousGraphHorizontalId();
-    std::ranges::stable_partition(successors, [&](const QString& id) { return id != edited; });
-    std::ranges::stable_partition(successors,
-                                  [](const QString& id) { return !SceneEditor(id).sources().isEmpty(); });
+    std::ranges::stable_sort(successors, {}, [&](const QString& id) {
+        return std::pair(SceneEditor(id).sources().isEmpty(), id == edited);
+    });
 
     // Another scene goes on air first, so that a recording or stream never lacks one.
     const auto succeeds = [&](bool (SceneList::*choose)(const QString&)) {
@@ -130,12 +128,15 @@ void SceneList::confirmAndRemove(const QString& sceneId)
     auto* question = new MessageDialog(m_strip.window());
     question->setAttribute(Qt::WA_DeleteOnClose);
     question->setMode(MessageDialog::Text);
-    question->setTitle(uiText("LAB_DELETE_SCENE"));
-    question->setText(
-        uiText(endsRecording ? "LAB_DELET_SCENE_WILL_STOP_SD_RECORD" : "LAB_DELETE_SCENE_CONTENT"),
-        QLocale(Texts::language()).createSeparatedList(sources),
-        isOnAir ? uiText("LAB_DELETE_SCENE_ON_AIR") : QString());
-    question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
+    question->setTitle(uiText(endsRecording ? "LAB_HINT" : "LAB_DELETE_SCENE"));
+    if (endsRecording)
+        question->setText(uiText("LAB_DELET_SCENE_WILL_STOP_SD_RECORD"));
+    else
+        question->setText(uiText("LAB_DELETE_SCENE_CONTENT"),
+                          QLocale(Texts::language()).createSeparatedList(sources),
+                          isOnAir ? uiText("LAB_DELETE_SCENE_ON_AIR") : QString());
+    question->setButtonInfo(true, uiText(endsRecording ? "LAB_OK" : "LAB_DELETE"), true,
+                            uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, this, [this, sceneId] { remove(sceneId); });
     question->open();
 }
@@ -200,9 +201,7 @@ void SceneList::markProgram()
 
 bool SceneList::setProgram(const QString& sceneId)
 {
-    const QString former = manager()->getCurrenMainGraphId();
     if (!manager()->setCurrentGraph(sceneId, nullptr, false)) return false;
-    if (sceneId != former) m_formerProgram = former;
     markProgram();
     emit programChanged();
     return true;

@@ -63,6 +63,5 @@ private:
 
     SceneStrip& m_strip;
     QWidget* m_editScreen = nullptr;
-    QString m_formerProgram; // the scene that was on air before
     bool m_onScreen = true;
 };

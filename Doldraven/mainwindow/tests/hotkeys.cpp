@@ -53,17 +53,15 @@ TEST(Hotkeys, RecordWhileAnotherProgramHasTheFocus)
     require([] { return qApp->applicationState() != Qt::ApplicationActive; }, "the other program's focus");
     press("ctrl+F2");
     require([&] { return onAir.isRecording(); }, "the recording");
-    const auto says = [&](const std::string& text) {
-        return waitFor([&] { return desktop.notifications() == std::vector{"Quorvane Vireocast\n" + text}; });
-    };
-    EXPECT_TRUE(says("Recording started"));
     EXPECT_TRUE(other.received("keysym 0xffbf, F2"));
+    EXPECT_TRUE(desktop.notifications().empty());
+    app.window().customToast(0, true, "A window was lost");
+    EXPECT_TRUE(waitFor([&] { return desktop.notifications().size() == 1; })) << "a failure on air";
     letRun(1s);
     press("F6");
     const QDir folder(app.folder() + "/Vireocast");
     require([&] { return folder.entryList({"*.png"}, QDir::Files).size() == 1; }, "the snapshot");
     press("ctrl+F2");
-    EXPECT_TRUE(says("Recording stopped"));
     require([&] { return !onAir.isActive(); }, "the file");
     ASSERT_EQ(app.recordings().size(), 1);
     EXPECT_FALSE(frameColours(app.recordings()[0]).empty());

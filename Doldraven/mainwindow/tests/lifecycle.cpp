@@ -29,7 +29,7 @@ constexpr std::uint32_t red = 0xff0000, green = 0x00ff00, black = 0;
 constexpr QPoint origin(250, 215);
 constexpr QPoint closeButton = origin + QPoint(1390, 19);
 constexpr QPoint minimizeButton = origin + QPoint(1310, 19);
-constexpr QPoint recordButton = origin + QPoint(1101, 56);
+constexpr QPoint recordButton = origin + QPoint(1133, 56);
 constexpr QPoint accountButton = origin + QPoint(27, 535);
 constexpr QPoint googleButton = origin + QPoint(570, 223); // in the login dialog
 constexpr QPoint preview = origin + QPoint(872, 300);

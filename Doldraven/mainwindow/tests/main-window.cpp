@@ -176,24 +176,15 @@ TEST(MainWindow, NeverMarksASceneThatIsNotOnAir)
 TEST(MainWindow, ReplacesADeletedSceneByOneThatShowsSomething)
 {
     const RunningApp app;
-    app.addScenes({Qt::red});
+    app.addScenes({Qt::red, Qt::green});
+    const QStringList ids = app.sceneIds();
     MainWindow& window = app.window();
+    ASSERT_TRUE(window.setCurrentSceneBySceneId(ids[0]));
     ASSERT_TRUE(window.createSceneBySceneName("on air"));
     ASSERT_TRUE(window.createSceneBySceneName("empty"));
     ASSERT_TRUE(window.setCurrentSceneBySceneId("on air"));
     EXPECT_TRUE(window.removeSceneBySceneId("on air"));
-    EXPECT_EQ(app.scene().graphId(), app.sceneIds().first());
-}
-
-TEST(MainWindow, ReturnsToTheSceneBeforeAnAddedOneThatIsDeletedAgain)
-{
-    const RunningApp app;
-    app.addScenes({Qt::red, Qt::green, Qt::blue});
-    const QString before = app.sceneIds().first();
-    ASSERT_TRUE(app.window().setCurrentSceneBySceneId(before));
-    ASSERT_TRUE(app.window().createSceneBySceneName("by mistake"));
-    EXPECT_TRUE(app.window().removeSceneBySceneId("by mistake"));
-    EXPECT_EQ(app.scene().graphId(), before);
+    EXPECT_EQ(app.scene().graphId(), ids[1]) << "the neighbour";
 }
 
 TEST(MainWindow, AsksBeforeItDeletesASceneThatMatters)

@@ -240,9 +240,6 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     EXPECT_TRUE(!isMarked(0) && isMarked(2));
     screenshot(app.window(), "mode-director");
     click(app.window(), "cbDirectorSwitching");
-    QWidget& transition = app.find("cbDirectorSwitching");
-    QTest::mouseDClick(&transition, Qt::LeftButton); // only the press of the second click
-    QTest::mouseRelease(&transition, Qt::LeftButton);
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
     EXPECT_TRUE(isMarked(0) && !isMarked(2));
     app.reload();

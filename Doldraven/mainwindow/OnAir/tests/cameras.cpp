@@ -497,7 +497,7 @@ TEST(CaptureCards, TheSdCardRecordsWithTheProgramUntilItIsRemoved)
     click(question, "btnRed");
     waitUntilUsable(app, "recordStopFuncBtn");
     EXPECT_TRUE(waitFor([&] { return card().recording; }));
-    letRun(1s); // an earlier click could be meant for the record button
+    waitUntilUsable(app, "recordPlayPauseCb");
     click(app.window(), "recordPlayPauseCb");
     EXPECT_TRUE(waitFor([&] { return !card().recording; }));
     click(app.window(), "recordPlayPauseCb");

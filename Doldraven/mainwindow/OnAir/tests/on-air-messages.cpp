@@ -70,13 +70,27 @@ TEST(OnAirBar, NoButtonMovesWhenAnOutputStarts)
     };
     const int snapshot = x("snapShotButton"), record = x("recordFuncBtn"), stream = x("streamFuncBtn");
     ASSERT_GT(snapshot, 0);
-    for (const OutputState recording : {OutputState::Idle, OutputState::Running})
+    const auto states = {std::pair(OutputState::Idle, false), std::pair(OutputState::Running, false),
+                         std::pair(OutputState::Running, true)};
+    for (const auto& [recording, onCard] : states)
         for (const OutputState streaming : {OutputState::Running, OutputState::Idle}) {
             bar->setRecordState(recording);
+            bar->showCardSync(onCard, {});
             bar->setStreamState(streaming);
             QTest::qWait(50);
             EXPECT_EQ(x("snapShotButton"), snapshot);
             EXPECT_EQ(x(recording == OutputState::Idle ? "recordFuncBtn" : "recordPlayPauseCb"), record);
             EXPECT_EQ(x(streaming == OutputState::Idle ? "streamFuncBtn" : "streamStopFuncBtn"), stream);
         }
+}
+
+TEST(OnAirBar, ASecondClickOnTheRecordButtonDoesNotPause)
+{
+    OnAirBar bar;
+    bar.setReady(true);
+    show(bar);
+    bar.setRecordState(OutputState::Running);
+    const QWidget& pause = find(bar, "recordPlayPauseCb");
+    EXPECT_FALSE(pause.isEnabled());
+    EXPECT_TRUE(waitFor([&] { return pause.isEnabled(); }));
 }

@@ -52,15 +52,6 @@ TEST(OutputRules, NamesFilesAndServers)
 
 } // namespace
 
-TEST(OutputRules, AStreamIsDownWhenNoTargetReceivesIt)
-{
-    const StreamTargetInfo live{.nStatus = StreamTargetInfo::Ok}, weak{.nStatus = StreamTargetInfo::Unstable},
-        dead{.nStatus = StreamTargetInfo::Failed};
-    EXPECT_EQ(streamLink({live, weak}), StreamLink::Up);
-    EXPECT_EQ(streamLink({live, dead}), StreamLink::Interrupted);
-    EXPECT_EQ(streamLink({dead, dead}), StreamLink::Down);
-}
-
 TEST(OutputRules, TheLightsShowAProblemBeforeTheActivity)
 {
     using enum StorageState::Level;
@@ -82,7 +73,6 @@ TEST(OutputRules, TheLightsShowAProblemBeforeTheActivity)
         {false, None, Enough, {.bIsSdCardSpaceEnough = false}, 59, {2, 0}},
         {false, Up, Full, {}, 901, {9, 0}},
         {true, Interrupted, Enough, {}, 901, {9, 0}},
-        {false, Down, Enough, {}, 901, {9, 0}},
     };
     for (const auto& row : cases)
         EXPECT_EQ(lightsFor(row.recording, row.stream, row.disk, judgeCards(row.card, {row.cardSeconds})),

@@ -214,19 +214,6 @@ TEST(Recording, FinishAllOvertakesAStartAtAnyPoint)
     for (const QString& file : app.recordings()) EXPECT_NO_THROW(Media(file.toStdString()).video());
 }
 
-TEST(Recording, IsNotPausedByASecondClickOnTheRecordButton)
-{
-    const RunningApp app;
-    // Long enough for the start on a busy machine.
-    const int interval = QApplication::doubleClickInterval();
-    QApplication::setDoubleClickInterval(600'000);
-    startRecording(app);
-    QApplication::setDoubleClickInterval(interval);
-
-    click(app.window(), "recordPlayPauseCb");
-    EXPECT_EQ(app.window().onAir().record().state(), OutputState::Running);
-}
-
 TEST(Snapshot, SavesTheSceneOnAir)
 {
     const RunningApp app;

@@ -103,7 +103,6 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     EXPECT_EQ(rowOf(status, 0), (QStringList{"RTMP", "Studio", uiText("LAB_STREAM_FAIL2_Q")}));
     EXPECT_TRUE(visibleText(status).contains(uiText("LAB_STREAM_RECONNECTING")));
     waitForLight(app, "RedLight");
-    EXPECT_EQ(visibleText(app.find("innerStreamContainer")), uiText("LAB_STREAM_NO_CONNECTION"));
     screenshot(app.window(), "stream-interrupted");
     EXPECT_EQ(app.find("recordPlayPauseCb").mapToGlobal(QPoint()), pausePlace) << "a click would stop it";
     EXPECT_FALSE(status.isModal());
@@ -114,9 +113,11 @@ TEST(Streaming, ReturnsAfterTheServerDoesAndLeavesTheRecordingWhole)
     waitForLight(app, "GreenLight");
     EXPECT_EQ(rowOf(status, 0).last(), uiText("LAB_OK"));
     EXPECT_FALSE(visibleText(status).contains(uiText("LAB_STREAM_RECONNECTING")));
-    EXPECT_FALSE(app.find("labelNoConnection").isVisible());
-    require([&] { return status.isHidden() && onAir.isStreaming(); }, "the message to go");
     require([&] { return server.recorded("show") > receivedBefore + 600'000; }, "the stream to return");
+    EXPECT_TRUE(status.isVisible()) << "whoever was away does not learn of the gap";
+    screenshot(app.window(), "stream-returned");
+    click(status, "btnCancel");
+    EXPECT_TRUE(onAir.isStreaming());
 
     click(app.window(), "streamStopFuncBtn");
     waitUntilUsable(app, "streamFuncBtn");
@@ -161,6 +162,7 @@ TEST(Streaming, NamesTheDeadTargetAndKeepsTheOtherLive)
     EXPECT_TRUE(!longForm || clock.elapsed() < 10'000);
     screenshot(status, "stream-status");
 
+    EXPECT_EQ(app.find("screenWidgetContainer").property("cssClass").toString(), "") << "nothing is recorded";
     QTest::keyClick(&status, Qt::Key_Return);
     EXPECT_TRUE(status.isHidden() && app.window().onAir().isStreaming()) << "Enter closes the message only";
     click(app.window(), "btnStreamInfo");
@@ -232,25 +234,6 @@ TEST(Streaming, StartsNoTargetWhenOneHasNoEncoder)
     require([&] { return server.recorded("single") > 0; }, "the single stream");
     letRun(1100ms);
     EXPECT_TRUE(onAir.isStreaming());
-}
-
-TEST(Streaming, DualModeMarksOnlyThePictureThatIsSent)
-{
-    const RtmpServer server;
-    const RunningApp app(
-        [] { GlobalSettingController::getInstance()->setCurrentProfile(BUILT_IN_PROFILES[PROFILE_DUAL]); });
-    storeTarget("wide", urlOf(server));
-    goLive(app);
-    const auto isOnAir = [&](const char* border) {
-        return app.find(border).property("cssClass").toString().contains("PreviewRecording");
-    };
-    EXPECT_TRUE(waitFor([&] { return isOnAir("screenWidgetContainer"); }));
-    EXPECT_FALSE(isOnAir("screenWidgetContainer_V"));
-    startRecording(app);
-    EXPECT_TRUE(isOnAir("screenWidgetContainer_V"));
-    stopRecording(app);
-    EXPECT_FALSE(isOnAir("screenWidgetContainer_V"));
-    EXPECT_TRUE(isOnAir("screenWidgetContainer"));
 }
 
 } // namespace

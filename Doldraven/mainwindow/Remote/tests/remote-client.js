@@ -154,7 +154,7 @@ async function drive(encoding) {
 
     // Outputs
     await refuses(400, 'PauseRecord');
-    await refuses(400, 'StopRecord');
+    assert.equal((await ask('StopRecord'))?.outputPath, undefined);
     await ask('StartRecord');
     await refuses(400, 'StartRecord');
     await eventually(async () => (await ask('GetRecordStatus')).outputDuration > 1500);
