@@ -1,4 +1,5 @@
 #include "Doldraven/mainwindow/Notices.h"
+#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
