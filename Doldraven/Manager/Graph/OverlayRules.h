@@ -18,9 +18,9 @@ QRect clamp(QRect rect, QSize canvas);
 // The largest size with the aspect ratio of `natural` that fits the canvas; the canvas for an empty size.
 QSize fit(QSize natural, QSize canvas);
 
-// The place of a new source among `others`, of which the hidden ones are empty. The first keeps its size, the
-// following ones get half of it and go round the corners, if possible without covering most of another one.
-QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others);
+// The place of a new source beside `others`. The first keeps its size, the following ones get half of it and
+// go round the corners.
+QRect cascade(QSize fitted, QSize canvas, qsizetype others);
 
 QRect centeredOn(QRect other, QSize size);
 

@@ -107,10 +107,7 @@ QList<OrderedSourceInfo> SourceLayout::ordered() const
 SourceLayout::Overlay SourceLayout::initialOverlay(const QString& deviceId, QSize size) const
 {
     Overlay overlay = storedAppearance(deviceId, size);
-    QList<QRect> others;
-    for (const OrderedSourceInfo& other : ordered())
-        if (other.strDeviceId != deviceId)
-            others << (other.overlayInfo.mAlpha ? rectOf(other.overlayInfo) : QRect());
+    const qsizetype others = m_records.size() - m_records.contains(deviceId);
     const QRect firstPlace = OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, others);
     const QRect rect = storedRect(deviceId).value_or(firstPlace);
     // A fill band may be narrower than anything that a user can drag.

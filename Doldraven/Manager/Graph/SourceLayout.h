@@ -20,7 +20,7 @@ public:
     QString deviceIdOf(int sourceId) const;
     QList<OrderedSourceInfo> ordered() const; // back to front
 
-    // The overlay that a source starts with: its stored layout, or the next free place for a new one.
+    // The overlay that a source starts with: its stored layout, or the next place for a new one.
     Overlay initialOverlay(const QString& deviceId, QSize size) const;
     // The overlay of a source that takes over the center and z-order of another.
     Overlay replacementOverlay(int oldSourceId, const QString& deviceId, QSize size) const;

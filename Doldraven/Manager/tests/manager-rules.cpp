@@ -36,24 +36,18 @@ TEST(OverlayRules, ClampKeepsSourcesLargeEnoughAndOnTheCanvas)
 
 TEST(OverlayRules, NewSourcesAreFittedAndGoRoundTheCorners)
 {
-    const auto place = [](QSize natural, const QList<QRect>& others) {
+    const auto place = [](QSize natural, int others) {
         return OverlayRules::cascade(OverlayRules::fit(natural, Canvas), Canvas, others);
     };
-    EXPECT_EQ(show(place({4000, 3000}, {})), show(QRect{0, 0, 1440, 1080}));
-    EXPECT_EQ(show(place({64, 16}, {})), show(QRect{0, 0, 1920, 480}));
-    EXPECT_EQ(show(place({9000, 1}, {{0, 0, 1920, 1080}})), show(QRect{0, 0, 960, 1}));
+    EXPECT_EQ(show(place({4000, 3000}, 0)), show(QRect{0, 0, 1440, 1080}));
+    EXPECT_EQ(show(place({64, 16}, 0)), show(QRect{0, 0, 1920, 480}));
+    EXPECT_EQ(show(place({9000, 1}, 1)), show(QRect{0, 0, 960, 1}));
 
-    QList<QRect> sources;
+    int others = 0;
     for (const QRect& expected :
          {QRect(0, 0, 1920, 1080), QRect(0, 0, 960, 540), QRect(960, 0, 960, 540), QRect(0, 540, 960, 540),
-          QRect(960, 540, 960, 540), QRect(480, 270, 960, 540), QRect(0, 0, 960, 540)}) {
-        sources << place({1280, 720}, sources);
-        EXPECT_EQ(show(sources.last()), show(expected));
-    }
-
-    const QRect camera(0, 0, 1920, 1080), movedText(1400, 100, 400, 80);
-    EXPECT_EQ(show(place({1280, 720}, {camera, movedText})), show(QRect{0, 540, 960, 540}));
-    EXPECT_EQ(show(place({1280, 720}, {camera, QRect()})), show(QRect{960, 0, 960, 540})) << "it is hidden";
+          QRect(960, 540, 960, 540), QRect(480, 270, 960, 540), QRect(0, 0, 960, 540)})
+        EXPECT_EQ(show(place({1280, 720}, others++)), show(expected));
 }
 
 TEST(OverlayRules, ReplacedAndResizedSourcesKeepCenterAndScale)
