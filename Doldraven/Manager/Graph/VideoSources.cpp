@@ -237,19 +237,20 @@ int VideoSources::open(QvxSourceProperty* property, const SourceLayout::Overlay&
 int VideoSources::openPlaceholder(SourceLayout::Overlay overlay)
 {
     SourceLayout::cropPlaceholder(overlay);
-    return openProgramImage("build_fail.png", overlay);
+    return openProgramImage(overlay, false);
 }
 
 int VideoSources::openBlank(SourceLayout::Overlay overlay)
 {
     SourceLayout::setCrop(overlay, {});
-    return openProgramImage("blank.png", overlay);
+    return openProgramImage(overlay, true);
 }
 
-int VideoSources::openProgramImage(const char* name, const SourceLayout::Overlay& overlay)
+int VideoSources::openProgramImage(const SourceLayout::Overlay& overlay, bool isStandIn)
 {
     QvxImageSourceProperty property;
-    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / name));
+    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / "build_fail.png"));
+    property.mIsStandIn = isStandIn;
     return open(&property, overlay);
 }
 

@@ -54,7 +54,8 @@ private:
                                                const std::function<CaptureTargets()>& listTargets) const;
     CaptureTargets withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const;
     QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
-    int openProgramImage(const char* name, const SourceLayout::Overlay& overlay);
+    SourceLayout::Overlay overlayFor(const QString& deviceId, const SourceRequest& request);
+    int openProgramImage(const SourceLayout::Overlay& overlay, bool isStandIn);
     void close(int sourceId);
     void insert(const QString& deviceId, const SourceRequest& request, const SourceLayout::Overlay& overlay);
     void record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed);
