@@ -88,15 +88,20 @@ QRect fitInto(QSize size, QRect area)
     return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
 }
 
-// Rounded, because dragging a window's edge applies this hundreds of times.
-QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn)
+QSizeF rescale(QSizeF drawn, QSize oldSize, QSize newSize, bool quarterTurn)
 {
     if (oldSize.isEmpty()) return drawn;
     QSizeF factor(double(newSize.width()) / oldSize.width(), double(newSize.height()) / oldSize.height());
     if (quarterTurn) factor.transpose();
-    return QSizeF(drawn.width() * factor.width(), drawn.height() * factor.height())
-        .toSize()
-        .expandedTo({1, 1});
+    return {drawn.width() * factor.width(), drawn.height() * factor.height()};
+}
+
+QSize stopAtEdge(QSizeF grown, QRect current, QSize canvas)
+{
+    const QSizeF room =
+        QSize(canvas.width() - current.x(), canvas.height() - current.y()).expandedTo(current.size());
+    if (grown.boundedTo(room) != grown) grown.scale(room, Qt::KeepAspectRatio);
+    return grown.toSize().expandedTo({1, 1});
 }
 
 bool isQuarterTurn(int flip)

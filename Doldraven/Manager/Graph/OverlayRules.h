@@ -28,7 +28,11 @@ QRect centeredOn(QRect other, QSize size);
 QRect fitInto(QSize size, QRect area);
 
 // Keeps the scale of a source whose own size changed.
-QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn);
+QSizeF rescale(QSizeF drawn, QSize oldSize, QSize newSize, bool quarterTurn);
+
+// Ends the growth of a source at the edge of the canvas, in its new shape. One that reaches beyond the edge
+// already keeps at least the place that it has.
+QSize stopAtEdge(QSizeF grown, QRect current, QSize canvas);
 
 // Whether a QvxFlipMethod exchanges width and height.
 bool isQuarterTurn(int flip);

@@ -37,8 +37,7 @@ VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float 
     connect(callbacks, &SourceCallbacks::sourceLost, this, &VideoSources::onSourceLost, Qt::QueuedConnection);
     connect(callbacks, &SourceCallbacks::windowRenamed, this, &VideoSources::onWindowRenamed,
             Qt::QueuedConnection);
-    connect(callbacks, &SourceCallbacks::windowResized, this, &VideoSources::onWindowResized,
-            Qt::QueuedConnection);
+    connect(callbacks, &SourceCallbacks::sourceResized, this, &VideoSources::onResized, Qt::QueuedConnection);
     connect(ScreenShares::singleton(), &ScreenShares::changed, this, &VideoSources::onShareChanged);
     allSources.insert(this);
 }
@@ -51,7 +50,7 @@ VideoSources::~VideoSources()
 bool VideoSources::add(const QString& deviceId, const SourceRequest& request)
 {
     if (deviceId.isEmpty() || m_records.contains(deviceId)) return false;
-    insert(deviceId, request, m_layout.initialOverlay(deviceId, sizeOf(deviceId, request)));
+    insert(deviceId, request, overlayFor(deviceId, request));
     return true;
 }
 
@@ -60,7 +59,9 @@ bool VideoSources::replace(const QString& oldDeviceId, const QString& newDeviceI
 {
     if (newDeviceId.isEmpty() || m_records.contains(newDeviceId)) return false;
     const int oldId = m_records.value(oldDeviceId).nSourceId;
-    const auto overlay = m_layout.replacementOverlay(oldId, newDeviceId, sizeOf(oldDeviceId, request));
+    const QSize size = sizeOf(oldDeviceId, request);
+    m_layout.resize(newDeviceId, {}, size);
+    const auto overlay = m_layout.replacementOverlay(oldId, newDeviceId, size);
     if (m_records.contains(oldDeviceId)) forget(oldDeviceId, true, true);
     insert(newDeviceId, request, overlay);
     close(oldId); // only now, so that the mixer shows its last picture until the new source delivers one
@@ -144,8 +145,7 @@ void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets
     }
     const auto request = storedRequest(deviceId, [&] { return candidates; });
     if (!request) return;
-    const int sourceId =
-        open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
+    const int sourceId = open(request->property.get(), overlayFor(deviceId, *request));
     if (sourceId < 0) return;
     replacePlaceholder(deviceId, *request, sourceId);
 }
@@ -191,7 +191,7 @@ void VideoSources::openPicture(const QString& deviceId, const SourceRequest& req
     };
     if (!request.property) return finish(-1);
     m_graph->callbacks().subscribeToEvents(*request.property);
-    m_graph->post([property = request.property, overlay = m_layout.initialOverlay(deviceId, request.size)](
+    m_graph->post([property = request.property, overlay = overlayFor(deviceId, request)](
                       SdkGraph::QvxGraph& api) { return addTo(api, *property, overlay); },
                   this, finish);
 }
@@ -224,6 +224,14 @@ QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request
     if (!request.size.isEmpty()) return request.size;
     const QSize last = m_settings.video(deviceId).getLastResolution();
     return last.isEmpty() ? m_layout.canvas() : last;
+}
+
+// The source may have another size than when it was last shown.
+SourceLayout::Overlay VideoSources::overlayFor(const QString& deviceId, const SourceRequest& request)
+{
+    const QSize size = sizeOf(deviceId, request);
+    m_layout.resize(deviceId, m_settings.video(deviceId).getLastResolution(), size);
+    return m_layout.initialOverlay(deviceId, size);
 }
 
 // The overlay is passed with the source, so that no frame shows it in the wrong place or while it is hidden.
@@ -279,10 +287,9 @@ void VideoSources::insert(const QString& deviceId, const SourceRequest& request,
 void VideoSources::record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed)
 {
     DeviceSettingController& settings = m_settings.video(deviceId);
-    const QSize lastSize = settings.getLastResolution(), size = sizeOf(deviceId, request);
+    const QSize size = sizeOf(deviceId, request);
     settings.setSceneChildType(request.type);
     settings.setDeviceName(request.name);
-    m_layout.storeSize(deviceId, size);
     const bool isWindow = request.type == GRAPH_SOURCE_WINDOW;
     const auto capturedWindow = [&] {
         return std::pair(settings.getDevicePath(), settings.getWindowProcessId());
@@ -306,8 +313,6 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
                            .openedAt = QDateTime::currentDateTime(),
                            .bOpening = failed && isExpected(deviceId, request)};
     m_shares[deviceId] = request.share;
-    // A window that comes back in another size would be stretched into its old rectangle.
-    if (isWindow && size != lastSize) m_layout.refit(deviceId, lastSize, size);
 }
 
 void VideoSources::onSourceLost(int sourceId)
@@ -379,14 +384,14 @@ void VideoSources::onWindowRenamed(int sourceId, const QString& title)
     m_settings.video(deviceId).setWindowName(title);
 }
 
-void VideoSources::onWindowResized(int sourceId, QSize size)
+void VideoSources::onResized(int sourceId, QSize size)
 {
     const QString deviceId = m_layout.deviceIdOf(sourceId);
     if (deviceId.isEmpty() || size.width() <= 1 || size.height() <= 1) return;
     GraphVideoSourceInfo& record = m_records[deviceId];
     const QSize oldSize(std::exchange(record.nWidth, size.width()),
                         std::exchange(record.nHeight, size.height()));
-    m_layout.storeSize(deviceId, size);
-    m_layout.refit(deviceId, oldSize, size);
+    m_layout.resize(deviceId, oldSize, size);
+    m_layout.apply(sourceId, m_layout.stored(deviceId, size));
     emit resized();
 }

@@ -72,7 +72,7 @@ private:
     void onShareChanged(const QString& shareId);
     void showPlaceholder(const QString& deviceId);
     void onWindowRenamed(int sourceId, const QString& title);
-    void onWindowResized(int sourceId, QSize size);
+    void onResized(int sourceId, QSize size);
 
     std::shared_ptr<SdkGraph> m_graph;
     const float m_fps;

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 SceneEditor SceneEditor::current()
@@ -161,7 +162,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     DeviceSettingController& added = settings(newId);
     settings(oldId).keepEffects();
     added.restoreEffects();
-    graph()->inheritPlace(oldId, newId, rectOf(*old), newSize);
+    added.setPosition(OverlayRules::fitInto(newSize, rectOf(*old)), graph()->canvasSize());
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
