@@ -248,9 +248,10 @@ std::optional<SourceLayout::Overlay> SourceLayout::read(int sourceId) const
 
 bool SourceLayout::apply(int sourceId, Overlay overlay)
 {
-    const GraphVideoSourceInfo record = m_records.value(deviceIdOf(sourceId));
-    if (record.bBuildFail) cropPlaceholder(overlay);
-    if (record.bOpening) setCrop(overlay, {}); // the stored crop is in pixels of the real source
+    const SourceState state = m_records.value(deviceIdOf(sourceId)).state();
+    if (state == SourceState::Missing) cropPlaceholder(overlay);
+    if (state == SourceState::Opening)
+        setCrop(overlay, {}); // the stored crop is in pixels of the real source
     const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
     m_known.removeIf([this](const auto& known) { return deviceIdOf(known.key()).isEmpty(); });
     if (result == SUCCESS)
