@@ -304,7 +304,7 @@ QString CGraphManager::getDeviceIdBySourceId(int sourceId) const
 bool CGraphManager::isVideoSourceAvailable(int sourceId) const
 {
     const QString deviceId = getDeviceIdBySourceId(sourceId);
-    return !deviceId.isEmpty() && m_video->records()[deviceId].state() == SourceState::Open;
+    return !deviceId.isEmpty() && !m_video->records()[deviceId].bBuildFail;
 }
 
 const Source::Controller::QvxSourceController* CGraphManager::getSourceController(int sourceId) const

@@ -8,15 +8,6 @@ namespace {
 
 constexpr int Opaque = 100;
 
-// The middle of the zoom window in a source that has this size now.
-QPointF zoomCenter(const DeviceSettingController& settings, QSize size)
-{
-    const QPointF center = settings.getEptzPos();
-    const QSize last = settings.getLastResolution();
-    if (last.isEmpty()) return center;
-    return {center.x() * size.width() / last.width(), center.y() * size.height() / last.height()};
-}
-
 // The fill mode's crop while one is on, else the zoom window.
 void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout::Overlay& overlay)
 {
@@ -25,7 +16,7 @@ void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout
         return;
     }
     SourceLayout::setCrop(overlay,
-                          OverlayRules::zoomCrop(size, settings.getZoomSize(), zoomCenter(settings, size)));
+                          OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos()));
 }
 
 // Whether the source is drawn for its canvas, so that it fits one of another shape without being distorted.
