@@ -4,6 +4,23 @@
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
+namespace {
+
+// The place of a source of this size that replaces another one. Unless the user moves it, the next one gets
+// the whole area again, so that a correction leaves nothing smaller. The keys name a source in its scene.
+QRect inheritPlace(const QString& oldKey, const QString& newKey, QRect current, QSize size)
+{
+    struct Place {
+        QRect drawn, area;
+    };
+    static QMap<QString, Place> places; // GUI thread only
+    const Place old = places.value(oldKey);
+    const QRect area = old.drawn == current ? old.area : current;
+    return (places[newKey] = {OverlayRules::fitInto(size, area), area}).drawn;
+}
+
+} // namespace
+
 SceneEditor SceneEditor::current()
 {
     return SceneEditor(CSceneManager::singleton()->getCurrentGraph());
@@ -162,7 +179,8 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     DeviceSettingController& added = settings(newId);
     settings(oldId).keepEffects();
     added.restoreEffects();
-    added.setPosition(OverlayRules::fitInto(newSize, rectOf(*old)), graph()->canvasSize());
+    added.setPosition(inheritPlace(m_graphId + oldId, m_graphId + newId, rectOf(*old), newSize),
+                      graph()->canvasSize());
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {
