@@ -414,11 +414,6 @@ bool CGraphManager::setSourceHidden(const QString& deviceId, bool hidden)
     return m_video && m_video->layout().setHidden(deviceId, hidden);
 }
 
-void CGraphManager::inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const
-{
-    if (m_video) m_video->layout().inheritPlace(oldId, newId, current, size);
-}
-
 // Audio sources
 
 void CGraphManager::connectAudio()

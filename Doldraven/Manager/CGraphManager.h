@@ -170,8 +170,6 @@ public:
     // Puts up to two companions (-1 for none) directly beneath a source.
     bool arrangeFillModeOrder(int mainSourceId, int firstCompanionId, int secondCompanionId, bool save);
     bool setSourceHidden(const QString& deviceId, bool hidden); // applies and stores
-    // See SourceLayout.
-    void inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const;
 
     // Audio sources. The record exists at once; the device is opened on a worker, and audioSourceAdd()
     // follows when that has succeeded or failed. An add returns false when the source already works.

@@ -39,6 +39,12 @@ constexpr bool isVideoSource(GRAPH_SOURCE_TYPE type)
     return false;
 }
 
+enum class SourceState {
+    Open,
+    Opening, // an invisible stand-in keeps its place
+    Missing, // the placeholder image stands there
+};
+
 // A source has two ids. The device id is its key in the graph and in the settings and survives restarts.
 // The source id is the SDK's; it changes whenever the source is rebuilt.
 struct GraphVideoSourceInfo {
@@ -47,17 +53,24 @@ struct GraphVideoSourceInfo {
     int nWidth = -1;       // the source's own size
     int nHeight = -1;
     QString strDeviceId;
-    bool bBuildFail = false; // a placeholder image stands in for the source
+    bool bBuildFail = false; // Missing; see state()
     GRAPH_SOURCE_TYPE nSourceType = GRAPH_SOURCE_VIDEO_DEVICE;
     QString strDevicePath;  // image file, window handle or screen descriptor
     QString strCaptureName; // window title or screen descriptor
     QDateTime openedAt;
+    qulonglong formerWindow = 0; // the handle of the window that this one replaces
 
     // Cameras and capture cards
     bool bIsCopySource = false; // shows a device that another source has opened
-    bool bOpening = false;      // an invisible stand-in keeps the place until the device is open
+    bool bOpening = false;      // of any source; see state()
     int nVideoFormat = -1;      // a QvxVideoFormat
     QSize frameRate{-1, -1};    // numerator and denominator
+
+    SourceState state() const
+    {
+        if (bOpening) return SourceState::Opening;
+        return bBuildFail ? SourceState::Missing : SourceState::Open;
+    }
 };
 
 // The devices that record to their own SD card, taken together.

@@ -1,8 +1,10 @@
 #include "platform/screen/lists.h"
 #include "platform/screen/screencast.h"
+#include "platform/tasks/queue.h"
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
 #include <xcb/randr.h>
 
 namespace vc::screen {
@@ -85,6 +87,58 @@ bool canSwitchTo(const Connection& x, const std::vector<std::uint32_t>& types,
     return types.empty() || holds(types, x.atom(TypeNormal)) || holds(types, x.atom(TypeDialog)) ||
            holds(types, x.atom(TypeUtility));
 }
+
+// Follows the window manager's list on a thread of its own.
+class WindowHistory {
+public:
+    WindowHistory()
+    {
+        const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &events);
+        worker_.post([this] { follow(); });
+    }
+
+    WindowLives read()
+    {
+        const std::lock_guard lock(mutex_);
+        update();
+        return lives_;
+    }
+
+private:
+    void follow()
+    {
+        while (worker_.sleepUntil(std::chrono::steady_clock::now() + std::chrono::milliseconds(50)) &&
+               !x_.broken()) {
+            const std::lock_guard lock(mutex_);
+            bool changed = false;
+            while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) changed = true;
+            if (changed) update();
+        }
+    }
+
+    void update()
+    {
+        const std::vector<xcb_window_t> open = clients(x_);
+        if (x_.broken()) return;
+        ++changes_;
+        for (auto& [handle, life] : lives_)
+            if (life.isOpen() && std::ranges::find(open, handle) == open.end()) life.closed = changes_;
+        for (const xcb_window_t window : open) {
+            WindowLife& life = lives_[window];
+            if (life.isOpen()) continue;
+            const auto process = x_.numbers(x_.ask(window, x_.atom(ProcessId)));
+            life.process = process.empty() ? 0 : int(process.front());
+            life.opened = changes_;
+        }
+    }
+
+    const Connection x_;
+    std::mutex mutex_;
+    WindowLives lives_;
+    unsigned changes_ = 0;
+    tasks::Queue worker_;
+};
 
 } // namespace
 
@@ -174,19 +228,6 @@ std::vector<Window> windows()
     return found;
 }
 
-std::vector<std::uint64_t> allWindows()
-{
-    std::vector<std::uint64_t> found;
-    try {
-        const auto listed = clients(Connection());
-        found.assign(listed.begin(), listed.end());
-    } catch (const std::runtime_error&) {
-    }
-    for (const auto& cast : listedCasts())
-        if (cast->kind() == Share::Kind::Window) found.push_back(cast->window().handle);
-    return found;
-}
-
 bool windowExists(std::uint64_t handle)
 try {
     if (handle > UINT32_MAX) return findCast(windowWith(handle)) != nullptr;
@@ -196,14 +237,12 @@ try {
     return false;
 }
 
-int processOf(std::uint64_t handle)
+WindowLives windowLives()
 try {
-    if (handle > UINT32_MAX) return 0;
-    const Connection x;
-    const auto pid = x.numbers(x.ask(xcb_window_t(handle), x.atom(ProcessId)));
-    return pid.size() == 1 ? int(pid.front()) : 0;
+    static WindowHistory history;
+    return history.read();
 } catch (const std::runtime_error&) {
-    return 0;
+    return {};
 }
 
 } // namespace vc::screen

@@ -11,6 +11,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -39,13 +40,22 @@ constexpr int firstSharedMonitor = 0x1000'0000;
 // Empty when there is no display. Windows: those that a user can switch to and that are not minimised.
 VC_API std::vector<Monitor> monitors();
 VC_API std::vector<Window> windows();
-// The handles of these and of the minimised ones.
-VC_API std::vector<std::uint64_t> allWindows();
 // Any window of the display counts, also a hidden one or a child window.
 VC_API bool windowExists(std::uint64_t handle);
-// The id of the process that shows it, or 0. It tells whether a window is still the same one: the X server
-// gives the handle of a closed window to the next program.
-VC_API int processOf(std::uint64_t handle);
+
+struct WindowLife {
+    // The id of the process that shows it, or 0. It tells whether a window is still the same one: the X
+    // server gives the handle of a closed window to the next program.
+    int process = 0;
+    // When it last did: a count of the changes to the desktop's list of windows.
+    unsigned opened = 0, closed = 0;
+
+    bool isOpen() const { return opened > closed; } // it may be minimised
+};
+using WindowLives = std::map<std::uint64_t, WindowLife>; // by handle
+// Of the windows that are open or have been since the first call. A thread follows them from then on, so the
+// order is right unless two changes lie within 50 ms.
+VC_API WindowLives windowLives();
 
 // What to watch or capture: a monitor by index, or the first window that matches a predicate.
 struct Target {

@@ -45,24 +45,11 @@ void renewFillLayout(VideoSources& sources, const QString& id, QSize size)
 
 void adaptLayout(VideoSources& sources, const QString& id, QSize before, QSize now)
 {
-    DeviceSettingController& stored = sources.settings().video(id);
     const bool newShape = !before.isEmpty() && before.width() * now.height() != before.height() * now.width();
-    if (newShape && stored.getFillMode() != FILL_MODE_OFF) return renewFillLayout(sources, id, now);
-
-    const SourceLayout& layout = sources.layout();
-    const std::optional<QRect> rect = layout.storedRect(id);
-    if (rect && stored.getFillMode() != FILL_MODE_FILL && !FillId::isCopy(id) && before != now) {
-        const bool turned = OverlayRules::isQuarterTurn(stored.getRotateFlipMode());
-        const QRect fitted = OverlayRules::withAspectOf(*rect, turned ? now.transposed() : now);
-        if (fitted != *rect) stored.setPosition(fitted, layout.canvas());
-    }
-    if (before.isEmpty() || before == now) return;
-    const auto x = [&](auto value) { return value * now.width() / before.width(); };
-    const auto y = [&](auto value) { return value * now.height() / before.height(); };
-    int top = 0, left = 0, right = 0, bottom = 0;
-    stored.getCropRange(top, left, right, bottom);
-    stored.setCropRange(y(top), x(left), x(right), y(bottom));
-    stored.setEptzPos({x(stored.getEptzPos().x()), y(stored.getEptzPos().y())});
+    if (newShape && sources.settings().video(id).getFillMode() != FILL_MODE_OFF)
+        renewFillLayout(sources, id, now);
+    else
+        sources.layout().resize(id, before, now);
 }
 
 CameraSource::CameraSource(VideoSources& sources, const QString& id)

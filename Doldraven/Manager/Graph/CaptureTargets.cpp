@@ -1,6 +1,5 @@
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/SdkText.h"
-#include "platform/screen/screen.h"
 #include "ui/AutoLogger.h"
 
 using namespace QVXSDK;
@@ -10,9 +9,8 @@ CaptureTargets CaptureTargets::list()
     CaptureTargets targets = listScreens();
     QvxList<Window> windows;
     if (Window::getWindows(windows) != SUCCESS) UI_LOG(Error) << "Cannot list the windows";
-    targets.windows = {windows.begin(), windows.end()};
-    const std::vector<std::uint64_t> all = vc::screen::allWindows();
-    targets.allWindows = {all.begin(), all.end()};
+    targets.windows.open = {windows.begin(), windows.end()};
+    targets.windows.lives = vc::screen::windowLives();
     return targets;
 }
 
@@ -55,25 +53,4 @@ CaptureTargets::Screen CaptureTargets::findScreen(const QString& storedDescripto
     }
     // A guess could put a private screen on air.
     return namesakes.size() == 1 ? namesakes.first() : Screen();
-}
-
-CaptureTargets::Window CaptureTargets::findWindow(const QString& handle, const QString& title,
-                                                  const QString& process) const
-{
-    for (const Window& window : windows) {
-        const bool sameProgram = !process.isEmpty() && toQString(window.mProcessName) == process;
-        if (!window.mTitle.isEmpty() && QString::number(window.mHandle) == handle &&
-            (sameProgram || toQString(window.mTitle) == title))
-            return window;
-    }
-    if (!process.isEmpty() && isMinimised(handle.toULongLong())) return {};
-    for (const Window& window : windows)
-        if (!title.isEmpty() && toQString(window.mTitle) == title) return window;
-    return {};
-}
-
-bool CaptureTargets::isMinimised(qulonglong handle) const
-{
-    return allWindows.contains(handle) &&
-           std::ranges::none_of(windows, [=](const Window& window) { return window.mHandle == handle; });
 }

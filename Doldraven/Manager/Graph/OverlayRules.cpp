@@ -59,9 +59,9 @@ QSize fit(QSize natural, QSize canvas)
     return natural.scaled(canvas, Qt::KeepAspectRatio).expandedTo({1, 1});
 }
 
-QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others)
+QRect cascade(QSize fitted, QSize canvas, qsizetype others)
 {
-    if (others.isEmpty()) return {{0, 0}, fitted};
+    if (others == 0) return {{0, 0}, fitted};
     const QSize size = QSize(fitted.width() / 2, fitted.height() / 2).expandedTo({1, 1});
     const int right = canvas.width() - size.width(), bottom = canvas.height() - size.height();
     const QPoint places[] = {{size.width() / 2, canvas.height() / 2 - size.height() / 2},
@@ -69,16 +69,7 @@ QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others)
                              {right, 0},
                              {0, bottom},
                              {right, bottom}};
-    const auto isFree = [&](QPoint place) {
-        return std::ranges::none_of(others, [&](const QRect& other) {
-            const QRect covered = other & QRect(place, size);
-            return 2 * covered.width() * covered.height() > other.width() * other.height();
-        });
-    };
-    QList<QPoint> turn(std::begin(places), std::end(places));
-    std::ranges::rotate(turn, turn.begin() + others.size() % turn.size());
-    const auto free = std::ranges::find_if(turn, isFree);
-    return {free == turn.end() ? turn.first() : *free, size};
+    return {places[others % std::ssize(places)], size};
 }
 
 QRect centeredOn(QRect other, QSize size)
@@ -97,15 +88,20 @@ QRect fitInto(QSize size, QRect area)
     return {area.topLeft() + QPoint(spare.width() / 2, spare.height() / 2), size};
 }
 
-// Rounded, because dragging a window's edge applies this hundreds of times.
-QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn)
+QSizeF rescale(QSizeF drawn, QSize oldSize, QSize newSize, bool quarterTurn)
 {
     if (oldSize.isEmpty()) return drawn;
     QSizeF factor(double(newSize.width()) / oldSize.width(), double(newSize.height()) / oldSize.height());
     if (quarterTurn) factor.transpose();
-    return QSizeF(drawn.width() * factor.width(), drawn.height() * factor.height())
-        .toSize()
-        .expandedTo({1, 1});
+    return {drawn.width() * factor.width(), drawn.height() * factor.height()};
+}
+
+QSize stopAtEdge(QSizeF grown, QRect current, QSize canvas)
+{
+    const QSizeF room =
+        QSize(canvas.width() - current.x(), canvas.height() - current.y()).expandedTo(current.size());
+    if (grown.boundedTo(room) != grown) grown.scale(room, Qt::KeepAspectRatio);
+    return grown.toSize().expandedTo({1, 1});
 }
 
 bool isQuarterTurn(int flip)

@@ -18,9 +18,9 @@ QRect clamp(QRect rect, QSize canvas);
 // The largest size with the aspect ratio of `natural` that fits the canvas; the canvas for an empty size.
 QSize fit(QSize natural, QSize canvas);
 
-// The place of a new source among `others`, of which the hidden ones are empty. The first keeps its size, the
-// following ones get half of it and go round the corners, if possible without covering most of another one.
-QRect cascade(QSize fitted, QSize canvas, const QList<QRect>& others);
+// The place of a new source beside `others`. The first keeps its size, the following ones get half of it and
+// go round the corners.
+QRect cascade(QSize fitted, QSize canvas, qsizetype others);
 
 QRect centeredOn(QRect other, QSize size);
 
@@ -28,7 +28,11 @@ QRect centeredOn(QRect other, QSize size);
 QRect fitInto(QSize size, QRect area);
 
 // Keeps the scale of a source whose own size changed.
-QSize rescale(QSize drawn, QSize oldSize, QSize newSize, bool quarterTurn);
+QSizeF rescale(QSizeF drawn, QSize oldSize, QSize newSize, bool quarterTurn);
+
+// Ends the growth of a source at the edge of the canvas, in its new shape. One that reaches beyond the edge
+// already keeps at least the place that it has.
+QSize stopAtEdge(QSizeF grown, QRect current, QSize canvas);
 
 // Whether a QvxFlipMethod exchanges width and height.
 bool isQuarterTurn(int flip);

@@ -122,7 +122,7 @@ CaptureTargets::Screen ScreenShares::screenOf(const Share& share)
 CaptureTargets::Window ScreenShares::windowOf(const Share& share)
 {
     if (share && share->kind() == Kind::Window)
-        for (const CaptureTargets::Window& window : CaptureTargets::list().windows)
+        for (const CaptureTargets::Window& window : CaptureTargets::list().windows.open)
             if (window.mHandle == share->window()) return window;
     return {};
 }

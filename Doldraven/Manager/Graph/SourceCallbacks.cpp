@@ -17,7 +17,7 @@ void onSourceEvent(int sourceId, QvxSourceEvent event, const QvxSourceEventMessa
     else if (QvxSourceEventMessage::parseWindowNameChanged(message, title) == SUCCESS)
         emit self->windowRenamed(sourceId, toQString(title));
     else if (QvxSourceEventMessage::parseSizeChanged(message, size) == SUCCESS)
-        emit self->windowResized(sourceId, {size.mWidth, size.mHeight});
+        emit self->sourceResized(sourceId, {size.mWidth, size.mHeight});
     else if (event == SOURCE_EVENT_NOISE_DETECTED)
         emit self->noiseDetected(sourceId);
 }

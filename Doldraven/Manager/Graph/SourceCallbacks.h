@@ -20,7 +20,7 @@ signals:
     void sourceLost(int sourceId);
     void fpsMeasured(int sourceId, double fps);
     void windowRenamed(int sourceId, const QString& title);
-    void windowResized(int sourceId, QSize size);
+    void sourceResized(int sourceId, QSize size);
     void levelsMeasured(int sourceId, const QList<double>& levels);
     void noiseDetected(int sourceId);
 };

@@ -8,15 +8,6 @@ namespace {
 
 constexpr int Opaque = 100;
 
-// The middle of the zoom window in a source that has this size now.
-QPointF zoomCenter(const DeviceSettingController& settings, QSize size)
-{
-    const QPointF center = settings.getEptzPos();
-    const QSize last = settings.getLastResolution();
-    if (last.isEmpty()) return center;
-    return {center.x() * size.width() / last.width(), center.y() * size.height() / last.height()};
-}
-
 // The fill mode's crop while one is on, else the zoom window.
 void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout::Overlay& overlay)
 {
@@ -25,7 +16,7 @@ void fillOverlayCrop(DeviceSettingController& settings, QSize size, SourceLayout
         return;
     }
     SourceLayout::setCrop(overlay,
-                          OverlayRules::zoomCrop(size, settings.getZoomSize(), zoomCenter(settings, size)));
+                          OverlayRules::zoomCrop(size, settings.getZoomSize(), settings.getEptzPos()));
 }
 
 // Whether the source is drawn for its canvas, so that it fits one of another shape without being distorted.
@@ -106,15 +97,18 @@ QList<OrderedSourceInfo> SourceLayout::ordered() const
 
 SourceLayout::Overlay SourceLayout::initialOverlay(const QString& deviceId, QSize size) const
 {
-    Overlay overlay = storedAppearance(deviceId, size);
-    QList<QRect> others;
-    for (const OrderedSourceInfo& other : ordered())
-        if (other.strDeviceId != deviceId)
-            others << (other.overlayInfo.mAlpha ? rectOf(other.overlayInfo) : QRect());
-    const QRect firstPlace = OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, others);
-    const QRect rect = storedRect(deviceId).value_or(firstPlace);
+    Overlay overlay = stored(deviceId, size);
     // A fill band may be narrower than anything that a user can drag.
-    setRect(overlay, FillId::isCopy(deviceId) ? rect : OverlayRules::clamp(rect, m_canvas));
+    if (!FillId::isCopy(deviceId)) setRect(overlay, OverlayRules::clamp(rectOf(overlay), m_canvas));
+    return overlay;
+}
+
+SourceLayout::Overlay SourceLayout::stored(const QString& deviceId, QSize size) const
+{
+    Overlay overlay = storedAppearance(deviceId, size);
+    const qsizetype others = m_records.size() - m_records.contains(deviceId);
+    const QRect firstPlace = OverlayRules::cascade(OverlayRules::fit(size, m_canvas), m_canvas, others);
+    setRect(overlay, storedRect(deviceId).value_or(firstPlace));
     return overlay;
 }
 
@@ -137,13 +131,10 @@ void SourceLayout::store(const QString& deviceId, const Overlay& overlay) const
     settings.setRotateFlipMode(overlay.mFlip);
     // An unchanged rectangle keeps the canvas size it was stored for, so that rounding does not add up. Nor
     // does a canvas that a source is too small for change the place on the former one.
-    if (!isStored(deviceId, rectOf(overlay))) settings.setPosition(rectOf(overlay), m_canvas);
-}
-
-bool SourceLayout::isStored(const QString& deviceId, QRect rect) const
-{
+    const QRect rect = rectOf(overlay);
     const std::optional<QRect> stored = storedRect(deviceId);
-    return stored && (rect == *stored || rect == OverlayRules::clamp(*stored, m_canvas));
+    if (!stored || (rect != *stored && rect != OverlayRules::clamp(*stored, m_canvas)))
+        settings.setPosition(rect, m_canvas);
 }
 
 bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool save)
@@ -158,11 +149,9 @@ bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool 
 
 bool SourceLayout::reload(const QString& deviceId, int sourceId)
 {
-    const std::optional<Overlay> current = read(sourceId);
-    if (!current) return false;
+    if (!read(sourceId)) return false;
     const GraphVideoSourceInfo record = m_records.value(deviceId);
-    Overlay overlay = storedAppearance(deviceId, {record.nWidth, record.nHeight});
-    setRect(overlay, storedRect(deviceId).value_or(rectOf(*current)));
+    Overlay overlay = stored(deviceId, {record.nWidth, record.nHeight});
     return write(sourceId, overlay, deviceId, true);
 }
 
@@ -177,41 +166,40 @@ bool SourceLayout::setHidden(const QString& deviceId, bool hidden)
     return true;
 }
 
-QRect SourceLayout::areaOf(const QString& deviceId, QRect current) const
-{
-    const QRect area = onCanvas(deviceId, m_settings.video(deviceId).getPositionArea(m_canvas));
-    return area.isEmpty() || !isStored(deviceId, current) ? current : area;
-}
-
-void SourceLayout::inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const
-{
-    const QRect area = areaOf(oldId, current);
-    m_settings.video(newId).setPosition(OverlayRules::fitInto(size, area), m_canvas, area);
-}
-
-void SourceLayout::storeSize(const QString& deviceId, QSize size) const
+void SourceLayout::resize(const QString& deviceId, QSize before, QSize now)
 {
     DeviceSettingController& settings = m_settings.video(deviceId);
-    settings.setEptzPos(zoomCenter(settings, size));
-    settings.setLastResolution(size);
+    settings.setLastResolution(now);
+    if (before == now) return;
+    const std::optional<QRect> rect = storedRect(deviceId);
+    if (rect && settings.getFillMode() != FILL_MODE_FILL && !FillId::isCopy(deviceId))
+        if (const QRect fitted = resized(deviceId, *rect, before, now); fitted != *rect)
+            settings.setPosition(fitted, m_canvas);
+    if (before.isEmpty()) return;
+    const auto x = [&](auto value) { return value * now.width() / before.width(); };
+    const auto y = [&](auto value) { return value * now.height() / before.height(); };
+    int top = 0, left = 0, right = 0, bottom = 0;
+    settings.getCropRange(top, left, right, bottom);
+    settings.setCropRange(y(top), x(left), x(right), y(bottom));
+    settings.setEptzPos({x(settings.getEptzPos().x()), y(settings.getEptzPos().y())});
 }
 
-// Not clamped: a window that shrinks and grows again must end up at its old size.
-void SourceLayout::refit(const QString& deviceId, QSize oldSize, QSize newSize)
+QRect SourceLayout::resized(const QString& deviceId, QRect rect, QSize before, QSize now)
 {
-    const int sourceId = m_records.value(deviceId).nSourceId;
-    std::optional<Overlay> overlay = read(sourceId);
-    if (!overlay) return;
-    const QRect current = rectOf(*overlay);
-    // With the old scale, a window that is maximized would cover the other sources or leave the canvas.
-    const QSize scaled =
-        OverlayRules::rescale(current.size(), oldSize, newSize, OverlayRules::isQuarterTurn(overlay->mFlip));
-    const QRect area = areaOf(deviceId, current);
-    setRect(*overlay, OverlayRules::fitInto(scaled, area));
-    fillOverlayCrop(m_settings.video(deviceId), newSize, *overlay);
-    if (!apply(sourceId, *overlay)) return;
-    m_settings.video(deviceId).setPosition(rectOf(*overlay), m_canvas, area);
-    store(deviceId, *overlay);
+    const DeviceSettingController& settings = m_settings.video(deviceId);
+    const auto type = GRAPH_SOURCE_TYPE(settings.getSceneChildType());
+    const bool turned = OverlayRules::isQuarterTurn(settings.getRotateFlipMode());
+    const QSize natural = turned ? now.transposed() : now;
+    if (type == GRAPH_SOURCE_VIDEO_DEVICE) return OverlayRules::withAspectOf(rect, natural);
+    if (type != GRAPH_SOURCE_WINDOW && type != GRAPH_SOURCE_MONITOR) return rect;
+
+    Resized& last = m_resized[deviceId];
+    const QSizeF exact = last.drawn == rect.size() ? last.exact : rect.size();
+    last.exact = type == GRAPH_SOURCE_WINDOW
+                     ? OverlayRules::rescale(exact, before, now, turned)
+                     : OverlayRules::withAspectOf({rect.topLeft(), exact.toSize()}, natural).size();
+    last.drawn = OverlayRules::stopAtEdge(last.exact, rect, m_canvas);
+    return {rect.topLeft(), last.drawn};
 }
 
 bool SourceLayout::reorder(const OverlayRules::Moves& moves, bool save)
@@ -251,9 +239,10 @@ std::optional<SourceLayout::Overlay> SourceLayout::read(int sourceId) const
 
 bool SourceLayout::apply(int sourceId, Overlay overlay)
 {
-    const GraphVideoSourceInfo record = m_records.value(deviceIdOf(sourceId));
-    if (record.bBuildFail) cropPlaceholder(overlay);
-    if (record.bOpening) setCrop(overlay, {}); // the stored crop is in pixels of the real source
+    const SourceState state = m_records.value(deviceIdOf(sourceId)).state();
+    if (state == SourceState::Missing) cropPlaceholder(overlay);
+    if (state == SourceState::Opening)
+        setCrop(overlay, {}); // the stored crop is in pixels of the real source
     const QvxResult result = m_graph.setVideoOverlayInfo(sourceId, overlay);
     m_known.removeIf([this](const auto& known) { return deviceIdOf(known.key()).isEmpty(); });
     if (result == SUCCESS)
@@ -265,14 +254,10 @@ bool SourceLayout::apply(int sourceId, Overlay overlay)
 
 std::optional<QRect> SourceLayout::storedRect(const QString& deviceId) const
 {
-    const QRect rect = onCanvas(deviceId, m_settings.video(deviceId).getPosition(m_canvas));
-    return rect.isEmpty() ? std::nullopt : std::optional(rect);
-}
-
-QRect SourceLayout::onCanvas(const QString& deviceId, const QRectF& stored) const
-{
     const DeviceSettingController& settings = m_settings.video(deviceId);
+    const QRectF stored = settings.getPosition(m_canvas);
     const QRect rect(int(stored.x()), int(stored.y()), int(stored.width()), int(stored.height()));
+    if (rect.isEmpty()) return std::nullopt;
     // The parts of a fill mode take the shape of the canvas, too.
     const bool takesShape = followsCanvas(GRAPH_SOURCE_TYPE(settings.getSceneChildType())) ||
                             settings.getFillMode() != FILL_MODE_OFF || FillId::isCopy(deviceId);

@@ -20,7 +20,9 @@ public:
     QString deviceIdOf(int sourceId) const;
     QList<OrderedSourceInfo> ordered() const; // back to front
 
-    // The overlay that a source starts with: its stored layout, or the next free place for a new one.
+    // The stored layout of a source, or the next place for a new one.
+    Overlay stored(const QString& deviceId, QSize size) const;
+    // The overlay that a source starts with: the same, large enough to be seen and dragged.
     Overlay initialOverlay(const QString& deviceId, QSize size) const;
     // The overlay of a source that takes over the center and z-order of another.
     Overlay replacementOverlay(int oldSourceId, const QString& deviceId, QSize size) const;
@@ -29,13 +31,9 @@ public:
     bool write(int sourceId, Overlay& overlay, QString deviceId, bool save);
     bool reload(const QString& deviceId, int sourceId);
     bool setHidden(const QString& deviceId, bool hidden);
-    // Stores the place for a new source of this size, which is that of another one. Unless the user moves it,
-    // the next one gets the whole area again, so that a correction leaves nothing smaller.
-    void inheritPlace(const QString& oldId, const QString& newId, QRect current, QSize size) const;
-    // Stores the source's own size. Its zoom window stays on the same part of the picture.
-    void storeSize(const QString& deviceId, QSize size) const;
-    // Fits a source whose own size changed into its place.
-    void refit(const QString& deviceId, QSize oldSize, QSize newSize);
+    // Adapts the stored layout to a source whose own size has changed, and stores that size. A window keeps
+    // its scale; a camera or screen keeps its height and is not distorted. The same part of it stays in view.
+    void resize(const QString& deviceId, QSize before, QSize now);
     bool reorder(const OverlayRules::Moves& moves, bool save);
     bool arrangeCompanions(int mainSourceId, int firstId, int secondId, bool save);
 
@@ -50,10 +48,7 @@ public:
     static void cropPlaceholder(Overlay& overlay);
 
 private:
-    // What a source was given, of which it fills `current`.
-    QRect areaOf(const QString& deviceId, QRect current) const;
-    bool isStored(const QString& deviceId, QRect rect) const;
-    QRect onCanvas(const QString& deviceId, const QRectF& stored) const;
+    QRect resized(const QString& deviceId, QRect rect, QSize before, QSize now);
     Overlay storedAppearance(const QString& deviceId, QSize size) const;
 
     QVXSDK::Graph::QvxGraph& m_graph;
@@ -62,4 +57,11 @@ private:
     const Records& m_records;
     // By source id. Asking the SDK would wait for its lock while a worker links or unlinks a camera.
     mutable QMap<int, Overlay> m_known;
+    // The size that a resized source would have without rounding and the canvas's edge, as long as it is
+    // drawn in that one: it must be as large as before when its window is.
+    struct Resized {
+        QSize drawn;
+        QSizeF exact;
+    };
+    QMap<QString, Resized> m_resized; // by device id
 };

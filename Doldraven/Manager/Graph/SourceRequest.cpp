@@ -30,11 +30,8 @@ CaptureTargets::Window findWindow(const DeviceSettingController& settings, const
 {
     if (Desktop::isWayland())
         return ScreenShares::windowOf(ScreenShares::singleton()->get(ScreenShares::idOf(settings)));
-    // Without the program's name, a window with the stored handle also needs the stored title.
-    const int process = vc::screen::processOf(settings.getDevicePath().toULongLong());
-    const bool isSame = process && process == settings.getWindowProcessId();
-    return list().findWindow(settings.getDevicePath(), settings.getWindowName(),
-                             isSame ? settings.getWindowProcess() : QString());
+    return list().windows.find({settings.getDevicePath().toULongLong(), settings.getWindowProcessId(),
+                                settings.getWindowProcess(), settings.getWindowName()});
 }
 
 } // namespace
@@ -73,7 +70,7 @@ SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::W
         if (window.mTitle.isEmpty()) return; // keep what identifies the missing window
         settings.setWindowName(toQString(window.mTitle));
         settings.setWindowProcess(toQString(window.mProcessName));
-        settings.setWindowProcessId(vc::screen::processOf(window.mHandle));
+        settings.setWindowProcessId(vc::screen::windowLives()[window.mHandle].process);
         settings.setDevicePath(QString::number(window.mHandle));
     };
     const bool exists = window.mHandle != CaptureTargets::Window().mHandle;

@@ -14,7 +14,7 @@ SourceWatchdog::SourceWatchdog(std::shared_ptr<SdkGraph> graph, VideoSources& so
 void SourceWatchdog::check()
 {
     const auto isMissing = [](const GraphVideoSourceInfo& record) {
-        return record.bBuildFail && record.nSourceType != GRAPH_SOURCE_VIDEO_DEVICE;
+        return record.state() != SourceState::Open && record.nSourceType != GRAPH_SOURCE_VIDEO_DEVICE;
     };
     if (std::ranges::none_of(m_sources.records(), isMissing)) return;
     // Listing the windows takes several round trips to the display for each of them.

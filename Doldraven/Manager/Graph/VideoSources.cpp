@@ -27,6 +27,16 @@ int addTo(SdkGraph::QvxGraph& graph, const QvxSourceProperty& property, const So
 // The sources of all graphs. GUI thread only.
 QSet<const VideoSources*> allSources;
 
+QList<WindowChoice::Taken> takenWindows()
+{
+    QList<WindowChoice::Taken> taken;
+    for (const VideoSources* sources : std::as_const(allSources))
+        for (const GraphVideoSourceInfo& record : sources->records())
+            if (record.nSourceType == GRAPH_SOURCE_WINDOW && record.state() == SourceState::Open)
+                taken.append({record.strDevicePath.toULongLong(), record.formerWindow});
+    return taken;
+}
+
 } // namespace
 
 VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float fps, GraphSettings settings)
@@ -37,8 +47,7 @@ VideoSources::VideoSources(std::shared_ptr<SdkGraph> graph, QSize canvas, float 
     connect(callbacks, &SourceCallbacks::sourceLost, this, &VideoSources::onSourceLost, Qt::QueuedConnection);
     connect(callbacks, &SourceCallbacks::windowRenamed, this, &VideoSources::onWindowRenamed,
             Qt::QueuedConnection);
-    connect(callbacks, &SourceCallbacks::windowResized, this, &VideoSources::onWindowResized,
-            Qt::QueuedConnection);
+    connect(callbacks, &SourceCallbacks::sourceResized, this, &VideoSources::onResized, Qt::QueuedConnection);
     connect(ScreenShares::singleton(), &ScreenShares::changed, this, &VideoSources::onShareChanged);
     allSources.insert(this);
 }
@@ -51,7 +60,7 @@ VideoSources::~VideoSources()
 bool VideoSources::add(const QString& deviceId, const SourceRequest& request)
 {
     if (deviceId.isEmpty() || m_records.contains(deviceId)) return false;
-    insert(deviceId, request, m_layout.initialOverlay(deviceId, sizeOf(deviceId, request)));
+    insert(deviceId, request, overlayFor(deviceId, request));
     return true;
 }
 
@@ -60,7 +69,9 @@ bool VideoSources::replace(const QString& oldDeviceId, const QString& newDeviceI
 {
     if (newDeviceId.isEmpty() || m_records.contains(newDeviceId)) return false;
     const int oldId = m_records.value(oldDeviceId).nSourceId;
-    const auto overlay = m_layout.replacementOverlay(oldId, newDeviceId, sizeOf(oldDeviceId, request));
+    const QSize size = sizeOf(oldDeviceId, request);
+    m_layout.resize(newDeviceId, {}, size);
+    const auto overlay = m_layout.replacementOverlay(oldId, newDeviceId, size);
     if (m_records.contains(oldDeviceId)) forget(oldDeviceId, true, true);
     insert(newDeviceId, request, overlay);
     close(oldId); // only now, so that the mixer shows its last picture until the new source delivers one
@@ -79,8 +90,6 @@ void VideoSources::forget(const QString& deviceId, bool deleteSetting, bool noti
 {
     const GraphVideoSourceInfo record = m_records.take(deviceId);
     m_shares.remove(deviceId);
-    m_otherWindows.remove(deviceId);
-    m_formerWindows.remove(deviceId);
     if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
     if (notify) emit removed(record.nSourceId);
 }
@@ -99,8 +108,7 @@ bool VideoSources::restoreOneOf(const QStringList& storedIds)
 {
     for (const QString& deviceId : storedIds) {
         if (m_records.contains(deviceId)) continue;
-        const auto request =
-            storedRequest(deviceId, [&] { return withoutTakenWindows(deviceId, CaptureTargets::list()); });
+        const auto request = storedRequest(deviceId, &CaptureTargets::list);
         if (request && add(deviceId, *request)) return true;
     }
     return false;
@@ -132,20 +140,11 @@ bool VideoSources::setCursorHidden(const QString& deviceId, bool hidden)
 void VideoSources::revive(const QString& deviceId, const CaptureTargets& targets)
 {
     const GraphVideoSourceInfo old = m_records.value(deviceId);
-    if (!old.bBuildFail) return;
+    if (old.state() == SourceState::Open) return;
     if (old.nSourceType == GRAPH_SOURCE_IMAGE) return revivePicture(deviceId);
-    CaptureTargets candidates = withoutTakenWindows(deviceId, targets);
-    // A minimised window can still close, and then those that were opened in the meantime do not count.
-    if (targets.isMinimised(old.strDevicePath.toULongLong())) setOtherWindows(deviceId, targets);
-    if (const auto others = m_otherWindows.constFind(deviceId); others != m_otherWindows.constEnd()) {
-        if (!*others) return; // not listed yet
-        candidates.windows.removeIf(
-            [&](const CaptureTargets::Window& window) { return (*others)->contains(window.mHandle); });
-    }
-    const auto request = storedRequest(deviceId, [&] { return candidates; });
+    const auto request = storedRequest(deviceId, [&] { return targets; });
     if (!request) return;
-    const int sourceId =
-        open(request->property.get(), m_layout.initialOverlay(deviceId, sizeOf(deviceId, *request)));
+    const int sourceId = open(request->property.get(), overlayFor(deviceId, *request));
     if (sourceId < 0) return;
     replacePlaceholder(deviceId, *request, sourceId);
 }
@@ -154,8 +153,7 @@ void VideoSources::replacePlaceholder(const QString& deviceId, const SourceReque
 {
     const int oldId = m_records.value(deviceId).nSourceId;
     close(oldId);
-    m_otherWindows.remove(deviceId);
-    record(deviceId, request, sourceId, false);
+    record(deviceId, request, sourceId, SourceState::Open);
     emit rebuilt(oldId, sourceId);
 }
 
@@ -164,7 +162,8 @@ void VideoSources::revivePicture(const QString& deviceId)
 {
     const GraphVideoSourceInfo source = m_records.value(deviceId);
     if (m_slowPictures.contains(deviceId)) {
-        if (source.bOpening && m_slowPictures[deviceId].hasExpired()) showPlaceholder(deviceId);
+        if (source.state() == SourceState::Opening && m_slowPictures[deviceId].hasExpired())
+            showPlaceholder(deviceId);
         return;
     }
     m_slowPictures[deviceId].setRemainingTime(2s);
@@ -181,9 +180,9 @@ void VideoSources::openPicture(const QString& deviceId, const SourceRequest& req
 {
     const auto finish = [=, this](int sourceId) {
         const GraphVideoSourceInfo source = m_records.value(deviceId);
-        if (!source.bBuildFail) return close(sourceId); // the user has removed it meanwhile
+        if (source.state() == SourceState::Open) return close(sourceId); // the user has removed it meanwhile
         if (sourceId < 0) {
-            if (source.bOpening) showPlaceholder(deviceId);
+            if (source.state() == SourceState::Opening) showPlaceholder(deviceId);
             return;
         }
         replacePlaceholder(deviceId, request, sourceId);
@@ -191,7 +190,7 @@ void VideoSources::openPicture(const QString& deviceId, const SourceRequest& req
     };
     if (!request.property) return finish(-1);
     m_graph->callbacks().subscribeToEvents(*request.property);
-    m_graph->post([property = request.property, overlay = m_layout.initialOverlay(deviceId, request.size)](
+    m_graph->post([property = request.property, overlay = overlayFor(deviceId, request)](
                       SdkGraph::QvxGraph& api) { return addTo(api, *property, overlay); },
                   this, finish);
 }
@@ -199,24 +198,12 @@ void VideoSources::openPicture(const QString& deviceId, const SourceRequest& req
 std::optional<SourceRequest>
 VideoSources::storedRequest(const QString& deviceId, const std::function<CaptureTargets()>& listTargets) const
 {
-    return SourceRequest::stored(m_settings.video(deviceId), listTargets, m_layout.canvas(), m_fps);
-}
-
-// Two sources may show windows of one title. When both are opened again, each source gets one of them.
-// Sources that had the same window may have the same one again.
-CaptureTargets VideoSources::withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const
-{
-    const QString own = m_settings.video(deviceId).getDevicePath();
-    QSet<QString> taken;
-    for (const VideoSources* sources : std::as_const(allSources))
-        for (const GraphVideoSourceInfo& record : sources->m_records)
-            if (record.nSourceType == GRAPH_SOURCE_WINDOW && !record.bBuildFail &&
-                record.strDevicePath != own && sources->m_formerWindows.value(record.strDeviceId) != own)
-                taken << record.strDevicePath;
-    targets.windows.removeIf([&](const CaptureTargets::Window& window) {
-        return taken.contains(QString::number(window.mHandle));
-    });
-    return targets;
+    const auto list = [&] {
+        CaptureTargets targets = listTargets();
+        targets.windows.taken = takenWindows();
+        return targets;
+    };
+    return SourceRequest::stored(m_settings.video(deviceId), list, m_layout.canvas(), m_fps);
 }
 
 QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request) const
@@ -224,6 +211,14 @@ QSize VideoSources::sizeOf(const QString& deviceId, const SourceRequest& request
     if (!request.size.isEmpty()) return request.size;
     const QSize last = m_settings.video(deviceId).getLastResolution();
     return last.isEmpty() ? m_layout.canvas() : last;
+}
+
+// The source may have another size than when it was last shown.
+SourceLayout::Overlay VideoSources::overlayFor(const QString& deviceId, const SourceRequest& request)
+{
+    const QSize size = sizeOf(deviceId, request);
+    m_layout.resize(deviceId, m_settings.video(deviceId).getLastResolution(), size);
+    return m_layout.initialOverlay(deviceId, size);
 }
 
 // The overlay is passed with the source, so that no frame shows it in the wrong place or while it is hidden.
@@ -237,19 +232,20 @@ int VideoSources::open(QvxSourceProperty* property, const SourceLayout::Overlay&
 int VideoSources::openPlaceholder(SourceLayout::Overlay overlay)
 {
     SourceLayout::cropPlaceholder(overlay);
-    return openProgramImage("build_fail.png", overlay);
+    return openProgramImage(overlay, false);
 }
 
 int VideoSources::openBlank(SourceLayout::Overlay overlay)
 {
     SourceLayout::setCrop(overlay, {});
-    return openProgramImage("blank.png", overlay);
+    return openProgramImage(overlay, true);
 }
 
-int VideoSources::openProgramImage(const char* name, const SourceLayout::Overlay& overlay)
+int VideoSources::openProgramImage(const SourceLayout::Overlay& overlay, bool isStandIn)
 {
     QvxImageSourceProperty property;
-    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / name));
+    property.mPath = toQvxWString(QString::fromStdString(vc::paths::program() / "build_fail.png"));
+    property.mIsStandIn = isStandIn;
     return open(&property, overlay);
 }
 
@@ -264,76 +260,61 @@ void VideoSources::insert(const QString& deviceId, const SourceRequest& request,
                           const SourceLayout::Overlay& overlay)
 {
     int sourceId = open(request.property.get(), overlay);
-    const bool failed = sourceId < 0;
-    if (failed) sourceId = isExpected(deviceId, request) ? openBlank(overlay) : openPlaceholder(overlay);
+    SourceState state = SourceState::Open;
+    if (sourceId < 0) {
+        state = isExpected(deviceId, request) ? SourceState::Opening : SourceState::Missing;
+        sourceId = state == SourceState::Opening ? openBlank(overlay) : openPlaceholder(overlay);
+    }
     if (!request.isSlow || m_layout.storedRect(deviceId))
         m_layout.store(deviceId, overlay);
     else // the first place of a picture depends on its size
         m_settings.video(deviceId).setOrder(overlay.mZOrder);
-    record(deviceId, request, sourceId, failed);
+    record(deviceId, request, sourceId, state);
     emit added(sourceId, request.type);
     if (request.isSlow) revivePicture(deviceId);
 }
 
-void VideoSources::record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed)
+void VideoSources::record(const QString& deviceId, const SourceRequest& request, int sourceId,
+                          SourceState state)
 {
     DeviceSettingController& settings = m_settings.video(deviceId);
-    const QSize lastSize = settings.getLastResolution(), size = sizeOf(deviceId, request);
+    const QSize size = sizeOf(deviceId, request);
     settings.setSceneChildType(request.type);
     settings.setDeviceName(request.name);
-    m_layout.storeSize(deviceId, size);
     const bool isWindow = request.type == GRAPH_SOURCE_WINDOW;
     const auto capturedWindow = [&] {
         return std::pair(settings.getDevicePath(), settings.getWindowProcessId());
     };
     const auto oldWindow = capturedWindow();
+    qulonglong formerWindow = m_records.value(deviceId).formerWindow;
     request.store(settings);
     if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow)
-        m_formerWindows[deviceId] = oldWindow.first;
+        formerWindow = oldWindow.first.toULongLong();
 
     m_records[deviceId] = {.nSourceId = sourceId,
                            .strDeviceName = request.name,
                            .nWidth = size.width(),
                            .nHeight = size.height(),
                            .strDeviceId = deviceId,
-                           .bBuildFail = failed,
+                           .bBuildFail = state == SourceState::Missing,
                            .nSourceType = request.type,
                            .strDevicePath = settings.getDevicePath(),
                            .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName(),
                            .openedAt = QDateTime::currentDateTime(),
-                           .bOpening = failed && isExpected(deviceId, request)};
+                           .formerWindow = formerWindow,
+                           .bOpening = state == SourceState::Opening};
     m_shares[deviceId] = request.share;
-    // A window that comes back in another size would be stretched into its old rectangle.
-    if (isWindow && size != lastSize) m_layout.refit(deviceId, lastSize, size);
 }
 
 void VideoSources::onSourceLost(int sourceId)
 {
     const QString deviceId = m_layout.deviceIdOf(sourceId);
-    if (deviceId.isEmpty() || m_records[deviceId].bBuildFail) return;
+    if (deviceId.isEmpty() || m_records[deviceId].state() != SourceState::Open) return;
     if (m_records[deviceId].nSourceType == GRAPH_SOURCE_VIDEO_DEVICE) return; // see Camera
     UI_LOG(Info) << "Source lost:" << deviceId;
     const bool isWindow = m_records[deviceId].nSourceType == GRAPH_SOURCE_WINDOW;
-    if (isWindow) rememberOtherWindows(deviceId);
     showPlaceholder(deviceId);
     if (isWindow) emit windowLost(deviceId);
-}
-
-void VideoSources::rememberOtherWindows(const QString& deviceId)
-{
-    m_otherWindows[deviceId] = std::nullopt;
-    m_graph->post([](SdkGraph::QvxGraph&) { return CaptureTargets::list(); }, this,
-                  [this, deviceId](const CaptureTargets& targets) {
-                      if (m_otherWindows.contains(deviceId)) // the source was not removed
-                          setOtherWindows(deviceId, targets);
-                  });
-}
-
-void VideoSources::setOtherWindows(const QString& deviceId, const CaptureTargets& targets)
-{
-    QSet<qulonglong> others = targets.allWindows;
-    others.remove(m_records[deviceId].strDevicePath.toULongLong()); // it may only be minimised
-    m_otherWindows[deviceId] = others;
 }
 
 void VideoSources::showPlaceholder(const QString& deviceId)
@@ -357,8 +338,9 @@ void VideoSources::onShareChanged(const QString& shareId)
             revive(deviceId, {});
         else
             m_shares.remove(deviceId);
-        const GraphVideoSourceInfo& record = m_records[deviceId];
-        if (record.bOpening || (!isShared && !record.bBuildFail)) showPlaceholder(deviceId);
+        const SourceState state = m_records[deviceId].state();
+        if (state == SourceState::Opening || (!isShared && state == SourceState::Open))
+            showPlaceholder(deviceId);
     }
 }
 
@@ -376,14 +358,14 @@ void VideoSources::onWindowRenamed(int sourceId, const QString& title)
     m_settings.video(deviceId).setWindowName(title);
 }
 
-void VideoSources::onWindowResized(int sourceId, QSize size)
+void VideoSources::onResized(int sourceId, QSize size)
 {
     const QString deviceId = m_layout.deviceIdOf(sourceId);
     if (deviceId.isEmpty() || size.width() <= 1 || size.height() <= 1) return;
     GraphVideoSourceInfo& record = m_records[deviceId];
     const QSize oldSize(std::exchange(record.nWidth, size.width()),
                         std::exchange(record.nHeight, size.height()));
-    m_layout.storeSize(deviceId, size);
-    m_layout.refit(deviceId, oldSize, size);
+    m_layout.resize(deviceId, oldSize, size);
+    m_layout.apply(sourceId, m_layout.stored(deviceId, size));
     emit resized();
 }

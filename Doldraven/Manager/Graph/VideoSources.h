@@ -49,12 +49,12 @@ signals:
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,
                                                const std::function<CaptureTargets()>& listTargets) const;
-    CaptureTargets withoutTakenWindows(const QString& deviceId, CaptureTargets targets) const;
     QSize sizeOf(const QString& deviceId, const SourceRequest& request) const;
-    int openProgramImage(const char* name, const SourceLayout::Overlay& overlay);
+    SourceLayout::Overlay overlayFor(const QString& deviceId, const SourceRequest& request);
+    int openProgramImage(const SourceLayout::Overlay& overlay, bool isStandIn);
     void close(int sourceId);
     void insert(const QString& deviceId, const SourceRequest& request, const SourceLayout::Overlay& overlay);
-    void record(const QString& deviceId, const SourceRequest& request, int sourceId, bool failed);
+    void record(const QString& deviceId, const SourceRequest& request, int sourceId, SourceState state);
     void replacePlaceholder(const QString& deviceId, const SourceRequest& request, int sourceId);
     void revivePicture(const QString& deviceId);
     void openPicture(const QString& deviceId, const SourceRequest& request);
@@ -63,12 +63,10 @@ private:
     bool isExpected(const QString& deviceId, const SourceRequest& request) const;
 
     void onSourceLost(int sourceId);
-    void rememberOtherWindows(const QString& deviceId);
-    void setOtherWindows(const QString& deviceId, const CaptureTargets& targets);
     void onShareChanged(const QString& shareId);
     void showPlaceholder(const QString& deviceId);
     void onWindowRenamed(int sourceId, const QString& title);
-    void onWindowResized(int sourceId, QSize size);
+    void onResized(int sourceId, QSize size);
 
     std::shared_ptr<SdkGraph> m_graph;
     const float m_fps;
@@ -77,9 +75,5 @@ private:
     QMap<QString, ScreenShares::Share> m_shares; // by device id
     // The pictures whose files are being looked at, and when the user is told that this takes long.
     QMap<QString, QDeadlineTimer> m_slowPictures; // by device id
-    // The windows that were open before the captured one closed, once they are listed. None of them takes its
-    // place: another document, tab or terminal may have the same title.
-    QMap<QString, std::optional<QSet<qulonglong>>> m_otherWindows; // by device id
-    QMap<QString, QString> m_formerWindows; // those that the captured ones replace, by device id
     SourceLayout m_layout;
 };

@@ -1,7 +1,25 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
+
+namespace {
+
+// The place of a source of this size that replaces another one. Unless the user moves it, the next one gets
+// the whole area again, so that a correction leaves nothing smaller. The keys name a source in its scene.
+QRect inheritPlace(const QString& oldKey, const QString& newKey, QRect current, QSize size)
+{
+    struct Place {
+        QRect drawn, area;
+    };
+    static QMap<QString, Place> places; // GUI thread only
+    const Place old = places.value(oldKey);
+    const QRect area = old.drawn == current ? old.area : current;
+    return (places[newKey] = {OverlayRules::fitInto(size, area), area}).drawn;
+}
+
+} // namespace
 
 SceneEditor SceneEditor::current()
 {
@@ -159,7 +177,8 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
 
     // Stored beforehand, so that no frame on air shows the new source in another size, or shows a hidden one.
     DeviceSettingController& added = settings(newId);
-    graph()->inheritPlace(oldId, newId, rectOf(*old), newSize);
+    added.setPosition(inheritPlace(m_graphId + oldId, m_graphId + newId, rectOf(*old), newSize),
+                      graph()->canvasSize());
     added.setSourceHide(isHidden(*old));
     added.setCustomName(settings(oldId).getCustomName());
     if (!update(*graph())) {

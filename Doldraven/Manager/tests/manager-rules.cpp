@@ -36,24 +36,18 @@ TEST(OverlayRules, ClampKeepsSourcesLargeEnoughAndOnTheCanvas)
 
 TEST(OverlayRules, NewSourcesAreFittedAndGoRoundTheCorners)
 {
-    const auto place = [](QSize natural, const QList<QRect>& others) {
+    const auto place = [](QSize natural, int others) {
         return OverlayRules::cascade(OverlayRules::fit(natural, Canvas), Canvas, others);
     };
-    EXPECT_EQ(show(place({4000, 3000}, {})), show(QRect{0, 0, 1440, 1080}));
-    EXPECT_EQ(show(place({64, 16}, {})), show(QRect{0, 0, 1920, 480}));
-    EXPECT_EQ(show(place({9000, 1}, {{0, 0, 1920, 1080}})), show(QRect{0, 0, 960, 1}));
+    EXPECT_EQ(show(place({4000, 3000}, 0)), show(QRect{0, 0, 1440, 1080}));
+    EXPECT_EQ(show(place({64, 16}, 0)), show(QRect{0, 0, 1920, 480}));
+    EXPECT_EQ(show(place({9000, 1}, 1)), show(QRect{0, 0, 960, 1}));
 
-    QList<QRect> sources;
+    int others = 0;
     for (const QRect& expected :
          {QRect(0, 0, 1920, 1080), QRect(0, 0, 960, 540), QRect(960, 0, 960, 540), QRect(0, 540, 960, 540),
-          QRect(960, 540, 960, 540), QRect(480, 270, 960, 540), QRect(0, 0, 960, 540)}) {
-        sources << place({1280, 720}, sources);
-        EXPECT_EQ(show(sources.last()), show(expected));
-    }
-
-    const QRect camera(0, 0, 1920, 1080), movedText(1400, 100, 400, 80);
-    EXPECT_EQ(show(place({1280, 720}, {camera, movedText})), show(QRect{0, 540, 960, 540}));
-    EXPECT_EQ(show(place({1280, 720}, {camera, QRect()})), show(QRect{960, 0, 960, 540})) << "it is hidden";
+          QRect(960, 540, 960, 540), QRect(480, 270, 960, 540), QRect(0, 0, 960, 540)})
+        EXPECT_EQ(show(place({1280, 720}, others++)), show(expected));
 }
 
 TEST(OverlayRules, ReplacedAndResizedSourcesKeepCenterAndScale)
@@ -61,9 +55,21 @@ TEST(OverlayRules, ReplacedAndResizedSourcesKeepCenterAndScale)
     EXPECT_EQ(OverlayRules::fitInto({100, 100}, {100, 50, 640, 360}), QRect(240, 50, 360, 360));
     EXPECT_EQ(OverlayRules::fitInto({641, 360}, {100, 50, 640, 360}), QRect(100, 50, 640, 360));
     EXPECT_EQ(OverlayRules::centeredOn({480, 270, 960, 540}, {1280, 1024}), QRect(320, 28, 1280, 1024));
-    EXPECT_EQ(OverlayRules::rescale({400, 300}, {800, 600}, {1600, 300}, false), QSize(800, 150));
-    EXPECT_EQ(OverlayRules::rescale({300, 400}, {800, 600}, {1600, 300}, true), QSize(150, 800));
-    EXPECT_EQ(OverlayRules::rescale({400, 300}, {-1, -1}, {1600, 300}, false), QSize(400, 300));
+    EXPECT_EQ(OverlayRules::rescale({400, 300}, {800, 600}, {1600, 300}, false), QSizeF(800, 150));
+    EXPECT_EQ(OverlayRules::rescale({300, 400}, {800, 600}, {1600, 300}, true), QSizeF(150, 800));
+    EXPECT_EQ(OverlayRules::rescale({400, 300}, {-1, -1}, {1600, 300}, false), QSizeF(400, 300));
+}
+
+TEST(OverlayRules, AWindowGrowsUpToTheEdgeOfTheCanvas)
+{
+    const std::tuple<QSizeF, QRect, QSize> cases[] = {
+        {{1280, 720}, {0, 0, 640, 360}, {1280, 720}},     {{3840, 1080}, {0, 0, 1920, 1080}, {1920, 540}},
+        {{1920, 1080}, {960, 540, 960, 540}, {960, 540}}, // from a corner
+        {{1280, 720}, {1600, 0, 640, 360}, {640, 360}},   // half of it is beyond the edge
+        {{320, 180}, {1600, 900, 640, 360}, {320, 180}},  // it gets smaller
+    };
+    for (const auto& [grown, current, expected] : cases)
+        EXPECT_EQ(OverlayRules::stopAtEdge(grown, current, Canvas), expected) << show(grown);
 }
 
 TEST(OverlayRules, ACanvasOfAnotherShapeDoesNotDistortItsSources)
@@ -130,31 +136,75 @@ TEST(CaptureTargets, OneOfTwoEqualMonitorsIsNeverTakenForTheOther)
     EXPECT_EQ(onlySecond.findScreen("Twin_0_1920_1080", "DP-1").mIndex, -1);
 }
 
-TEST(CaptureTargets, StoredSourcesFindTheirOwnScreenOrWindow)
+TEST(CaptureTargets, StoredSourcesFindTheirOwnScreen)
 {
     const CaptureTargets targets{
-        {{0, toQvxWString("DP_1"), {2560, 1440}}, {1, toQvxWString("HDMI"), {1920, 1080}}},
-        {{7, toQvxWString("mail"), toQvxWString("Inbox")},
-         {8, toQvxWString("viewer"), toQvxWString("Slides")},
-         {9, toQvxWString("viewer"), toQvxWString("Slides")}},
-        {},
-        {5, 7, 8, 9}};
+        {{0, toQvxWString("DP_1"), {2560, 1440}}, {1, toQvxWString("HDMI"), {1920, 1080}}}, {}, {}};
     EXPECT_EQ(CaptureTargets::descriptor({1, {}, {2560, 1440}}), "None_1_2560_1440");
     const std::pair<QString, int> screens[] = {
         {"HDMI_1_1920_1080", 1}, {"DP_1_1_800_600", 0}, {"VGA_0_2560_1440", -1}, {"", -1}};
     for (const auto& [stored, index] : screens)
         EXPECT_EQ(targets.findScreen(stored, {}).mIndex, index) << show(stored);
+}
 
-    const std::tuple<QString, QString, QString, int> windows[] = {
-        {"9", "Slides", "viewer", 9},    // the handle decides between equal titles
-        {"9", "Old title", "viewer", 9}, // renamed
-        {"3", "Slides", "viewer", 8},    // reopened
-        {"7", "Slides", "viewer", 8},    // the handle now belongs to another program
-        {"5", "Slides", "viewer", -1},   // minimised
-        {"7", "Game", "game", -1},       {"", "", "", -1},
+// The program "viewer" is process 80, "mail" 70 and "game" 30.
+TEST(WindowChoice, ASourceNeverTakesAWindowThatMayBePrivate)
+{
+    const auto window = [](int handle, const char* program, const char* title) {
+        return WindowChoice::Window{std::uint64_t(handle), toQvxWString(program), toQvxWString(title)};
     };
-    for (const auto& [handle, title, process, expected] : windows)
-        EXPECT_EQ(int(targets.findWindow(handle, title, process).mHandle), expected) << show(handle + title);
+    const auto inbox = window(7, "mail", "Inbox");
+    const auto first = window(8, "viewer", "Slides"), second = window(9, "viewer", "Slides");
+    const vc::screen::WindowLife sinceStart{80, 1, 0}, mail{70, 1, 0};
+    const WindowChoice::Stored slides{9, 80, "viewer", "Slides"};
+    const struct {
+        const char* what;
+        WindowChoice desktop;
+        WindowChoice::Stored source;
+        int expected;
+    } cases[] = {
+        {"the handle decides between equal titles",
+         {{first, second}, {{8, sinceStart}, {9, sinceStart}}},
+         slides,
+         9},
+        {"it was renamed",
+         {{first, second}, {{8, sinceStart}, {9, sinceStart}}},
+         {9, 80, "viewer", "Old"},
+         9},
+        {"it was minimised", {{first}, {{8, sinceStart}, {9, sinceStart}}}, slides, -1},
+        {"it was minimised, and another one opened",
+         {{first}, {{8, {80, 3, 0}}, {9, {80, 1, 0}}}},
+         slides,
+         -1},
+        {"it has closed beside another one", {{first}, {{8, {80, 2, 0}}, {9, {80, 1, 3}}}}, slides, -1},
+        {"it has closed and opened again at once", {{first}, {{8, {81, 3, 0}}, {9, {80, 1, 3}}}}, slides, 8},
+        {"it opened again later", {{first}, {{8, {81, 5, 0}}, {9, {80, 1, 3}}}}, slides, 8},
+        {"it opened again with the same handle", {{second}, {{9, {81, 5, 3}}}}, slides, 9},
+        {"its handle belongs to another program, and a namesake was there before",
+         {{inbox, first}, {{7, {70, 5, 4}}, {8, {80, 2, 0}}}},
+         {7, 80, "viewer", "Slides"},
+         -1},
+        {"its handle belongs to another program, and it opened again",
+         {{inbox, first}, {{7, {70, 5, 4}}, {8, {80, 6, 0}}}},
+         {7, 80, "viewer", "Slides"},
+         8},
+        {"it closed before the program started", {{inbox, first}, {{7, mail}, {8, sinceStart}}}, slides, 8},
+        {"another source has the namesake",
+         {{first, second}, {{8, {80, 5, 0}}, {9, {80, 5, 0}}}, {{8, 4}}},
+         {3, 80, "viewer", "Slides"},
+         9},
+        {"a source of the same window has the namesake",
+         {{first, second}, {{8, {80, 5, 0}}, {9, {80, 5, 0}}}, {{8, 3}}},
+         {3, 80, "viewer", "Slides"},
+         8},
+        {"nothing has its title",
+         {{inbox, first}, {{7, mail}, {8, sinceStart}}},
+         {3, 30, "game", "Game"},
+         -1},
+        {"nothing is stored", {{inbox, window(6, "viewer", "")}, {{6, sinceStart}, {7, mail}}}, {}, -1},
+    };
+    for (const auto& test : cases)
+        EXPECT_EQ(int(test.desktop.find(test.source).mHandle), test.expected) << test.what;
 }
 
 TEST(AudioRules, VolumeFollowsTheSliderCurve)

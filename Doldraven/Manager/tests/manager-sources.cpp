@@ -41,14 +41,15 @@ protected:
         return window;
     }
 
-    static void addOpenWindow(CGraphManager& scene)
+    static void add(CGraphManager& scene, const QString& id, const QWidget& window)
     {
         CaptureTargets::Window target;
         ASSERT_TRUE(uitest::waitFor([&] {
-            target = CaptureTargets::list().findWindow({}, "Slides", {});
-            return !target.mTitle.isEmpty();
+            for (const CaptureTargets::Window& listed : CaptureTargets::list().windows.open)
+                if (listed.mHandle == window.winId()) target = listed;
+            return target.mHandle == window.winId();
         }));
-        ASSERT_TRUE(scene.addWindowToGraph("window", "Window", target));
+        ASSERT_TRUE(scene.addWindowToGraph(id, "Window", target));
     }
 };
 
@@ -226,14 +227,14 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     CGraphManager& scene = loadScene("{a}");
     scenes->setCurrentGraph("{a}");
     auto slides = openWindow(Red, {320, 180});
-    addOpenWindow(scene);
+    add(scene, "window", *slides);
     EXPECT_TRUE(shows(preview, {600, 50}, Red));
 
-    // It stays in its place, which the last size fills again.
-    const std::pair<QSize, const char*> sizes[] = {{{160, 180}, "window 160,0 320x360 alpha 100"},
-                                                   {{640, 120}, "window 0,120 640x120 alpha 100"},
+    // It keeps its scale, up to the edge of the canvas.
+    const std::pair<QSize, const char*> sizes[] = {{{160, 90}, "window 0,0 320x180 alpha 100"},
+                                                   {{640, 120}, "window 0,0 640x120 alpha 100"},
                                                    {{640, 360}, "window 0,0 640x360 alpha 100"},
-                                                   {{160, 180}, "window 160,0 320x360 alpha 100"}};
+                                                   {{160, 180}, "window 0,0 320x360 alpha 100"}};
     for (const auto& [size, expected] : sizes) {
         slides->resize(size);
         EXPECT_TRUE(uitest::waitFor([&] { return stackOf(scene) == QStringList(expected); })) << expected;
@@ -257,17 +258,17 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
 
     const auto namesake = openWindow(Blue, {320, 180});
     ASSERT_TRUE(uitest::waitFor([&] {
-        return std::ranges::count_if(CaptureTargets::list().windows, [](const auto& window) {
+        return std::ranges::count_if(CaptureTargets::list().windows.open, [](const auto& window) {
                    return toQString(window.mTitle) == "Slides";
                }) == 2;
     }));
     slides.reset();
-    EXPECT_TRUE(shows(preview, {210, 50}, Placeholder));
-    EXPECT_TRUE(shows(preview, {264, 175}, PlaceholderIcon)) << "squeezed into the upright window";
+    EXPECT_TRUE(shows(preview, {50, 50}, Placeholder));
+    EXPECT_TRUE(shows(preview, {104, 175}, PlaceholderIcon)) << "squeezed into the upright window";
 
     slides = openWindow(Green, {320, 90});
     EXPECT_TRUE(shows(preview, {50, 100}, Green));
-    EXPECT_EQ(stackOf(scene), QStringList("window 0,90 640x180 alpha 100"));
+    EXPECT_EQ(stackOf(scene), QStringList("window 0,0 640x180 alpha 100"));
 
     // A renamed window is still the same one. That of another process has only inherited its handle.
     auto* const stored = DeviceManager::singleton()->getDeviceSetting("Video", "window", {}, scene.graphId());
@@ -281,22 +282,34 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     EXPECT_FALSE(isFound());
 }
 
-// A game that was left in a small window is in full screen again after the restart.
-TEST_F(Sources, AWindowThatWasSmallAtTheRestartFillsItsPlaceAgain)
+TEST_F(Sources, AScreenThatIsTurnedKeepsItsProportions)
 {
-    start();
-    const auto game = openWindow(Red, {320, 180});
-    addOpenWindow(loadScene("{a}"));
-    const auto becomes = [&](QSize size, const char* expected) {
-        game->resize(size);
-        EXPECT_TRUE(uitest::waitFor([&] {
-            return stackOf(*scenes->getGraph("{a}")) == QStringList(expected);
-        })) << expected;
+    const auto turnTo = [](const char* geometry) {
+        vc::harness::outputOf(
+            {"xrandr", "--delmonitor", "Turned", "--setmonitor", "Turned", geometry, "none"});
     };
-    becomes({160, 180}, "window 160,0 320x360 alpha 100");
+    vc::harness::outputOf({"xrandr", "--setmonitor", "Turned", "640/300x360/300+0+0", "none"});
     start();
-    loadScene("{a}");
-    becomes({640, 360}, "window 0,0 640x360 alpha 100");
+    CGraphManager* scene = &loadScene("{a}");
+    const QList<CaptureTargets::Screen> screens = CaptureTargets::list().screens;
+    const auto screen =
+        std::ranges::find(screens, "Turned", [](const auto& s) { return toQString(s.mName); });
+    ASSERT_NE(screen, screens.end());
+    ASSERT_TRUE(scene->addMonitorToGraph("screen", "Screen", *screen, true, true));
+    const auto isDrawnAs = [&](const char* expected) {
+        return uitest::waitFor([&] { return stackOf(*scene) == QStringList(expected); });
+    };
+    EXPECT_TRUE(isDrawnAs("screen 0,0 640x360 alpha 100"));
+    turnTo("360/300x640/300+0+0");
+    EXPECT_TRUE(isDrawnAs("screen 0,0 202x360 alpha 100"));
+    turnTo("640/300x360/300+0+0");
+    EXPECT_TRUE(isDrawnAs("screen 0,0 640x360 alpha 100"));
+    scenes->stopMainGraph();
+    turnTo("360/300x640/300+0+0");
+    start();
+    scene = &loadScene("{a}");
+    EXPECT_TRUE(isDrawnAs("screen 0,0 202x360 alpha 100"));
+    vc::harness::outputOf({"xrandr", "--delmonitor", "Turned"});
 }
 
 TEST_F(Sources, TwoWindowsOfOneTitleComeBackAsTwo)
@@ -308,30 +321,19 @@ TEST_F(Sources, TwoWindowsOfOneTitleComeBackAsTwo)
         const GraphVideoSourceInfo source = scene.videoSources().value(id);
         return source.bBuildFail ? QString() : source.strDevicePath;
     };
-    const auto add = [](CGraphManager& scene, const QString& id, const QWidget& window) {
-        CaptureTargets::Window target;
-        ASSERT_TRUE(uitest::waitFor([&] {
-            target = CaptureTargets::list().findWindow(QString::number(window.winId()), "Slides", {});
-            return target.mHandle == window.winId();
-        }));
-        ASSERT_TRUE(scene.addWindowToGraph(id, "Window", target));
-    };
     auto red = openWindow(Red, {320, 180}), blue = openWindow(Blue, {320, 180});
     add(first, "red", *red);
     add(first, "blue", *blue);
     add(second, "red too", *red);
     red.reset();
     blue.reset();
-    ASSERT_TRUE(uitest::waitFor([&] {
-        return handleOf(first, "red").isEmpty() && handleOf(first, "blue").isEmpty() &&
-               handleOf(second, "red too").isEmpty();
-    }));
-    SdkGraph::waitForAll(); // a window that is open when the loss is looked into counts as another one
+    // At once, as a game does that changes its mode.
     red = openWindow(Red, {320, 180});
     blue = openWindow(Blue, {320, 180});
+    const QStringList opened{QString::number(red->winId()), QString::number(blue->winId())};
     EXPECT_TRUE(uitest::waitFor([&] {
-        return !handleOf(first, "red").isEmpty() && !handleOf(first, "blue").isEmpty() &&
-               !handleOf(second, "red too").isEmpty();
+        return opened.contains(handleOf(first, "red")) && opened.contains(handleOf(first, "blue")) &&
+               opened.contains(handleOf(second, "red too"));
     }));
     EXPECT_NE(handleOf(first, "red"), handleOf(first, "blue"));
     EXPECT_EQ(handleOf(first, "red"), handleOf(second, "red too"));
@@ -343,7 +345,7 @@ TEST_F(Sources, AMinimisedWindowIsNotReplacedByItsNamesake)
     start();
     CGraphManager& scene = loadScene("{a}");
     auto slides = openWindow(Red, {320, 180});
-    addOpenWindow(scene);
+    add(scene, "window", *slides);
     const auto isMissing = [&](const QString& id) { return scene.videoSources()[id].bBuildFail; };
     // The same check brings back a missing picture.
     const auto waitForCheck = [&](const QString& picture) {

@@ -66,7 +66,7 @@ void WidgetCapDeviceInfo::showSource(const GraphVideoSourceInfo& source)
     const auto device = DeviceManager::singleton()->getDeviceController(source.strDeviceId);
     m_problem->setVisible(device && device->isAccessDenied());
     m_input->setText(inputText(source.strDeviceId));
-    const bool open = !source.bBuildFail && !source.bOpening && source.frameRate.height() > 0;
+    const bool open = source.state() == SourceState::Open && source.frameRate.height() > 0;
     const double rate = PanelWidgets::framesPerSecond(source.frameRate);
     m_capture->setText(open ? modeText(QSize(source.nWidth, source.nHeight), rate) : "–");
     const QString measured = CSceneManager::singleton()->getSourceFpsInfo(source.strDeviceId).fps;

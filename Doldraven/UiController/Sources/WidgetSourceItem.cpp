@@ -20,7 +20,6 @@ namespace {
 
 const char* failureOf(const GraphVideoSourceInfo& source)
 {
-    if (source.bOpening) return "LAB_CAMERA_OPENING";
     const bool isShared = Desktop::isWayland() && (source.nSourceType == GRAPH_SOURCE_MONITOR ||
                                                    source.nSourceType == GRAPH_SOURCE_WINDOW);
     if (isShared) return "LAB_SOURCE_NOT_SHARED";
@@ -74,7 +73,7 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
     const bool hidden = SceneEditor::isHidden(source);
     m_icon->setPixmap(Look::icon(sourceKind(source.type).icon).pixmap(PanelWidgets::iconSize));
     Look::setStyleProperty(m_name, "sourceHidden", hidden);
-    Look::setClass(m_details, record.bBuildFail && !record.bOpening ? "errorLabel" : "rowInfo");
+    Look::setClass(m_details, record.state() == SourceState::Missing ? "errorLabel" : "rowInfo");
     m_name->setFullText(m_scene.nameOf(source));
     m_details->setFullText(detailsOf(record));
     m_hide->setChecked(hidden);
@@ -83,7 +82,9 @@ void WidgetSourceItem::showSource(const OrderedSourceInfo& source)
 
 QString WidgetSourceItem::detailsOf(const GraphVideoSourceInfo& source) const
 {
-    if (source.bBuildFail) return uiText(failureOf(source));
+    if (source.state() == SourceState::Missing) return uiText(failureOf(source));
+    if (source.state() == SourceState::Opening && !FillId::isCopy(m_deviceId))
+        return uiText("LAB_CAMERA_OPENING");
     const QSize size(source.nWidth, source.nHeight);
     switch (source.nSourceType) {
     case GRAPH_SOURCE_VIDEO_DEVICE:
@@ -106,7 +107,6 @@ QString WidgetSourceItem::cameraDetails(const GraphVideoSourceInfo& source) cons
 {
     const CSceneManager* scenes = CSceneManager::singleton();
     if (FillId::isCopy(m_deviceId)) return uiText("LAB_CAMERA_FILL_COPY");
-    if (source.bOpening) return uiText("LAB_CAMERA_OPENING");
     // The record bar hides itself, so the row says that the device records.
     if (scenes->getDeviceRecordState(m_deviceId).recording) return uiText("LAB_CAMERA_RECORDING");
     const QString mode = PanelWidgets::modeText({source.nWidth, source.nHeight},

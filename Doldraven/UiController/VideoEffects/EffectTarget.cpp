@@ -17,7 +17,7 @@ std::optional<EffectTarget> EffectTarget::find(const QList<Scene>& scenes, const
     const auto scene = std::ranges::find_if(scenes, opensCamera);
     if (scene == scenes.end()) return std::nullopt;
     const GraphVideoSourceInfo& source = scene->sources[cameraId];
-    const bool open = !source.bBuildFail && !source.bOpening;
+    const bool open = source.state() == SourceState::Open;
     return EffectTarget{scene->graphId, cameraId, open ? source.nSourceId : -1, source.bBuildFail,
                         QSize(source.nWidth, source.nHeight)};
 }

@@ -63,32 +63,20 @@ DeviceSettingController::PluginPath DeviceSettingController::pluginPath(const QS
 
 QRectF DeviceSettingController::getPosition(QSize canvas) const
 {
-    return storedRect("Position", canvas);
-}
-
-QRectF DeviceSettingController::getPositionArea(QSize canvas) const
-{
-    return storedRect("Area", canvas);
-}
-
-QRectF DeviceSettingController::storedRect(const std::string& key, QSize canvas) const
-{
     const auto scale = [](int now, int stored) { return stored > 0 ? float(now) / float(stored) : 1.0f; };
     const QSize storedFor = getPositionCanvas();
     const float sx = scale(canvas.width(), storedFor.width());
     const float sy = scale(canvas.height(), storedFor.height());
-    return {sx * m_source.get(key + "_X", -1.0f), sy * m_source.get(key + "_Y", -1.0f),
-            sx * m_source.get(key + "_Width", -1.0f), sy * m_source.get(key + "_Height", -1.0f)};
+    return {sx * m_source.get("Position_X", -1.0f), sy * m_source.get("Position_Y", -1.0f),
+            sx * m_source.get("Position_Width", -1.0f), sy * m_source.get("Position_Height", -1.0f)};
 }
 
-void DeviceSettingController::setPosition(const QRectF& rect, QSize canvas, const QRectF& area)
+void DeviceSettingController::setPosition(const QRectF& rect, QSize canvas)
 {
-    for (const auto& [key, stored] : {std::pair(std::string("Position"), rect), {"Area", area}}) {
-        m_source.set(key + "_X", stored.x());
-        m_source.set(key + "_Y", stored.y());
-        m_source.set(key + "_Width", stored.width());
-        m_source.set(key + "_Height", stored.height());
-    }
+    m_source.set("Position_X", rect.x());
+    m_source.set("Position_Y", rect.y());
+    m_source.set("Position_Width", rect.width());
+    m_source.set("Position_Height", rect.height());
     m_source.set("Position_BaseOnW", canvas.width());
     m_source.set("Position_BaseOnH", canvas.height());
 }

@@ -58,10 +58,8 @@ public:
     // The rectangle is rescaled when it was stored for another canvas. All four values are negative when
     // none is stored.
     QRectF getPosition(QSize canvas) const;
-    // `area` is what the source was given, when its shape leaves some of that free.
-    void setPosition(const QRectF& rect, QSize canvas, const QRectF& area = {});
-    QRectF getPositionArea(QSize canvas) const; // empty when the rectangle is all of it
-    QSize getPositionCanvas() const;            // the canvas that the rectangle was stored for
+    void setPosition(const QRectF& rect, QSize canvas);
+    QSize getPositionCanvas() const; // the canvas that the rectangle was stored for
     // Always returns true.
     bool getCropRange(int& top, int& left, int& right, int& bottom) const;
     void setCropRange(int top, int left, int right, int bottom);
@@ -132,7 +130,6 @@ public:
     static void deleteProfile(const QString& profile);
 
 private:
-    QRectF storedRect(const std::string& key, QSize canvas) const;
     SettingsGroup baseGroup() const;
     const char* layoutPath(int mode) const;
 

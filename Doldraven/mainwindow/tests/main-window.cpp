@@ -349,7 +349,7 @@ TEST(MainWindow, NamesASharedWindowThatClosesOnAir)
     uitest::show(*slides);
     CaptureTargets::Window target;
     ASSERT_TRUE(waitFor([&] {
-        target = CaptureTargets::list().findWindow({}, "Slides", {});
+        target = CaptureTargets::list().windows.find({.title = "Slides"});
         return !target.mTitle.isEmpty();
     }));
     ASSERT_TRUE(app.scene().addWindowToGraph("window", "Slides", target));

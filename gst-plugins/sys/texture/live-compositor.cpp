@@ -5,9 +5,8 @@ qvxlivecompositor: mixes live textures at the pace of the clock, with or without
 
 It has the pad and background properties of d3d11compositor. Unlike an aggregator it never blocks an input,
 skips to the present when it is late, and can mix rarely or not at all ("frame-interval") without waking up.
-The downstream caps set the output format. A stalled input keeps its last frame. An input without a frame,
-because it is new or has ended, shows what was last seen at its "zorder", for up to ten or two seconds: so
-nothing beneath a source is uncovered while it is replaced.
+The downstream caps set the output format. A stalled input keeps its last frame. While a source is replaced,
+nothing beneath it is uncovered: see live-mixer.h.
 A buffer without a timestamp is a still: it is shown on arrival and never waited for.
 
 Signals, both from the mixing thread:

@@ -346,8 +346,7 @@ void LiveMixer::mix(Lock& lock)
     lock.lock();
 }
 
-// A source that ends or is replaced must not uncover what lies beneath it. Until the next one with the same
-// zorder delivers, the last picture stays. An input that was moved there stands in for nobody.
+// Keeps what was last seen in the place of a source that is replaced; see the header.
 void LiveMixer::coverGaps(std::vector<Layer>& layers, GstClockTime time)
 {
     std::vector<Layer*> waiting;

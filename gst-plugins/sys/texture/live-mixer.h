@@ -3,6 +3,14 @@
 // base time share them.
 //
 // Every member may be called from any thread. Inputs never block.
+//
+// What covers a source while it is replaced: the mixer goes on with what was last seen at a zorder while a
+// visible input there has no frame, for two seconds if the input has ended, and for ten if it has not begun.
+// So nothing beneath it is uncovered, as long as the others keep their part. The application (VideoSources,
+// CameraSource) adds the successor with the z-order of the source that it replaces, before it removes that
+// one. The engine sets the zorder of a new input first (GraphSources), and sends no frame of an image that
+// only holds the place of a source that is opening (QvxImageSourceProperty::mIsStandIn). An input that was
+// moved to the zorder covers for nobody.
 #pragma once
 #include "frame-queue.h"
 #include "layer.h"

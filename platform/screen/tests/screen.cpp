@@ -70,6 +70,25 @@ TEST_F(Screen, ListsWindowsThatAUserCanSwitchTo)
     EXPECT_EQ(std::pair(all[1].width, all[1].height), std::pair(270, 180));
 }
 
+TEST_F(Screen, RemembersWhichWindowWasThereBeforeAnotherHadClosed)
+{
+    windowLives();
+    Surface captured("Captured", red, {100, 100, 300, 200}), beside("Beside", red, {500, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(captured.id()) && listed(beside.id()); }));
+    EXPECT_EQ(windowLives()[captured.id()].process, getpid());
+    captured.minimise();
+    ASSERT_TRUE(eventually([&] { return !listed(captured.id()); }));
+    EXPECT_TRUE(windowLives()[captured.id()].isOpen());
+
+    captured.close();
+    Surface next("Next", red, {100, 100, 300, 200}); // at once
+    ASSERT_TRUE(eventually([&] { return listed(next.id()); }));
+    WindowLives lives = windowLives();
+    EXPECT_FALSE(lives[captured.id()].isOpen());
+    EXPECT_LT(lives[beside.id()].opened, lives[captured.id()].closed);
+    EXPECT_GE(lives[next.id()].opened, lives[captured.id()].closed);
+}
+
 TEST_F(Screen, WindowKeepsItsOwnContentAndReportsInOrder)
 {
     Surface window("Captured", red, {100, 100, 300, 200});

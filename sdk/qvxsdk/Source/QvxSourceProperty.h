@@ -52,6 +52,8 @@ public:
     QvxImageSourceProperty() : QvxSourceProperty(SOURCE_TYPE_IMAGE) {}
 
     QvxWString mPath;
+    // Holds a place until the real source is open. It sends no frames, so what was seen there stays.
+    bool mIsStandIn = false;
     QvxFeature<QvxSourceFPS> mFpsInfo;
 };
 

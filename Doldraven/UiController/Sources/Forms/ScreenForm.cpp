@@ -113,7 +113,7 @@ void ScreenForm::load(DeviceSettingController& settings, const GraphVideoSourceI
 {
     const QvxScreenInfo shown =
         CaptureTargets::listScreens().findScreen(settings.getMonitorName(), settings.getMonitorConnector());
-    for (int i = 0; i < m_screens.size() && !source.bBuildFail; ++i)
+    for (int i = 0; i < m_screens.size() && source.state() == SourceState::Open; ++i)
         if (m_screens[i].mIndex == shown.mIndex) m_loadedIndex = i;
     m_loadedHideCursor = settings.getHideCursor();
     m_forceSdr = settings.getForceSdr();

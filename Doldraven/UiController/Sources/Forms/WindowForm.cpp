@@ -98,7 +98,7 @@ bool WindowForm::applyEdit()
 
 void WindowForm::load(DeviceSettingController&, const GraphVideoSourceInfo& source)
 {
-    m_loadedHandle = source.bBuildFail ? 0 : source.strDevicePath.toULongLong();
+    m_loadedHandle = source.state() == SourceState::Open ? source.strDevicePath.toULongLong() : 0;
     m_list->selectionModel()->clear(); // the only window need not be the source's
     for (int row = 0; row < m_list->count(); ++row)
         if (m_list->item(row)->data(handleRole).toULongLong() == m_loadedHandle) m_list->setCurrentRow(row);

@@ -37,7 +37,7 @@ protected:
     // Also updates the capture element.
     virtual screen::Target choose(GstElement* capture) = 0;
     // On the watch's thread.
-    virtual void postChange(Watch::Event, const Watch::State&) {}
+    virtual void onRenamed(const std::string&) {}
 
     GstElement* mCapture = nullptr; // of the pipeline
 
@@ -80,7 +80,11 @@ private:
 
     void report(Watch::Event event, const Watch::State& state)
     {
-        if (event != Watch::Event::Lost && event != Watch::Event::Back) return postChange(event, state);
+        if (event == Watch::Event::Renamed) return onRenamed(state.name);
+        if (event == Watch::Event::Resized) {
+            const Event::SizeChangedEventMessage message({state.width, state.height});
+            return postEvent(Event::SOURCE_EVENT_SIZE_CHANGED, &message);
+        }
         mPresent = event == Watch::Event::Back;
         postEvent(mPresent ? Event::SOURCE_EVENT_BACK : Event::SOURCE_EVENT_ERROR);
     }
@@ -186,15 +190,7 @@ private:
         return {-1, isWanted};
     }
 
-    void postChange(Watch::Event event, const Watch::State& state) override
-    {
-        if (event == Watch::Event::Resized) {
-            const Event::SizeChangedEventMessage message({state.width, state.height});
-            postEvent(Event::SOURCE_EVENT_SIZE_CHANGED, &message);
-        } else {
-            postTitle(toString(state.name));
-        }
-    }
+    void onRenamed(const std::string& title) override { postTitle(toString(title)); }
 
     void postTitle(const QvxWString& title)
     {

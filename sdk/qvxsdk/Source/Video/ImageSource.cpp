@@ -45,19 +45,6 @@ GstPtr<GstSample> wrap(GdkPixbuf* picture)
     return GstPtr<GstSample>(gst_sample_new(buffer.get(), caps.get(), nullptr, nullptr));
 }
 
-bool isTransparent(const GdkPixbuf* picture)
-{
-    if (!gdk_pixbuf_get_has_alpha(picture)) return false;
-    const guint8* const pixels = gdk_pixbuf_read_pixels(picture);
-    const std::size_t width = std::size_t(gdk_pixbuf_get_width(picture));
-    const std::size_t stride = std::size_t(gdk_pixbuf_get_rowstride(picture));
-    const std::size_t height = std::size_t(gdk_pixbuf_get_height(picture));
-    for (std::size_t y = 0; y < height; ++y)
-        for (std::size_t x = 0; x < width; ++x)
-            if (pixels[y * stride + x * 4 + 3]) return false;
-    return true;
-}
-
 class ImageSource final : public SourceOf<QvxImageSourceProperty, VideoOnlySource> {
 public:
     explicit ImageSource(const SourceArguments& arguments)
@@ -91,6 +78,7 @@ private:
 
     QvxResult postrunPipeline() override
     {
+        if (mProperty.mIsStandIn) return SUCCESS;
         mReading = std::make_shared<Reading>();
         mReading->source = this;
         std::thread(read, mReading, vc::text::toUtf8(mProperty.mPath.getString())).detach();
@@ -124,12 +112,9 @@ private:
         GError* error = nullptr;
         GstPtr<GdkPixbuf> picture = decodeImage(path, reading->cancel.get(), &error);
         const GstPtr<GError> failure(error);
-        // A transparent picture holds a place, as for a camera that is opening. It sends no frames, so the
-        // mixer goes on with what was seen there and uncovers nothing.
-        const bool hidesNothing = picture && isTransparent(picture.get());
         const std::lock_guard lock(reading->mutex);
         ImageSource* const source = std::exchange(reading->source, nullptr);
-        if (source && !hidesNothing)
+        if (source)
             source->show(std::move(picture), failure ? failure->message : "Failed to decode the image.",
                          g_cancellable_is_cancelled(reading->cancel.get()));
         reading->ended.notify_all();

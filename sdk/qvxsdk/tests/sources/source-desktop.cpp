@@ -206,10 +206,14 @@ TEST(Shares, AreSourcesLikeMonitorsAndWindows)
     EXPECT_TRUE(windowHost.hears(1));
     EXPECT_EQ(windowHost.size, (QvxResolution{300, 200}));
     EXPECT_TRUE(shows(window, green));
+    Wayland::desktop("size screen 300x400");
+    EXPECT_TRUE(host.hears(2));
+    EXPECT_EQ(host.size, (QvxResolution{300, 400}));
 
     Wayland::desktop("stop");
-    EXPECT_TRUE(host.hears(2) && windowHost.hears(2));
+    EXPECT_TRUE(host.hears(4) && windowHost.hears(2));
     EXPECT_TRUE(shows(wide, black) && shows(upright, black));
-    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_ERROR, SOURCE_EVENT_ERROR));
+    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_SIZE_CHANGED, SOURCE_EVENT_SIZE_CHANGED,
+                                         SOURCE_EVENT_ERROR, SOURCE_EVENT_ERROR));
     EXPECT_THAT(windowHost.told(), ElementsAre(SOURCE_EVENT_SIZE_CHANGED, SOURCE_EVENT_ERROR));
 }

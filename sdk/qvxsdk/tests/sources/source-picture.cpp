@@ -141,6 +141,21 @@ TEST(Images, AreShownWithTheirColoursAndTransparency)
     }
 }
 
+// What was seen in the place of a stand-in stays there, because it sends no frame.
+TEST(Images, ThatAreTransparentHaveFramesAndAStandInHasNone)
+{
+    const Folder folder;
+    const std::filesystem::path clear = folder / "clear.png", snapshot = folder / "snapshot.png";
+    outputOf({"convert", "-size", "100x80", "xc:none", "PNG32:" + clear.string()});
+    for (const bool isStandIn : {false, true}) {
+        Source::QvxImageSourceProperty property = image(clear);
+        property.mIsStandIn = isStandIn;
+        RunningGraph shown(property);
+        const QvxResult saved = shown.controller().takeSnapshot(IMAGE_FORMAT_PNG, wide(snapshot).c_str());
+        EXPECT_EQ(saved == SUCCESS, !isStandIn) << saved;
+    }
+}
+
 // Each of these was shown wrongly or not at all by GStreamer's own decoders.
 TEST(Images, OfRareKindsAreShownAsTheyAre)
 {
