@@ -73,6 +73,13 @@ std::string multipart(const DOWNLOAD_INFO_REQUEST& request, const QString& bound
 struct QorvServerController::ListQuery {
     const char* name;
     void (*store)(Lists& lists, const QJsonArray& array);
+
+    template <auto list>
+    static void fill(Lists& lists, const QJsonArray& array)
+    {
+        using Records = std::remove_reference_t<decltype(lists.*list)>;
+        lists.*list = parseRecords<typename Records::value_type>(array);
+    }
 };
 
 QorvServerController* QorvServerController::getInstance()
@@ -97,12 +104,11 @@ void QorvServerController::init(QObject* owner, Done done)
 
 void QorvServerController::fetchList(QObject* owner, std::size_t index, const Done& done)
 {
-    static constexpr ListQuery QUERIES[] = {
-        {"country",
-         [](Lists& lists, const QJsonArray& array) { lists.countries = parseRecords<CountryInfo>(array); }},
-        {"os", [](Lists& lists,
-                  const QJsonArray& array) { lists.systems = parseRecords<SupportOsTypeInfo>(array); }},
-    };
+    static constexpr ListQuery QUERIES[] = {{"country", ListQuery::fill<&Lists::countries>},
+                                            {"p_category", ListQuery::fill<&Lists::categories>},
+                                            {"p_category_s", ListQuery::fill<&Lists::subCategories>},
+                                            {"os", ListQuery::fill<&Lists::systems>},
+                                            {"show_download", ListQuery::fill<&Lists::downloadTypes>}};
     if (index == std::size(QUERIES)) {
         m_initialised = true;
         return done(true);

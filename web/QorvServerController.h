@@ -32,7 +32,8 @@ public:
     // Whether there is a service to ask.
     static bool isSetUp();
 
-    // Fetches the lists of countries and systems. Once both are there, further calls send nothing.
+    // Fetches the lists of countries, categories, systems and download types. Once all are there, further
+    // calls send nothing.
     void init(QObject* owner, Done done);
     // Fetches the products of the attached devices, which getDeviceBasicInfo() looks up.
     void updateDeviceList(QObject* owner, const QStringList& devicePaths, Done done);
@@ -75,7 +76,10 @@ signals:
 private:
     struct Lists {
         QList<CountryInfo> countries;
+        QList<BigClassInfo> categories;
+        QList<SmallClassInfo> subCategories;
         QList<SupportOsTypeInfo> systems;
+        QList<DownloadTypeInfo> downloadTypes;
         QList<SupportProductInfo> products;
     };
     struct ListQuery;

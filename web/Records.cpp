@@ -19,8 +19,18 @@ const std::vector<Field<CountryInfo>> FIELDS<CountryInfo>{{"id", &CountryInfo::i
                                                           {"country_abb", &CountryInfo::country_abb},
                                                           {"country_name", &CountryInfo::country_name}};
 template <>
+const std::vector<Field<BigClassInfo>> FIELDS<BigClassInfo>{
+    {"id", &BigClassInfo::id}, {"category", &BigClassInfo::category}, {"date", &BigClassInfo::date}};
+template <>
+const std::vector<Field<SmallClassInfo>> FIELDS<SmallClassInfo>{{"id", &SmallClassInfo::id},
+                                                                {"category_s", &SmallClassInfo::category_s},
+                                                                {"date", &SmallClassInfo::date}};
+template <>
 const std::vector<Field<SupportOsTypeInfo>> FIELDS<SupportOsTypeInfo>{{"id", &SupportOsTypeInfo::id},
                                                                       {"os", &SupportOsTypeInfo::os}};
+template <>
+const std::vector<Field<DownloadTypeInfo>> FIELDS<DownloadTypeInfo>{
+    {"id", &DownloadTypeInfo::id}, {"show_d_name", &DownloadTypeInfo::show_d_name}};
 template <>
 const std::vector<Field<SupportProductInfo>> FIELDS<SupportProductInfo>{
     {"id", &SupportProductInfo::id},           {"p_name", &SupportProductInfo::p_name},
@@ -64,6 +74,9 @@ QList<Record> parseRecords(const QJsonArray& array)
 }
 
 template QList<CountryInfo> parseRecords(const QJsonArray&);
+template QList<BigClassInfo> parseRecords(const QJsonArray&);
+template QList<SmallClassInfo> parseRecords(const QJsonArray&);
 template QList<SupportOsTypeInfo> parseRecords(const QJsonArray&);
+template QList<DownloadTypeInfo> parseRecords(const QJsonArray&);
 template QList<SupportProductInfo> parseRecords(const QJsonArray&);
 template QList<ReturnDetialInfo> parseRecords(const QJsonArray&);

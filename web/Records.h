@@ -10,8 +10,21 @@ struct CountryInfo {
     QString id, country_abb, country_name;
 };
 
+struct BigClassInfo {
+    QString id, category, date;
+};
+
+struct SmallClassInfo {
+    QString id, category_s, date;
+};
+
 struct SupportOsTypeInfo {
     QString id, os;
+};
+
+// A kind of download, such as a driver or a manual.
+struct DownloadTypeInfo {
+    QString id, show_d_name;
 };
 
 // A product that has releases. d_pnpid is its device key, see QorvServerController::extractDeviceKey().

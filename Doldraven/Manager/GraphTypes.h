@@ -106,8 +106,7 @@ struct SourceFpsInfo {
 struct VideoEncoderSupport {
     bool h264 = false, hevc = false, av1 = false;
     bool nvidiaH264 = false, nvidiaHevc = false, nvidiaAv1 = false;
-    bool amdH264 = false, amdHevc = false, amdAv1 = false;
-    bool tenBit = false;
+    bool tenBit = false, tenBitAv1 = false; // for HDR
 };
 
 struct GraphAudioSourceInfo {

@@ -62,7 +62,6 @@ public:
 
     bool eventFilter(QObject*, QEvent* event) override
     {
-        if (event->type() == QEvent::Hide && !event->spontaneous()) abandonEditing();
         if (event->type() == QEvent::Show || event->type() == QEvent::Hide) updatePainter();
         return false;
     }
@@ -77,9 +76,6 @@ protected:
 
     void onValueEdited(const char* key, const QVariant& value) override
     {
-        if (key == QLatin1String(Keystone::Confirmed))
-            m_beforeEditing =
-                value.toBool() ? std::nullopt : std::optional(std::pair(source().deviceId, values()));
         VideoEffectPlugin::onValueEdited(key, value);
         if (key == QLatin1String(Keystone::Mode))
             sendAnalytics(true, 1, "AdjustModeSettingCurrentIndex", value.toInt());
@@ -106,14 +102,6 @@ protected:
     }
 
 private:
-    // Whoever leaves the page in the middle of a change keeps the correction that was there.
-    void abandonEditing()
-    {
-        const auto before = std::exchange(m_beforeEditing, {});
-        if (before && before->first == source().deviceId && Keystone::isEditing(values()))
-            change(before->second);
-    }
-
     void storeCorners(const Keystone::Marks& inPreview)
     {
         EffectValues next = values();
@@ -136,7 +124,6 @@ private:
 
     std::shared_ptr<const DeviceInfoController> m_device;
     QSize m_frame{1920, 1080};
-    std::optional<std::pair<QString, EffectValues>> m_beforeEditing; // with the camera's id
     QPointer<EffectPanel> m_page;
     QPointer<DialogKeystonePainter> m_painter;
 };

@@ -97,7 +97,6 @@ protected:
         const auto show = [=, this] {
             mode->setEnabled(m_mode.has_value());
             note->setText(m_notice ? uiText(m_notice).toHtmlEscaped() : firmwareNote());
-            note->setVisible(m_notice || (m_hasAnswered && !m_mode));
         };
         panel.addControl(note, [show](const EffectValues&) { show(); });
         Texts::onLanguageChange(note, show);
@@ -127,7 +126,6 @@ private:
     {
         ++m_lastQuery;
         m_mode.reset();
-        m_hasAnswered = false;
     }
 
     void ask()
@@ -139,7 +137,6 @@ private:
             QMetaObject::invokeMethod(this, [=, this] {
                 if (query != m_lastQuery) return;
                 m_mode = mode;
-                m_hasAnswered = true;
                 showValues();
             });
         });
@@ -164,7 +161,6 @@ private:
     }
 
     std::optional<bool> m_mode; // of the device, once it has answered; only then the switch is usable
-    bool m_hasAnswered = false;
     int m_lastQuery = 0;
     const char* m_notice = nullptr;
 };

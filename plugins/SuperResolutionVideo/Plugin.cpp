@@ -58,13 +58,6 @@ protected:
         });
     }
 
-    // The switch stays off where the source would not gain, so the next click takes the choice back.
-    void onValueEdited(const char* key, const QVariant& value) override
-    {
-        const bool isRefused = std::string_view(key) == OnOff && !isUpscaled(m_frame, canvas());
-        VideoEffectPlugin::onValueEdited(key, isRefused ? !values().isOn() : value);
-    }
-
     // Unlike in the other effects, this switches off.
     void restoreDefaults() override { change(EffectValues(SuperResolution::table)); }
 

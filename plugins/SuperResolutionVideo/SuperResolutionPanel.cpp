@@ -88,12 +88,9 @@ void fillPanel(EffectPanel& panel, RtxCapabilityChecker* checker, const std::fun
     if (checker) addSdkButtons(noSdkPage, *checker);
     panel.addControl(noDevicePage);
     panel.addControl(noCardPage);
-    panel.addControl(noSdkPage, [=](const EffectValues& values) {
-        const auto [support, isUpscaled] = state();
-        const bool isInUse = values.isOn() && support == Support::Usable && isUpscaled;
+    panel.addControl(noSdkPage, [=](const EffectValues&) {
+        const Support support = state().support;
         onOff->setEnabled(support == Support::Usable);
-        onOff->setChecked(isInUse);
-        level->setEnabled(isInUse);
         for (QWidget* control : {level, note}) control->setVisible(support == Support::Usable);
         noDevicePage->setVisible(support == Support::NoDevice);
         noCardPage->setVisible(support == Support::NoCard);

@@ -1,5 +1,4 @@
-// The controls of super resolution, or the reason why it cannot be used. The switch shows whether it is in
-// use; the user's choice stays stored where it cannot be.
+// The controls of super resolution, or the reason why it cannot be used.
 #pragma once
 #include "plugins/SuperResolutionVideo/SuperResolutionRules.h"
 #include "plugins/frame/EffectValues.h"

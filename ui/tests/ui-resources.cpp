@@ -186,12 +186,15 @@ TEST(Look, AWindowTakesTheBundledFontsOfEachLanguage)
 
 TEST(Look, TheFontsOfEachLanguageHaveAllItsCharacters)
 {
+    // Qt finds their scripts in the fonts of the other languages.
+    const QRegularExpression languageNames("LAB_(CHINA|JAPAN|SOUTH|TAIWAN|THAILAND)\t.*");
     for (const QString& table : QDir(":/Ts").entryList()) {
         Look::setFontsFor(table.section('.', 0, 0));
         QList<QRawFont> fonts;
         for (const QString& family : QApplication::font().families())
             fonts << QRawFont::fromFont(QFont(family), QFontDatabase::Any);
-        const std::u32string text = readFile(":/Ts/" + table).remove('\n').remove('\t').toStdU32String();
+        const std::u32string text =
+            readFile(":/Ts/" + table).remove(languageNames).remove('\n').remove('\t').toStdU32String();
         for (const char32_t character : std::set(text.begin(), text.end()))
             EXPECT_TRUE(std::ranges::any_of(
                 fonts, [&](const QRawFont& font) { return font.supportsCharacter(character); }))

@@ -91,7 +91,11 @@ TEST_F(SoftwareCatalogue, FindsDevicesAndReleases)
     }
     EXPECT_TRUE(init());
     EXPECT_TRUE(init());
-    EXPECT_EQ(service.requests(script).size(), 2u);
+    QStringList lists;
+    for (const auto& request : service.requests(script))
+        for (const char* list : {"country", "p_category", "p_category_s", "os", "show_download"})
+            if (request.field(list) == "show") lists << list;
+    EXPECT_EQ(lists.join(' '), "country p_category p_category_s os show_download");
 
     ASSERT_TRUE(catalogue.getDeviceBasicInfo(camera));
     EXPECT_EQ(catalogue.getDeviceBasicInfo(camera)->id, "61");

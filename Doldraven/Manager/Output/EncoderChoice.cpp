@@ -13,7 +13,7 @@ constexpr VideoMode softwareLimit{{1920, 1080}, 60};
 
 QList<QvxVideoEncoder> videoPreference(VideoCodec codec, bool hdr)
 {
-    const QList av1{VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_SOFTWARE};
+    const QList av1{VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_AMD};
     const QList hdrHevc{VIDEO_ENCODER_H265_NVIDIA, VIDEO_ENCODER_H265_AMD};
     const QList otherHevc{VIDEO_ENCODER_H265_HARDWARE, VIDEO_ENCODER_H265_SOFTWARE};
     const QList h264{VIDEO_ENCODER_H264_NVIDIA, VIDEO_ENCODER_H264_AMD, VIDEO_ENCODER_H264_HARDWARE,
@@ -26,7 +26,7 @@ QList<QvxVideoEncoder> videoPreference(VideoCodec codec, bool hdr)
     case VideoCodec::HEVC:
         return hdrHevc + otherHevc + h264;
     case VideoCodec::AV1:
-        return av1 + h264;
+        return av1 + QList{VIDEO_ENCODER_AV1_SOFTWARE} + h264;
     }
     return h264;
 }
@@ -112,14 +112,22 @@ SupportedEncoders SupportedEncoders::query()
 {
     const auto video = QvxEncoderInfo::getSupportedVideoEncoders();
     const auto audio = QvxEncoderInfo::getSupportedAudioEncoders();
-    return {{video.begin(), video.end()}, {audio.begin(), audio.end()}};
+    SupportedEncoders supported{
+        .video = {video.begin(), video.end()}, .tenBitVideo = {}, .audio = {audio.begin(), audio.end()}};
+    std::ranges::copy_if(video, std::back_inserter(supported.tenBitVideo), [](QvxVideoEncoder encoder) {
+        QvxVideoEncoderCapability capability;
+        return QvxEncoderInfo::getVideoEncoderCapability(encoder, capability) == QVXSDK::SUCCESS &&
+               capability.mHDRSupport;
+    });
+    return supported;
 }
 
 OutputResult findVideoEncoder(const SupportedEncoders& supported, const QString& format, bool hdr,
                               QvxVideoEncoder& encoder)
 {
     if (supported.video.isEmpty()) return {OutputResult::NoVideoEncoders, OutputResult::videoEncoderError};
-    if (pickFirst(videoPreference(codecOf(format), hdr), supported.video, encoder)) return {};
+    const auto& usable = hdr ? supported.tenBitVideo : supported.video;
+    if (pickFirst(videoPreference(codecOf(format), hdr), usable, encoder)) return {};
     return {hdr ? OutputResult::NoHdrEncoder : OutputResult::NoEncoderForFormat,
             OutputResult::videoEncoderError};
 }

@@ -40,6 +40,7 @@ struct StreamSettings {
 
 struct SupportedEncoders {
     QList<QVXSDK::Encoder::QvxVideoEncoder> video;
+    QList<QVXSDK::Encoder::QvxVideoEncoder> tenBitVideo; // those of them that can record HDR
     QList<QVXSDK::Encoder::QvxAudioEncoder> audio;
 
     // Asks the SDK. The first call probes every encoder: not for the GUI thread.

@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Output/EncoderProbe.h"
-#include <qvxsdk/Encoder/QvxEncoderInfo.h>
+#include "Doldraven/Manager/Output/EncoderChoice.h"
 
 using namespace QVXSDK::Encoder;
 
@@ -7,30 +7,22 @@ namespace {
 
 VideoEncoderSupport probe()
 {
-    // Loads the AAC encoder's plug-in. That takes 80 ms and blocks all element creation and every other
-    // library that is being loaded, which is too long on air and would delay the window at the start.
-    std::ignore = QvxEncoderInfo::getSupportedAudioEncoders();
-    const auto encoders = QvxEncoderInfo::getSupportedVideoEncoders();
-    const auto has = [&](auto... kinds) { return (std::ranges::count(encoders, kinds) + ...) > 0; };
-    const auto takesTenBits = [](QvxVideoEncoder encoder) {
-        QvxVideoEncoderCapability capability;
-        return QvxEncoderInfo::getVideoEncoderCapability(encoder, capability) == QVXSDK::SUCCESS &&
-               capability.mHDRSupport;
-    };
-    const QvxVideoEncoder hdrEncoders[] = {VIDEO_ENCODER_H265_NVIDIA, VIDEO_ENCODER_AV1_NVIDIA,
-                                           VIDEO_ENCODER_H265_AMD, VIDEO_ENCODER_AV1_SOFTWARE};
+    // This also loads the AAC encoder's plug-in. That takes 80 ms and blocks all element creation and every
+    // other library that is being loaded, which is too long on air and would delay the window at the start.
+    const SupportedEncoders found = SupportedEncoders::query();
+    const auto has = [&](auto... kinds) { return (found.video.contains(kinds) || ...); };
+    const auto canRecordHdr = [&](auto... kinds) { return (found.tenBitVideo.contains(kinds) || ...); };
+    const bool tenBitAv1 = canRecordHdr(VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_AMD);
     return {.h264 = has(VIDEO_ENCODER_H264_VT, VIDEO_ENCODER_H264_VT_HW, VIDEO_ENCODER_H264_SOFTWARE,
                         VIDEO_ENCODER_H264_HARDWARE, VIDEO_ENCODER_H264_NVIDIA, VIDEO_ENCODER_H264_AMD),
             .hevc = has(VIDEO_ENCODER_H265_VT, VIDEO_ENCODER_H265_VT_HW, VIDEO_ENCODER_H265_SOFTWARE,
                         VIDEO_ENCODER_H265_HARDWARE, VIDEO_ENCODER_H265_NVIDIA, VIDEO_ENCODER_H265_AMD),
-            .av1 = has(VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_SOFTWARE),
+            .av1 = has(VIDEO_ENCODER_AV1_NVIDIA, VIDEO_ENCODER_AV1_AMD, VIDEO_ENCODER_AV1_SOFTWARE),
             .nvidiaH264 = has(VIDEO_ENCODER_H264_NVIDIA),
             .nvidiaHevc = has(VIDEO_ENCODER_H265_NVIDIA),
             .nvidiaAv1 = has(VIDEO_ENCODER_AV1_NVIDIA),
-            .amdH264 = has(VIDEO_ENCODER_H264_AMD),
-            .amdHevc = has(VIDEO_ENCODER_H265_AMD),
-            .amdAv1 = has(VIDEO_ENCODER_AV1_SOFTWARE), // stands in for that vendor's encoder
-            .tenBit = std::ranges::any_of(hdrEncoders, takesTenBits)};
+            .tenBit = tenBitAv1 || canRecordHdr(VIDEO_ENCODER_H265_NVIDIA, VIDEO_ENCODER_H265_AMD),
+            .tenBitAv1 = tenBitAv1};
 }
 
 } // namespace

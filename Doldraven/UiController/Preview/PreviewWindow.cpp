@@ -1,6 +1,5 @@
 #include "Doldraven/UiController/Preview/PreviewWindow.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Util/Settings/Constants.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"
 #include "ui/Desktop.h"
@@ -17,8 +16,7 @@ PreviewWindow::PreviewWindow()
 {
     setObjectName("PreviewWindow");
     setMinimumSize(500, 500);
-    Texts::onLanguageChange(
-        this, [this] { setWindowTitle(uiText("LAB_PREVIEW_TITLE") + " – " + PRODUCT_SHORT_NAME); });
+    Texts::onLanguageChange(this, [this] { setWindowTitle(uiText("LAB_VIDEO_PREVIEW_WINDOWS")); });
 
     m_toast->setObjectName("previewToast");
     m_toast->setAttribute(Qt::WA_NativeWindow); // only a native window shows above the video

@@ -169,22 +169,20 @@ TEST_F(KeystoneDialog, CornersMoveOnlyWhileTheyAreEditedAndKeepTheirOrder)
     drag(defaults[2], {0.5, 0.9});
     EXPECT_EQ(values.get("KeystonePointRightBottom", "unchanged"), "unchanged");
 
-    const QString finished = topLeft();
     operate({"btnEditDetectResult"});
     drag({stopped[0].toDouble(), stopped[1].toDouble()}, {0.2, 0.2});
-    EXPECT_NE(topLeft(), finished);
+    const QString dragged = topLeft();
     auto* const panel = page.findChild<QWidget*>("effectFilterWidget");
     panel->hide();
-    EXPECT_EQ(topLeft(), finished) << "the change was not confirmed";
+    EXPECT_TRUE(marks->shape().isEmpty());
     panel->show();
-    EXPECT_TRUE(marks->shape().isEmpty()) << "the correction is off";
+    EXPECT_EQ(topLeft(), dragged);
+    EXPECT_FALSE(marks->shape().isEmpty()) << "editing goes on";
 
     operate({"KeystoneCorrectionModeList", 1});
     operate({"restoreButton"});
     EXPECT_EQ(topLeft(), "0.15 0.05");
     EXPECT_FALSE(marks->shape().isEmpty());
-    panel->hide();
-    EXPECT_TRUE(marks->shape().isEmpty());
     EXPECT_EQ(analytics.events, (QStringList{"KeystoneCorrection EnableKeystoneCorrection on 1",
                                              "KeystoneCorrection AdjustModeSettingCurrentIndex on 1"}));
 }

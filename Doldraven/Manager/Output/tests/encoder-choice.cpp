@@ -7,10 +7,14 @@ using namespace std::chrono_literals;
 
 namespace {
 
-SupportedEncoders computerWith(const QList<int>& video, const QList<int>& audio = {4, 5})
+SupportedEncoders computerWith(const QList<int>& video, const QList<int>& audio = {4, 5},
+                               const QList<int>& eightBit = {})
 {
     SupportedEncoders supported;
-    for (const int id : video) supported.video.append(QvxVideoEncoder(id));
+    for (const int id : video) {
+        supported.video.append(QvxVideoEncoder(id));
+        if (!eightBit.contains(id)) supported.tenBitVideo.append(QvxVideoEncoder(id));
+    }
     for (const int id : audio) supported.audio.append(QvxAudioEncoder(id));
     return supported;
 }
@@ -22,6 +26,7 @@ TEST(EncoderChoice, PrefersHardwareAndFallsBackToH264)
         const char* format;
         bool hdr;
         int expected; // the encoder, or the error code
+        QList<int> eightBit = {};
     } cases[] = {
         {{6, 7, 13, 8}, "H.264", false, 8},
         {{6, 7, 13}, "h.264", false, 13},
@@ -30,18 +35,21 @@ TEST(EncoderChoice, PrefersHardwareAndFallsBackToH264)
         {{9, 10, 8}, "HEVC", false, 10},
         {{8, 9}, "hevc", false, 9},
         {{6}, "HEVC", false, 6},
-        {{15, 12}, "av1", false, 12},
+        {{15, 12, 22}, "av1", false, 12},
+        {{22, 8}, "AV1", false, 22},
         {{11, 8}, "AV1", false, 8},
         {{8, 14}, "H.264", true, 14},
         {{11, 15}, "AV1", true, 15},
-        {{11}, "AV1", true, 11},
+        {{11, 22}, "AV1", true, 11},
+        {{11, 14, 12, 15}, "AV1", true, 14, {11, 12, 15}},
         {{}, "H.264", false, -1002},
         {{8, 9, 12}, "HEVC", true, -1003},
         {{16, 17}, "HEVC", false, -1004},
     };
     for (const auto& c : cases) {
         QvxVideoEncoder encoder = VIDEO_ENCODER_NONE;
-        const OutputResult result = findVideoEncoder(computerWith(c.listed), c.format, c.hdr, encoder);
+        const OutputResult result =
+            findVideoEncoder(computerWith(c.listed, {}, c.eightBit), c.format, c.hdr, encoder);
         EXPECT_EQ(result.ok() ? int(encoder) : result.code, c.expected) << "case " << &c - cases;
     }
 }
@@ -58,7 +66,7 @@ TEST(EncoderChoice, StreamsInTheStoredFormatAndHdrInHevc)
                  {"AV1", true, VIDEO_ENCODER_H265_AMD}};
     for (const auto& [format, hdr, expected] : cases) {
         const StreamTargetInfo target{.nWidth = 1280, .nHeight = 720, .nFps = 30, .strEncoder = format};
-        const EncoderPlan plan = planStreamEncoder(computerWith({6, 9, 14, 15}), target, {.hdr = hdr});
+        const EncoderPlan plan = planStreamEncoder(computerWith({6, 9, 14, 22}), target, {.hdr = hdr});
         EXPECT_EQ(plan.param.mVideoProfile.mEncoder, expected) << format;
     }
 }
@@ -112,7 +120,7 @@ TEST(EncoderChoice, LimitsSoftwareEncodersTo1080p60)
     EXPECT_EQ(planStreamEncoder(computerWith({6}), target, {}).result.code, OutputResult::SoftwareLimit);
     StreamTargetInfo av1 = target;
     av1.strEncoder = "AV1";
-    EXPECT_EQ(planStreamEncoder(computerWith({15}), av1, {}).result.code, OutputResult::SoftwareLimit);
+    EXPECT_EQ(planStreamEncoder(computerWith({22}), av1, {}).result.code, OutputResult::SoftwareLimit);
     const EncoderPlan plan = planStreamEncoder(computerWith({8}), target, {.portrait = true});
     EXPECT_TRUE(plan.result.ok());
     EXPECT_EQ(plan.param.mVideoProfile.mResultion, QVXSDK::QvxResolution(1440, 2560));

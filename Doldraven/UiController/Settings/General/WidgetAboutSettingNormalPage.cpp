@@ -24,13 +24,14 @@
 
 namespace {
 
-// Those without texts are not offered. Each has its own name, which its speakers find in any language.
+// Those without texts are not offered.
 constexpr struct {
-    const char* name;
+    const char* nameId;
     const char* language;
-} languages[] = {{"English", "en_US"}, {"简体中文", "zh_CN"}, {"Français", "fr_FR"}, {"日本語", "ja_JP"},
-                 {"Русский", "ru_RU"}, {"한국어", "ko_KR"},   {"Español", "es_ES"},  {"繁體中文", "zh_TW"},
-                 {"ไทย", "th_TH"},     {"Deutsch", "de_DE"}};
+} languages[] = {{"LAB_Global", "en_US"}, {"LAB_CHINA", "zh_CN"},  {"LAB_FRANCE", "fr_FR"},
+                 {"LAB_JAPAN", "ja_JP"},  {"LAB_RUSSIA", "ru_RU"}, {"LAB_SOUTH", "ko_KR"},
+                 {"LAB_SPAIN", "es_ES"},  {"LAB_TAIWAN", "zh_TW"}, {"LAB_THAILAND", "th_TH"},
+                 {"LAB_GERMANY", "de_DE"}};
 
 GlobalSettingController& settings()
 {
@@ -86,7 +87,7 @@ void WidgetAboutSettingNormalPage::createLanguageList(QVBoxLayout* page)
     m_language->setObjectName("cbbLanguage");
     for (const auto& entry : languages)
         if (Texts::hasLanguage(entry.language))
-            m_language->addItem(QString::fromUtf8(entry.name), QString(entry.language));
+            m_language->addItem(uiText(entry.nameId), QString(entry.language));
     Build::addField(page, "LAB_CAM_SETTING_LANGUAGE", m_language);
     connect(m_language, &QComboBox::currentIndexChanged, this, &WidgetAboutSettingNormalPage::chooseLanguage);
 }

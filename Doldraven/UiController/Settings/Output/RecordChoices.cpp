@@ -30,7 +30,7 @@ VideoFormats videoFormats(VideoCodec stored, const VideoEncoderSupport& found, b
     VideoFormats formats;
     if (!hdr) formats.offered << H264;
     if (found.hevc) formats.offered << HEVC;
-    if (found.av1) formats.offered << AV1;
+    if (hdr ? found.tenBitAv1 : found.av1) formats.offered << AV1;
     formats.used = formats.offered.contains(stored) ? stored : formats.offered.value(0);
     formats.isFinal = !hdr;
     return formats;

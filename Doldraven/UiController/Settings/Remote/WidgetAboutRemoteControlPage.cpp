@@ -93,9 +93,9 @@ void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)
     m_passwordName = Build::addField(section, "LAB_PASSWORD", m_password);
     m_passwordName->setObjectName("labelPassword");
 
-    m_showQrCode = Build::addButton(section, "btnShowQrCode", "LAB_SHOW_QR_CODE");
-    section->setAlignment(m_showQrCode, Qt::AlignLeft);
-    connect(m_showQrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
+    auto* showQrCode = Build::addButton(section, "btnShowQrCode", "LAB_SHOW_QR_CODE");
+    section->setAlignment(showQrCode, Qt::AlignLeft);
+    connect(showQrCode, &QPushButton::clicked, this, &WidgetAboutRemoteControlPage::showQrCode);
 }
 
 void WidgetAboutRemoteControlPage::showEvent(QShowEvent* event)
@@ -120,9 +120,8 @@ void WidgetAboutRemoteControlPage::showPortState(bool listening)
 {
     m_portState->setPixmap(Look::icon(listening ? "ic_green_circle" : "ic_red_circle").pixmap(20));
     Texts::bindToolTip(m_portState, listening ? "LAB_WEBSOCKET_ENABLED" : "LAB_WEBSOCKET_PORT_ERROR");
-    // These are about the stored port, which the QR code has too, not about one that is being typed.
+    // This is about the stored port, not about one that is being typed.
     m_portError->setHidden(listensOnStoredPort());
-    m_showQrCode->setEnabled(listensOnStoredPort());
 }
 
 // Nothing is stored while the user types.

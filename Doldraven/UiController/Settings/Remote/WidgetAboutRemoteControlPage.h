@@ -7,7 +7,6 @@ class DialogWebSocketQrCode;
 class QCheckBox;
 class QLabel;
 class QLineEdit;
-class QPushButton;
 class QVBoxLayout;
 
 class WidgetAboutRemoteControlPage : public QWidget {
@@ -35,6 +34,5 @@ private:
     QCheckBox* m_requirePassword;
     QLabel* m_passwordName;
     QLineEdit* m_password;
-    QPushButton* m_showQrCode;
     DialogWebSocketQrCode* m_qrCode = nullptr;
 };

@@ -64,7 +64,7 @@ TEST(DeviceSettings, ACardThatChangesItsModeComesBackWithItsPageAndItsVideo)
     QWidget& dialog = openSettings(app, "rbtn_4_Mjpg144");
     auto& mode = find<QCheckBox>(dialog, "OnOffSwitch");
     require([&] { return mode.isEnabled() && mode.isChecked(); }, "the mode");
-    EXPECT_FALSE(find(dialog, "label_mjpg144").isVisible()) << "the firmware is recent enough";
+    EXPECT_TRUE(visibleText(dialog).contains("recent firmware"));
     screenshot(dialog, "settings-4k144");
 
     ModalAnswer keep("btnCancel");
@@ -126,7 +126,6 @@ TEST(DeviceSettings, OldFirmwareCannotChangeItsMode)
         else
             letRun(1s);
         EXPECT_EQ(mode.isEnabled(), enabled) << version;
-        EXPECT_TRUE(waitFor([&] { return find(dialog, "label_mjpg144").isVisible() != enabled; })) << version;
     }
     click(dialog, "btnClose");
 }

@@ -15,6 +15,7 @@ TEST(RecordChoices, OfferTheFormatsOfTheEncodersAndShowTheOneInUse)
 {
     const VideoEncoderSupport unknown, software{.h264 = true, .hevc = true}, basic{.h264 = true};
     const VideoEncoderSupport all{.h264 = true, .hevc = true, .av1 = true};
+    const VideoEncoderSupport hdr{.hevc = true, .av1 = true, .tenBitAv1 = true};
     using enum VideoCodec;
     const struct {
         VideoCodec stored;
@@ -29,8 +30,9 @@ TEST(RecordChoices, OfferTheFormatsOfTheEncodersAndShowTheOneInUse)
         {.stored = HEVC, .found = all, .offered = {H264, HEVC, AV1}, .used = HEVC, .isFinal = true},
         {.stored = AV1, .found = software, .offered = {H264, HEVC}, .used = H264, .isFinal = true},
         {.stored = HEVC, .found = basic, .offered = {H264}, .used = H264, .isFinal = true},
-        {.stored = H264, .found = all, .hdr = true, .offered = {HEVC, AV1}, .used = HEVC, .isFinal = false},
-        {.stored = AV1, .found = all, .hdr = true, .offered = {HEVC, AV1}, .used = AV1, .isFinal = false},
+        {.stored = H264, .found = all, .hdr = true, .offered = {HEVC}, .used = HEVC, .isFinal = false},
+        {.stored = AV1, .found = all, .hdr = true, .offered = {HEVC}, .used = HEVC, .isFinal = false},
+        {.stored = AV1, .found = hdr, .hdr = true, .offered = {HEVC, AV1}, .used = AV1, .isFinal = false},
     };
     for (const auto& entry : cases) {
         const auto formats = RecordChoices::videoFormats(entry.stored, entry.found, entry.hdr);
