@@ -5,7 +5,7 @@
 //     Background::later(exists, this, [this](bool exists) { … });    // on this object's thread
 //
 // The threads are never joined, so nobody waits for the call: neither a dialog that closes nor the program's
-// end.
+// end, which does wait for the threads of QThreadPool::globalInstance().
 #pragma once
 #include <QFileInfo>
 #include <QFutureWatcher>
@@ -51,14 +51,14 @@ inline bool hasFolder(const QString& path)
 // Passes the result to `done`, unless `context` was deleted in the meantime. QFuture::then() crashes in that
 // case before Qt 6.5.
 template <class Job, class Done>
-void later(Job job, QObject* context, Done done)
+void later(Job job, QObject* context, Done done, QThreadPool& pool = threads())
 {
     auto* const watcher = new QFutureWatcher<std::invoke_result_t<Job>>(context);
     QObject::connect(watcher, &QFutureWatcherBase::finished, context, [watcher, done = std::move(done)] {
         watcher->deleteLater();
         done(watcher->result());
     });
-    watcher->setFuture(QtConcurrent::run(&threads(), std::move(job)));
+    watcher->setFuture(QtConcurrent::run(&pool, std::move(job)));
 }
 
 } // namespace Background

@@ -2,6 +2,7 @@
 #include "platform/process/process.h"
 #include "platform/screen/portal.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -13,7 +14,6 @@
 #include <QRegularExpression>
 #include <QSaveFile>
 #include <QStandardPaths>
-#include <QThreadPool>
 #include <QTimer>
 #include <QUrl>
 #include <QWindow>
@@ -66,7 +66,7 @@ bool Desktop::openAddress(const QString& address)
 // Looks at the folder on a worker, because a network drive can take seconds.
 void Desktop::openFolder(const QString& path)
 {
-    QThreadPool::globalInstance()->start([path] {
+    Background::threads().start([path] {
         const QFileInfo folder(path);
         if (folder.isDir())
             QMetaObject::invokeMethod(qApp, [path = folder.absoluteFilePath()] { showInFileManager(path); });

@@ -3,13 +3,13 @@
 #include "Doldraven/Util/Tool.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
+#include "ui/Background.h"
 #include "ui/Desktop.h"
 #include <QCoreApplication>
 #include <QDir>
 #include <QSaveFile>
 #include <QStandardPaths>
 #include <QStorageInfo>
-#include <QThreadPool>
 #include <openssl/evp.h>
 
 namespace {
@@ -93,7 +93,7 @@ bool Tool::ensureVireocastPath(QString& path)
 // A network drive can take seconds to create the folder.
 void Tool::openFolder()
 {
-    QThreadPool::globalInstance()->start([] {
+    Background::threads().start([] {
         QString folder = GlobalSettingController::getInstance()->getSnapshotPath();
         ensureVireocastPath(folder);
         Desktop::openFolder(folder);

@@ -87,17 +87,21 @@ bool isSerialTaken(const std::string& folder)
     settings::List others = store.get(othersKey, settings::List());
     const auto isOther = [&](const std::string& port) { return std::ranges::count(others, port) > 0; };
     if (isOther(port)) return true;
-    std::set<std::string> candidates{port};
+    std::set<std::string> connected{port};
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/sys/bus/usb/devices", error))
-        if (identity(entry.path()) == own)
-            if (const std::string otherPort = portOf(std::filesystem::canonical(entry, error));
-                !isOther(otherPort))
-                candidates.insert(otherPort);
+        if (identity(entry.path()) == own) connected.insert(portOf(std::filesystem::canonical(entry, error)));
     std::string owner = store.get(ownerKey, "");
-    if (!candidates.contains(owner)) store.set(ownerKey, owner = *candidates.begin());
+    if (!connected.contains(owner))
+        store.set(ownerKey, owner = *std::ranges::find_if_not(connected, isOther));
     if (owner == port) return false;
-    others.push_back(port);
+    // An empty port is that of a device that has moved here. The owner may come to use it.
+    const auto left =
+        std::ranges::find_if_not(others, [&](const std::string& other) { return connected.contains(other); });
+    if (left == others.end())
+        others.push_back(port);
+    else
+        *left = port;
     store.set(othersKey, others);
     return true;
 }

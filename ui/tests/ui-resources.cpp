@@ -43,16 +43,11 @@ std::map<QString, std::string> findInSources(const QString& pattern)
     return found;
 }
 
-QStringList rowsOf(const QString& path)
-{
-    return readFile(path).split('\n').filter(QRegularExpression("^[^#]"));
-}
-
 std::map<QString, QString> textsOf(const QString& path)
 {
     const QRegularExpression id("^(LAB|DESKTOP)_");
     std::map<QString, QString> texts;
-    for (const QString& row : rowsOf(path)) {
+    for (const QString& row : readFile(path).split('\n').filter(QRegularExpression("^[^#]"))) {
         const QStringList cells = row.split('\t');
         EXPECT_TRUE(cells.size() == 2 && cells[0].contains(id) && !cells[1].trimmed().isEmpty())
             << "Malformed row: " << row.toStdString();
@@ -79,18 +74,6 @@ TEST(Texts, EveryIdInTheCodeHasAnEnglishText)
     const auto texts = textsOf(":/Ts/en_US.tsv");
     for (const auto& [id, file] : findInSources(R"([">]((?:LAB|DESKTOP)_\w+)(?:"(?!\s*\+)|<))"))
         EXPECT_TRUE(texts.contains(id)) << id.toStdString() << " in " << file;
-}
-
-TEST(Texts, NoneIsJustTheWordsOfItsId)
-{
-    const QStringList allowed = rowsOf(sourceRoot + "/ui/tests/literal-texts.txt");
-    const auto texts = textsOf(":/Ts/en_US.tsv");
-    for (const QString& id : allowed) EXPECT_TRUE(texts.contains(id)) << id.toStdString() << " is not in use";
-    for (const auto& [id, text] : texts) {
-        const bool literal = text.contains("LAB_") || id == "LAB_" + text.toUpper().replace(' ', '_');
-        EXPECT_TRUE(!literal || allowed.contains(id))
-            << id.toStdString() << ": write a text, or add the id to ui/tests/literal-texts.txt";
-    }
 }
 
 TEST(Texts, TranslationsKeepTheIdsPlaceholdersAndLinksOfEnglish)

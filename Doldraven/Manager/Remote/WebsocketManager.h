@@ -31,7 +31,9 @@ public:
     // Starts or stops the server as the attached devices demand. The first call creates it, and from then on
     // it follows them by itself. Call it when the last recording or stream has ended.
     void refreshServerForSupportedDevices();
-    // Returns false without such a device, or when the port is taken.
+    // Whether there is such a device, or the server goes on without one. The settings show its page then.
+    bool mayListen() const;
+    // Returns false if it may not, or when the port is taken.
     bool ensureServerListeningOnPort(quint16 port);
     // Closes all connections and listens on another port.
     bool setPort(int port);
@@ -68,7 +70,6 @@ private:
     WebsocketManager();
     ~WebsocketManager() override;
     void messageHandlerWhenRunning(const QString& type, const QJsonObject& data, const RemoteReply& reply);
-    bool mayListen() const;
     void stop(const QString& reason);
     void send(int intent, const QString& type, const QJsonObject& data);
     void sendSceneList();

@@ -156,7 +156,7 @@ void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
         }
         return isInPlace;
     };
-    Background::later(moveFiles, this, [this, isComplete](bool isInPlace) {
+    const auto finished = [this, isComplete](bool isInPlace) {
         installing.removeOne(this);
         m_step.reset();
         if (isComplete && (!isInPlace || !m_plugin.isDownloaded())) {
@@ -164,7 +164,8 @@ void PluginModels::finish(bool isComplete, QFuture<void> downloadEnd)
             m_failure = uiText("LAB_DOWNLOAD_DAMAGED");
         }
         emit changed();
-    });
+    };
+    Background::later(moveFiles, this, finished, *QThreadPool::globalInstance());
     emit changed();
 }
 

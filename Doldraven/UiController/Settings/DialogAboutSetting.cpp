@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 
-#include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/UiController/Settings/DeviceSettings/DeviceSettingHost.h"
 #include "Doldraven/UiController/Settings/General/WidgetAboutSettingNormalPage.h"
 #include "Doldraven/UiController/Settings/Hotkey/WidgetHotkeyPage.h"
@@ -44,9 +44,9 @@ struct TabRow {
     bool (*isOffered)() = nullptr;
 };
 
-bool hasRemoteControlDevice()
+bool isRemoteControlOffered()
 {
-    return DeviceManager::singleton()->hasRemoteControlDevice();
+    return WebsocketManager::singleton()->mayListen();
 }
 
 // Top to bottom.
@@ -60,7 +60,7 @@ constexpr TabRow TABS[] = {
      create<WidgetAboutVirtualCamPage>},
     {DialogAboutSetting::Shortcuts, "rbtn_6_HotKey", "LAB_HOT_KEY", "LAB_HOT_KEY", create<WidgetHotkeyPage>},
     {DialogAboutSetting::RemoteControl, "rbtn_7_RemoteControl", "LAB_WEBSOCKET_REMOTE",
-     "LAB_WEBSOCKET_REMOTE", create<WidgetAboutRemoteControlPage>, hasRemoteControlDevice},
+     "LAB_WEBSOCKET_REMOTE", create<WidgetAboutRemoteControlPage>, isRemoteControlOffered},
     {DialogAboutSetting::Support, "rbtn_2_Faq", "LAB_SUGGESTION_REPORT", "LAB_SUGGESTION_REPORT",
      create<WidgetAboutFeedbackPage>},
 };

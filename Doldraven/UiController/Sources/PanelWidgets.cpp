@@ -74,6 +74,10 @@ QFileDialog* saveFolderChooser(QWidget* parent, const QString& folder)
     auto* chooser = new QFileDialog(parent, uiText("LAB_CHANGE_PATH"), start);
     chooser->setFileMode(QFileDialog::Directory);
     chooser->setOptions(QFileDialog::ShowDirsOnly | QFileDialog::DontResolveSymlinks);
+    // Typing a path over another one can leave both selected, for which Qt emits filesSelected() only.
+    QObject::connect(chooser, &QFileDialog::filesSelected, chooser, [chooser](const QStringList& folders) {
+        if (folders.size() > 1) emit chooser->fileSelected(folders.last());
+    });
     DialogFrame::addTo(*chooser);
     return chooser;
 }

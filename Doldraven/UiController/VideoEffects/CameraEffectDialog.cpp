@@ -44,6 +44,7 @@ CameraEffectDialog::CameraEffectDialog(const QList<WidgetEffectFunctionItem*>& r
     m_preview = std::make_unique<SourcePreview>(*m_surface);
     m_state = add<QLabel>(right, "previewState");
     m_state->setAlignment(Qt::AlignCenter);
+    m_state->hide(); // or the preview could start before the surface has the whole height
     right->setStretch(0, 1);
     right->setStretch(1, 1);
     m_pages->addFooter(right);

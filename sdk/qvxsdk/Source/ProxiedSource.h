@@ -10,8 +10,9 @@
 //     BaseSource* makeImageSource(const SourceArguments& arguments) { return new ImageSource(arguments); }
 //
 // Start with its type and its property in QvxSourceProperty.h: the compiler then names the places that lack
-// it. ReferenceSource.cpp is a small source to copy. What a controller offers beyond the common operations
-// are the interfaces of SourceOperations.h that the class implements.
+// it. To copy from, there are Video/ImageSource.cpp for a still picture and ReferenceSource.cpp for moving
+// ones. What a controller offers beyond the common operations are the interfaces of SourceOperations.h that
+// the class implements.
 #pragma once
 #include "platform/gst/ptr.h"
 #include "qvxsdk/DataFlow/FPSMonitor.h"

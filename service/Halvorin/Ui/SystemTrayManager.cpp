@@ -1,5 +1,6 @@
 #include "service/Halvorin/Ui/SystemTrayManager.h"
 #include "service/Halvorin/Core/ConfigRepository.h"
+#include "service/Halvorin/Core/Identity.h"
 #include "service/Halvorin/Core/WindowsUtils.h"
 #include "service/Halvorin/Station/StationController.h"
 #include "service/Halvorin/Ui/AppManagerWindow.h"
@@ -69,8 +70,13 @@ void SystemTrayManager::buildMenu()
 void SystemTrayManager::show()
 {
     m_icon.show();
-    if (ConfigRepository::instance().takeRestored())
-        showMessage(tr("DESKTOP_SERVICE_TITLE"), tr("DESKTOP_SETTINGS_RESTORED"), QSystemTrayIcon::Warning);
+    if (!ConfigRepository::instance().takeRestored()) return;
+    const QString title = tr("DESKTOP_SERVICE_TITLE"), text = tr("DESKTOP_SETTINGS_RESTORED");
+    if (QSystemTrayIcon::isSystemTrayAvailable())
+        showMessage(title, text, QSystemTrayIcon::Warning);
+    else // at log-in no window opens that could show it
+        m_notice = std::make_unique<vc::session::Notification>(Identity::application, title.toStdString(),
+                                                               text.toStdString());
 }
 
 void SystemTrayManager::handleIconActivated(QSystemTrayIcon::ActivationReason reason)

@@ -1,6 +1,7 @@
 // The tray icon with its menu, and the owner of the service's windows, which it creates on first use.
 // There is one, on the GUI thread. Without a tray, the status window offers the menu.
 #pragma once
+#include "platform/session/session.h"
 #include "service/Halvorin/Ui/UpdateFlow.h"
 #include <QMenu>
 #include <QSystemTrayIcon>
@@ -42,6 +43,7 @@ private:
     QSystemTrayIcon m_icon;
     QAction* m_checkUpdate = nullptr;
     UpdateFlow m_updates;
+    std::unique_ptr<vc::session::Notification> m_notice;
     std::unique_ptr<MainWindow> m_mainWindow;
     std::unique_ptr<AppManagerWindow> m_appManager;
     std::unique_ptr<MockClientWindow> m_mockClient;

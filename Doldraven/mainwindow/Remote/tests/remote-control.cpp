@@ -42,11 +42,11 @@ public:
     {
         return QString::fromStdString(vc::harness::contents(m_folder / "output")).trimmed();
     }
-    // Returns the output; an error fails the test.
+    // Returns the output, and throws it if the client failed.
     QString finish()
     {
         require([&] { return !m_process.running(); }, "the remote client");
-        EXPECT_EQ(m_process.wait(), 0) << output().toStdString();
+        if (m_process.wait() != 0) throw std::runtime_error(output().toStdString());
         return output();
     }
 
@@ -143,6 +143,11 @@ TEST(RemoteControl, ALostCameraOrServiceLeavesTheUserInControl)
                    settings().getWebSocketPassword()});
     require([&] { return client.output() == "streaming"; }, "the stream");
     device.unplug();
+    DialogAboutSetting& dialog = *app.window().ensureAboutSettingWindow();
+    dialog.open();
+    dialog.showPage(remoteControlTab);
+    EXPECT_TRUE(find(dialog, "WidgetAboutRemoteControlPage").isVisible());
+    dialog.accept();
     service.stop();
     EXPECT_EQ(client.finish(), "streaming\nreconnecting\n1001 No device supports remote control");
 }

@@ -129,7 +129,7 @@ protected:
     // Each test begins without cameras.
     void SetUp() override
     {
-        for (const char* port : {"2", "3", "4", "5"}) {
+        for (const char* port : {"2", "3", "4", "5", "6"}) {
             try {
                 cameras.unplug(port);
             } catch (const std::runtime_error&) {
@@ -268,6 +268,14 @@ TEST_F(Devices, KeepTheirIdsInAnyOrder)
     EXPECT_EQ(findCaptureFilter(remaining.mPath.getString(), node), SUCCESS);
     EXPECT_EQ(node, "/dev/" + cameras.state("5").node);
     EXPECT_EQ(plug(equal(4, "0001")), third);
+
+    // The later one moves to another port, and the owner to the one that has become free.
+    cameras.unplug("5");
+    ASSERT_TRUE(eventually([] { return cameraList().size() == 3; }));
+    EXPECT_NE(plug(equal(6, "0001")), third);
+    cameras.unplug("4");
+    ASSERT_TRUE(eventually([] { return cameraList().size() == 3; }));
+    EXPECT_EQ(plug(equal(5, "0001")), third);
 }
 
 // The other one, on the lower port, would take the serial number if the next program only looked at both.

@@ -1,5 +1,6 @@
 // The installed program, driven from outside, on desktops with and without a tray.
 #include "Companion.h"
+#include "tests/harness/desktopservices.h"
 #include "tests/harness/display.h"
 #include <sstream>
 
@@ -49,8 +50,11 @@ struct Program : Companion {
 
 TEST_F(Program, WithoutATrayTheWindowOpensAndASecondStartBringsItBack)
 {
+    DesktopServices desktop;
+    std::filesystem::resize_file(vc::paths::config() / "Halvorin.conf", 5);
     Process service = start();
     ASSERT_TRUE(soon([] { return statusWindow().has_value(); })) << contents(scratch / "output");
+    EXPECT_TRUE(soon([&] { return desktop.notifications().size() == 1; })) << "of the restored settings";
     ASSERT_TRUE(closeStatusWindow());
     Process second = start();
     ASSERT_TRUE(soon([&] { return !second.running(); }));

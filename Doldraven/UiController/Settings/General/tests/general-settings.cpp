@@ -8,7 +8,6 @@
 #include "ui/Texts.h"
 #include <QCheckBox>
 #include <QComboBox>
-#include <QFileDialog>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <fstream>
@@ -43,7 +42,7 @@ protected:
     void chooseFolder(const QString& chosen)
     {
         ModalAnswer answer([&](QWidget& box) {
-            static_cast<QFileDialog&>(box).setDirectory(chosen);
+            for (const QString& path : {folder.path(), chosen}) type(box, "fileNameEdit", path);
             static_cast<QDialog&>(box).accept();
         });
         click(dialog, "btnChangePath");

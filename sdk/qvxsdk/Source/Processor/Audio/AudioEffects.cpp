@@ -180,8 +180,8 @@ constexpr Effect effects[] = {
 
 std::span<const Effect> audioEffects(int channels)
 {
-    const std::span all(effects);
-    return channels <= 2 ? all : all.last(1);
+    if (channels <= 2) return effects;
+    return {std::ranges::find(effects, VOLUME, &Effect::type), 1};
 }
 
 GstElement* createEffect(const Effect& effect, int channels, const QvxAudioProcessorParam& param)
