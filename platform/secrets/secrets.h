@@ -13,7 +13,7 @@
 namespace vc::secrets {
 
 // Returns an empty string when there is no value or its key is lost; the stored bytes are then kept. Plain
-// text left by an older version is protected in passing.
+// text that was written into the file by hand is protected in passing.
 VC_API std::string get(settings::Store& store, std::string_view key);
 // Returns false and stores nothing when the user's key cannot be created.
 VC_API bool set(settings::Store& store, std::string_view key, std::string_view text);

@@ -4,7 +4,7 @@
 //   using vc::settings::store;
 //   store().set("Global/AutoUpdate", false);
 //   store().get("Global/AutoUpdate", true)              the default decides the type
-//   store("Halvorin").get("WebSocketPort", 43668)
+//   store("Halvorin").get("server_port", "12345")
 //   store().remove("StreamProfile/" + segment(id));     with all that lies below
 //
 // Any thread may call. Reads and writes touch memory only; a written value is visible to the process at once

@@ -58,7 +58,7 @@ TEST(Step, DISABLED_Write)
 {
     EXPECT_TRUE(secrets::set(store(), "StreamProfile/1/Key", streamKey));
     EXPECT_TRUE(secrets::set(store(), "StreamProfile/1/Token", ""));
-    store().set("StreamProfile/2/Key", streamKey); // as an older version left it
+    store().set("StreamProfile/2/Key", streamKey); // written by hand
 }
 
 TEST(Step, DISABLED_Read)
