@@ -175,15 +175,20 @@ double VideoLine::getBacklog() const
 void VideoLine::fillSlots(GstClockTime until)
 {
     const bool isBehind = timeOf(mNextSlot) < until && getBacklog() >= maxBacklog / 2;
-    while (timeOf(mNextSlot) < until) isBehind ? void(++mNextSlot) : pushFrame();
+    while (timeOf(mNextSlot) < until) isBehind ? void(takeSlot()) : pushFrame();
+}
+
+GstClockTime VideoLine::takeSlot()
+{
+    ++mCounters.frames;
+    return timeOf(mNextSlot++);
 }
 
 void VideoLine::pushFrame()
 {
-    const GstClockTime time = timeOf(mNextSlot++);
-    const bool pushed =
-        push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time);
-    ++(pushed ? mCounters.frames : mCounters.drops);
+    const GstClockTime time = takeSlot();
+    if (!push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time))
+        ++mCounters.drops;
 }
 
 // The copies fit between two frames, since the next one after the pause follows the last one before it.

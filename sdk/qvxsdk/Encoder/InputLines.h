@@ -40,7 +40,7 @@ private:
 };
 
 struct Counters {
-    std::atomic<std::uint64_t> frames = 0;
+    std::atomic<std::uint64_t> frames = 0; // due at the encoder's frame rate, whether it takes them or not
     std::atomic<std::uint64_t> drops = 0;
 };
 
@@ -99,6 +99,7 @@ private:
     double getBacklog() const override;
     void pushFrame(); // mFrame into the next slot
     void fillSlots(GstClockTime until);
+    GstClockTime takeSlot(); // returns its time
     GstClockTime timeOf(std::uint64_t slot) const;
 
     const QvxFrameRate mRate;
