@@ -146,6 +146,7 @@ TEST(RecordJournal, GivesWayToANewRecording)
     for (const bool isRepairing : {true, false}) {
         SCOPED_TRACE(isRepairing);
         std::ofstream(path) << "cut off";
+        std::ofstream(folder / "a.mp4.new") << "another file";
         std::ofstream(entry) << path.string();
         const std::vector<RecordJournal::Entry> abandoned = takeAbandoned();
         ASSERT_EQ(abandoned.size(), 1u);
@@ -159,6 +160,7 @@ TEST(RecordJournal, GivesWayToANewRecording)
         EXPECT_EQ(::write(old.get(), "an index", 8), isRepairing ? 8 : -1);
         EXPECT_FALSE(RecordJournal::open(abandoned[0]));
         EXPECT_EQ(vc::harness::contents(path), text);
+        EXPECT_EQ(vc::harness::contents(folder / "a.mp4.new"), "another file");
         EXPECT_TRUE(takeAbandoned().empty());
         journal.complete();
     }
