@@ -153,7 +153,7 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
     if (time + halfSlot <= timeOf(mNextSlot)) return; // its slot is taken
     if (mFrame) fillSlots(time - std::min(time, halfSlot));
     mFrame = vc::addRef(gst_sample_get_buffer(sample));
-    pushFrame();
+    if (!pushFrame()) ++mCounters.drops;
 }
 
 void VideoLine::repeat(GstClockTime until)
@@ -175,7 +175,7 @@ double VideoLine::getBacklog() const
 void VideoLine::fillSlots(GstClockTime until)
 {
     const bool isBehind = timeOf(mNextSlot) < until && getBacklog() >= maxBacklog / 2;
-    while (timeOf(mNextSlot) < until) isBehind ? void(takeSlot()) : pushFrame();
+    while (timeOf(mNextSlot) < until) isBehind ? void(takeSlot()) : void(pushFrame());
 }
 
 GstClockTime VideoLine::takeSlot()
@@ -184,11 +184,10 @@ GstClockTime VideoLine::takeSlot()
     return timeOf(mNextSlot++);
 }
 
-void VideoLine::pushFrame()
+bool VideoLine::pushFrame()
 {
     const GstClockTime time = takeSlot();
-    if (!push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time))
-        ++mCounters.drops;
+    return push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time);
 }
 
 // The copies fit between two frames, since the next one after the pause follows the last one before it.

@@ -97,7 +97,7 @@ private:
     void add(GstSample* sample, GstClockTime time) override;
     void repeat(GstClockTime until) override;
     double getBacklog() const override;
-    void pushFrame(); // mFrame into the next slot
+    bool pushFrame(); // mFrame into the next slot; false: dropped
     void fillSlots(GstClockTime until);
     GstClockTime takeSlot(); // returns its time
     GstClockTime timeOf(std::uint64_t slot) const;
