@@ -127,6 +127,17 @@ TEST_F(EncoderInput, CountsTheFramesThatASlowEncoderLoses)
     EXPECT_GT(counters.drops, 400);
 }
 
+TEST_F(EncoderInput, ASlowEncoderLosesNoAudio)
+{
+    gst_element_set_state(pipeline.get(), GST_STATE_PAUSED);
+    isSlow = true;
+    AudioLine line(cuts, source.get());
+    for (int i = 0; i < 300; ++i) sendAudio(line, i * 10 * GST_MSECOND);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    finish(line);
+    EXPECT_EQ(bytes, 3 * 48000 * 4);
+}
+
 TEST_F(EncoderInput, PausesCutWholeFrames)
 {
     VideoLine line(cuts, source.get(), frame, {50, 1}, counters);
