@@ -1,8 +1,11 @@
 // A long show with the real application at 1080p30: a camera with noise reduction, a screen, a text, a
 // microphone with noise suppression, a recording, a stream and a client of the virtual camera, while a remote
-// control switches the scene every ten seconds.
+// control switches the scene every five seconds.
 //
 //   build/alone 7200 --fresh with-sound with-display with-camera test_bench-hour [MINUTES]
+//
+// What the memory grows by counts after three minutes, when each scene has been on air and all queues have
+// been full; that takes a show of ten minutes.
 //
 // The camera flashes and a second microphone beeps once a second, which shows lost time in the files and the
 // offset between video and audio. Prints each figure and its limit.
@@ -17,6 +20,7 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QTcpServer>
+#include <malloc.h>
 
 using namespace journey;
 using namespace uitest;
@@ -27,7 +31,8 @@ namespace {
 
 constexpr int mode1080p30 = 11;
 constexpr double rate = 30;
-constexpr double secondsPerScene = 10;
+constexpr double secondsPerScene = 5;
+constexpr double settlingMinutes = 3;
 
 GlobalSettingController& settings()
 {
@@ -68,7 +73,7 @@ void createScenes(const RunningApp& app, const QString& camera)
 }
 
 struct Usage {
-    double megabytes = 0;
+    double resident = 0, heap = 0; // MB; the heap without the free blocks that it keeps
     qsizetype files = 0;
 };
 
@@ -76,7 +81,9 @@ Usage currentUsage()
 {
     const QByteArrayList pages =
         QByteArray::fromStdString(vc::harness::contents("/proc/self/statm")).split(' ');
+    const auto heap = mallinfo2();
     return {pages.value(1).toDouble() * double(sysconf(_SC_PAGESIZE)) / 1e6,
+            double(heap.uordblks + heap.hblkhd) / 1e6,
             QDir("/proc/self/fd").entryList(QDir::Files | QDir::System | QDir::NoDotAndDotDot).size()};
 }
 
@@ -149,23 +156,22 @@ TEST(Hour, OnAir)
                     QString("ws://127.0.0.1:%1").arg(settings().getWebSocketPort()).toStdString(),
                     settings().getWebSocketPassword().toStdString(), std::to_string(secondsPerScene)});
 
-    // The twelfth part of the show is the fifth minute of an hour.
     const unsigned dropped = camera.state().dropped;
-    Usage early;
+    Usage early, now;
     for (int part = 1; part <= 12; ++part) {
+        const bool isSettling = minutes * (part - 1) / 12 < settlingMinutes;
         letRun(std::chrono::milliseconds(qint64(minutes * 5000)));
-        const Usage now = currentUsage();
-        if (part == 1) early = now;
-        std::printf("%5.1f min: %.0f MB, %lld open files\n", minutes * part / 12, now.megabytes,
-                    static_cast<long long>(now.files));
+        now = currentUsage();
+        if (isSettling) early = now;
+        std::printf("%5.1f min: %.0f MB resident, %.0f MB of heap, %lld open files\n", minutes * part / 12,
+                    now.resident, now.heap, static_cast<long long>(now.files));
         std::fflush(stdout);
     }
-    const Usage late = currentUsage();
     EXPECT_TRUE(remote.running());
-    std::printf("memory %+.1f %% (5), open files %+.1f %% (5), %u camera frames dropped (0)\n",
-                100 * (late.megabytes / early.megabytes - 1),
-                100.0 * double(late.files - early.files) / double(early.files),
-                camera.state().dropped - dropped);
+    std::printf("after %.0f minutes: resident %+.0f MB (20), heap %+.0f MB (0), open files %+lld (0)\n"
+                "%u camera frames dropped (0)\n",
+                settlingMinutes, now.resident - early.resident, now.heap - early.heap,
+                static_cast<long long>(now.files - early.files), camera.state().dropped - dropped);
     const std::size_t received = vc::harness::contents(folder / "frames").size();
     std::printf("the virtual camera's client received %zu frames\n", received);
     remote.stop();

@@ -167,7 +167,7 @@ void onRecordEvent(int, Graph::QvxRecordEvent event, void*)
     if (event == Graph::RECORD_INPUT_STALLED) std::puts("the video or audio input has stalled");
     if (event == Graph::RECORD_DISK_FULL) std::puts("the disk is full");
     if (event == Graph::RECORD_FAILED) std::puts("the recording has failed");
-    if (event == Graph::RECORD_DATA_LOST) std::puts("the disk is too slow, and the recording has a gap");
+    if (event == Graph::RECORD_DATA_LOST) std::puts("parts of the recording are missing");
     if (event == Graph::RECORD_CONTINUED) std::puts("the recording continues in another file");
 }
 

@@ -66,7 +66,7 @@ void GraphRecording::onRecordEvent(int recordId, Graph::QvxRecordEvent event, vo
         UI_LOG(Warning) << "An input of recording" << recordId << "has stalled";
     auto& recording = *static_cast<GraphRecording*>(self);
     if (event == Graph::RECORD_DATA_LOST) {
-        UI_LOG(Error) << "The disk is too slow for recording" << recordId;
+        UI_LOG(Error) << "Parts of recording" << recordId << "are missing";
         recording.m_callbacks.lostData();
     }
     QvxWString path;

@@ -1,72 +1,59 @@
 #include "frame-pool.h"
-#include <cstdlib>
+#include "platform/memory/memory.h"
 #include <mutex>
-#include <sys/mman.h>
 #include <vector>
 
 namespace vc::elements {
 namespace {
 
 constexpr gsize maxSpareBytes = 48 << 20; // more are left after an encoder has caught up
-constexpr gsize hugePage = 2 << 20;
 
 } // namespace
 
-struct FramePool::Blocks {
-    explicit Blocks(gsize size) : size(size) {}
-    ~Blocks()
-    {
-        for (void* block : spare) std::free(block);
-    }
-    Blocks(const Blocks&) = delete;
-    Blocks& operator=(const Blocks&) = delete;
+struct FramePool::Frames {
+    explicit Frames(gsize size) : size(size) {}
 
-    void* take()
+    memory::Frame take()
     {
         {
             const std::lock_guard lock(mutex);
             if (!spare.empty()) {
-                void* const block = spare.back();
+                memory::Frame frame = std::move(spare.back());
                 spare.pop_back();
-                return block;
+                return frame;
             }
         }
-        void* block = nullptr;
-        if (posix_memalign(&block, size < hugePage ? 64 : hugePage, size) != 0) return nullptr;
-        if (size >= hugePage) madvise(block, size, MADV_HUGEPAGE); // a hint
-        return block;
+        return memory::Frame(size);
     }
 
-    void giveBack(void* block)
+    void giveBack(memory::Frame frame)
     {
-        {
-            const std::lock_guard lock(mutex);
-            if ((spare.size() + 1) * size <= maxSpareBytes) return spare.push_back(block);
-        }
-        std::free(block);
+        const std::lock_guard lock(mutex);
+        if ((spare.size() + 1) * size <= maxSpareBytes) spare.push_back(std::move(frame));
     }
 
     const gsize size;
     std::mutex mutex;
-    std::vector<void*> spare;
+    std::vector<memory::Frame> spare;
 };
 
-FramePool::FramePool(gsize size) : blocks_(std::make_shared<Blocks>(size)) {}
+FramePool::FramePool(gsize size) : frames_(std::make_shared<Frames>(size)) {}
 
 GstPtr<GstBuffer> FramePool::acquire() const
 {
     struct Loan {
-        std::shared_ptr<Blocks> blocks;
-        void* block;
+        std::shared_ptr<Frames> frames;
+        memory::Frame frame;
     };
-    void* const block = blocks_->take();
-    if (!block) return nullptr;
+    auto loan = std::make_unique<Loan>(frames_, frames_->take());
+    void* const data = loan->frame.data();
+    if (!data) return nullptr;
     const auto giveBack = [](gpointer data) {
         const std::unique_ptr<Loan> loan(static_cast<Loan*>(data));
-        loan->blocks->giveBack(loan->block);
+        loan->frames->giveBack(std::move(loan->frame));
     };
-    return GstPtr<GstBuffer>(gst_buffer_new_wrapped_full(GstMemoryFlags(0), block, blocks_->size, 0,
-                                                         blocks_->size, new Loan{blocks_, block}, giveBack));
+    return GstPtr<GstBuffer>(gst_buffer_new_wrapped_full(GstMemoryFlags(0), data, frames_->size, 0,
+                                                         frames_->size, loan.release(), giveBack));
 }
 
 } // namespace vc::elements

@@ -14,8 +14,8 @@ public:
     GstPtr<GstBuffer> acquire() const;
 
 private:
-    struct Blocks;
-    const std::shared_ptr<Blocks> blocks_;
+    struct Frames;
+    const std::shared_ptr<Frames> frames_;
 };
 
 } // namespace vc::elements

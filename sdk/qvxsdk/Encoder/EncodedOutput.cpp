@@ -82,7 +82,10 @@ void EncodedOutput::push(Stream stream, GstSample* sample, GstClockTimeDiff time
             sendEarlyAudio(time);
     }
     const bool canResume = stream == Audio || (isKey && time >= mEarliest);
-    track.dropping = isFull(track) || (track.dropping && !canResume);
+    // An encoder that is too slow delivers its video late. Audio that only waits for it says nothing about
+    // the reader.
+    const GstClockTime ahead = followsVideo ? std::max<GstClockTimeDiff>(time - mTracks[Video].last, 0) : 0;
+    track.dropping = isFull(track, ahead) || (track.dropping && !canResume);
     if (!track.dropping) {
         if (!mStarted) start(time);
         send(stream, sample, time);
@@ -129,13 +132,13 @@ void EncodedOutput::sendEarlyAudio(GstClockTimeDiff last)
 
 // Counts packets, because the level in time would include the gaps of earlier drops. After a drop half of
 // the queue must be free again: one long gap is better than many short ones.
-bool EncodedOutput::isFull(const Track& track)
+bool EncodedOutput::isFull(const Track& track, GstClockTime ahead)
 {
     GstAppSrc* const appsrc = GST_APP_SRC(track.appsrc.get());
     const GstClockTime queued = track.packetDuration
                                     ? gst_app_src_get_current_level_buffers(appsrc) * track.packetDuration
                                     : gst_app_src_get_current_level_time(appsrc);
-    return queued >= (track.dropping ? track.maxQueued / 2 : track.maxQueued);
+    return queued >= ahead + (track.dropping ? track.maxQueued / 2 : track.maxQueued);
 }
 
 void EncodedOutput::start(GstClockTimeDiff time)

@@ -44,7 +44,7 @@ public:
     // The listener runs on any thread and must not block. After it is replaced, it is no longer running.
     void setListener(std::function<void(Event)> listener);
     bool hasStarted() const; // since attach()
-    // The time of the newest video packet. It stops advancing when the video track has ended.
+    // The time of the newest video packet, or G_MININT64. It stops advancing when the video track has ended.
     GstClockTimeDiff getVideoProgress() const;
     bool isDropping() const; // whether data was dropped within the last two seconds
     bool hasEnded() const;   // nothing more follows; the sources may still hold data
@@ -83,7 +83,7 @@ private:
     void sendEarlyAudio(GstClockTimeDiff last);
     void send(Stream stream, GstSample* sample, GstClockTimeDiff time);
     void finish(Track& track);
-    static bool isFull(const Track& track);
+    static bool isFull(const Track& track, GstClockTime ahead = 0); // of the other stream
 
     std::atomic<gint64> mLastDrop = 0;
     std::atomic<std::uint64_t> mSentBytes = 0;

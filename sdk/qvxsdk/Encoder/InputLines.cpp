@@ -10,7 +10,7 @@ namespace {
 constexpr GstClockTime stallAfter = 1200 * GST_MSECOND;
 constexpr GstClockTime fillBehind = 600 * GST_MSECOND;
 // The encoder's queue bridges a short overload, but must not exhaust memory.
-constexpr double maxBacklog = 1; // seconds
+constexpr double maxBacklog = 1; // seconds of video; audio is small
 constexpr guint64 maxWaitingBytes = 400 << 20;
 // Timestamps of capture devices jitter; correct only audible gaps.
 constexpr GstClockTimeDiff audioTolerance = 4 * GST_MSECOND;
@@ -103,19 +103,12 @@ GstClockTime InputLine::getLastTime() const
     return mLastTime;
 }
 
-double InputLine::getBacklog() const
-{
-    return double(gst_app_src_get_current_level_time(GST_APP_SRC(mTarget))) / GST_SECOND;
-}
-
 bool InputLine::push(GstPtr<GstBuffer> buffer, GstClockTime time, GstClockTime duration)
 {
     GST_BUFFER_PTS(buffer.get()) = time;
     GST_BUFFER_DTS(buffer.get()) = GST_CLOCK_TIME_NONE;
     GST_BUFFER_DURATION(buffer.get()) = duration;
-    if (getBacklog() >= maxBacklog ||
-        gst_app_src_get_current_level_bytes(GST_APP_SRC(mTarget)) >= maxWaitingBytes)
-        return false;
+    if (gst_app_src_get_current_level_bytes(GST_APP_SRC(mTarget)) >= maxWaitingBytes) return false;
     mLastTime = time;
     gst_app_src_push_buffer(GST_APP_SRC(mTarget), buffer.release());
     return true;
@@ -153,7 +146,7 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
     if (time + halfSlot <= timeOf(mNextSlot)) return; // its slot is taken
     if (mFrame) fillSlots(time - std::min(time, halfSlot));
     mFrame = vc::addRef(gst_sample_get_buffer(sample));
-    pushFrame();
+    if (!pushFrame()) ++mCounters.drops;
 }
 
 void VideoLine::repeat(GstClockTime until)
@@ -175,15 +168,20 @@ double VideoLine::getBacklog() const
 void VideoLine::fillSlots(GstClockTime until)
 {
     const bool isBehind = timeOf(mNextSlot) < until && getBacklog() >= maxBacklog / 2;
-    while (timeOf(mNextSlot) < until) isBehind ? void(++mNextSlot) : pushFrame();
+    while (timeOf(mNextSlot) < until) isBehind ? void(takeSlot()) : void(pushFrame());
 }
 
-void VideoLine::pushFrame()
+GstClockTime VideoLine::takeSlot()
 {
-    const GstClockTime time = timeOf(mNextSlot++);
-    const bool pushed =
-        push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time);
-    ++(pushed ? mCounters.frames : mCounters.drops);
+    ++mCounters.frames;
+    return timeOf(mNextSlot++);
+}
+
+bool VideoLine::pushFrame()
+{
+    const GstClockTime time = takeSlot();
+    return getBacklog() < maxBacklog &&
+           push(GstPtr<GstBuffer>(gst_buffer_copy(mFrame.get())), time, timeOf(mNextSlot) - time);
 }
 
 // The copies fit between two frames, since the next one after the pause follows the last one before it.

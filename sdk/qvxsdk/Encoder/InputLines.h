@@ -40,7 +40,7 @@ private:
 };
 
 struct Counters {
-    std::atomic<std::uint64_t> frames = 0;
+    std::atomic<std::uint64_t> frames = 0; // due at the encoder's frame rate, whether it takes them or not
     std::atomic<std::uint64_t> drops = 0;
 };
 
@@ -63,7 +63,6 @@ protected:
     InputLine(const PauseCuts& cuts, GstElement* target) : mCuts(cuts), mTarget(target) {}
     virtual void add(GstSample* sample, GstClockTime time) = 0;
     virtual void repeat(GstClockTime until) = 0;
-    virtual double getBacklog() const; // the seconds of media that wait for the encoder
     bool push(GstPtr<GstBuffer> buffer, GstClockTime time, GstClockTime duration); // false: dropped
 
     const PauseCuts& mCuts;
@@ -96,9 +95,10 @@ public:
 private:
     void add(GstSample* sample, GstClockTime time) override;
     void repeat(GstClockTime until) override;
-    double getBacklog() const override;
-    void pushFrame(); // mFrame into the next slot
+    double getBacklog() const; // the seconds of video that wait for the encoder
+    bool pushFrame();          // mFrame into the next slot; false: dropped
     void fillSlots(GstClockTime until);
+    GstClockTime takeSlot(); // returns its time
     GstClockTime timeOf(std::uint64_t slot) const;
 
     const QvxFrameRate mRate;

@@ -50,7 +50,7 @@ enum QvxRecordEvent : int {
     RECORD_INPUT_STALLED = 2, // video or audio has stopped arriving; the other continues
     RECORD_DISK_FULL = 3,     // the file was ended where the disk was full; it plays to there
     RECORD_FAILED = 4,        // the file was ended for another reason (see the log); it plays to there
-    RECORD_DATA_LOST = 5,     // the disk is too slow, and the recording has a gap; it continues
+    RECORD_DATA_LOST = 5,     // parts are missing: the disk is too slow, or at the end the encoder
     RECORD_CONTINUED = 6,     // in a second file, see getRecordPath: the first has reached the largest size
 };
 

@@ -1,35 +1,19 @@
 #include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "platform/gst/ptr.h"
+#include "platform/memory/memory.h"
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <list>
 #include <memory>
 #include <mutex>
-#include <sys/mman.h>
 
 namespace QVXSDK {
 namespace {
 
-constexpr gsize hugePage = 2 << 20;
 constexpr gsize smallestFrame = 128 << 10; // malloc reuses smaller blocks by itself
 constexpr gsize mostKept = 128 << 20;      // of free frames: four of 4K in BGRA
 
-struct Frame {
-    explicit Frame(gsize size) : size(size)
-    {
-        if (posix_memalign(&block, size < hugePage ? 4096 : hugePage, size) != 0) block = nullptr;
-        // A hint: the kernel may have huge pages turned off.
-        if (block && size >= hugePage) madvise(block, size, MADV_HUGEPAGE);
-    }
-    ~Frame() { std::free(block); }
-    Frame(const Frame&) = delete;
-    Frame& operator=(const Frame&) = delete;
-
-    const gsize size;
-    void* block = nullptr;
-};
-
+using vc::memory::Frame;
 using FramePtr = std::unique_ptr<Frame>;
 
 // Thread-safe.
@@ -41,13 +25,13 @@ public:
     {
         const std::lock_guard lock(mLock);
         const auto fits = [size](const FramePtr& each) {
-            return each->size >= size && each->size - size <= size / 4;
+            return each->size() >= size && each->size() - size <= size / 4;
         };
         const auto found = std::find_if(mFrames.begin(), mFrames.end(), fits);
         if (found == mFrames.end()) return nullptr;
         FramePtr frame = std::move(*found);
         mFrames.erase(found);
-        mBytes -= frame->size;
+        mBytes -= frame->size();
         return frame;
     }
 
@@ -56,10 +40,10 @@ public:
     {
         std::list<FramePtr> dropped; // outlives the lock
         const std::lock_guard lock(mLock);
-        mBytes += frame->size;
+        mBytes += frame->size();
         mFrames.push_front(std::move(frame));
         while (mBytes > mostKept) {
-            mBytes -= mFrames.back()->size;
+            mBytes -= mFrames.back()->size();
             dropped.splice(dropped.end(), mFrames, std::prev(mFrames.end()));
         }
     }
@@ -103,8 +87,8 @@ GstMemory* allocate(GstAllocator*, gsize size, GstAllocationParams* params)
     if (total < smallestFrame) return gst_allocator_alloc(systemAllocator, size, params);
     FramePtr frame = freeFrames().take(total);
     if (!frame) frame = std::make_unique<Frame>(total);
-    if (!frame->block) return gst_allocator_alloc(systemAllocator, size, params);
-    auto* const bytes = static_cast<guint8*>(frame->block);
+    std::byte* const bytes = frame->data();
+    if (!bytes) return gst_allocator_alloc(systemAllocator, size, params);
     if (params->flags & GST_MEMORY_FLAG_ZERO_PREFIXED) std::memset(bytes, 0, params->prefix);
     if (params->flags & GST_MEMORY_FLAG_ZERO_PADDED)
         std::memset(bytes + params->prefix + size, 0, params->padding);

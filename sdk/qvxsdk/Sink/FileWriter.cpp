@@ -41,8 +41,10 @@ int FileWriter::open()
     // A new file in place of an old one, which somebody may still be reading or completing (RecordJournal).
     std::error_code ignored;
     if (std::filesystem::is_regular_file(std::filesystem::symlink_status(mPath, ignored))) {
-        const std::string next = mPath + ".new";
-        mFile = ::open(next.c_str(), flags, 0666);
+        std::string next = mPath;
+        do {
+            mFile = ::open((next += ".new").c_str(), flags | O_EXCL, 0666);
+        } while (!isOpen() && errno == EEXIST);
         if (isOpen() && ::rename(next.c_str(), mPath.c_str()) != 0) {
             ::close(mFile.exchange(-1));
             ::unlink(next.c_str());

@@ -49,7 +49,9 @@ RecordSink::~RecordSink()
     mSupervisor.stop();
     getOutput()->setListener(nullptr);
     getOutput()->detach();
-    mFiles.clear();
+    std::unique_lock lock(mFilesLock);
+    const auto files = std::exchange(mFiles, {}); // destroyed without the lock, which onFileEnded() takes
+    lock.unlock();
 }
 
 QvxResult RecordSink::start()
@@ -186,8 +188,8 @@ bool RecordSink::finish()
         const GstClockTimeDiff progress = output.getVideoProgress();
         if (waitForEnd(drainTimeout) || output.getVideoProgress() == progress) break;
     }
-    if (!output.hasEnded())
-        QVX_LOG(WARNING, "%s lacks its last frames: the encoder is too slow.", getPath().c_str());
+    const bool lacksVideo = output.hasVideo() && output.getVideoProgress() == G_MININT64;
+    const bool lacksFrames = !output.hasEnded() || lacksVideo;
     output.close();
     // Giving up a blocked disk would gain nothing: the write cannot be interrupted.
     std::uint64_t written = 0;
@@ -199,7 +201,13 @@ bool RecordSink::finish()
         QVX_LOG(WARNING, "%s has ended before it was complete.", getPath().c_str());
         mReport(Graph::RECORD_FAILED);
     }
-    return mProgress == Progress::Complete;
+    if (mProgress != Progress::Complete) return false;
+    if (lacksFrames) {
+        QVX_LOG(WARNING, "%s lacks %s: the encoder is too slow.", getPath().c_str(),
+                lacksVideo ? "its video" : "its last frames");
+        mReport(Graph::RECORD_DATA_LOST);
+    }
+    return true;
 }
 
 bool RecordSink::isDiskBusy(std::uint64_t& written) const

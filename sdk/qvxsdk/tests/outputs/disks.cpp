@@ -85,6 +85,41 @@ TEST_F(Disks, ReportAGapWhenTheyAreTooSlow)
     EXPECT_EQ(packets.back(), int(packets.size()) - 1);
 }
 
+// A slow encoder delivers its video after the audio, which waits in the muxer's queue.
+TEST_F(Disks, AreNotBlamedForASlowEncoder)
+{
+    constexpr int seconds = 40;
+    const auto send = [](Sink::RecordSink& sink, Encoder::Stream stream, const char* caps, GstClockTime time,
+                         GstClockTime duration) {
+        const GstPtr<GstCaps> parsed(gst_caps_from_string(caps));
+        const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, 100, nullptr));
+        GST_BUFFER_DURATION(buffer.get()) = duration;
+        const GstPtr<GstSample> sample(gst_sample_new(buffer.get(), parsed.get(), nullptr, nullptr));
+        sink.getOutput()->push(stream, sample.get(), GstClockTimeDiff(time));
+    };
+    std::vector<QvxRecordEvent> reported;
+    Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true,
+                          [&](QvxRecordEvent event) { reported.push_back(event); });
+    ASSERT_EQ(sink.start(), SUCCESS);
+    const auto sendFrame = [&](int second) {
+        send(sink, Encoder::Video,
+             "video/x-h264, stream-format=avc, alignment=au, width=320, height=180, framerate=1/1, "
+             "codec_data=(buffer)014d400cffe10000",
+             second * GST_SECOND, GST_SECOND);
+    };
+    sendFrame(0);
+    for (int i = 0; i < seconds * 50; ++i)
+        send(sink, Encoder::Audio,
+             "audio/mpeg, mpegversion=4, stream-format=raw, rate=48000, channels=2, codec_data=(buffer)1190",
+             i * 20 * GST_MSECOND, 20 * GST_MSECOND);
+    std::this_thread::sleep_for(500ms); // a gap is reported after 250 ms
+    sendFrame(seconds - 1);
+    sink.getOutput()->close();
+    EXPECT_TRUE(sink.finish());
+    EXPECT_TRUE(reported.empty());
+    EXPECT_EQ(Media(folder / "a.mp4").audio().frames, seconds * 50);
+}
+
 // The size is known before, as on FAT32, or shows when it is reached.
 TEST_F(Disks, GetANextFileAtTheLargestSize)
 {
@@ -146,6 +181,7 @@ TEST(RecordJournal, GivesWayToANewRecording)
     for (const bool isRepairing : {true, false}) {
         SCOPED_TRACE(isRepairing);
         std::ofstream(path) << "cut off";
+        std::ofstream(folder / "a.mp4.new") << "another file";
         std::ofstream(entry) << path.string();
         const std::vector<RecordJournal::Entry> abandoned = takeAbandoned();
         ASSERT_EQ(abandoned.size(), 1u);
@@ -159,6 +195,7 @@ TEST(RecordJournal, GivesWayToANewRecording)
         EXPECT_EQ(::write(old.get(), "an index", 8), isRepairing ? 8 : -1);
         EXPECT_FALSE(RecordJournal::open(abandoned[0]));
         EXPECT_EQ(vc::harness::contents(path), text);
+        EXPECT_EQ(vc::harness::contents(folder / "a.mp4.new"), "another file");
         EXPECT_TRUE(takeAbandoned().empty());
         journal.complete();
     }

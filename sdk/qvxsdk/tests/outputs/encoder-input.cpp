@@ -38,7 +38,7 @@ protected:
     }
     void send(InputLine& line, const char* caps, GstClockTime time, gsize size)
     {
-        waitForRoom();
+        if (!isSlow) waitForRoom();
         const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, size, nullptr));
         GST_BUFFER_PTS(buffer.get()) = time;
         const GstPtr<GstCaps> parsed(gst_caps_from_string(caps));
@@ -71,6 +71,7 @@ protected:
     GstPtr<GstElement> source;
     std::vector<GstClockTime> times; // of the buffers received
     gsize bytes = 0;
+    bool isSlow = false;
     PauseCuts cuts{frame};
     Counters counters;
 };
@@ -113,6 +114,28 @@ TEST_F(EncoderInput, ConvertsEveryFrameRate)
         EXPECT_EQ(line.getLastTime(), GST_SECOND) << rate;
     }
     EXPECT_EQ(counters.drops, 0);
+}
+
+// The encoder takes nothing, and the graph loses every second frame.
+TEST_F(EncoderInput, CountsTheFramesThatASlowEncoderLoses)
+{
+    gst_element_set_state(pipeline.get(), GST_STATE_PAUSED);
+    isSlow = true;
+    VideoLine line(cuts, source.get(), frame, {50, 1}, counters);
+    for (int i = 0; i <= 500; i += 2) sendFrame(line, i * frame);
+    EXPECT_EQ(counters.frames, 501);
+    EXPECT_GT(counters.drops, 400);
+}
+
+TEST_F(EncoderInput, ASlowEncoderLosesNoAudio)
+{
+    gst_element_set_state(pipeline.get(), GST_STATE_PAUSED);
+    isSlow = true;
+    AudioLine line(cuts, source.get());
+    for (int i = 0; i < 300; ++i) sendAudio(line, i * 10 * GST_MSECOND);
+    gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+    finish(line);
+    EXPECT_EQ(bytes, 3 * 48000 * 4);
 }
 
 TEST_F(EncoderInput, PausesCutWholeFrames)

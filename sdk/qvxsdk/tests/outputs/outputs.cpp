@@ -279,6 +279,7 @@ TEST_F(Outputs, KeepsOneTrackWhenTheOtherNeverStarts)
         remove(recordId);
         const Media media(folder / "a.mp4");
         EXPECT_NEAR((video ? media.video() : media.audio()).duration, seconds, 0.2);
+        EXPECT_EQ(received(RECORD_DATA_LOST), !video);
     }
 }
 
