@@ -23,7 +23,6 @@ constexpr guint32 hiddenCursor = 1, separateCursor = 4;
 
 // Without a question, desktops answer in a tenth of a second.
 constexpr PortalThread::Clock::duration longestRestoration = std::chrono::seconds(2);
-constexpr PortalThread::Clock::duration longestChoice = std::chrono::hours(24);
 
 std::string variable(const char* name)
 {
@@ -190,20 +189,20 @@ bool canCloseChooser()
     return variable("XDG_CURRENT_DESKTOP").find("GNOME") == std::string::npos;
 }
 
-// What became of a session after its start.
-struct Started {
+// What the user chose, or a token restored. Some desktops ask when the sources are selected, others when the
+// session starts.
+struct Choice {
     Share::Kind kind;
     std::unique_ptr<Session> session;
     Outcome outcome = Outcome::Failed;
-    Variant results;
-    std::string token; // the new one
+    Variant results; // once the session has started
 };
 
 // The answer to a request that was cancelled with its chooser open. It is the next request's if that one
 // already waits, since the user sees only one chooser.
-std::optional<Started>& leftAnswer()
+std::optional<Choice>& leftAnswer()
 {
-    static auto& answer = *new std::optional<Started>;
+    static auto& answer = *new std::optional<Choice>;
     return answer;
 }
 
@@ -231,7 +230,8 @@ public:
     // On the portal's thread.
     void run()
     {
-        if (!isCancelled) answer(obtain());
+        if (!isCancelled)
+            if (Result result = obtain(); !isCancelled) answer(std::move(result));
         if (!PortalThread::instance().hasMore()) leftAnswer().reset();
     }
 
@@ -260,34 +260,52 @@ private:
         PortalThread& portal = PortalThread::instance();
         portal.onLoss = [&portal] { portal.interrupt(endLostShares); };
         auto& left = leftAnswer();
-        Started started =
-            left && left->kind == options_.kind && token.empty() ? std::move(*left) : start(token);
+        Choice choice =
+            left && left->kind == options_.kind && token.empty() ? std::move(*left) : select(token);
         left.reset();
+        if (choice.outcome == Outcome::Granted && !choice.results && !isCancelled) start(choice);
         if (isCancelled) {
-            if (started.outcome != Outcome::Failed) left = std::move(started);
+            if (choice.outcome != Outcome::Failed) left = std::move(choice);
             return {nullptr, ShareError::Failed};
         }
-        if (started.outcome != Outcome::Granted)
-            return {nullptr, started.outcome == Outcome::Refused ? ShareError::Refused : ShareError::Failed};
+        if (choice.outcome != Outcome::Granted)
+            return {nullptr, choice.outcome == Outcome::Refused ? ShareError::Refused : ShareError::Failed};
 
-        auto cast = receive(*started.session, started.results.get());
+        const char* newToken = "";
+        g_variant_lookup(choice.results.get(), "restore_token", "&s", &newToken);
+        successors().erase(newToken);
+        if (!token.empty() && token != newToken) successors()[token] = newToken;
+        auto cast = receive(*choice.session, choice.results.get());
         if (!cast) return {nullptr, ShareError::Failed};
-        auto share =
-            std::make_shared<OpenShare>(std::move(cast), std::move(started.session), token, started.token);
+        auto share = std::make_shared<OpenShare>(std::move(cast), std::move(choice.session), token, newToken);
         openShares().push_back(share);
         return {std::move(share), ShareError::None};
     }
 
-    // Asks the user, unless the token restores a share.
-    Started start(const std::string& token)
+    // Makes a request that may ask the user. A restoration that does is withdrawn: the user did not ask for
+    // the chooser, so a click into it may have been meant for something else.
+    void ask(Choice& choice, const char* method, std::vector<GVariant*> arguments,
+             PortalThread::Options& options, bool isClosable)
+    {
+        const auto withdraw = [this] {
+            answer({nullptr, ShareError::Failed});
+            isCancelled = true;
+        };
+        auto response = PortalThread::instance().ask(
+            method, std::move(arguments), options, [&] { return isCancelled && isClosable; },
+            options_.restoreOnly ? longestRestoration : PortalThread::unlimited, withdraw);
+        choice.outcome = response.outcome;
+        choice.results = std::move(response.results);
+    }
+
+    Choice select(const std::string& token)
     {
         PortalThread& portal = PortalThread::instance();
-        const auto cancelled = [this] { return isCancelled.load(); };
-        Started started{.kind = options_.kind};
+        Choice choice{.kind = options_.kind};
         // Some desktops would share the whole screen in place of a window.
-        if (!(portal.property("AvailableSourceTypes") & guint32(options_.kind))) return started;
-        started.session = Session::create(cancelled);
-        if (!started.session) return started;
+        if (!(portal.property("AvailableSourceTypes") & guint32(options_.kind))) return choice;
+        choice.session = Session::create([this] { return isCancelled.load(); });
+        if (!choice.session) return choice;
 
         PortalThread::Options selection;
         selection.add("types", g_variant_new_uint32(guint32(options_.kind)));
@@ -300,25 +318,17 @@ private:
         constexpr guint32 untilRevoked = 2;
         selection.add("persist_mode", g_variant_new_uint32(untilRevoked));
         if (!token.empty()) selection.add("restore_token", g_variant_new_string(token.c_str()));
-        GVariant* const session = started.session->path();
-        if (portal.ask("SelectSources", {session}, selection, cancelled).outcome != Outcome::Granted ||
-            isCancelled)
-            return started;
+        // Sway asks here, and its chooser cannot be closed.
+        ask(choice, "SelectSources", {choice.session->path()}, selection, false);
+        choice.results.reset();
+        return choice;
+    }
 
+    void start(Choice& choice)
+    {
         PortalThread::Options none;
-        const bool withdraws = options_.restoreOnly && canCloseChooser();
-        auto response = portal.ask(
-            "Start", {started.session->path(), g_variant_new_string(options_.parent.c_str())}, none,
-            [&] { return isCancelled && canCloseChooser(); }, withdraws ? longestRestoration : longestChoice);
-        started.outcome = response.outcome;
-        started.results = std::move(response.results);
-        if (started.outcome != Outcome::Granted) return started;
-        const char* newToken = "";
-        g_variant_lookup(started.results.get(), "restore_token", "&s", &newToken);
-        started.token = newToken;
-        successors().erase(started.token);
-        if (!token.empty() && token != started.token) successors()[token] = started.token;
-        return started;
+        ask(choice, "Start", {choice.session->path(), g_variant_new_string(options_.parent.c_str())}, none,
+            canCloseChooser());
     }
 
     std::shared_ptr<ScreenCast> receive(const Session& session, GVariant* results)

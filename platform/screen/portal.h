@@ -12,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace vc::screen {
 
@@ -24,6 +25,11 @@ enum class Portal {
 };
 // Callable from any thread. The first call may wait for the session bus, for at most a second.
 VC_API Portal portal();
+
+// What the Wayland compositor says about each connected monitor; empty without one. Where the desktop
+// finds a shared screen again by its connector, such as on sway, that is part of the text. Elsewhere it is
+// the make and model.
+VC_API std::vector<std::string> compositorMonitors();
 
 // The sharing ends with the last reference, and with it the desktop's indicator.
 class VC_API Share {
@@ -53,8 +59,8 @@ public:
     struct Options {
         Share::Kind kind = Share::Kind::Screen;
         std::string token; // empty: the desktop asks the user
-        // Withdraws the question that the desktop asks when what the token restores is gone. GNOME's stays
-        // open until the user answers it.
+        // Fails when the desktop asks the user because what the token restores is gone. The chooser is
+        // closed; on GNOME and sway it stays open until the user answers it, for nothing.
         bool restoreOnly = false;
         std::string parent; // the window that the desktop's chooser belongs to, such as "x11:1a2b3c"
         // Called once when the share ends other than by its last reference.

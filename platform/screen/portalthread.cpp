@@ -179,7 +179,7 @@ std::string PortalThread::objectPath(const char* kind, const std::string& token)
 
 PortalThread::Response PortalThread::ask(const char* method, std::vector<GVariant*> arguments,
                                          Options& options, const std::function<bool()>& cancelled,
-                                         Clock::duration limit)
+                                         Clock::duration limit, const Task& late)
 {
     const std::string token = randomToken(), path = objectPath("request", token);
     struct {
@@ -210,7 +210,11 @@ PortalThread::Response PortalThread::ask(const char* method, std::vector<GVarian
                                     g_variant_new_tuple(arguments.data(), arguments.size()), nullptr,
                                     G_DBUS_CALL_FLAGS_NONE, callTimeoutMs, nullptr, &raw));
     const Handle<GError, g_error_free> error(raw);
-    if (reply) waitFor([&] { return answer.came || losses_ != lossesBefore || cancelled(); }, limit);
+    const auto ended = [&] { return answer.came || losses_ != lossesBefore || cancelled(); };
+    if (reply && !waitFor(ended, limit)) {
+        late();
+        waitFor(ended, unlimited);
+    }
     g_dbus_connection_signal_unsubscribe(connection, subscription);
     if (!cancelled() && answer.response.outcome == Outcome::Failed)
         VC_LOG(Warning, "The desktop's portal fails in %s: %s", method,

@@ -16,6 +16,7 @@ class PortalThread {
 public:
     using Task = std::function<void()>;
     using Clock = std::chrono::steady_clock;
+    static constexpr Clock::duration unlimited = std::chrono::hours(24 * 24); // GLib's longest timer
     static PortalThread& instance();
 
     // From any thread. One runs after the other.
@@ -49,10 +50,12 @@ public:
         Outcome outcome = Outcome::Failed;
         session::Variant results;
     };
-    // Calls a method that the portal answers later, perhaps after asking the user. The options come last. An
+    // Calls a method that the portal answers later, perhaps after asking the user, who may take any time.
+    // Calls `late` if that takes longer than `limit`, and goes on waiting. The options come last. An
     // unanswered call ends with its session.
-    Response ask(const char* method, std::vector<GVariant*> arguments, Options& options,
-                 const std::function<bool()>& cancelled, Clock::duration limit = std::chrono::seconds(30));
+    Response ask(
+        const char* method, std::vector<GVariant*> arguments, Options& options,
+        const std::function<bool()>& cancelled, Clock::duration limit = unlimited, const Task& late = [] {});
 
     bool hasMore(); // whether another task was posted
     // Returns the condition's value. Interrupting tasks run meanwhile, and each is followed by another look.

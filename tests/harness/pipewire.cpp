@@ -63,11 +63,11 @@ std::string PipeWire::nodes()
 Process PipeWire::offerCamera(const std::string& node, const std::string& pattern,
                               const std::string& properties)
 {
-    Process program({"gst-launch-1.0", "-q", "videotestsrc", "is-live=true", "pattern=" + pattern, "!",
-                     "video/x-raw,format=BGRx,width=320,height=180,framerate=30/1", "!", "pipewiresink",
-                     "mode=provide",
-                     "stream-properties=p,media.class=Video/Source,node.description=Other,node.name=" + node +
-                         properties});
+    Process program(
+        {"gst-launch-1.0", "-q", "videotestsrc", "is-live=true", "pattern=" + pattern, "!",
+         "video/x-raw,format=BGRx,width=320,height=180,framerate=30/1", "!", "pipewiresink", "mode=provide",
+         "stream-properties=p,media.class=Video/Source,media.role=Camera,node.description=Other,node.name=" +
+             node + properties});
     if (!eventually([&] { return nodes().find(node) != std::string::npos; }, 30))
         throw std::runtime_error("The camera " + node + " does not appear");
     return program;

@@ -180,8 +180,9 @@ void PlayedPortal::callPortal(GDBusMessage* call)
         return send();
     }
     if (method == "Close") {
-        std::erase_if(m_open,
-                      [&](const Question& each) { return each.request == path || each.session == path; });
+        std::erase_if(m_open, [&](const Question& each) {
+            return !each.isSelection && (each.request == path || each.session == path);
+        });
         closeSession(path, false);
         return send();
     }
@@ -196,7 +197,8 @@ void PlayedPortal::callPortal(GDBusMessage* call)
     const Question question{client, pathOf(call, "request", options, "handle_token"),
                             method == "CreateSession"
                                 ? pathOf(call, "session", options, "session_handle_token")
-                                : g_variant_get_string(first, nullptr)};
+                                : g_variant_get_string(first, nullptr),
+                            method == "SelectSources"};
     g_dbus_message_set_body(reply, g_variant_new("(o)", question.request.c_str()));
     send();
     if (method == "CreateSession") {
@@ -223,18 +225,25 @@ void PlayedPortal::callPortal(GDBusMessage* call)
     }
     // A token is used up, even if the session never starts.
     const auto known = m_tokens.extract(token);
-    session.restored = known && known.mapped() == session.kind;
+    session.isAllowed = known && known.mapped() == session.kind;
+    if (m_asksEarly && !mayGoOn(question)) return;
+    session.isAllowed |= m_asksEarly;
     respond(question, granted);
+}
+
+bool PlayedPortal::mayGoOn(const Question& question)
+{
+    if (m_sessions[question.session].isAllowed) return true;
+    ++m_questions;
+    if (m_answer == Answer::Wait) m_open.push_back(question);
+    if (m_answer == Answer::Refuse) respond(question, refused);
+    return m_answer == Answer::Allow;
 }
 
 void PlayedPortal::start(const Question& question)
 {
+    if (!mayGoOn(question)) return;
     Session& session = m_sessions[question.session];
-    if (!session.restored) {
-        ++m_questions;
-        if (m_answer == Answer::Wait) return m_open.push_back(question);
-        if (m_answer == Answer::Refuse) return respond(question, refused);
-    }
     pw_thread_loop_lock(m_loop);
     session.node = std::make_unique<SharedNode>(m_loop, lookOf(session));
     const std::uint32_t id = session.node->id();
@@ -295,12 +304,14 @@ void PlayedPortal::showLooks()
 void PlayedPortal::answerOpenQuestion()
 {
     for (const Question& question : std::exchange(m_open, {})) {
-        if (m_answer == Answer::Refuse) {
+        if (!m_sessions.contains(question.session)) continue;
+        m_sessions[question.session].isAllowed = m_answer == Answer::Allow;
+        if (m_answer == Answer::Refuse)
             respond(question, refused);
-        } else {
-            m_sessions[question.session].restored = true; // nobody is asked again
+        else if (question.isSelection)
+            respond(question, granted);
+        else
             start(question);
-        }
     }
 }
 
@@ -319,6 +330,11 @@ std::string PlayedPortal::command(const std::vector<std::string>& words)
         answerOpenQuestion();
     } else if (verb == "wait") {
         m_answer = Answer::Wait;
+    } else if (verb == "asks-early" || verb == "asks-late") {
+        m_asksEarly = verb == "asks-early";
+    } else if (verb == "monitor" && words.size() == 2) {
+        if (!m_compositor) m_compositor = std::make_unique<PlayedCompositor>(m_context);
+        m_compositor->monitor = words[1];
     } else if (verb == "questions") {
         return std::to_string(m_questions);
     } else if (verb == "asking") {

@@ -1,5 +1,6 @@
 // Plays the desktop's portal for class Wayland, on a thread of its own.
 #pragma once
+#include "playedcompositor.h"
 #include "sharednode.h"
 #include <gio/gio.h>
 #include <map>
@@ -25,11 +26,12 @@ private:
     struct Session {
         std::string client;
         std::uint32_t kind = Screen, cursorMode = 1;
-        bool restored = false; // by a token: nobody is asked
+        bool isAllowed = false; // by a token or the user: nobody is asked again
         std::unique_ptr<SharedNode> node;
     };
     struct Question {
         std::string client, request, session;
+        bool isSelection; // or a start
     };
 
     GDBusConnection* connect(const char* name);
@@ -38,6 +40,7 @@ private:
     void receive(GDBusConnection* bus, GDBusMessage* call);
 
     void callPortal(GDBusMessage* call);
+    bool mayGoOn(const Question& question);
     void start(const Question& question);
     void respond(const Question& question, std::uint32_t code, GVariantBuilder* results = nullptr);
     void closeSession(const std::string& path, bool tell);
@@ -59,9 +62,10 @@ private:
     std::map<std::string, std::uint32_t> m_tokens; // with the kind that they restore
     Answer m_answer = Answer::Allow;
     int m_questions = 0, m_lastToken = 0;
-    bool m_justStarted = false;
+    bool m_justStarted = false, m_asksEarly = false;
     std::uint32_t m_cursorModes = 7;
     SharedNode::Look m_screen, m_window;
+    std::unique_ptr<PlayedCompositor> m_compositor;
     std::thread m_thread;
 };
 

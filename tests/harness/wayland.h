@@ -9,6 +9,11 @@
 //
 //   allow, refuse               answers the open question and all later ones
 //   wait                        leaves later questions open
+//   asks-early                  from now on, the user is asked while the sources are selected and nothing
+//   else
+//                               closes that question, as on sway
+//   asks-late                   the user is asked at the start, as at first
+//   monitor NAME                connects another monitor in place of the last one
 //   questions                   how often the user was asked
 //   asking                      whether a question is open: yes or no
 //   shares                      how many shares are open

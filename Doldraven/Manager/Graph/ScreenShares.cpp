@@ -5,7 +5,6 @@
 #include "ui/Desktop.h"
 #include <QDateTime>
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QTimer>
 #include <QUuid>
 
@@ -32,6 +31,15 @@ QString desktopSession()
     const QString socket = qEnvironmentVariable("WAYLAND_DISPLAY", "wayland-0");
     const QFileInfo info(QDir(qEnvironmentVariable("XDG_RUNTIME_DIR")), socket);
     return info.exists() ? QString::number(info.lastModified().toMSecsSinceEpoch()) : QString();
+}
+
+QStringList connectedMonitors()
+{
+    QStringList monitors;
+    for (const std::string& monitor : vc::screen::compositorMonitors())
+        monitors << QString::fromStdString(monitor);
+    monitors.sort();
+    return monitors;
 }
 
 Kind storedKind(const SettingsGroup& share)
@@ -147,9 +155,9 @@ void ScreenShares::save(const QString& id, const vc::screen::Share& share) const
     const SettingsGroup stored = m_settings.child(id);
     stored.set("Kind", int(share.kind()));
     stored.set("Desktop", share.kind() == Kind::Window ? desktopSession() : QString());
-    stored.set("Screens", int(QGuiApplication::screens().size()));
     stored.setSecret("Token", QString::fromStdString(share.token()));
     saveTime(id);
+    Background::threads().start([stored] { stored.set("Monitors", connectedMonitors()); });
 }
 
 void ScreenShares::saveTime(const QString& id) const
@@ -179,9 +187,7 @@ bool ScreenShares::canRestore(const QString& id) const
     if (storedKind(stored) == Kind::Window &&
         (desktop.isEmpty() || desktop != desktopSession() || away > restartSeconds))
         stored.clear();
-    // The screen may be the one that is unplugged.
-    const bool areScreensThere = QGuiApplication::screens().size() >= stored.get("Screens", 1);
-    return m_attemptsLeft > 0 && areScreensThere && stored.contains("Token");
+    return m_attemptsLeft > 0 && stored.contains("Token");
 }
 
 void ScreenShares::restoreNext()
@@ -193,14 +199,18 @@ void ScreenShares::restoreNext()
 
 void ScreenShares::restoreFirst()
 {
-    // The first call may wait for the session bus.
-    Background::later(&vc::screen::portal, this, [this](Portal portal) {
+    // The session bus and the compositor may take a while.
+    const auto ask = [] { return std::pair(vc::screen::portal(), connectedMonitors()); };
+    Background::later(ask, this, [this](const std::pair<Portal, QStringList>& desktop) {
+        const auto& [portal, monitors] = desktop;
         // After a log-in, the desktop may still have to start it.
         if (portal != Portal::Available && m_attemptsLeft-- > 0)
             return QTimer::singleShot(1s, this, &ScreenShares::restoreFirst);
-        if (portal != Portal::Available) return finishRestore(nullptr);
         const QString id = m_queue.first();
         const SettingsGroup stored = m_settings.child(id);
+        // The screen may be one that is unplugged, or has another connector now.
+        const bool isThere = std::ranges::includes(monitors, stored.get("Monitors", QStringList()));
+        if (portal != Portal::Available || !isThere) return finishRestore(nullptr);
         const Kind kind = storedKind(stored);
         const std::string token = stored.getSecret("Token").toStdString();
         stored.clear(); // it works only once
@@ -214,9 +224,13 @@ void ScreenShares::finishRestore(const Share& share)
 {
     m_restoring.reset();
     m_isBusy = false;
-    const QString id = m_queue.takeFirst();
-    if (share) save(id, *share);
-    emit changed(id); // the sources take the share
+    const QString id = m_queue.first();
+    if (share) {
+        m_queue.removeFirst();
+        save(id, *share);
+    }
+    emit changed(id);                  // the sources take the share
+    if (!share) m_queue.removeFirst(); // not before, or they would have it restored again
     if (!share && !m_settings.child(id).contains("Token")) {
         UI_LOG(Warning) << "The desktop did not restore a shared screen or window";
         emit lost();

@@ -2,8 +2,8 @@
 #include "Doldraven/UiController/Sources/WidgetSourceItem.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/wayland.h"
-#include <QFile>
 #include <QListWidget>
+#include <filesystem>
 
 using namespace std::chrono_literals;
 using journey::require;
@@ -25,6 +25,7 @@ protected:
     void SetUp() override
     {
         desktop("allow");
+        desktop("monitor DP-1");
         logIn(1);
         questions = desktop("questions").toInt();
     }
@@ -32,10 +33,8 @@ protected:
     // The compositor creates its socket at each log-in.
     static void logIn(int time)
     {
-        QFile socket(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/wayland-0");
-        ASSERT_TRUE(socket.open(QIODevice::ReadWrite));
-        ASSERT_TRUE(
-            socket.setFileTime(QDateTime::fromSecsSinceEpoch(time), QFileDevice::FileModificationTime));
+        const std::filesystem::path folder = std::getenv("XDG_RUNTIME_DIR");
+        std::filesystem::last_write_time(folder / "wayland-0", std::filesystem::file_time_type(time * 1s));
     }
 
     QWidget& openForm(KindRow kind)
@@ -112,6 +111,16 @@ TEST_F(WaylandShares, TheNextStartRestoresThemWithoutAQuestion)
     EXPECT_TRUE(showsScreen());
     EXPECT_TRUE(waitFor([&] { return sourceDetails().contains("Not shared"); }));
     EXPECT_EQ(desktop("shares"), "1");
+    EXPECT_FALSE(asksAgain());
+
+    // Some desktops know a screen by its connector. They would ask for another one.
+    desktop("monitor DP-2");
+    app.reload();
+    EXPECT_TRUE(waitFor([&] { return sourceDetails().count("Not shared") == 2; }));
+    EXPECT_FALSE(asksAgain());
+    desktop("monitor DP-1");
+    app.reload();
+    EXPECT_TRUE(showsScreen());
     EXPECT_FALSE(asksAgain());
 
     // The screen is gone: the question that the desktop asks instead is withdrawn.

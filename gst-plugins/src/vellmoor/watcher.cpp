@@ -132,8 +132,10 @@ private:
         static constexpr pw_node_events events{
             .version = PW_VERSION_NODE_EVENTS, .info = onInfo, .param = onFormat};
         Connection& self = *static_cast<Connection*>(data);
+        // A screen that some program shares is a video source too, but has no role.
         if (std::string_view(type) != PW_TYPE_INTERFACE_Node ||
-            lookUp(properties, PW_KEY_MEDIA_CLASS) != "Video/Source")
+            lookUp(properties, PW_KEY_MEDIA_CLASS) != "Video/Source" ||
+            lookUp(properties, PW_KEY_MEDIA_ROLE) != "Camera")
             return;
         auto* const proxy =
             static_cast<pw_node*>(pw_registry_bind(self.registry_.get(), id, type, PW_VERSION_NODE, 0));

@@ -65,9 +65,9 @@ class PortalTest : public ::testing::Test {
 protected:
     PortalTest()
     {
-        for (const char* command :
-             {"allow", "forget", "move", "size screen 1280x720", "size window 640x360",
-              "colour screen 3366cc", "colour window cc6633", "pointer 0 0", "turn 0", "cursor-modes 7"})
+        for (const char* command : {"allow", "forget", "move", "size screen 1280x720", "size window 640x360",
+                                    "colour screen 3366cc", "colour window cc6633", "pointer 0 0", "turn 0",
+                                    "cursor-modes 7", "asks-late"})
             desktop(command);
         questionsBefore_ = std::stoi(desktop("questions"));
     }
@@ -155,37 +155,51 @@ TEST_F(PortalTest, ThePointerCanBeShownAndHidden)
 TEST_F(PortalTest, RefusedAndCancelledRequestsLeaveNothingOpen)
 {
     desktop("refuse");
-    EXPECT_EQ(Asked({}).answer().error, ShareError::Refused);
+    for (const char* const asks : {"asks-early", "asks-late"}) {
+        desktop(asks);
+        EXPECT_EQ(Asked({}).answer().error, ShareError::Refused) << asks;
+    }
 
     desktop("wait");
     Asked cancelled({}), waiting({});
     EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
-    EXPECT_EQ(questions(), 2) << "requests must go one after the other";
+    EXPECT_EQ(questions(), 3) << "requests must go one after the other";
     cancelled.cancel();
-    EXPECT_TRUE(eventually([&] { return questions() == 3; })) << "the next request does not start";
+    EXPECT_TRUE(eventually([&] { return questions() == 4; })) << "the next request does not start";
     desktop("allow");
     EXPECT_TRUE(waiting.answer().share);
     EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; }));
 }
 
-TEST_F(PortalTest, OnGnomeACancelledChooserServesTheNextRequest)
+// GNOME's portal would crash if its chooser were closed from outside, and sway's cannot be.
+TEST_F(PortalTest, AChooserThatStaysOpenServesTheNextRequestOrNone)
 {
-    setenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME", 1);
-    desktop("wait");
-    Asked cancelled({});
-    EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
-    cancelled.cancel();
-    Asked next({});
-    desktop("allow");
-    EXPECT_TRUE(next.answer().share);
-    EXPECT_EQ(questions(), 1) << "closing the chooser would crash the desktop's portal";
+    for (const auto& [name, asks] : {std::pair("ubuntu:GNOME", "asks-late"), {"sway", "asks-early"}}) {
+        SCOPED_TRACE(name);
+        setenv("XDG_CURRENT_DESKTOP", name, 1);
+        desktop(asks);
+        desktop("allow");
+        const std::string token = share(Kind::Screen)->token();
+        const int before = questions();
 
-    desktop("wait");
-    Asked abandoned({});
-    EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
-    abandoned.cancel();
-    desktop("allow");
-    EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; })) << "nobody wants this share";
+        desktop("wait");
+        Asked cancelled({});
+        EXPECT_TRUE(eventually([] { return desktop("asking") == "yes"; }));
+        cancelled.cancel();
+        Asked next({});
+        desktop("allow");
+        EXPECT_TRUE(next.answer().share);
+        EXPECT_EQ(questions(), before + 1);
+
+        // What the token restores is gone, so the desktop asks. Nobody expects that chooser.
+        desktop("wait");
+        desktop("forget");
+        EXPECT_EQ(Asked({.token = token, .restoreOnly = true, .parent = "", .ended = {}}).answer().error,
+                  ShareError::Failed);
+        EXPECT_EQ(desktop("asking"), "yes");
+        desktop("allow");
+        EXPECT_TRUE(eventually([] { return desktop("shares") == "0"; })) << "nobody wants this share";
+    }
     setenv("XDG_CURRENT_DESKTOP", "test", 1);
 }
 

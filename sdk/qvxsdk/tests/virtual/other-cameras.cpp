@@ -29,6 +29,7 @@ Source::QvxVideoSourceProperty sourceFor(const Device::QvxVideoSourceDevice& dev
 TEST(OtherCameras, AreListedOnceAndShownInSeveralGraphs)
 {
     const Process hardware = PipeWire::offerCamera("usb-node", "green", ",api.v4l2.path=/dev/video0");
+    const Process desktop = PipeWire::offerCamera("shared-screen", "blue", ",media.role=Screen");
     const Process program = PipeWire::offerCamera("red-node", "red");
     ASSERT_TRUE(within(patience, [] { return listed("red-node").has_value(); }));
     EXPECT_EQ(devices().size(), 2u);
