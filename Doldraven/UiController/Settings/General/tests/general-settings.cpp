@@ -42,6 +42,9 @@ protected:
     void chooseFolder(const QString& chosen)
     {
         ModalAnswer answer([&](QWidget& box) {
+            QWidget& field = find(box, "fileNameEdit");
+            field.setFocus();
+            EXPECT_TRUE(waitFor([&] { return field.hasFocus(); })); // else the selection replaces its text
             for (const QString& path : {folder.path(), chosen}) type(box, "fileNameEdit", path);
             static_cast<QDialog&>(box).accept();
         });
@@ -85,11 +88,12 @@ TEST_F(GeneralPage, OffersOnlyLanguagesWithTexts)
 
 TEST_F(GeneralPage, SavesOnlyWhereFilesCanBeWritten)
 {
-    const QTemporaryDir other;
+    const QString other = folder.filePath("a/b"); // typing it leaves "a" selected as well
+    QDir().mkpath(other);
     open();
-    chooseFolder(other.path());
-    EXPECT_TRUE(waitFor([&] { return settings.getSnapshotPath() == other.path(); }));
-    EXPECT_TRUE(QDir(other.filePath("Vireocast")).exists());
+    chooseFolder(other);
+    EXPECT_TRUE(waitFor([&] { return settings.getSnapshotPath() == other; }));
+    EXPECT_TRUE(QDir(other + "/Vireocast").exists());
 
     chooseFolder("/proc");
     EXPECT_TRUE(waitFor([&] { return find(dialog, "labelErrorPath").isVisible(); }));
