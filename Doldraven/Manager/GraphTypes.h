@@ -58,7 +58,7 @@ struct GraphVideoSourceInfo {
     QString strDevicePath;  // image file, window handle or screen descriptor
     QString strCaptureName; // window title or screen descriptor
     QDateTime openedAt;
-    qulonglong formerWindow = 0; // the handle of the window that this one replaces
+    QList<qulonglong> formerWindows; // the handles of those that a window source had before
 
     // Cameras and capture cards
     bool bIsCopySource = false; // shows a device that another source has opened

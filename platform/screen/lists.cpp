@@ -123,13 +123,11 @@ private:
         if (x_.broken()) return;
         ++changes_;
         for (auto& [handle, life] : lives_)
-            if (life.isOpen() && std::ranges::find(open, handle) == open.end()) life.closed = changes_;
+            if (life.isOpen() && std::ranges::find(open, handle.first) == open.end()) life.closed = changes_;
         for (const xcb_window_t window : open) {
-            WindowLife& life = lives_[window];
-            if (life.isOpen()) continue;
+            if (findOpen(lives_, window) != lives_.end()) continue;
             const auto process = x_.numbers(x_.ask(window, x_.atom(ProcessId)));
-            life.process = process.empty() ? 0 : int(process.front());
-            life.opened = changes_;
+            lives_[{window, process.empty() ? 0 : int(process.front())}].opened = changes_;
         }
     }
 
@@ -235,6 +233,12 @@ try {
     return VC_XCB_ASK(get_window_attributes, x, xcb_window_t(handle)) != nullptr;
 } catch (const std::runtime_error&) {
     return false;
+}
+
+WindowLives::const_iterator findOpen(const WindowLives& lives, std::uint64_t handle)
+{
+    return std::ranges::find_if(
+        lives, [=](const auto& each) { return each.first.first == handle && each.second.isOpen(); });
 }
 
 WindowLives windowLives()

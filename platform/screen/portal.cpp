@@ -22,7 +22,7 @@ using Outcome = PortalThread::Outcome;
 constexpr guint32 hiddenCursor = 1, separateCursor = 4;
 
 // Without a question, desktops answer in a tenth of a second.
-constexpr PortalThread::Clock::duration longestRestoration = std::chrono::seconds(2);
+constexpr PortalThread::Clock::duration longestRestoration = std::chrono::seconds(1);
 
 std::string variable(const char* name)
 {

@@ -44,18 +44,19 @@ VC_API std::vector<Window> windows();
 VC_API bool windowExists(std::uint64_t handle);
 
 struct WindowLife {
-    // The id of the process that shows it, or 0. It tells whether a window is still the same one: the X
-    // server gives the handle of a closed window to the next program.
-    int process = 0;
     // When it last did: a count of the changes to the desktop's list of windows.
     unsigned opened = 0, closed = 0;
 
     bool isOpen() const { return opened > closed; } // it may be minimised
 };
-using WindowLives = std::map<std::uint64_t, WindowLife>; // by handle
+// By the handle and the id of the process that shows it, or 0: the X server gives the handle of a closed
+// window to the next program.
+using WindowLives = std::map<std::pair<std::uint64_t, int>, WindowLife>;
 // Of the windows that are open or have been since the first call. A thread follows them from then on, so the
 // order is right unless two changes lie within 50 ms.
 VC_API WindowLives windowLives();
+// The window that has this handle now, or end().
+VC_API WindowLives::const_iterator findOpen(const WindowLives& lives, std::uint64_t handle);
 
 // What to watch or capture: a monitor by index, or the first window that matches a predicate.
 struct Target {

@@ -1,4 +1,5 @@
 #include "playedcompositor.h"
+#include <cstdint>
 #include <glib-unix.h>
 #include <stdexcept>
 #include <wayland-server.h>

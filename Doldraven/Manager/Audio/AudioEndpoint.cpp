@@ -2,10 +2,22 @@
 #include "Doldraven/Manager/Audio/AudioSource.h"
 #include <map>
 
+namespace {
+
+std::map<QString, AudioEndpoint> endpoints;
+QString sceneOnAir;
+
+} // namespace
+
 AudioEndpoint& AudioEndpoint::of(const QString& deviceId)
 {
-    static std::map<QString, AudioEndpoint> endpoints;
     return endpoints.try_emplace(deviceId, AudioEndpoint(deviceId)).first->second;
+}
+
+void AudioEndpoint::setSceneOnAir(const QString& graphId)
+{
+    if (std::exchange(sceneOnAir, graphId) == graphId) return;
+    for (const auto& [deviceId, endpoint] : endpoints) endpoint.applyVolumes();
 }
 
 AudioSource* AudioEndpoint::originalFor(const AudioSource& reader) const
@@ -67,12 +79,24 @@ bool AudioEndpoint::isDoubleIn(const QString& graphId) const
 
 void AudioEndpoint::setMute(AudioSource& source, bool mute) const
 {
-    const auto write = [=](DeviceSettingController& stored) { stored.setAudioMute(mute); };
-    if (mute)
-        for (AudioSource* const other : capturers())
-            if (of(other->record().strDeviceId).isCoveredBy(source, other->graphId()))
-                other->changeVolume(write);
-    source.changeVolume(write);
+    // A muted default output covers its speaker no longer.
+    if (const AudioEndpoint* const other = mute ? twin() : nullptr) other->muteCovered(source);
+    source.changeVolume([=](DeviceSettingController& stored) { stored.setAudioMute(mute); });
+}
+
+bool AudioEndpoint::isMuted(const AudioSource& source) const
+{
+    return std::ranges::any_of(m_sources, [&](const AudioSource* each) {
+        const bool isOnAir = source.graphId() == GraphId::DefaultAudio && each->graphId() == sceneOnAir;
+        return (each == &source || isOnAir) && each->settings().getAudioMute();
+    });
+}
+
+void AudioEndpoint::muteCovered(const AudioSource& source) const
+{
+    for (AudioSource* const other : m_sources)
+        if (isCoveredBy(source, other->graphId()))
+            other->changeVolume([](DeviceSettingController& stored) { stored.setAudioMute(true); });
 }
 
 QList<AudioSource*> AudioEndpoint::capturers() const

@@ -7,6 +7,9 @@
 // What the default audio graph captures is in every scene, so a scene's own source of that device is silent.
 // Another mode can have made it the main microphone, or it stands in for a missing one. The same holds for a
 // speaker that has become the default output, which has an endpoint of its own.
+//
+// Mute belongs to one source. A scene that has a device muted also silences that of the default audio graph
+// while it is on air.
 #pragma once
 #include <QList>
 #include <QString>
@@ -33,10 +36,15 @@ public:
 
     // Whether viewers of a graph's own source hear the device already.
     bool isDoubleIn(const QString& graphId) const;
-    // Also mutes the sources that are silent because of this one. Their rows have no button for it, and they
-    // must not be live when this one goes.
     void setMute(AudioSource& source, bool mute) const;
+    // Mutes this device's sources that are silent because of `source`. Call it before a muted one goes, or
+    // they would go live.
+    void muteCovered(const AudioSource& source) const;
+    // Whether the source is muted, or the scene on air has the device muted.
+    bool isMuted(const AudioSource& source) const;
     void applyVolumes() const; // those of all capturers
+    // For all endpoints. Call it whenever another scene goes on air.
+    static void setSceneOnAir(const QString& graphId);
 
     // Whether viewers can hear the device together with what this graph mixes.
     bool isHeardWith(const QString& graphId) const;

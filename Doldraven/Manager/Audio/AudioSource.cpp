@@ -147,6 +147,7 @@ void AudioSource::remove()
     if (m_companion) m_companion->remove();
     AudioSource* const original = m_record.bIsCopySource ? m_endpoint.originalFor(*this) : nullptr;
     m_endpoint.bequeath(*this);
+    if (settings().getAudioMute()) m_endpoint.muteCovered(*this);
     close();
     m_endpoint.leave(*this);
     if (original) original->applyMonitor();
@@ -253,7 +254,7 @@ void AudioSource::applyVolume()
     if (std::exchange(m_isDouble, isDouble) != isDouble)
         QMetaObject::invokeMethod(
             this, [this] { emit settingsChanged(m_record.strDeviceId); }, Qt::QueuedConnection);
-    const AudioSdk::Volume volume{settings().getAudioLevel(), isDouble || settings().getAudioMute()};
+    const AudioSdk::Volume volume{settings().getAudioLevel(), isDouble || m_endpoint.isMuted(*this)};
     m_graph->post([graph = m_graph.get(), sourceId = m_record.nSourceId, volume](SdkGraph::QvxGraph&) {
         AudioSdk::setVolume(*graph, sourceId, volume);
     });

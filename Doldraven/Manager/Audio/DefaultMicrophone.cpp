@@ -3,20 +3,6 @@
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
-namespace {
-
-// Reads the settings, since the scenes are loaded after the default audio graph.
-bool isMutedInAnyScene(const QString& deviceId)
-{
-    const QString profile = GlobalSettingController::getInstance()->getCurrentProfile();
-    return std::ranges::any_of(
-        DeviceSettingController::getProfileInfo(profile).listSceneInfo, [&](const SceneSettingInfo& scene) {
-            return GraphSettings{profile, scene.strSceneId}.audio(deviceId).getAudioMute();
-        });
-}
-
-} // namespace
-
 DefaultMicrophone::DefaultMicrophone(AudioSources& sources, GraphSettings settings)
     : m_sources(sources), m_settings(std::move(settings))
 {
@@ -63,8 +49,7 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
 void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
 {
     DeviceSettingController& stored = m_settings.audio(m_storedId);
-    m_settings.audio(record.strDeviceId)
-        .setAudioMute(stored.getAudioMute() || isMutedInAnyScene(record.strDeviceId));
+    m_settings.audio(record.strDeviceId).setAudioMute(stored.getAudioMute());
     if (m_storedId.isEmpty()) return;
     emit missing(stored.getDeviceName(), record.strDeviceName);
     stored.removeSetting();

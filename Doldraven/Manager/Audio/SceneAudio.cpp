@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Audio/SceneAudio.h"
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
@@ -47,6 +48,8 @@ SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& select
       m_outputFormats(std::make_unique<AudioNotificationClient>())
 {
     connect(&m_selection, &SceneSelection::editedGraphChanged, this, &SceneAudio::updateMonitoring);
+    connect(&m_program, &ProgramOutput::routingChanged, this,
+            [this] { AudioEndpoint::setSceneOnAir(GraphId::toHorizontal(m_program.sceneId())); });
     // Queued, because a change of scene changes the program first and the edited scene right after it.
     connect(&m_program, &ProgramOutput::routingChanged, this, &SceneAudio::updateMonitoring,
             Qt::QueuedConnection);

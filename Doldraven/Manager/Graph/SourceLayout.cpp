@@ -137,6 +137,12 @@ void SourceLayout::store(const QString& deviceId, const Overlay& overlay) const
         settings.setPosition(rect, m_canvas);
 }
 
+void SourceLayout::forget(const QString& deviceId)
+{
+    m_settings.video(deviceId).removeSetting();
+    m_resized.remove(deviceId);
+}
+
 bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool save)
 {
     if (deviceId.isEmpty()) deviceId = deviceIdOf(sourceId);

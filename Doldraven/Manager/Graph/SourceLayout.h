@@ -27,6 +27,7 @@ public:
     // The overlay of a source that takes over the center and z-order of another.
     Overlay replacementOverlay(int oldSourceId, const QString& deviceId, QSize size) const;
     void store(const QString& deviceId, const Overlay& overlay) const;
+    void forget(const QString& deviceId); // with all other settings of the source
 
     bool write(int sourceId, Overlay& overlay, QString deviceId, bool save);
     bool reload(const QString& deviceId, int sourceId);

@@ -70,7 +70,9 @@ SourceRequest SourceRequest::window(const QString& name, const CaptureTargets::W
         if (window.mTitle.isEmpty()) return; // keep what identifies the missing window
         settings.setWindowName(toQString(window.mTitle));
         settings.setWindowProcess(toQString(window.mProcessName));
-        settings.setWindowProcessId(vc::screen::windowLives()[window.mHandle].process);
+        const auto lives = vc::screen::windowLives();
+        const auto shown = vc::screen::findOpen(lives, window.mHandle);
+        settings.setWindowProcessId(shown == lives.end() ? 0 : shown->first.second);
         settings.setDevicePath(QString::number(window.mHandle));
     };
     const bool exists = window.mHandle != CaptureTargets::Window().mHandle;

@@ -33,7 +33,7 @@ QList<WindowChoice::Taken> takenWindows()
     for (const VideoSources* sources : std::as_const(allSources))
         for (const GraphVideoSourceInfo& record : sources->records())
             if (record.nSourceType == GRAPH_SOURCE_WINDOW && record.state() == SourceState::Open)
-                taken.append({record.strDevicePath.toULongLong(), record.formerWindow});
+                taken.append({record.strDevicePath.toULongLong(), record.formerWindows});
     return taken;
 }
 
@@ -90,7 +90,7 @@ void VideoSources::forget(const QString& deviceId, bool deleteSetting, bool noti
 {
     const GraphVideoSourceInfo record = m_records.take(deviceId);
     m_shares.remove(deviceId);
-    if (deleteSetting) m_settings.video(record.strDeviceId).removeSetting();
+    if (deleteSetting) m_layout.forget(deviceId);
     if (notify) emit removed(record.nSourceId);
 }
 
@@ -201,6 +201,7 @@ VideoSources::storedRequest(const QString& deviceId, const std::function<Capture
     const auto list = [&] {
         CaptureTargets targets = listTargets();
         targets.windows.taken = takenWindows();
+        targets.windows.former = m_records.value(deviceId).formerWindows;
         return targets;
     };
     return SourceRequest::stored(m_settings.video(deviceId), list, m_layout.canvas(), m_fps);
@@ -286,10 +287,10 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
         return std::pair(settings.getDevicePath(), settings.getWindowProcessId());
     };
     const auto oldWindow = capturedWindow();
-    qulonglong formerWindow = m_records.value(deviceId).formerWindow;
+    QList<qulonglong> formerWindows = m_records.value(deviceId).formerWindows;
     request.store(settings);
     if (isWindow && !request.share && !oldWindow.first.isEmpty() && capturedWindow() != oldWindow)
-        formerWindow = oldWindow.first.toULongLong();
+        formerWindows.append(oldWindow.first.toULongLong());
 
     m_records[deviceId] = {.nSourceId = sourceId,
                            .strDeviceName = request.name,
@@ -301,7 +302,7 @@ void VideoSources::record(const QString& deviceId, const SourceRequest& request,
                            .strDevicePath = settings.getDevicePath(),
                            .strCaptureName = isWindow ? settings.getWindowName() : settings.getMonitorName(),
                            .openedAt = QDateTime::currentDateTime(),
-                           .formerWindow = formerWindow,
+                           .formerWindows = formerWindows,
                            .bOpening = state == SourceState::Opening};
     m_shares[deviceId] = request.share;
 }

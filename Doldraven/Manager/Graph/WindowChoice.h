@@ -23,12 +23,13 @@ struct WindowChoice {
     };
     struct Taken {
         qulonglong handle = 0;
-        qulonglong former = 0; // the window that it replaces, if any
+        QList<qulonglong> former{}; // the windows that it had before
     };
 
     QList<Window> open; // without the minimised ones
     vc::screen::WindowLives lives{};
-    QList<Taken> taken{}; // by the sources that show a window
+    QList<Taken> taken{};       // by the sources that show a window
+    QList<qulonglong> former{}; // the windows that this source had before its stored one
 
     // A window with handle -1 when there is none.
     Window find(const Stored& source) const;

@@ -91,6 +91,11 @@ bool AudioEditor::isDouble() const
     return AudioEndpoint::of(deviceId).isDoubleIn(graphId);
 }
 
+bool AudioEditor::canBeMuted() const
+{
+    return !isDouble() || AudioEditor{GraphId::DefaultAudio, deviceId}.record();
+}
+
 QString AudioEditor::name() const
 {
     const QString custom = settings().getCustomName();

@@ -34,6 +34,8 @@ struct AudioEditor {
     bool isSpeaker() const;
     // Whether viewers hear the device through another source already. This one is silent then.
     bool isDouble() const;
+    // False while the default output is heard in the place of its speaker, or the other way round.
+    bool canBeMuted() const;
     // The name that the user gave the source, else its own.
     QString name() const;
     // The default output already plays what is captured from it.

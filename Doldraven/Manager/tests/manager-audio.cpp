@@ -106,7 +106,6 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhenItIsMissingAtThe
     ASSERT_TRUE(waitForMicrophones(1));
 }
 
-// Neither the missing microphone nor, in a scene, the one that takes its place.
 TEST_F(DefaultAudio, WhatIsMutedDoesNotGoLiveWhenItReplacesAMissingMicrophone)
 {
     const QString microphone = DeviceManager::singleton()->getAudioDeviceList().value(0).strId;
@@ -121,8 +120,6 @@ TEST_F(DefaultAudio, WhatIsMutedDoesNotGoLiveWhenItReplacesAMissingMicrophone)
     };
     EXPECT_FALSE(replaceMissing(false));
     EXPECT_TRUE(replaceMissing(true));
-    GraphSettings({}, "{a}").audio(microphone).setAudioMute(true);
-    EXPECT_TRUE(replaceMissing(false));
 }
 
 TEST_F(DefaultAudio, AReplacementThatIsTakenBackCanBeTriedAgain)

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -34,8 +35,7 @@ DialogAddAudioSourceWindow::DialogAddAudioSourceWindow(const QString& graphId, Q
     m_hint = Build::add<QLabel>(layout, "labelHint", "rowInfo");
     m_hint->setWordWrap(true);
 
-    connect(m_devices, &QListWidget::currentRowChanged, this,
-            [this](int row) { m_okButton->setEnabled(row >= 0); });
+    connect(m_devices, &QListWidget::currentItemChanged, this, &DialogAddAudioSourceWindow::showHint);
     connect(m_devices, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
             &DialogAddAudioSourceWindow::listDevices);
@@ -49,7 +49,6 @@ void DialogAddAudioSourceWindow::listDevices()
 {
     const QVariant chosen = m_devices->currentIndex().data(DeviceIdRole);
     m_devices->clear();
-    m_okButton->setEnabled(false);
     for (const GRAPH_SOURCE_TYPE type : {GRAPH_SOURCE_AUDIO_DEVICE, GRAPH_SOURCE_DESKTOP_AUDIO}) {
         const QIcon icon = Look::icon(type == GRAPH_SOURCE_AUDIO_DEVICE ? "ic_microphone" : "ic_volume");
         for (const AudioRules::Choice& choice : AudioEditor::unusedDevices(m_graphId, type)) {
@@ -59,7 +58,19 @@ void DialogAddAudioSourceWindow::listDevices()
             if (chosen == choice.deviceId) m_devices->setCurrentItem(item);
         }
     }
-    Texts::bind(m_hint, m_devices->count() > 0 ? "LAB_ADD_SOUND_HINT" : "LAB_NO_UNUSED_SOUND");
+    showHint();
+}
+
+void DialogAddAudioSourceWindow::showHint()
+{
+    const QListWidgetItem* const item = m_devices->currentItem();
+    m_okButton->setEnabled(item);
+    const auto isMonitored = [](const AudioEditor& source) { return source.settings().getAudioMonitor(); };
+    const bool echoes = item && item->data(SourceTypeRole) == GRAPH_SOURCE_DESKTOP_AUDIO &&
+                        std::ranges::any_of(AudioEditor::sourcesOf(m_graphId), isMonitored);
+    Texts::bind(m_hint, m_devices->count() == 0 ? "LAB_NO_UNUSED_SOUND"
+                        : echoes                ? "LAB_MONITOR_ECHO"
+                                                : "LAB_ADD_SOUND_HINT");
 }
 
 void DialogAddAudioSourceWindow::accept()

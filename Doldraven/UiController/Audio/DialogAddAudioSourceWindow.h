@@ -14,6 +14,7 @@ public:
 
 private:
     void listDevices();
+    void showHint();
 
     const QString m_graphId;
     QListWidget* m_devices;

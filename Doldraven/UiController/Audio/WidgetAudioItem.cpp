@@ -104,7 +104,7 @@ void WidgetAudioItem::refresh()
     m_name->setEnabled(!record->bBuildFail && !isDouble);
     Look::setClass(m_mute, m_source.isSpeaker() ? "volumeIcon" : "micVolumeIcon");
     Texts::bindToolTip(m_mute, mute ? "LAB_UNMUTE_SOURCE" : "LAB_MUTE_SOURCE");
-    m_mute->setEnabled(!placeholder && !isDouble);
+    m_mute->setEnabled(!placeholder && m_source.canBeMuted());
     m_mute->setChecked(mute);
     if (mute) m_meter->setLevel(0);
 

@@ -75,18 +75,19 @@ TEST_F(Screen, RemembersWhichWindowWasThereBeforeAnotherHadClosed)
     windowLives();
     Surface captured("Captured", red, {100, 100, 300, 200}), beside("Beside", red, {500, 100, 300, 200});
     ASSERT_TRUE(eventually([&] { return listed(captured.id()) && listed(beside.id()); }));
-    EXPECT_EQ(windowLives()[captured.id()].process, getpid());
+    EXPECT_TRUE((windowLives()[{captured.id(), getpid()}].isOpen()));
     captured.minimise();
     ASSERT_TRUE(eventually([&] { return !listed(captured.id()); }));
-    EXPECT_TRUE(windowLives()[captured.id()].isOpen());
+    EXPECT_TRUE((windowLives()[{captured.id(), getpid()}].isOpen()));
 
     captured.close();
     Surface next("Next", red, {100, 100, 300, 200}); // at once
     ASSERT_TRUE(eventually([&] { return listed(next.id()); }));
     WindowLives lives = windowLives();
-    EXPECT_FALSE(lives[captured.id()].isOpen());
-    EXPECT_LT(lives[beside.id()].opened, lives[captured.id()].closed);
-    EXPECT_GE(lives[next.id()].opened, lives[captured.id()].closed);
+    const auto lifeOf = [&](const Surface& window) { return lives[{window.id(), getpid()}]; };
+    EXPECT_FALSE(lifeOf(captured).isOpen());
+    EXPECT_LT(lifeOf(beside).opened, lifeOf(captured).closed);
+    EXPECT_GE(lifeOf(next).opened, lifeOf(captured).closed);
 }
 
 TEST_F(Screen, WindowKeepsItsOwnContentAndReportsInOrder)

@@ -376,6 +376,14 @@ TEST_F(Audio, AMicrophoneThatComesIntoAllScenesIsHeardOnceAndStaysMuted)
     EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Guest (see above)"); }));
     EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
     screenshot(app->window(), "audio-double");
+    const AudioEditor inScene{app->scene().graphId(), guest};
+    for (auto* each : app->window().findChildren<WidgetAudioItem*>())
+        if (each->source() == inScene) click(*each, "cbMute");
+    EXPECT_LT(record(1s).level(toneHz), -60) << "the scene has it muted";
+    addScene();
+    EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5) << "the other scene does not";
+    ASSERT_TRUE(scenes().setCurrentGraph(inScene.graphId));
+    ASSERT_TRUE(inScene.setMute(false));
     ASSERT_TRUE((AudioEditor{GraphId::DefaultAudio, guest}.setMute(true)));
     replace(guest, main);
     EXPECT_LT(record(1s).level(toneHz), -60) << "it went live by itself";
