@@ -65,9 +65,11 @@ void DialogAddAudioSourceWindow::showHint()
 {
     const QListWidgetItem* const item = m_devices->currentItem();
     m_okButton->setEnabled(item);
+    const QList<AudioEditor> heard =
+        AudioEditor::sourcesOf(m_graphId) + AudioEditor::sourcesOf(GraphId::DefaultAudio);
     const auto isMonitored = [](const AudioEditor& source) { return source.settings().getAudioMonitor(); };
     const bool echoes = item && item->data(SourceTypeRole) == GRAPH_SOURCE_DESKTOP_AUDIO &&
-                        std::ranges::any_of(AudioEditor::sourcesOf(m_graphId), isMonitored);
+                        std::ranges::any_of(heard, isMonitored);
     Texts::bind(m_hint, m_devices->count() == 0 ? "LAB_NO_UNUSED_SOUND"
                         : echoes                ? "LAB_MONITOR_ECHO"
                                                 : "LAB_ADD_SOUND_HINT");

@@ -132,7 +132,8 @@ protected:
         emit devices.activated(devices.currentIndex());
     }
 
-    void addByClicks(const QString& name) const
+    // Returns what the dialog said about it.
+    QString addByClicks(const QString& name) const
     {
         click(app->window(), "btnAddSound");
         QWidget& dialog = waitForDialog("DialogAddAudioSourceWindow");
@@ -142,8 +143,10 @@ protected:
         require([&] { return !list.findItems(name, Qt::MatchExactly).isEmpty(); }, qPrintable(name));
         clickRow(dialog, "listAudioDevices", list.row(list.findItems(name, Qt::MatchExactly).first()));
         screenshot(dialog, "add-sound");
+        const QString hint = find<QLabel>(dialog, "labelHint").text();
         click(dialog, "btnOk");
         require([&] { return row(name).source().record()->nSourceId >= 0; }, "the device to open");
+        return hint;
     }
 
     // The new scene is on air afterwards.
@@ -334,7 +337,7 @@ TEST_F(Audio, AnEditedSceneIsHeardUnlessTheComputersSoundIsOnAir)
     QWidget& dialog = edit("Guest");
     EXPECT_FALSE(visibleText(dialog).contains("hear an echo"));
     click(dialog, "btnFinish_2");
-    addByClicks("Default Audio Output");
+    EXPECT_TRUE(addByClicks("Default Audio Output").contains("hear an echo"));
     EXPECT_TRUE(isMonitored(true)) << "only the edited scene has the computer's sound";
     EXPECT_TRUE(visibleText(edit("Guest")).contains("hear an echo"));
 }
