@@ -7,9 +7,9 @@
 #include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Profile/WidgetProfileSetting.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
@@ -131,7 +131,7 @@ void MainWindow::connectParts()
     connect(&m_parts->cutOffRecordings, &CutOffRecordings::completed, this,
             [this] { customToast(repairToast, true, uiText("LAB_RECORDING_REPAIRED")); });
     connect(onAir, &OnAir::recordStateChanged, form.previewArea, &PreviewArea::setRecording);
-    connect(onAir, &OnAir::streamStateChanged, &StudioReload::instance(), &StudioReload::setStreaming);
+    connect(onAir, &OnAir::streamStateChanged, &OnAirState::instance(), &OnAirState::setStreaming);
 
     const auto openSettings = [this](auto selectTab) {
         return [this, selectTab] {
@@ -146,7 +146,7 @@ void MainWindow::connectParts()
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
             openSettings(&DialogAboutSetting::openSettingTab));
-    connect(&StudioReload::instance(), &StudioReload::requested, this, [this] { loadSceneSetting(); });
+    connect(&OnAirState::instance(), &OnAirState::rebuildRequested, this, [this] { loadSceneSetting(); });
     connect(&m_parts->balloons, &DialogMessageControl::autoEnableAiNs, AudioPluginCoordinator::singleton(),
             &AudioPluginCoordinator::onUpdateAutoEnableAiNs);
 
@@ -205,9 +205,9 @@ void MainWindow::connectRemoteControl()
     reportToRemoteClients(m_parts->scenes, m_parts->loader, m_parts->onAir);
     // Queued, so that the client that ended the recording gets its response first.
     connect(
-        &StudioReload::instance(), &StudioReload::allowedChanged, remote,
-        [remote](bool isOffAir) {
-            if (isOffAir) remote->refreshServerForSupportedDevices();
+        &OnAirState::instance(), &OnAirState::changed, remote,
+        [remote](bool isOnAir) {
+            if (!isOnAir) remote->refreshServerForSupportedDevices();
         },
         Qt::QueuedConnection);
     const VideoPluginCoordinator* effects = VideoPluginCoordinator::singleton();
@@ -347,7 +347,7 @@ QList<CGraphManager*> MainWindow::getAllSceneGraph() const
 
 bool MainWindow::isOnAir() const
 {
-    return !StudioReload::instance().isAllowed();
+    return OnAirState::instance().isOnAir();
 }
 
 void MainWindow::startStreamFromWebSocket(const Done& done)
@@ -471,7 +471,7 @@ void MainWindow::updateEnabledControls()
     const bool idle = loaded && !m_parts->onAir.isActive();
     const bool deviceRecords = CSceneManager::singleton()->isAnyDeviceRecording();
     m_parts->form.toolRow->setModesEnabled(idle && !deviceRecords);
-    StudioReload::instance().setAllowed(!m_parts->onAir.isActive() && !deviceRecords);
+    OnAirState::instance().setOnAir(m_parts->onAir.isActive() || deviceRecords);
     m_parts->hdr.setAvailable(idle);
     m_parts->form.toolRow->setToolsEnabled(loaded);
     m_parts->onAir.setReady(loaded);

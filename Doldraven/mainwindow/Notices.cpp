@@ -1,5 +1,5 @@
 #include "Doldraven/mainwindow/Notices.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -25,7 +25,7 @@ void Notices::showToast(int type, const QString& text)
     constexpr int bottomMargin = 15;
     m_toast->setDesText(text);
     // The desktop repeats what fails on air to a user who is in another program.
-    if (!StudioReload::instance().isAllowed())
+    if (OnAirState::instance().isOnAir())
         m_announcement = std::make_unique<Desktop::Announcement>(PRODUCT_DISPLAY_NAME, text);
     if (!m_previewArea.isVisible() || m_previewArea.window()->isMinimized()) return;
     m_toast->move(

@@ -5,7 +5,7 @@
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Output/EncoderChoice.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/widgetStreamPlatformItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -94,9 +94,9 @@ widgetMultiCdn::widgetMultiCdn(QWidget* parent)
     column->addStretch();
 
     // Whoever switches a target off must not believe that its stream has ended.
-    StudioReload& studio = StudioReload::instance();
-    note->setVisible(studio.isStreaming());
-    connect(&studio, &StudioReload::streamingChanged, note, &QWidget::setVisible);
+    const OnAirState& state = OnAirState::instance();
+    note->setVisible(state.isStreaming());
+    connect(&state, &OnAirState::streamingChanged, note, &QWidget::setVisible);
 }
 
 QLayout* widgetMultiCdn::createToolRow()

@@ -6,7 +6,7 @@
 #include "Doldraven/Manager/MessageManager.h"
 #include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/Notices.h"
@@ -43,7 +43,7 @@ double expectedRate(const QString& deviceId)
 bool isOnAir(const QString& graphId)
 {
     const QString program = CSceneManager::singleton()->getCurrenMainGraphId();
-    return !StudioReload::instance().isAllowed() &&
+    return OnAirState::instance().isOnAir() &&
            (graphId == GraphId::DefaultAudio ||
             GraphId::toHorizontal(graphId) == GraphId::toHorizontal(program));
 }
@@ -110,8 +110,8 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     };
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, forgetUnused);
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, forgetUnused);
-    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, [this](bool isOffAir) {
-        if (!isOffAir)
+    connect(&OnAirState::instance(), &OnAirState::changed, this, [this](bool isOnAir) {
+        if (isOnAir)
             addMissingMicrophones();
         else if (m_lostBox)
             m_lostBox->reject();
@@ -178,7 +178,7 @@ void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId
 // The user is on air and may not look at the source list, and a missing microphone shows nowhere else.
 void DeviceNotices::addLostDevice(const QString& deviceId)
 {
-    if (StudioReload::instance().isAllowed()) return; // off air
+    if (!OnAirState::instance().isOnAir()) return;
     const QString name = nameInProgram(deviceId);
     if (name.isEmpty()) return;
     UI_LOG(Warning) << name << "was disconnected while on air";

@@ -1,6 +1,6 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -140,7 +140,7 @@ void OnAirMessages::showWithLinks(const QString& text, QStringList links)
 
 void OnAirMessages::onLinkClicked(const QString& link)
 {
-    if (link == settingsLink && !StudioReload::instance().isAllowed())
+    if (link == settingsLink && OnAirState::instance().isOnAir())
         changePathDialog([] {}); // on air, the settings keep the folder as it is
     else if (link == settingsLink)
         emit openSettingPage();

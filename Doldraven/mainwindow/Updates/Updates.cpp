@@ -2,7 +2,7 @@
 #include "Doldraven/Manager/MessageManager.h"
 #include "Doldraven/Manager/Updates/VersionCheck.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Updates/ShareMemoryComunication.h"
@@ -43,10 +43,10 @@ Updates::Updates(QWidget& window, const DialogMessageControl& balloons) : m_wind
 void Updates::whenOffAir(std::chrono::milliseconds pause, std::function<void()> action)
 {
     QTimer::singleShot(pause, this, [=, this] {
-        const StudioReload& studio = StudioReload::instance();
-        if (studio.isAllowed()) return action();
+        const OnAirState& state = OnAirState::instance();
+        if (!state.isOnAir()) return action();
         connect(
-            &studio, &StudioReload::allowedChanged, this, [=, this] { whenOffAir(pause, action); },
+            &state, &OnAirState::changed, this, [=, this] { whenOffAir(pause, action); },
             Qt::SingleShotConnection);
     });
 }
@@ -63,14 +63,14 @@ void Updates::offerUpdate()
 void Updates::openUpdateTool()
 {
     auto* tool = ShareMemoryComunication::getInstance();
-    const StudioReload& studio = StudioReload::instance();
+    const OnAirState& state = OnAirState::instance();
     // The tool asks the service again before it shows its window, and a recording may begin meanwhile.
-    const auto watch = connect(&studio, &StudioReload::allowedChanged, this, [tool](bool isOffAir) {
-        if (!isOffAir) tool->cancelSearch();
+    const auto watch = connect(&state, &OnAirState::changed, this, [tool](bool isOnAir) {
+        if (isOnAir) tool->cancelSearch();
     });
-    tool->startUpdateToolAndWait(this, [this, watch, &studio](const QString& result) {
+    tool->startUpdateToolAndWait(this, [this, watch, &state](const QString& result) {
         disconnect(watch);
-        if (result.isEmpty() && !studio.isAllowed()) whenOffAir(offerPause, [this] { offerUpdate(); });
+        if (result.isEmpty() && state.isOnAir()) whenOffAir(offerPause, [this] { offerUpdate(); });
     });
 }
 

@@ -4,7 +4,7 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Plugin/PluginFile.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "platform/paths/paths.h"
 #include <QDir>
@@ -51,7 +51,7 @@ DeviceSettingHost::DeviceSettingHost(QObject* parent) : QObject(parent)
 {
     connect(&devices(), &DeviceManager::deviceChange, this, &DeviceSettingHost::updateAll);
     connect(&devices(), &DeviceManager::isThereDevice, this, &DeviceSettingHost::updateAll);
-    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, &DeviceSettingHost::updateLock);
+    connect(&OnAirState::instance(), &OnAirState::changed, this, &DeviceSettingHost::updateLock);
     // The user is told of a device that stays away. One that never left shows its mode again.
     m_returnTime.setSingleShot(true);
     m_returnTime.callOnTimeout(this, [this] {
@@ -95,7 +95,7 @@ void DeviceSettingHost::updateLock()
 {
     for (const Plugin& plugin : std::as_const(m_plugins))
         if (plugin.object->getPluginGuid() == PluginId::ResolutionLock)
-            plugin.object->getMainUiWidget()->setEnabled(StudioReload::instance().isAllowed());
+            plugin.object->getMainUiWidget()->setEnabled(!OnAirState::instance().isOnAir());
 }
 
 void DeviceSettingHost::load()

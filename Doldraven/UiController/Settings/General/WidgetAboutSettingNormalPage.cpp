@@ -2,8 +2,8 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Updates/VersionCheck.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Settings/General/VersionList.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -74,8 +74,7 @@ WidgetAboutSettingNormalPage::WidgetAboutSettingNormalPage(QWidget* parent) : QW
     page->addStretch();
     Build::addText(page, "rowInfo", "LAB_SETTINGS_APPLY_AT_ONCE", "labelNotice");
 
-    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this,
-            &WidgetAboutSettingNormalPage::updateLock);
+    connect(&OnAirState::instance(), &OnAirState::changed, this, &WidgetAboutSettingNormalPage::updateLock);
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this, [this] {
         if (isVisible()) m_versions->refresh();
     });
@@ -208,7 +207,7 @@ void WidgetAboutSettingNormalPage::updateUi()
 
 void WidgetAboutSettingNormalPage::updateLock()
 {
-    const bool locked = !StudioReload::instance().isAllowed();
+    const bool locked = OnAirState::instance().isOnAir();
     m_lockedNote->setVisible(locked);
     m_changeFolder->setDisabled(locked);
     m_vSync->parentWidget()->setDisabled(locked);
@@ -243,7 +242,7 @@ void WidgetAboutSettingNormalPage::chooseFolder()
 // While a slow drive was being waited for, a recording may have begun or the user may have chosen again.
 bool WidgetAboutSettingNormalPage::isValid(int choice) const
 {
-    return choice == m_lastChoice && StudioReload::instance().isAllowed();
+    return choice == m_lastChoice && !OnAirState::instance().isOnAir();
 }
 
 void WidgetAboutSettingNormalPage::useFolder(const QString& folder)
@@ -255,7 +254,7 @@ void WidgetAboutSettingNormalPage::useFolder(const QString& folder)
 void WidgetAboutSettingNormalPage::switchVSync(bool on)
 {
     // A recording may begin between the press and the release of the mouse button.
-    if (!StudioReload::instance().isAllowed()) return setCheckedSilently(m_vSync, settings().getOpenVSync());
+    if (OnAirState::instance().isOnAir()) return setCheckedSilently(m_vSync, settings().getOpenVSync());
     settings().setOpenVSync(on);
-    StudioReload::instance().request();
+    emit OnAirState::instance().rebuildRequested();
 }

@@ -2,8 +2,8 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Output/EncoderChoice.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Settings/Output/RecordChoices.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
@@ -113,7 +113,7 @@ WidgetAboutOutputPage::WidgetAboutOutputPage(QWidget* parent) : QWidget(parent)
     createBasicRows(form);
     createEncoderRows(form);
 
-    connect(&StudioReload::instance(), &StudioReload::allowedChanged, this, &WidgetAboutOutputPage::updateUi);
+    connect(&OnAirState::instance(), &OnAirState::changed, this, &WidgetAboutOutputPage::updateUi);
     connect(CSceneManager::singleton(), &CSceneManager::emitUpdateEncoderFinished, this, [this] {
         storeUsedValues();
         showVideoFormat();
@@ -159,7 +159,7 @@ void WidgetAboutOutputPage::createBasicRows(QVBoxLayout* column)
 
     storeChoice(m_videoMode, [](int mode) { settings().setRecordResolutionFpsIndex(mode); });
     connect(m_videoBitrate, &QLineEdit::editingFinished, this, [this] {
-        if (StudioReload::instance().isAllowed())
+        if (!OnAirState::instance().isOnAir())
             settings().setRecordVideoBitrate(RecordChoices::videoBitrate(m_videoBitrate->text()));
         updateUi();
     });
@@ -192,7 +192,7 @@ void WidgetAboutOutputPage::storeChoice(const BYCombobox* list, std::function<vo
 {
     connect(list, &QComboBox::currentIndexChanged, this, [this, store](int index) {
         // A recording may have begun since the list was opened.
-        if (StudioReload::instance().isAllowed()) {
+        if (!OnAirState::instance().isOnAir()) {
             store(index);
             storeUsedValues();
             updateGraphResolutionFps();
@@ -229,7 +229,7 @@ void WidgetAboutOutputPage::updateUi()
     showVideoFormat();
     showValue(m_gop, {"1", "2", "3", "4", "5"}, QString::number(settings().getRecordGop()));
 
-    const bool locked = !StudioReload::instance().isAllowed();
+    const bool locked = OnAirState::instance().isOnAir();
     m_lockedNote->setVisible(locked);
     m_form->setDisabled(locked);
 }
@@ -276,5 +276,5 @@ void WidgetAboutOutputPage::updateGraphResolutionFps()
                                            settings().getIsPortraitMode(settings().getCurrentProfile()));
     if (mode.size != scenes->getMainGraphSize() || float(mode.fps) != scenes->getMainGraphFps() ||
         settings().getRecordAudioChannel() != scenes->getAudioChannel())
-        StudioReload::instance().request();
+        emit OnAirState::instance().rebuildRequested();
 }

@@ -1,7 +1,7 @@
 // The general settings page and the page of the virtual camera, driven through the settings dialog.
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/UiController/Settings/General/VersionList.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/paths/paths.h"
 #include "tests/ui/UiTest.h"
@@ -108,14 +108,14 @@ TEST_F(GeneralPage, SavesOnlyWhereFilesCanBeWritten)
 TEST_F(GeneralPage, LocksWhatWouldDisturbARecording)
 {
     open();
-    StudioReload::instance().setAllowed(false);
+    OnAirState::instance().setOnAir(true);
     screenshot(dialog, "settings-general-locked");
     EXPECT_FALSE(find(dialog, "btnChangePath").isEnabled());
     EXPECT_TRUE(find(dialog, "cbNoiseNotify").isEnabled());
     find<QCheckBox>(dialog, "cbVSync").toggle();
     EXPECT_FALSE(settings.getOpenVSync());
     EXPECT_FALSE(find<QCheckBox>(dialog, "cbVSync").isChecked());
-    StudioReload::instance().setAllowed(true);
+    OnAirState::instance().setOnAir(false);
     EXPECT_TRUE(find(dialog, "btnChangePath").isEnabled());
 }
 

@@ -1,8 +1,8 @@
 // The page of the record settings, driven through the settings dialog, and the rules behind it.
 #include "Doldraven/Manager/Output/EncoderChoice.h"
+#include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/UiController/Settings/Output/RecordChoices.h"
-#include "Doldraven/UiController/Settings/StudioReload.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "tests/ui/UiTest.h"
 #include <QComboBox>
@@ -132,14 +132,14 @@ TEST_F(RecordPage, KeepsWhatIsStoredBeforeTheEncodersAreKnown)
 TEST_F(RecordPage, IsLockedWhileSomethingRecords)
 {
     open();
-    StudioReload::instance().setAllowed(false);
+    OnAirState::instance().setOnAir(true);
     screenshot(dialog, "settings-record-locked");
     EXPECT_FALSE(list("cbRecordResolution").isEnabled());
     // A choice that was under way when the recording began.
     list("cbRecordResolution").setCurrentIndex(0);
     EXPECT_EQ(list("cbRecordResolution").currentText(), "1920x1080 60fps");
     EXPECT_EQ(settings.getRecordResolutionFpsIndex(), 10);
-    StudioReload::instance().setAllowed(true);
+    OnAirState::instance().setOnAir(false);
     EXPECT_TRUE(list("cbRecordResolution").isEnabled());
 }
 
