@@ -1,6 +1,5 @@
 #include "ui/Build.h"
 #include <QCheckBox>
-#include <QTimer>
 
 namespace {
 
@@ -38,12 +37,6 @@ QPushButton* Build::addButton(QBoxLayout* layout, const QString& objectName, con
     button->setAutoDefault(false);
     Texts::bind(button, textId);
     return button;
-}
-
-void Build::lockAtFirst(QWidget* button, std::chrono::milliseconds time)
-{
-    button->setEnabled(false);
-    QTimer::singleShot(time, button, [button] { button->setEnabled(true); });
 }
 
 QLabel* Build::addField(QBoxLayout* layout, const QString& nameId, QWidget* field, int stretch)

@@ -12,7 +12,6 @@
 #include <QBoxLayout>
 #include <QLabel>
 #include <QPushButton>
-#include <chrono>
 
 class QCheckBox;
 
@@ -87,10 +86,6 @@ VC_API QLabel* addValue(QBoxLayout* layout, const QString& name);
 // Adds a button with a text. Return presses it only if it has the focus.
 VC_API QPushButton* addButton(QBoxLayout* layout, const QString& objectName, const QString& textId,
                               const char* cssClass = "normalBtn");
-
-// Disables a button while a click on it may still be meant for what was in its place before. Not for a button
-// that would undo its own first click: each click counts.
-VC_API void lockAtFirst(QWidget* button, std::chrono::milliseconds time);
 
 // A square button that shows only an icon; its tool tip says what it does. Without a name for the icon, the
 // style sheet chooses it. Only Tab gives it the focus, so that the focus line does not stay behind after a

@@ -5,7 +5,6 @@
 #include "ui/StatusTable.h"
 #include "ui/Texts.h"
 #include "ui/widgets/WaitingCircle.h"
-#include <QApplication>
 #include <QCheckBox>
 #include <QCloseEvent>
 #include <QKeyEvent>
@@ -16,7 +15,6 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTextDocumentFragment>
-#include <QWindow>
 
 namespace {
 
@@ -48,26 +46,13 @@ void setLine(QLabel* label, const QString& text)
     label->setVisible(!text.isEmpty());
 }
 
-QWidget* fullScreenWindow()
+MessageDialog* createQuestion(QWidget* parent, const QString& title, const QString& text,
+                              const QString& detail, const QString& primaryText, const QString& cancelText)
 {
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    const auto found = std::ranges::find_if(
-        windows, [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); });
-    return found == windows.end() ? nullptr : *found;
-}
-
-// The box lives on the heap because its parent may be destroyed while exec() runs.
-int runBox(QWidget* parent, const QString& title, const QString& text, const QString& detail,
-           const QString& primaryText, const QString& cancelText)
-{
-    const QPointer box = new MessageDialog(parent);
-    box->setMode(MessageDialog::Text);
-    box->setTitle(title);
-    box->setText(text, detail);
-    box->setButtonInfo(true, primaryText, !cancelText.isEmpty(), cancelText);
-    const int result = box->exec();
-    delete box;
-    return result;
+    MessageDialog* const box = MessageDialog::create(parent, title, text, detail);
+    box->setButtonInfo(true, primaryText.isEmpty() ? uiText("LAB_OK") : primaryText, true,
+                       cancelText.isEmpty() ? uiText("LAB_BTN_CANCEL") : cancelText);
+    return box;
 }
 
 } // namespace
@@ -85,9 +70,6 @@ MessageDialog::MessageDialog(bool stayOnTop, QWidget* parent)
 
     closeButton()->disconnect(this);
     connect(closeButton(), &QPushButton::clicked, this, &MessageDialog::onCloseDialog);
-    m_menuTimer.setSingleShot(true);
-    m_menuTimer.setInterval(200);
-    connect(&m_menuTimer, &QTimer::timeout, this, &MessageDialog::showWithoutInterrupting);
     connect(&m_closeTimer, &QTimer::timeout, this, &MessageDialog::onCloseDialog);
     connect(&m_progressTimer, &QTimer::timeout, this, &MessageDialog::advanceProgress);
     connect(m_form->primaryButton, &QPushButton::clicked, this, &MessageDialog::onPrimaryClicked);
@@ -101,52 +83,49 @@ MessageDialog::~MessageDialog() = default;
 
 void MessageDialog::inform(QWidget* parent, const QString& title, const QString& text, const QString& detail)
 {
-    runBox(parent, title, text, detail, uiText("LAB_OK"), {});
+    MessageDialog* const box = create(parent, title, text, detail);
+    box->setButtonInfo(true, uiText("LAB_OK"));
+    box->exec();
 }
 
 bool MessageDialog::confirm(QWidget* parent, const QString& title, const QString& text, const QString& detail,
                             const QString& primaryText, const QString& cancelText)
 {
-    return runBox(parent, title, text, detail, primaryText.isEmpty() ? uiText("LAB_OK") : primaryText,
-                  cancelText.isEmpty() ? uiText("LAB_BTN_CANCEL") : cancelText) == Accepted;
+    return createQuestion(parent, title, text, detail, primaryText, cancelText)->exec() == Accepted;
 }
 
-void MessageDialog::notify(QWidget* parent, const QString& title, const QString& text)
+MessageDialog* MessageDialog::notify(QWidget* parent, const QString& title, const QString& text,
+                                     const QString& detail)
 {
-    ask(parent, title, text)->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+    MessageDialog* const box = create(parent, title, text, detail);
+    box->open();
+    return box;
 }
 
-MessageDialog* MessageDialog::ask(QWidget* parent, const QString& title, const QString& text)
+MessageDialog* MessageDialog::ask(QWidget* parent, const QString& title, const QString& text,
+                                  const QString& detail, const QString& primaryText,
+                                  const QString& cancelText)
 {
-    auto* box = new MessageDialog(parent);
+    MessageDialog* const box = createQuestion(parent, title, text, detail, primaryText, cancelText);
+    box->open();
+    return box;
+}
+
+MessageDialog* MessageDialog::create(QWidget* parent, const QString& title, const QString& text,
+                                     const QString& detail)
+{
+    auto* const box = new MessageDialog(parent);
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->setMode(Text);
     box->setTitle(title);
-    box->setText(text);
-    box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
-    box->open();
+    box->setText(text, detail);
+    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
     return box;
 }
 
 void MessageDialog::showWithoutInterrupting()
 {
-    setModal(false);
-    setAttribute(Qt::WA_ShowWithoutActivating);
-    // A window that opens closes the menus, and a click meant for an entry would reach what is below.
-    if (QApplication::activePopupWidget()) return m_menuTimer.start();
-    // An open dialog would cover the message and block its buttons. It keeps the keyboard, so it stays in
-    // sight: an Enter key for the message would answer a hidden question.
-    QWidget* below = QApplication::activeModalWidget();
-    setNeighbour(below);
-    if (!below) below = parentWidget()->window();
-    if (QWidget* full = below->isVisible() ? nullptr : fullScreenWindow()) below = full;
-    below->installEventFilter(this);
-    winId(); // creates the window
-    windowHandle()->setTransientParent(below->windowHandle());
-    windowHandle()->setScreen(below->screen());
-    show();
-    raise(); // the main window can have another one in front of it
-    notifyDesktop();
+    m_quietWindow.show();
 }
 
 void MessageDialog::notifyDesktop()
@@ -165,25 +144,6 @@ void MessageDialog::notifyDesktop()
         text += isHtml ? QTextDocumentFragment::fromHtml(label->text()).toPlainText() : label->text();
     }
     m_announcement = std::make_unique<Desktop::Announcement>(windowTitle(), text.join('\n'));
-}
-
-// A dialog that opens later would cover the message and block its buttons. Once the dialog beside a message
-// has closed, the main window would cover the message at the next click.
-bool MessageDialog::eventFilter(QObject* watched, QEvent* event)
-{
-    const bool isBlocked = event->type() == QEvent::WindowBlocked;
-    if (isBlocked || (event->type() == QEvent::Hide && watched != parentWidget()->window())) {
-        watched->removeEventFilter(this);
-        const auto showAgain = [=, this] {
-            if (!isVisible()) return;
-            hide(); // a window gets its place in the order when it is shown
-            setCenterOnShow(isBlocked);
-            showWithoutInterrupting();
-            setCenterOnShow(true);
-        };
-        QMetaObject::invokeMethod(this, showAgain, Qt::QueuedConnection);
-    }
-    return FramelessDialog::eventFilter(watched, event);
 }
 
 void MessageDialog::setMode(int mode)
@@ -440,7 +400,6 @@ void MessageDialog::done(int result)
 {
     // A timer left running would reject the next question of a reused box.
     m_closeTimer.stop();
-    m_menuTimer.stop();
     FramelessDialog::done(result);
 }
 
@@ -471,9 +430,9 @@ void MessageDialog::setVisible(bool visible)
         // No button starts with the focus, so a space typed for another window cannot answer the question.
         (m_mode == TextInput ? m_form->input : body())->setFocus();
     }
-    m_menuTimer.stop();
-    if (!visible) m_announcement.reset();
+    m_announcement.reset();
     FramelessDialog::setVisible(visible);
+    if (visible && testAttribute(Qt::WA_ShowWithoutActivating)) notifyDesktop();
 }
 
 void MessageDialog::fitToContents()

@@ -15,6 +15,7 @@
 // window and grows when its text needs the room.
 #pragma once
 #include "ui/FramelessDialog.h"
+#include "ui/QuietWindow.h"
 #include <QMap>
 #include <QPropertyAnimation>
 #include <QTimer>
@@ -53,13 +54,18 @@ public:
     static bool confirm(QWidget* parent, const QString& title, const QString& text,
                         const QString& detail = {}, const QString& primaryText = {},
                         const QString& cancelText = {});
-    // These two do not wait. The box deletes itself; ask() returns it for its accepted() signal.
-    static void notify(QWidget* parent, const QString& title, const QString& text);
-    [[nodiscard]] static MessageDialog* ask(QWidget* parent, const QString& title, const QString& text);
+    // These do not wait, and the box deletes itself. The first one shows a message with the button "Close",
+    // the next one asks as confirm() does, and the last one leaves it to the caller to show the message.
+    static MessageDialog* notify(QWidget* parent, const QString& title, const QString& text,
+                                 const QString& detail = {});
+    [[nodiscard]] static MessageDialog* ask(QWidget* parent, const QString& title, const QString& text,
+                                            const QString& detail = {}, const QString& primaryText = {},
+                                            const QString& cancelText = {});
+    [[nodiscard]] static MessageDialog* create(QWidget* parent, const QString& title,
+                                               const QString& text = {}, const QString& detail = {});
 
-    // For a message that nobody asked for: it neither locks the window nor takes the keyboard. It is seen
-    // above a window that fills the screen, and beside an open dialog. While the user is in another program,
-    // the desktop shows it, too.
+    // For a message that nobody asked for; see QuietWindow.h. While the user is in another program, the
+    // desktop shows it, too.
     void showWithoutInterrupting();
 
     // Selects the page and hides the title bar's close button.
@@ -128,7 +134,6 @@ public slots:
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
-    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     void onPrimaryClicked();
@@ -150,10 +155,10 @@ private:
     bool m_emitLeft = false;
     bool m_emitRight = false;
     QTimer m_closeTimer;
-    QTimer m_menuTimer; // until the user has closed a menu
     QTimer m_progressTimer;
     QPropertyAnimation m_progressAnimation;
     int m_progressSteps = 10;
     int m_progressCeiling = 90;
+    QuietWindow m_quietWindow{*this};
     std::unique_ptr<Desktop::Announcement> m_announcement;
 };

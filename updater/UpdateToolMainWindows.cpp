@@ -245,7 +245,7 @@ void UpdateToolMainWindows::reject()
 
 void UpdateToolMainWindows::askToGiveUp()
 {
-    m_question = MessageDialog::ask(this, uiText("LAB_CANCEL_UPDATE"), uiText("LAB_CONTENT_CANCEL_UPDATE"));
-    m_question->setButtonInfo(true, uiText("LAB_CONTINUE"), true, uiText("LAB_CANCEL_UPDATE"));
+    m_question = MessageDialog::ask(this, uiText("LAB_CANCEL_UPDATE"), uiText("LAB_CONTENT_CANCEL_UPDATE"),
+                                    {}, uiText("LAB_CONTINUE"), uiText("LAB_CANCEL_UPDATE"));
     connect(m_question, &QDialog::rejected, this, &QDialog::accept);
 }

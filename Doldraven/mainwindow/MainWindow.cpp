@@ -53,7 +53,6 @@
 
 namespace {
 MainWindow* instance = nullptr;
-constexpr int zoomToast = 1, repairToast = 3;
 // A window that opens minimized or covered is not painted.
 constexpr std::chrono::milliseconds firstPaintTimeout(500);
 } // namespace
@@ -129,7 +128,7 @@ void MainWindow::connectParts()
         if (!active) m_parts->cutOffRecordings.complete();
     });
     connect(&m_parts->cutOffRecordings, &CutOffRecordings::completed, this,
-            [this] { customToast(repairToast, true, uiText("LAB_RECORDING_REPAIRED")); });
+            [this] { customToast(RepairToast, true, uiText("LAB_RECORDING_REPAIRED")); });
     connect(onAir, &OnAir::recordStateChanged, form.previewArea, &PreviewArea::setRecording);
     connect(onAir, &OnAir::streamStateChanged, &OnAirState::instance(), &OnAirState::setStreaming);
 
@@ -174,7 +173,7 @@ void MainWindow::connectModes()
             DeviceManager::singleton()->hasDeviceOfModel("TK208"));
     });
     connect(form.previewArea, &PreviewArea::panRefused, this,
-            [this] { customToast(zoomToast, true, uiText("LAB_ZOOM_BEFORE_PANNING")); });
+            [this] { customToast(ZoomToast, true, uiText("LAB_ZOOM_BEFORE_PANNING")); });
     WidgetSourceSetting* sources = form.featureStrip->sourcePanel();
     connect(form.previewArea, &PreviewArea::sourceEditRequested, sources, &WidgetSourceSetting::editSource);
     connect(form.previewArea, &PreviewArea::sourceRemoveRequested, sources,
@@ -182,7 +181,7 @@ void MainWindow::connectModes()
     connect(form.previewArea, &PreviewArea::sourceMenuRequested, sources,
             &WidgetSourceSetting::showSourceMenu);
     connect(&m_parts->previewTools, &PreviewTools::zoomRefused, this,
-            [this] { customToast(zoomToast, true, uiText("LAB_TURN_OFF_EPTZ_AI")); });
+            [this] { customToast(ZoomToast, true, uiText("LAB_TURN_OFF_EPTZ_AI")); });
 
     DetachedPreview* detached = &m_parts->detachedPreview;
     connect(form.toolRow->tools().previewWindow, &QPushButton::clicked, detached,

@@ -6,6 +6,9 @@
 class DialogToast;
 class QWidget;
 
+// What a toast is about.
+enum ToastType { ZoomToast = 1, RepairToast = 3, OccupiedToast = 7, ShareToast, WindowToast };
+
 class Notices : public QObject {
     Q_OBJECT
 public:
@@ -15,7 +18,7 @@ public:
     void showSceneUnavailable();
     void showSettingsRestored();
 
-    // The caller chooses `type` to name the subject; a toast is hidden only by its own type.
+    // A toast is hidden only by its own type.
     void showToast(int type, const QString& text);
     void hideToast(int type);
 

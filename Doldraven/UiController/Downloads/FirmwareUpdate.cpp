@@ -179,10 +179,8 @@ void FirmwareUpdate::offerFolder(const Check& check)
 MessageDialog* FirmwareUpdate::showLast(const QString& text, const QString& detail, const char* primaryId,
                                         const char* cancelId)
 {
-    auto* box = new MessageDialog(m_window);
-    box->setMode(MessageDialog::Text);
-    box->setTitle(uiText("LAB_CLOSE_SW_TO_UPDATE_FW_INFO"));
-    box->setText(text, detail);
+    MessageDialog* box =
+        MessageDialog::create(m_window, uiText("LAB_CLOSE_SW_TO_UPDATE_FW_INFO"), text, detail);
     const auto textOf = [](const char* id) { return id ? uiText(id) : QString(); };
     box->setButtonInfo(primaryId, textOf(primaryId), cancelId, textOf(cancelId));
     connect(box, &QDialog::finished, this, &QObject::deleteLater);

@@ -123,8 +123,8 @@ void WidgetDownloadModelItem::onButtonClicked()
 
 void WidgetDownloadModelItem::confirm(const char* titleId, const char* textId, void (PluginModels::*action)())
 {
-    MessageDialog* question = MessageDialog::ask(window(), uiText(titleId), uiText(textId));
-    question->setButtonInfo(true, uiText("LAB_YES"), true, uiText("LAB_NO"));
+    MessageDialog* question = MessageDialog::ask(window(), uiText(titleId), uiText(textId), {},
+                                                 uiText("LAB_YES"), uiText("LAB_NO"));
     connect(question, &QDialog::accepted, &m_models, action);
     // The download may end before the answer.
     connect(&m_models, &PluginModels::changed, question,

@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Preview/DialogGrid.h"
 #include "Doldraven/UiController/Preview/DialogPreviewRect.h"
+#include "ui/Clicks.h"
 #include <QKeyEvent>
 #include <QMouseEvent>
 
@@ -159,11 +160,9 @@ void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
 
 void PreviewScreen::mouseDoubleClickEvent(QMouseEvent* event)
 {
-    // The first click may have closed a dialog that lay above.
-    const bool isSecond =
-        m_sincePress.isValid() && !m_sincePress.hasExpired(QApplication::doubleClickInterval());
+    const bool isOwn = Clicks::isOwnDoubleClick(m_sincePress);
     mousePressEvent(event);
-    if (!isSecond) return;
+    if (!isOwn) return;
     const auto drag = std::exchange(m_drag, std::nullopt);
     updateCursor(event->position().toPoint());
     if (drag) emit editRequested(drag->scene, drag->deviceId);

@@ -162,14 +162,8 @@ void DialogEditCdnSetting::fillPublishList(const QString& selectedId)
 
 void DialogEditCdnSetting::showFailure(const CloudResult& result)
 {
-    auto* box = new MessageDialog(this);
-    box->setAttribute(Qt::WA_DeleteOnClose);
-    box->setMode(MessageDialog::Text);
-    box->setTitle(PRODUCT_DISPLAY_NAME);
-    box->setText(CorvellCloud::describe(result),
-                 result.code == CloudResult::NotSetUp ? uiText("LAB_STREAM_USE_RTMP") : QString());
-    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
-    box->open();
+    MessageDialog::notify(this, PRODUCT_DISPLAY_NAME, CorvellCloud::describe(result),
+                          result.code == CloudResult::NotSetUp ? uiText("LAB_STREAM_USE_RTMP") : QString());
 }
 
 void DialogEditCdnSetting::setVideoFormats(const QList<VideoCodec>& formats)

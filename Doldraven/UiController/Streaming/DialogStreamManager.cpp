@@ -164,9 +164,8 @@ void DialogStreamManager::cancelEdit()
 
 void DialogStreamManager::deleteProfile(const QString& id)
 {
-    auto* question =
-        MessageDialog::ask(this, uiText("LAB_DELETE_CHANNEL"), uiText("LAB_DELETE_CHANNEL_CONTENT"));
-    question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
+    const auto* question = MessageDialog::ask(this, uiText("LAB_DELETE_CHANNEL"),
+                                              uiText("LAB_DELETE_CHANNEL_CONTENT"), {}, uiText("LAB_DELETE"));
     connect(question, &QDialog::accepted, this, [this, id] {
         settings().removeStreamProfileKey(id);
         loadProfile();
@@ -180,8 +179,10 @@ void DialogStreamManager::startStream()
     QString channel, url, key;
     int bitRate = 0;
     settings().getStreamProfileInfo(id, channel, url, key, bitRate);
-    if (!m_startStream(url, key, bitRate))
-        return MessageDialog::notify(this, PRODUCT_DISPLAY_NAME, uiText("LAB_STRING_LOSS_CONTENT"));
+    if (!m_startStream(url, key, bitRate)) {
+        MessageDialog::notify(this, PRODUCT_DISPLAY_NAME, uiText("LAB_STRING_LOSS_CONTENT"));
+        return;
+    }
     accept();
     settings().setCurrentStreamProfile(id);
 }

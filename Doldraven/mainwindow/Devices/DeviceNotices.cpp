@@ -19,7 +19,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum ToastId { occupiedToast = 7, shareToast, lostWindowToast };
+// Subjects of boxes
+constexpr char microphone[] = "microphone", lostDevice[] = "lost device";
 constexpr int noMicrophone = -4, microphoneUnusable = -1;
 // A slow computer or sound server reports its microphones only after the scenes have been loaded.
 constexpr auto microphoneWait = 10s;
@@ -75,7 +76,8 @@ bool isInAnyScene(const QString& deviceId)
 
 } // namespace
 
-DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window), m_toasts(toasts)
+DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts)
+    : m_window(window), m_toasts(toasts), m_boxes(&window)
 {
     const CSceneManager* scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::notifyDeviceOccupied, this, &DeviceNotices::showDeviceOccupied,
@@ -94,11 +96,11 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
             });
     connect(scenes, &CSceneManager::closeNeedInsertMicMsg, this, [this] {
         m_microphoneTimer.stop();
-        if (m_microphoneBox) m_microphoneBox->reject();
+        m_boxes.close(microphone);
     });
     connect(scenes, &CSceneManager::windowLost, this, &DeviceNotices::onWindowLost);
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
-            [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
+            [this] { m_toasts.showToast(ShareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,
             [this](bool insert, QVXSDK::Device::QvxDeviceType, const QString& deviceId) {
                 insert ? forgetLostDevice(deviceId) : addLostDevice(deviceId);
@@ -110,16 +112,13 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     };
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, forgetUnused);
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, forgetUnused);
-    connect(&OnAirState::instance(), &OnAirState::changed, this, [this](bool isOnAir) {
-        if (isOnAir)
-            addMissingMicrophones();
-        else if (m_lostBox)
-            m_lostBox->reject();
-    });
+    connect(&OnAirState::instance(), &OnAirState::changed, this,
+            [this](bool isOnAir) { isOnAir ? addMissingMicrophones() : m_boxes.close(lostDevice); });
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
-        if (auto* box =
-                createBox(uiText("LAB_ERROR_HID"), "LAB_ERROR_HID_Q", "LAB_CLOSE", MessageDialog::Text))
-            box->showWithoutInterrupting();
+        MessageDialog* const box = m_boxes.create(uiText("LAB_ERROR_HID"), "HID");
+        if (!box) return;
+        box->setText(uiText("LAB_ERROR_HID_Q"));
+        box->showWithoutInterrupting();
     });
 }
 
@@ -136,7 +135,7 @@ void DeviceNotices::showDeviceOccupied()
             names.append(name);
     }
     if (!names.isEmpty())
-        m_toasts.showToast(occupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
+        m_toasts.showToast(OccupiedToast, names.join("、") + ' ' + uiText("LAB_DEVICE_NOT_CONNECTED_USB"));
 }
 
 void DeviceNotices::showMicrophoneProblem(int code)
@@ -147,11 +146,10 @@ void DeviceNotices::showMicrophoneProblem(int code)
 
 void DeviceNotices::showMicrophoneMessage(const QString& text, const QString& advice)
 {
-    if (m_microphoneBox) m_microphoneBox->reject();
-    m_microphoneBox =
-        createBox(PRODUCT_DISPLAY_NAME, "LAB_SUGGEST_AUDIO_INPUT", "LAB_CLOSE", MessageDialog::Text);
-    m_microphoneBox->setText(text, advice);
-    m_microphoneBox->showWithoutInterrupting();
+    m_boxes.close(microphone);
+    MessageDialog* const box = m_boxes.create(PRODUCT_DISPLAY_NAME, microphone);
+    box->setText(text, advice);
+    box->showWithoutInterrupting();
 }
 
 // One that was unplugged in a break is as silent as one that is lost on air.
@@ -172,7 +170,7 @@ void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId
     const SceneEditor scene(graphId);
     const auto source = scene.find(deviceId);
     if (isOnAir(graphId) && source && !SceneEditor::isHidden(*source))
-        m_toasts.showToast(lostWindowToast, uiText("LAB_WINDOW_LOST").arg(scene.nameOf(*source)));
+        m_toasts.showToast(WindowToast, uiText("LAB_WINDOW_LOST").arg(scene.nameOf(*source)));
 }
 
 // The user is on air and may not look at the source list, and a missing microphone shows nowhere else.
@@ -182,13 +180,9 @@ void DeviceNotices::addLostDevice(const QString& deviceId)
     const QString name = nameInProgram(deviceId);
     if (name.isEmpty()) return;
     UI_LOG(Warning) << name << "was disconnected while on air";
-    if (!m_lostBox) {
-        m_lostBox = createBox(PRODUCT_DISPLAY_NAME, "LAB_DEVICE_LOST", "LAB_OK", MessageDialog::Text);
-        if (!m_lostBox) return;
-        connect(m_lostBox, &QDialog::finished, this, [this] {
-            m_lostBox = nullptr;
-            m_lostDevices.clear();
-        });
+    if (MessageDialog* const box = m_boxes.create(PRODUCT_DISPLAY_NAME, lostDevice)) {
+        box->setButtonInfo(false, {}, true, uiText("LAB_OK"));
+        connect(box, &QDialog::finished, this, [this] { m_lostDevices.clear(); });
     }
     m_lostDevices.insert(deviceId, name);
     showLostDevices();
@@ -196,16 +190,17 @@ void DeviceNotices::addLostDevice(const QString& deviceId)
 
 void DeviceNotices::forgetLostDevice(const QString& deviceId)
 {
-    if (m_lostDevices.remove(deviceId) && m_lostBox)
-        m_lostDevices.isEmpty() ? m_lostBox->reject() : showLostDevices();
+    if (m_lostDevices.remove(deviceId))
+        m_lostDevices.isEmpty() ? m_boxes.close(lostDevice) : showLostDevices();
 }
 
 void DeviceNotices::showLostDevices()
 {
     QStringList names = m_lostDevices.values();
     names.removeDuplicates(); // a card and its audio
-    m_lostBox->setText(uiText("LAB_DEVICE_LOST").arg(names.join(", ")), uiText("LAB_DEVICE_LOST_Q"));
-    m_lostBox->showWithoutInterrupting();
+    MessageDialog* const box = m_boxes.find(lostDevice);
+    box->setText(uiText("LAB_DEVICE_LOST").arg(names.join(", ")), uiText("LAB_DEVICE_LOST_Q"));
+    box->showWithoutInterrupting();
 }
 
 void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
@@ -213,8 +208,7 @@ void DeviceNotices::onFrameRate(const QString& deviceId, const QString& fps)
     if (!m_window.isVisible() || !m_frameRates.isTooLow(deviceId, fps.toDouble(), expectedRate(deviceId)))
         return;
     UI_LOG(Warning) << deviceId << "delivers only" << fps << "frames per second";
-    if (auto* box = createBox(PRODUCT_DISPLAY_NAME, "LAB_LOW_PERF", "LAB_OK", MessageDialog::Text))
-        box->showWithoutInterrupting();
+    m_boxes.warn("LAB_LOW_PERF");
 }
 
 void DeviceNotices::showNoiseDetectMessage(const QString& deviceId, const QString& graphId)
@@ -228,27 +222,14 @@ void DeviceNotices::showErrorMessage(int code)
 {
     UI_LOG(Error) << "The media engine reports error" << code;
     const bool ac3 = code == ac3DecoderMissing;
-    MessageDialog* box =
-        createBox(PRODUCT_DISPLAY_NAME, ac3 ? "LAB_AC3_DECODE_NOT_SUPPORT" : "LAB_UNEXPECTED_ERROR",
-                  "LAB_CLOSE", ac3 ? MessageDialog::TextWithLink : MessageDialog::Text);
+    const char* const text = ac3 ? "LAB_AC3_DECODE_NOT_SUPPORT" : "LAB_UNEXPECTED_ERROR";
+    MessageDialog* const box = m_boxes.create(PRODUCT_DISPLAY_NAME, text);
     if (!box) return;
-    const QString help = Endpoints::value("Support/Ac3Decoder");
-    if (ac3) box->setLinkInfo(!help.isEmpty(), uiText("LAB_LEARN_MORE"), help);
+    if (ac3) {
+        const QString help = Endpoints::value("Support/Ac3Decoder");
+        box->setMode(MessageDialog::TextWithLink);
+        box->setLinkInfo(!help.isEmpty(), uiText("LAB_LEARN_MORE"), help);
+    }
+    box->setText(uiText(text));
     box->showWithoutInterrupting();
-}
-
-MessageDialog* DeviceNotices::createBox(const QString& title, const char* textId, const char* buttonId,
-                                        int mode)
-{
-    QPointer<MessageDialog>& box = m_boxes[textId];
-    if (box) return nullptr;
-    box = new MessageDialog(&m_window);
-    connect(box, &QDialog::finished, this, [this, textId] { m_boxes.remove(textId); });
-    box->setAttribute(Qt::WA_DeleteOnClose);
-    box->setModal(false);
-    box->setMode(mode);
-    box->setTitle(title);
-    box->setText(uiText(textId));
-    box->setButtonInfo(false, {}, true, uiText(buttonId));
-    return box;
 }

@@ -3,11 +3,10 @@
 // notice blocks the window, and each exists at most once.
 #pragma once
 #include "Doldraven/mainwindow/Devices/FrameRateWatch.h"
+#include "Doldraven/mainwindow/MessageBoxes.h"
 #include <QMap>
-#include <QPointer>
 #include <QTimer>
 
-class MessageDialog;
 class Notices;
 
 class DeviceNotices : public QObject {
@@ -31,15 +30,11 @@ private:
     void onFrameRate(const QString& deviceId, const QString& fps);
     void showNoiseDetectMessage(const QString& deviceId, const QString& graphId);
     void showErrorMessage(int code);
-    // Returns null while a box with this text is open.
-    MessageDialog* createBox(const QString& title, const char* textId, const char* buttonId, int mode);
 
     QWidget& m_window;
     Notices& m_toasts;
     FrameRateWatch m_frameRates;
-    QMap<QString, QPointer<MessageDialog>> m_boxes; // by text id
+    MessageBoxes m_boxes;
     QTimer m_microphoneTimer;
-    QPointer<MessageDialog> m_microphoneBox;
-    QPointer<MessageDialog> m_lostBox;    // open until each lost device is back
-    QMap<QString, QString> m_lostDevices; // device id to name
+    QMap<QString, QString> m_lostDevices; // device id to name; a box is open until each is back
 };

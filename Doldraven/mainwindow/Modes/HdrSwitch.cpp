@@ -71,10 +71,8 @@ void HdrSwitch::switchTo(bool on)
     GlobalSettingController::getInstance()->setIsEnableHdrRecord(on);
     showState();
 
-    const QPointer progress = new MessageDialog(m_box.window());
-    progress->setAttribute(Qt::WA_DeleteOnClose);
+    const QPointer progress = MessageDialog::create(m_box.window(), PRODUCT_DISPLAY_NAME);
     progress->setMode(MessageDialog::Waiting);
-    progress->setTitle(PRODUCT_DISPLAY_NAME);
     progress->setText(uiText(on ? "LAB_SWITCH_TO_HDR_PREVIEW" : "LAB_SWITCH_TO_SDR_PREVIEW"));
     progress->setButtonInfo(false, {});
     progress->open();

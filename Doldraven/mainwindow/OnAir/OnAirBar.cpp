@@ -2,6 +2,7 @@
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
 #include "Doldraven/mainwindow/OnAir/widgetMoreBtnMenu.h"
 #include "ui/Build.h"
+#include "ui/Clicks.h"
 #include "ui/DialogRemainSpace.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
@@ -138,7 +139,7 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
 
-    m_stream->installEventFilter(this);
+    Clicks::ignoreSecondClick(m_stream); // it takes the place of the stop button
     connect(m_light, &QPushButton::clicked, this, &OnAirBar::streamInfoClicked);
     connect(m_streamStop, &QPushButton::clicked, this, &OnAirBar::streamStopClicked);
     connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);
@@ -164,7 +165,7 @@ void OnAirBar::setReady(bool ready)
 void OnAirBar::setRecordState(OutputState state)
 {
     // The pause button appears in the place of the record button.
-    if (!isRunning(m_recordState) && isRunning(state)) Build::lockAtFirst(m_pause, 1s);
+    if (!isRunning(m_recordState) && isRunning(state)) Clicks::lockAtFirst(m_pause, 1s);
     m_recordState = state;
     const bool paused = state == OutputState::Paused;
     const QSignalBlocker blocker(m_pause);
@@ -229,9 +230,6 @@ void OnAirBar::updateControls()
 
 bool OnAirBar::eventFilter(QObject* watched, QEvent* event)
 {
-    // The second click on the stop button, in whose place this one appears, must not ask for the next stream.
-    if (watched == m_stream) return event->type() == QEvent::MouseButtonDblClick;
-
     if (event->type() == QEvent::Enter && m_remainingSeconds > 0) {
         // Right-aligned, so that it stays on the screen when the window is maximized.
         m_remainingTime->adjustSize();

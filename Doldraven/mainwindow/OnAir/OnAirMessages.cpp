@@ -23,15 +23,13 @@ namespace {
 
 constexpr char settingsLink[] = "callback://SETTING";
 constexpr char fixCacheLink[] = "callback://FIX_CACHE";
+// Subjects of boxes
+constexpr char savingNotice[] = "saving", lowSpaceWarning[] = "low space", folderOffer[] = "folder",
+               cardQuestion[] = "card", confirmation[] = "confirmation";
 constexpr int lowSpaceWarningMs = 300'000;
 constexpr int lowCardWarningMs = 120'000;
 constexpr int noticeBottomMargin = 155;
 constexpr std::chrono::milliseconds unnoticedWait(300);
-
-void setCloseButtonOnly(MessageDialog* box, const char* textId = "LAB_CLOSE")
-{
-    box->setButtonInfo(false, {}, true, uiText(textId));
-}
 
 QStringList confirmationRow(const StreamTargetInfo& target)
 {
@@ -62,31 +60,15 @@ void restartWithFreshPluginCache()
 
 } // namespace
 
-OnAirMessages::OnAirMessages(QWidget* window) : m_window(window), m_notice(new DialogMsgForSnapshot(window))
+OnAirMessages::OnAirMessages(QWidget* window)
+    : m_window(window), m_boxes(window), m_notice(new DialogMsgForSnapshot(window))
 {
-}
-
-MessageDialog* OnAirMessages::createBox(const QString& title)
-{
-    auto* box = new MessageDialog(m_window);
-    box->setMode(MessageDialog::Text);
-    box->setTitle(title);
-    track(box);
-    return box;
-}
-
-void OnAirMessages::track(QDialog* dialog)
-{
-    connect(dialog, &QDialog::finished, dialog, &QObject::deleteLater);
-    m_dialogs.removeAll(nullptr);
-    m_dialogs.append(dialog);
 }
 
 void OnAirMessages::dismissAll()
 {
     closeCardQuestion(); // its "No" would start a recording
-    for (const QPointer<QDialog>& dialog : std::exchange(m_dialogs, {}))
-        if (dialog && dialog->isVisible()) dialog->reject();
+    m_boxes.closeAll();
     m_notice->hide();
 }
 
@@ -127,10 +109,9 @@ void OnAirMessages::showWithLinks(const QString& text, QStringList links)
     if (const QString support = Endpoints::value("Support/Page"); !support.isEmpty()) links.append(support);
     const QString html = Tool::convertBracesToLinks(text.toHtmlEscaped().replace('\n', "<br>"), links);
 
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME);
     box->setTextLinkClickable();
     box->setText(QString(html).remove('{').remove('}'));
-    setCloseButtonOnly(box);
     connect(box, &MessageDialog::onSignalLinkClicked, this, [this, box](const QString& link) {
         if (link.startsWith("callback://")) box->reject();
         onLinkClicked(link);
@@ -162,31 +143,28 @@ void OnAirMessages::showRecordIncomplete()
 
 void OnAirMessages::showDiskTooSlow()
 {
-    m_slowDiskWarning = createBox(PRODUCT_DISPLAY_NAME);
-    m_slowDiskWarning->setText(uiText("LAB_RECORD_DISK_SLOW"));
-    setCloseButtonOnly(m_slowDiskWarning, "LAB_OK");
-    m_slowDiskWarning->showWithoutInterrupting();
+    m_boxes.warn("LAB_RECORD_DISK_SLOW");
 }
 
 void OnAirMessages::showRecordGap()
 {
-    if (m_slowDiskWarning) m_slowDiskWarning->reject();
+    m_boxes.close("LAB_RECORD_DISK_SLOW");
     showWithLinks(uiText("LAB_RECORD_GAP"), {});
 }
 
 void OnAirMessages::showStillSaving()
 {
-    if (m_savingNotice) return;
-    m_savingNotice = createBox(PRODUCT_DISPLAY_NAME);
-    m_savingNotice->setMode(MessageDialog::Waiting);
-    m_savingNotice->setText(uiText("LAB_RECORD_STILL_SAVING"));
-    m_savingNotice->setButtonInfo(false, {});
-    m_savingNotice->showWithoutInterrupting();
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME, savingNotice);
+    if (!box) return;
+    box->setMode(MessageDialog::Waiting);
+    box->setText(uiText("LAB_RECORD_STILL_SAVING"));
+    box->setButtonInfo(false, {});
+    box->showWithoutInterrupting();
 }
 
 void OnAirMessages::closeStillSaving()
 {
-    if (m_savingNotice) m_savingNotice->accept();
+    m_boxes.close(savingNotice);
 }
 
 void OnAirMessages::showSnapshotError()
@@ -196,37 +174,36 @@ void OnAirMessages::showSnapshotError()
 
 void OnAirMessages::showLowSpaceWarning(bool cardToo)
 {
-    if (m_lowSpaceWarning) m_lowSpaceWarning->reject();
-    MessageDialog* box = createBox(uiText("LAB_STORAGE_SPACE_RUNNING_OUT"));
+    m_boxes.close(lowSpaceWarning);
+    MessageDialog* box = m_boxes.create(uiText("LAB_STORAGE_SPACE_RUNNING_OUT"), lowSpaceWarning);
     box->setText(uiText(cardToo ? "LAB_SD_PC_STORAGE_SPACE_LESS_MIN" : "LAB_PC_STORAGE_SPACE_LESS_MIN"),
                  uiText("LAB_MSG_CLEANING_UNNEED_FILE"));
     box->setButtonInfo(true, uiText("LAB_MSG_OPEN_FILE"), true, uiText("LAB_OK"));
     connect(box, &QDialog::accepted, this, &Tool::openFolder);
     box->showWithoutInterrupting();
     box->startCloseTimer(lowSpaceWarningMs);
-    m_lowSpaceWarning = box;
 }
 
 void OnAirMessages::showDiskFull(bool cardToo, Callback folderChanged)
 {
-    MessageDialog* box = createBox(uiText("LAB_STORAGE_SPACE_IS_FULL"));
-    box->setText(uiText(cardToo ? "LAB_STORAGE_OF_SD_PC_IS_FULL" : "LAB_STORAGE_OF_PC_IS_FULL"),
-                 uiText("LAB_MSG_CHANGE_PATH_2"));
-    offerFolderChange(box, std::move(folderChanged));
+    offerFolderChange(uiText("LAB_STORAGE_SPACE_IS_FULL"),
+                      uiText(cardToo ? "LAB_STORAGE_OF_SD_PC_IS_FULL" : "LAB_STORAGE_OF_PC_IS_FULL"),
+                      uiText("LAB_MSG_CHANGE_PATH_2"), std::move(folderChanged));
 }
 
 void OnAirMessages::showFolderMissing(Callback folderChanged)
 {
-    MessageDialog* box = createBox(uiText("LAB_MESSAGE_DISKDISAPPEAR_TITLE"));
-    box->setText(uiText("LAB_CANT_RECORD_AND_SNAPSHOT"));
-    offerFolderChange(box, std::move(folderChanged));
+    offerFolderChange(uiText("LAB_MESSAGE_DISKDISAPPEAR_TITLE"), uiText("LAB_CANT_RECORD_AND_SNAPSHOT"), {},
+                      std::move(folderChanged));
 }
 
-void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged)
+void OnAirMessages::offerFolderChange(const QString& title, const QString& text, const QString& advice,
+                                      Callback folderChanged)
 {
-    if (m_lowSpaceWarning) m_lowSpaceWarning->reject();
+    m_boxes.close(lowSpaceWarning);
     closeFolderOffer();
-    m_folderOffer = box;
+    MessageDialog* box = m_boxes.create(title, folderOffer);
+    box->setText(text, advice);
     box->setButtonInfo(true, uiText("LAB_CHANGE_PATH"), true, uiText("LAB_CLOSE"));
     connect(box, &QDialog::accepted, this, [this, folderChanged] { changePathDialog(folderChanged); });
     box->showWithoutInterrupting(); // a disk can fill up while a stream needs the scenes
@@ -234,13 +211,13 @@ void OnAirMessages::offerFolderChange(MessageDialog* box, Callback folderChanged
 
 void OnAirMessages::closeFolderOffer()
 {
-    if (m_folderOffer) m_folderOffer->reject();
+    m_boxes.close(folderOffer);
 }
 
 void OnAirMessages::changePathDialog(Callback folderChanged)
 {
     QFileDialog* chooser = PanelWidgets::saveFolderChooser(m_window, videosFolder());
-    track(chooser);
+    m_boxes.add(chooser);
     connect(chooser, &QFileDialog::fileSelected, this, [folderChanged](const QString& folder) {
         // Nobody waits for a slow drive here: what follows does, in sight of the user, who can stop it.
         if (Background::soon([folder] { return QFileInfo(folder).isDir(); }).value_or(true))
@@ -252,13 +229,12 @@ void OnAirMessages::changePathDialog(Callback folderChanged)
 
 MessageDialog* OnAirMessages::askCardRecording(std::function<void(bool, bool)> answered)
 {
-    if (m_cardQuestion) return nullptr;
-    MessageDialog* box = m_cardQuestion = createBox(uiText("LAB_RECORD"));
+    MessageDialog* box = m_boxes.create(uiText("LAB_RECORD"), cardQuestion);
+    if (!box) return nullptr;
     box->setMode(MessageDialog::SdCardQuestion);
     box->setButtonInfo(true, uiText("LAB_YES"), true, uiText("LAB_NO"));
-    connect(box, &QDialog::finished, this, [this, box, answered](int result) {
-        if (std::exchange(m_cardQuestion, nullptr))
-            answered(result == QDialog::Accepted, !box->isCheckBoxChecked());
+    connect(box, &QDialog::finished, this, [box, answered](int result) {
+        answered(result == QDialog::Accepted, !box->isCheckBoxChecked());
     });
     box->open();
     return box;
@@ -266,8 +242,8 @@ MessageDialog* OnAirMessages::askCardRecording(std::function<void(bool, bool)> a
 
 void OnAirMessages::confirmWithoutCard(CardState problem, Callback confirmed)
 {
-    if (m_cardQuestion) return;
-    MessageDialog* box = m_cardQuestion = createBox(uiText("LAB_HINT"));
+    MessageDialog* box = m_boxes.create(uiText("LAB_HINT"), cardQuestion);
+    if (!box) return;
     const bool missing = problem == CardState::Missing;
     if (missing)
         box->setText(uiText("LAB_MSG_NO_INSERT_SD_CARD"),
@@ -282,7 +258,10 @@ void OnAirMessages::confirmWithoutCard(CardState problem, Callback confirmed)
 
 void OnAirMessages::closeCardQuestion()
 {
-    if (const auto question = std::exchange(m_cardQuestion, nullptr)) question->reject();
+    MessageDialog* box = m_boxes.find(cardQuestion);
+    if (!box) return;
+    box->disconnect(this);
+    box->reject();
 }
 
 void OnAirMessages::showCardProblem(CardState problem)
@@ -294,19 +273,18 @@ void OnAirMessages::showCardProblem(CardState problem)
         {CardState::WrongFormat, "LAB_SD_FORMAT_NOT_MATCH_CONTANT"},
         {CardState::Missing, "LAB_MSG_REMOVE_SD_CARD_TO_STOP_RECORD"}};
     const bool low = problem == CardState::Low;
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    if (low) m_boxes.close(lowSpaceWarning);
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME, low ? lowSpaceWarning : QString());
     box->setText(uiText(texts[problem]),
                  low || problem == CardState::Full ? uiText("LAB_MSG_CHANGE_SD") : QString());
-    setCloseButtonOnly(box, low || problem == CardState::Missing ? "LAB_OK" : "LAB_CLOSE");
+    if (low || problem == CardState::Missing) box->setButtonInfo(false, {}, true, uiText("LAB_OK"));
     box->showWithoutInterrupting();
-    if (!low) return;
-    box->startCloseTimer(lowCardWarningMs);
-    m_lowSpaceWarning = box; // the warning of both replaces it
+    if (low) box->startCloseTimer(lowCardWarningMs);
 }
 
 void OnAirMessages::showAv1Refusal(bool record)
 {
-    MessageDialog* box = createBox(uiText("LAB_AV1_DEVICE_ERROR1"));
+    MessageDialog* box = m_boxes.create(uiText("LAB_AV1_DEVICE_ERROR1"));
     QStringList products;
     for (const DeviceInfoPtr& product :
          DeviceManager::singleton()->getProductNamesBySetting("SupportAv1Encoder", true))
@@ -323,17 +301,13 @@ void OnAirMessages::showAv1Refusal(bool record)
 
 void OnAirMessages::showEncoderFpsTooLow()
 {
-    if (m_overloadWarning) return;
-    m_overloadWarning = createBox(PRODUCT_DISPLAY_NAME);
-    m_overloadWarning->setText(uiText("LAB_ENC_OVERLOADED"));
-    setCloseButtonOnly(m_overloadWarning, "LAB_OK");
-    m_overloadWarning->showWithoutInterrupting();
+    m_boxes.warn("LAB_ENC_OVERLOADED");
 }
 
 void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed)
 {
-    if (m_confirmation && m_confirmation->isVisible()) return;
-    MessageDialog* box = m_confirmation = createBox(uiText("LAB_START_LIVE"));
+    MessageDialog* box = m_boxes.create(uiText("LAB_START_LIVE"), confirmation);
+    if (!box) return;
     box->setMode(MessageDialog::Table);
     box->setText(uiText("LAB_STREAM_SET"));
     box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
@@ -346,12 +320,12 @@ void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, C
 
 void OnAirMessages::confirmHdrStream(const QList<StreamTargetInfo>& targets, Callback confirmed)
 {
-    if (m_confirmation && m_confirmation->isVisible()) return;
     QStringList platforms;
     for (const int type : {CDN_TWITCH, CDN_FACEBOOK, CDN_SOOP, CDN_KICK})
         if (std::ranges::count(targets, type, &StreamTargetInfo::nType)) platforms << cdnName(type);
     if (platforms.isEmpty()) return confirmed();
-    MessageDialog* box = m_confirmation = createBox(uiText("LAB_HDR_STREAM_ERROR1"));
+    MessageDialog* box = m_boxes.create(uiText("LAB_HDR_STREAM_ERROR1"), confirmation);
+    if (!box) return;
     box->setText(uiText("LAB_HDR_STREAM_ERROR2"),
                  uiText("LAB_HDR_STREAM_ERROR3") + '\n' + platforms.join('\n'),
                  uiText("LAB_HDR_STREAM_ERROR5") + '\n' + uiText("LAB_HDR_STREAM_ERROR6"));
@@ -362,19 +336,18 @@ void OnAirMessages::confirmHdrStream(const QList<StreamTargetInfo>& targets, Cal
 
 void OnAirMessages::showStreamError(const OutputResult& result)
 {
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME);
     const bool hdr = result.code == OutputResult::NoHdrEncoder;
     const QString target = result.target.isEmpty() ? QString() : '\n' + result.target;
     box->setText(
         uiText("LAB_STREAM_FAIL1") + target, uiText(hdr ? "LAB_STREAM_NO_HDR" : "LAB_STREAM_FAIL1_Q"),
         result.code == OutputResult::SoftwareLimit ? uiText("LAB_STREAM_SOFTWARE_LIMIT") : QString());
-    setCloseButtonOnly(box);
     box->open();
 }
 
 void OnAirMessages::showStreamPreparation(StreamAddresses* addresses, Callback cancelled)
 {
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME);
     box->setMode(MessageDialog::WaitingWithCancel);
     box->setText(uiText("LAB_STREAM_LOAD"));
     box->setButtonInfo(false, {}, true, uiText("LAB_BTN_CANCEL"));
@@ -386,7 +359,7 @@ void OnAirMessages::showStreamPreparation(StreamAddresses* addresses, Callback c
 
 void OnAirMessages::askIncompleteStart(StreamAddresses* addresses, std::function<void(int)> answered)
 {
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME);
     box->setMode(MessageDialog::Table);
     box->setText(uiText("LAB_STREAM_INCOMPLETE"));
     box->setButtonInfo(true, uiText("LAB_START_LIVE"), true, uiText("LAB_BTN_CANCEL"), true,
@@ -402,11 +375,11 @@ void OnAirMessages::askIncompleteStart(StreamAddresses* addresses, std::function
 
 void OnAirMessages::showNoStreamAddress(const CloudResult& failure)
 {
-    MessageDialog* box = createBox(PRODUCT_DISPLAY_NAME);
+    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME);
     if (failure.code == CloudResult::NotSetUp)
         box->setText(uiText("LAB_CLOUD_NOT_SET_UP"), uiText("LAB_STREAM_USE_RTMP"));
     else
         box->setText(uiText("LAB_STREAM_FAIL2"), uiText("LAB_STREAM_FAIL2_Q"));
-    setCloseButtonOnly(box, "LAB_OK");
+    box->setButtonInfo(false, {}, true, uiText("LAB_OK"));
     box->open();
 }

@@ -3,14 +3,12 @@
 #pragma once
 #include "Doldraven/Manager/Output/OutputResult.h"
 #include "Doldraven/Manager/Output/StreamTargetInfo.h"
+#include "Doldraven/mainwindow/MessageBoxes.h"
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
-#include <QObject>
-#include <QPointer>
 #include <functional>
 
 class DialogMsgForSnapshot;
 class MessageDialog;
-class QDialog;
 class StreamAddresses;
 struct CloudResult;
 
@@ -70,22 +68,14 @@ signals:
     void openMultiCdnPage();
 
 private:
-    MessageDialog* createBox(const QString& title);
-    void track(QDialog* dialog);
     void showWithLinks(const QString& text, QStringList links);
-    void offerFolderChange(MessageDialog* box, Callback folderChanged);
+    void offerFolderChange(const QString& title, const QString& text, const QString& advice,
+                           Callback folderChanged);
     void changePathDialog(Callback folderChanged);
     void onLinkClicked(const QString& link);
 
     QWidget* const m_window;
     QPointer<QWidget> m_noticeAnchor;
+    MessageBoxes m_boxes;
     DialogMsgForSnapshot* const m_notice;
-    QList<QPointer<QDialog>> m_dialogs;
-    QPointer<MessageDialog> m_confirmation;
-    QPointer<MessageDialog> m_cardQuestion;
-    QPointer<MessageDialog> m_overloadWarning;
-    QPointer<MessageDialog> m_lowSpaceWarning;
-    QPointer<MessageDialog> m_folderOffer;
-    QPointer<MessageDialog> m_slowDiskWarning;
-    QPointer<MessageDialog> m_savingNotice;
 };

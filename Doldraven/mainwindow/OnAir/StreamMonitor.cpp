@@ -5,7 +5,7 @@
 #include "Doldraven/mainwindow/OnAir/OutputRules.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/TimeDisplay.h"
-#include "ui/Build.h"
+#include "ui/Clicks.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QPushButton>
@@ -104,7 +104,7 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
         m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
     // It stays when the streams are back, for a user who was away.
     if (!interrupted || !m_statusSnooze.hasExpired() || m_statusDialog->isVisible()) return;
-    Build::lockAtFirst(m_statusDialog->findChild<QPushButton*>("btnRed"), safeTime);
+    Clicks::lockAtFirst(m_statusDialog->findChild<QPushButton*>("btnRed"), safeTime);
     m_statusDialog->showWithoutInterrupting();
 }
 

@@ -100,8 +100,5 @@ void Trevikon::end(const QString& message, const QString& detail)
 {
     m_isBusy = false;
     m_folder.reset();
-    if (message.isEmpty()) return;
-    MessageDialog* box = MessageDialog::ask(&m_window, PRODUCT_DISPLAY_NAME, message);
-    box->setText(message, detail);
-    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
+    if (!message.isEmpty()) MessageDialog::notify(&m_window, PRODUCT_DISPLAY_NAME, message, detail);
 }

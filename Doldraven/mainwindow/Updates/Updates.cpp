@@ -108,7 +108,5 @@ MessageDialog* Updates::explain(const char* reason)
 {
     // The settings dialog may be open in front of the window.
     QWidget* front = QApplication::activeModalWidget();
-    MessageDialog* box = MessageDialog::ask(front ? front : &m_window, PRODUCT_DISPLAY_NAME, uiText(reason));
-    box->setButtonInfo(false, {}, true, uiText("LAB_CLOSE"));
-    return box;
+    return MessageDialog::notify(front ? front : &m_window, PRODUCT_DISPLAY_NAME, uiText(reason));
 }
