@@ -25,6 +25,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:
+    void connectVolume();
     void setVolume(int percent);
     void showDecibels();
     void showLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
