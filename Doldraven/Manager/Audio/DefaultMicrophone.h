@@ -20,9 +20,7 @@ public:
     bool choose();
 
 signals:
-    void arrived(const QString& deviceId);                         // in place of the placeholder
-    void failed();                                                 // no candidate could be opened
-    void missing(const QString& name, const QString& replacement); // the stored one
+    void arrived(const QString& deviceId); // in place of the placeholder
 
 private:
     void openCandidate();

@@ -1,5 +1,6 @@
 #include "Doldraven/Manager/Remote/RemoteWatch.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 
@@ -8,7 +9,7 @@ RemoteWatch::RemoteWatch(WebsocketManager& events) : m_events(events)
     const CSceneManager* const scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, &RemoteWatch::checkLater);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, &RemoteWatch::checkLater);
-    connect(scenes, &CSceneManager::audioSettingsChanged, this, &RemoteWatch::checkLater);
+    connect(SourceEvents::singleton(), &SourceEvents::audioSettingsChanged, this, &RemoteWatch::checkLater);
     reset();
 }
 

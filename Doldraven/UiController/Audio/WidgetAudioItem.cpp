@@ -1,5 +1,5 @@
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
-#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/UiController/Audio/DialogAudioSourceSetting.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
@@ -85,9 +85,9 @@ void WidgetAudioItem::connectVolume()
     connect(m_volume, &QSlider::valueChanged, this, &WidgetAudioItem::setVolume);
     connect(m_volume, &QSlider::sliderPressed, this, &WidgetAudioItem::showDecibels);
     connect(m_volume, &QSlider::sliderReleased, m_decibels, &QWidget::hide);
-    const CSceneManager* const scenes = CSceneManager::singleton();
-    connect(scenes, &CSceneManager::audioLevels, this, &WidgetAudioItem::showLevels);
-    connect(scenes, &CSceneManager::audioSettingsChanged, this,
+    const SourceEvents* const events = SourceEvents::singleton();
+    connect(events, &SourceEvents::audioLevels, this, &WidgetAudioItem::showLevels);
+    connect(events, &SourceEvents::audioSettingsChanged, this,
             [this](const QString& graphId, const QString& deviceId) {
                 if (AudioEditor{graphId, deviceId} == m_source) refresh();
             });

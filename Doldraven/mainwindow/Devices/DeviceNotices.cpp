@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/ScreenShares.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/MessageManager.h"
 #include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/Manager/Scene/SceneEditor.h"
@@ -86,9 +87,10 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
     m_microphoneTimer.setSingleShot(true);
     m_microphoneTimer.callOnTimeout(this,
                                     [this] { showMicrophoneMessage(uiText("LAB_SUGGEST_AUDIO_INPUT")); });
-    connect(scenes, &CSceneManager::defaultMicFailed, this,
+    const SourceEvents* events = SourceEvents::singleton();
+    connect(events, &SourceEvents::defaultMicFailed, this,
             [this] { showMicrophoneProblem(microphoneUnusable); });
-    connect(scenes, &CSceneManager::defaultMicMissing, this,
+    connect(events, &SourceEvents::defaultMicMissing, this,
             [this](const QString& name, const QString& replacement) {
                 showMicrophoneMessage(uiText("LAB_MICROPHONE_REPLACED").arg(name, replacement));
             });
@@ -96,7 +98,7 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts) : m_window(window
         m_microphoneTimer.stop();
         if (m_microphoneBox) m_microphoneBox->reject();
     });
-    connect(scenes, &CSceneManager::windowLost, this, &DeviceNotices::onWindowLost);
+    connect(events, &SourceEvents::windowLost, this, &DeviceNotices::onWindowLost);
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
             [this] { m_toasts.showToast(shareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,
