@@ -1,5 +1,7 @@
 #include "Doldraven/Manager/Audio/AudioReplacement.h"
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
 
 AudioReplacement::AudioReplacement(AudioSources& sources) : m_sources(sources)
 {
@@ -22,8 +24,8 @@ void AudioReplacement::onOpened(const GraphAudioSourceInfo& record)
 {
     const auto [oldDeviceId, done] = m_pending.take(record.strDeviceId);
     if (oldDeviceId.isEmpty()) return;
-    // Before it is heard: a muted place stays muted.
-    m_sources.settings(record.strDeviceId).setAudioMute(m_sources.settings(oldDeviceId).getAudioMute());
+    AudioEndpoint::of(record.strDeviceId)
+        .inherit(m_sources.graphId(), InheritedSettings(m_sources.settings(oldDeviceId)));
     m_sources.remove(record.bBuildFail ? record.strDeviceId : oldDeviceId, true);
     if (done) done(!record.bBuildFail);
 }

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
 #include "Doldraven/Manager/Graph/OverlayRules.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
@@ -179,8 +180,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     DeviceSettingController& added = settings(newId);
     added.setPosition(inheritPlace(m_graphId + oldId, m_graphId + newId, rectOf(*old), newSize),
                       graph()->canvasSize());
-    added.setSourceHide(isHidden(*old));
-    added.setCustomName(settings(oldId).getCustomName());
+    InheritedSettings(settings(oldId)).commit(added);
     if (!update(*graph())) {
         added.removeSetting();
         return false;
