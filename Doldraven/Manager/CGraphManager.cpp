@@ -478,13 +478,8 @@ QMap<QString, GraphAudioSourceInfo> CGraphManager::audioSources() const
 void CGraphManager::getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const
 {
     list = m_audio ? m_audio->sources.ordered() : QList<OrderedSourceInfo>();
-}
-
-void CGraphManager::getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const
-{
-    getOrderedAudioInfo(list);
-    std::ranges::stable_partition(
-        list, [](const auto& source) { return source.type == GRAPH_SOURCE_AUDIO_DEVICE; });
+    const auto isFirst = [](const auto& source) { return source.type == GRAPH_SOURCE_AUDIO_DEVICE; };
+    if (m_graphId == GraphId::DefaultAudio) std::ranges::stable_partition(list, isFirst);
 }
 
 bool CGraphManager::setAudioLevel(const QString& deviceId, int percent)

@@ -200,10 +200,7 @@ QList<AudioInputInfo> SceneAudio::inputs() const
     QList<AudioInputInfo> inputs;
     for (const CGraphManager* const graph : graphs()) {
         QList<OrderedSourceInfo> sources;
-        if (graph->graphId() == GraphId::DefaultAudio)
-            graph->getDefaultOrderedAudioInfo(sources);
-        else
-            graph->getOrderedAudioInfo(sources);
+        graph->getOrderedAudioInfo(sources);
         for (const OrderedSourceInfo& source : std::as_const(sources)) {
             if (source.strDeviceId == NoDefaultMicId) continue;
             const QString name = settings(source.strDeviceId, graph->graphId())->getCustomName();
