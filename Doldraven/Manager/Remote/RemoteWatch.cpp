@@ -1,8 +1,8 @@
 #include "Doldraven/Manager/Remote/RemoteWatch.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 
 RemoteWatch::RemoteWatch(WebsocketManager& events) : m_events(events)
 {

@@ -1,6 +1,6 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"

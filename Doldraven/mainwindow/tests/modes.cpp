@@ -1,7 +1,7 @@
 // The output modes and the tools around the preview, judged by the screen and by the recorded files.
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/SourceEvents.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"

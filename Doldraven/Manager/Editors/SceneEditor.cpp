@@ -1,4 +1,4 @@
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/InheritedSettings.h"

@@ -1,4 +1,4 @@
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/CSceneManager.h"

@@ -1,4 +1,4 @@
-#include "Doldraven/Manager/Audio/SceneAudio.h"
+#include "Doldraven/Manager/Scene/SceneAudio.h"
 #include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
