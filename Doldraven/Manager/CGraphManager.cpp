@@ -95,8 +95,6 @@ int CGraphManager::buildGraph(const GraphFormat& format)
                 [this](int sourceId, GRAPH_SOURCE_TYPE type) { emit videoSourceAdd(this, sourceId, type); });
         connect(m_video.get(), &VideoSources::removed, this, &CGraphManager::videoSourceRemove);
         connect(m_video.get(), &VideoSources::rebuilt, this, &CGraphManager::videoSourceRebuilt);
-        connect(m_video.get(), &VideoSources::resized, this, &CGraphManager::sourceRectChange);
-        connect(m_video.get(), &VideoSources::windowLost, this, &CGraphManager::windowLost);
     }
 
     m_audio = std::make_unique<GraphAudio>(m_graph, settings());
@@ -433,10 +431,6 @@ void CGraphManager::connectAudio()
         emit audioSourceRemove(source.nSourceId, isDefault);
         announce(source, false);
     });
-    connect(sources, &AudioSources::levelsMeasured, this, &CGraphManager::audioLevels);
-    connect(sources, &AudioSources::settingsChanged, this, &CGraphManager::audioSettingsChanged);
-    connect(&m_audio->replacement, &AudioReplacement::finished, this, &CGraphManager::audioDeviceReplaced);
-    connect(&m_audio->noise, &NoiseWatch::noiseDetected, this, &CGraphManager::noiseDetected);
     connect(&m_audio->noise, &NoiseWatch::mixerLatencyChanged, this, &CGraphManager::setAudioMixerLatency);
 }
 
@@ -456,8 +450,6 @@ int CGraphManager::createDefaultMicGraph(int channels)
 
     DefaultMicrophone& microphone = m_audio->defaultMicrophone.emplace(m_audio->sources, settings());
     connect(&microphone, &DefaultMicrophone::arrived, this, &CGraphManager::defaultMicNeedForceUpdate);
-    connect(&microphone, &DefaultMicrophone::failed, this, &CGraphManager::defaultMicFailed);
-    connect(&microphone, &DefaultMicrophone::missing, this, &CGraphManager::defaultMicMissing);
     const bool hasMicrophone = microphone.choose();
     // Until the devices are enumerated, an empty list does not mean that there is no microphone.
     return hasMicrophone || !DeviceManager::singleton()->isInitFinished() ? SUCCESS : DEVICE_NOT_FOUND;
@@ -486,13 +478,8 @@ QMap<QString, GraphAudioSourceInfo> CGraphManager::audioSources() const
 void CGraphManager::getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const
 {
     list = m_audio ? m_audio->sources.ordered() : QList<OrderedSourceInfo>();
-}
-
-void CGraphManager::getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const
-{
-    getOrderedAudioInfo(list);
-    std::ranges::stable_partition(
-        list, [](const auto& source) { return source.type == GRAPH_SOURCE_AUDIO_DEVICE; });
+    const auto isFirst = [](const auto& source) { return source.type == GRAPH_SOURCE_AUDIO_DEVICE; };
+    if (m_graphId == GraphId::DefaultAudio) std::ranges::stable_partition(list, isFirst);
 }
 
 bool CGraphManager::setAudioLevel(const QString& deviceId, int percent)
@@ -510,9 +497,10 @@ bool CGraphManager::removeAudioDeviceFromGraph(const QString& deviceId, bool del
     return m_audio && m_audio->sources.remove(deviceId, deleteSetting);
 }
 
-bool CGraphManager::replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId)
+bool CGraphManager::replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId,
+                                       std::function<void(bool)> done)
 {
-    return m_audio && m_audio->replacement.start(oldDeviceId, newDeviceId);
+    return m_audio && m_audio->replacement.start(oldDeviceId, newDeviceId, std::move(done));
 }
 
 bool CGraphManager::rebuildAudioDevice(const QString& deviceId)

@@ -18,6 +18,7 @@
 #include <QObject>
 #include <QPointer>
 #include <QWidget>
+#include <functional>
 #include <memory>
 #include <qvxsdk/Source/QvxCaptureTarget.h>
 
@@ -175,7 +176,7 @@ public:
     // follows when that has succeeded or failed. An add returns false when the source already works.
 
     // Builds and runs the audio-only graph with the microphone, and with the speaker that older settings have
-    // there. Returns 0, -4 when there is no microphone, else the SDK's error. See also defaultMicFailed().
+    // there. Returns 0, -4 when there is no microphone, else the SDK's error. See also SourceEvents.
     int createDefaultMicGraph(int channels);
     // A Dolby card brings its bitstream endpoint along, and is copied when another graph has it open.
     bool addAudioDeviceToGraph(const QString& deviceId);
@@ -183,15 +184,17 @@ public:
     bool addDefaultAduioSpeakerToGraph();
     bool removeAudioDeviceFromGraph(const QString& deviceId, bool deleteSetting);
     // Opens `newDeviceId` in the place of a source of the same kind. The old source stays until the new one
-    // works; audioDeviceReplaced() follows when this returns true.
-    bool replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId);
+    // works or has failed, which `done` is told when this returns true.
+    bool replaceAudioDevice(const QString& oldDeviceId, const QString& newDeviceId,
+                            std::function<void(bool success)> done = {});
     bool rebuildAudioDevice(const QString& deviceId);       // closes the device and opens it again
     void onNeedUpdateAudioSpeaker(const QString& deviceId); // the format of this output changed
 
     QMap<QString, GraphAudioSourceInfo> audioSources() const; // by device id
+    // In the order of their rows; the microphones of the default audio graph come first.
     void getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const;
-    void getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const; // microphones first
-    void getAlreadyAddedAudioDeviceList(QList<QString>& list) const;       // appends
+    void getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const { getOrderedAudioInfo(list); }
+    void getAlreadyAddedAudioDeviceList(QList<QString>& list) const; // appends
     bool getAudioDeviceSourceId(const QString& deviceId, int& sourceId) const;
     int getFirstAudioDeviceSourceId() const; // of a microphone; -1 for none
     bool setAudioDeviceOrder(const QString& deviceId, int order);
@@ -223,24 +226,13 @@ signals:
     void videoSourceRemove(int sourceId);
     // A source was replaced by its placeholder or came back, under a new source id.
     void videoSourceRebuilt(int oldSourceId, int newSourceId);
-    // The graph changed a rectangle by itself, because a captured window was resized.
-    void sourceRectChange();
-    void windowLost(const QString& deviceId); // see VideoSources
     void audioSourceAdd(int sourceId, bool isDefaultMic, GRAPH_SOURCE_TYPE type);
     void audioSourceRemove(int sourceId, bool isDefaultMic);
-    // RMS in dB for each channel, every 100 ms, on the GUI thread.
-    void audioLevels(const QString& deviceId, const QList<double>& levels);
     // A microphone arrived and replaced the placeholder of the default audio graph.
     void defaultMicNeedForceUpdate(const QString& deviceId);
-    // The default audio graph found microphones but could open none.
-    void defaultMicFailed();
-    void defaultMicMissing(const QString& name, const QString& replacement);
-    void audioDeviceReplaced(const QString& oldDeviceId, const QString& newDeviceId, bool success);
-    void audioSettingsChanged(const QString& deviceId); // level, mute or monitor
     // A microphone was opened or removed. `channels` is -1 when it does not work.
     void emitUpdateAudioDeviceInfo(const QString& containerId, const QString& deviceId, bool insert,
                                    int channels, int sampleRate);
-    void noiseDetected(const QString& deviceId);
 
 private:
     int buildGraph(const GraphFormat& format);

@@ -1,6 +1,5 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
-#include "Doldraven/Manager/Audio/SceneAudio.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Camera/CardRecordings.h"
@@ -8,8 +7,10 @@
 #include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Output/EncoderProbe.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
+#include "Doldraven/Manager/Scene/SceneAudio.h"
 #include "Doldraven/Manager/Scene/ScenePreviews.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/Manager/Scene/SceneSelection.h"
@@ -47,6 +48,9 @@ CSceneManager::CSceneManager()
     connect(m_audio.get(), &SceneAudio::pairChanged, this, &CSceneManager::emitUpdateDevPairAudioInfo);
     connect(m_audio.get(), &SceneAudio::dolbyUnsupported, this, [this] { emit askApShowErrorMessage(-44); });
 
+    const SourceEvents* const events = SourceEvents::singleton();
+    connect(events, &SourceEvents::resized, this, &CSceneManager::sourcePreviewRectChange);
+    connect(events, &SourceEvents::noiseDetected, this, &CSceneManager::showNoiseDetectMsgEvent);
     connectCameras();
     connect(m_scenes.get(), &SceneRegistry::added, this, &CSceneManager::connectGraph);
     connect(m_scenes.get(), &SceneRegistry::orderChanged, this, &CSceneManager::sceneOrderChanged);
@@ -99,9 +103,6 @@ void CSceneManager::connectGraph(CGraphManager* graph)
     connect(graph, &CGraphManager::videoSourceRemove, this,
             [=](int sourceId) { replaceVideoSource(sourceId, -1); });
     connect(graph, &CGraphManager::videoSourceRebuilt, this, replaceVideoSource);
-    connect(graph, &CGraphManager::sourceRectChange, this, &CSceneManager::sourcePreviewRectChange);
-    connect(graph, &CGraphManager::windowLost, this,
-            [this, graph](const QString& deviceId) { emit windowLost(graph->graphId(), deviceId); });
 
     connect(graph, &CGraphManager::audioSourceAdd, this,
             [this, graph](int sourceId, bool isDefault, GRAPH_SOURCE_TYPE type) {
@@ -111,23 +112,11 @@ void CSceneManager::connectGraph(CGraphManager* graph)
             });
     connect(graph, &CGraphManager::audioSourceRemove, this,
             [this](int, bool isDefault) { emit updateAudioDeviceList(isDefault); });
-    connect(graph, &CGraphManager::audioLevels, this,
-            [this, graph](const QString& deviceId, const QList<double>& levels) {
-                emit audioLevels(graph->graphId(), deviceId, levels);
-            });
-    connect(graph, &CGraphManager::audioSettingsChanged, this, [this, graph](const QString& deviceId) {
-        emit audioSettingsChanged(graph->graphId(), deviceId);
-    });
-    connect(graph, &CGraphManager::noiseDetected, this, [this, graph](const QString& deviceId) {
-        emit showNoiseDetectMsgEvent(deviceId, graph->graphId());
-    });
     m_audio->watch(graph);
 
     if (graph->graphId() == GraphId::DefaultAudio) {
         connect(graph, &CGraphManager::defaultMicNeedForceUpdate, this,
                 &CSceneManager::closeNeedInsertMicMsg);
-        connect(graph, &CGraphManager::defaultMicFailed, this, &CSceneManager::defaultMicFailed);
-        connect(graph, &CGraphManager::defaultMicMissing, this, &CSceneManager::defaultMicMissing);
     } else {
         connect(graph, &CGraphManager::graphStateChange, this,
                 [this, graph](GRAPH_STATE state) { onSceneStateChanged(graph, state); });
@@ -353,11 +342,7 @@ void CSceneManager::connectCameras()
     const SourceRecordings* const recordings = m_sourceRecordings.get();
     connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceVrrRecordStateChange);
     connect(recordings, &SourceRecordings::stateChanged, this, &CSceneManager::deviceRecordingChanged);
-    connect(recordings, &SourceRecordings::aborted, this, &CSceneManager::sourceRecordAborted);
     connect(recordings, &SourceRecordings::lagging, this, &CSceneManager::emitSourceRecordFpsTooLow);
-    connect(recordings, &SourceRecordings::lostData, this, &CSceneManager::sourceRecordLostData);
-    connect(recordings, &SourceRecordings::stillSaving, this, &CSceneManager::sourceRecordStillSaving);
-    connect(recordings, &SourceRecordings::saved, this, &CSceneManager::sourceRecordSaved);
     connect(m_cardRecordings.get(), &CardRecordings::changed, this, &CSceneManager::deviceRecordingChanged);
     connect(m_cardRecordings.get(), &CardRecordings::recorderChanged, this,
             &CSceneManager::onPluginNeedRebuild);
@@ -388,7 +373,7 @@ SourceFpsInfo CSceneManager::getSourceFpsInfo(const QString& deviceId) const
 void CSceneManager::onPluginNeedRebuild(const QString& deviceId)
 {
     CameraHub::instance().camera(deviceId).reopen();
-    rebuildPairAudioDevice(deviceId);
+    m_audio->rebuildPair(deviceId);
 }
 
 CaptureRules::Offer CSceneManager::captureOffer(const QString& deviceId, const CaptureMode* wanted) const
@@ -540,11 +525,6 @@ bool CSceneManager::addPairedAudio(const QString& graphId, const QString& videoD
 void CSceneManager::forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId)
 {
     m_audio->announcePair(graphId, pairAudioId);
-}
-
-void CSceneManager::rebuildPairAudioDevice(const QString& videoDeviceId)
-{
-    m_audio->rebuildPair(videoDeviceId);
 }
 
 bool CSceneManager::hasUnusedAudioSinkDevice() const

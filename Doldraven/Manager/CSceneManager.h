@@ -146,6 +146,7 @@ public:
     void startOutputGraphVrrDeviceRecord(bool start, const QString& deviceId, QSize resolution,
                                          QSize frameRate, int audioChannels, bool vrr,
                                          std::function<void(int code)> done = {});
+    const SourceRecordings& sourceRecordings() const { return *m_sourceRecordings; } // for its signals
 
     // The SD or source recording of one device; deviceRecordingChanged() announces a start or an end.
     DeviceRecordState getDeviceRecordState(const QString& deviceId) const;
@@ -180,8 +181,7 @@ public:
     bool addPairedAudio(const QString& graphId, const QString& videoDeviceId);
     // Emits emitUpdateDevPairAudioInfo() again when the graph holds that input.
     void forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId);
-    void rebuildPairAudioDevice(const QString& videoDeviceId); // in every graph
-    bool hasUnusedAudioSinkDevice() const;                     // whether the default speaker can be added
+    bool hasUnusedAudioSinkDevice() const; // whether the default speaker can be added
     // Only the edited scene and the default audio graph are monitored. Scene switches call this themselves.
     bool updateAllGraphAudioStatus();
     bool stopMonitorAllGraph();
@@ -240,14 +240,10 @@ signals:
     void currentSelectAudioSourceChange();
     void sourceControlGraphChanged(bool vertical);
     void sourcePreviewRectChange(); // emitted by whoever moves or resizes a source
-    void windowLost(const QString& graphId, const QString& deviceId);        // see VideoSources
     void showEditWindow(const QString& deviceId, bool forceDeNoise = false); // emitted by the add dialog
     void updateVideoDeviceList(bool needDisableVtuber = false);
     void updateAudioDeviceList(bool isDefault);
     void audioSourceAdded(int sourceId, const QString& graphId, bool isDefault); // microphones only
-    // RMS in dB for each channel of an audio source of any graph, every 100 ms.
-    void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
-    void audioSettingsChanged(const QString& graphId, const QString& deviceId); // level, mute or monitor
     // A microphone of the default audio graph or the edited scene was opened or removed, or its card changed
     // to or from Dolby. Cameras find theirs by the container id. `channels` is -1 when it does not work.
     void emitUpdateDevPairAudioInfo(const QString& containerId, const QString& audioDeviceId, bool insert,
@@ -257,9 +253,6 @@ signals:
     void askApShowErrorMessage(int errorCode);           // -44: Dolby audio arrives but cannot be decoded
     void graphStateChange(GRAPH_STATE state);            // of any scene
     void closeNeedInsertMicMsg(const QString& deviceId); // the missing microphone has arrived
-    void defaultMicFailed();                             // there are microphones, but none could be opened
-    // Another microphone takes the place of the stored one.
-    void defaultMicMissing(const QString& name, const QString& replacement);
     void snapshotFinished(const QString& path, bool success);
 
     // Cameras and capture cards
@@ -273,11 +266,7 @@ signals:
     // Also when the recording ends because its device was removed, unplugged or opened again.
     void deviceVrrRecordStateChange(const QString& graphId, const QString& deviceId, bool recording);
     void deviceRecordingChanged(); // an SD or source recording began or ended, or a card changed
-    void sourceRecordAborted();    // a source recording could not be written to its end
     void emitSourceRecordFpsTooLow();
-    void sourceRecordLostData();
-    void sourceRecordStillSaving(); // repeated until sourceRecordSaved()
-    void sourceRecordSaved();
     void emitUpdateEncoderFinished();
 
 private:

@@ -14,14 +14,6 @@ using namespace QVXSDK::Device;
 
 namespace {
 
-template <class Test>
-bool anyProduct(const DeviceRegistry& devices, Test test)
-{
-    return std::ranges::any_of(devices.videoDevices(), [&](const AttachedVideoDevice& device) {
-        return device.info.pInfo && test(*device.info.pInfo);
-    });
-}
-
 // Applies a rule of VideoFormats to an attached device, and stores the answer if there is one.
 template <class Rule>
 QvxResult choose(const QString& id, QSize& result, Rule rule)
@@ -46,22 +38,12 @@ DeviceManager::DeviceManager()
     : m_table(std::make_unique<CapabilityTable>(
           CapabilityTable::load(QString::fromStdString(vc::paths::program())))),
       m_devices(std::make_unique<DeviceRegistry>(*m_table)), m_relink(std::make_unique<RelinkState>()),
-      m_hotPlug(std::make_unique<HotPlug>(*this, *m_devices, *m_relink)),
+      m_hotPlug(std::make_unique<HotPlug>(*this, *m_table, *m_devices, *m_relink)),
       m_sourcePoll(std::make_unique<CDeviceSourceInfoThread>(*m_devices)),
       m_hotButtons(std::make_unique<CHotBtnPoolThread>(*m_devices)),
       m_settings(std::make_unique<SourceSettings>())
 {
     qRegisterMetaType<QvxDeviceType>("QVXSDK::Device::QvxDeviceType");
-    const auto relay = [this](auto signal, auto own) { connect(m_hotPlug.get(), signal, this, own); };
-    relay(&HotPlug::deviceChange, &DeviceManager::deviceChange);
-    relay(&HotPlug::deviceChange_AfterDeviceControllerInit,
-          &DeviceManager::deviceChange_AfterDeviceControllerInit);
-    relay(&HotPlug::notSupportQorvDeviceChange, &DeviceManager::notSupportQorvDeviceChange);
-    relay(&HotPlug::signalDeviceChanged, &DeviceManager::signalDeviceChanged);
-    relay(&HotPlug::isThereDevice, &DeviceManager::isThereDevice);
-    relay(&HotPlug::expectedDeviceMissing, &DeviceManager::expectedDeviceMissing);
-    relay(&HotPlug::versionWarning, &DeviceManager::versionWarning);
-    relay(&HotPlug::finishInit, &DeviceManager::finishInit);
     connect(m_sourcePoll.get(), &CDeviceSourceInfoThread::sourceStateChange, this,
             &DeviceManager::sourceStateChange);
     connect(m_sourcePoll.get(), &CDeviceSourceInfoThread::dolbySourceChange, this,
@@ -77,7 +59,7 @@ DeviceManager::~DeviceManager() = default;
 void DeviceManager::init()
 {
     Tool::getInstance()->setAv1DeviceCheck([this] {
-        return anyProduct(*m_devices, [](const auto& info) { return info.flag("SupportAv1Encoder"); });
+        return m_devices->hasProduct([](const auto& info) { return info.flag("SupportAv1Encoder"); });
     });
     m_hotPlug->start();
 }
@@ -157,12 +139,12 @@ QString DeviceManager::getProductName(const QString& id) const
 
 bool DeviceManager::hasDeviceOfModel(const QString& model) const
 {
-    return anyProduct(*m_devices, [&](const auto& info) { return info.text("ProductName") == model; });
+    return m_devices->hasProduct([&](const auto& info) { return info.text("ProductName") == model; });
 }
 
 bool DeviceManager::hasRemoteControlDevice() const
 {
-    return anyProduct(*m_devices, [](const auto& info) { return info.flag("SupportRemoteControl"); });
+    return m_devices->hasProduct([](const auto& info) { return info.flag("SupportRemoteControl"); });
 }
 
 bool DeviceManager::checkIsDolbyDeviceEnabled(const QString& videoDeviceId) const

@@ -8,8 +8,8 @@
 // thread and return snapshots or shared ownership; everything else, and every signal, is on the GUI thread.
 // A look-up by the id of a fill-mode copy finds the device that it copies.
 #pragma once
+#include "Doldraven/Manager/Device/DeviceEvents.h"
 #include "Doldraven/Manager/Device/DeviceRecords.h"
-#include <QObject>
 #include <QSize>
 #include <functional>
 #include <optional>
@@ -25,7 +25,7 @@ class HotPlug;
 class RelinkState;
 class SourceSettings;
 
-class DeviceManager : public QObject {
+class DeviceManager : public DeviceEvents {
     Q_OBJECT
 
 public:
@@ -127,26 +127,6 @@ public:
 public slots:
     // The audio of a video device that waited for it is back: announces the device.
     void receiveForeceRebuildRelinkDevice(const QString& videoDeviceId);
-
-signals:
-    // A device arrived or left; the lists are already up to date.
-    void deviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id, bool initDevice);
-    // The same event once the device is ready for use; graphs rebuild their sources on it. Cameras that are
-    // found at start are announced with `initDevice`, before finishInit().
-    void deviceChange_AfterDeviceControllerInit(bool insert, QVXSDK::Device::QvxDeviceType type,
-                                                const QString& id, bool initDevice);
-    // In addition to the two above, for a video device that the capability table does not list.
-    void notSupportQorvDeviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
-    void signalDeviceChanged(); // the lists or the system's default devices changed
-    void isThereDevice(const QString& model, bool present);
-    // The input of a capture device changed: signal, size, rate, dynamic range, audio format or card.
-    // DeviceController::getDeviceSourceStateInfo() returns the new state.
-    void sourceStateChange(const QString& deviceId);
-    void dolbySourceChange(const QString& deviceId, const QString& containerId, bool dolby);
-    void expectedDeviceMissing(); // one has not returned from a switch that followed its arrival
-    void firmwareVersionChange(const QString& deviceId);
-    void versionWarning(const QString& operation, int code);
-    void finishInit();
 
 private:
     DeviceManager();

@@ -9,9 +9,9 @@
 //
 // The camera flashes and a second microphone beeps once a second, which shows lost time in the files and the
 // offset between video and audio. Prints each figure and its limit.
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"

@@ -5,8 +5,8 @@
 //
 // It starts the `Vireocast` that PATH finds, so two builds can be compared.
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "bench/median.h"

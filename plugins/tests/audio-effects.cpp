@@ -111,7 +111,7 @@ protected:
     void passAudio(double seconds) const
     {
         constexpr double ReadingInterval = 0.1;
-        const QSignalSpy readings(scenes, &CSceneManager::audioLevels);
+        const QSignalSpy readings(SourceEvents::singleton(), &SourceEvents::audioLevels);
         const QString microphone = defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).strDeviceId;
         const auto isMicrophone = [&](const QVariantList& reading) { return reading[1] == microphone; };
         uitest::require(

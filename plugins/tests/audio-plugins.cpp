@@ -77,7 +77,7 @@ TEST_F(AudioPlugins, EchoCancellationRemovesOnlyWhatTheSpeakerPlays)
     const QString microphone = defaultAudio(GRAPH_SOURCE_AUDIO_DEVICE).strDeviceId;
     int quietReadings = 0; // in a row, so that a dropout does not count
     QObject receiver;
-    QObject::connect(scenes, &CSceneManager::audioLevels, &receiver,
+    QObject::connect(SourceEvents::singleton(), &SourceEvents::audioLevels, &receiver,
                      [&](const QString&, const QString& deviceId, const QList<double>& levels) {
                          if (deviceId == microphone)
                              quietReadings = levels.value(0) < -36 ? quietReadings + 1 : 0;

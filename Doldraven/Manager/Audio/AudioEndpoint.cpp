@@ -1,5 +1,6 @@
 #include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioSource.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
 #include <map>
 
 namespace {
@@ -52,6 +53,13 @@ void AudioEndpoint::bequeath(AudioSource& source) const
     if (source.isCompanion()) return;
     for (AudioSource* const copy : sharersOf(source))
         if (copy != &source) copy->inheritSettings(source);
+}
+
+void AudioEndpoint::inherit(const QString& graphId, const InheritedSettings& inherited) const
+{
+    const auto source = std::ranges::find(m_sources, graphId, &AudioSource::graphId);
+    if (source == m_sources.end()) return;
+    for (const AudioSource* const sharer : sharersOf(**source)) inherited.commit(sharer->settings());
 }
 
 const AudioEndpoint* AudioEndpoint::twin() const

@@ -15,6 +15,7 @@
 #include <QString>
 
 class AudioSource;
+class InheritedSettings;
 
 class AudioEndpoint {
 public:
@@ -33,6 +34,8 @@ public:
     void reopenCopies(AudioSource& original) const;
     // The source is about to go. Does nothing for a copy.
     void bequeath(AudioSource& source) const;
+    // Gives a graph's source, which is being opened, what it inherits from one of another device.
+    void inherit(const QString& graphId, const InheritedSettings& inherited) const;
 
     // Whether viewers of a graph's own source hear the device already.
     bool isDoubleIn(const QString& graphId) const;

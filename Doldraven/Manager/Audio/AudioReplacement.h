@@ -4,26 +4,29 @@
 #include "Doldraven/Manager/GraphTypes.h"
 #include <QMap>
 #include <QObject>
+#include <functional>
 
 class AudioSources;
 
 class AudioReplacement : public QObject {
-    Q_OBJECT
-
 public:
+    using Done = std::function<void(bool success)>; // may be empty
+
     // `sources` must outlive this object.
     explicit AudioReplacement(AudioSources& sources);
 
     // Returns false when the old source is unknown or already being replaced, or the new one is in the graph.
-    bool start(const QString& oldDeviceId, const QString& newDeviceId);
-
-signals:
-    void finished(const QString& oldDeviceId, const QString& newDeviceId, bool success);
+    bool start(const QString& oldDeviceId, const QString& newDeviceId, Done done);
 
 private:
+    struct Pending {
+        QString oldDeviceId;
+        Done done;
+    };
+
     void onOpened(const GraphAudioSourceInfo& record);
     void onRemoved(const GraphAudioSourceInfo& record);
 
     AudioSources& m_sources;
-    QMap<QString, QString> m_oldIds; // by new id
+    QMap<QString, Pending> m_pending; // by new id
 };

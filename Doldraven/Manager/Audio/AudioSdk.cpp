@@ -1,8 +1,8 @@
 #include "Doldraven/Manager/Audio/AudioSdk.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "platform/devices/sound.h"
 #include "ui/AutoLogger.h"
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>

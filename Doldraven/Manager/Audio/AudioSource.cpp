@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "ui/AutoLogger.h"
 
@@ -229,7 +230,8 @@ void AudioSource::changeVolume(const std::function<void(DeviceSettingController&
     const QList<AudioSource*> sharers = m_endpoint.sharersOf(*this);
     for (AudioSource* const sharer : sharers) write(sharer->settings());
     m_endpoint.applyVolumes();
-    for (AudioSource* const sharer : sharers) emit sharer->settingsChanged(m_record.strDeviceId);
+    for (const AudioSource* const sharer : sharers)
+        emit SourceEvents::singleton()->audioSettingsChanged(sharer->graphId(), m_record.strDeviceId);
 }
 
 void AudioSource::setMonitor(bool monitor)
@@ -253,7 +255,9 @@ void AudioSource::applyVolume()
     const bool isDouble = m_endpoint.isDoubleIn(graphId());
     if (std::exchange(m_isDouble, isDouble) != isDouble)
         QMetaObject::invokeMethod(
-            this, [this] { emit settingsChanged(m_record.strDeviceId); }, Qt::QueuedConnection);
+            this,
+            [this] { emit SourceEvents::singleton()->audioSettingsChanged(graphId(), m_record.strDeviceId); },
+            Qt::QueuedConnection);
     const AudioSdk::Volume volume{settings().getAudioLevel(), isDouble || m_endpoint.isMuted(*this)};
     m_graph->post([graph = m_graph.get(), sourceId = m_record.nSourceId, volume](SdkGraph::QvxGraph&) {
         AudioSdk::setVolume(*graph, sourceId, volume);
@@ -287,7 +291,7 @@ bool AudioSource::takeLevels(int sourceId, QList<double> levels)
     if (m_record.nSourceId != sourceId) return false;
     if (!m_companionLevelsExpire.hasExpired() && loudest(m_companionLevels) > loudest(levels))
         levels = m_companionLevels;
-    for (AudioSource* const sharer : m_endpoint.sharersOf(*this))
-        emit sharer->levelsMeasured(m_record.strDeviceId, levels);
+    for (const AudioSource* const sharer : m_endpoint.sharersOf(*this))
+        emit SourceEvents::singleton()->audioLevels(sharer->graphId(), m_record.strDeviceId, levels);
     return true;
 }

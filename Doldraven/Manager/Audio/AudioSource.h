@@ -55,8 +55,6 @@ signals:
     // `record.bBuildFail` tells whether it worked. Also emitted when the source stops working. A receiver may
     // delete the source.
     void opened(const GraphAudioSourceInfo& record);
-    void settingsChanged(const QString& deviceId);
-    void levelsMeasured(const QString& deviceId, const QList<double>& levels);
 
 private:
     std::function<AudioSdk::Opened()> opener(const AudioSource* original) const;

@@ -79,8 +79,6 @@ bool AudioSources::add(const QString& deviceId, GRAPH_SOURCE_TYPE type, int orde
 
     auto source = std::make_unique<AudioSource>(m_graph, m_settings, record, m_monitoringAllowed);
     connect(source.get(), &AudioSource::opened, this, &AudioSources::opened);
-    connect(source.get(), &AudioSource::settingsChanged, this, &AudioSources::settingsChanged);
-    connect(source.get(), &AudioSource::levelsMeasured, this, &AudioSources::levelsMeasured);
     m_sources.emplace(deviceId, std::move(source));
     return reopen(deviceId);
 }

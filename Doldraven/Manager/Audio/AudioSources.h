@@ -13,6 +13,7 @@ public:
     AudioSources(std::shared_ptr<SdkGraph> graph, GraphSettings settings);
     ~AudioSources() override;
 
+    const QString& graphId() const { return m_settings.graphId; }
     // By device id. Includes the companions of Dolby cards (see AudioSource), which ordered() leaves out.
     QMap<QString, GraphAudioSourceInfo> records() const;
     QList<OrderedSourceInfo> ordered() const;
@@ -41,11 +42,8 @@ public:
     static bool monitoringEchoes(const QString& graphId);
 
 signals:
-    // Those of the sources, and the end of each.
-    void opened(const GraphAudioSourceInfo& record);
+    void opened(const GraphAudioSourceInfo& record); // see AudioSource
     void removed(const GraphAudioSourceInfo& record);
-    void settingsChanged(const QString& deviceId);
-    void levelsMeasured(const QString& deviceId, const QList<double>& levels);
 
 private:
     AudioSource* find(const QString& deviceId) const; // may be a companion

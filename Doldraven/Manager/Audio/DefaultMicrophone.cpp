@@ -1,6 +1,9 @@
 #include "Doldraven/Manager/Audio/DefaultMicrophone.h"
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 DefaultMicrophone::DefaultMicrophone(AudioSources& sources, GraphSettings settings)
@@ -42,15 +45,14 @@ void DefaultMicrophone::onOpened(const GraphAudioSourceInfo& record)
     m_candidates.removeFirst();
     m_sources.remove(record.strDeviceId, !isStored);
     openCandidate();
-    if (m_candidates.isEmpty() && !m_retrying) emit failed();
+    if (m_candidates.isEmpty() && !m_retrying) emit SourceEvents::singleton()->defaultMicFailed();
 }
 
-// What the user has muted does not go live by itself.
 void DefaultMicrophone::takePlaceOfStored(const GraphAudioSourceInfo& record)
 {
     DeviceSettingController& stored = m_settings.audio(m_storedId);
-    m_settings.audio(record.strDeviceId).setAudioMute(stored.getAudioMute());
+    AudioEndpoint::of(record.strDeviceId).inherit(m_settings.graphId, InheritedSettings(stored));
     if (m_storedId.isEmpty()) return;
-    emit missing(stored.getDeviceName(), record.strDeviceName);
+    emit SourceEvents::singleton()->defaultMicMissing(stored.getDeviceName(), record.strDeviceName);
     stored.removeSetting();
 }

@@ -1,6 +1,6 @@
 // Chooses the microphone of the default audio graph. It tries the candidates in turn until one opens; when
 // there is none it holds the placeholder NoDefaultMicId and takes the first microphone that arrives. When the
-// stored one is missing, another one takes its place for good and inherits only its mute.
+// stored one is missing, another one takes its place for good; see InheritedSettings.
 #pragma once
 #include "Doldraven/Manager/Graph/GraphSettings.h"
 #include "Doldraven/Manager/GraphTypes.h"
@@ -20,9 +20,7 @@ public:
     bool choose();
 
 signals:
-    void arrived(const QString& deviceId);                         // in place of the placeholder
-    void failed();                                                 // no candidate could be opened
-    void missing(const QString& name, const QString& replacement); // the stored one
+    void arrived(const QString& deviceId); // in place of the placeholder
 
 private:
     void openCandidate();

@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 namespace {
@@ -61,5 +62,6 @@ void NoiseWatch::onNoise(int sourceId)
 {
     const auto records = m_sources.records();
     const auto noisy = std::ranges::find(records, sourceId, &GraphAudioSourceInfo::nSourceId);
-    if (noisy != records.cend() && isWatched(*noisy)) emit noiseDetected(noisy->strDeviceId);
+    if (noisy != records.cend() && isWatched(*noisy))
+        emit SourceEvents::singleton()->noiseDetected(noisy->strDeviceId, m_sources.graphId());
 }

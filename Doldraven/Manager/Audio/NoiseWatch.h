@@ -21,7 +21,6 @@ public:
     void setNoiseRemoval(const QString& deviceId, bool enable);
 
 signals:
-    void noiseDetected(const QString& deviceId);
     void mixerLatencyChanged(int milliseconds);
 
 private:

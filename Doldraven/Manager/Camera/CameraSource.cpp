@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/FramingRules.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/AutoLogger.h"

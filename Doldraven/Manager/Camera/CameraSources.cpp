@@ -1,4 +1,5 @@
 #include "Doldraven/Manager/Camera/CameraSources.h"
+#include "Doldraven/Manager/DeviceManager.h"
 
 // Fill copies go before their camera, so that they are not given stand-ins first.
 CameraSources::~CameraSources()

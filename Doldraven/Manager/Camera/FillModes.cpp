@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Camera/FillModes.h"
 #include "Doldraven/Manager/Camera/FramingRules.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "ui/AutoLogger.h"
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
@@ -141,7 +142,7 @@ bool FillModes::place(const QString& id, QRect rect, QMargins crop, int flip, bo
     if (!m_layout.apply(sourceIdOf(id), *overlay)) return false;
     if (save) m_layout.store(id, *overlay);
     settings(id).setCropRange(crop.top(), crop.left(), crop.right(), crop.bottom());
-    emit m_sources.resized();
+    emit SourceEvents::singleton()->resized();
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Camera/SourceZoom.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/FramingRules.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 
 using namespace QVXSDK;
@@ -82,6 +83,6 @@ void SourceZoom::yieldToAutoFraming(const QString& deviceId)
     CameraHub::instance().camera(deviceId).askAutoFraming([sources = QPointer(&m_sources), deviceId] {
         if (sources &&
             SourceZoom(*sources).update(sources->records().value(deviceId).nSourceId, WholePicture, {}))
-            emit sources->resized();
+            emit SourceEvents::singleton()->resized();
     });
 }

@@ -1,6 +1,6 @@
 #include "Doldraven/Manager/Device/DeviceArrival.h"
 #include "Doldraven/Manager/Device/CapabilityTable.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "platform/devices/sound.h"
 #include "platform/products/products.h"
 #include "ui/AutoLogger.h"

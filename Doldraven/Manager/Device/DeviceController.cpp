@@ -1,6 +1,6 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/CardRecording.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "platform/link/link.h"
 #include "platform/products/products.h"
 #include "ui/AutoLogger.h"

@@ -64,6 +64,13 @@ std::optional<AttachedVideoDevice> DeviceRegistry::videoDevice(const QString& id
     return found == m_video.end() ? std::nullopt : std::optional(*found);
 }
 
+bool DeviceRegistry::hasProduct(const std::function<bool(const DeviceInfoController&)>& test) const
+{
+    return std::ranges::any_of(videoDevices(), [&](const AttachedVideoDevice& device) {
+        return device.info.pInfo && test(*device.info.pInfo);
+    });
+}
+
 QList<AudioDeviceInfo> DeviceRegistry::audioSources() const
 {
     const std::lock_guard lock(m_mutex);

@@ -1,6 +1,6 @@
 #include "Doldraven/Manager/Device/HotPlug.h"
+#include "Doldraven/Manager/Device/DeviceEvents.h"
 #include "Doldraven/Manager/Device/RelinkState.h"
-#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "platform/devices/sound.h"
 #include "ui/AutoLogger.h"
@@ -29,8 +29,9 @@ void closeLater(const DeviceControllerPtr& controller)
 
 } // namespace
 
-HotPlug::HotPlug(const DeviceManager& manager, DeviceRegistry& devices, RelinkState& relink)
-    : m_manager(manager), m_devices(devices), m_relink(relink)
+HotPlug::HotPlug(DeviceEvents& events, const CapabilityTable& table, DeviceRegistry& devices,
+                 RelinkState& relink)
+    : m_events(events), m_table(table), m_devices(devices), m_relink(relink)
 {
 }
 
@@ -97,9 +98,9 @@ void HotPlug::enumerate()
         run(DeviceArrival::defaultEndpoints, [this](const DefaultEndpoints& defaults) {
             m_devices.setDefaults(defaults);
             m_enumerated = true;
-            emit signalDeviceChanged();
+            emit m_events.signalDeviceChanged();
             reportModels();
-            emit finishInit();
+            emit m_events.finishInit();
         });
     });
 }
@@ -112,8 +113,7 @@ void HotPlug::examine(Type type, const QString& id, int look)
                                          .maySwitchMode = m_relink.areScenesLoaded()};
     if (type == DEVICE_TYPE_VIDEO_SOURCE) {
         const auto prepare = [=, this] {
-            const DeviceArrival::Video video =
-                DeviceArrival::prepareVideo(id, m_manager.capabilities(), options);
+            const DeviceArrival::Video video = DeviceArrival::prepareVideo(id, m_table, options);
             std::erase_if(m_prepared, [](const auto& entry) { return entry.second.expired(); });
             m_prepared.emplace_back(video.device.info, video.device.controller);
             return video;
@@ -164,15 +164,16 @@ void HotPlug::onVideoExamined(const DeviceArrival::Video& video, int look)
     if (!m_devices.add(video.device)) return closeLater(video.device.controller);
     UI_LOG(Info) << "insert video device" << info.strName << "path =" << info.strPath << "id =" << info.strId;
     const bool audioWasHeld = m_relink.onArrived(info.strId, info.strContainerId);
-    connect(video.device.controller.get(), &DeviceController::versionWarning, this, &HotPlug::versionWarning);
+    connect(video.device.controller.get(), &DeviceController::versionWarning, &m_events,
+            &DeviceEvents::versionWarning);
 
-    if (!info.pInfo) emit notSupportQorvDeviceChange(true, info.nType, info.strId);
-    if (look != AtStart) emit deviceChange(true, info.nType, info.strId, false);
+    if (!info.pInfo) emit m_events.notSupportQorvDeviceChange(true, info.nType, info.strId);
+    if (look != AtStart) emit m_events.deviceChange(true, info.nType, info.strId, false);
     reportModels();
     announceVideo(video.device, look == AtStart);
     if (audioWasHeld) announceAudio(info.strContainerId);
-    if (look != AtStart) emit signalDeviceChanged();
-    reportInsertion(m_manager.getProductName(info.strId));
+    if (look != AtStart) emit m_events.signalDeviceChanged();
+    reportInsertion(info.pInfo ? info.strName : QString());
 }
 
 // A device that waits for its audio is normally announced earlier, by releaseVideoDevice(). A second
@@ -182,9 +183,11 @@ void HotPlug::announceVideo(const AttachedVideoDevice& device, bool atStart)
     const QString id = device.info.strId, container = device.info.strContainerId;
     const bool needsTime = device.info.pInfo && device.info.pInfo->bWaitRelink;
     const auto announce = [=, this, controller = device.controller] {
-        if (m_stopped || m_manager.getDeviceController(id) != controller) return;
+        const auto attached = m_devices.videoDevice(id);
+        if (m_stopped || !attached || attached->controller != controller) return;
         m_relink.onAnnounced(id);
-        emit deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, atStart || needsTime);
+        emit m_events.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id,
+                                                             atStart || needsTime);
     };
     const auto isCardAudio = [&](const AudioDeviceInfo& audio) { return audio.strContainerId == container; };
     if (needsTime)
@@ -199,7 +202,7 @@ void HotPlug::announceAudio(const QString& containerId)
 {
     for (const AudioDeviceInfo& audio : m_devices.audioSources())
         if (audio.strContainerId == containerId)
-            emit deviceChange_AfterDeviceControllerInit(true, audio.nType, audio.strId, false);
+            emit m_events.deviceChange_AfterDeviceControllerInit(true, audio.nType, audio.strId, false);
 }
 
 // If the audio is back first, the video device is announced by its own arrival.
@@ -207,7 +210,7 @@ void HotPlug::releaseVideoDevice(const QString& id)
 {
     m_relink.onAnnounced(id);
     if (m_devices.videoDevice(id))
-        emit deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, false);
+        emit m_events.deviceChange_AfterDeviceControllerInit(true, DEVICE_TYPE_VIDEO_SOURCE, id, false);
 }
 
 void HotPlug::resumePostponedDevices()
@@ -231,7 +234,7 @@ void HotPlug::limitModeSwitch(const QString& id, const QString& containerId)
         // Behind the examination in the queue.
         run([] { return true; },
             [=, this](bool) {
-                if (!m_devices.videoDevice(id)) emit expectedDeviceMissing();
+                if (!m_devices.videoDevice(id)) emit m_events.expectedDeviceMissing();
             });
     });
 }
@@ -242,11 +245,11 @@ void HotPlug::onAudioExamined(Type type, const QString& id, const DeviceArrival:
     if (audio.outcome != Outcome::Ready || !m_devices.add(audio.device, look == AtStart)) return;
     UI_LOG(Info) << "insert audio device" << audio.device.strName << "path =" << audio.device.strPath;
     if (look == AtStart) return;
-    emit deviceChange(true, type, id, false);
-    emit deviceChange_AfterDeviceControllerInit(true, type, id, false);
-    emit signalDeviceChanged();
-    const DeviceInfoPtr info = m_manager.getDeviceInfoController(id, false);
-    if (info && !info->bIsCaptureCard) reportInsertion({});
+    emit m_events.deviceChange(true, type, id, false);
+    emit m_events.deviceChange_AfterDeviceControllerInit(true, type, id, false);
+    emit m_events.signalDeviceChanged();
+    const auto attached = m_devices.audioDevice(id);
+    if (attached && attached->pInfo && !attached->pInfo->bIsCaptureCard) reportInsertion({});
 }
 
 void HotPlug::onRemoved(Type type, const QString& id)
@@ -262,20 +265,20 @@ void HotPlug::onRemoved(Type type, const QString& id)
     } else {
         m_devices.removeAudioDevice(type, id);
     }
-    emit deviceChange(false, type, id, false);
+    emit m_events.deviceChange(false, type, id, false);
     reportModels();
-    emit deviceChange_AfterDeviceControllerInit(false, type, id, false);
+    emit m_events.deviceChange_AfterDeviceControllerInit(false, type, id, false);
     if (restarts)
-        QTimer::singleShot(returnTime, this, &HotPlug::signalDeviceChanged);
+        QTimer::singleShot(returnTime, &m_events, &DeviceEvents::signalDeviceChanged);
     else
-        emit signalDeviceChanged();
+        emit m_events.signalDeviceChanged();
 }
 
 void HotPlug::refreshDefaults()
 {
     run(DeviceArrival::defaultEndpoints, [this](const DefaultEndpoints& defaults) {
         m_devices.setDefaults(defaults);
-        if (m_enumerated) emit signalDeviceChanged();
+        if (m_enumerated) emit m_events.signalDeviceChanged();
     });
 }
 
@@ -284,10 +287,11 @@ void HotPlug::reportModels()
 {
     if (!m_enumerated) return;
     for (const QString model : {"TK208", "TK364G2", "TK456"}) {
-        const bool present = m_manager.hasDeviceOfModel(model);
+        const bool present =
+            m_devices.hasProduct([&](const auto& info) { return info.text("ProductName") == model; });
         if (m_reportedModels.value(model, !present) == present) continue;
         m_reportedModels[model] = present;
-        emit isThereDevice(model, present);
+        emit m_events.isThereDevice(model, present);
     }
 }
 
@@ -298,5 +302,6 @@ void HotPlug::reportInsertion(const QString& productName)
          .device_Name = {},
          .event_Description = productName,
          .event_Description_2 = "Insert",
-         .event_Value = int(m_manager.getSupportVideoDeviceList().size())});
+         .event_Value = int(std::ranges::count_if(
+             m_devices.videoDevices(), [](const auto& device) { return device.info.pInfo != nullptr; }))});
 }

@@ -1,5 +1,4 @@
-// Fills the registry at start, keeps it true while devices come and go, and announces each change. The device
-// manager passes its signals on; DeviceManager.h describes them.
+// Fills the registry at start, keeps it true while devices come and go, and announces each change.
 //
 // It lives on the GUI thread. Whatever asks a device runs on one worker, and the results come back in the
 // order of the SDK's events. No lock is involved.
@@ -8,13 +7,13 @@
 #include "Doldraven/Manager/SerialWorker.h"
 #include <QHash>
 
-class DeviceManager;
+class DeviceEvents;
 class RelinkState;
 
 class HotPlug : public QObject {
-    Q_OBJECT
 public:
-    HotPlug(const DeviceManager& manager, DeviceRegistry& devices, RelinkState& relink);
+    // It emits the signals of `events`. All four must outlive this object.
+    HotPlug(DeviceEvents& events, const CapabilityTable& table, DeviceRegistry& devices, RelinkState& relink);
 
     void start();
     bool isEnumerated() const { return m_enumerated; }
@@ -23,17 +22,6 @@ public:
 
     void resumePostponedDevices();
     void releaseVideoDevice(const QString& id);
-
-signals:
-    void deviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id, bool initDevice);
-    void deviceChange_AfterDeviceControllerInit(bool insert, QVXSDK::Device::QvxDeviceType type,
-                                                const QString& id, bool initDevice);
-    void notSupportQorvDeviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
-    void signalDeviceChanged();
-    void isThereDevice(const QString& model, bool present);
-    void expectedDeviceMissing();
-    void versionWarning(const QString& operation, int code);
-    void finishInit();
 
 private:
     using Type = QVXSDK::Device::QvxDeviceType;
@@ -55,7 +43,8 @@ private:
     void reportModels();
     void reportInsertion(const QString& productName);
 
-    const DeviceManager& m_manager;
+    DeviceEvents& m_events;
+    const CapabilityTable& m_table;
     DeviceRegistry& m_devices;
     RelinkState& m_relink;
     QHash<QString, int> m_parked; // device id to the number of its latest parking

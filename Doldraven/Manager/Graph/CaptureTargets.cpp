@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "ui/AutoLogger.h"
 
 using namespace QVXSDK;

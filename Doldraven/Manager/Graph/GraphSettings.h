@@ -1,6 +1,5 @@
 // The stored settings of one graph and its sources in one profile.
 #pragma once
-#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 struct GraphSettings {
@@ -12,8 +11,5 @@ struct GraphSettings {
     DeviceSettingController& audio(const QString& deviceId) const { return get("Audio", deviceId); }
 
 private:
-    DeviceSettingController& get(const QString& kind, const QString& childId) const
-    {
-        return *DeviceManager::singleton()->getDeviceSetting(kind, childId, profile, graphId);
-    }
+    DeviceSettingController& get(const QString& kind, const QString& childId) const;
 };

@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
 using namespace QVXSDK;

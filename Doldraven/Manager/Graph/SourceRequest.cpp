@@ -1,7 +1,7 @@
 #include "Doldraven/Manager/Graph/SourceRequest.h"
 #include "Doldraven/Manager/Graph/GraphFormat.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "platform/screen/screen.h"
 #include "ui/Background.h"

@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Graph/TextStyle.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 namespace {

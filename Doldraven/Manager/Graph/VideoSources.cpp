@@ -1,8 +1,9 @@
 #include "Doldraven/Manager/Graph/VideoSources.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceCallbacks.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include "ui/Background.h"
@@ -313,9 +314,9 @@ void VideoSources::onSourceLost(int sourceId)
     if (deviceId.isEmpty() || m_records[deviceId].state() != SourceState::Open) return;
     if (m_records[deviceId].nSourceType == GRAPH_SOURCE_VIDEO_DEVICE) return; // see Camera
     UI_LOG(Info) << "Source lost:" << deviceId;
-    const bool isWindow = m_records[deviceId].nSourceType == GRAPH_SOURCE_WINDOW;
     showPlaceholder(deviceId);
-    if (isWindow) emit windowLost(deviceId);
+    if (m_records.value(deviceId).nSourceType == GRAPH_SOURCE_WINDOW)
+        emit SourceEvents::singleton()->windowLost(m_settings.graphId, deviceId);
 }
 
 void VideoSources::showPlaceholder(const QString& deviceId)
@@ -368,5 +369,5 @@ void VideoSources::onResized(int sourceId, QSize size)
                         std::exchange(record.nHeight, size.height()));
     m_layout.resize(deviceId, oldSize, size);
     m_layout.apply(sourceId, m_layout.stored(deviceId, size));
-    emit resized();
+    emit SourceEvents::singleton()->resized();
 }

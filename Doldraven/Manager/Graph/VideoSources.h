@@ -43,8 +43,6 @@ signals:
     void added(int sourceId, GRAPH_SOURCE_TYPE type);
     void removed(int sourceId);
     void rebuilt(int oldSourceId, int newSourceId);
-    void resized();
-    void windowLost(const QString& deviceId); // closed or minimised
 
 private:
     std::optional<SourceRequest> storedRequest(const QString& deviceId,

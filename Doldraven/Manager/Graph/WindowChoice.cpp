@@ -1,5 +1,5 @@
 #include "Doldraven/Manager/Graph/WindowChoice.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 
 WindowChoice::Window WindowChoice::find(const Stored& source) const
 {

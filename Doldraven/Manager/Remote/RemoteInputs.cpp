@@ -1,6 +1,6 @@
 #include "Doldraven/Manager/Remote/RemoteInputs.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 
 QString RemoteInput::kindOf(GRAPH_SOURCE_TYPE type)
 {

@@ -1,14 +1,15 @@
 #include "Doldraven/Manager/Remote/RemoteWatch.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 
 RemoteWatch::RemoteWatch(WebsocketManager& events) : m_events(events)
 {
     const CSceneManager* const scenes = CSceneManager::singleton();
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, &RemoteWatch::checkLater);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, &RemoteWatch::checkLater);
-    connect(scenes, &CSceneManager::audioSettingsChanged, this, &RemoteWatch::checkLater);
+    connect(SourceEvents::singleton(), &SourceEvents::audioSettingsChanged, this, &RemoteWatch::checkLater);
     reset();
 }
 

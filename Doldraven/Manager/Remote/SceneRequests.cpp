@@ -1,9 +1,9 @@
 // The requests about scenes and the sources in them.
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Remote/IRemoteStudio.h"
 #include "Doldraven/Manager/Remote/RemoteInputs.h"
 #include "Doldraven/Manager/Remote/RemoteRequests.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include <QUuid>
 
 namespace RemoteRequests {

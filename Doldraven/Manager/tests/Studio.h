@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Output/EncoderChoice.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -136,7 +137,7 @@ protected:
         constexpr double SineCrestDb = 3;
         double level = -999;
         QObject receiver;
-        QObject::connect(scenes, &CSceneManager::audioLevels, &receiver,
+        QObject::connect(SourceEvents::singleton(), &SourceEvents::audioLevels, &receiver,
                          [&](const QString&, const QString& deviceId, const QList<double>& levels) {
                              if (deviceId == defaultAudio(type).strDeviceId)
                                  level = levels.value(0) + SineCrestDb;

@@ -90,7 +90,7 @@ TEST_F(DefaultAudio, MicrophoneIsKeptAcrossUnplugAndReplacedWhenItIsMissingAtThe
     sound.unplug("headset");
     ASSERT_TRUE(waitForMicrophones(1));
     const auto voice = sound.play("microphone-feed", 440, -6);
-    const QSignalSpy missing(scenes, &CSceneManager::defaultMicMissing);
+    const QSignalSpy missing(SourceEvents::singleton(), &SourceEvents::defaultMicMissing);
     ASSERT_EQ(start(), 0);
     EXPECT_TRUE(meterShows(Microphone, -6)) << "it has the other one's level";
     const QString replacement = defaultAudio(Microphone).strDeviceId;
@@ -133,13 +133,15 @@ TEST_F(DefaultAudio, AReplacementThatIsTakenBackCanBeTriedAgain)
     for (const AudioDeviceInfo& device : DeviceManager::singleton()->getAudioDeviceList())
         if (device.strId != old) headset = device.strId;
 
-    const QSignalSpy replaced(&graph, &CGraphManager::audioDeviceReplaced);
-    ASSERT_TRUE(graph.replaceAudioDevice(old, headset));
+    QList<bool> results;
+    const auto note = [&](bool success) { results << success; };
+    ASSERT_TRUE(graph.replaceAudioDevice(old, headset, note));
     ASSERT_TRUE(graph.removeAudioDeviceFromGraph(headset, true));
-    EXPECT_EQ(QList<QVariantList>(replaced), QList<QVariantList>({{old, headset, false}}));
-    ASSERT_TRUE(graph.replaceAudioDevice(old, headset));
-    ASSERT_TRUE(uitest::waitFor([&] { return replaced.size() == 2; }));
-    EXPECT_EQ(replaced[1], QVariantList({old, headset, true}));
+    EXPECT_EQ(results, QList<bool>{false});
+    ASSERT_TRUE(graph.replaceAudioDevice(old, headset, note));
+    ASSERT_TRUE(uitest::waitFor([&] { return results.size() == 2; }));
+    EXPECT_TRUE(results[1]);
+    EXPECT_EQ(graph.audioSources().keys(), QStringList{headset});
     sound.unplug("headset");
     ASSERT_TRUE(waitForMicrophones(1));
 }

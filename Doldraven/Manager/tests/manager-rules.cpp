@@ -2,8 +2,8 @@
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/Manager/Graph/OverlayRules.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/GraphTypes.h"
+#include "Doldraven/Manager/SdkText.h"
 #include <QDebug>
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 // Video sources of a scene, judged by what the preview shows.
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
 #include "Doldraven/Manager/Graph/SourceRequest.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "Studio.h"
 #include "tests/harness/slowdisk.h"
 #include "ui/Background.h"

@@ -1,6 +1,7 @@
 #include "Doldraven/UiController/Audio/AudioSourceDialog.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
@@ -33,7 +34,8 @@ AudioSourceDialog::AudioSourceDialog(const AudioEditor& source, GRAPH_SOURCE_TYP
 
     // Queued: during a replacement the old source goes before the dialog learns of the new one.
     const CSceneManager* const scenes = CSceneManager::singleton();
-    connect(scenes, &CSceneManager::audioSettingsChanged, this, &AudioSourceDialog::showSettings);
+    connect(SourceEvents::singleton(), &SourceEvents::audioSettingsChanged, this,
+            &AudioSourceDialog::showSettings);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, &AudioSourceDialog::showDevices,
             Qt::QueuedConnection);
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
@@ -151,15 +153,9 @@ void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<Audio
     m_devices->setEnabled(false);
 
     // The duplicates go even when the dialog has been closed in the meantime.
-    auto* pending = new QObject(graph);
-    connect(graph, &CGraphManager::audioDeviceReplaced, pending,
-            [=, dialog = QPointer(this)](const QString&, const QString& newDeviceId, bool success) {
-                if (newDeviceId != deviceId) return;
-                pending->deleteLater();
-                if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
-                if (dialog) finish(success);
-            });
-    if (graph->replaceAudioDevice(m_source.deviceId, deviceId)) return;
-    delete pending;
-    finish(false);
+    const auto onReplaced = [=, dialog = QPointer(this)](bool success) {
+        if (success) std::ranges::for_each(duplicates, &AudioEditor::remove);
+        if (dialog) finish(success);
+    };
+    if (!graph->replaceAudioDevice(m_source.deviceId, deviceId, onReplaced)) finish(false);
 }

@@ -2,7 +2,7 @@
 // monitoring. Every change applies at once. The dialog never changes the device by itself: one that is
 // unplugged stays chosen and is marked as such. It closes when its source is removed.
 #pragma once
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "ui/FramelessDialog.h"
 
 class QCheckBox;

@@ -1,7 +1,7 @@
 // The names of audio sources and devices as the panels show them. Those of the system's defaults are
 // translated, while remote clients see them in English.
 #pragma once
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 
 namespace SoundTexts {
 

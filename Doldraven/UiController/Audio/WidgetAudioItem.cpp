@@ -1,5 +1,5 @@
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
-#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/UiController/Audio/DialogAudioSourceSetting.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
@@ -44,9 +44,7 @@ WidgetAudioItem::WidgetAudioItem(const AudioEditor& source, QWidget* parent)
       m_name(new ElidedLabel("labelName", "rowName")), m_volume(new VolumeSlider),
       m_meter(new WidgetColorVolUnitItem), m_decibels(new DbWidget(this))
 {
-    setObjectName("WidgetAudioItem");
-    setAttribute(Qt::WA_StyledBackground);
-    Look::setClass(this, "row");
+    Build::style(this, "WidgetAudioItem", "row");
     setFixedHeight(rowHeight);
 
     m_mute->setObjectName("cbMute");
@@ -64,13 +62,22 @@ WidgetAudioItem::WidgetAudioItem(const AudioEditor& source, QWidget* parent)
     lines->setContentsMargins(0, 5, 0, 8);
     lines->setSpacing(4);
     for (QWidget* line : std::initializer_list<QWidget*>{m_name, m_volume, m_meter}) lines->addWidget(line);
-    auto* layout = new QHBoxLayout(this);
-    layout->setContentsMargins(6, 2, 2, 2);
-    layout->setSpacing(6);
+    QHBoxLayout* layout = Build::row(this, {6, 2, 2, 2}, 6);
     layout->addWidget(m_mute, 0, Qt::AlignTop);
     layout->addLayout(lines, 1);
     layout->addWidget(menu, 0, Qt::AlignTop);
 
+    connect(menu, &QPushButton::clicked, this,
+            [this, menu] { showMenu(menu->mapToGlobal(QPoint(0, menu->height()))); });
+    // A meter that froze at its last level would claim that a dead device still delivers.
+    m_meterTimeout.setSingleShot(true);
+    m_meterTimeout.setInterval(500ms);
+    m_meterTimeout.callOnTimeout(this, [this] { m_meter->setLevel(0); });
+    connectVolume();
+}
+
+void WidgetAudioItem::connectVolume()
+{
     // The icon shows mute only when the source really is muted.
     connect(m_mute, &QCheckBox::clicked, this, [this](bool mute) {
         if (!m_source.setMute(mute)) m_mute->setChecked(!mute);
@@ -78,19 +85,12 @@ WidgetAudioItem::WidgetAudioItem(const AudioEditor& source, QWidget* parent)
     connect(m_volume, &QSlider::valueChanged, this, &WidgetAudioItem::setVolume);
     connect(m_volume, &QSlider::sliderPressed, this, &WidgetAudioItem::showDecibels);
     connect(m_volume, &QSlider::sliderReleased, m_decibels, &QWidget::hide);
-    connect(menu, &QPushButton::clicked, this,
-            [this, menu] { showMenu(menu->mapToGlobal(QPoint(0, menu->height()))); });
-    const CSceneManager* const scenes = CSceneManager::singleton();
-    connect(scenes, &CSceneManager::audioLevels, this, &WidgetAudioItem::showLevels);
-    connect(scenes, &CSceneManager::audioSettingsChanged, this,
+    const SourceEvents* const events = SourceEvents::singleton();
+    connect(events, &SourceEvents::audioLevels, this, &WidgetAudioItem::showLevels);
+    connect(events, &SourceEvents::audioSettingsChanged, this,
             [this](const QString& graphId, const QString& deviceId) {
                 if (AudioEditor{graphId, deviceId} == m_source) refresh();
             });
-
-    // A meter that froze at its last level would claim that a dead device still delivers.
-    m_meterTimeout.setSingleShot(true);
-    m_meterTimeout.setInterval(500ms);
-    connect(&m_meterTimeout, &QTimer::timeout, this, [this] { m_meter->setLevel(0); });
 }
 
 // An unplugged source can still be muted, so that it does not return on air unasked.

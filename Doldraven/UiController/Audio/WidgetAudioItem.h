@@ -1,7 +1,7 @@
 // One audio source in the source panel: the icon that mutes it, its name, a volume slider, a level meter and
 // a menu. It follows changes of the volume that are made elsewhere.
 #pragma once
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include <QTimer>
 #include <QWidget>
 
@@ -25,6 +25,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:
+    void connectVolume();
     void setVolume(int percent);
     void showDecibels();
     void showLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);

@@ -4,7 +4,7 @@
 //
 //     coordinator->updatePlugin(host.plugins(IPluginInterface::Audio));     before the scenes load
 #pragma once
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "Doldraven/UiController/AudioEffects/widgetAudioProfile.h"
 #include "Doldraven/UiController/Effects/PluginCoordinator.h"
 

@@ -4,7 +4,7 @@
 // The dialog stays with its source, also while other microphones are opened and while the graphs are rebuilt.
 // It closes when that source is removed or unplugged, or its scene is deleted.
 #pragma once
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "ui/FramelessDialog.h"
 
 class EffectPages;

@@ -41,10 +41,8 @@ void EffectPages::addFooter(QBoxLayout* column)
     Build::add<QLabel>(column, "footerLine", "line")->setFixedHeight(1);
     QHBoxLayout* footer = Build::row(Build::add<QWidget>(column, "footer"), {16, 16, 16, 16});
     footer->addStretch();
-    m_close = Build::add<QPushButton>(footer, "btnOk", "normalBtn");
-    m_close->setMinimumSize(110, 32);
-    m_close->setAutoDefault(false);
-    Texts::bind(m_close, "LAB_CLOSE");
+    m_close = Build::addButton(footer, "btnOk", "LAB_CLOSE");
+    m_close->setMinimumWidth(110);
     connect(m_close, &QPushButton::clicked, &m_dialog, &QDialog::accept);
 }
 

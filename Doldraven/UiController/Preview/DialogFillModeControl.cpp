@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Preview/DialogFillModeControl.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/AutoLogger.h"
 #include "ui/Build.h"

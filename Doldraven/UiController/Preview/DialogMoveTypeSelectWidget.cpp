@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Preview/DialogMoveTypeSelectWidget.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "ui/Build.h"
 #include <QBoxLayout>
 #include <QPushButton>

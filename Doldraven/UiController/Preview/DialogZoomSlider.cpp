@@ -1,5 +1,5 @@
 #include "Doldraven/UiController/Preview/DialogZoomSlider.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "ui/Build.h"
 #include "ui/Texts.h"
 #include <QBoxLayout>

@@ -6,7 +6,7 @@
 // that is under way, and otherwise clears the selection. A double click asks to edit the source, a right
 // click for its menu and Delete to remove it, as in the source list.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
 #include "ui/VideoSurface.h"
 #include <QElapsedTimer>

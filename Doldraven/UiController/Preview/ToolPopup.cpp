@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Preview/ToolPopup.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"

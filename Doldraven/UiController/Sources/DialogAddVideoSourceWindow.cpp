@@ -4,10 +4,9 @@
 #include "Doldraven/UiController/Sources/Forms/CameraForm.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
-#include "ui/Look.h"
+#include "ui/Build.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
-#include <QBoxLayout>
 #include <QListWidget>
 #include <QPushButton>
 #include <QStackedLayout>
@@ -24,9 +23,7 @@ QWidget* createKindRow(const SourceKind& kind)
 
     auto* row = new QWidget;
     row->setAttribute(Qt::WA_TransparentForMouseEvents);
-    auto* layout = new QHBoxLayout(row);
-    layout->setContentsMargins(12, 0, 12, 0);
-    layout->setSpacing(12);
+    QHBoxLayout* layout = Build::row(row, {12, 0, 12, 0}, 12);
     layout->addWidget(icon);
     layout->addWidget(name, 1);
     return row;
@@ -44,9 +41,7 @@ DialogAddVideoSourceWindow::DialogAddVideoSourceWindow(const SceneEditor& scene,
     connect(m_okButton, &QPushButton::clicked, this, &QDialog::accept);
     connect(addButton("btnCancel", "LAB_BTN_CANCEL"), &QPushButton::clicked, this, &QDialog::reject);
 
-    auto* layout = new QHBoxLayout(body());
-    layout->setContentsMargins({});
-    layout->setSpacing(0);
+    QHBoxLayout* layout = Build::row(body());
     // The buttons stand below the form only, so that the list reaches the bottom of the dialog.
     auto* right = new QVBoxLayout;
     layout->addLayout(right, 1);

@@ -1,7 +1,7 @@
 // Adds a video source to a scene: the kinds at the left, the chosen kind's form at the right.
 // OK adds the source and selects it.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "ui/FramelessDialog.h"
 #include <QMap>
 

@@ -1,10 +1,8 @@
 #include "Doldraven/UiController/Sources/DialogEditSource.h"
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
 #include "Doldraven/UiController/Sources/SourceKinds.h"
+#include "ui/Build.h"
 #include "ui/MessageDialog.h"
-#include "ui/Texts.h"
-#include <QPushButton>
-#include <QVBoxLayout>
 
 DialogEditSource::DialogEditSource(const SceneEditor& scene, const OrderedSourceInfo& source, QWidget* parent)
     : FramelessDialog(parent), m_form(sourceKind(source.type).createForm())
@@ -13,9 +11,7 @@ DialogEditSource::DialogEditSource(const SceneEditor& scene, const OrderedSource
     setTitleId("LAB_EDIT_SOURCE");
     setFixedSize(560, 560);
 
-    auto* layout = new QVBoxLayout(body());
-    layout->setContentsMargins({});
-    layout->addWidget(m_form);
+    Build::column(body())->addWidget(m_form);
 
     QPushButton* ok = addButton("btnOk", "LAB_OK", Primary);
     connect(ok, &QPushButton::clicked, this, &QDialog::accept);

@@ -1,7 +1,7 @@
 // Edits a screen, window, picture or text source in the form of its kind.
 // The source keeps its place, order, name and visibility, and is left alone when nothing was changed.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "ui/FramelessDialog.h"
 
 class SourceForm;

@@ -4,7 +4,7 @@
 // Dragging a row changes the stacking order, which reaches the scene on release. A double click or Enter asks
 // to edit, F2 renames, Delete asks to remove, and the row's menu has all of these.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "ui/widgets/QListWidgetCustom.h"
 
 class QMenu;

@@ -8,8 +8,7 @@
 WidgetAdvanceFunction::WidgetAdvanceFunction(QWidget* parent)
     : QWidget(parent), m_text(Build::add<QLabel>(Build::row(this), "labelAction"))
 {
-    setObjectName("WidgetAdvanceFunction");
-    setAttribute(Qt::WA_StyledBackground);
+    Build::style(this, "WidgetAdvanceFunction");
     setMouseTracking(true);
     m_text->setAttribute(Qt::WA_TransparentForMouseEvents);
     m_text->setIndent(0);

@@ -8,7 +8,6 @@
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include "ui/widgets/ElidedLabel.h"
-#include <QBoxLayout>
 #include <QCheckBox>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -33,8 +32,7 @@ WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& devi
       m_name(new ElidedLabel("labelName", "rowName")), m_details(new ElidedLabel("labelDetails", "rowInfo")),
       m_hide(new QCheckBox)
 {
-    setObjectName("WidgetSourceItem");
-    setAttribute(Qt::WA_StyledBackground);
+    Build::style(this, "WidgetSourceItem");
     setFixedHeight(rowHeight);
     setChosen(false);
 
@@ -53,9 +51,7 @@ WidgetSourceItem::WidgetSourceItem(const SceneEditor& scene, const QString& devi
     lines->addWidget(m_details);
     lines->addStretch();
 
-    auto* layout = new QHBoxLayout(this);
-    layout->setContentsMargins(12, 0, 2, 0);
-    layout->setSpacing(0);
+    QHBoxLayout* layout = Build::row(this, {12, 0, 2, 0});
     layout->addWidget(m_icon);
     layout->addSpacing(12);
     layout->addLayout(lines, 1);

@@ -1,7 +1,7 @@
 // One video source in the source list: icon, name over details, the eye that hides it and the menu button.
 // The name can be edited in place. The list handles selection, dragging and the menu.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include <QWidget>
 
 class ElidedLabel;

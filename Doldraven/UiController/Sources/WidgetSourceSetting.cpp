@@ -12,10 +12,8 @@
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
-#include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
-#include <QBoxLayout>
 #include <QPushButton>
 
 using namespace std::chrono_literals;
@@ -25,33 +23,19 @@ namespace {
 
 QWidget* createGroupHead(const char* titleId, std::initializer_list<QWidget*> others)
 {
-    auto* title = new QLabel;
-    Look::setClass(title, "groupTitle");
-    Texts::bind(title, titleId);
-
     auto* head = new QWidget;
     head->setFixedHeight(44);
-    auto* layout = new QHBoxLayout(head);
-    layout->setContentsMargins(12, 0, 2, 0);
-    layout->setSpacing(0);
-    layout->addWidget(title, 1);
+    QHBoxLayout* layout = Build::row(head, {12, 0, 2, 0});
+    Texts::bind(Build::add<QLabel>(layout, {}, "groupTitle"), titleId);
+    layout->setStretch(0, 1);
     for (QWidget* other : others) layout->addWidget(other);
     return head;
-}
-
-QWidget* createLine()
-{
-    auto* line = new QWidget;
-    line->setFixedHeight(1);
-    Look::setClass(line, "line");
-    return line;
 }
 
 } // namespace
 
 WidgetSourceSetting::WidgetSourceSetting(QWidget* parent)
-    : QWidget(parent), m_twinName(new QLabel), m_sourceList(new SourceList), m_emptyHint(new QLabel),
-      m_audioList(new AudioList)
+    : QWidget(parent), m_twinName(new QLabel), m_sourceList(new SourceList), m_audioList(new AudioList)
 {
     setObjectName("WidgetSourceSetting");
     createLayout();
@@ -96,22 +80,15 @@ void WidgetSourceSetting::createLayout()
     m_twinName->setObjectName("labelTwinName");
     m_twinName->setContentsMargins(0, 0, 8, 0);
 
-    m_emptyHint->setObjectName("labelNoSources");
-    m_emptyHint->setWordWrap(true);
-    m_emptyHint->setContentsMargins(12, 0, 12, 12);
-    Look::setClass(m_emptyHint, "rowInfo");
-    Texts::bind(m_emptyHint, "LAB_NO_SOURCES_HINT");
-
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(4, 0, 4, 4);
-    layout->setSpacing(0);
+    QVBoxLayout* layout = Build::column(this, {4, 0, 4, 4});
     m_videoGroup = Build::add<QWidget>(layout, "videoSourceGroup");
     QVBoxLayout* video = Build::column(m_videoGroup);
     video->addWidget(createGroupHead("LAB_SOURCES_GROUP", {m_twinName, performance, addVideo}));
-    video->addWidget(m_emptyHint);
+    m_emptyHint = Build::addText(video, "rowInfo", "LAB_NO_SOURCES_HINT", "labelNoSources");
+    m_emptyHint->setContentsMargins(12, 0, 12, 12);
     video->addWidget(m_sourceList);
     video->addSpacing(4);
-    video->addWidget(createLine());
+    Build::add<QWidget>(video, {}, "line")->setFixedHeight(1);
     layout->addWidget(createGroupHead("LAB_SOUND_GROUP", {addSound}));
     layout->addWidget(m_audioList);
     layout->addStretch();

@@ -38,7 +38,7 @@ private:
 
     QLabel* m_twinName; // which of the two pictures the sources belong to
     SourceList* m_sourceList;
-    QLabel* m_emptyHint;
+    QLabel* m_emptyHint = nullptr;
     QWidget* m_videoGroup = nullptr;
     AudioList* m_audioList;
     QTimer m_resizeDelay;

@@ -4,7 +4,7 @@
 // The dialog shows the selected source of the edited scene, and follows when another camera is selected. It
 // waits while its camera is missing, and closes when the source is removed.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/VideoEffects/EffectTarget.h"
 #include "Doldraven/UiController/VideoEffects/SourcePreview.h"
 #include "ui/FramelessDialog.h"

@@ -1,6 +1,8 @@
 #include "Doldraven/UiController/VideoEffects/DialogVideoEffectEdit.h"
+#include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
 #include "Doldraven/UiController/Effects/Source/WidgetDeviceSetting.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
@@ -65,8 +67,8 @@ void DialogVideoEffectEdit::exchangePairedAudio()
     if (audioId.isEmpty() || !graph || !scene().find(deviceId()) ||
         scenes->isVideoDeviceInHorizontalOrVerticalGraph(m_firstDeviceId))
         return;
-    const bool mute = AudioEditor{graph->graphId(), audioId}.settings().getAudioMute();
+    const InheritedSettings inherited(AudioEditor{graph->graphId(), audioId}.settings());
     graph->removeAudioDeviceFromGraph(audioId, true);
     if (!CSceneManager::singleton()->addPairedAudio(scene().graphId(), deviceId())) return;
-    AudioEditor{graph->graphId(), scene().settings(deviceId()).getAddAudioId()}.setMute(mute);
+    AudioEndpoint::of(scene().settings(deviceId()).getAddAudioId()).inherit(graph->graphId(), inherited);
 }

@@ -2,10 +2,11 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/ScreenShares.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/MessageManager.h"
-#include "Doldraven/Manager/Scene/AudioEditor.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
@@ -88,9 +89,10 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts)
     m_microphoneTimer.setSingleShot(true);
     m_microphoneTimer.callOnTimeout(this,
                                     [this] { showMicrophoneMessage(uiText("LAB_SUGGEST_AUDIO_INPUT")); });
-    connect(scenes, &CSceneManager::defaultMicFailed, this,
+    const SourceEvents* events = SourceEvents::singleton();
+    connect(events, &SourceEvents::defaultMicFailed, this,
             [this] { showMicrophoneProblem(microphoneUnusable); });
-    connect(scenes, &CSceneManager::defaultMicMissing, this,
+    connect(events, &SourceEvents::defaultMicMissing, this,
             [this](const QString& name, const QString& replacement) {
                 showMicrophoneMessage(uiText("LAB_MICROPHONE_REPLACED").arg(name, replacement));
             });
@@ -98,7 +100,7 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts)
         m_microphoneTimer.stop();
         m_boxes.close(microphone);
     });
-    connect(scenes, &CSceneManager::windowLost, this, &DeviceNotices::onWindowLost);
+    connect(events, &SourceEvents::windowLost, this, &DeviceNotices::onWindowLost);
     connect(ScreenShares::singleton(), &ScreenShares::lost, this,
             [this] { m_toasts.showToast(ShareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,

@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Camera/SourceRecordings.h"
 #include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/mainwindow/OnAir/OnAirAnalytics.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
@@ -52,10 +53,11 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
             [this](const QString&, const QString&, bool started) { m_parts->mayWarnOfOverload |= started; });
     connect(scenes, &CSceneManager::emitSourceRecordFpsTooLow, this, &OnAir::showEncoderFpsTooLow);
     OnAirMessages* messages = &m_parts->messages;
-    connect(scenes, &CSceneManager::sourceRecordAborted, messages, &OnAirMessages::showRecordAborted);
-    connect(scenes, &CSceneManager::sourceRecordLostData, messages, &OnAirMessages::showDiskTooSlow);
-    connect(scenes, &CSceneManager::sourceRecordStillSaving, messages, &OnAirMessages::showStillSaving);
-    connect(scenes, &CSceneManager::sourceRecordSaved, messages, &OnAirMessages::closeStillSaving);
+    const SourceRecordings* recordings = &scenes->sourceRecordings();
+    connect(recordings, &SourceRecordings::aborted, messages, &OnAirMessages::showRecordAborted);
+    connect(recordings, &SourceRecordings::lostData, messages, &OnAirMessages::showDiskTooSlow);
+    connect(recordings, &SourceRecordings::stillSaving, messages, &OnAirMessages::showStillSaving);
+    connect(recordings, &SourceRecordings::saved, messages, &OnAirMessages::closeStillSaving);
 
     StreamControl* stream = &m_parts->stream;
     connect(bar, &OnAirBar::streamClicked, stream, &StreamControl::confirmAndStart);

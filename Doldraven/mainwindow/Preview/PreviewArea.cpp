@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
 #include "Doldraven/UiController/Preview/noDeviceMsgWidget.h"
@@ -40,7 +41,7 @@ PreviewArea::PreviewArea(QWidget* parent)
     const CSceneManager* scenes = CSceneManager::singleton();
     auto* voice =
         Build::add<VoiceWaveformThreadWidget>(Build::row(m_voiceBorder, borderMargins), "voiceWaveform");
-    connect(scenes, &CSceneManager::audioLevels, voice,
+    connect(SourceEvents::singleton(), &SourceEvents::audioLevels, voice,
             [scenes, voice](const QString& graphId, const QString& deviceId, const QList<double>& levels) {
                 if (graphId == GraphId::DefaultAudio || graphId == scenes->getCurrenMainGraphId())
                     voice->setAudioLevels(deviceId, levels, false);

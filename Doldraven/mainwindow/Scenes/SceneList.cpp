@@ -1,6 +1,6 @@
 #include "Doldraven/mainwindow/Scenes/SceneList.h"
 #include "Doldraven/Manager/CSceneManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Scenes/SceneStrip.h"
@@ -83,11 +83,12 @@ bool SceneList::remove(const QString& sceneId)
 
     // A neighbour follows. Rather not an empty scene, which would show the audience a black picture, nor the
     // edited one, which may not be ready for it.
-    QStringList successors = ids.mid(position + 1);
-    for (qsizetype i = position - 1; i >= 0; --i) successors << ids[i];
     const QString edited = manager()->getPreviousGraphHorizontalId();
-    std::ranges::stable_sort(successors, {}, [&](const QString& id) {
-        return std::pair(SceneEditor(id).sources().isEmpty(), id == edited);
+    QStringList successors = ids;
+    successors.removeAt(position);
+    std::ranges::sort(successors, {}, [&](const QString& id) {
+        const qsizetype steps = ids.indexOf(id) - position;
+        return std::tuple(SceneEditor(id).sources().isEmpty(), id == edited, steps < 0, std::abs(steps));
     });
 
     // Another scene goes on air first, so that a recording or stream never lacks one.

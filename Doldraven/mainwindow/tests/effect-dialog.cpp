@@ -2,6 +2,7 @@
 #include "Doldraven/Interface/IDllPluginInterface.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/UiController/AudioEffects/AudioPluginCoordinator.h"
@@ -42,11 +43,6 @@ namespace {
 
 constexpr double inputDb = -24;
 
-CSceneManager& scenes()
-{
-    return *CSceneManager::singleton();
-}
-
 bool isOpen(const AudioEditor& source)
 {
     return source.record() && source.record()->nSourceId >= 0;
@@ -68,7 +64,7 @@ testing::AssertionResult sounds(const AudioEditor& source, double peakDb)
 {
     double heard = 0;
     QObject listener;
-    QObject::connect(&scenes(), &CSceneManager::audioLevels, &listener,
+    QObject::connect(SourceEvents::singleton(), &SourceEvents::audioLevels, &listener,
                      [&](const QString& graphId, const QString& deviceId, const QList<double>& rms) {
                          if (AudioEditor{graphId, deviceId} == source) heard = rms.first() + 3;
                      });
@@ -177,7 +173,7 @@ TEST_F(EffectDialog, EachMicrophoneKeepsItsOwnEffectsThroughARestartAndRepluggin
     // Not even the first moment is heard without the effect.
     double loudest = -100;
     QObject listener;
-    QObject::connect(&scenes(), &CSceneManager::audioLevels, &listener,
+    QObject::connect(SourceEvents::singleton(), &SourceEvents::audioLevels, &listener,
                      [&](const QString&, const QString& deviceId, const QList<double>& rms) {
                          if (deviceId == guest.deviceId) loudest = std::max(loudest, rms.first() + 3);
                      });

@@ -1,5 +1,5 @@
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Frame/WindowPlace.h"

@@ -1,6 +1,7 @@
 // The output modes and the tools around the preview, judged by the screen and by the recorded files.
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/StreamControl.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
@@ -170,9 +171,10 @@ TEST(Modes, VoiceRecordsASceneSourceThatIsAddedDuringTheRecording)
     const vc::harness::Process tone({"sound", "play", "speaker", "440", "-12", "600"});
     startRecording(app);
 
-    QSignalSpy levels(&app.scene(), &CGraphManager::audioLevels);
+    const QSignalSpy levels(SourceEvents::singleton(), &SourceEvents::audioLevels);
     ASSERT_TRUE(app.scene().addAudioSinkDeviceToGraph(DefaultSpeakerId));
-    require([&] { return levels.size() >= 15; }, "the speaker's audio");
+    const auto isSpeaker = [](const QVariantList& call) { return call[1] == DefaultSpeakerId; };
+    require([&] { return std::ranges::count_if(levels, isSpeaker) >= 15; }, "the speaker's audio");
     stopRecording(app);
     EXPECT_GT(Media(savedFiles(app, "*.mp3").value(0).toStdString()).level(440), -35);
 }

@@ -1,9 +1,9 @@
 // The effect dialogs of a camera in the real window, with the real noise reduction on a camera that films
 // noise.
 #include "Doldraven/Manager/Camera/Camera.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Manager/Plugin/PluginHost.h"
-#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/UiController/Effects/WidgetEffectFunctionItem.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"

@@ -101,15 +101,13 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
     // The dialog may point the page at the new source before this function returns.
     const SceneEditor scene = m_scene;
     const QString oldId = m_deviceId;
-    const auto old = scene.find(oldId);
-    if (!old || deviceId == oldId || isLocked()) return slotUpdateUi();
+    if (!scene.find(oldId) || deviceId == oldId || isLocked()) return slotUpdateUi();
 
     const auto* const global = GlobalSettingController::getInstance();
     const QSize size = scenes().captureOffer(deviceId).chosen.resolution;
     const int flip = FramingRules::firstFlip(size, global->getIsPortraitMode(global->getCurrentProfile()));
     const QSize shown = OverlayRules::isQuarterTurn(flip) ? size.transposed() : size;
     const bool replaced = scene.replace(oldId, deviceId, shown, [&](CGraphManager& graph) {
-        scene.settings(deviceId).setOrder(old->overlayInfo.mZOrder);
         scene.settings(deviceId).setRotateFlipMode(flip);
         if (!graph.addDeviceToGraph(deviceId)) return false;
         // Selected before the old source goes, so that the dialog always has one.

@@ -8,7 +8,7 @@
 #pragma once
 #include "Doldraven/Interface/IPluginInterface.h"
 #include "Doldraven/Interface/PluginIds.h"
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include <QPointer>
 
 class SourcePage;

@@ -6,9 +6,7 @@
 #include "ui/Background.h"
 #include "ui/Build.h"
 #include "ui/DialogFrame.h"
-#include "ui/Look.h"
 #include "ui/Texts.h"
-#include <QBoxLayout>
 #include <QFileDialog>
 #include <QImageReader>
 #include <QLineEdit>
@@ -41,19 +39,10 @@ PictureForm::PictureForm() : m_path(new QLineEdit), m_preview(new PictureLabel)
 {
     m_path->setObjectName("editPicturePath");
     m_path->setFixedHeight(Build::controlHeight);
-    auto* browseButton = new QPushButton;
-    browseButton->setObjectName("btnBrowsePicture");
-    browseButton->setAutoDefault(false);
-    browseButton->setFixedHeight(Build::controlHeight);
-    Look::setClass(browseButton, "normalBtn");
-    Texts::bind(browseButton, "LAB_BROWSE_PICTURE");
-
     auto* file = new QWidget;
-    auto* row = new QHBoxLayout(file);
-    row->setContentsMargins({});
-    row->setSpacing(8);
+    QHBoxLayout* row = Build::row(file, {}, 8);
     row->addWidget(m_path);
-    row->addWidget(browseButton);
+    const QPushButton* browseButton = Build::addButton(row, "btnBrowsePicture", "LAB_BROWSE_PICTURE");
     Build::addField(fields(), "LAB_PICTURE_FILE", file);
     fields()->addWidget(m_preview, 1);
     setFocusProxy(m_path);

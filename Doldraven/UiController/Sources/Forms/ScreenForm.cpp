@@ -1,7 +1,7 @@
 #include "Doldraven/UiController/Sources/Forms/ScreenForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "ui/Build.h"

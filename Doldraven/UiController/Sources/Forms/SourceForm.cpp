@@ -1,12 +1,8 @@
 #include "Doldraven/UiController/Sources/Forms/SourceForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
-#include <QVBoxLayout>
+#include "ui/Build.h"
 
-SourceForm::SourceForm() : m_fields(new QVBoxLayout(this))
-{
-    m_fields->setContentsMargins(16, 16, 16, 16);
-    m_fields->setSpacing(16);
-}
+SourceForm::SourceForm() : m_fields(Build::column(this, {16, 16, 16, 16}, 16)) {}
 
 void SourceForm::beginEdit(const SceneEditor& scene, const QString& deviceId)
 {

@@ -1,6 +1,6 @@
 // The fields of one kind of video source. The add dialog and the edit dialog show the same form.
 #pragma once
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include <QWidget>
 
 class QVBoxLayout;

@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Sources/Forms/TextForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/Build.h"

@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Sources/Forms/WindowForm.h"
 #include "Doldraven/Manager/CGraphManager.h"
-#include "Doldraven/Manager/Graph/SdkText.h"
+#include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "platform/screen/screen.h"
 #include "ui/AutoLogger.h"

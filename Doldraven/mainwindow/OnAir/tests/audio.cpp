@@ -1,7 +1,7 @@
 // Audio from the device to the file, driven through the rows and dialogs of the real window.
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
-#include "Doldraven/Manager/Scene/AudioEditor.h"
 #include "Doldraven/UiController/Audio/WidgetAudioItem.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"

@@ -1,4 +1,5 @@
 // The video source page in the effect dialog of running cameras.
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include <QComboBox>
@@ -228,6 +229,33 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     click(effectRow(*dialog, "Video Details"));
     EXPECT_TRUE(waitFor([&] { return !noiseReduction.isChecked(); })) << "its settings were removed";
     click(*dialog, "btnOk");
+}
+
+// The card's audio is opened once, so the scenes share its mute.
+TEST_F(VideoSource, TheAudioOfAnotherCameraIsMutedLikeThatOfTheFirst)
+{
+    const QString old = plug("7", "model=18,name=Old");
+    opened(old); // the new profile takes it by itself
+    const QString first = app.scene().graphId(), oldAudio = idOf("Old");
+    std::ignore = scenes().addPairedAudio(first, old); // it may have that, too
+    ASSERT_TRUE((AudioEditor{first, oldAudio}.setMute(true)));
+    const QString card = plug("8", "model=18,name=Box"), audio = idOf("Box");
+    app.window().createSceneBySceneName("{B}");
+    const AudioEditor elsewhere{"{B}", audio}, successor{first, audio};
+    ASSERT_TRUE(elsewhere.add(GRAPH_SOURCE_AUDIO_DEVICE));
+    require([&] { return elsewhere.record()->nSourceId >= 0; }, "the card's audio");
+
+    ASSERT_TRUE(scenes().setCurrentGraph(first));
+    scenes().setCurrentVideoDeviceId(old);
+    openPage();
+    choose("cbbSource", "Box");
+    opened(card);
+    click(*dialog, "btnOk");
+    require([&] { return successor.record() && successor.record()->nSourceId >= 0; }, "its audio");
+    EXPECT_FALSE((AudioEditor{first, oldAudio}.record()));
+    EXPECT_TRUE(successor.record()->bIsCopySource);
+    EXPECT_TRUE(successor.settings().getAudioMute());
+    EXPECT_TRUE(elsewhere.settings().getAudioMute());
 }
 
 TEST_F(VideoSource, ACardIsLockedWhileItRecordsByItself)

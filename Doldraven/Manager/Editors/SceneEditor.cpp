@@ -1,7 +1,8 @@
-#include "Doldraven/Manager/Scene/SceneEditor.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/DeviceManager.h"
-#include "Doldraven/Manager/Graph/OverlayRules.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
+#include "Doldraven/Manager/Graph/SourceLayout.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 namespace {
@@ -28,8 +29,7 @@ SceneEditor SceneEditor::current()
 
 QRect SceneEditor::rectOf(const OrderedSourceInfo& source)
 {
-    const auto& overlay = source.overlayInfo;
-    return {overlay.mX, overlay.mY, overlay.mSize.mWidth, overlay.mSize.mHeight};
+    return SourceLayout::rectOf(source.overlayInfo);
 }
 
 CGraphManager* SceneEditor::graph() const
@@ -111,11 +111,8 @@ bool SceneEditor::place(const QString& deviceId, const QRect& rect) const
     auto source = find(deviceId);
     if (!source) return false;
     if (rectOf(*source) == rect) return true;
-    auto& overlay = source->overlayInfo;
-    overlay.mX = rect.x();
-    overlay.mY = rect.y();
-    overlay.mSize = {rect.width(), rect.height()};
-    if (!graph()->setVideoOverlayInfo(source->nSourceId, overlay, deviceId, true)) return false;
+    SourceLayout::setRect(source->overlayInfo, rect);
+    if (!graph()->setVideoOverlayInfo(source->nSourceId, source->overlayInfo, deviceId, true)) return false;
     emit CSceneManager::singleton()->sourcePreviewRectChange();
     return true;
 }
@@ -179,8 +176,7 @@ bool SceneEditor::replace(const QString& oldId, const QString& newId, QSize newS
     DeviceSettingController& added = settings(newId);
     added.setPosition(inheritPlace(m_graphId + oldId, m_graphId + newId, rectOf(*old), newSize),
                       graph()->canvasSize());
-    added.setSourceHide(isHidden(*old));
-    added.setCustomName(settings(oldId).getCustomName());
+    InheritedSettings(settings(oldId)).commit(added);
     if (!update(*graph())) {
         added.removeSetting();
         return false;

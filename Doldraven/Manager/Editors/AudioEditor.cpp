@@ -1,4 +1,4 @@
-#include "Doldraven/Manager/Scene/AudioEditor.h"
+#include "Doldraven/Manager/Editors/AudioEditor.h"
 #include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/CSceneManager.h"
@@ -17,8 +17,7 @@ QList<AudioEditor> AudioEditor::sourcesOf(const QString& graphId)
 {
     QList<OrderedSourceInfo> ordered;
     if (const CGraphManager* const graph = scenes().getAudioGraph(graphId))
-        graphId == GraphId::DefaultAudio ? graph->getDefaultOrderedAudioInfo(ordered)
-                                         : graph->getOrderedAudioInfo(ordered);
+        graph->getOrderedAudioInfo(ordered);
     QList<AudioEditor> sources;
     for (const OrderedSourceInfo& source : std::as_const(ordered))
         sources.append({graphId, source.strDeviceId});

@@ -1,10 +1,11 @@
-#include "Doldraven/Manager/Audio/SceneAudio.h"
+#include "Doldraven/Manager/Scene/SceneAudio.h"
 #include "Doldraven/Manager/Audio/AudioEndpoint.h"
 #include "Doldraven/Manager/Audio/AudioNotificationClient.h"
 #include "Doldraven/Manager/Audio/AudioRules.h"
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Graph/GraphSettings.h"
+#include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
 #include "Doldraven/Manager/Scene/SceneSelection.h"
@@ -53,6 +54,8 @@ SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& select
     // Queued, because a change of scene changes the program first and the edited scene right after it.
     connect(&m_program, &ProgramOutput::routingChanged, this, &SceneAudio::updateMonitoring,
             Qt::QueuedConnection);
+    connect(SourceEvents::singleton(), &SourceEvents::audioSettingsChanged, this,
+            &SceneAudio::updateMonitoring);
     // Another default output may be one that the scene on air captures.
     connect(DeviceManager::singleton(), &DeviceManager::signalDeviceChanged, this,
             &SceneAudio::updateMonitoring);
@@ -77,7 +80,6 @@ void SceneAudio::watch(CGraphManager* graph)
     });
     connect(graph, &CGraphManager::audioSourceAdd, this, &SceneAudio::updateMonitoring);
     connect(graph, &CGraphManager::audioSourceRemove, this, &SceneAudio::updateMonitoring);
-    connect(graph, &CGraphManager::audioSettingsChanged, this, &SceneAudio::updateMonitoring);
     connect(graph, &CGraphManager::emitUpdateAudioDeviceInfo, this,
             [this, graph](const QString& containerId, const QString& audioId, bool insert, int channels,
                           int sampleRate) {
@@ -198,10 +200,7 @@ QList<AudioInputInfo> SceneAudio::inputs() const
     QList<AudioInputInfo> inputs;
     for (const CGraphManager* const graph : graphs()) {
         QList<OrderedSourceInfo> sources;
-        if (graph->graphId() == GraphId::DefaultAudio)
-            graph->getDefaultOrderedAudioInfo(sources);
-        else
-            graph->getOrderedAudioInfo(sources);
+        graph->getOrderedAudioInfo(sources);
         for (const OrderedSourceInfo& source : std::as_const(sources)) {
             if (source.strDeviceId == NoDefaultMicId) continue;
             const QString name = settings(source.strDeviceId, graph->graphId())->getCustomName();
