@@ -63,8 +63,8 @@ public:
     // The user stopped the sharing, the window was closed or the portal is gone.
     bool isClosed() const { return isClosed_ || losses_ != PortalThread::instance().losses(); }
 
-    // The PipeWire connection on which the shared node is visible, or -1.
-    int openPipeWire() const
+    // The PipeWire connection on which the shared node is visible, or none.
+    Descriptor openPipeWire() const
     {
         GUnixFDList* raw = nullptr;
         PortalThread::Options options;
@@ -73,7 +73,7 @@ public:
             g_variant_new("(@o@a{sv})", path(), options.end()), G_VARIANT_TYPE("(h)"), G_DBUS_CALL_FLAGS_NONE,
             -1, nullptr, &raw, nullptr, nullptr));
         const Object<GUnixFDList> descriptors(raw);
-        return descriptors ? g_unix_fd_list_get(descriptors.get(), 0, nullptr) : -1;
+        return Descriptor(descriptors ? g_unix_fd_list_get(descriptors.get(), 0, nullptr) : -1);
     }
 
 private:
@@ -346,9 +346,9 @@ private:
         // A minimised window may have no frame yet.
         const auto deadline = PortalThread::Clock::now() + 3s;
         do {
-            const int descriptor = session.openPipeWire();
-            if (descriptor < 0 ||
-                !cast->open(descriptor, node, [&portal] { portal.interrupt(endLostShares); })) {
+            Descriptor remote = session.openPipeWire();
+            if (!remote ||
+                !cast->open(std::move(remote), node, [&portal] { portal.interrupt(endLostShares); })) {
                 VC_LOG(Warning, "Cannot connect to the desktop's PipeWire server");
                 return nullptr;
             }

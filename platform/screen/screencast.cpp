@@ -8,7 +8,6 @@
 #include <pipewire/pipewire.h>
 #include <random>
 #include <spa/param/video/format-utils.h>
-#include <unistd.h>
 #include <utility>
 
 namespace vc::screen {
@@ -131,6 +130,8 @@ struct ScreenCast::Connection {
     Handle<pw_core, pw_core_disconnect> core;
     Handle<pw_stream, pw_stream_destroy> stream;
     spa_hook hook{};
+
+    bool createStream(Descriptor remote);
 };
 
 // What PipeWire calls: process() on its data thread, which this stream has to itself, the others on the
@@ -198,14 +199,7 @@ struct ScreenCast::Events {
     }
 };
 
-ScreenCast::ScreenCast(Share::Kind kind) : kind_(kind), id_(nextId()), name_(nextName(kind)) {}
-
-ScreenCast::~ScreenCast()
-{
-    close();
-}
-
-bool ScreenCast::open(int descriptor, std::uint32_t node, std::function<void()> changed)
+bool ScreenCast::Connection::createStream(Descriptor remote)
 {
     static constexpr pw_stream_events events{.version = PW_VERSION_STREAM_EVENTS,
                                              .state_changed = Events::stateChanged,
@@ -215,29 +209,37 @@ bool ScreenCast::open(int descriptor, std::uint32_t node, std::function<void()> 
     static std::once_flag once;
     std::call_once(once, [] { pw_init(nullptr, nullptr); });
 
+    thread.reset(pw_thread_loop_new("screen-cast", nullptr));
+    if (thread) context.reset(pw_context_new(pw_thread_loop_get_loop(thread.get()), nullptr, 0));
+    if (!context) return false;
+    core.reset(pw_context_connect_fd(context.get(), remote.release(), nullptr, 0));
+    if (!core) return false;
+    // If the node goes away, the session manager must not link the stream to another one, such as a webcam.
+    stream.reset(pw_stream_new(core.get(), "Vireocast",
+                               pw_properties_new(PW_KEY_MEDIA_TYPE, "Video",       //
+                                                 PW_KEY_MEDIA_CATEGORY, "Capture", //
+                                                 PW_KEY_MEDIA_ROLE, "Screen",      //
+                                                 PW_KEY_NODE_DONT_RECONNECT, "true", nullptr)));
+    if (stream) pw_stream_add_listener(stream.get(), &hook, &events, this);
+    return stream != nullptr;
+}
+
+ScreenCast::ScreenCast(Share::Kind kind) : kind_(kind), id_(nextId()), name_(nextName(kind)) {}
+
+ScreenCast::~ScreenCast()
+{
+    close();
+}
+
+bool ScreenCast::open(Descriptor remote, std::uint32_t node, std::function<void()> changed)
+{
     disconnect();
     {
         const std::lock_guard lock(mutex_);
         failed_ = false;
     }
     connection_.reset(new Connection{.cast = *this, .changed = std::move(changed)});
-    Connection& c = *connection_;
-    c.thread.reset(pw_thread_loop_new("screen-cast", nullptr));
-    if (c.thread) c.context.reset(pw_context_new(pw_thread_loop_get_loop(c.thread.get()), nullptr, 0));
-    if (!c.context) {
-        ::close(descriptor);
-        return false;
-    }
-    c.core.reset(pw_context_connect_fd(c.context.get(), descriptor, nullptr, 0));
-    if (!c.core) return false;
-    // If the node goes away, the session manager must not link the stream to another one, such as a webcam.
-    c.stream.reset(pw_stream_new(c.core.get(), "Vireocast",
-                                 pw_properties_new(PW_KEY_MEDIA_TYPE, "Video",       //
-                                                   PW_KEY_MEDIA_CATEGORY, "Capture", //
-                                                   PW_KEY_MEDIA_ROLE, "Screen",      //
-                                                   PW_KEY_NODE_DONT_RECONNECT, "true", nullptr)));
-    if (!c.stream) return false;
-    pw_stream_add_listener(c.stream.get(), &c.hook, &events, &c);
+    if (!connection_->createStream(std::move(remote))) return false;
 
     const spa_rectangle usual{1920, 1080}, smallest{1, 1}, largest{16384, 16384};
     const spa_fraction preferred{60, 1}, variable{0, 1}, fastest{1000, 1};
@@ -250,11 +252,11 @@ bool ScreenCast::open(int descriptor, std::uint32_t node, std::function<void()> 
                                        SPA_VIDEO_FORMAT_RGBx, SPA_VIDEO_FORMAT_RGBA),               //
                 SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usual, &smallest, &largest), //
                 SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&preferred, &variable, &fastest));
-    return pw_stream_connect(c.stream.get(), PW_DIRECTION_INPUT, node,
+    return pw_stream_connect(connection_->stream.get(), PW_DIRECTION_INPUT, node,
                              pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS |
                                              PW_STREAM_FLAG_RT_PROCESS),
                              formats.data(), formats.size()) >= 0 &&
-           pw_thread_loop_start(c.thread.get()) >= 0;
+           pw_thread_loop_start(connection_->thread.get()) >= 0;
 }
 
 void ScreenCast::disconnect()

@@ -1,5 +1,6 @@
 // Receives one shared screen or window over PipeWire, for any number of captures.
 #pragma once
+#include "platform/descriptor.h"
 #include "platform/screen/lists.h"
 #include "platform/screen/portal.h"
 #include "platform/texture/texture.h"
@@ -17,9 +18,9 @@ public:
     explicit ScreenCast(Share::Kind kind);
     ~ScreenCast();
 
-    // Takes ownership of the descriptor, and replaces a stream that failed. `changed` is called on a thread
-    // of PipeWire after the first frame and when the stream fails. Returns false when PipeWire refuses.
-    bool open(int descriptor, std::uint32_t node, std::function<void()> changed);
+    // Replaces a stream that failed. `changed` is called on a thread of PipeWire after the first frame and
+    // when the stream fails. Returns false when PipeWire refuses.
+    bool open(Descriptor remote, std::uint32_t node, std::function<void()> changed);
     // Ends it for all captures.
     void close();
 

@@ -25,6 +25,16 @@ void movePointer(const QPoint& point)
     xdotool(QString("mousemove %1 %2").arg(point.x()).arg(point.y()));
 }
 
+// Returns when Qt has handled all earlier input, and the window manager all that Qt asked of it: both work in
+// order, and a new window needs both.
+void settle()
+{
+    for (int turn = 0; turn < 2; ++turn) {
+        QWidget last;
+        show(last);
+    }
+}
+
 bool closesByClick(MessageDialog& box)
 {
     auto& button = find<QPushButton>(box, "btnRed");
@@ -155,16 +165,10 @@ TEST(FramelessDialog, DoesNotStickToThePointerAfterAQuickDrag)
 {
     MessageDialog box;
     show(box);
-    const QPoint pointer = box.titleBar()->mapToGlobal(QPoint(100, 15));
-    movePointer(pointer);
-    const QPoint start = box.pos();
+    movePointer(box.titleBar()->mapToGlobal(QPoint(100, 15)));
     xdotool("mousedown 1 mousemove_relative 3 0 mouseup 1");
-    QTest::qWait(300);
-    movePointer(pointer + QPoint(80, 60));
-    QTest::qWait(300);
-    xdotool("click 1"); // Qt learns the position of a window that sticks only now.
-    QTest::qWait(300);
-    EXPECT_LT((box.pos() - start).manhattanLength(), 10);
+    settle();
+    EXPECT_TRUE(closesByClick(box)) << "the button moves along with the pointer";
 }
 
 TEST(FramelessDialog, IsDraggedByItsTitleBar)
@@ -219,10 +223,10 @@ TEST(MessageDialog, StaysAboveTheWindowWhenTheDialogBesideItHasClosed)
     warning.showWithoutInterrupting();
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&warning));
     question->reject();
-    QTest::qWait(300);
+    settle();
     movePointer(window.mapToGlobal(QPoint(10, 10)));
     xdotool("click 1");
-    QTest::qWait(300);
+    settle();
     EXPECT_TRUE(closesByClick(warning));
 }
 

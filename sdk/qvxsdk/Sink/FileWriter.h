@@ -25,6 +25,7 @@ public:
     [[nodiscard]] int close(); // with a flush
 
     bool isOpen() const { return mFile >= 0; }
+    bool wasOpened() const { return mLargest; }               // and may be closed by now
     bool isBusy() const { return mBusy; }                     // waits for the disk
     std::uint64_t getWritten() const { return mWritten; }     // bytes on the disk, changes included
     std::uint64_t getLargestSize() const { return mLargest; } // that this file can have; 0 until it is open

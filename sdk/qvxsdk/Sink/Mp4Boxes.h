@@ -41,6 +41,12 @@ bool forEach(std::span<Byte> boxes, Work work, bool mayBeCut = false)
     return true;
 }
 
+// Flags of a track in a fragment ("tfhd") and of a run of its samples ("trun"): the fields that they have.
+inline constexpr std::uint32_t hasBase = 0x1, hasDescription = 0x2, hasDuration = 0x8, hasSize = 0x10,
+                               hasFlags = 0x20, baseIsFragment = 0x20000;
+inline constexpr std::uint32_t hasOffset = 0x1, hasFirstFlags = 0x4, ownDurations = 0x100, ownSizes = 0x200,
+                               ownFlags = 0x400, ownShifts = 0x800;
+
 // --- In a file -----------------------------------------------------------------------------------------
 
 struct Box {

@@ -7,27 +7,26 @@ namespace QVXSDK::Sink {
 namespace {
 
 using Bytes = Mp4Index::Bytes;
-using Mp4Boxes::forEach;
-using Mp4Boxes::headerSize;
-using Mp4Boxes::isCutOff;
-using Mp4Boxes::typeOf;
+using namespace Mp4Boxes;
 
 // More than any fragment holds; a damaged count must not fill the memory.
 constexpr std::uint32_t maxSamples = 1 << 22;
 constexpr std::uint32_t maxField = std::numeric_limits<std::uint32_t>::max();
 
-// Flags of "tfhd", "trun" and of samples.
-constexpr std::uint32_t hasBase = 0x1, hasDescription = 0x2, hasDuration = 0x8, hasSize = 0x10,
-                        hasFlags = 0x20;
-constexpr std::uint32_t hasOffset = 0x1, hasFirstFlags = 0x4, ownDurations = 0x100, ownSizes = 0x200,
-                        ownFlags = 0x400, ownShifts = 0x800;
-constexpr std::uint32_t isNoKey = 0x10000;
+constexpr std::uint32_t isNoKey = 0x10000; // a flag of samples
 
-// Reads big-endian fields. Beyond the end they are 0, and the reader is no longer valid.
+// Reads the big-endian fields of a box that begins with a version and flags. Beyond the end they are 0, and
+// the reader is no longer valid.
 class Reader {
 public:
-    explicit Reader(Bytes box) : mLeft(box) { skip(headerSize); }
+    explicit Reader(Bytes box) : mLeft(box)
+    {
+        skip(headerSize);
+        mVersionAndFlags = next32();
+    }
 
+    std::uint32_t flags() const { return mVersionAndFlags & 0xffffff; }
+    bool isLong() const { return mVersionAndFlags >> 24; } // times have 64 bits
     std::uint32_t next32()
     {
         const std::uint8_t* const field = mLeft.data();
@@ -38,7 +37,7 @@ public:
         const std::uint64_t high = next32();
         return high << 32 | next32();
     }
-    std::uint64_t next(bool isLong) { return isLong ? next64() : next32(); }
+    std::uint64_t nextTime() { return isLong() ? next64() : next32(); }
     bool skip(std::size_t size)
     {
         mValid = mValid && size <= mLeft.size();
@@ -51,6 +50,7 @@ public:
 private:
     Bytes mLeft;
     bool mValid = true;
+    std::uint32_t mVersionAndFlags = 0;
 };
 
 // Empty if there is none.
@@ -80,21 +80,28 @@ std::uint64_t scaled(std::uint64_t time, std::uint32_t from, std::uint32_t to)
     return gst_util_uint64_scale_ceil(time, to, from);
 }
 
-// "mvhd", "tkhd" and "mdhd" begin alike: version, two dates, `between` bytes, and the duration.
+// "mvhd", "tkhd" and "mdhd" begin alike: two dates, `between` bytes, and the duration. Those bytes begin with
+// the timescale, or with the track's id.
+std::uint32_t scaleOrIdOf(Bytes box)
+{
+    Reader reader(box);
+    reader.skip(reader.isLong() ? 16 : 8);
+    return reader.next32();
+}
+
 void writeHeader(Mp4Writer& file, Bytes box, std::size_t between, std::uint64_t duration)
 {
     Reader reader(box);
-    const std::uint32_t version = reader.next32();
-    const bool wasLong = version >> 24, isLong = wasLong || duration > maxField;
+    const bool isLong = reader.isLong() || duration > maxField;
     const auto put = [&](std::uint64_t value) { isLong ? file.put64(value) : file.put32(value); };
-    const std::uint64_t created = reader.next(wasLong), changed = reader.next(wasLong);
+    const std::uint64_t created = reader.nextTime(), changed = reader.nextTime();
     const Bytes middle = reader.rest();
     if (!reader.skip(between)) return;
-    reader.next(wasLong);
+    reader.nextTime();
 
     const std::string type(typeOf(box));
     const Mp4Writer::Box header(file, type.c_str());
-    file.put32((version & 0xffffff) | std::uint32_t(isLong) << 24);
+    file.put32(reader.flags() | std::uint32_t(isLong) << 24);
     put(created);
     put(changed);
     file.put(middle.first(between));
@@ -112,12 +119,11 @@ std::vector<Edit> readEdits(Bytes elst)
 {
     if (elst.empty()) return {};
     Reader reader(elst);
-    const bool isLong = reader.next32() >> 24;
     std::vector<Edit> edits;
     for (std::uint32_t left = reader.next32(); left && reader.isValid(); --left) {
-        const std::uint64_t duration = reader.next(isLong);
-        const std::uint64_t start = reader.next(isLong);
-        edits.push_back({duration, isLong ? std::int64_t(start) : std::int32_t(start), reader.next32()});
+        const std::uint64_t duration = reader.nextTime(), start = reader.nextTime();
+        edits.push_back(
+            {duration, reader.isLong() ? std::int64_t(start) : std::int32_t(start), reader.next32()});
     }
     if (!reader.isValid()) edits.clear();
     return edits;
@@ -135,33 +141,22 @@ std::optional<Mp4Index> Mp4Index::fromFirst(std::vector<std::uint8_t> moov)
 bool Mp4Index::readTracks()
 {
     const Bytes moov(mFirst);
-    const Bytes header = find(moov, {"mvhd"}), defaults = find(moov, {"mvex"});
-    if (header.empty() || defaults.empty()) return false;
-    Reader reader(header);
-    const bool isLong = reader.next32() >> 24;
-    reader.skip(isLong ? 16 : 8);
-    mTimescale = reader.next32();
-
-    bool valid = reader.isValid() && mTimescale;
+    const Bytes defaults = find(moov, {"mvex"});
+    mTimescale = scaleOrIdOf(find(moov, {"mvhd"}));
+    if (!mTimescale || defaults.empty()) return false;
+    bool valid = true;
     valid &= forEach(moov.subspan(headerSize), [&](Bytes box) {
         if (typeOf(box) != "trak") return;
         Track& track = mTracks.emplace_back();
         track.box = box;
-        const Bytes tkhd = find(box, {"tkhd"}), mdhd = find(box, {"mdia", "mdhd"});
+        track.id = scaleOrIdOf(find(box, {"tkhd"}));
+        track.timescale = scaleOrIdOf(find(box, {"mdia", "mdhd"}));
         const Bytes samples = find(box, {"mdia", "minf", "stbl"});
-        valid = valid && !tkhd.empty() && !mdhd.empty() && !samples.empty();
-        if (!valid) return;
-        Reader ofTrack(tkhd), ofMedia(mdhd);
-        ofTrack.skip(ofTrack.next32() >> 24 ? 16 : 8);
-        track.id = ofTrack.next32();
-        ofMedia.skip(ofMedia.next32() >> 24 ? 16 : 8);
-        track.timescale = ofMedia.next32();
-        valid = ofTrack.isValid() && ofMedia.isValid() && track.timescale && readSamples(track, samples);
+        valid = valid && track.id && track.timescale && !samples.empty() && readSamples(track, samples);
     });
     forEach(defaults.subspan(headerSize), [&](Bytes box) {
         if (typeOf(box) != "trex") return;
         Reader ofTrack(box);
-        ofTrack.skip(4);
         const std::uint32_t id = ofTrack.next32();
         ofTrack.skip(4);
         const std::uint32_t duration = ofTrack.next32(), size = ofTrack.next32(), flags = ofTrack.next32();
@@ -174,13 +169,10 @@ bool Mp4Index::readTracks()
 bool Mp4Index::readSamples(Track& track, Bytes sampleTable)
 {
     const Bytes stts = find(sampleTable, {"stts"}), stsz = find(sampleTable, {"stsz"});
-    const Bytes stsc = find(sampleTable, {"stsc"}), ctts = find(sampleTable, {"ctts"});
-    const Bytes stss = find(sampleTable, {"stss"}), co64 = find(sampleTable, {"co64"});
-    const Bytes stco = co64.empty() ? find(sampleTable, {"stco"}) : co64;
-    if (stts.empty() || stsz.empty() || stsc.empty() || stco.empty()) return false;
+    const Bytes ctts = find(sampleTable, {"ctts"}), stss = find(sampleTable, {"stss"});
+    if (stts.empty() || stsz.empty()) return false;
 
     Reader sizes(stsz);
-    sizes.skip(4);
     const std::uint32_t commonSize = sizes.next32(), count = sizes.next32();
     if (count > maxSamples) return false;
     std::vector<Sample> samples(count);
@@ -188,7 +180,7 @@ bool Mp4Index::readSamples(Track& track, Bytes sampleTable)
 
     const auto fill = [&](Bytes box, std::uint32_t Sample::*field) {
         Reader runs(box);
-        runs.skip(8);
+        runs.skip(4);
         for (std::size_t at = 0; at < samples.size() && runs.isValid();) {
             const std::size_t end = std::min<std::size_t>(at + runs.next32(), samples.size());
             for (const std::uint32_t value = runs.next32(); at < end; ++at) samples[at].*field = value;
@@ -200,32 +192,35 @@ bool Mp4Index::readSamples(Track& track, Bytes sampleTable)
     if (!stss.empty()) {
         for (Sample& sample : samples) sample.isKey = false;
         Reader keys(stss);
-        keys.skip(4);
         for (std::uint32_t left = keys.next32(); left && keys.isValid(); --left)
             if (const std::uint32_t number = keys.next32(); number && number <= count)
                 samples[number - 1].isKey = true;
     }
+    return readChunks(track, samples, sampleTable);
+}
 
+bool Mp4Index::readChunks(Track& track, std::span<const Sample> samples, Bytes sampleTable)
+{
+    const Bytes stsc = find(sampleTable, {"stsc"}), co64 = find(sampleTable, {"co64"});
+    const Bytes stco = co64.empty() ? find(sampleTable, {"stco"}) : co64;
+    if (stsc.empty() || stco.empty()) return false;
     Reader lengths(stsc), positions(stco);
-    lengths.skip(4);
-    positions.skip(4);
     std::uint32_t lengthsLeft = lengths.next32(), length = 0;
     std::uint32_t nextChange = lengthsLeft ? lengths.next32() : 0;
     const std::uint32_t chunkCount = positions.next32();
-    std::size_t at = 0;
-    for (std::uint32_t number = 1; number <= chunkCount && at < samples.size(); ++number) {
-        if (lengthsLeft && number == nextChange) {
+    for (std::uint32_t number = 1; number <= chunkCount && !samples.empty(); ++number) {
+        if (number == nextChange) {
             length = lengths.next32();
             lengths.skip(4);
             nextChange = --lengthsLeft ? lengths.next32() : 0;
         }
-        const std::uint64_t position = positions.next(!co64.empty());
-        const std::size_t end = std::min<std::size_t>(at + length, samples.size());
+        const std::uint64_t position = co64.empty() ? positions.next32() : positions.next64();
         if (!lengths.isValid() || !positions.isValid()) return false;
-        track.add({position, {samples.begin() + std::ptrdiff_t(at), samples.begin() + std::ptrdiff_t(end)}});
-        at = end;
+        const auto chunk = samples.first(std::min<std::size_t>(length, samples.size()));
+        track.add({position, {chunk.begin(), chunk.end()}});
+        samples = samples.subspan(chunk.size());
     }
-    return at == samples.size();
+    return samples.empty();
 }
 
 bool Mp4Index::add(Bytes moof, std::uint64_t position)
@@ -254,50 +249,51 @@ std::optional<Mp4Index::Part> Mp4Index::readPart(Bytes traf, std::uint64_t posit
     const Bytes tfhd = find(traf, {"tfhd"});
     if (tfhd.empty()) return {};
     Reader head(tfhd);
-    const std::uint32_t has = head.next32(), id = head.next32();
+    const std::uint32_t has = head.flags(), id = head.next32();
     Part part;
     for (Track& track : mTracks)
         if (track.id == id) part.track = &track;
     if (!part.track) return part; // hidden, because it had no data when the file began
 
-    Sample defaults = part.track->defaults;
-    const std::uint64_t base = has & hasBase ? head.next64() : position;
+    part.defaults = part.track->defaults;
+    part.base = part.end = has & hasBase ? head.next64() : position;
     if (has & hasDescription) head.skip(4);
-    if (has & hasDuration) defaults.duration = head.next32();
-    if (has & hasSize) defaults.size = head.next32();
-    if (has & hasFlags) defaults.isKey = !(head.next32() & isNoKey);
-    if (const Bytes tfdt = find(traf, {"tfdt"}); !tfdt.empty()) {
-        Reader reader(tfdt);
-        const bool isLong = reader.next32() >> 24;
-        part.time = reader.next(isLong);
-    }
+    if (has & hasDuration) part.defaults.duration = head.next32();
+    if (has & hasSize) part.defaults.size = head.next32();
+    if (has & hasFlags) part.defaults.isKey = !(head.next32() & isNoKey);
+    if (const Bytes tfdt = find(traf, {"tfdt"}); !tfdt.empty()) part.time = Reader(tfdt).nextTime();
 
-    std::uint64_t next = base;
     bool valid = head.isValid();
     const auto readRun = [&](Bytes box) {
-        if (!valid || isCutOff(box) || typeOf(box) != "trun") return;
-        Reader run(box);
-        const std::uint32_t own = run.next32(), count = run.next32();
-        const std::uint64_t end = next;
-        if (own & hasOffset) next = base + std::uint64_t(std::int64_t(std::int32_t(run.next32())));
-        Sample first = defaults;
-        if (own & hasFirstFlags) first.isKey = !(run.next32() & isNoKey);
-        // The muxer begins a run for each frame, also where they adjoin.
-        if (part.chunks.empty() || next != end) part.chunks.push_back({next, {}});
-        valid = count <= maxSamples && next <= position;
-        for (std::uint32_t i = 0; i < count && valid; ++i) {
-            Sample sample = i ? defaults : first;
-            if (own & ownDurations) sample.duration = run.next32();
-            if (own & ownSizes) sample.size = run.next32();
-            if (own & ownFlags) sample.isKey = !(run.next32() & isNoKey);
-            if (own & ownShifts) sample.shift = run.next32();
-            next += sample.size;
-            valid = run.isValid() && next <= position; // the data precedes its "moof" box
-            part.chunks.back().samples.push_back(sample);
-        }
+        if (valid && !isCutOff(box) && typeOf(box) == "trun")
+            valid = part.addRun(box, position); // the data precedes its "moof" box
     };
     valid &= forEach(traf.subspan(headerSize), readRun, isCut);
     return valid ? std::optional(std::move(part)) : std::nullopt;
+}
+
+bool Mp4Index::Part::addRun(Bytes trun, std::uint64_t limit)
+{
+    Reader run(trun);
+    const std::uint32_t own = run.flags(), count = run.next32();
+    const std::uint64_t begin = own & hasOffset ? base + std::int32_t(run.next32()) : end;
+    Sample first = defaults;
+    if (own & hasFirstFlags) first.isKey = !(run.next32() & isNoKey);
+    if (count > maxSamples || begin > limit) return false;
+    // The muxer begins a run for each frame, also where they adjoin.
+    if (chunks.empty() || begin != end) chunks.push_back({begin, {}});
+    end = begin;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        Sample sample = i ? defaults : first;
+        if (own & ownDurations) sample.duration = run.next32();
+        if (own & ownSizes) sample.size = run.next32();
+        if (own & ownFlags) sample.isKey = !(run.next32() & isNoKey);
+        if (own & ownShifts) sample.shift = run.next32();
+        end += sample.size;
+        if (!run.isValid() || end > limit) return false;
+        chunks.back().samples.push_back(sample);
+    }
+    return true;
 }
 
 void Mp4Index::Track::add(const Chunk& chunk)

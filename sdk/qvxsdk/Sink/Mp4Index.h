@@ -64,13 +64,18 @@ private:
         Track* track = nullptr;
         std::optional<std::uint64_t> time;
         std::vector<Chunk> chunks;
+        Sample defaults;
+        std::uint64_t base = 0; // of the offsets in its runs
+        std::uint64_t end = 0;  // of the last run's data, where the next one's begins unless it has an offset
+
+        bool addRun(Bytes trun, std::uint64_t limit); // of the data
     };
 
     bool readTracks();
     static bool readSamples(Track& track, Bytes sampleTable);
+    static bool readChunks(Track& track, std::span<const Sample> samples, Bytes sampleTable);
     std::optional<Part> readPart(Bytes traf, std::uint64_t position, bool isCut);
     std::uint64_t lengthOf(const Track& track) const; // in the movie's timescale, with its edits
-    void writeTrack(Mp4Writer& file, const Track& track) const;
     void writeContent(Mp4Writer& file, const Track& track, Bytes parent) const;
     void writeEdits(Mp4Writer& file, const Track& track, Bytes elst) const;
     static void writeSamples(Mp4Writer& file, const Track& track, Bytes sampleTable);

@@ -7,20 +7,7 @@
 namespace QVXSDK::Sink::MuxerFixes {
 namespace {
 
-using Mp4Boxes::forEach;
-using Mp4Boxes::headerSize;
-using Mp4Boxes::typeOf;
-
-// Flags of the track fragment header ("tfhd") and of its sample runs ("trun").
-enum Head : std::uint32_t {
-    BaseOffset = 0x1,
-    Description = 0x2,
-    Duration = 0x8,
-    Size = 0x10,
-    Flags = 0x20,
-    BaseIsFragment = 0x20000
-};
-enum Run : std::uint32_t { Offset = 0x1, FirstFlags = 0x4, OwnDurations = 0x100, OwnSizes = 0x200 };
+using namespace Mp4Boxes;
 
 std::uint32_t flagsOf(const std::uint8_t* box)
 {
@@ -34,34 +21,35 @@ void fixTrack(Bytes traf, std::uint64_t position)
 {
     std::uint8_t* head = nullptr;
     std::vector<std::uint8_t*> runs;
-    std::uint32_t known = OwnDurations | OwnSizes;
+    std::uint32_t known = ownDurations | ownSizes;
     forEach(traf.subspan(headerSize), [&](Bytes box) {
         if (box.size() < 20) return;
         const std::uint32_t flags = flagsOf(box.data());
-        if (typeOf(box) == "tfhd" && (flags & ~(Duration | Size | Flags)) == BaseOffset) head = box.data();
-        if (typeOf(box) != "trun" || !(flags & Offset)) return;
+        if (typeOf(box) == "tfhd" && (flags & ~(hasDuration | hasSize | hasFlags)) == hasBase)
+            head = box.data();
+        if (typeOf(box) != "trun" || !(flags & hasOffset)) return;
         runs.push_back(box.data());
         known &= flags;
     });
     if (!head || runs.empty()) return;
-    const std::uint32_t shared = flagsOf(head) & (Duration | Size);
-    if (shared & Duration) known |= OwnDurations;
-    if (shared & Size) known |= OwnSizes;
+    const std::uint32_t shared = flagsOf(head) & (hasDuration | hasSize);
+    if (shared & hasDuration) known |= ownDurations;
+    if (shared & hasSize) known |= ownSizes;
     const std::uint32_t first = flagsOf(runs.front());
-    if (known == (OwnDurations | OwnSizes) || shared == (Duration | Size)) return;
-    if (!(shared & Duration || first & OwnDurations) || !(shared & Size || first & OwnSizes)) return;
+    if (known == (ownDurations | ownSizes) || shared == (hasDuration | hasSize)) return;
+    if (!(shared & hasDuration || first & ownDurations) || !(shared & hasSize || first & ownSizes)) return;
 
     const std::uint64_t base = GST_READ_UINT64_BE(head + 16);
     const std::uint8_t* fromHead = head + 24;
-    const std::uint8_t* fromSample = runs.front() + (first & FirstFlags ? 24 : 20);
+    const std::uint8_t* fromSample = runs.front() + (first & hasFirstFlags ? 24 : 20);
     const auto next = [](const std::uint8_t*& from) { return GST_READ_UINT32_BE((from += 4) - 4); };
-    const std::uint32_t duration = next(shared & Duration ? fromHead : fromSample);
-    const std::uint32_t length = next(shared & Size ? fromHead : fromSample);
-    const std::uint32_t flags = flagsOf(head) & Flags;
+    const std::uint32_t duration = next(shared & hasDuration ? fromHead : fromSample);
+    const std::uint32_t length = next(shared & hasSize ? fromHead : fromSample);
+    const std::uint32_t flags = flagsOf(head) & hasFlags;
     const std::uint32_t flagsOfSamples = flags ? next(fromHead) : 0;
 
     GST_WRITE_UINT32_BE(head + headerSize,
-                        BaseIsFragment | Duration | Size | flags | (shared ? Description : Head(0)));
+                        baseIsFragment | hasDuration | hasSize | flags | (shared ? hasDescription : 0));
     std::uint8_t* to = head + 16;
     const auto put = [&to](std::uint32_t value) { GST_WRITE_UINT32_BE((to += 4) - 4, value); };
     if (shared) put(1); // fills the remaining four bytes: the index of the only sample description

@@ -127,8 +127,7 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
         MuxerFixes::fixOpusHeaders(fixed);
     }
     if (!fixed.empty()) data = fixed;
-    const bool isFirst = !mWriter.getLargestSize();
-    if (isFirst && muxerOf(mFormat)) mJournal.begin(mWriter.getPath());
+    if (!mWriter.isOpen() && muxerOf(mFormat)) mJournal.begin(mWriter.getPath());
     int error = mWriter.write(mPosition, data);
     if (!error && isWhole) error = mWriter.flush();
     mPosition += data.size();
@@ -140,8 +139,7 @@ bool RecordFile::check(int error)
     if (!error) return true;
     mError = error;
     if (mWriter.close() != 0) QVX_LOG(WARNING, "Cannot close %s.", mWriter.getPath().c_str());
-    if (mWriter.getLargestSize() && muxerOf(mFormat)) // or the file has never been opened
-        Mp4Boxes::cutAfterLast(mWriter.getPath());
+    if (mWriter.wasOpened() && muxerOf(mFormat)) Mp4Boxes::cutAfterLast(mWriter.getPath());
     GST_ELEMENT_ERROR(mSink, RESOURCE, WRITE,
                       ("Cannot write %s: %s", mWriter.getPath().c_str(), std::strerror(error)), (nullptr));
     return false;

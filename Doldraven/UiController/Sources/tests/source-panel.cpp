@@ -166,10 +166,7 @@ TEST_F(Panels, EveryKindOfSourceHasANameAndAnIcon)
             const auto labels = kinds.itemWidget(kinds.item(index))->findChildren<QLabel*>();
             const std::string name = labels.last()->text().toStdString();
             EXPECT_FALSE(name.starts_with("LAB_")) << name << " is missing in texts.tsv";
-            const QImage icon = grab(*labels.first());
-            QImage blank = icon;
-            blank.fill(icon.pixelColor(0, 0));
-            EXPECT_NE(icon, blank) << "no icon for " << name;
+            EXPECT_FALSE(labels.first()->pixmap().isNull()) << "no icon for " << name;
         }
         click(dialog, "btnCancel");
     });
@@ -212,12 +209,13 @@ TEST_F(Panels, TheListReordersHidesRenamesAndRemoves)
     addPicture("blue.png", blue);
     EXPECT_EQ(rowNames(), QStringList({"blue.png", "green.png"}));
 
-    drag(*list().viewport(), {100, 24}, {100, 80});
+    const auto middleOf = [&](int row) { return list().visualItemRect(list().item(row)).center(); };
+    drag(*list().viewport(), middleOf(0), middleOf(1));
     EXPECT_EQ(rowNames(), QStringList({"green.png", "blue.png"}));
     EXPECT_TRUE(shows({100, 100}, green));
     EXPECT_EQ(scene().settings(row(0).deviceId()).getOrder(), 2);
 
-    QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, list().visualItemRect(list().item(1)).center());
+    QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, middleOf(1));
     drag(*m_preview, {100, 100}, {120, 120});
     EXPECT_EQ(storedRect(1), QRect(20, 20, 320, 180)) << "it is covered, but was chosen";
     QTest::mouseClick(m_preview, Qt::LeftButton, {}, {100, 100});

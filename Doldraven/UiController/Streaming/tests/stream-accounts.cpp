@@ -2,11 +2,13 @@
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 #include "Doldraven/UiController/Streaming/DialogStreamManager.h"
 #include "Doldraven/UiController/Streaming/widgetMultiCdn.h"
+#include "Doldraven/Util/Cloud/CorvellCloud.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "platform/paths/paths.h"
 #include "tests/harness/cloud.h"
 #include "tests/ui/UiTest.h"
 #include <QComboBox>
+#include <QProgressBar>
 #include <QRadioButton>
 
 using namespace uitest;
@@ -51,7 +53,8 @@ TEST_F(StreamAccounts, AreLinkedInTheBrowserAndKeptWithOk)
     EXPECT_FALSE(find(editor, "cbResolution").isVisible());
     click(editor, "btnConnect");
     EXPECT_FALSE(find(editor, "cbPlatform").isEnabled());
-    QTest::qWait(1200);
+    const auto& progress = find<QProgressBar>(editor, "progressBar");
+    require([&] { return progress.value() > 0 || !progress.isVisible(); }, "the progress");
     screenshot(editor, "target-linking");
     require([&] { return find(editor, "lineEditTitle").isVisible(); }, "the account");
     EXPECT_FALSE(find(editor, "btnOk").isEnabled());
@@ -75,12 +78,13 @@ TEST_F(StreamAccounts, AreLinkedInTheBrowserAndKeptWithOk)
     QTest::keyClick(&editor, Qt::Key_Escape);
     EXPECT_FALSE(isStored());
     add("KICK");
+    const QSignalSpy ends(CorvellCloud::getInstance(), &CorvellCloud::checkFinished);
     click(editor, "btnConnect");
     click(editor, "btnStop");
     EXPECT_TRUE(find(editor, "btnConnect").isVisible() && find(editor, "cbPlatform").isEnabled());
     click(editor, "btnConnect");
     QTest::keyClick(&editor, Qt::Key_Escape);
-    QTest::qWait(1000);
+    require([&] { return ends.size() == 2; }, "the end of both links");
     EXPECT_FALSE(isStored());
 }
 

@@ -195,7 +195,6 @@ TEST_F(CloudAccount, SignsInThroughTheBrowserDespiteAWrongClock)
     service.on("/api/v2/qvx/user-profile/",
                {.body = R"({"name":"Ada","email":"ada@example.org","country":"xx"})"});
     ASSERT_TRUE(uitest::waitFor([&] { return second.has_value(); }));
-    EXPECT_EQ(second, CloudResult::SignedIn);
     EXPECT_EQ(account.getLoginType(), "Weixin");
     EXPECT_EQ(userInfo(), QStringList({"ada@example.org", "Ada", "", ""}));
 
@@ -203,9 +202,22 @@ TEST_F(CloudAccount, SignsInThroughTheBrowserDespiteAWrongClock)
     EXPECT_EQ(page.field("request_id"), id.toStdString());
     EXPECT_EQ(page.field("request_type"), "qvx_weixin_login");
     EXPECT_EQ(page.field("client_id"), "China-client");
+
+    // A link polls at the same interval. This one begins after the sign-in and ends with its second check,
+    // whose slow reply lets an earlier request arrive.
     const auto count = checks().size();
-    QTest::qWait(3500);
+    const std::string linkChecks = "/api/v2/qvx/authentication/request/id/check/*";
+    service.on(linkChecks, [&](const auto&) -> Reply {
+        if (service.requests(linkChecks).size() == 1) return {404, "{}"};
+        return {.body = R"({"access_token":"access-y","refresh_token":"refresh-y"})",
+                .delay = std::chrono::milliseconds(500)};
+    });
+    EXPECT_EQ(resultOf<CloudResult>([&](const auto& done) {
+                  cloud.loginThirdPartyRequestId(CDN_TWITCH, "1700000000000", done);
+              }).code,
+              CloudResult::PlatformLinked);
     EXPECT_EQ(checks().size(), count) << "the polling goes on after the sign-in";
+    EXPECT_EQ(second, CloudResult::SignedIn);
 }
 
 TEST_F(CloudAccount, SendsNothingWithoutAService)

@@ -97,31 +97,32 @@ TEST_F(LinkedAccounts, StoreNothingWhenAnyStepFails)
 // The user is still in the browser while the program has moved on.
 TEST_F(LinkedAccounts, ALinkThatWasEndedStoresNothingLater)
 {
-    service.on("/api/v2/qvx/platform/accounts/", [&, accounts = std::string(R"({"accounts":[
-        {"id":"1","provider":"TWITCH","username":"x"}]})")](const auto&) {
-        return Reply{.body = accounts, .delay = std::chrono::milliseconds(1000)};
+    std::function<void()> endLink; // runs before the last reply
+    service.on("/api/v2/qvx/platform/accounts/", [&](const auto&) {
+        QMetaObject::invokeMethod(&context, endLink, Qt::BlockingQueuedConnection);
+        return Reply{.body = R"({"accounts":[{"id":"1","provider":"TWITCH","username":"x"}]})"};
     });
     service.agreedBefore = true;
-    const auto accountRequests = [&] { return service.requests("/api/v2/qvx/platform/accounts/").size(); };
+    QSignalSpy results(&cloud, &CorvellCloud::sendResult), ends(&cloud, &CorvellCloud::checkFinished);
     auto editor = std::make_unique<QObject>();
     bool called = false;
+    endLink = [&] { editor.reset(); };
     cloud.loginThirdPartyRequestId(CDN_TWITCH, id, {editor.get(), [&](const auto&) { called = true; }});
-    ASSERT_TRUE(uitest::waitFor([&] { return accountRequests() == 1; }));
-    editor.reset();
-    QTest::qWait(1500);
+    ASSERT_TRUE(uitest::waitFor([&] { return ends.size() == 1; }));
     EXPECT_FALSE(isStored() || called);
 
-    QSignalSpy results(&cloud, &CorvellCloud::sendResult), ends(&cloud, &CorvellCloud::checkFinished);
+    results.clear();
+    endLink = [&] { cloud.finishQuery(CloudResult::LinkTimeout, CloudResult::LinkTimeout, false); };
     std::optional<int> code;
     cloud.loginThirdPartyRequestId(CDN_TWITCH, id,
                                    {&context, [&](const auto& result) { code = result.code; }});
-    ASSERT_TRUE(uitest::waitFor([&] { return accountRequests() == 2; }));
-    cloud.finishQuery(CloudResult::LinkTimeout, CloudResult::LinkTimeout, false);
     ASSERT_TRUE(uitest::waitFor([&] { return code.has_value(); }));
     EXPECT_EQ(code, CloudResult::LinkTimeout);
     EXPECT_TRUE(results.isEmpty());
-    EXPECT_EQ(ends.size(), 1);
-    QTest::qWait(1500);
+    EXPECT_EQ(ends.size(), 2);
+    // This reply arrives after the one that the link was waiting for.
+    service.on("/api/v2/qvx/pages/*", {.body = "{}", .delay = std::chrono::milliseconds(500)});
+    resultOf<CloudResult>([&](const auto& done) { cloud.getFacebookUserAndPages({}, "1", done); });
     EXPECT_FALSE(isStored());
 }
 
