@@ -1,8 +1,6 @@
 // Shows a message that nobody asked for, such as an error on air. It neither locks the window nor takes the
 // keyboard, and it stays in sight: above a window that fills the screen, and beside an open dialog. An open
-// menu is left alone until the user has closed it.
-//
-// MessageDialog::showWithoutInterrupting() uses it; nobody else has to.
+// menu is left alone until the user has closed it. MessageDialog::showWithoutInterrupting() uses it.
 #pragma once
 #include <QTimer>
 

@@ -13,6 +13,7 @@
 #include "Doldraven/UiController/Sources/WidgetSourceSetting.h"
 #include "Doldraven/UiController/VideoEffects/VideoPluginCoordinator.h"
 #include "Doldraven/Util/Analytics/Ga4Library.h"
+#include "Doldraven/Util/Settings/Constants.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Devices/DeviceNotices.h"
 #include "Doldraven/mainwindow/Devices/HotButtons.h"
@@ -45,6 +46,7 @@
 #include "platform/settings/settings.h"
 #include "ui/AutoLogger.h"
 #include "ui/LoadingOverlayWidget.h"
+#include "ui/MessageDialog.h"
 #include "ui/Texts.h"
 #include <QCloseEvent>
 #include <QPushButton>
@@ -118,8 +120,6 @@ void MainWindow::connectParts()
     connect(&m_parts->loader, &SceneLoader::microphoneFailed, &m_parts->deviceNotices,
             &DeviceNotices::showMicrophoneProblem);
     connect(&m_parts->scenes, &SceneList::countChanged, this, &MainWindow::updateSceneCount);
-    connect(&m_parts->scenes, &SceneList::sceneUnavailable, &m_parts->notices,
-            &Notices::showSceneUnavailable);
 
     onAir->setNoticeAnchor(form.previewArea);
     connect(onAir, &OnAir::activeChanged, this, &MainWindow::updateEnabledControls);
@@ -154,7 +154,8 @@ void MainWindow::connectParts()
         if (!areScenesLoaded()) return;
         DeviceManager::singleton()->setScenesLoaded();
         m_parts->cutOffRecordings.complete();
-        if (vc::settings::store().takeRestored()) m_parts->notices.showSettingsRestored();
+        if (vc::settings::store().takeRestored())
+            MessageDialog::notify(this, PRODUCT_DISPLAY_NAME, uiText("LAB_SETTINGS_RESTORED"));
         emit scenesLoaded();
     });
 }

@@ -1,9 +1,4 @@
 // The message boxes of the main window. There is at most one about each subject, and none blocks its caller.
-//
-//     if (MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME, "card")) {
-//         box->setText(text);
-//         box->showWithoutInterrupting();
-//     }
 #pragma once
 #include <QMultiMap>
 #include <QPointer>

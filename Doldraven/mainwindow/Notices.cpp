@@ -1,23 +1,11 @@
 #include "Doldraven/mainwindow/Notices.h"
 #include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/Util/Settings/Constants.h"
-#include "ui/MessageDialog.h"
-#include "ui/Texts.h"
 #include "ui/Toasts.h"
 
 Notices::Notices(QWidget& previewArea)
     : m_previewArea(previewArea), m_toast(new DialogToast(previewArea.window()))
 {
-}
-
-void Notices::showSceneUnavailable()
-{
-    MessageDialog::notify(m_previewArea.window(), PRODUCT_DISPLAY_NAME, uiText("LAB_SCENE_UNAVAILABLE"));
-}
-
-void Notices::showSettingsRestored()
-{
-    MessageDialog::notify(m_previewArea.window(), PRODUCT_DISPLAY_NAME, uiText("LAB_SETTINGS_RESTORED"));
 }
 
 void Notices::showToast(int type, const QString& text)

@@ -3,7 +3,6 @@
 #include "Doldraven/Manager/CSceneManager.h"
 #include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/UiController/Audio/SoundTexts.h"
-#include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "ui/Build.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -127,14 +126,10 @@ void AudioSourceDialog::chooseDevice(const QString& deviceId)
     const QList<AudioEditor> duplicates = m_source.duplicatesWith(deviceId);
     if (duplicates.isEmpty()) return replaceDevice(deviceId, {});
 
-    auto* question = new MessageDialog(this);
-    question->setMode(MessageDialog::Text);
-    question->setTitle(uiText("LAB_HINT"));
-    question->setText(uiText("LAB_REMOVE_DOUBLE_AUDIO_DEVICE"));
-    question->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
+    const auto* question =
+        MessageDialog::ask(this, uiText("LAB_HINT"), uiText("LAB_REMOVE_DOUBLE_AUDIO_DEVICE"));
     connect(question, &QDialog::accepted, this, [=, this] { replaceDevice(deviceId, duplicates); });
     connect(question, &QDialog::rejected, this, &AudioSourceDialog::showDevices);
-    PanelWidgets::openAndDelete(question);
 }
 
 void AudioSourceDialog::replaceDevice(const QString& deviceId, const QList<AudioEditor>& duplicates)

@@ -190,23 +190,19 @@ void WidgetAudioItem::edit()
 
 void WidgetAudioItem::askForName()
 {
-    auto* box = new MessageDialog(window());
+    MessageDialog* box = MessageDialog::create(window(), uiText("LAB_RENAME"));
     box->setMode(MessageDialog::TextInput);
-    box->setTitle(uiText("LAB_RENAME"));
     box->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
     box->setInitInputString(SoundTexts::nameOf(m_source));
     connect(box, &QDialog::accepted, box,
             [box, source = m_source] { source.rename(box->getTextBoxString()); });
-    openAndDelete(box);
+    box->open();
 }
 
 void WidgetAudioItem::askToRemove()
 {
-    auto* question = new MessageDialog(window());
-    question->setMode(MessageDialog::Text);
-    question->setTitle(uiText("LAB_DELETE_SOURCE"));
-    question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), SoundTexts::nameOf(m_source));
-    question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
+    const auto* question =
+        MessageDialog::ask(window(), uiText("LAB_DELETE_SOURCE"), uiText("LAB_DELETE_SOURCE_CONTENT"),
+                           SoundTexts::nameOf(m_source), uiText("LAB_DELETE"));
     connect(question, &QDialog::accepted, question, [source = m_source] { source.remove(); });
-    openAndDelete(question);
 }

@@ -91,9 +91,8 @@ RadioBtnAudioConfig* VoiceProfileGrid::addTile()
 
 MessageDialog* VoiceProfileGrid::createQuestion(int mode, const char* titleId, const char* primaryId)
 {
-    auto* question = new MessageDialog(this);
+    MessageDialog* question = MessageDialog::create(this, uiText(titleId));
     question->setMode(mode);
-    question->setTitle(uiText(titleId));
     question->setButtonInfo(true, uiText(primaryId), true, uiText("LAB_BTN_CANCEL"));
     return question;
 }

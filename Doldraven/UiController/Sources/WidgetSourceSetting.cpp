@@ -170,12 +170,10 @@ void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& 
 {
     const auto source = scene.find(deviceId);
     if (!source || SceneEditor::isFillCopy(*source)) return;
-    auto* question = new MessageDialog(window());
-    question->setMode(MessageDialog::Text);
-    question->setTitle(uiText("LAB_DELETE_SOURCE"));
+    MessageDialog* question = MessageDialog::create(window(), uiText("LAB_DELETE_SOURCE"));
     question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source),
                       scene.ownsDeviceRecording(deviceId) ? uiText("LAB_DELETE_ENDS_RECORDING") : QString());
     question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, this, [scene, deviceId] { scene.remove(deviceId); });
-    openAndDelete(question);
+    question->open();
 }

@@ -54,7 +54,8 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     connect(scenes, &CSceneManager::emitSourceRecordFpsTooLow, this, &OnAir::showEncoderFpsTooLow);
     OnAirMessages* messages = &m_parts->messages;
     const SourceRecordings* recordings = &scenes->sourceRecordings();
-    connect(recordings, &SourceRecordings::aborted, messages, &OnAirMessages::showRecordAborted);
+    connect(recordings, &SourceRecordings::aborted, messages,
+            [messages] { messages->showFailure("LAB_RECORD_ABORTED"); });
     connect(recordings, &SourceRecordings::lostData, messages, &OnAirMessages::showDiskTooSlow);
     connect(recordings, &SourceRecordings::stillSaving, messages, &OnAirMessages::showStillSaving);
     connect(recordings, &SourceRecordings::saved, messages, &OnAirMessages::closeStillSaving);
@@ -214,5 +215,5 @@ void OnAir::armOverloadWarning()
 
 void OnAir::showEncoderFpsTooLow()
 {
-    if (std::exchange(m_parts->mayWarnOfOverload, false)) m_parts->messages.showEncoderFpsTooLow();
+    if (std::exchange(m_parts->mayWarnOfOverload, false)) m_parts->messages.warn("LAB_ENC_OVERLOADED");
 }

@@ -86,16 +86,16 @@ void OnAirMessages::showSavedNotice(const QString& folder)
 void OnAirMessages::showRecordError(const OutputResult& result)
 {
     if (result.text == OutputResult::videoEncoderError)
-        showWithLinks(uiText("LAB_ERROR_RECORD2"), {});
+        showFailure("LAB_ERROR_RECORD2");
     else if (result.text == OutputResult::audioEncoderError)
-        showWithLinks(uiText("LAB_ERROR_RECORD3"), {});
+        showFailure("LAB_ERROR_RECORD3");
     else if (result.text == OutputResult::createEncoderError ||
              result.text == OutputResult::createRecordError)
         showWithLinks(uiText("LAB_ERROR_RECORD1").arg(result.code), {fixCacheLink});
     else if (result.code == OutputResult::SoftwareLimit)
-        showWithLinks(uiText("LAB_ERROR_RECORD6"), {});
+        showFailure("LAB_ERROR_RECORD6");
     else
-        showWithLinks(uiText("LAB_ERROR_RECORD4").arg(result.code), {});
+        showWithLinks(uiText("LAB_ERROR_RECORD4").arg(result.code));
 }
 
 void OnAirMessages::showRecordPathErrorMsg()
@@ -131,14 +131,9 @@ void OnAirMessages::onLinkClicked(const QString& link)
         restartWithFreshPluginCache();
 }
 
-void OnAirMessages::showRecordAborted()
+void OnAirMessages::showFailure(const char* textId)
 {
-    showWithLinks(uiText("LAB_RECORD_ABORTED"), {});
-}
-
-void OnAirMessages::showRecordIncomplete()
-{
-    showWithLinks(uiText("LAB_RECORD_INCOMPLETE"), {});
+    showWithLinks(uiText(textId));
 }
 
 void OnAirMessages::showDiskTooSlow()
@@ -149,7 +144,7 @@ void OnAirMessages::showDiskTooSlow()
 void OnAirMessages::showRecordGap()
 {
     m_boxes.close("LAB_RECORD_DISK_SLOW");
-    showWithLinks(uiText("LAB_RECORD_GAP"), {});
+    showFailure("LAB_RECORD_GAP");
 }
 
 void OnAirMessages::showStillSaving()
@@ -165,11 +160,6 @@ void OnAirMessages::showStillSaving()
 void OnAirMessages::closeStillSaving()
 {
     m_boxes.close(savingNotice);
-}
-
-void OnAirMessages::showSnapshotError()
-{
-    showWithLinks(uiText("LAB_SNAPSHOT_FAILED"), {});
 }
 
 void OnAirMessages::showLowSpaceWarning(bool cardToo)
@@ -297,11 +287,6 @@ void OnAirMessages::showAv1Refusal(bool record)
     connect(box, &QDialog::accepted, this,
             record ? &OnAirMessages::openRecordPage : &OnAirMessages::openMultiCdnPage);
     box->open();
-}
-
-void OnAirMessages::showEncoderFpsTooLow()
-{
-    m_boxes.warn("LAB_ENC_OVERLOADED");
 }
 
 void OnAirMessages::confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed)

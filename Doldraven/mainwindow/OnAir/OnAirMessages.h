@@ -27,13 +27,11 @@ public:
     void showSavedNotice(const QString& folder);
     void showRecordError(const OutputResult& result);
     void showRecordPathErrorMsg();
-    void showRecordAborted();
-    void showRecordIncomplete();
+    void showFailure(const char* textId);
     void showDiskTooSlow(); // during the recording, and showRecordGap() after it
     void showRecordGap();
     void showStillSaving(); // does nothing while it is shown
     void closeStillSaving();
-    void showSnapshotError();
     void showLowSpaceWarning(bool cardToo);
     // Both offer to change the save folder, and call back once another one is stored.
     void showDiskFull(bool cardToo, Callback folderChanged);
@@ -47,7 +45,7 @@ public:
     void showCardProblem(CardState problem);
 
     void showAv1Refusal(bool record);
-    void showEncoderFpsTooLow();
+    void warn(const char* textId) { m_boxes.warn(textId); }
     // Does nothing while the same question is open.
     void confirmStreamStart(const QList<StreamTargetInfo>& targets, Callback confirmed);
     // Some platforms may not take HDR. Calls back at once when there is none among the targets.
@@ -68,7 +66,7 @@ signals:
     void openMultiCdnPage();
 
 private:
-    void showWithLinks(const QString& text, QStringList links);
+    void showWithLinks(const QString& text, QStringList links = {});
     void offerFolderChange(const QString& title, const QString& text, const QString& advice,
                            Callback folderChanged);
     void changePathDialog(Callback folderChanged);

@@ -147,10 +147,10 @@ void RecordControl::finish()
 
 void RecordControl::showOutcome()
 {
-    if (lastStopFailed()) return m_messages.showRecordIncomplete();
+    if (lastStopFailed()) return m_messages.showFailure("LAB_RECORD_INCOMPLETE");
     findFile([this, folder = m_folder, hasGap = m_hasGap](bool found) {
         if (!found)
-            m_messages.showRecordIncomplete();
+            m_messages.showFailure("LAB_RECORD_INCOMPLETE");
         else if (hasGap)
             m_messages.showRecordGap();
         else
@@ -225,7 +225,7 @@ void RecordControl::explainAbort(bool paused)
             m_messages.showFolderMissing([this, paused] { begin(paused); });
         else
             findFile([this](bool found) {
-                found ? m_messages.showRecordAborted() : m_messages.showRecordIncomplete();
+                m_messages.showFailure(found ? "LAB_RECORD_ABORTED" : "LAB_RECORD_INCOMPLETE");
             });
     });
 }
@@ -250,7 +250,8 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
     if (storage.level == StorageState::Full || storage.level == StorageState::Missing)
         return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
     // Deleted while it grows: the rest would be lost as well. It only appears with the first encoded frame.
-    if (m_hasFile && report.lacksFile) return fail([this] { m_messages.showRecordIncomplete(); });
+    if (m_hasFile && report.lacksFile)
+        return fail([this] { m_messages.showFailure("LAB_RECORD_INCOMPLETE"); });
     m_hasFile = !report.lacksFile;
 
     const bool low = storage.level == StorageState::Low;

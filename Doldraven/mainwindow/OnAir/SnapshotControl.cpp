@@ -51,5 +51,5 @@ void SnapshotControl::onSnapshotFinished(const QString& path, bool success)
     if (!request.failed) return m_messages.showSavedNotice(request.folder);
     UI_LOG(Error) << "take output graph snapshot fail";
     m_saveFolder.remove(request.paths);
-    m_messages.showSnapshotError();
+    m_messages.showFailure("LAB_SNAPSHOT_FAILED");
 }

@@ -27,12 +27,13 @@ bool isSceneId(const QString& id)
 
 SceneList::SceneList(SceneStrip& strip) : m_strip(strip)
 {
-    connect(&strip, &SceneStrip::sceneChosen, this, [this](const QString& sceneId) {
-        if (!select(sceneId)) emit sceneUnavailable();
-    });
-    connect(&strip, &SceneStrip::addRequested, this, [this] {
-        if (!create(newSceneId())) emit sceneUnavailable();
-    });
+    const auto tellIfUnavailable = [&strip](bool done) {
+        if (!done)
+            MessageDialog::notify(strip.window(), PRODUCT_DISPLAY_NAME, uiText("LAB_SCENE_UNAVAILABLE"));
+    };
+    connect(&strip, &SceneStrip::sceneChosen, this,
+            [=, this](const QString& id) { tellIfUnavailable(select(id)); });
+    connect(&strip, &SceneStrip::addRequested, this, [=, this] { tellIfUnavailable(create(newSceneId())); });
     connect(&strip, &SceneStrip::removeRequested, this, &SceneList::confirmAndRemove);
     connect(&strip, &SceneStrip::reordered, manager(), &CSceneManager::setSceneOrder);
     connect(manager(), &CSceneManager::sceneOrderChanged, this,
@@ -126,10 +127,8 @@ void SceneList::confirmAndRemove(const QString& sceneId)
         return;
     }
 
-    auto* question = new MessageDialog(m_strip.window());
-    question->setAttribute(Qt::WA_DeleteOnClose);
-    question->setMode(MessageDialog::Text);
-    question->setTitle(uiText(endsRecording ? "LAB_HINT" : "LAB_DELETE_SCENE"));
+    MessageDialog* question =
+        MessageDialog::create(m_strip.window(), uiText(endsRecording ? "LAB_HINT" : "LAB_DELETE_SCENE"));
     if (endsRecording)
         question->setText(uiText("LAB_DELET_SCENE_WILL_STOP_SD_RECORD"));
     else

@@ -49,8 +49,6 @@ signals:
     void removed(const QString& sceneId, const QString& sceneName);
     void countChanged(int count);
     void programChanged();
-    // A click in the strip had no effect because the scene could not be built.
-    void sceneUnavailable();
 
 private:
     void confirmAndRemove(const QString& sceneId);

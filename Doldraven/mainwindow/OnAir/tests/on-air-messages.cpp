@@ -18,7 +18,7 @@ TEST(OnAirMessages, AWarningIsWithinReachWhileADialogIsOpen)
     FramelessDialog dialog(&window);
     dialog.open();
 
-    messages.showEncoderFpsTooLow();
+    messages.warn("LAB_ENC_OVERLOADED");
     const QPointer warning = window.findChild<MessageDialog*>();
     const auto& button = find<QPushButton>(*warning, "btnCancel");
     // Unlike a click on the widget, this one is refused while a dialog blocks the window.
