@@ -1,4 +1,5 @@
-// The message boxes of the main window. There is at most one about each subject, and none blocks its caller.
+// The message boxes of one part of the main window, such as its outputs. There is at most one about each
+// subject, and none blocks its caller.
 #pragma once
 #include <QMultiMap>
 #include <QPointer>

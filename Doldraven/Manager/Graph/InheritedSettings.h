@@ -25,8 +25,9 @@ public:
             add(&Settings::getOrder, &Settings::setOrder);
             add(&Settings::getSourceHide, &Settings::setSourceHide);
             add(&Settings::getCustomName, &Settings::setCustomName);
-        } else if (old.getAudioMute()) { // passed on, but never lifted: nothing goes live by itself
-            add(&Settings::getAudioMute, &Settings::setAudioMute);
+        } else {
+            // Passed on, but never lifted: nothing goes live by itself.
+            if (old.getAudioMute()) add(&Settings::getAudioMute, &Settings::setAudioMute);
         }
     }
 

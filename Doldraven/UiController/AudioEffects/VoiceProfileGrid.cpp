@@ -89,20 +89,14 @@ RadioBtnAudioConfig* VoiceProfileGrid::addTile()
     return tile;
 }
 
-MessageDialog* VoiceProfileGrid::createQuestion(int mode, const char* titleId, const char* primaryId)
-{
-    MessageDialog* question = MessageDialog::create(this, uiText(titleId));
-    question->setMode(mode);
-    question->setButtonInfo(true, uiText(primaryId), true, uiText("LAB_BTN_CANCEL"));
-    return question;
-}
-
 MessageDialog* VoiceProfileGrid::createNameQuestion(const char* titleId, const QString& name)
 {
     QStringList taken;
     for (const auto& profile : m_profiles.store()->loadProfileList()) taken << profile.name;
-    MessageDialog* question = createQuestion(MessageDialog::TextInput, titleId, "LAB_OK");
+    MessageDialog* question = MessageDialog::create(this, uiText(titleId));
+    question->setMode(MessageDialog::TextInput);
     question->setText(uiText("LAB_VOICE_EFFECTS_PROFILE_NAME"));
+    question->setButtonInfo(true, uiText("LAB_OK"), true, uiText("LAB_BTN_CANCEL"));
     question->setInitInputString(name);
     question->setExistText(taken);
     return question;
@@ -117,7 +111,7 @@ void VoiceProfileGrid::askToAdd()
     connect(question, &QDialog::accepted, this, [this, question] {
         m_profiles.addProfile({question->getTextBoxString(), VoiceProfileStore::Neutral});
     });
-    PanelWidgets::openAndDelete(question);
+    question->open();
 }
 
 void VoiceProfileGrid::askToRename(int number, const QString& name)
@@ -126,14 +120,12 @@ void VoiceProfileGrid::askToRename(int number, const QString& name)
     MessageDialog* question = createNameQuestion("LAB_RENAME", name);
     connect(question, &QDialog::accepted, this,
             [this, question, number] { m_profiles.renameProfile(number, question->getTextBoxString()); });
-    PanelWidgets::openAndDelete(question);
+    question->open();
 }
 
 void VoiceProfileGrid::askToDelete(int number, const QString& name)
 {
-    MessageDialog* question =
-        createQuestion(MessageDialog::Text, "LAB_POPUP_TITLE_DELETE_PROFILE", "LAB_DELETE");
-    question->setText(uiText("LAB_DELETE_PROFILE"), name);
+    const auto* question = MessageDialog::ask(this, uiText("LAB_POPUP_TITLE_DELETE_PROFILE"),
+                                              uiText("LAB_DELETE_PROFILE"), name, uiText("LAB_DELETE"));
     connect(question, &QDialog::accepted, this, [this, number] { m_profiles.deleteProfile(number); });
-    PanelWidgets::openAndDelete(question);
 }

@@ -23,7 +23,6 @@ protected:
 
 private:
     RadioBtnAudioConfig* addTile();
-    MessageDialog* createQuestion(int mode, const char* titleId, const char* primaryId);
     MessageDialog* createNameQuestion(const char* titleId, const QString& name);
     void askToAdd();
     void askToRename(int number, const QString& name);
