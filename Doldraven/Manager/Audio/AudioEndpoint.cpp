@@ -58,8 +58,8 @@ void AudioEndpoint::bequeath(AudioSource& source) const
 void AudioEndpoint::inherit(const QString& graphId, const InheritedSettings& inherited) const
 {
     const auto source = std::ranges::find(m_sources, graphId, &AudioSource::graphId);
-    if (source == m_sources.end()) return;
-    for (const AudioSource* const sharer : sharersOf(**source)) inherited.commit(sharer->settings());
+    if (source != m_sources.end() && !(*source)->record().bIsCopySource)
+        inherited.commit((*source)->settings());
 }
 
 const AudioEndpoint* AudioEndpoint::twin() const

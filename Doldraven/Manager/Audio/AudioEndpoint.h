@@ -34,7 +34,8 @@ public:
     void reopenCopies(AudioSource& original) const;
     // The source is about to go. Does nothing for a copy.
     void bequeath(AudioSource& source) const;
-    // Gives a graph's source, which is being opened, what it inherits from one of another device.
+    // Gives a graph's source, which is being opened, what it inherits from one of another device. A copy
+    // keeps what it shares: another scene may be on air with it.
     void inherit(const QString& graphId, const InheritedSettings& inherited) const;
 
     // Whether viewers of a graph's own source hear the device already.

@@ -231,31 +231,36 @@ TEST_F(VideoSource, AnotherCameraTakesThePlaceOfTheFirst)
     click(*dialog, "btnOk");
 }
 
-// The card's audio is opened once, so the scenes share its mute.
-TEST_F(VideoSource, TheAudioOfAnotherCameraIsMutedLikeThatOfTheFirst)
+TEST_F(VideoSource, TheAudioOfAnotherCameraIsMutedLikeThatOfTheFirstUnlessItIsSharedWithAnotherScene)
 {
-    const QString old = plug("7", "model=18,name=Old");
-    opened(old); // the new profile takes it by itself
-    const QString first = app.scene().graphId(), oldAudio = idOf("Old");
+    const QString first = app.scene().graphId(), old = plug("7", "model=18,name=Old");
+    opened(old);                                       // the new profile takes it by itself
     std::ignore = scenes().addPairedAudio(first, old); // it may have that, too
-    ASSERT_TRUE((AudioEditor{first, oldAudio}.setMute(true)));
-    const QString card = plug("8", "model=18,name=Box"), audio = idOf("Box");
+    ASSERT_TRUE((AudioEditor{first, idOf("Old")}.setMute(true)));
+    const auto replace = [&](const QString& replaced, const QString& name, const QString& camera) {
+        ASSERT_TRUE(scenes().setCurrentGraph(first));
+        scenes().setCurrentVideoDeviceId(replaced);
+        openPage();
+        choose("cbbSource", name);
+        opened(camera);
+        click(*dialog, "btnOk");
+        const AudioEditor successor{first, idOf(name)};
+        require([&] { return successor.record() && successor.record()->nSourceId >= 0; }, "its audio");
+    };
+    const QString box = plug("8", "model=18,name=Box");
+    replace(old, "Box", box);
+    EXPECT_FALSE((AudioEditor{first, idOf("Old")}.record()));
+    EXPECT_TRUE((AudioEditor{first, idOf("Box")}.settings().getAudioMute()));
+
+    // The audio of such a card is opened once, and the scenes share its mute.
+    const QString shared = plug("9", "model=18,name=Shared");
     app.window().createSceneBySceneName("{B}");
-    const AudioEditor elsewhere{"{B}", audio}, successor{first, audio};
+    const AudioEditor elsewhere{"{B}", idOf("Shared")};
     ASSERT_TRUE(elsewhere.add(GRAPH_SOURCE_AUDIO_DEVICE));
     require([&] { return elsewhere.record()->nSourceId >= 0; }, "the card's audio");
-
-    ASSERT_TRUE(scenes().setCurrentGraph(first));
-    scenes().setCurrentVideoDeviceId(old);
-    openPage();
-    choose("cbbSource", "Box");
-    opened(card);
-    click(*dialog, "btnOk");
-    require([&] { return successor.record() && successor.record()->nSourceId >= 0; }, "its audio");
-    EXPECT_FALSE((AudioEditor{first, oldAudio}.record()));
-    EXPECT_TRUE(successor.record()->bIsCopySource);
-    EXPECT_TRUE(successor.settings().getAudioMute());
-    EXPECT_TRUE(elsewhere.settings().getAudioMute());
+    replace(box, "Shared", shared);
+    EXPECT_FALSE(elsewhere.settings().getAudioMute());
+    EXPECT_FALSE((AudioEditor{first, idOf("Shared")}.settings().getAudioMute()));
 }
 
 TEST_F(VideoSource, ACardIsLockedWhileItRecordsByItself)
