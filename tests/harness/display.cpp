@@ -29,7 +29,9 @@ Display::Display(unsigned width, unsigned height)
     // openbox loses windows that open while it starts, so it signals when it is ready.
     const auto ready = m_folder / "ready";
     m_manager = Process({"openbox", "--startup", "touch " + ready.string()},
-                        {.environment = {{"HOME", m_folder.path()}, {"XDG_CONFIG_HOME", m_folder.path()}},
+                        {.environment = {{"HOME", m_folder.path()},
+                                         {"XDG_CONFIG_HOME", m_folder.path()},
+                                         {"G_SLICE", ""}}, // it crashes with the one for sanitizers
                          .output = log,
                          .folder = {}});
     if (!eventually([&] { return std::filesystem::exists(ready); }))

@@ -77,7 +77,7 @@ TEST(OnAirBar, NoButtonMovesWhenAnOutputStarts)
             bar->setRecordState(recording);
             bar->showCardSync(onCard, {});
             bar->setStreamState(streaming);
-            QTest::qWait(50);
+            for (int turn = 0; turn < 10; ++turn) QApplication::processEvents(); // layouts inside layouts
             EXPECT_EQ(x("snapShotButton"), snapshot);
             EXPECT_EQ(x(recording == OutputState::Idle ? "recordFuncBtn" : "recordPlayPauseCb"), record);
             EXPECT_EQ(x(streaming == OutputState::Idle ? "streamFuncBtn" : "streamStopFuncBtn"), stream);
