@@ -1,12 +1,10 @@
 // Clicks that were meant for what was in the same place before.
 //
-// - A button comes up where the user may just be clicking, and its click would be hard to undo:
-// lockAtFirst().
+// - A button comes up where the user may just be clicking, and a click would be hard to undo: lockAtFirst().
 // - A button takes the place of the one that was clicked, and would undo that: ignoreSecondClick(). A single
 //   click counts at once.
-// - A double click has a meaning of its own: isOwnDoubleClick() is false if its first click closed a dialog
-// that
-//   lay above.
+// - A double click has a meaning of its own, and its first click may have closed a dialog that lay above:
+//   isOwnDoubleClick().
 // - A message opens by itself: MessageDialog::showWithoutInterrupting() waits for an open menu.
 #pragma once
 #include <QApplication>

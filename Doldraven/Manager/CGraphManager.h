@@ -193,7 +193,6 @@ public:
     QMap<QString, GraphAudioSourceInfo> audioSources() const; // by device id
     // In the order of their rows; the microphones of the default audio graph come first.
     void getOrderedAudioInfo(QList<OrderedSourceInfo>& list) const;
-    void getDefaultOrderedAudioInfo(QList<OrderedSourceInfo>& list) const { getOrderedAudioInfo(list); }
     void getAlreadyAddedAudioDeviceList(QList<QString>& list) const; // appends
     bool getAudioDeviceSourceId(const QString& deviceId, int& sourceId) const;
     int getFirstAudioDeviceSourceId() const; // of a microphone; -1 for none

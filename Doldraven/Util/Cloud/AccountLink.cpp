@@ -7,17 +7,10 @@
 
 using Query = CloudApi::Query;
 
-namespace {
-
-constexpr std::chrono::seconds CHECK_INTERVAL(3);
-constexpr std::chrono::minutes BROWSER_TIMEOUT(10);
-
-} // namespace
-
 AccountLink::AccountLink(const CloudApi& api, LinkedAccounts& accounts, CDN_TYPE platform,
                          const QString& targetId, QObject* context, Done done)
     : m_api(api), m_accounts(accounts), m_platform(platform), m_targetId(targetId), m_context(context),
-      m_done(std::move(done)), m_deadline(BROWSER_TIMEOUT)
+      m_done(std::move(done)), m_deadline(CloudApi::browserTimeout)
 {
     send({.query = Query::RequestId}, &AccountLink::onRequestId);
 }
@@ -57,7 +50,7 @@ void AccountLink::onRequestIdChecked(const CloudApi::Reply& reply)
     } else if (m_deadline.hasExpired()) {
         m_done({CloudResult::LinkTimeout, CloudResult::LinkTimeout});
     } else {
-        QTimer::singleShot(CHECK_INTERVAL, this, &AccountLink::checkRequestId);
+        QTimer::singleShot(CloudApi::browserCheckInterval, this, &AccountLink::checkRequestId);
     }
 }
 

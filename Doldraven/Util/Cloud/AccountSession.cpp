@@ -9,9 +9,6 @@ using Query = CloudApi::Query;
 
 namespace {
 
-constexpr std::chrono::seconds CHECK_INTERVAL(3);
-constexpr std::chrono::minutes BROWSER_TIMEOUT(10);
-
 constexpr char EMAIL_LOGIN[] = "Quorvane";
 
 // The stored login type of each browser login.
@@ -75,7 +72,7 @@ struct AccountSession::BrowserLogin {
     QString requestId;
     QString requestType;
     Done done;
-    QDeadlineTimer deadline{BROWSER_TIMEOUT};
+    QDeadlineTimer deadline{CloudApi::browserTimeout};
 };
 
 AccountSession::AccountSession(CloudApi& api, const QMap<QString, QString>& countries, QObject* parent)
@@ -202,7 +199,7 @@ void AccountSession::onBrowserLoginChecked(const BrowserLogin& login, const Clou
     }
     if (login.deadline.hasExpired()) return finish({CloudResult::SessionEnded}, login.done);
 
-    std::chrono::milliseconds wait = CHECK_INTERVAL;
+    std::chrono::milliseconds wait = CloudApi::browserCheckInterval;
     const QJsonValue refusal = reply.body["data"];
     if (reply.status == 400 && refusal["message"].toString().contains("chktime is expired!")) {
         // This computer's clock is wrong. The first check that uses the server's clock need not wait.

@@ -3,10 +3,15 @@
 #include "Doldraven/Util/Cloud/CloudTypes.h"
 #include <QJsonObject>
 #include <QMap>
+#include <chrono>
 #include <optional>
 
 class CloudApi : public QObject {
 public:
+    // While the user signs in with the browser, the service is asked at this interval, for this long.
+    static constexpr std::chrono::seconds browserCheckInterval{3};
+    static constexpr std::chrono::minutes browserTimeout{10};
+
     enum class Query {
         Login,
         RenewLogin,
