@@ -164,6 +164,9 @@ protected:
         stopRecording(*app);
         return Media(app->recordings().last().toStdString());
     }
+    // In dB, of all that is heard. A device that was just opened drops its backlog, and a tone whose phase
+    // jumps in the middle of a recording looks fainter than it is.
+    double recordedLevel() const { return record(1s).level(); }
 
     Sound sound{Sound::around};
     vc::harness::Cameras cameras;
@@ -353,7 +356,7 @@ TEST_F(Audio, AMicrophoneIsMutedInOneSceneAndLiveInAnother)
     addScene();
     addByClicks("Guest");
     const AudioEditor talk{app->scene().graphId(), device};
-    EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
+    EXPECT_NEAR(recordedLevel(), toneDb, 0.5);
     ASSERT_TRUE(talk.setMute(true));
     click(row("Guest"), "cbMute");
     EXPECT_FALSE(talk.settings().getAudioMute());
@@ -377,14 +380,14 @@ TEST_F(Audio, AMicrophoneThatComesIntoAllScenesIsHeardOnceAndStaysMuted)
     const QString main = idOf("Test Microphone");
     replace(main, guest);
     EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Guest (see above)"); }));
-    EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5);
+    EXPECT_NEAR(recordedLevel(), toneDb, 0.5);
     screenshot(app->window(), "audio-double");
     const AudioEditor inScene{app->scene().graphId(), guest};
     for (auto* each : app->window().findChildren<WidgetAudioItem*>())
         if (each->source() == inScene) click(*each, "cbMute");
     EXPECT_LT(record(1s).level(toneHz), -60) << "the scene has it muted";
     addScene();
-    EXPECT_NEAR(record(1s).level(toneHz), toneDb, 0.5) << "the other scene does not";
+    EXPECT_NEAR(recordedLevel(), toneDb, 0.5) << "the other scene does not";
     ASSERT_TRUE(scenes().setCurrentGraph(inScene.graphId));
     ASSERT_TRUE(inScene.setMute(false));
     ASSERT_TRUE((AudioEditor{GraphId::DefaultAudio, guest}.setMute(true)));
@@ -403,7 +406,7 @@ TEST_F(Audio, ASpeakerThatBecomesTheDefaultOutputIsHeardOnce)
     outputOf({"pactl", "set-default-sink", "headphones"});
     EXPECT_TRUE(waitFor([&] { return visibleText(app->window()).contains("Headphones (see above)"); }));
     EXPECT_TRUE(meterShows("Default Audio Output", -20));
-    EXPECT_NEAR(record(1s).level(toneHz), -20, 0.5);
+    EXPECT_NEAR(recordedLevel(), -20, 0.5);
     outputOf({"pactl", "set-default-sink", "speaker"});
     EXPECT_TRUE(waitFor([&] { return !visibleText(app->window()).contains("(see above)"); }));
     // The sound follows a moment after the row. Twice the sound would be 6 dB more.
