@@ -3,13 +3,9 @@
 #include "platform/gst/ptr.h"
 #include <algorithm>
 #include <string>
-#include <utility>
 
 constexpr size_t block = 480, most = 10 * block; // 100 ms
-
-// Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
-// echo. This backlog covers the intervals at which the server delivers, one block, and 5 ms of jitter.
-constexpr size_t interval = 1024, reserve = interval + block + 240;
+constexpr size_t jitter = 240;                   // 5 ms
 
 // The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
 Loopback::Loopback()
@@ -82,34 +78,27 @@ void Loopback::record()
 void Loopback::add(std::span<const float> samples)
 {
     std::lock_guard lock(mutex_);
+    if (!running_) return;
     waiting_.insert(waiting_.end(), samples.begin(), samples.end());
-    arrival_ = Clock::now();
     if (waiting_.size() <= most) return;
-    waiting_.erase(waiting_.begin(), waiting_.end() - most);
-    running_ = false; // nobody has taken any for a while
+    waiting_.clear();
+    running_ = false;
 }
 
+// Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
+// echo. With a long delay, a fast echo precedes its reference and cannot be cancelled at all. So the delay
+// grows only when a block is incomplete, by what it lacks and some jitter. The server delivers both the
+// reference and the microphone a few blocks at a time, hence it depends on their order how much they need.
 void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
-    // The last samples have aged since they arrived. Their age counts, so that each start gives the same
-    // delay.
-    const auto age = std::chrono::duration<double>(Clock::now() - arrival_).count() * 48000;
-    const size_t start = reserve - size_t(std::min(age, double(interval)));
-    if (waiting_.size() < (running_ ? sound.size() : start)) {
-        running_ = false;
-        std::ranges::fill(sound, 0.0f);
-        return;
-    }
-    if (!std::exchange(running_, true)) {
-        waiting_.erase(waiting_.begin(), waiting_.end() - long(start));
-        spare_ = waiting_.size();
-        taken_ = 0;
-    }
+    running_ = true;
+    if (waiting_.size() < sound.size())
+        waiting_.insert(waiting_.begin(), sound.size() - waiting_.size() + jitter, 0);
     std::copy_n(waiting_.begin(), sound.size(), sound.begin());
     waiting_.erase(waiting_.begin(), waiting_.begin() + long(sound.size()));
 
-    // The speaker's clock may be faster. An echo that precedes its reference cannot be cancelled.
+    // The speaker's clock may be faster.
     spare_ = std::min(spare_, waiting_.size());
     if (++taken_ < 1000) return;
     if (spare_ > 2 * block) waiting_.erase(waiting_.begin(), waiting_.begin() + long(spare_ - block));

@@ -2,7 +2,6 @@
 // of the default output and reconnects when the sound server restarts.
 #pragma once
 #include <atomic>
-#include <chrono>
 #include <gst/gst.h>
 #include <mutex>
 #include <span>
@@ -15,12 +14,10 @@ public:
     ~Loopback();
     Loopback(const Loopback&) = delete;
 
-    /// Returns the next block, or silence on underrun.
+    /// Returns the next block. What has not arrived yet is silent and comes later.
     void take(std::span<float> block);
 
 private:
-    using Clock = std::chrono::steady_clock;
-
     void record();
     void add(std::span<const float> samples);
 
@@ -30,8 +27,7 @@ private:
 
     std::mutex mutex_; // guards the rest
     std::vector<float> waiting_;
-    Clock::time_point arrival_; // of the last samples
-    bool running_ = false;      // false until there is a reserve, also after a gap
-    size_t spare_ = 0;          // the smallest backlog since `taken_` was 0
+    bool running_ = false; // somebody takes blocks
+    size_t spare_ = 0;     // the smallest backlog since `taken_` was 0
     int taken_ = 0;
 };

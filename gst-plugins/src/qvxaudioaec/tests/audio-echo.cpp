@@ -8,13 +8,15 @@
 
 using vc::harness::Folder, vc::harness::outputOf, vc::harness::Process;
 
-/// Reads the default output in real time, 10 ms per call.
+/// Reads the default output in real time. As from a microphone, two or three blocks arrive at once.
 class Monitor {
 public:
+    static constexpr size_t frames = 1024;
+
     Monitor()
     {
         const pa_sample_spec format{PA_SAMPLE_FLOAT32LE, measure::rate, 1};
-        const pa_buffer_attr buffer{~0u, ~0u, ~0u, ~0u, 480 * sizeof(float)};
+        const pa_buffer_attr buffer{~0u, ~0u, ~0u, ~0u, frames * sizeof(float)};
         stream_ = pa_simple_new(nullptr, "test", PA_STREAM_RECORD, "@DEFAULT_MONITOR@", "room", &format,
                                 nullptr, &buffer, nullptr);
         if (!stream_) throw std::runtime_error("no sound server");
@@ -23,7 +25,7 @@ public:
     Monitor(const Monitor&) = delete;
     Sound read()
     {
-        Sound block(480);
+        Sound block(frames);
         EXPECT_EQ(pa_simple_read(stream_, block.data(), block.size() * sizeof(float), nullptr), 0);
         return block;
     }
@@ -47,8 +49,9 @@ static Sound guestSpeaks()
 
 /// Feeds the element the simulated microphone in real time: the host's voice plus the guest's, low-passed and
 /// 50 ms late.
-static Sound talk(Runner& runner, const Sound& guest, const Sound& host)
+static Sound talk(Runner& runner, const Sound& guest, Sound host)
 {
+    host.resize((host.size() / Monitor::frames + 1) * Monitor::frames);
     const Folder folder;
     std::ofstream(folder / "guest.raw", std::ios::binary)
         .write(reinterpret_cast<const char*>(guest.data()), long(guest.size() * sizeof(float)));
@@ -78,7 +81,7 @@ TEST(EchoCancelling, RemovesTheGuestsEcho)
     host.resize(size_t(end * measure::rate));
     Runner runner("qvxaudioaec channels=1", 1);
     const Sound microphone = talk(runner, guestSpeaks(), host);
-    ASSERT_EQ(runner.out.size(), microphone.size());
+    ASSERT_GE(runner.out.size(), host.size());
     EXPECT_LT(measure::level(part(runner.out, 3, hostSpeaks)),
               measure::level(part(microphone, 3, hostSpeaks)) - 15);
     const auto said = part(host, hostSpeaks, end - 1), heard = part(runner.out, hostSpeaks, end);
