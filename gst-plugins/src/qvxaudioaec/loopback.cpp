@@ -88,7 +88,8 @@ void Loopback::add(std::span<const float> samples)
 // Whenever the delay of the reference changes, the canceller must adapt, and meanwhile the guest hears the
 // echo. With a long delay, a fast echo precedes its reference and cannot be cancelled at all. So the delay
 // grows only when a block is incomplete, by what it lacks and some jitter. The server delivers both the
-// reference and the microphone a few blocks at a time, hence it depends on their order how much they need.
+// reference and the microphone a few blocks at a time, so the delay that suffices depends on which comes
+// first.
 void Loopback::take(std::span<float> sound)
 {
     std::lock_guard lock(mutex_);
