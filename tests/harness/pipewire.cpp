@@ -8,7 +8,10 @@ namespace {
 
 constexpr char serverConfiguration[] = R"(
 context.properties = { core.daemon = true core.name = pipewire-0 support.dbus = false link.max-buffers = 16 }
-context.spa-libs = { support.* = support/libspa-support }
+context.spa-libs = {
+    support.* = support/libspa-support
+    audio.convert.* = audioconvert/libspa-audioconvert
+}
 context.modules = [
     { name = libpipewire-module-protocol-native }
     { name = libpipewire-module-metadata }
@@ -18,7 +21,18 @@ context.modules = [
     { name = libpipewire-module-adapter }
     { name = libpipewire-module-link-factory }
     { name = libpipewire-module-session-manager }
+    { name = libpipewire-module-protocol-pulse }
 ]
+context.objects = [
+    { factory = spa-node-factory
+      args = { factory.name = support.node.driver node.name = Dummy-Driver priority.driver = 20000 } }
+]
+)";
+
+// What sets the default devices, for WirePlumber 0.4, which has it only beside what opens hardware.
+constexpr char sessionConfiguration[] = R"(
+load_module("metadata")
+load_module("default-nodes", { ["use-persistent-storage"] = false })
 )";
 
 std::string list(const std::string& type)
@@ -37,15 +51,19 @@ PipeWire::PipeWire()
                                           {"XDG_STATE_HOME", m_folder.path()},
                                           {"DBUS_SESSION_BUS_ADDRESS", "disabled:"}},
                           .output = m_folder / "log"};
-    std::ofstream(m_folder / "server.conf") << serverConfiguration;
+    std::ofstream(m_folder / "server.conf")
+        << serverConfiguration << "pulse.properties = { server.address = [ \"" << soundServer() << "\" ] }\n";
     m_server = Process({"pipewire", "-c", m_folder / "server.conf"}, options);
     if (!eventually([&] { return std::filesystem::exists(m_folder / "pipewire-0"); }))
         throw std::runtime_error("PipeWire does not start: " + contents(options.output));
     // WirePlumber 0.4 has a file for each profile, 0.5 a section in the usual one.
-    if (std::filesystem::exists("/usr/share/wireplumber/policy.conf"))
+    if (std::filesystem::exists("/usr/share/wireplumber/policy.conf")) {
+        std::filesystem::create_directories(m_folder / "wireplumber/policy.lua.d");
+        std::ofstream(m_folder / "wireplumber/policy.lua.d/95-defaults.lua") << sessionConfiguration;
         m_sessionManager = Process({"wireplumber", "-c", "policy.conf"}, options);
-    else
+    } else {
         m_sessionManager = Process({"wireplumber", "-p", "policy"}, options);
+    }
     if (!eventually([] { return list("Client").find("WirePlumber") != std::string::npos; }))
         throw std::runtime_error("WirePlumber does not start: " + contents(options.output));
 }

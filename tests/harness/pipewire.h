@@ -3,6 +3,8 @@
 //   PipeWire pipeWire;                                 // PIPEWIRE_RUNTIME_DIR now names it
 //   EXPECT_THAT(PipeWire::nodes(), HasSubstr("my-node"));
 //
+// It serves PulseAudio's clients, too: see Sound::pipeWire.
+//
 // From the shell: tests/with-pipewire COMMAND …; or declare a test with `vc_test(… WITH pipewire)`.
 #pragma once
 #include "process.h"
@@ -13,6 +15,8 @@ class PipeWire {
 public:
     PipeWire();
     ~PipeWire();
+
+    std::string soundServer() const { return "unix:" + (m_folder / "sound").string(); }
 
     // The nodes of the current server with their properties, as `pw-cli ls Node` prints them.
     static std::string nodes();

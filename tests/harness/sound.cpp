@@ -117,6 +117,22 @@ Sound::Sound(Where where)
         m_server = server;
         return;
     }
+    if (where == pipeWire) {
+        m_pipeWire = std::make_unique<PipeWire>();
+        m_server = m_pipeWire->soundServer();
+    } else {
+        startPulseAudio();
+    }
+    setenv("PULSE_SERVER", m_server.c_str(), 1);
+    setenv("VC_SOUND", "1", 1); // tells with-camera that this server is the harness' own
+    plugSpeaker("speaker", "Test Speaker");
+    plugMicrophone("microphone", "Test Microphone");
+    pactl({"set-default-sink", "speaker"});
+    pactl({"set-default-source", "microphone"});
+}
+
+void Sound::startPulseAudio()
+{
     m_folder = std::make_unique<Folder>();
     const std::string socket = *m_folder / "native";
     m_server = "unix:" + socket;
@@ -136,16 +152,10 @@ Sound::Sound(Where where)
                                  {"PULSE_SERVER", ""}},
                  .output = log,
                  .folder = {}});
-    setenv("PULSE_SERVER", m_server.c_str(), 1);
-    setenv("VC_SOUND", "1", 1); // tells with-camera that this server is the harness' own
     setenv("PULSE_COOKIE", (*m_folder / "cookie").c_str(), 1);
     if (!eventually([&] { return std::filesystem::exists(socket) || !m_process.running(); }) ||
         !m_process.running())
         throw std::runtime_error("PulseAudio does not start: " + contents(log));
-    plugSpeaker("speaker", "Test Speaker");
-    plugMicrophone("microphone", "Test Microphone");
-    pactl({"set-default-sink", "speaker"});
-    pactl({"set-default-source", "microphone"});
 }
 
 Sound::~Sound()

@@ -5,11 +5,12 @@
 //   const auto tone = sound.play("microphone-feed", 440, -12);
 //   EXPECT_NEAR(sound.level("microphone", 440), -12, 0.1);
 //
-// From the shell: tests/with-sound COMMAND …, in which `sound play speaker 440 -12 SECONDS`, `sound level
-// speaker.monitor 440` and pactl work. A test may also be declared with `vc_test(… WITH sound)`; then
-// `Sound sound(Sound::around)` uses the server that is already there.
+// From the shell: tests/with-sound COMMAND …, or with-sound --pipewire for PipeWire in its place, in which
+// `sound play speaker 440 -12 SECONDS`, `sound level speaker.monitor 440` and pactl work. A test may also be
+// declared with `vc_test(… WITH sound)`; then `Sound sound(Sound::around)` uses the server that is already
+// there.
 #pragma once
-#include "process.h"
+#include "pipewire.h"
 #include <atomic>
 #include <memory>
 #include <thread>
@@ -18,7 +19,7 @@ namespace vc::harness {
 
 class Sound {
 public:
-    enum Where { own, around };
+    enum Where { own, pipeWire, around };
     explicit Sound(Where where = own);
     ~Sound();
 
@@ -71,7 +72,10 @@ public:
 private:
     std::string load(const std::vector<std::string>& module) const;
 
+    void startPulseAudio();
+
     std::unique_ptr<Folder> m_folder;
+    std::unique_ptr<PipeWire> m_pipeWire;
     std::string m_server;
     Process m_process;
 };

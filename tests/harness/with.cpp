@@ -1,4 +1,4 @@
-// with-display [--size 1280x720] COMMAND …   with-sound COMMAND …   with-rtmp COMMAND …
+// with-display [--size 1280x720] COMMAND …   with-sound [--pipewire] COMMAND …   with-rtmp COMMAND …
 // with-pipewire COMMAND …   with-wayland COMMAND …
 // Runs the command with that server around it and ends with its exit status.
 #include "display.h"
@@ -19,6 +19,8 @@ int main(int count, char** arguments)
     if (name == "with-display" && command.size() > 2 && command[0] == "--size" &&
         std::sscanf(command[1].c_str(), "%ux%u", &width, &height) == 2)
         command.erase(command.begin(), command.begin() + 2);
+    const bool usesPipeWire = name == "with-sound" && !command.empty() && command[0] == "--pipewire";
+    if (usesPipeWire) command.erase(command.begin());
     if (command.empty()) {
         std::cerr << "usage: " << name << " COMMAND …\n";
         return 2;
@@ -29,7 +31,7 @@ int main(int count, char** arguments)
             return runBelow(command);
         }
         if (name == "with-sound") {
-            const Sound sound;
+            const Sound sound(usesPipeWire ? Sound::pipeWire : Sound::own);
             return runBelow(command);
         }
         if (name == "with-pipewire") {
