@@ -1,6 +1,6 @@
 // A graph that captures the harness's microphone or speaker, and a tap on its mixer's output.
 #pragma once
-#include "platform/tsan.h"
+#include "qvxsdk/DataFlow/Probe.h"
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "test-tools.h"
 #include "tests/harness/process.h"
@@ -55,43 +55,36 @@ inline auto speaker(const std::string& name = "Test Speaker")
 // Records the left channel of the audio that passes a pad.
 class Ear {
 public:
-    Ear(GstElement* element, const char* pad)
-        : mPad(gst_element_get_static_pad(element, pad)),
-          mProbe(gst_pad_add_probe(mPad, GST_PAD_PROBE_TYPE_BUFFER, hear, vc::tsan::release(this), nullptr))
+    Ear(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
     {
+        const auto hear = [heard = mHeard](GstPad*, GstPadProbeInfo* info) {
+            const BufferMap map(GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
+            const float* const samples = map.data<const float>();
+            std::lock_guard guard(heard->lock);
+            for (std::size_t i = 0; i < map.size() / sizeof(float); i += 2)
+                heard->samples.push_back(samples[i]);
+            return GST_PAD_PROBE_OK;
+        };
+        mProbe = DataFlow::addProbe(mPad.get(), GST_PAD_PROBE_TYPE_BUFFER, hear);
     }
-    ~Ear()
-    {
-        gst_pad_remove_probe(mPad, mProbe);
-        gst_object_unref(mPad);
-        std::this_thread::sleep_for(20ms); // one may still run
-    }
+    ~Ear() { gst_pad_remove_probe(mPad.get(), mProbe); }
     Ear(const Ear&) = delete;
 
     std::vector<float> samples() const
     {
-        std::lock_guard guard(mLock);
-        return mSamples;
+        std::lock_guard guard(mHeard->lock);
+        return mHeard->samples;
     }
 
 private:
-    static GstPadProbeReturn hear(GstPad*, GstPadProbeInfo* info, gpointer data)
-    {
-        auto& self = *static_cast<Ear*>(vc::tsan::acquire(data));
-        GstBuffer* const buffer = GST_PAD_PROBE_INFO_BUFFER(info);
-        GstMapInfo bytes;
-        gst_buffer_map(buffer, &bytes, GST_MAP_READ);
-        const std::span all(reinterpret_cast<const float*>(bytes.data), bytes.size / sizeof(float));
-        std::lock_guard guard(self.mLock);
-        for (std::size_t i = 0; i < all.size(); i += 2) self.mSamples.push_back(all[i]);
-        gst_buffer_unmap(buffer, &bytes);
-        return GST_PAD_PROBE_OK;
-    }
+    struct Heard {
+        std::mutex lock;
+        std::vector<float> samples;
+    };
 
-    mutable std::mutex mLock;
-    std::vector<float> mSamples;
-    GstPad* const mPad;
-    const gulong mProbe;
+    const std::shared_ptr<Heard> mHeard = std::make_shared<Heard>();
+    const GstPtr<GstPad> mPad;
+    gulong mProbe = 0;
 };
 
 class HearingGraph {
