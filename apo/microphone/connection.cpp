@@ -34,6 +34,16 @@ bool Connection::isReady() const
     return pa_context_get_state(context()) == PA_CONTEXT_READY;
 }
 
+bool Connection::isPipeWire()
+{
+    const auto onServer = [](pa_context*, const pa_server_info* info, void* found) {
+        *static_cast<bool*>(found) = info && std::strstr(info->server_name, "PipeWire");
+    };
+    bool found = false;
+    await(pa_context_get_server_info(context(), onServer, &found));
+    return found;
+}
+
 void Connection::dispatch(std::chrono::milliseconds limit)
 {
     pa_mainloop* const loop = loop_.get();

@@ -15,6 +15,7 @@ public:
     Connection(const Connection&) = delete;
 
     bool isReady() const;
+    bool isPipeWire(); // and not PulseAudio itself
     pa_context* context() const { return context_.get(); }
 
     // Handles what the server has sent, waiting at most `limit` for it.

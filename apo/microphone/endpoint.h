@@ -1,11 +1,11 @@
-// The virtual microphone in the sound server: a null sink (the feed) into which the host plays, and a source
-// that remaps the feed's monitor, because most programs do not offer monitors as microphones.
+// "Vireocast Virtual Microphone" in the sound server. It is a source and nothing else: when an output goes
+// away, the server moves what plays there into any other, also into one that only feeds a microphone.
 //
-// The two modules stay loaded when a program ends, so they are found by their arguments and not remembered.
+// It belongs to a module of the server, so the programs that record from it keep it when its host ends or is
+// killed. The module is found by its arguments and not remembered.
 #pragma once
 #include "apo/microphone/connection.h"
 #include <string>
-#include <vector>
 
 namespace vc::microphone {
 
@@ -15,23 +15,17 @@ class VC_API Endpoint {
 public:
     explicit Endpoint(Connection& server) : server_(server) {}
 
-    bool isComplete();
-    // Keeps a complete endpoint, so that programs that record from it are not disturbed, and replaces
-    // anything less.
-    [[nodiscard]] bool setUp();
+    std::uint32_t index(); // PA_INVALID_INDEX when there is no microphone; a new one has another
+    bool exists() { return index() != PA_INVALID_INDEX; }
+    [[nodiscard]] bool setUp(); // keeps one that exists
     [[nodiscard]] bool remove();
-    [[nodiscard]] bool removeSource(); // a running host then sets up the whole endpoint again
-    bool isCaptured();                 // some program records from it
-    bool isOpen();                     // or has paused its recording
+    bool isCaptured(); // some program records from it
+    bool isOpen();     // or has paused its recording
+
+    // Where PulseAudio reads the audio. PipeWire has it from a stream that is linked to the source.
+    static std::string pipe();
 
 private:
-    struct Modules {
-        std::vector<std::uint32_t> sources, feeds;
-    };
-    Modules findModules();
-    bool load(const char* module, const std::string& arguments);
-    bool unload(const std::vector<std::uint32_t>& modules);
-
     Connection& server_;
 };
 

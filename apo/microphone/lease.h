@@ -11,7 +11,8 @@
 
 namespace vc::microphone {
 
-// The channel that leases of this device hold, and the one that the user's only host owns.
+// The channel that leases of this device hold, and the one that the user's only host owns. A signal on that
+// makes the host set up the microphone again.
 VC_API std::string leaseName(std::string_view device);
 inline constexpr std::string_view hostChannel = "VirtualMicrophoneHost";
 VC_API bool isHostRunning();

@@ -90,4 +90,9 @@ bool RingReader::read(Block& block, std::chrono::milliseconds limit)
     return true;
 }
 
+int RingReader::waitingFrames() const
+{
+    return int(std::min(ringIn(channel_)->header.writeCounter - next_, Ring::slotCount)) * blockFrames;
+}
+
 } // namespace vc::microphone

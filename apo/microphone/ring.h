@@ -66,6 +66,7 @@ public:
     void stop();
     // Returns false when no block arrives within the limit.
     bool read(Block& block, std::chrono::milliseconds limit);
+    int waitingFrames() const;
 
 private:
     Channel channel_;

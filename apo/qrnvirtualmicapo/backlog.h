@@ -1,7 +1,7 @@
-// Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits in the sound
-// server than is needed. The surplus is dropped in pauses, where nobody hears it, and only after a long time
-// without any pause in the middle of a sound. PipeWire can fall behind by half a second at once; then the
-// audio no longer fits the virtual camera's video, which is worse than a cut, so the wait is short.
+// Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits than is
+// needed. The surplus is dropped in pauses, where nobody hears it, and only after a long time without any
+// pause in the middle of a sound. After a longer stall the audio no longer fits the virtual camera's video,
+// which is worse than a cut, so the wait is short.
 #pragma once
 #include "apo/microphone/ring.h"
 #include <algorithm>
@@ -11,17 +11,17 @@ namespace vc::microphone {
 
 class Backlog {
 public:
-    // Playback starts with `startFrames`. The server takes about a block at a time, so the queue's low point
-    // is that much less.
-    static constexpr int startFrames = 4 * blockFrames, reserveFrames = startFrames - blockFrames;
+    // What should be left after each reading, because blocks do not arrive evenly.
+    static constexpr int reserveFrames = blockFrames;
 
-    // Call this after each written block, with the number of frames that wait in the server.
-    void observe(int queuedFrames)
+    // Call this after each reading, with the number of frames that were read and of those that still wait.
+    void observe(int readFrames, int waitingFrames)
     {
-        lowest_ = std::min(lowest_, queuedFrames);
+        lowest_ = std::min(lowest_, waitingFrames);
         // A gap in the audio is a pause too, but it may have used up what was surplus before.
-        surplusBlocks_ = std::min(surplusBlocks_, surplusIn(queuedFrames));
-        if (++observations_ < windowBlocks) return;
+        surplusBlocks_ = std::min(surplusBlocks_, surplusIn(waitingFrames));
+        observedFrames_ += readFrames;
+        if (observedFrames_ < sampleRate) return;
         surplusBlocks_ = surplusIn(lowest_);
         windowsWithSurplus_ = surplusBlocks_ > 1 ? windowsWithSurplus_ + 1 : 0;
         cutsSound_ = windowsWithSurplus_ >= (surplusBlocks_ < outOfSyncBlocks ? patience : shortPatience);
@@ -38,8 +38,7 @@ public:
     }
 
 private:
-    static constexpr int windowBlocks = 100;               // a second
-    static constexpr int patience = 30, shortPatience = 3; // windows
+    static constexpr int patience = 30, shortPatience = 3; // windows of a second
     static constexpr int outOfSyncBlocks = 10;             // 100 ms
     static constexpr int quietPeak = 328;                  // -40 dB
 
@@ -47,11 +46,11 @@ private:
 
     void restartWindow()
     {
-        observations_ = 0;
+        observedFrames_ = 0;
         lowest_ = INT_MAX;
     }
 
-    int observations_ = 0, lowest_ = INT_MAX;
+    int observedFrames_ = 0, lowest_ = INT_MAX;
     int surplusBlocks_ = 0, windowsWithSurplus_ = 0;
     bool cutsSound_ = false;
 };

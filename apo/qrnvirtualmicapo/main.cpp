@@ -1,12 +1,12 @@
 // qrnvirtualmicapo DEVICE: the virtual microphone's host process. It puts "Vireocast Virtual Microphone" into
-// the sound server and plays the device's ring into it while some program records.
+// the sound server, which gets the audio of the device's ring while some program records.
 //
 // vc::microphone::Lease starts it. It is a process of its own so that it can remove the microphone again
 // however the application ends. A program that still records then would be moved to a real microphone, and
 // stay there, so the virtual one goes with its last recorder. Until then it is silent.
 #include "apo/microphone/endpoint.h"
 #include "apo/microphone/lease.h"
-#include "apo/qrnvirtualmicapo/playback.h"
+#include "apo/qrnvirtualmicapo/player.h"
 #include "platform/session/session.h"
 #include <cstdio>
 #include <fcntl.h>
@@ -23,11 +23,14 @@ constexpr auto retryInterval = 500ms;
 
 class Host {
 public:
-    explicit Host(std::string_view device) : lease_(vc::Channel::join(leaseName(device))), ring_(device) {}
+    Host(std::string_view device, const vc::Channel& instance)
+        : instance_(instance), lease_(vc::Channel::join(leaseName(device))), feed_(device)
+    {
+    }
 
     bool run()
     {
-        if (!ring_ || !lease_) return false;
+        if (!feed_ || !lease_) return false;
         while (isWanted()) {
             Connection server;
             Endpoint endpoint(server);
@@ -60,41 +63,34 @@ private:
         close(null);
     }
 
-    // Returns when the microphone is no longer wanted, or the server fails.
+    // Returns when the microphone is no longer wanted, has gone, or is to be set up again.
     void serve(Connection& server, Endpoint& endpoint)
     {
         if (!server.isReady()) return report("waiting for a sound server");
-        std::optional<Playback> playback;
+        if (!endpoint.setUp()) return report("the sound server refuses the microphone");
+        const auto createPlayer = server.isPipeWire() ? createPipeWirePlayer : createPulsePlayer;
+        std::unique_ptr<Player> player;
+        const std::uint32_t renewals = instance_.signalCount();
         bool isLeased = true;
-        while (!isTerminated() && server.isReady()) {
+        while (!isTerminated() && server.isReady() && instance_.signalCount() == renewals) {
             const bool leaseChanged = isLeased != lease_.hasOthers();
             if (leaseChanged) isLeased = !isLeased;
-            if (server.takeChange() || leaseChanged || (playback && !playback->isReady())) {
-                if (!isLeased && !endpoint.isOpen()) break;
+            if (server.takeChange() || leaseChanged) {
+                if (!endpoint.exists() || (!isLeased && !endpoint.isOpen())) break;
                 if (!isLeased) releaseOutput();
-                if (!endpoint.setUp()) {
-                    report("the sound server refuses the microphone");
-                    break;
-                }
-                if (!isLeased || !endpoint.isCaptured()) {
-                    ring_.stop();
-                    playback.reset();
-                } else if (!playback || !playback->isReady()) {
-                    if (!playback.emplace(server).isReady()) break;
-                    ring_.start();
-                }
+                const bool isCaptured = endpoint.isCaptured();
+                feed_.setOpen(isLeased && isCaptured);
+                if (isCaptured != bool(player)) player = isCaptured ? createPlayer(feed_) : nullptr;
+                if (isCaptured && !player) report("cannot play into the microphone");
             }
-            if (Block block; playback && ring_.read(block, 20ms)) {
-                server.dispatch(0ms); // the queue may have run empty
-                playback->write(block);
-            }
-            server.dispatch(playback ? 0ms : 100ms);
+            server.dispatch(100ms);
         }
-        ring_.stop();
+        feed_.setOpen(false);
     }
 
+    const vc::Channel& instance_;
     const vc::Channel lease_;
-    RingReader ring_;
+    Feed feed_;
     bool reported_ = false;
 };
 
@@ -107,5 +103,5 @@ int main(int argc, char** argv)
         return 2;
     }
     const vc::Channel instance = vc::Channel::own(hostChannel);
-    return instance && Host(argv[1]).run() ? 0 : 1;
+    return instance && Host(argv[1], instance).run() ? 0 : 1;
 }

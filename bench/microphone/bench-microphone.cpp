@@ -62,7 +62,7 @@ protected:
         int id = -1;
         ASSERT_EQ(program.graph.addVirtualAudioSink("bench", id), SUCCESS);
         vc::microphone::Connection server;
-        ASSERT_TRUE(eventually([&] { return vc::microphone::Endpoint(server).isComplete(); }));
+        ASSERT_TRUE(eventually([&] { return vc::microphone::Endpoint(server).exists(); }));
     }
     void TearDown() override { std::ignore = Microphones::stopService(); }
 

@@ -80,7 +80,7 @@ std::optional<Description> describeMicrophone(const ReportedDevice& device)
 std::optional<Description> describeSpeaker(const ReportedDevice& device)
 {
     const auto format = SoundServer::instance().formatOf(SoundKind::Sink, device.endpoint);
-    if (!format || device.endpoint == virtualMicrophoneFeed) return std::nullopt;
+    if (!format) return std::nullopt;
     return Description{.api = "pulse",
                        .path = device.endpoint,
                        .uniqueId = {},

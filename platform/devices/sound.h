@@ -20,9 +20,6 @@ struct SoundFormat {
 
 enum class SoundKind { Source, Sink };
 
-// The sink behind our own virtual microphone. It is no speaker: capturing it would feed the program back.
-inline constexpr char virtualMicrophoneFeed[] = "vireocast_virtual_microphone_feed";
-
 // One connection for the whole process. It reconnects when the server restarts.
 class VC_API SoundServer {
 public:

@@ -24,12 +24,14 @@ int main()
     Connection server;
     if (!server.isReady()) return finish(false, "There is no sound server.");
     Endpoint endpoint(server);
-    if (!endpoint.removeSource()) return finish(false, "The old microphone cannot be removed.");
+    const std::uint32_t before = endpoint.index();
+    vc::Channel::join(hostChannel).signal();
     for (int pass = 0; pass < maxPasses; ++pass) {
         if (!isHostRunning()) // also one that only waited for a recording to end
             return endpoint.remove() ? finish(true, "The microphone is set up when Vireocast starts.")
                                      : finish(false, "The old microphone cannot be removed.");
-        if (endpoint.isComplete()) return finish(true, "The microphone was set up again.");
+        if (endpoint.exists() && endpoint.index() != before)
+            return finish(true, "The microphone was set up again.");
         std::this_thread::sleep_for(passInterval);
     }
     return finish(false, "The microphone did not come back.");

@@ -15,28 +15,31 @@ namespace {
 
 const std::string device = "Test Device";
 
-class MicrophoneHost : public testing::Test {
+class MicrophoneHost : public testing::TestWithParam<Sound::Where> {
 protected:
     void TearDown() override
     {
         lease.reset();
         EXPECT_TRUE(eventually([] { return !isHostRunning(); }));
-        EXPECT_EQ(modules(), "");
+        EXPECT_EQ(modules() + source(), "");
     }
 
-    // The numbers of the server's modules that belong to the microphone.
-    static std::string modules()
+    // The first column of what the server lists under the microphone's name.
+    static std::string numbers(const std::string& kind)
     {
-        return outputOf({"sh", "-c", "pactl list short modules | grep vireocast_ | cut -f1"},
+        return outputOf({"sh", "-c", "pactl list short " + kind + " | grep vireocast_ | cut -f1"},
                         {.environment = {{"LD_PRELOAD", ""}}});
     }
+    static std::string source() { return numbers("sources"); }
+    static std::string modules() { return numbers("modules"); }
 
     testing::AssertionResult isHeard() const
     {
-        if (!eventually([] { return std::ranges::count(modules(), '\n') == 2; }))
-            return testing::AssertionFailure() << "the modules are " << modules();
+        if (!eventually([] { return std::ranges::count(source(), '\n') == 1; }))
+            return testing::AssertionFailure() << "the sources are " << source();
         double level = 0;
-        if (eventually([&] { return std::abs((level = sound.level(sourceName, 997, 0.2)) + 12) < 0.3; }, 30))
+        if (eventually([&] { return std::abs((level = sound.level(sourceName, 997, 0.2)) - mixLevel) < 0.3; },
+                       30))
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << "the tone has " << level << " dB";
     }
@@ -51,13 +54,20 @@ protected:
         ASSERT_TRUE(eventually([] { return !isHostRunning(); }));
     }
 
-    const Sound sound;
+    // PipeWire adds the channels up for a mono recording.
+    const double mixLevel = GetParam() == Sound::pipeWire ? -9 : -12;
+    Sound sound{GetParam()};
     const Process program{{"gst-launch-1.0", "-q", "audiotestsrc", "is-live=true", "freq=997",
                            "volume=0.2512", "!", "qvxvirtualaudiosink", "dev-name=" + device}};
     std::optional<Lease> lease{device};
 };
 
-TEST_F(MicrophoneHost, IsAMicrophoneThatChangesNoDefault)
+INSTANTIATE_TEST_SUITE_P(On, MicrophoneHost, testing::Values(Sound::own, Sound::pipeWire),
+                         [](const auto& info) {
+                             return info.param == Sound::pipeWire ? "PipeWire" : "PulseAudio";
+                         });
+
+TEST_P(MicrophoneHost, IsAMicrophoneThatChangesNoDefault)
 {
     ASSERT_TRUE(isHeard());
     EXPECT_THAT(outputOf({"pactl", "list", "sources"}),
@@ -65,15 +75,26 @@ TEST_F(MicrophoneHost, IsAMicrophoneThatChangesNoDefault)
     EXPECT_EQ(outputOf({"sh", "-c", "pactl get-default-sink; pactl get-default-source"}),
               "speaker\nmicrophone\n");
     EXPECT_LT(sound.level("speaker.monitor"), -100);
-    // Without a recording, the host plays nothing.
-    EXPECT_TRUE(eventually([] { return outputOf({"pactl", "list", "short", "sink-inputs"}).empty(); }));
+}
+
+// A server moves the programs that play into an output that is removed to any other.
+TEST_P(MicrophoneHost, CarriesTheMixAloneWhenTheLastOutputGoes)
+{
+    ASSERT_TRUE(isHeard());
+    const Process music({"sound", "play", "speaker", "440", "-6", "60"});
+    ASSERT_TRUE(eventually([&] { return sound.level("speaker.monitor", 440) > -20; }));
+    sound.unplug("microphone");
+    sound.unplug("speaker");
+    EXPECT_TRUE(isHeard());
+    EXPECT_LT(sound.level(sourceName, 440), -80);
+    EXPECT_EQ(numbers("sinks"), "");
 }
 
 // A server moves the recorders of a source that is removed to a real microphone, and never back.
-TEST_F(MicrophoneHost, KeepsItsRecordersOverARestart)
+TEST_P(MicrophoneHost, KeepsItsRecordersOverARestart)
 {
     ASSERT_TRUE(isHeard());
-    const std::string before = modules();
+    const std::string before = source();
     const Folder folder;
     const std::string recording = folder / "recording";
     Process recorder({"parecord", "--raw", "--format=float32le", "--rate=48000", "--channels=1",
@@ -91,16 +112,16 @@ TEST_F(MicrophoneHost, KeepsItsRecordersOverARestart)
     };
     const auto voice = sound.play("microphone-feed", 440, -6);
     for (int restart = 0; restart < 2; ++restart) {
-        EXPECT_TRUE(eventually([&] { return std::abs(level() + 12) < 1; })) << "the mix is missing";
+        EXPECT_TRUE(eventually([&] { return std::abs(level() - mixLevel) < 1; })) << "the mix is missing";
         lease.reset();
         EXPECT_TRUE(eventually([&] { return level() < -100; })) << "the end is not silent";
         for (int i = 0; i < 10; ++i) EXPECT_LT(level(), -100);
-        EXPECT_EQ(modules(), before);
+        EXPECT_EQ(source(), before);
         lease.emplace(device);
     }
 }
 
-TEST_F(MicrophoneHost, ReplacesAKilledHostAndKeepsItsEndpoint)
+TEST_P(MicrophoneHost, ReplacesAKilledHostAndKeepsItsEndpoint)
 {
     ASSERT_TRUE(isHeard());
     const std::string before = modules();
@@ -109,26 +130,25 @@ TEST_F(MicrophoneHost, ReplacesAKilledHostAndKeepsItsEndpoint)
     EXPECT_EQ(modules(), before);
 }
 
-TEST_F(MicrophoneHost, ComesBackAfterTheFixerOrTheLossOfItsFeed)
+TEST_P(MicrophoneHost, ComesBackAfterTheFixerOrItsLoss)
 {
     ASSERT_TRUE(isHeard());
-    const std::string before = modules();
+    const std::string before = source();
     EXPECT_EQ(Process({"VirtualMicRegFixer"}).wait(), 0);
-    EXPECT_NE(modules(), before);
+    EXPECT_NE(source(), before);
     ASSERT_TRUE(isHeard());
 
-    const std::string fixed = modules();
-    outputOf({"pactl", "unload-module", fixed.substr(0, fixed.find('\n'))});
+    outputOf({"pactl", "unload-module", modules()});
     EXPECT_TRUE(isHeard());
 }
 
-TEST_F(MicrophoneHost, TheFixerRemovesWhatAKilledHostLeft)
+TEST_P(MicrophoneHost, TheFixerRemovesWhatAKilledHostLeft)
 {
     ASSERT_TRUE(isHeard());
     const vc::Channel keepsTheHost = vc::Channel::join(leaseName(device));
     lease.reset();
     killHost();
-    EXPECT_NE(modules(), "");
+    EXPECT_NE(source(), "");
     EXPECT_EQ(Process({"VirtualMicRegFixer"}, {.environment = {{"PULSE_SERVER", "unix:/nowhere"}}}).wait(),
               1);
     EXPECT_EQ(Process({"VirtualMicRegFixer"}).wait(), 0);

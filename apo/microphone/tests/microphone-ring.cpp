@@ -1,5 +1,5 @@
 // From the feeder library to the host's reader, without a sound server.
-#include "apo/qrnvirtualmicapo/backlog.h"
+#include "apo/qrnvirtualmicapo/feed.h"
 #include "helpers/Relaybrook/Relaybrook.h"
 #include <gmock/gmock.h>
 #include <numeric>
@@ -123,7 +123,32 @@ TEST(MicrophoneRingSize, AChannelThatIsTooSmallIsNotWritten)
     EXPECT_FALSE(Feeder(1).copy(1));
 }
 
-// The seconds at which blocks are dropped while this many surplus blocks wait in the server.
+TEST(MicrophoneFeed, BeginsWithAReserveAndContinuesAfterAGap)
+{
+    Feed feed("Mikrofön");
+    feed.setOpen(true);
+    const Feeder feeder(1);
+    const auto read = [&](int frames) {
+        std::vector<std::int16_t> samples(std::size_t(frames * channels), -1);
+        feed.read(samples);
+        return std::vector<int>{samples.front(), samples.back()};
+    };
+    for (int start = 0; start < 2; ++start) {
+        for (int value = 1; value <= 4; ++value) {
+            EXPECT_THAT(read(256), ElementsAre(0, 0));
+            feeder.copy(value);
+        }
+        EXPECT_THAT(read(1024), ElementsAre(1, 3));
+        EXPECT_THAT(read(1024), ElementsAre(3, 0));
+        feeder.copy(5);
+        EXPECT_THAT(read(256), ElementsAre(5, 5));
+        EXPECT_THAT(read(sampleRate), ElementsAre(5, 0));
+    }
+    feed.setOpen(false);
+    EXPECT_FALSE(hasConsumer("Mikrofön"));
+}
+
+// The seconds at which blocks are dropped while this many surplus blocks wait.
 std::vector<int> dropTimes(int surplus, const Block& block)
 {
     Backlog backlog;
@@ -133,7 +158,8 @@ std::vector<int> dropTimes(int surplus, const Block& block)
         if (backlog.drops(block))
             seconds.push_back(number / 100);
         else
-            backlog.observe(Backlog::reserveFrames + (surplus - int(seconds.size())) * blockFrames + jitter);
+            backlog.observe(blockFrames,
+                            Backlog::reserveFrames + (surplus - int(seconds.size())) * blockFrames + jitter);
     }
     return seconds;
 }
@@ -150,8 +176,9 @@ TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
 TEST(MicrophoneBacklog, IsKeptWhenAGapHasUsedItUp)
 {
     Backlog backlog;
-    for (int number = 0; number < 100; ++number) backlog.observe(Backlog::reserveFrames + 2 * blockFrames);
-    backlog.observe(Backlog::reserveFrames + blockFrames);
+    for (int number = 0; number < 100; ++number)
+        backlog.observe(blockFrames, Backlog::reserveFrames + 2 * blockFrames);
+    backlog.observe(blockFrames, Backlog::reserveFrames + blockFrames);
     EXPECT_TRUE(backlog.drops(blockOf(0)));
     EXPECT_FALSE(backlog.drops(blockOf(0)));
 }

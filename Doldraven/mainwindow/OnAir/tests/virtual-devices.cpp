@@ -174,7 +174,7 @@ TEST(VirtualDevices, TheMicrophoneCarriesTheProgramThroughSwitchesAndRecordings)
     const QStringList scenes = createScenes(app);
     EXPECT_FALSE(GlobalSettingController::getInstance()->getVirtualMicId().isEmpty());
     vc::microphone::Connection server;
-    require([&] { return vc::microphone::Endpoint(server).isComplete(); }, "the microphone");
+    require([&] { return vc::microphone::Endpoint(server).exists(); }, "the microphone");
 
     const MicrophoneClient client;
     client.waitForTone();

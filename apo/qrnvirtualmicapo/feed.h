@@ -1,0 +1,33 @@
+// The mix at the pace of the sound server, which reads it on a thread of its own. It begins with a reserve
+// for the mixer's jitter, also after a pause. Should that not be enough, the gap itself adds what was
+// missing.
+#pragma once
+#include "apo/microphone/ring.h"
+#include "apo/qrnvirtualmicapo/backlog.h"
+#include <mutex>
+#include <span>
+
+namespace vc::microphone {
+
+class Feed {
+public:
+    explicit Feed(std::string_view device) : ring_(device) {}
+    explicit operator bool() const { return bool(ring_); } // false when the device has a host already
+
+    // Only an open feed takes audio from the program.
+    void setOpen(bool open);
+    void read(std::span<std::int16_t> samples); // interleaved
+
+private:
+    bool fetchBlock();
+
+    std::mutex mutex_;
+    RingReader ring_;
+    Backlog backlog_;
+    bool isOpen_ = false;
+    int missingFrames_ = 0; // since audio was last read
+    Block block_;
+    std::span<const std::int16_t> rest_; // of the block
+};
+
+} // namespace vc::microphone

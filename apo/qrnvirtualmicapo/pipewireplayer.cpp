@@ -1,0 +1,107 @@
+#include "apo/microphone/endpoint.h"
+#include "apo/qrnvirtualmicapo/player.h"
+#include <cstdlib>
+#include <pipewire/pipewire.h>
+#include <spa/param/audio/format-utils.h>
+
+namespace vc::microphone {
+namespace {
+
+// PipeWire calls for the audio on a thread of its own. No session manager connects a playing stream to a
+// source, so each of its ports is linked here as soon as it appears.
+class PipeWirePlayer : public Player {
+public:
+    explicit PipeWirePlayer(Feed& feed) : feed_(feed) { pw_init(nullptr, nullptr); }
+    PipeWirePlayer(const PipeWirePlayer&) = delete;
+    ~PipeWirePlayer() override
+    {
+        if (loop_) pw_thread_loop_stop(loop_);
+        if (registry_) pw_proxy_destroy(reinterpret_cast<pw_proxy*>(registry_));
+        if (stream_) pw_stream_destroy(stream_);
+        if (loop_) pw_thread_loop_destroy(loop_);
+        pw_deinit();
+    }
+
+    bool connect()
+    {
+        static constexpr pw_stream_events streamEvents{
+            .version = PW_VERSION_STREAM_EVENTS,
+            .process = [](void* player) { static_cast<PipeWirePlayer*>(player)->process(); }};
+        static constexpr pw_registry_events registryEvents{
+            .version = PW_VERSION_REGISTRY_EVENTS,
+            .global = [](void* player, std::uint32_t id, std::uint32_t, const char* type, std::uint32_t,
+                         const spa_dict* properties) {
+                if (properties && std::strcmp(type, PW_TYPE_INTERFACE_Port) == 0)
+                    static_cast<PipeWirePlayer*>(player)->link(id, *properties);
+            }};
+        loop_ = pw_thread_loop_new("microphone", nullptr);
+        if (!loop_) return false;
+        // Without the latency, a program with a long buffer would make the server ask for as much at once.
+        stream_ = pw_stream_new_simple(pw_thread_loop_get_loop(loop_), "Virtual microphone",
+                                       pw_properties_new(PW_KEY_NODE_AUTOCONNECT, "false",           //
+                                                         PW_KEY_NODE_LATENCY, "480/48000", nullptr), //
+                                       &streamEvents, this);
+        if (!stream_) return false;
+
+        std::array<std::uint8_t, 1024> memory;
+        spa_pod_builder builder;
+        spa_pod_builder_init(&builder, memory.data(), memory.size());
+        spa_audio_info_raw format{.format = SPA_AUDIO_FORMAT_S16,
+                                  .rate = sampleRate,
+                                  .channels = channels,
+                                  .position = {SPA_AUDIO_CHANNEL_FL, SPA_AUDIO_CHANNEL_FR}};
+        const spa_pod* parameter = spa_format_audio_raw_build(&builder, SPA_PARAM_EnumFormat, &format);
+        const auto flags = pw_stream_flags(PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_RT_PROCESS);
+        if (pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY, flags, &parameter, 1) < 0)
+            return false;
+        registry_ = pw_core_get_registry(pw_stream_get_core(stream_), PW_VERSION_REGISTRY, 0);
+        if (!registry_) return false;
+        pw_registry_add_listener(registry_, &listener_, &registryEvents, this);
+        return pw_thread_loop_start(loop_) >= 0;
+    }
+
+private:
+    void link(std::uint32_t port, const spa_dict& properties)
+    {
+        const char* const node = spa_dict_lookup(&properties, PW_KEY_NODE_ID);
+        const char* const channel = spa_dict_lookup(&properties, PW_KEY_AUDIO_CHANNEL);
+        if (!node || !channel || std::strtoul(node, nullptr, 10) != pw_stream_get_node_id(stream_)) return;
+        const std::string from = std::to_string(port), to = std::string("input_") + channel;
+        const spa_dict_item items[] = {{PW_KEY_LINK_OUTPUT_NODE, node},
+                                       {PW_KEY_LINK_OUTPUT_PORT, from.c_str()},
+                                       {PW_KEY_LINK_INPUT_NODE, sourceName},
+                                       {PW_KEY_LINK_INPUT_PORT, to.c_str()}};
+        const spa_dict ends = SPA_DICT_INIT_ARRAY(items);
+        pw_core_create_object(pw_stream_get_core(stream_), "link-factory", PW_TYPE_INTERFACE_Link,
+                              PW_VERSION_LINK, &ends, 0);
+    }
+
+    void process()
+    {
+        constexpr std::uint32_t frameBytes = sizeof(Block) / blockFrames;
+        pw_buffer* const buffer = pw_stream_dequeue_buffer(stream_);
+        if (!buffer) return;
+        const spa_data& data = buffer->buffer->datas[0];
+        const std::uint32_t wanted = buffer->requested ? std::uint32_t(buffer->requested) : blockFrames;
+        const std::uint32_t frames = std::min(wanted, data.maxsize / frameBytes);
+        feed_.read({static_cast<std::int16_t*>(data.data), frames * channels});
+        *data.chunk = {.offset = 0, .size = frames * frameBytes, .stride = frameBytes};
+        pw_stream_queue_buffer(stream_, buffer);
+    }
+
+    Feed& feed_;
+    pw_thread_loop* loop_ = nullptr;
+    pw_stream* stream_ = nullptr;
+    pw_registry* registry_ = nullptr;
+    spa_hook listener_{};
+};
+
+} // namespace
+
+std::unique_ptr<Player> createPipeWirePlayer(Feed& feed)
+{
+    auto player = std::make_unique<PipeWirePlayer>(feed);
+    return player->connect() ? std::move(player) : nullptr;
+}
+
+} // namespace vc::microphone
