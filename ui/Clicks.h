@@ -15,10 +15,27 @@
 
 namespace Clicks {
 
+// To be called once, before the button is shown. It is disabled for `time` whenever it comes up.
 inline void lockAtFirst(QWidget* button, std::chrono::milliseconds time)
 {
-    button->setEnabled(false);
-    QTimer::singleShot(time, button, [button] { button->setEnabled(true); });
+    struct Lock : QTimer {
+        Lock(QWidget* button, std::chrono::milliseconds time) : QTimer(button)
+        {
+            setSingleShot(true);
+            setInterval(time);
+            callOnTimeout(button, [button] { button->setEnabled(true); });
+            button->setEnabled(false);
+            button->installEventFilter(this);
+        }
+        bool eventFilter(QObject* button, QEvent* event) override
+        {
+            if (event->type() != QEvent::Show || event->spontaneous()) return false;
+            static_cast<QWidget*>(button)->setEnabled(false);
+            start();
+            return false;
+        }
+    };
+    new Lock(button, time);
 }
 
 inline void ignoreSecondClick(QWidget* button)

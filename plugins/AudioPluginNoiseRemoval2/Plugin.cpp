@@ -73,7 +73,7 @@ public:
     {
         const bool copies = source().sub == original && valueGroup();
         AudioEffectPlugin::slotProfileCopy(original, copy);
-        if (copies) valueGroup()->remove(ManualDisable);
+        if (const auto group = valueGroup(); group && copies) group->remove(ManualDisable);
     }
 
 protected:

@@ -46,21 +46,18 @@ QvxResult setSticker(const VideoController& camera, const QString& file)
 }
 
 // The SDK refuses to switch detection off below a sticker.
-QvxResult switchOff(const VideoController& camera, const SettingsGroup& record)
+QvxResult switchOff(const VideoController& camera, bool keepDetection)
 {
-    record.set(neededByStickers, false);
     const QvxResult result = setSticker(camera, {});
-    if (result != SUCCESS || record.get(neededByBeautyEyes, false)) return result;
-    return setFaceDetection(camera, false);
+    return result != SUCCESS || keepDetection ? result : setFaceDetection(camera, false);
 }
 
-QvxResult switchOn(const VideoController& camera, const SettingsGroup& record, const QString& models,
+QvxResult switchOn(const VideoController& camera, bool keepDetection, const QString& models,
                    const QString& file)
 {
-    record.set(neededByStickers, true);
     QvxResult result = setFaceDetection(camera, true, models);
     if (result == SUCCESS) result = setSticker(camera, file);
-    if (result != SUCCESS) std::ignore = switchOff(camera, record);
+    if (result != SUCCESS) std::ignore = switchOff(camera, keepDetection);
     return result;
 }
 
@@ -136,11 +133,15 @@ protected:
         const auto record = source().settings("Video");
         if (!record) return;
         const Sticker* const sticker = chosen(values);
-        const auto change = [record = *record, models = m_models,
+        // Not in the job: when it runs, the source may have been removed with its settings.
+        const bool keepDetection = record->get(neededByBeautyEyes, false);
+        const auto change = [keepDetection, models = m_models,
                              file = sticker ? sticker->file : QString()](const VideoController& camera) {
-            return file.isEmpty() ? switchOff(camera, record) : switchOn(camera, record, models, file);
+            return file.isEmpty() ? switchOff(camera, keepDetection)
+                                  : switchOn(camera, keepDetection, models, file);
         };
-        source().callVideo(change, this, reportResult());
+        if (source().callVideo(change, this, reportResult()))
+            record->set(neededByStickers, sticker != nullptr);
     }
 
 private:

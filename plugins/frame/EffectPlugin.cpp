@@ -88,7 +88,7 @@ void EffectPlugin::slotProfileCopy(const QString& original, const QString& copy)
     const auto from = valueGroup();
     if (!from || m_source.sub != original) return;
     slotProfileChanged(original, copy);
-    from->copyValuesTo(*valueGroup());
+    if (const auto to = valueGroup()) from->copyValuesTo(*to);
 }
 
 void EffectPlugin::onValueEdited(const char* key, const QVariant& value)

@@ -95,7 +95,9 @@ auto videoEdit(std::function<void(SourceBinding::VideoParam&)> edit)
 std::optional<SettingsGroup> SourceBinding::settings(const char* kind) const
 {
     if (deviceId.isEmpty() || root.isEmpty()) return std::nullopt;
-    return SettingsGroup(root.toStdString()).group(sub.toStdString()).group(kind).child(deviceId);
+    const auto record =
+        SettingsGroup(root.toStdString()).group(sub.toStdString()).group(kind).child(deviceId);
+    return record.contains("SceneChildType") ? std::optional(record) : std::nullopt; // every source has one
 }
 
 bool SourceBinding::editAudio(std::function<void(AudioParam&)> edit) const

@@ -27,6 +27,8 @@ struct SourceBinding : PluginSource {
     using Done = std::function<void(QVXSDK::QvxResult)>;
 
     // The application's record of the source; `kind` is "Audio" or "Video". Nothing without a source or path.
+    // Nothing either once the source has been removed, because a value that is stored then would bring its
+    // scene back. Sources are removed on the GUI thread, so ask there and use the record at once.
     VC_API std::optional<SettingsGroup> settings(const char* kind) const;
 
     VC_API bool editAudio(std::function<void(AudioParam&)> edit) const;

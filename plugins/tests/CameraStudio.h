@@ -9,6 +9,7 @@
 #include "plugins/tests/PluginStudio.h"
 #include "tests/harness/camera.h"
 #include "tests/harness/media.h"
+#include <future>
 
 class CameraStudio : public PluginStudio {
 protected:
@@ -74,6 +75,24 @@ protected:
         const auto device = DeviceManager::singleton()->getDeviceController(deviceId);
         if (device && device->getDeviceSourceStateInfo(state)) plugin.slotSourceInfoChange(deviceId, state);
         plugin.setSourceResolution(record().nWidth, record().nHeight);
+    }
+
+    // Removes the scene before its worker gets to the jobs of `change`. Returns which scenes are still stored
+    // when they have run.
+    QStringList scenesAfterRemovalDuring(const std::function<void()>& change)
+    {
+        std::promise<void> removal;
+        scene->sdkGraph()->post([removed = removal.get_future().share()](auto&) { removed.wait(); });
+        change();
+        EXPECT_TRUE(scenes->removeGraph(SceneId, true));
+        removal.set_value();
+        SdkGraph::waitForAll();
+        QCoreApplication::processEvents(); // their results
+        QStringList stored;
+        for (const SceneSettingInfo& left :
+             DeviceSettingController::getProfileInfo(settings->getCurrentProfile()).listSceneInfo)
+            stored << left.strSceneId;
+        return stored;
     }
 
     // What the scene delivers once the changes so far have reached the graph. The camera fills the canvas.

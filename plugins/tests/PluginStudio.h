@@ -51,6 +51,9 @@ protected:
         IPluginInterface* const plugin = host.find(pluginId);
         if (!plugin) throw std::runtime_error("No plug-in " + pluginId.toStdString());
         const auto [root, sub] = DeviceSettingController::pluginPath(settings->getCurrentProfile(), graphId);
+        // The application stores this with every microphone, but some tests make up theirs.
+        if (graphId == GraphId::DefaultAudio)
+            stored(deviceId, "").set("SceneChildType", int(GRAPH_SOURCE_AUDIO_DEVICE));
         plugin->slotDeviceChanged(graph, {}, deviceId, sourceId);
         plugin->initSettingControllerPath(root, sub);
         plugin->setCurrentAudioConfig(0);

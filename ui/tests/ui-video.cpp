@@ -2,6 +2,7 @@
 #include "tests/harness/desktopservices.h"
 #include "tests/ui/UiTest.h"
 #include "ui/Build.h"
+#include "ui/Clicks.h"
 #include "ui/DialogFocus.h"
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/MessageDialog.h"
@@ -254,14 +255,18 @@ TEST(MessageDialog, WaitsUntilTheUserHasClosedAMenu)
     menu.addAction("Rename");
     menu.popup(window.mapToGlobal(QPoint(10, 10)));
     MessageDialog warning(&window), outdated(&window);
+    warning.setButtonInfo(true, "Stop");
+    QWidget& stop = find(warning, "btnRed");
+    Clicks::lockAtFirst(&stop, 100ms);
     warning.showWithoutInterrupting();
     outdated.showWithoutInterrupting();
     outdated.reject();
     QTest::qWait(500);
     EXPECT_TRUE(menu.isVisible());
     EXPECT_FALSE(warning.isVisible());
+    EXPECT_FALSE(stop.isEnabled()) << "a click for the menu could hit it";
     menu.close();
-    EXPECT_TRUE(waitFor([&] { return warning.isVisible(); }));
+    EXPECT_TRUE(waitFor([&] { return warning.isVisible() && stop.isEnabled(); }));
     EXPECT_FALSE(outdated.isVisible());
 }
 

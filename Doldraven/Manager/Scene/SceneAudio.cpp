@@ -212,10 +212,13 @@ QList<AudioInputInfo> SceneAudio::inputs() const
 
 std::optional<AudioInputInfo> SceneAudio::findByName(const QString& name) const
 {
-    std::optional<AudioInputInfo> found;
-    for (const AudioInputInfo& input : inputs())
-        if (input.strName == name && (!found || input.strGraphId == m_selection.sceneId())) found = input;
-    return found;
+    std::optional<AudioInputInfo> first;
+    for (const AudioInputInfo& input : inputs()) {
+        if (input.strName != name) continue;
+        if (input.strGraphId == m_selection.sceneId()) return input;
+        if (!first) first = input;
+    }
+    return first;
 }
 
 QString SceneAudio::displayName(const QString& deviceId, const QString& graphId) const

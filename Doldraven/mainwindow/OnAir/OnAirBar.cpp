@@ -79,6 +79,7 @@ void OnAirBar::addRecordGroup(QBoxLayout* groups)
     addRecordStopButton(running);
     m_pause = addButton<QCheckBox>(running, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
     Look::setClass(m_pause, "btnRecordPlayPause");
+    Clicks::lockAtFirst(m_pause, 1s); // it appears in the place of the record button
 
     m_idleRecord = createIdleTime();
     m_idleRecord->setFixedWidth(syncedRecordStopWidth);
@@ -164,8 +165,6 @@ void OnAirBar::setReady(bool ready)
 
 void OnAirBar::setRecordState(OutputState state)
 {
-    // The pause button appears in the place of the record button.
-    if (!isRunning(m_recordState) && isRunning(state)) Clicks::lockAtFirst(m_pause, 1s);
     m_recordState = state;
     const bool paused = state == OutputState::Paused;
     const QSignalBlocker blocker(m_pause);

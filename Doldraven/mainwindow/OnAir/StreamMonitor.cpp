@@ -104,7 +104,6 @@ void StreamMonitor::updateStatusDialog(const QList<StreamTargetInfo>& targets)
         m_statusDialog->setTableItemText(row, statusColumn, statusText(targets[row]));
     // It stays when the streams are back, for a user who was away.
     if (!interrupted || !m_statusSnooze.hasExpired() || m_statusDialog->isVisible()) return;
-    Clicks::lockAtFirst(m_statusDialog->findChild<QPushButton*>("btnRed"), safeTime);
     m_statusDialog->showWithoutInterrupting();
 }
 
@@ -112,6 +111,7 @@ void StreamMonitor::createStatusDialog(const QList<StreamTargetInfo>& targets)
 {
     MessageDialog* dialog = m_statusDialog = createTable("streamStatusDialog", MessageDialog::Table, targets);
     dialog->setTitle(PRODUCT_DISPLAY_NAME);
+    Clicks::lockAtFirst(dialog->findChild<QPushButton*>("btnRed"), safeTime);
     const auto showAttempts = [this, dialog] {
         dialog->setText({}, m_link == StreamLink::Up ? QString() : uiText("LAB_STREAM_RECONNECTING"));
     };

@@ -237,6 +237,13 @@ TEST_F(BackgroundRemoval, KeepsTheOldBackgroundUntilTheNewOneIsComplete)
         ASSERT_PRED3(vc::harness::near, colour, Red, 24) << "the wall is on air";
 }
 
+TEST_F(BackgroundRemoval, LeavesNothingOfARemovedSceneBehind)
+{
+    const QStringList others = pictures();
+    EXPECT_EQ(scenesAfterRemovalDuring([&] { operate({captureButton}); }), QStringList());
+    EXPECT_EQ(pictures(), others);
+}
+
 // The host may point the plug-in at another camera at any time, as for a request by remote control.
 class BackgroundRemovalOfTwoCameras : public BackgroundRemoval {
 protected:

@@ -153,6 +153,12 @@ TEST_F(FaceStickers, ShareTheFaceDetection)
     }
 }
 
+TEST_F(FaceStickers, LeaveNothingOfARemovedSceneBehind)
+{
+    bindCamera(PluginId::FacialEffects);
+    EXPECT_EQ(scenesAfterRemovalDuring([&] { operate({"JsonPathTilecat"}); }), QStringList());
+}
+
 TEST_F(FaceStickers, OneThatFailsIsShownAsOffAndTriedAgainByAnotherClick)
 {
     const auto graph = std::make_shared<CountingGraph>(scene->sdkGraph());

@@ -353,6 +353,15 @@ TEST_F(CameraPages, AiFramingFollowsTheCamera)
     cameras.setControl("3", 21, {0, 0, 0, 0, 0});
     framing.slotForceUpdateDeviceValue(); // as for a camera that was opened again
     EXPECT_TRUE(uitest::waitFor([&] { return slider("ZoomLevel").isEnabled(); }));
+
+    // The camera answers when its scene has been removed.
+    const qsizetype answers = states.size();
+    cameras.setControl("3", 21, {0x44, 0, 0, 0, 0});
+    framing.slotUpdateUi();
+    ASSERT_TRUE(scenes->removeGraph(SceneId, true));
+    ASSERT_TRUE(uitest::waitFor([&] { return states.size() > answers; }));
+    EXPECT_TRUE(
+        DeviceSettingController::getProfileInfo(settings->getCurrentProfile()).listSceneInfo.isEmpty());
 }
 
 TEST_F(CameraPages, EveryPageIsComplete)

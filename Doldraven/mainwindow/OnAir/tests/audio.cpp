@@ -277,10 +277,13 @@ TEST_F(Audio, ScenesHaveSourcesOfTheirOwnThatAreMonitoredOnlyWhileEdited)
     type(question, question.findChild<QLineEdit*>()->objectName(), "Test Microphone");
     click(question, "btnRed");
 
-    // Of two inputs with one name, remote control means the edited scene's.
+    // Of inputs with one name, remote control means the edited scene's first one.
+    const AudioEditor piano{first, idOf("Piano")};
+    ASSERT_TRUE(piano.rename("Test Microphone"));
     QString deviceId, graphId;
     EXPECT_TRUE(scenes().findAudioDeviceByNameForWebSocket("Test Microphone", deviceId, graphId));
     EXPECT_EQ(deviceId, guitar);
+    ASSERT_TRUE(piano.rename({}));
     addScene();
     EXPECT_TRUE(isMonitored(false));
     EXPECT_TRUE(scenes().findAudioDeviceByNameForWebSocket("Test Microphone", deviceId, graphId));
