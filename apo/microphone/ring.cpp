@@ -54,7 +54,6 @@ bool RingWriter::write(const Block& block)
             return false;
     ring->slots[counter % Ring::slotCount] = block;
     header.writeCounter = counter + 1;
-    channel_.signal();
     return true;
 }
 
@@ -73,12 +72,9 @@ void RingReader::stop()
     header.readerActive[0] = 0;
 }
 
-bool RingReader::read(Block& block, std::chrono::milliseconds limit)
+bool RingReader::read(Block& block)
 {
     Ring& ring = *ringIn(channel_);
-    const std::uint32_t signals = channel_.signalCount();
-    if (ring.header.writeCounter == next_) channel_.wait(signals, limit);
-
     const std::uint32_t available = ring.header.writeCounter - next_;
     if (available == 0) return false;
     if (available > Ring::slotCount) { // only a damaged header says so

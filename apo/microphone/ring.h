@@ -64,8 +64,7 @@ public:
     // Writers drop their blocks until start() and after stop().
     void start();
     void stop();
-    // Returns false when no block arrives within the limit.
-    bool read(Block& block, std::chrono::milliseconds limit);
+    bool read(Block& block); // false when there is none
     int waitingFrames() const;
 
 private:

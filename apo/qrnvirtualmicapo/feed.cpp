@@ -3,8 +3,6 @@
 
 namespace vc::microphone {
 
-using namespace std::chrono_literals;
-
 namespace {
 
 constexpr int startFrames = 4 * blockFrames; // the mixer delivers up to as much at once
@@ -42,7 +40,7 @@ void Feed::read(std::span<std::int16_t> samples)
 bool Feed::fetchBlock()
 {
     do {
-        if (!ring_.read(block_, 0ms)) return false;
+        if (!ring_.read(block_)) return false;
     } while (backlog_.drops(block_));
     rest_ = block_;
     return true;

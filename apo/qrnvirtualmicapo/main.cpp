@@ -67,10 +67,10 @@ private:
     void serve(Connection& server, Endpoint& endpoint)
     {
         if (!server.isReady()) return report("waiting for a sound server");
+        const std::uint32_t renewals = instance_.signalCount();
         if (!endpoint.setUp()) return report("the sound server refuses the microphone");
         const auto createPlayer = server.isPipeWire() ? createPipeWirePlayer : createPulsePlayer;
         std::unique_ptr<Player> player;
-        const std::uint32_t renewals = instance_.signalCount();
         bool isLeased = true;
         while (!isTerminated() && server.isReady() && instance_.signalCount() == renewals) {
             const bool leaseChanged = isLeased != lease_.hasOthers();

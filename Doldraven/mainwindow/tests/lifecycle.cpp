@@ -102,13 +102,12 @@ protected:
         return ids.size() == windowCount && isActive(ids.back());
     }
 
-    // The virtual microphone consists of two modules of the sound server.
-    static bool hasMicrophoneModules(int count)
+    static bool hasMicrophone(bool expected)
     {
-        const auto modules = [] {
-            return outputOf({"sh", "-c", "pactl list short modules | grep vireocast_ | wc -l"});
+        const auto count = [] {
+            return outputOf({"sh", "-c", "pactl list short sources | grep vireocast_ | wc -l"});
         };
-        return eventually([&] { return std::stoi(modules()) == count; }, patience);
+        return eventually([&] { return std::stoi(count()) == int(expected); }, patience);
     }
 
     fs::path recording() const
@@ -163,7 +162,7 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     else
         program.signal(GetParam() == Kill ? SIGKILL : SIGTERM);
     EXPECT_EQ(exitStatus(program), GetParam() == Kill ? 128 + SIGKILL : 0);
-    EXPECT_TRUE(hasMicrophoneModules(0));
+    EXPECT_TRUE(hasMicrophone(false));
 
     const Media file(recording());
     std::printf("recorded %.2f s, the file holds %.2f s\n", recorded.count(), file.video().duration);
@@ -178,7 +177,7 @@ TEST_P(EndedWhileRecording, TheFilePlaysAndTheScenesReturn)
     EXPECT_TRUE(eventually([&] { return isIndexComplete(recording()); }, patience));
     EXPECT_TRUE(shows(sceneTile(0), red));
     EXPECT_TRUE(shows(sceneTile(2), black));
-    EXPECT_TRUE(hasMicrophoneModules(2));
+    EXPECT_TRUE(hasMicrophone(true));
     click(closeButton); // nothing runs, so nothing is asked
     EXPECT_EQ(exitStatus(program), 0);
 }

@@ -5,7 +5,6 @@
 #include <numeric>
 #include <random>
 
-using namespace std::chrono_literals;
 using namespace vc::microphone;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -36,7 +35,7 @@ protected:
     std::vector<int> drain()
     {
         std::vector<int> values;
-        for (Block block; reader->read(block, 0ms);) values.push_back(block[0]);
+        for (Block block; reader->read(block);) values.push_back(block[0]);
         return values;
     }
 
@@ -54,7 +53,7 @@ TEST_F(MicrophoneRing, PiecesOfAnySizeArriveAsWholeBlocks)
         bytes += length;
     }
     std::vector<std::int16_t> received;
-    for (Block block; reader->read(block, 0ms);) received.insert(received.end(), block.begin(), block.end());
+    for (Block block; reader->read(block);) received.insert(received.end(), block.begin(), block.end());
     EXPECT_EQ(received, samples);
 
     EXPECT_FALSE(feeder.copy(nullptr, 4) || feeder.copy(samples.data(), -4) || Feeder(0).copy(1));
@@ -158,8 +157,7 @@ std::vector<int> dropTimes(int surplus, const Block& block)
         if (backlog.drops(block))
             seconds.push_back(number / 100);
         else
-            backlog.observe(blockFrames,
-                            Backlog::reserveFrames + (surplus - int(seconds.size())) * blockFrames + jitter);
+            backlog.observe(blockFrames, (surplus - int(seconds.size())) * blockFrames + jitter);
     }
     return seconds;
 }
@@ -168,7 +166,7 @@ TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
 {
     EXPECT_THAT(dropTimes(0, blockOf(0)), IsEmpty());
     EXPECT_THAT(dropTimes(1, blockOf(-8000)), IsEmpty());
-    EXPECT_THAT(dropTimes(3, blockOf(20)), ElementsAre(1, 1, 1));
+    EXPECT_THAT(dropTimes(3, blockOf(20)), ElementsAre(3, 3, 3));
     EXPECT_THAT(dropTimes(3, blockOf(-8000)), ElementsAre(30, 30, 30));
     EXPECT_EQ(dropTimes(40, blockOf(-8000)), std::vector(40, 3)); // the audio is out of sync
 }
@@ -176,9 +174,8 @@ TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
 TEST(MicrophoneBacklog, IsKeptWhenAGapHasUsedItUp)
 {
     Backlog backlog;
-    for (int number = 0; number < 100; ++number)
-        backlog.observe(blockFrames, Backlog::reserveFrames + 2 * blockFrames);
-    backlog.observe(blockFrames, Backlog::reserveFrames + blockFrames);
+    for (int number = 0; number < 300; ++number) backlog.observe(blockFrames, 2 * blockFrames);
+    backlog.observe(blockFrames, blockFrames);
     EXPECT_TRUE(backlog.drops(blockOf(0)));
     EXPECT_FALSE(backlog.drops(blockOf(0)));
 }

@@ -27,7 +27,8 @@ bool microphoneHas(double level)
     reader.start();
     return waitFor([&] {
         std::vector<float> samples;
-        for (vc::microphone::Block block; samples.size() < rate / 10 && reader.read(block, 1s);)
+        for (vc::microphone::Block block;
+             samples.size() < rate / 10 && waitFor([&] { return reader.read(block); });)
             for (size_t i = 0; i < block.size(); i += 2) samples.push_back(float(block[i]) / 32768);
         return std::abs(vc::harness::toneLevel(samples, hz, rate) - level) < 0.2;
     });
