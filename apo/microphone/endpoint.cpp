@@ -13,6 +13,20 @@ constexpr char format[] = "format=s16le rate=48000 channels=2 ";
 constexpr char properties[] = "\"device.description='Vireocast Virtual Microphone' "
                               "device.icon_name=audio-input-microphone priority.session=0\"";
 
+using Modules = std::map<std::uint32_t, std::string>; // with their arguments
+
+Modules modulesIn(Connection& server)
+{
+    const auto onModule = [](pa_context*, const pa_module_info* info, int, void* found) {
+        const std::string_view arguments = info && info->argument ? info->argument : "";
+        if (arguments.starts_with(pulseName) || arguments.starts_with(pipeWireName))
+            static_cast<Modules*>(found)->emplace(info->index, arguments);
+    };
+    Modules found;
+    server.await(pa_context_get_module_info_list(server.context(), onModule, &found));
+    return found;
+}
+
 struct Recordings {
     std::uint32_t source;
     bool areOpen = false, areRunning = false;
@@ -61,13 +75,16 @@ std::string Endpoint::pipe()
 
 bool Endpoint::setUp()
 {
-    if (exists()) return true;
-    unlink(pipe().c_str()); // PulseAudio does not take one that is there
     const bool isPipeWire = server_.isPipeWire();
     const std::string arguments =
         isPipeWire
             ? pipeWireName + "media.class=Audio/Source/Virtual " + format + "sink_properties=" + properties
             : pulseName + "file=" + pipe() + " " + format + "source_properties=" + properties;
+    const Modules present = modulesIn(server_);
+    if (present.size() == 1 && present.begin()->second == arguments) return true;
+    if (!remove()) return false;
+
+    unlink(pipe().c_str()); // PulseAudio does not take one that is there
     const auto onLoaded = [](pa_context*, std::uint32_t index, void* loaded) {
         *static_cast<bool*>(loaded) = index != PA_INVALID_INDEX;
     };
@@ -78,17 +95,10 @@ bool Endpoint::setUp()
     return loaded;
 }
 
+// A module that is already gone counts as removed.
 bool Endpoint::remove()
 {
-    const auto onModule = [](pa_context*, const pa_module_info* info, int, void* found) {
-        const std::string_view arguments = info && info->argument ? info->argument : "";
-        if (arguments.starts_with(pulseName) || arguments.starts_with(pipeWireName))
-            static_cast<std::vector<std::uint32_t>*>(found)->push_back(info->index);
-    };
-    std::vector<std::uint32_t> modules;
-    server_.await(pa_context_get_module_info_list(server_.context(), onModule, &modules));
-    // One that is already gone counts as removed.
-    for (const std::uint32_t index : modules)
+    for (const auto& [index, arguments] : modulesIn(server_))
         server_.await(pa_context_unload_module(server_.context(), index, nullptr, nullptr));
     return server_.isReady();
 }

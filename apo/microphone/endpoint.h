@@ -17,7 +17,9 @@ public:
 
     std::uint32_t index(); // PA_INVALID_INDEX when there is no microphone; a new one has another
     bool exists() { return index() != PA_INVALID_INDEX; }
-    [[nodiscard]] bool setUp(); // keeps one that exists
+    // Keeps what it would load itself, so that programs that record are not disturbed, and replaces anything
+    // else.
+    [[nodiscard]] bool setUp();
     [[nodiscard]] bool remove();
     bool isCaptured(); // some program records from it
     bool isOpen();     // or has paused its recording

@@ -30,8 +30,8 @@ int main()
         if (!isHostRunning()) // also one that only waited for a recording to end
             return endpoint.remove() ? finish(true, "The microphone is set up when Vireocast starts.")
                                      : finish(false, "The old microphone cannot be removed.");
-        if (endpoint.exists() && endpoint.index() != before)
-            return finish(true, "The microphone was set up again.");
+        const std::uint32_t now = endpoint.index();
+        if (now != PA_INVALID_INDEX && now != before) return finish(true, "The microphone was set up again.");
         std::this_thread::sleep_for(passInterval);
     }
     return finish(false, "The microphone did not come back.");

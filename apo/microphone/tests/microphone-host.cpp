@@ -32,9 +32,18 @@ protected:
     }
     static std::string source() { return numbers("sources"); }
     static std::string modules() { return numbers("modules"); }
+    static void unload()
+    {
+        const std::string module = modules();
+        outputOf({"pactl", "unload-module", module.substr(0, module.find('\n'))});
+        ASSERT_NE(modules(), module);
+    }
 
     // PipeWire 0.3 adds the channels up for a mono recording.
-    static bool isMix(double level) { return std::abs(level + 12) < 0.3 || std::abs(level + 9) < 0.3; }
+    static bool isMix(double level)
+    {
+        return std::abs(level + 12) < 0.3 || (GetParam() == Sound::pipeWire && std::abs(level + 9) < 0.3);
+    }
 
     testing::AssertionResult isHeard() const
     {
@@ -130,6 +139,20 @@ TEST_P(MicrophoneHost, ReplacesAKilledHostAndKeepsItsEndpoint)
     EXPECT_EQ(modules(), before);
 }
 
+// Such as that of a start with another runtime folder, whose pipe nobody fills.
+TEST_P(MicrophoneHost, ReplacesASourceThatItCannotFeed)
+{
+    ASSERT_TRUE(isHeard());
+    const vc::Channel keepsTheHost = vc::Channel::join(leaseName(device));
+    lease.reset();
+    killHost();
+    unload();
+    outputOf({"pactl", "load-module", "module-remap-source", std::string("source_name=") + sourceName,
+              "master=microphone"});
+    lease.emplace(device);
+    EXPECT_TRUE(isHeard());
+}
+
 TEST_P(MicrophoneHost, ComesBackAfterTheFixerOrItsLoss)
 {
     ASSERT_TRUE(isHeard());
@@ -138,7 +161,7 @@ TEST_P(MicrophoneHost, ComesBackAfterTheFixerOrItsLoss)
     EXPECT_NE(source(), before);
     ASSERT_TRUE(isHeard());
 
-    outputOf({"pactl", "unload-module", modules()});
+    unload();
     EXPECT_TRUE(isHeard());
 }
 
