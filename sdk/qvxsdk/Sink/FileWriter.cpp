@@ -5,10 +5,8 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <limits>
-#include <ranges>
 #include <sys/resource.h>
 #include <unistd.h>
-#include <utility>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -57,36 +55,29 @@ int FileWriter::open()
     return error;
 }
 
-int FileWriter::write(std::uint64_t position, std::span<const std::uint8_t> data)
+int FileWriter::write(std::span<const std::uint8_t> data)
 {
     if (!isOpen())
         if (const int error = open()) return error;
-    if (position < mEnd || position > mEnd + mPending.size()) {
-        mChanges.push_back({position, {data.begin(), data.end()}});
-        return 0;
-    }
-    const std::size_t offset = position - mEnd;
-    if (offset + data.size() > mPending.size()) mPending.resize(offset + data.size());
-    std::ranges::copy(data, mPending.begin() + std::ptrdiff_t(offset));
+    mPending.insert(mPending.end(), data.begin(), data.end());
     return mPending.size() < maxPending ? 0 : flush();
 }
 
 int FileWriter::flush()
 {
-    int error = put(mEnd, mPending);
-    mEnd += mPending.size();
+    mBusy = true;
+    const int error = vc::files::writeAll(mFile, mWritten, std::as_bytes(std::span(mPending)));
+    if (!error) mWritten += mPending.size();
     mPending.clear();
-    // The last change is the one that makes a muxer's new index valid.
-    for (const Change& change : std::exchange(mChanges, {}) | std::views::reverse)
-        if (!error) error = put(change.position, change.data);
+    mBusy = false;
     return error;
 }
 
-int FileWriter::put(std::uint64_t position, std::span<const std::uint8_t> data)
+int FileWriter::finish(const std::function<int(int file, std::uint64_t size)>& work)
 {
+    if (const int error = flush()) return error;
     mBusy = true;
-    const int error = vc::files::writeAll(mFile, position, std::as_bytes(data));
-    if (!error) mWritten += data.size();
+    const int error = work(mFile, mWritten);
     mBusy = false;
     return error;
 }

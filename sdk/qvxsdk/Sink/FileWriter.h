@@ -1,10 +1,10 @@
 // The file of a recording, for one thread that writes; the queries may be called from any thread.
 //
-// A slow disk needs as long for a packet as for a megabyte, so this collects what it gets until flush(). It
-// writes new data before it changes older data: whatever cuts it off leaves the older data as it was.
+// A slow disk needs as long for a packet as for a megabyte, so this collects what it gets until flush().
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -20,29 +20,25 @@ public:
     const std::string& getPath() const { return mPath; }
     // These return 0 or a value of errno; after an error only close() makes sense. The first write creates
     // the file, or replaces it.
-    [[nodiscard]] int write(std::uint64_t position, std::span<const std::uint8_t> data);
+    [[nodiscard]] int write(std::span<const std::uint8_t> data); // appends
     [[nodiscard]] int flush();
+    // With a flush before. `work` changes the file itself, after which there is nothing more to write.
+    [[nodiscard]] int finish(const std::function<int(int file, std::uint64_t size)>& work);
     [[nodiscard]] int close(); // with a flush
 
+    std::uint64_t getSize() const { return mWritten + mPending.size(); } // for the thread that writes
     bool isOpen() const { return mFile >= 0; }
     bool wasOpened() const { return mLargest; }               // and may be closed by now
     bool isBusy() const { return mBusy; }                     // waits for the disk
-    std::uint64_t getWritten() const { return mWritten; }     // bytes on the disk, changes included
+    std::uint64_t getWritten() const { return mWritten; }     // bytes on the disk
     std::uint64_t getLargestSize() const { return mLargest; } // that this file can have; 0 until it is open
 
 private:
     int open();
-    int put(std::uint64_t position, std::span<const std::uint8_t> data);
 
-    struct Change {
-        std::uint64_t position;
-        std::vector<std::uint8_t> data;
-    };
     const std::string mPath; // UTF-8
     std::atomic<int> mFile = -1;
-    std::uint64_t mEnd = 0; // of the data on the disk, where mPending follows
     std::vector<std::uint8_t> mPending;
-    std::vector<Change> mChanges; // of the data on the disk
     std::atomic<bool> mBusy = false;
     std::atomic<std::uint64_t> mWritten = 0;
     std::atomic<std::uint64_t> mLargest = 0;

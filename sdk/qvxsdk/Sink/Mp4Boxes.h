@@ -41,9 +41,24 @@ bool forEach(std::span<Byte> boxes, Work work, bool mayBeCut = false)
     return true;
 }
 
+// The first box at that path below `parent`; empty if there is none.
+inline std::span<const std::uint8_t> find(std::span<const std::uint8_t> parent,
+                                          std::initializer_list<std::string_view> path)
+{
+    for (const std::string_view type : path) {
+        std::span<const std::uint8_t> found;
+        forEach(parent.subspan(headerSize), [&](std::span<const std::uint8_t> box) {
+            if (found.empty() && typeOf(box) == type) found = box;
+        });
+        if (found.empty()) return {};
+        parent = found;
+    }
+    return parent;
+}
+
 // Flags of a track in a fragment ("tfhd") and of a run of its samples ("trun"): the fields that they have.
 inline constexpr std::uint32_t hasBase = 0x1, hasDescription = 0x2, hasDuration = 0x8, hasSize = 0x10,
-                               hasFlags = 0x20, baseIsFragment = 0x20000;
+                               hasFlags = 0x20;
 inline constexpr std::uint32_t hasOffset = 0x1, hasFirstFlags = 0x4, ownDurations = 0x100, ownSizes = 0x200,
                                ownFlags = 0x400, ownShifts = 0x800;
 

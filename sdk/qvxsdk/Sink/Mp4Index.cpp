@@ -53,20 +53,6 @@ private:
     std::uint32_t mVersionAndFlags = 0;
 };
 
-// Empty if there is none.
-Bytes find(Bytes parent, std::initializer_list<std::string_view> path)
-{
-    for (const std::string_view type : path) {
-        Bytes found;
-        forEach(parent.subspan(headerSize), [&](Bytes box) {
-            if (found.empty() && typeOf(box) == type) found = box;
-        });
-        if (found.empty()) return {};
-        parent = found;
-    }
-    return parent;
-}
-
 template <class Values>
 void repeat(Values& values, std::uint32_t value)
 {

@@ -1,7 +1,7 @@
 // The index of an MP4 or QuickTime file that was written in fragments, as an ordinary file has it: one "moov"
 // box that lists every sample. It is built from the index boxes alone; the media data is not needed.
 //
-//   std::optional<Mp4Index> index = Mp4Index::fromFirst(moov);   the "moov" box of the first fragment
+//   std::optional<Mp4Index> index = Mp4Index::fromFirst(moov);   the "moov" box that the file begins with
 //   index->add(moof, position);                                  each "moof" box, in the order of the file
 //   index->write(file);
 //

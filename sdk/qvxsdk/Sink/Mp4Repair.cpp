@@ -49,10 +49,11 @@ Contents readContents(Mp4Boxes::FileReader& file, const std::stop_token& stop)
     return contents;
 }
 
-// These two return 0 or an `errno`.
+} // namespace
 
-int appendIndex(Mp4Writer& writer, const Mp4Index& index, std::uint64_t& indexPosition)
+int appendIndex(int file, std::uint64_t size, const Mp4Index& index, std::uint64_t& indexPosition)
 {
+    Mp4Writer writer(file, size);
     {
         // Players that open the file meanwhile must skip it.
         const Mp4Writer::Box hidden(writer, "free");
@@ -62,17 +63,12 @@ int appendIndex(Mp4Writer& writer, const Mp4Index& index, std::uint64_t& indexPo
     return writer.flush();
 }
 
-// The file is valid with either header, so a failure needs no repair.
 int makeIndexValid(int file, std::uint64_t dataPosition, std::uint64_t indexPosition)
 {
     std::uint8_t header[longHeaderSize] = {0, 0, 0, 1, 'm', 'd', 'a', 't'};
     GST_WRITE_UINT64_BE(header + headerSize, indexPosition - dataPosition);
-    if (const int error = vc::files::writeAll(file, dataPosition, std::as_bytes(std::span(header))))
-        return error;
-    return ::fdatasync(file) == 0 ? 0 : errno;
+    return vc::files::writeAll(file, dataPosition, std::as_bytes(std::span(header)));
 }
-
-} // namespace
 
 Mp4RepairResult repairMp4(int file, const std::stop_token& stop)
 {
@@ -86,14 +82,14 @@ Mp4RepairResult repairMp4(int file, const std::stop_token& stop)
     if (stop.stop_requested() || reader.hasFailed()) return Mp4RepairResult::Postponed;
     if (!contents.index || !contents.dataPosition) return Mp4RepairResult::NotPossible;
 
-    Mp4Writer writer(file, std::uint64_t(before.st_size));
+    const auto sync = [file] { return ::fdatasync(file) == 0 ? 0 : errno; };
     std::uint64_t indexPosition = 0;
-    int error = appendIndex(writer, *contents.index, indexPosition);
-    if (!error && ::fdatasync(file) != 0) error = errno;
-    if (!error)
-        error = makeIndexValid(file, *contents.dataPosition, indexPosition);
-    else if (::ftruncate(file, before.st_size) != 0)
+    int error = appendIndex(file, std::uint64_t(before.st_size), *contents.index, indexPosition);
+    if (!error) error = sync();
+    if (error && ::ftruncate(file, before.st_size) != 0)
         QVX_LOG(WARNING, "Cannot restore the size of the file.");
+    if (!error) error = makeIndexValid(file, *contents.dataPosition, indexPosition);
+    if (!error) error = sync();
     if (error) QVX_LOG(WARNING, "Cannot write the index: %s", std::strerror(error));
     const timespec times[] = {before.st_atim, before.st_mtim};
     ::futimens(file, times);

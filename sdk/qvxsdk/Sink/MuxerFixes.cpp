@@ -9,57 +9,6 @@ namespace {
 
 using namespace Mp4Boxes;
 
-std::uint32_t flagsOf(const std::uint8_t* box)
-{
-    return GST_READ_UINT32_BE(box + headerSize) & 0xffffff;
-}
-
-// The muxer stores values that all samples share in the track header. When a sample differs, it moves the
-// value into the samples so far, and later samples that equal the first get none. The header has room for
-// both defaults once it drops the base data offset; data offsets are then relative to the fragment.
-void fixTrack(Bytes traf, std::uint64_t position)
-{
-    std::uint8_t* head = nullptr;
-    std::vector<std::uint8_t*> runs;
-    std::uint32_t known = ownDurations | ownSizes;
-    forEach(traf.subspan(headerSize), [&](Bytes box) {
-        if (box.size() < 20) return;
-        const std::uint32_t flags = flagsOf(box.data());
-        if (typeOf(box) == "tfhd" && (flags & ~(hasDuration | hasSize | hasFlags)) == hasBase)
-            head = box.data();
-        if (typeOf(box) != "trun" || !(flags & hasOffset)) return;
-        runs.push_back(box.data());
-        known &= flags;
-    });
-    if (!head || runs.empty()) return;
-    const std::uint32_t shared = flagsOf(head) & (hasDuration | hasSize);
-    if (shared & hasDuration) known |= ownDurations;
-    if (shared & hasSize) known |= ownSizes;
-    const std::uint32_t first = flagsOf(runs.front());
-    if (known == (ownDurations | ownSizes) || shared == (hasDuration | hasSize)) return;
-    if (!(shared & hasDuration || first & ownDurations) || !(shared & hasSize || first & ownSizes)) return;
-
-    const std::uint64_t base = GST_READ_UINT64_BE(head + 16);
-    const std::uint8_t* fromHead = head + 24;
-    const std::uint8_t* fromSample = runs.front() + (first & hasFirstFlags ? 24 : 20);
-    const auto next = [](const std::uint8_t*& from) { return GST_READ_UINT32_BE((from += 4) - 4); };
-    const std::uint32_t duration = next(shared & hasDuration ? fromHead : fromSample);
-    const std::uint32_t length = next(shared & hasSize ? fromHead : fromSample);
-    const std::uint32_t flags = flagsOf(head) & hasFlags;
-    const std::uint32_t flagsOfSamples = flags ? next(fromHead) : 0;
-
-    GST_WRITE_UINT32_BE(head + headerSize,
-                        baseIsFragment | hasDuration | hasSize | flags | (shared ? hasDescription : 0));
-    std::uint8_t* to = head + 16;
-    const auto put = [&to](std::uint32_t value) { GST_WRITE_UINT32_BE((to += 4) - 4, value); };
-    if (shared) put(1); // fills the remaining four bytes: the index of the only sample description
-    put(duration);
-    put(length);
-    if (flags) put(flagsOfSamples);
-    for (std::uint8_t* run : runs)
-        GST_WRITE_UINT32_BE(run + 16, std::uint32_t(GST_READ_UINT32_BE(run + 16) + base - position));
-}
-
 // Whether the box contains an empty sample description ("stsd"), at any depth.
 bool hasEmptyDescription(Bytes parent)
 {
@@ -112,17 +61,41 @@ void fixOpusHeaders(Bytes boxes)
     });
 }
 
+void delayAudio(std::vector<std::uint8_t>& moov, GstClockTime start)
+{
+    const auto positionOf = [&](std::span<const std::uint8_t> box) { return box.data() - moov.data(); };
+    std::ptrdiff_t track = 0, media = 0;
+    forEach(Bytes(moov).subspan(headerSize), [&](Bytes box) {
+        if (typeOf(box) != "trak" || find(box, {"mdia", "minf", "smhd"}).empty()) return;
+        track = positionOf(box);
+        media = positionOf(find(box, {"mdia"}));
+    });
+    const std::span<const std::uint8_t> header = find(moov, {"mvhd"});
+    if (!start || !track || header.size() < 24) return;
+
+    // A pause, and all of the track after it.
+    std::uint8_t edits[] = {0, 0, 0, 48, 'e', 'd', 't', 's', 0, 0, 0, 40, 'e', 'l', 's', 't',
+                            0, 0, 0, 0,  0,   0,   0,   2,   0, 0, 0, 0,  255, 255, 255, 255,
+                            0, 1, 0, 0,  0,   0,   0,   0,   0, 0, 0, 0,  0,   1,   0,   0};
+    const std::uint32_t timescale = GST_READ_UINT32_BE(&header[20]);
+    GST_WRITE_UINT32_BE(&edits[24], gst_util_uint64_scale_round(start, timescale, GST_SECOND));
+    moov.insert(moov.begin() + media, std::begin(edits), std::end(edits));
+    for (std::uint8_t* const size : {&moov[0], &moov[std::size_t(track)]})
+        GST_WRITE_UINT32_BE(size, GST_READ_UINT32_BE(size) + sizeof edits);
+}
+
 bool isFragment(std::span<const std::uint8_t> data)
 {
     return data.size() > 2 * headerSize && typeOf(data) == "moof" &&
            typeOf(data.subspan(headerSize)) == "mfhd" && GST_READ_UINT32_BE(data.data()) == data.size();
 }
 
-void fixFragment(Bytes moof, std::uint64_t position)
+void putAfterData(Bytes moof, std::uint64_t dataSize)
 {
-    forEach(moof.subspan(headerSize), [&](Bytes box) {
-        if (typeOf(box) == "traf") fixTrack(box, position);
-    });
+    const std::span<const std::uint8_t> run = find(moof, {"traf", "trun"});
+    if (run.size() < 20) return;
+    std::uint8_t* const offset = &moof[std::size_t(run.data() - moof.data()) + 16];
+    GST_WRITE_UINT32_BE(offset, std::uint32_t(GST_READ_UINT32_BE(offset) - moof.size() - dataSize));
 }
 
 } // namespace QVXSDK::Sink::MuxerFixes

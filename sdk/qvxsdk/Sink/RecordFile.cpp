@@ -4,7 +4,6 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Sink/EncodedSink.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
-#include "qvxsdk/Sink/MuxerFixes.h"
 #include <cerrno>
 #include <cstring>
 #include <gst/app/gstappsink.h>
@@ -15,9 +14,7 @@ namespace QVXSDK::Sink {
 namespace {
 
 const char logTag[] = "RecordSink";
-// Longer than a key frame interval of one second: a fragment ends at a key frame too, and the muxer leaks
-// some kilobytes with each.
-constexpr unsigned fragmentMs = 1100;
+constexpr unsigned fragmentMs = 1100; // longer than between key frames, which end a fragment too
 
 const char* muxerOf(int format)
 {
@@ -61,8 +58,17 @@ GstElement* RecordFile::addMuxer(const char* factory)
 {
     GstElement* const muxer = GstHelper::createElement(getPipeline(), factory);
     if (!muxer || !linkToMuxer(mSources, muxer, "video_%u", "audio_%u")) return nullptr;
-    gst_util_set_object_arg(G_OBJECT(muxer), "fragment-mode", "first-moov-then-finalise");
-    g_object_set(muxer, "fragment-duration", fragmentMs, nullptr);
+    // In the mode that completes the file itself, the muxer leaks some kilobytes with each fragment.
+    gst_util_set_object_arg(G_OBJECT(muxer), "fragment-mode", "dash-or-mss");
+    g_object_set(muxer, "fragment-duration", fragmentMs, "streamable", TRUE, nullptr);
+    if (!mSources.audio) return muxer;
+    const auto onFirstAudio = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+        const GstClockTime start = GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info));
+        vc::tsan::Acquired<RecordFile>(data)->mFragments.setAudioStart(start);
+        return GST_PAD_PROBE_REMOVE;
+    };
+    const GstPtr<GstPad> pad(gst_element_get_static_pad(mSources.audio, "src"));
+    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, onFirstAudio, vc::tsan::release(this), nullptr);
     return muxer;
 }
 
@@ -77,61 +83,32 @@ void RecordFile::connectSink()
     };
     callbacks.eos = [](GstAppSink*, gpointer data) {
         const vc::tsan::Acquired<RecordFile> self(data);
-        if (!self->mError) self->check(self->mWriter.close());
+        if (!self->mError) self->check(self->complete());
     };
     gst_app_sink_set_callbacks(GST_APP_SINK(mSink), &callbacks, vc::tsan::release(this), nullptr);
-
-    const auto onEventOrQuery = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
-        if (GST_PAD_PROBE_INFO_TYPE(info) & GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM) {
-            vc::tsan::Acquired<RecordFile>(data)->onEvent(GST_PAD_PROBE_INFO_EVENT(info));
-            return GST_PAD_PROBE_OK;
-        }
-        // The muxer asks whether it may go back and change what it has written.
-        GstQuery* const query = GST_PAD_PROBE_INFO_QUERY(info);
-        if (GST_QUERY_TYPE(query) != GST_QUERY_SEEKING) return GST_PAD_PROBE_OK;
-        gst_query_set_seeking(query, GST_FORMAT_BYTES, TRUE, 0, -1);
-        return GST_PAD_PROBE_HANDLED;
-    };
-    const GstPtr<GstPad> pad(gst_element_get_static_pad(mSink, "sink"));
-    gst_pad_add_probe(
-        pad.get(), GstPadProbeType(GST_PAD_PROBE_TYPE_EVENT_DOWNSTREAM | GST_PAD_PROBE_TYPE_QUERY_DOWNSTREAM),
-        onEventOrQuery, vc::tsan::release(this), nullptr);
-}
-
-void RecordFile::onEvent(GstEvent* event)
-{
-    if (GST_EVENT_TYPE(event) != GST_EVENT_SEGMENT) return;
-    const GstSegment* segment = nullptr;
-    gst_event_parse_segment(event, &segment);
-    if (segment->format == GST_FORMAT_BYTES) mPosition = segment->start;
 }
 
 GstFlowReturn RecordFile::write(GstBuffer* buffer)
 {
     const BufferMap map(buffer, GST_MAP_READ);
     if (mError || !map) return GST_FLOW_ERROR;
-    std::span<const std::uint8_t> data(map.data(), map.size());
-    std::vector<std::uint8_t> fixed;
-    bool isWhole = false; // what was written so far can be played
-    if (!muxerOf(mFormat)) {
-        isWhole = GST_BUFFER_PTS(buffer) >= mNextFlush;
-        if (isWhole) mNextFlush = GST_BUFFER_PTS(buffer) + GST_SECOND;
-    } else if (MuxerFixes::isFragment(data)) {
-        isWhole = true;
-        fixed.assign(data.begin(), data.end());
-        MuxerFixes::fixFragment(fixed, mPosition);
-    } else if (MuxerFixes::isIndex(data)) {
-        isWhole = true;
-        fixed.assign(data.begin(), data.end());
-        MuxerFixes::hideEmptyTracks(fixed);
-        MuxerFixes::fixOpusHeaders(fixed);
+    const std::span<const std::uint8_t> data(map.data(), map.size());
+    if (muxerOf(mFormat)) {
+        if (!mWriter.isOpen()) mJournal.begin(mWriter.getPath());
+        return check(mFragments.write(data)) ? GST_FLOW_OK : GST_FLOW_ERROR;
     }
-    if (!fixed.empty()) data = fixed;
-    if (!mWriter.isOpen() && muxerOf(mFormat)) mJournal.begin(mWriter.getPath());
-    int error = mWriter.write(mPosition, data);
-    if (!error && isWhole) error = mWriter.flush();
-    mPosition += data.size();
+    int error = mWriter.write(data);
+    if (!error && GST_BUFFER_PTS(buffer) >= mNextFlush) {
+        mNextFlush = GST_BUFFER_PTS(buffer) + GST_SECOND;
+        error = mWriter.flush();
+    }
     return check(error) ? GST_FLOW_OK : GST_FLOW_ERROR;
+}
+
+int RecordFile::complete()
+{
+    const int error = muxerOf(mFormat) ? mFragments.complete() : 0;
+    return error ? error : mWriter.close();
 }
 
 bool RecordFile::check(int error)

@@ -1,4 +1,4 @@
-// One file of a recording, and the pipeline that writes it: appsrc ! muxer ! appsink -> FileWriter.
+// One file of a recording, and the pipeline that writes it: appsrc ! muxer ! appsink -> FragmentWriter.
 //
 // The file is created with the first data. It is fragmented while it grows, with one write for each fragment:
 // after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file.
@@ -6,6 +6,7 @@
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Pipeline/BasePipeline.h"
 #include "qvxsdk/Sink/FileWriter.h"
+#include "qvxsdk/Sink/FragmentWriter.h"
 #include "qvxsdk/Sink/RecordJournal.h"
 #include <qvxsdk/QvxResult.h>
 
@@ -34,8 +35,8 @@ private:
     void onBusMessage(GstMessage* message) override;
     GstElement* addMuxer(const char* factory);
     void connectSink();
-    void onEvent(GstEvent* event);
     GstFlowReturn write(GstBuffer* buffer);
+    int complete();
     bool check(int error); // on an error, ends the file where it still plays
 
     const int mFormat;
@@ -49,7 +50,7 @@ private:
 
     // Of the streaming thread, except for the writer's queries.
     FileWriter mWriter;
-    std::uint64_t mPosition = 0;          // of the next buffer in the file
+    FragmentWriter mFragments{mWriter};   // with a muxer
     GstClockTime mNextFlush = GST_SECOND; // without a muxer
 };
 

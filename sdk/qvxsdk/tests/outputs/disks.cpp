@@ -1,7 +1,6 @@
 // Recordings to a disk that is slow, blocks, or limits the size of a file.
 #include "fixture.h"
 #include "platform/paths/paths.h"
-#include "qvxsdk/Sink/RecordSink.h"
 #include "tests/harness/slowdisk.h"
 #include <csignal>
 #include <fstream>
@@ -89,31 +88,14 @@ TEST_F(Disks, ReportAGapWhenTheyAreTooSlow)
 TEST_F(Disks, AreNotBlamedForASlowEncoder)
 {
     constexpr int seconds = 40;
-    const auto send = [](Sink::RecordSink& sink, Encoder::Stream stream, const char* caps, GstClockTime time,
-                         GstClockTime duration) {
-        const GstPtr<GstCaps> parsed(gst_caps_from_string(caps));
-        const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, 100, nullptr));
-        GST_BUFFER_DURATION(buffer.get()) = duration;
-        const GstPtr<GstSample> sample(gst_sample_new(buffer.get(), parsed.get(), nullptr, nullptr));
-        sink.getOutput()->push(stream, sample.get(), GstClockTimeDiff(time));
-    };
     std::vector<QvxRecordEvent> reported;
     Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true,
                           [&](QvxRecordEvent event) { reported.push_back(event); });
     ASSERT_EQ(sink.start(), SUCCESS);
-    const auto sendFrame = [&](int second) {
-        send(sink, Encoder::Video,
-             "video/x-h264, stream-format=avc, alignment=au, width=320, height=180, framerate=1/1, "
-             "codec_data=(buffer)014d400cffe10000",
-             second * GST_SECOND, GST_SECOND);
-    };
-    sendFrame(0);
-    for (int i = 0; i < seconds * 50; ++i)
-        send(sink, Encoder::Audio,
-             "audio/mpeg, mpegversion=4, stream-format=raw, rate=48000, channels=2, codec_data=(buffer)1190",
-             i * 20 * GST_MSECOND, 20 * GST_MSECOND);
+    send(sink, Encoder::Video, 0, GST_SECOND);
+    for (int i = 0; i < seconds * 50; ++i) send(sink, Encoder::Audio, i * 20 * GST_MSECOND, 20 * GST_MSECOND);
     std::this_thread::sleep_for(500ms); // a gap is reported after 250 ms
-    sendFrame(seconds - 1);
+    send(sink, Encoder::Video, (seconds - 1) * GST_SECOND, GST_SECOND);
     sink.getOutput()->close();
     EXPECT_TRUE(sink.finish());
     EXPECT_TRUE(reported.empty());
@@ -190,7 +172,7 @@ TEST(RecordJournal, GivesWayToANewRecording)
         journal.begin(path);
         Sink::FileWriter writer(path);
         const std::string text = "the new recording";
-        EXPECT_EQ(writer.write(0, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}), 0);
+        EXPECT_EQ(writer.write({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}), 0);
         EXPECT_EQ(writer.close(), 0);
         EXPECT_EQ(::write(old.get(), "an index", 8), isRepairing ? 8 : -1);
         EXPECT_FALSE(RecordJournal::open(abandoned[0]));

@@ -5,6 +5,7 @@
 #include "platform/text/text.h"
 #include "platform/tsan.h"
 #include "qvxsdk/Graph/GraphImpl.h"
+#include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/tests/graph/test-source.h"
 #include "tests/harness/media.h"
 #include "tests/harness/rtmp.h"
@@ -65,6 +66,21 @@ inline Sink::QvxRTMPStreamParam stream(const vc::harness::RtmpServer& server, co
     param.mServer.setString(url.substr(0, url.size() - 1).c_str());
     param.mPath.setString(key);
     return param;
+}
+
+// A frame or a packet of sound, as an encoder sends it.
+inline void send(Sink::RecordSink& sink, Encoder::Stream stream, GstClockTime time, GstClockTime duration)
+{
+    const GstPtr<GstCaps> caps(gst_caps_from_string(
+        stream == Encoder::Video
+            ? "video/x-h264, stream-format=avc, alignment=au, width=320, height=180, framerate=1/1, "
+              "codec_data=(buffer)014d400cffe10000"
+            : "audio/mpeg, mpegversion=4, stream-format=raw, rate=48000, channels=2, "
+              "codec_data=(buffer)1190"));
+    const GstPtr<GstBuffer> buffer(gst_buffer_new_allocate(nullptr, 100, nullptr));
+    GST_BUFFER_DURATION(buffer.get()) = duration;
+    const GstPtr<GstSample> sample(gst_sample_new(buffer.get(), caps.get(), nullptr, nullptr));
+    sink.getOutput()->push(stream, sample.get(), GstClockTimeDiff(time));
 }
 
 class Outputs : public testing::Test {

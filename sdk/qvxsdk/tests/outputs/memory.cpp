@@ -1,6 +1,7 @@
 // Resident memory after many recordings, and new memory during one. The long form is VC_RECORDINGS=40.
 #include "fixture.h"
 #include <fstream>
+#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -90,4 +91,33 @@ TEST(Memory, ARunningRecordingReusesItsFrames)
         },
         30));
     std::printf("%ld page faults for %d frames\n", faults, frames);
+}
+
+TEST(Memory, WhatIsWrittenLeavesNothingInTheHeap)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "sanitizers replace the allocator";
+#endif
+    const Folder folder;
+    constexpr unsigned recordings = 40, seconds = 60, packets = 50;
+    constexpr GstClockTime duration = 1; // so short that the disk is never too slow for a minute at once
+    double afterTenth = 0, afterLast = 0;
+    for (unsigned i = 1; i <= recordings; ++i) {
+        {
+            Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true, [](QvxRecordEvent) {});
+            ASSERT_EQ(sink.start(), SUCCESS);
+            for (unsigned second = 0; second < seconds; ++second) {
+                send(sink, Encoder::Video, second * GST_SECOND, duration);
+                for (unsigned packet = 0; packet < packets; ++packet)
+                    send(sink, Encoder::Audio, second * GST_SECOND + packet * GST_SECOND / packets, duration);
+            }
+            sink.getOutput()->close();
+            ASSERT_TRUE(sink.finish());
+        }
+        const struct mallinfo2 heap = mallinfo2();
+        (i <= 10 ? afterTenth : afterLast) = double(heap.uordblks + heap.hblkhd) / 1e6;
+    }
+    EXPECT_LT(afterLast - afterTenth, 2);
+    std::printf("%.1f MB after 10 minutes, %.1f MB after %u\n", afterTenth, afterLast, recordings);
+    EXPECT_EQ(Media(folder / "a.mp4").video().frames, int(seconds));
 }

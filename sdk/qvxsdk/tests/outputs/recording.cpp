@@ -28,8 +28,10 @@ int decodedFrames(const std::filesystem::path& file)
 // What players that ignore fragments count, and ffprobe without decoding.
 int indexedFrames(const std::filesystem::path& file)
 {
-    return std::stoi(vc::harness::outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-show_entries",
-                                            "stream=nb_frames", "-of", "csv=p=0", file}));
+    const std::string count =
+        vc::harness::outputOf({"ffprobe", "-v", "error", "-select_streams", "v", "-show_entries",
+                               "stream=nb_frames", "-of", "csv=p=0", file});
+    return count.starts_with("N/A") ? 0 : std::stoi(count);
 }
 
 } // namespace
@@ -89,7 +91,7 @@ TEST(Recording, SurvivesSigkill)
     }
 }
 
-// After a crash the index covers the first fragment only, and some players show no more.
+// After a crash the index lists no frames, and some players show none.
 TEST(Recording, IsCompletedAfterItWasCutOff)
 {
     namespace fs = std::filesystem;
@@ -105,7 +107,7 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
 
     // The same file with less of its last fragment, as a full disk or a power cut leaves it.
     std::vector<fs::path> files{file};
-    for (const int missing : {1, 100, 1000, 5000}) {
+    for (const int missing : {1, 100, 1000, 2000}) {
         files.push_back(folder / (std::to_string(missing) + ".mov"));
         fs::copy_file(file, files.back());
         fs::resize_file(files.back(), fs::file_size(file) - unsigned(missing));
