@@ -266,7 +266,7 @@ bool Mp4Index::Part::addRun(Bytes trun, std::uint64_t limit)
     Sample first = defaults;
     if (own & hasFirstFlags) first.isKey = !(run.next32() & isNoKey);
     if (count > maxSamples || begin > limit) return false;
-    // The muxer begins a run for each frame, also where they adjoin.
+    // Recordings of earlier versions have a run for each frame, also where they adjoin.
     if (chunks.empty() || begin != end) chunks.push_back({begin, {}});
     end = begin;
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -296,7 +296,7 @@ void Mp4Index::Track::add(const Chunk& chunk)
     }
 }
 
-// The muxer learns the duration of a fragment's last sample only afterwards.
+// The start of a fragment is exact; the durations before it are rounded, and the last one may be missing.
 void Mp4Index::Track::continueAt(std::uint64_t time)
 {
     if (durations.empty() || time == duration) return;
@@ -360,7 +360,7 @@ void Mp4Index::writeContent(Mp4Writer& file, const Track& track, Bytes parent) c
     });
 }
 
-// The last edit plays the media, and ended with the first fragment.
+// The last edit plays the media. The first index did not know for how long.
 void Mp4Index::writeEdits(Mp4Writer& file, const Track& track, Bytes elst) const
 {
     std::vector<Edit> edits = readEdits(elst);

@@ -18,7 +18,8 @@ using Mp4Boxes::longHeaderSize;
 
 struct Contents {
     std::optional<Mp4Index> index;
-    // Of what becomes the header of all media data: the first "mdat" box, with the placeholder before it.
+    // Of what becomes the header of all media data: the first "mdat" box, or the placeholder that earlier
+    // versions wrote before it.
     std::optional<std::uint64_t> dataPosition;
 };
 
@@ -34,7 +35,7 @@ Contents readContents(Mp4Boxes::FileReader& file, const std::stop_token& stop)
             if (box->headerSize != longHeaderSize && !hasPlaceholder) break;
             contents.dataPosition = box->headerSize == longHeaderSize ? position : before->position;
         } else if (box->type == "moov") {
-            // A second one is the muxer's own at the end, which has not become valid.
+            // A second one is that of an earlier version at the end, which has not become valid.
             if (contents.index) break;
             contents.index = Mp4Index::fromFirst(file.readContent(*box));
             if (!contents.index) break;
