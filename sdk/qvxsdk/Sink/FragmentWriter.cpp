@@ -1,13 +1,11 @@
 #include "qvxsdk/Sink/FragmentWriter.h"
-#include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Sink/Mp4Repair.h"
 #include "qvxsdk/Sink/MuxerFixes.h"
+#include <cerrno>
 #include <utility>
 
 namespace QVXSDK::Sink {
 namespace {
-
-const char logTag[] = "FragmentWriter";
 
 // Becomes the header of all that is written until the end (makeIndexValid()).
 constexpr std::uint8_t noData[] = {0, 0, 0, 1, 'm', 'd', 'a', 't', 0, 0, 0, 0, 0, 0, 0, 16};
@@ -52,11 +50,8 @@ int FragmentWriter::writeFragment()
 
 int FragmentWriter::complete()
 {
-    if (!mIndex) {
-        if (mFile.wasOpened())
-            QVX_LOG(WARNING, "%s has no index that could be completed.", mFile.getPath().c_str());
-        return 0;
-    }
+    if (!mFile.wasOpened()) return 0;
+    if (!mIndex) return EBADMSG; // the file plays, and the next start tries to complete it
     return mFile.finish([this](int file, std::uint64_t size) {
         std::uint64_t position = 0;
         const int error = appendIndex(file, size, *mIndex, position);

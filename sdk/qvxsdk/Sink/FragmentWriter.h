@@ -28,7 +28,7 @@ private:
 
     FileWriter& mFile;
     std::atomic<GstClockTime> mAudioStart = 0;
-    std::optional<Mp4Index> mIndex; // of the whole file; without one it stays in fragments
+    std::optional<Mp4Index> mIndex; // of the whole file; none if a box of the muxer cannot be read
     std::uint64_t mDataPosition = 0;
     std::vector<std::uint8_t> mFragment; // whose data is being written
     std::uint64_t mDataEnd = 0;          // 0 before its header

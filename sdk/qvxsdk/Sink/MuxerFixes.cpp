@@ -9,19 +9,6 @@ namespace {
 
 using namespace Mp4Boxes;
 
-// Whether the box contains an empty sample description ("stsd"), at any depth.
-bool hasEmptyDescription(Bytes parent)
-{
-    bool found = false;
-    forEach(parent.subspan(headerSize), [&](Bytes box) {
-        if (typeOf(box) == "mdia" || typeOf(box) == "minf" || typeOf(box) == "stbl")
-            found = found || hasEmptyDescription(box);
-        else if (typeOf(box) == "stsd" && box.size() >= 16)
-            found = GST_READ_UINT32_BE(&box[12]) == 0;
-    });
-    return found;
-}
-
 // Where the boxes begin that a box contains; 0 if they lead to no Opus header.
 std::size_t childrenOf(Bytes box)
 {
@@ -44,7 +31,10 @@ bool isIndex(std::span<const std::uint8_t> data)
 void hideEmptyTracks(Bytes moov)
 {
     forEach(moov.subspan(headerSize), [](Bytes box) {
-        if (typeOf(box) == "trak" && hasEmptyDescription(box)) std::memcpy(&box[4], "free", 4);
+        if (typeOf(box) != "trak") return;
+        const std::span<const std::uint8_t> description = find(box, {"mdia", "minf", "stbl", "stsd"});
+        if (description.size() >= 16 && GST_READ_UINT32_BE(&description[12]) == 0)
+            std::memcpy(&box[4], "free", 4);
     });
 }
 

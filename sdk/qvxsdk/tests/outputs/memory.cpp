@@ -99,25 +99,25 @@ TEST(Memory, WhatIsWrittenLeavesNothingInTheHeap)
     GTEST_SKIP() << "sanitizers replace the allocator";
 #endif
     const Folder folder;
-    constexpr unsigned recordings = 40, seconds = 60, packets = 50;
-    constexpr GstClockTime duration = 1; // so short that the disk is never too slow for a minute at once
-    double afterTenth = 0, afterLast = 0;
+    constexpr unsigned recordings = 160, seconds = 15, packets = 50; // a recording queues up to 20 seconds
+    double afterQuarter = 0, afterLast = 0;
     for (unsigned i = 1; i <= recordings; ++i) {
         {
             Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true, [](QvxRecordEvent) {});
             ASSERT_EQ(sink.start(), SUCCESS);
             for (unsigned second = 0; second < seconds; ++second) {
-                send(sink, Encoder::Video, second * GST_SECOND, duration);
+                send(sink, Encoder::Video, second * GST_SECOND, GST_SECOND);
                 for (unsigned packet = 0; packet < packets; ++packet)
-                    send(sink, Encoder::Audio, second * GST_SECOND + packet * GST_SECOND / packets, duration);
+                    send(sink, Encoder::Audio, second * GST_SECOND + packet * GST_SECOND / packets,
+                         GST_SECOND / packets);
             }
             sink.getOutput()->close();
             ASSERT_TRUE(sink.finish());
         }
         const struct mallinfo2 heap = mallinfo2();
-        (i <= 10 ? afterTenth : afterLast) = double(heap.uordblks + heap.hblkhd) / 1e6;
+        (i <= recordings / 4 ? afterQuarter : afterLast) = double(heap.uordblks + heap.hblkhd) / 1e6;
     }
-    EXPECT_LT(afterLast - afterTenth, 2);
-    std::printf("%.1f MB after 10 minutes, %.1f MB after %u\n", afterTenth, afterLast, recordings);
+    EXPECT_LT(afterLast - afterQuarter, 2);
+    std::printf("%.1f MB after 10 minutes, %.1f MB after 40\n", afterQuarter, afterLast);
     EXPECT_EQ(Media(folder / "a.mp4").video().frames, int(seconds));
 }

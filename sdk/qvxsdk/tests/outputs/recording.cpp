@@ -52,7 +52,7 @@ TEST(Recording, LosesNoFrame)
     EXPECT_NEAR(media.audio().duration, seconds, 0.1);
 }
 
-// Killed at different moments, with still video and silence, for which the muxer abbreviates its tables.
+// Killed at different moments, with still video and silence, where all frames can have the same size.
 TEST(Recording, SurvivesSigkill)
 {
     const Folder folder;
