@@ -41,9 +41,13 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     EXPECT_NE(std::string(path).find("usb#vid_3a9f"), std::string::npos) << path;
     EXPECT_FALSE(occupied());
 
+    const Folder folder;
+    const fs::path picture = folder / "picture.bmp";
     Process ffmpeg =
-        watching({"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-f", "null", "-"});
-    EXPECT_TRUE(eventually([&] { return occupied(); }));
+        watching({"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-update", "1", picture});
+    // Each check starts the camera for a moment, which would keep ffmpeg from opening it.
+    ASSERT_TRUE(eventually([&] { return fs::exists(picture); }, 30));
+    EXPECT_TRUE(occupied());
     EXPECT_STREQ(program, "ffmpeg");
     EXPECT_STREQ(package, "");
     ffmpeg.stop();
