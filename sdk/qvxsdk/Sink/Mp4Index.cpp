@@ -230,6 +230,11 @@ bool Mp4Index::add(Bytes moof, std::uint64_t position)
     return true;
 }
 
+bool Mp4Index::hasSamples() const
+{
+    return std::ranges::any_of(mTracks, [](const Track& track) { return !track.sizes.empty(); });
+}
+
 std::optional<Mp4Index::Part> Mp4Index::readPart(Bytes traf, std::uint64_t position, bool isCut)
 {
     const Bytes tfhd = find(traf, {"tfhd"});

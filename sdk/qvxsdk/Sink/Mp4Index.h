@@ -22,6 +22,7 @@ public:
     static std::optional<Mp4Index> fromFirst(std::vector<std::uint8_t> moov);
     // `position` is the file offset of the "moof" box. Of one that is cut off, the complete parts are added.
     bool add(Bytes moof, std::uint64_t position);
+    bool hasSamples() const;
     void write(Mp4Writer& file) const;
 
     Mp4Index(Mp4Index&&) = default;

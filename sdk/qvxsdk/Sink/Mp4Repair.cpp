@@ -81,7 +81,8 @@ Mp4RepairResult repairMp4(int file, const std::stop_token& stop)
     Mp4Boxes::FileReader reader(file, std::uint64_t(before.st_size));
     const Contents contents = readContents(reader, stop);
     if (stop.stop_requested() || reader.hasFailed()) return Mp4RepairResult::Postponed;
-    if (!contents.index || !contents.dataPosition) return Mp4RepairResult::NotPossible;
+    if (!contents.index || !contents.index->hasSamples() || !contents.dataPosition)
+        return Mp4RepairResult::NotPossible;
 
     const auto sync = [file] { return ::fdatasync(file) == 0 ? 0 : errno; };
     std::uint64_t indexPosition = 0;

@@ -12,7 +12,7 @@ namespace QVXSDK::Sink {
 
 enum class Mp4RepairResult {
     Complete,
-    NotPossible, // an ordinary file, or one without a usable index; unchanged
+    NotPossible, // an ordinary file, or one without a usable index or any frame; unchanged
     Postponed,   // no space, or stopped; unchanged, and worth another attempt
 };
 

@@ -117,6 +117,10 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
     const std::string content = vc::harness::contents(file);
     const auto time = fs::last_write_time(file);
     ASSERT_LT(indexedFrames(file), before.video().frames);
+    // As after the first second, whose frames are listed only when all of them are there.
+    const fs::path tooShort = folder / "short.mov";
+    std::ofstream(tooShort) << content.substr(0, content.find("moof") - 4);
+    std::ofstream(journal / "short") << tooShort.string();
 
     // No room for an index, not even in the smallest of the files.
     const std::string limit = "ulimit -f " + std::to_string(fs::file_size(files.back()) / 512 + 1);
@@ -125,6 +129,7 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
 
     const std::string completed = vc::harness::outputOf({smoke, "--complete"});
     EXPECT_EQ(completed.find(running), completed.npos) << "somebody is still writing it";
+    EXPECT_EQ(completed.find(tooShort), completed.npos) << "nothing can play it";
     for (const fs::path& one : files) {
         SCOPED_TRACE(one);
         EXPECT_NE(completed.find(one), completed.npos);
