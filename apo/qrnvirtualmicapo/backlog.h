@@ -1,7 +1,7 @@
-// Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits than is ever
-// needed for some seconds. This surplus is dropped in pauses, where nobody hears it, and only after a long
-// time without any pause in the middle of a sound. After a longer stall the audio no longer fits the virtual
-// camera's video, which is worse than a cut, so the wait is short.
+// Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits than the
+// reserve. This surplus is dropped in pauses, where nobody hears it, and only after a long time without any
+// pause in the middle of a sound. After a longer stall the audio no longer fits the virtual camera's video,
+// which is worse than a cut, so the wait is short.
 #pragma once
 #include "apo/microphone/ring.h"
 #include <algorithm>
@@ -11,15 +11,17 @@ namespace vc::microphone {
 
 class Backlog {
 public:
+    static constexpr int reserveFrames = 3 * blockFrames; // for the mixer's jitter
+
     // Call this after each reading, with the number of frames that were read and of those that still wait.
     void observe(int readFrames, int waitingFrames)
     {
         lowest_ = std::min(lowest_, waitingFrames);
         // A gap in the audio is a pause too, but it may have used up what was surplus before.
-        surplusBlocks_ = std::min(surplusBlocks_, waitingFrames / blockFrames);
+        surplusBlocks_ = std::min(surplusBlocks_, surplusOf(waitingFrames));
         observedFrames_ += readFrames;
         if (observedFrames_ < windowFrames) return;
-        surplusBlocks_ = lowest_ / blockFrames;
+        surplusBlocks_ = surplusOf(lowest_);
         windowsWithSurplus_ = surplusBlocks_ > 1 ? windowsWithSurplus_ + 1 : 0;
         cutsSound_ = windowsWithSurplus_ >= (surplusBlocks_ < outOfSyncBlocks ? patience : shortPatience);
         restartWindow();
@@ -37,8 +39,13 @@ public:
 private:
     static constexpr int windowFrames = 3 * sampleRate;
     static constexpr int patience = 10, shortPatience = 1; // windows
-    static constexpr int outOfSyncBlocks = 10;             // 100 ms
+    static constexpr int outOfSyncBlocks = 7;              // 100 ms with the reserve
     static constexpr int quietPeak = 328;                  // -40 dB
+
+    static int surplusOf(int waitingFrames)
+    {
+        return std::max(waitingFrames - reserveFrames, 0) / blockFrames;
+    }
 
     void restartWindow()
     {

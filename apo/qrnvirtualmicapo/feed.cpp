@@ -5,7 +5,7 @@ namespace vc::microphone {
 
 namespace {
 
-constexpr int startFrames = 4 * blockFrames; // the mixer delivers up to as much at once
+constexpr int startFrames = Backlog::reserveFrames + blockFrames; // the mixer delivers up to as much at once
 constexpr int pauseFrames = sampleRate / 5;
 
 } // namespace

@@ -157,7 +157,8 @@ std::vector<int> dropTimes(int surplus, const Block& block)
         if (backlog.drops(block))
             seconds.push_back(number / 100);
         else
-            backlog.observe(blockFrames, (surplus - int(seconds.size())) * blockFrames + jitter);
+            backlog.observe(blockFrames,
+                            Backlog::reserveFrames + (surplus - int(seconds.size())) * blockFrames + jitter);
     }
     return seconds;
 }
@@ -174,8 +175,9 @@ TEST(MicrophoneBacklog, IsDroppedInAPauseOrAfterALongTime)
 TEST(MicrophoneBacklog, IsKeptWhenAGapHasUsedItUp)
 {
     Backlog backlog;
-    for (int number = 0; number < 300; ++number) backlog.observe(blockFrames, 2 * blockFrames);
-    backlog.observe(blockFrames, blockFrames);
+    for (int number = 0; number < 300; ++number)
+        backlog.observe(blockFrames, Backlog::reserveFrames + 2 * blockFrames);
+    backlog.observe(blockFrames, Backlog::reserveFrames + blockFrames);
     EXPECT_TRUE(backlog.drops(blockOf(0)));
     EXPECT_FALSE(backlog.drops(blockOf(0)));
 }
