@@ -27,22 +27,18 @@ Modules modulesIn(Connection& server)
     return found;
 }
 
-struct Recordings {
-    std::uint32_t source;
-    bool areOpen = false, areRunning = false;
+struct Source {
+    std::uint32_t index = PA_INVALID_INDEX;
+    pa_source_state_t state = PA_SOURCE_INVALID_STATE;
 };
 
-Recordings recordingsFrom(std::uint32_t source, Connection& server)
+Source sourceIn(Connection& server)
 {
-    const auto onRecording = [](pa_context*, const pa_source_output_info* info, int, void* data) {
-        auto& found = *static_cast<Recordings*>(data);
-        if (!info || info->source != found.source) return;
-        found.areOpen = true;
-        found.areRunning |= !info->corked;
+    const auto onSource = [](pa_context*, const pa_source_info* info, int, void* found) {
+        if (info) *static_cast<Source*>(found) = {info->index, info->state};
     };
-    Recordings found{source};
-    if (source != PA_INVALID_INDEX)
-        server.await(pa_context_get_source_output_info_list(server.context(), onRecording, &found));
+    Source found;
+    server.await(pa_context_get_source_info_by_name(server.context(), sourceName, onSource, &found));
     return found;
 }
 
@@ -50,22 +46,26 @@ Recordings recordingsFrom(std::uint32_t source, Connection& server)
 
 std::uint32_t Endpoint::index()
 {
-    const auto onSource = [](pa_context*, const pa_source_info* info, int, void* index) {
-        if (info) *static_cast<std::uint32_t*>(index) = info->index;
-    };
-    std::uint32_t index = PA_INVALID_INDEX;
-    server_.await(pa_context_get_source_info_by_name(server_.context(), sourceName, onSource, &index));
-    return index;
+    return sourceIn(server_).index;
 }
 
 bool Endpoint::isCaptured()
 {
-    return recordingsFrom(index(), server_).areRunning;
+    return sourceIn(server_).state == PA_SOURCE_RUNNING;
 }
 
 bool Endpoint::isOpen()
 {
-    return recordingsFrom(index(), server_).areOpen;
+    struct {
+        Source source;
+        bool isRecorded = false;
+    } found{sourceIn(server_)};
+    const auto onRecording = [](pa_context*, const pa_source_output_info* info, int, void* data) {
+        auto& [source, isRecorded] = *static_cast<decltype(found)*>(data);
+        isRecorded |= info && info->source == source.index;
+    };
+    server_.await(pa_context_get_source_output_info_list(server_.context(), onRecording, &found));
+    return found.isRecorded || found.source.state == PA_SOURCE_RUNNING;
 }
 
 std::string Endpoint::pipe()

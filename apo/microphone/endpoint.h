@@ -21,7 +21,7 @@ public:
     // else.
     [[nodiscard]] bool setUp();
     [[nodiscard]] bool remove();
-    bool isCaptured(); // some program records from it
+    bool isCaptured(); // some program records from it, or is linked to it
     bool isOpen();     // or has paused its recording
 
     // Where PulseAudio reads the audio. PipeWire has it from a stream that is linked to the source.

@@ -7,6 +7,9 @@
 namespace vc::microphone {
 namespace {
 
+// The one with which PipeWire 0.3 calls for the audio on a realtime thread. Later versions always do.
+constexpr const char* realtimeConfiguration = PW_CHECK_VERSION(1, 0, 0) ? "client.conf" : "client-rt.conf";
+
 // PipeWire calls for the audio on a thread of its own. No session manager connects a playing stream to a
 // source, so each of its ports is linked here as soon as it appears.
 class PipeWirePlayer : public Player {
@@ -16,8 +19,9 @@ public:
     ~PipeWirePlayer() override
     {
         if (loop_) pw_thread_loop_stop(loop_);
-        if (registry_) pw_proxy_destroy(reinterpret_cast<pw_proxy*>(registry_));
+        for (pw_proxy* const proxy : proxies_) pw_proxy_destroy(proxy);
         if (stream_) pw_stream_destroy(stream_);
+        if (context_) pw_context_destroy(context_);
         if (loop_) pw_thread_loop_destroy(loop_);
         pw_deinit();
     }
@@ -36,12 +40,18 @@ public:
             }};
         loop_ = pw_thread_loop_new("microphone", nullptr);
         if (!loop_) return false;
+        context_ = pw_context_new(pw_thread_loop_get_loop(loop_),
+                                  pw_properties_new(PW_KEY_CONFIG_NAME, realtimeConfiguration, nullptr), 0);
+        pw_core* const core = context_ ? pw_context_connect(context_, nullptr, 0) : nullptr;
+        if (!core) return false;
         // Without the latency, a program with a long buffer would make the server ask for as much at once.
-        stream_ = pw_stream_new_simple(pw_thread_loop_get_loop(loop_), "Virtual microphone",
-                                       pw_properties_new(PW_KEY_NODE_AUTOCONNECT, "false",           //
-                                                         PW_KEY_NODE_LATENCY, "480/48000", nullptr), //
-                                       &streamEvents, this);
+        // A passive stream does not keep the source running when nobody else is linked to it.
+        stream_ =
+            pw_stream_new(core, "Virtual microphone",
+                          pw_properties_new(PW_KEY_NODE_AUTOCONNECT, "false", PW_KEY_NODE_PASSIVE, "true", //
+                                            PW_KEY_NODE_LATENCY, "480/48000", nullptr));
         if (!stream_) return false;
+        pw_stream_add_listener(stream_, &streamListener_, &streamEvents, this);
 
         std::array<std::uint8_t, 1024> memory;
         spa_pod_builder builder;
@@ -54,9 +64,10 @@ public:
         const auto flags = pw_stream_flags(PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_RT_PROCESS);
         if (pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY, flags, &parameter, 1) < 0)
             return false;
-        registry_ = pw_core_get_registry(pw_stream_get_core(stream_), PW_VERSION_REGISTRY, 0);
-        if (!registry_) return false;
-        pw_registry_add_listener(registry_, &listener_, &registryEvents, this);
+        pw_registry* const registry = pw_core_get_registry(core, PW_VERSION_REGISTRY, 0);
+        if (!registry) return false;
+        proxies_.push_back(reinterpret_cast<pw_proxy*>(registry));
+        pw_registry_add_listener(registry, &registryListener_, &registryEvents, this);
         return pw_thread_loop_start(loop_) >= 0;
     }
 
@@ -70,10 +81,12 @@ private:
         const spa_dict_item items[] = {{PW_KEY_LINK_OUTPUT_NODE, node},
                                        {PW_KEY_LINK_OUTPUT_PORT, from.c_str()},
                                        {PW_KEY_LINK_INPUT_NODE, sourceName},
-                                       {PW_KEY_LINK_INPUT_PORT, to.c_str()}};
+                                       {PW_KEY_LINK_INPUT_PORT, to.c_str()},
+                                       {PW_KEY_LINK_PASSIVE, "true"}}; // for PipeWire 0.3
         const spa_dict ends = SPA_DICT_INIT_ARRAY(items);
-        pw_core_create_object(pw_stream_get_core(stream_), "link-factory", PW_TYPE_INTERFACE_Link,
-                              PW_VERSION_LINK, &ends, 0);
+        void* const link = pw_core_create_object(pw_stream_get_core(stream_), "link-factory",
+                                                 PW_TYPE_INTERFACE_Link, PW_VERSION_LINK, &ends, 0);
+        if (link) proxies_.push_back(static_cast<pw_proxy*>(link));
     }
 
     void process()
@@ -91,9 +104,10 @@ private:
 
     Feed& feed_;
     pw_thread_loop* loop_ = nullptr;
+    pw_context* context_ = nullptr;
     pw_stream* stream_ = nullptr;
-    pw_registry* registry_ = nullptr;
-    spa_hook listener_{};
+    spa_hook streamListener_{}, registryListener_{};
+    std::vector<pw_proxy*> proxies_; // the registry and the links
 };
 
 } // namespace

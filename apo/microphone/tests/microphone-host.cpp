@@ -1,6 +1,7 @@
 // The microphone in a real sound server: what a recording program hears, and what is left afterwards.
 #include "apo/microphone/endpoint.h"
 #include "apo/microphone/lease.h"
+#include "apo/microphone/ring.h"
 #include "platform/process/process.h"
 #include "tests/harness/sound.h"
 #include "tests/harness/tone.h"
@@ -97,6 +98,32 @@ TEST_P(MicrophoneHost, CarriesTheMixAloneWhenTheLastOutputGoes)
     EXPECT_TRUE(isHeard());
     EXPECT_LT(sound.level(sourceName, 440), -80);
     EXPECT_EQ(numbers("sinks"), "");
+}
+
+// Programs for JACK, and patchbays, do not record from it. PulseAudio has none of them.
+class LinkedMicrophone : public MicrophoneHost {};
+INSTANTIATE_TEST_SUITE_P(On, LinkedMicrophone, testing::Values(Sound::pipeWire));
+
+TEST_P(LinkedMicrophone, IsFedWhileAProgramIsLinkedToIt)
+{
+    ASSERT_TRUE(isHeard());
+    EXPECT_TRUE(eventually([] { return !hasConsumer(device); }));
+    const std::string before = source();
+    const auto link = [](const std::string& option) {
+        for (const std::string channel : {"FL", "FR"})
+            outputOf({"pw-link", option, std::string(sourceName) + ":capture_" + channel,
+                      "speaker:playback_" + channel});
+    };
+    link("--linger");
+    const auto isFed = [&] { return isMix(sound.level("speaker.monitor", 997, 0.2)); };
+    EXPECT_TRUE(eventually(isFed));
+    lease.reset();
+    EXPECT_TRUE(eventually([&] { return sound.level("speaker.monitor") < -100; }));
+    lease.emplace(device);
+    EXPECT_TRUE(eventually(isFed));
+    EXPECT_EQ(source(), before);
+    link("--disconnect");
+    EXPECT_TRUE(eventually([] { return !hasConsumer(device); }));
 }
 
 // A server moves the recorders of a source that is removed to a real microphone, and never back.
