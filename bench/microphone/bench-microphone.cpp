@@ -1,14 +1,18 @@
 // Measures what `parecord` receives from the virtual microphone while a graph mixes a real one: the pitch and
-// the dropouts of a 997 Hz tone, and how late a click is. With VC_LONG=1 the tone lasts 10 s, and the limits
-// hold: no dropout, and at most 60 ms from the mixer to the recording program.
+// the dropouts of a 997 Hz tone, those inside words on a busy computer, and how late a click is. With
+// VC_LONG=1 the tone lasts 10 s and the words two minutes, and the limits hold: no dropout in the tone, at
+// most one in the words, and at most 60 ms from the mixer to the recording program.
 //
-//   VC_LONG=1 build/alone 60 --fresh with-sound test_bench-microphone
+//   VC_LONG=1 build/alone 200 --fresh with-sound test_bench-microphone
+//   VC_LONG=1 build/alone 200 --fresh with-sound --pipewire test_bench-microphone
 #include "apo/microphone/endpoint.h"
 #include "apo/microphone/lease.h"
 #include "qvxsdk/DataFlow/Probe.h"
 #include "sound-graph.h"
+#include <fstream>
 #include <future>
 #include <qvxsdk/VirtualDevice/Manager/QvxVirtualAudioDeviceManager.h>
+#include <random>
 
 using namespace tests;
 using Clock = std::chrono::steady_clock;
@@ -71,6 +75,37 @@ protected:
     HearingGraph program{microphone()};
 };
 
+// Each sample of a sine follows from the two before it, so any gap or jump shows.
+int dropoutsIn(const std::vector<float>& samples)
+{
+    const double factor = 2 * std::cos(2 * std::numbers::pi * pitch / rate);
+    int dropouts = 0;
+    for (size_t i = 2; i < samples.size(); ++i) {
+        if (std::abs(samples[i] - factor * samples[i - 1] + samples[i - 2]) < 0.005) continue;
+        ++dropouts;
+        i += rate / 10;
+    }
+    return dropouts;
+}
+
+// The tone in words of 0.2 to 0.7 s with pauses of 0.1 to 0.6 s, faded so softly that none of it is a
+// dropout.
+std::vector<float> speech(unsigned seconds)
+{
+    constexpr size_t fade = rate / 50;
+    std::vector<float> samples(seconds * rate);
+    std::minstd_rand random;
+    std::uniform_int_distribution<size_t> length(rate / 10, rate * 6 / 10);
+    for (size_t start = 0, end; (end = start + rate / 10 + length(random)) < samples.size();
+         start = end + length(random))
+        for (size_t i = start; i < end; ++i) {
+            const double edge = double(std::min({i - start, end - i, fade})) / fade;
+            samples[i] = float(0.25 * (1 - std::cos(std::numbers::pi * edge)) / 2 *
+                               std::sin(2 * std::numbers::pi * pitch * double(i) / rate));
+        }
+    return samples;
+}
+
 double milliseconds(Clock::duration time)
 {
     return std::chrono::duration<double, std::milli>(time).count();
@@ -86,22 +121,38 @@ TEST_F(VirtualMicrophone, Tone)
     recorder.read(rate);
     const std::vector<float> samples = recorder.read((longForm ? 10 : 2) * rate);
 
-    // Each sample of a sine follows from the two before it, so any gap or jump shows.
-    const double factor = 2 * std::cos(2 * std::numbers::pi * pitch / rate);
-    int dropouts = 0, periods = 0;
-    for (size_t i = 2, quietUntil = 0; i < samples.size(); ++i) {
-        periods += samples[i - 1] < 0 && samples[i] >= 0;
-        if (i < quietUntil || std::abs(samples[i] - factor * samples[i - 1] + samples[i - 2]) < 0.005)
-            continue;
-        ++dropouts;
-        quietUntil = i + rate / 10;
-    }
+    const int dropouts = dropoutsIn(samples);
+    int periods = 0;
+    for (size_t i = 1; i < samples.size(); ++i) periods += samples[i - 1] < 0 && samples[i] >= 0;
     const double seconds = double(samples.size()) / rate;
     std::printf("%.0f s: %.1f Hz, %.2f dB, %d dropouts\n", seconds, periods / seconds,
                 vc::harness::toneLevel(samples, 0, rate), dropouts);
     if (!longForm) return;
     EXPECT_NEAR(periods / seconds, pitch, 1);
     EXPECT_EQ(dropouts, 0);
+}
+
+TEST_F(VirtualMicrophone, Words)
+{
+    const unsigned seconds = longForm ? 120 : 3;
+    const vc::harness::Folder folder;
+    const std::vector<float> spoken = speech(seconds + 5);
+    std::ofstream(folder / "speech", std::ios::binary)
+        .write(reinterpret_cast<const char*>(spoken.data()), std::streamsize(spoken.size() * sizeof(float)));
+    // Keeps a third of eight cores busy.
+    const vc::harness::Process encoder({"ffmpeg", "-nostdin", "-v", "error", "-re", "-f", "lavfi", "-i",
+                                        "testsrc2=s=1920x1080:r=60", "-c:v", "libx264", "-threads", "4", "-f",
+                                        "null", "-"});
+    const vc::harness::Process voice({"pacat", "--raw", "--format=float32le", "--rate=48000", "--channels=1",
+                                      "--latency-msec=500", "-d", "microphone-feed", folder / "speech"});
+    Recorder recorder(vc::microphone::sourceName);
+    recorder.waitForClick();
+    const Ear mix(GraphImpl::of(&program.graph)->getAudioTee(), "sink");
+    const int dropouts = dropoutsIn(recorder.read(seconds * rate)), mixed = dropoutsIn(mix.samples());
+    std::printf("%u s of words: %d dropouts, and %d in the mix\n", seconds, dropouts, mixed);
+    if (longForm) {
+        EXPECT_LE(dropouts, mixed + 1);
+    }
 }
 
 TEST_F(VirtualMicrophone, Click)

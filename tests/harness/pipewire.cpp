@@ -13,6 +13,7 @@ context.spa-libs = {
     audio.convert.* = audioconvert/libspa-audioconvert
 }
 context.modules = [
+    { name = libpipewire-module-rt flags = [ ifexists nofail ] }
     { name = libpipewire-module-protocol-native }
     { name = libpipewire-module-metadata }
     { name = libpipewire-module-spa-node-factory }
