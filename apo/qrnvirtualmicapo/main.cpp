@@ -1,5 +1,5 @@
 // qrnvirtualmicapo DEVICE: the virtual microphone's host process. It puts "Vireocast Virtual Microphone" into
-// the sound server, which gets the audio of the device's ring while some program records.
+// the sound server, which gets the audio of the device's ring while some program listens.
 //
 // vc::microphone::Lease starts it. It is a process of its own so that it can remove the microphone again
 // however the application ends. A program that still records then would be moved to a real microphone, and

@@ -7,8 +7,8 @@
 namespace vc::microphone {
 namespace {
 
-// The one with which PipeWire 0.3 calls for the audio on a realtime thread. Later versions always do.
-constexpr const char* realtimeConfiguration = PW_CHECK_VERSION(1, 0, 0) ? "client.conf" : "client-rt.conf";
+// PipeWire calls for the audio on a realtime thread. Before 1.4 it needs this configuration for that.
+constexpr const char* realtimeConfiguration = PW_CHECK_VERSION(1, 4, 0) ? "client.conf" : "client-rt.conf";
 
 // PipeWire calls for the audio on a thread of its own. No session manager connects a playing stream to a
 // source, so each of its ports is linked here as soon as it appears.

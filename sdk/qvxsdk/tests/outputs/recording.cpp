@@ -117,7 +117,7 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
     const std::string content = vc::harness::contents(file);
     const auto time = fs::last_write_time(file);
     ASSERT_LT(indexedFrames(file), before.video().frames);
-    // As after the first second, whose frames are listed only when all of them are there.
+    // As when it is killed within the first second, before any frame is listed.
     const fs::path tooShort = folder / "short.mov";
     std::ofstream(tooShort) << content.substr(0, content.find("moof") - 4);
     std::ofstream(journal / "short") << tooShort.string();
