@@ -140,7 +140,7 @@ TEST_F(VirtualMicrophone, Words)
     const std::vector<float> spoken = speech(seconds + 5);
     std::ofstream(folder / "speech", std::ios::binary)
         .write(reinterpret_cast<const char*>(spoken.data()), std::streamsize(spoken.size() * sizeof(float)));
-    // Keeps a third of eight cores busy.
+    // Together with the graph it keeps about a third of eight cores busy.
     const vc::harness::Process encoder({"ffmpeg", "-nostdin", "-v", "error", "-re", "-f", "lavfi", "-i",
                                         "testsrc2=s=1920x1080:r=60", "-c:v", "libx264", "-threads", "4", "-f",
                                         "null", "-"});

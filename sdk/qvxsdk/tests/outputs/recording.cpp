@@ -117,15 +117,16 @@ TEST(Recording, IsCompletedAfterItWasCutOff)
     const std::string content = vc::harness::contents(file);
     const auto time = fs::last_write_time(file);
     ASSERT_LT(indexedFrames(file), before.video().frames);
-    // As when it is killed within the first second, before any frame is listed.
-    const fs::path tooShort = folder / "short.mov";
-    std::ofstream(tooShort) << content.substr(0, content.find("moof") - 4);
-    std::ofstream(journal / "short") << tooShort.string();
 
     // No room for an index, not even in the smallest of the files.
     const std::string limit = "ulimit -f " + std::to_string(fs::file_size(files.back()) / 512 + 1);
     vc::harness::outputOf({"sh", "-c", limit + "; exec " + smoke + " --complete"});
     EXPECT_EQ(vc::harness::contents(file), content) << "without space the file stays as it was";
+
+    // As when it is killed within the first second, before any frame is listed.
+    const fs::path tooShort = folder / "short.mov";
+    std::ofstream(tooShort) << content.substr(0, content.find("moof") - 4);
+    std::ofstream(journal / "short") << tooShort.string();
 
     const std::string completed = vc::harness::outputOf({smoke, "--complete"});
     EXPECT_EQ(completed.find(running), completed.npos) << "somebody is still writing it";
