@@ -60,6 +60,17 @@ void followBlockSize(GstElement* silence, std::shared_ptr<const std::atomic<int>
     DataFlow::addProbe(padOf(silence, "src").get(), GST_PAD_PROBE_TYPE_BUFFER, resize);
 }
 
+// `audiotestsrc` marks silence as a gap. The mixer skips a whole gap at once, and then waits for the next
+// block of silence although all inputs have arrived.
+void removeGapMark(GstElement* silence)
+{
+    DataFlow::addProbe(padOf(silence, "src").get(), GST_PAD_PROBE_TYPE_BUFFER,
+                       [](GstPad*, GstPadProbeInfo* info) {
+                           GST_BUFFER_FLAG_UNSET(GST_PAD_PROBE_INFO_BUFFER(info), GST_BUFFER_FLAG_GAP);
+                           return GST_PAD_PROBE_OK;
+                       });
+}
+
 // `audiomixer` keeps using the pad that it is mixing even if another thread releases it. So a running mixer
 // must release its pads itself, between two buffers.
 void releaseMixerPad(GstElement* mixer, GstPad* pad)
@@ -207,6 +218,7 @@ bool AudioStage::startMixer()
     g_object_set(source, "is-live", TRUE, "wave", silence, nullptr);
     setSilenceBlock(!mInputs.empty());
     followBlockSize(source, mSilenceBlock);
+    removeGapMark(source);
     g_object_set(mixer, "start-time-selection", startWithFirstBuffer, "min-upstream-latency", arrivalReserve,
                  "discont-wait", resyncTime, "latency", mLatency, nullptr);
     mFeed.publishFrom(padOf(mixer, "src").get(), latencyOfMixer);
