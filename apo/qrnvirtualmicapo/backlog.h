@@ -11,7 +11,7 @@ namespace vc::microphone {
 
 class Backlog {
 public:
-    static constexpr int reserveFrames = 3 * blockFrames; // for the mixer's jitter
+    static constexpr int reserveFrames = 2 * blockFrames; // for the mixer's jitter
 
     // Call this after each reading, with the number of frames that were read and of those that still wait.
     void observe(int readFrames, int waitingFrames)
@@ -39,7 +39,7 @@ public:
 private:
     static constexpr int windowFrames = 3 * sampleRate;
     static constexpr int patience = 10, shortPatience = 1; // windows
-    static constexpr int outOfSyncBlocks = 7;              // 100 ms with the reserve
+    static constexpr int outOfSyncBlocks = 8;              // 100 ms with the reserve
     static constexpr int quietPeak = 328;                  // -40 dB
 
     static int surplusOf(int waitingFrames)

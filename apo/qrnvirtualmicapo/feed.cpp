@@ -1,21 +1,13 @@
 #include "apo/qrnvirtualmicapo/feed.h"
-#include <utility>
 
 namespace vc::microphone {
-
-namespace {
-
-constexpr int startFrames = Backlog::reserveFrames + blockFrames; // the mixer delivers up to as much at once
-constexpr int pauseFrames = sampleRate / 5;
-
-} // namespace
 
 void Feed::setOpen(bool open)
 {
     const std::lock_guard lock(mutex_);
-    if (std::exchange(isOpen_, open) == open) return;
-    open ? ring_.start() : ring_.stop();
-    missingFrames_ = pauseFrames;
+    if ((state_ != State::Closed) == open) return;
+    if (!open) ring_.stop();
+    state_ = open ? State::Opened : State::Closed;
     rest_ = {};
 }
 
@@ -23,17 +15,21 @@ void Feed::read(std::span<std::int16_t> samples)
 {
     const std::lock_guard lock(mutex_);
     const int frames = int(samples.size()) / channels;
-    if (missingFrames_ < pauseFrames || ring_.waitingFrames() >= startFrames)
-        while (!samples.empty() && (!rest_.empty() || fetchBlock())) {
-            const std::size_t count = std::min(samples.size(), rest_.size());
-            std::ranges::copy(rest_.first(count), samples.begin());
-            samples = samples.subspan(count);
-            rest_ = rest_.subspan(count);
-            missingFrames_ = 0;
-        }
-    // What is missing now makes the delay longer, so that the same jitter causes no second gap.
+    // Not earlier: what the program delivers before the server reads would stay as a delay.
+    if (state_ == State::Opened) {
+        ring_.start();
+        state_ = State::Gathering;
+    }
+    constexpr int startFrames = Backlog::reserveFrames + blockFrames;
+    if (state_ == State::Gathering && ring_.waitingFrames() >= startFrames) state_ = State::Playing;
+    while (state_ == State::Playing && !samples.empty()) {
+        if (rest_.empty() && !fetchBlock()) state_ = State::Gathering;
+        const std::size_t count = std::min(samples.size(), rest_.size());
+        std::ranges::copy(rest_.first(count), samples.begin());
+        samples = samples.subspan(count);
+        rest_ = rest_.subspan(count);
+    }
     std::ranges::fill(samples, 0);
-    missingFrames_ += int(samples.size()) / channels;
     backlog_.observe(frames, ring_.waitingFrames());
 }
 

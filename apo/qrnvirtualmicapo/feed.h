@@ -1,6 +1,6 @@
 // The mix at the pace of the sound server, which reads it on a thread of its own. It begins with a reserve
-// for the mixer's jitter, also after a pause. Should that not be enough, the gap itself adds what was
-// missing.
+// for the mixer's jitter. Should that run out, it is gathered anew: one gap is heard, and not a gap before
+// each of the blocks that follow.
 #pragma once
 #include "apo/microphone/ring.h"
 #include "apo/qrnvirtualmicapo/backlog.h"
@@ -19,13 +19,14 @@ public:
     void read(std::span<std::int16_t> samples); // interleaved
 
 private:
+    enum class State { Closed, Opened, Gathering, Playing };
+
     bool fetchBlock();
 
     std::mutex mutex_;
     RingReader ring_;
     Backlog backlog_;
-    bool isOpen_ = false;
-    int missingFrames_ = 0; // since audio was last read
+    State state_ = State::Closed;
     Block block_;
     std::span<const std::int16_t> rest_; // of the block
 };

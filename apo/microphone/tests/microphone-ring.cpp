@@ -122,7 +122,7 @@ TEST(MicrophoneRingSize, AChannelThatIsTooSmallIsNotWritten)
     EXPECT_FALSE(Feeder(1).copy(1));
 }
 
-TEST(MicrophoneFeed, BeginsWithAReserveAndContinuesAfterAGap)
+TEST(MicrophoneFeed, GathersAReserveAtTheStartAndAfterAGap)
 {
     Feed feed("Mikrofön");
     feed.setOpen(true);
@@ -132,16 +132,14 @@ TEST(MicrophoneFeed, BeginsWithAReserveAndContinuesAfterAGap)
         feed.read(samples);
         return std::vector<int>{samples.front(), samples.back()};
     };
+    feeder.copy(9); // dropped, because nobody reads yet
     for (int start = 0; start < 2; ++start) {
-        for (int value = 1; value <= 4; ++value) {
+        for (int value = 1; value <= 3; ++value) {
             EXPECT_THAT(read(256), ElementsAre(0, 0));
             feeder.copy(value);
         }
         EXPECT_THAT(read(1024), ElementsAre(1, 3));
         EXPECT_THAT(read(1024), ElementsAre(3, 0));
-        feeder.copy(5);
-        EXPECT_THAT(read(256), ElementsAre(5, 5));
-        EXPECT_THAT(read(sampleRate), ElementsAre(5, 0));
     }
     feed.setOpen(false);
     EXPECT_FALSE(hasConsumer("Mikrofön"));
