@@ -148,6 +148,7 @@ TEST_F(VirtualMicrophone, Words)
                                       "--latency-msec=500", "-d", "microphone-feed", folder / "speech"});
     Recorder recorder(vc::microphone::sourceName);
     recorder.waitForClick();
+    recorder.read(rate); // the harness's microphone stutters when somebody starts to play into it
     const Ear mix(GraphImpl::of(&program.graph)->getAudioTee(), "sink");
     const int dropouts = dropoutsIn(recorder.read(seconds * rate)), mixed = dropoutsIn(mix.samples());
     std::printf("%u s of words: %d dropouts, and %d in the mix\n", seconds, dropouts, mixed);

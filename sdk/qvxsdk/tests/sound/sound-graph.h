@@ -6,6 +6,7 @@
 #include "tests/harness/process.h"
 #include "tests/harness/sound.h"
 #include "tests/harness/tone.h"
+#include <deque>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 #include <thread>
@@ -73,13 +74,13 @@ public:
     std::vector<float> samples() const
     {
         std::lock_guard guard(mHeard->lock);
-        return mHeard->samples;
+        return {mHeard->samples.begin(), mHeard->samples.end()};
     }
 
 private:
     struct Heard {
         std::mutex lock;
-        std::vector<float> samples;
+        std::deque<float> samples; // growing, a vector would stall the mixer
     };
 
     const std::shared_ptr<Heard> mHeard = std::make_shared<Heard>();
