@@ -176,7 +176,9 @@ TEST_P(MicrophoneHost, ReplacesASourceThatItCannotFeed)
     unload();
     outputOf({"pactl", "load-module", "module-remap-source", std::string("source_name=") + sourceName,
               "master=microphone"});
+    const std::string foreign = source();
     lease.emplace(device);
+    ASSERT_TRUE(eventually([&] { return source() != foreign; })); // a recording of it would hang
     EXPECT_TRUE(isHeard());
 }
 

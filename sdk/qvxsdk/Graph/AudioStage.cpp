@@ -216,7 +216,7 @@ bool AudioStage::startMixer()
         return false;
     }
     g_object_set(source, "is-live", TRUE, "wave", silence, nullptr);
-    setSilenceBlock(!mInputs.empty());
+    setSilenceBlock(false); // until the inputs are connected, or the mix begins with a long silence
     followBlockSize(source, mSilenceBlock);
     removeGapMark(source);
     g_object_set(mixer, "start-time-selection", startWithFirstBuffer, "min-upstream-latency", arrivalReserve,
@@ -226,6 +226,7 @@ bool AudioStage::startMixer()
     mMixerElements = chain.elements();
     chain.play();
     for (GstElement* input : mInputs) connect(input);
+    setSilenceBlock(!mInputs.empty());
     return true;
 }
 
