@@ -14,7 +14,7 @@ public:
     explicit Feed(std::string_view device) : ring_(device) {}
     explicit operator bool() const { return bool(ring_); } // false when the device has a host already
 
-    // Only an open feed takes audio from the program.
+    // An open feed takes audio from the program from the first reading on.
     void setOpen(bool open);
     void read(std::span<std::int16_t> samples); // interleaved
 
