@@ -45,11 +45,12 @@ public:
         pw_core* const core = context_ ? pw_context_connect(context_, nullptr, 0) : nullptr;
         if (!core) return false;
         // Without the latency, a program with a long buffer would make the server ask for as much at once.
+        // The server rounds it down to a power of two: 10 ms would halve the time that each thread has.
         // A passive stream does not keep the source running when nobody else is linked to it.
         stream_ =
             pw_stream_new(core, "Virtual microphone",
                           pw_properties_new(PW_KEY_NODE_AUTOCONNECT, "false", PW_KEY_NODE_PASSIVE, "true", //
-                                            PW_KEY_NODE_LATENCY, "480/48000", nullptr));
+                                            PW_KEY_NODE_LATENCY, "512/48000", nullptr));
         if (!stream_) return false;
         pw_stream_add_listener(stream_, &streamListener_, &streamEvents, this);
 

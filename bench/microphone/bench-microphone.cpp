@@ -27,9 +27,9 @@ constexpr float threshold = 0.05f;
 
 class Recorder {
 public:
-    explicit Recorder(const std::string& source)
-        : mPipe(popen(("parecord --raw --format=float32le --rate=48000 --channels=1 --latency-msec=10 -d " +
-                       source)
+    explicit Recorder(const std::string& source, const std::string& milliseconds = "10")
+        : mPipe(popen(("parecord --raw --format=float32le --rate=48000 --channels=1 --latency-msec=" +
+                       milliseconds + " -d " + source)
                           .c_str(),
                       "r"),
                 pclose)
@@ -146,7 +146,8 @@ TEST_F(VirtualMicrophone, Words)
                                         "null", "-"});
     const vc::harness::Process voice({"pacat", "--raw", "--format=float32le", "--rate=48000", "--channels=1",
                                       "--latency-msec=500", "-d", "microphone-feed", folder / "speech"});
-    Recorder recorder(vc::microphone::sourceName);
+    // With 10 ms, PipeWire has cycles of 5 ms, and a thread that wakes later than that is a dropout too.
+    Recorder recorder(vc::microphone::sourceName, "20");
     recorder.waitForClick();
     recorder.read(rate); // the harness's microphone stutters when somebody starts to play into it
     const Ear mix(GraphImpl::of(&program.graph)->getAudioTee(), "sink");
