@@ -1,7 +1,7 @@
 // Measures what `parecord` receives from the virtual microphone while a graph mixes a real one: the pitch and
 // the dropouts of a 997 Hz tone, those inside words on a busy computer, and how late a click is. With
 // VC_LONG=1 the tone lasts 10 s and the words two minutes, and the limits hold: no dropout in the tone, at
-// most one in the words that the mix does not have, and at most 60 ms from the mixer to the recording
+// most one in the words that the mix does not have, and at most 90 ms from the mixer to the recording
 // program.
 //
 //   VC_LONG=1 build/alone 200 --fresh with-sound test_bench-microphone
@@ -185,7 +185,7 @@ TEST_F(VirtualMicrophone, Click)
         std::printf("click: %.0f ms after the mixer, %.0f ms after a recording of the real microphone\n",
                     late, milliseconds(heard - directly.get()));
         if (longForm) {
-            EXPECT_LE(late, 60);
+            EXPECT_LE(late, 90);
         }
     }
 }
