@@ -1,7 +1,7 @@
 // Measures what `parecord` receives from the virtual microphone while a graph mixes a real one: the pitch and
 // the dropouts of a 997 Hz tone, those inside words on a busy computer, and how late a click is. With
 // VC_LONG=1 the tone lasts 10 s and the words two minutes, and the limits hold: no dropout in the tone, at
-// most one in the words that the mix does not have, and at most 90 ms from the mixer to the recording
+// most one in the words that the mix does not have, and at most 60 ms from the mixer to the recording
 // program.
 //
 //   VC_LONG=1 build/alone 200 --fresh with-sound test_bench-microphone
@@ -27,9 +27,9 @@ constexpr float threshold = 0.05f;
 
 class Recorder {
 public:
-    explicit Recorder(const std::string& source, const std::string& milliseconds = "10")
-        : mPipe(popen(("parecord --raw --format=float32le --rate=48000 --channels=1 --latency-msec=" +
-                       milliseconds + " -d " + source)
+    explicit Recorder(const std::string& source)
+        : mPipe(popen(("parecord --raw --format=float32le --rate=48000 --channels=1 --latency-msec=10 -d " +
+                       source)
                           .c_str(),
                       "r"),
                 pclose)
@@ -146,8 +146,7 @@ TEST_F(VirtualMicrophone, Words)
                                         "null", "-"});
     const vc::harness::Process voice({"pacat", "--raw", "--format=float32le", "--rate=48000", "--channels=1",
                                       "--latency-msec=500", "-d", "microphone-feed", folder / "speech"});
-    // With 10 ms, PipeWire has cycles of 5 ms, and a thread that wakes later than that is a dropout too.
-    Recorder recorder(vc::microphone::sourceName, "20");
+    Recorder recorder(vc::microphone::sourceName);
     recorder.waitForClick();
     recorder.read(rate); // the harness's microphone stutters when somebody starts to play into it
     const Ear mix(GraphImpl::of(&program.graph)->getAudioTee(), "sink");
@@ -185,7 +184,7 @@ TEST_F(VirtualMicrophone, Click)
         std::printf("click: %.0f ms after the mixer, %.0f ms after a recording of the real microphone\n",
                     late, milliseconds(heard - directly.get()));
         if (longForm) {
-            EXPECT_LE(late, 90);
+            EXPECT_LE(late, 60);
         }
     }
 }
