@@ -2,8 +2,7 @@
 // the dropouts of a 997 Hz tone, those inside words on a busy computer, and how late a click is. With
 // VC_LONG=1 the tone lasts 10 s and the words two minutes, and the limits hold: no dropout in the tone, at
 // most one in the words that the mix does not have, and at most 60 ms from the mixer to the recording
-// program. PipeWire loses a cycle when a processor stands still for 5 ms. Those of a virtual machine do so
-// now and then, so a single run with more dropouts proves nothing there.
+// program.
 //
 //   VC_LONG=1 build/alone 200 --fresh with-sound test_bench-microphone
 //   VC_LONG=1 build/alone 200 --fresh with-sound --pipewire test_bench-microphone
