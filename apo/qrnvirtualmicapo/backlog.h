@@ -1,7 +1,8 @@
 // Keeps the microphone's delay short. After a stall, or with drifting clocks, more audio waits than the
 // reserve. This surplus is dropped in pauses, where nobody hears it, and only after a long time without any
 // pause in the middle of a sound. After a longer stall the audio no longer fits the virtual camera's video,
-// which is worse than a cut, so the wait is short.
+// which is worse than a cut, so the wait is short. When the reserve runs low, the next pause is made longer,
+// or each hiccup of the mixer would be a gap.
 #pragma once
 #include "apo/microphone/ring.h"
 #include <algorithm>
@@ -17,7 +18,7 @@ public:
     void observe(int readFrames, int waitingFrames)
     {
         lowest_ = std::min(lowest_, waitingFrames);
-        // A gap in the audio is a pause too, but it may have used up what was surplus before.
+        // What was surplus before may be used up by now.
         surplusBlocks_ = std::min(surplusBlocks_, surplusOf(waitingFrames));
         observedFrames_ += readFrames;
         if (observedFrames_ < windowFrames) return;
@@ -29,9 +30,17 @@ public:
 
     bool drops(const Block& block)
     {
-        const auto isQuiet = [](int sample) { return std::abs(sample) < quietPeak; };
-        if (!surplusBlocks_ || (!cutsSound_ && !std::ranges::all_of(block, isQuiet))) return false;
+        if (surplusBlocks_ <= 0 || (!cutsSound_ && !isQuiet(block))) return false;
         --surplusBlocks_;
+        restartWindow();
+        return true;
+    }
+
+    // Whether the block that was played last is played again.
+    bool repeats(const Block& block)
+    {
+        if (surplusBlocks_ >= 0 || !isQuiet(block)) return false;
+        surplusBlocks_ = 0;
         restartWindow();
         return true;
     }
@@ -42,9 +51,16 @@ private:
     static constexpr int outOfSyncBlocks = 8;              // 100 ms with the reserve
     static constexpr int quietPeak = 328;                  // -40 dB
 
+    // -1 when the reserve is a block too small.
     static int surplusOf(int waitingFrames)
     {
+        if (waitingFrames < blockFrames) return -1;
         return std::max(waitingFrames - reserveFrames, 0) / blockFrames;
+    }
+
+    static bool isQuiet(const Block& block)
+    {
+        return std::ranges::all_of(block, [](int sample) { return std::abs(sample) < quietPeak; });
     }
 
     void restartWindow()

@@ -20,8 +20,12 @@ void Feed::read(std::span<std::int16_t> samples)
         ring_.start();
         state_ = State::Gathering;
     }
-    constexpr int startFrames = Backlog::reserveFrames + blockFrames;
-    if (state_ == State::Gathering && ring_.waitingFrames() >= startFrames) state_ = State::Playing;
+    // A microphone on PipeWire delivers 1024 frames at once, and the reserve has to last until the next.
+    constexpr int startFrames = Backlog::reserveFrames + 2 * blockFrames;
+    if (state_ == State::Gathering && ring_.waitingFrames() >= startFrames) {
+        state_ = State::Playing;
+        backlog_ = {};
+    }
     while (state_ == State::Playing && !samples.empty()) {
         if (rest_.empty() && !fetchBlock()) state_ = State::Gathering;
         const std::size_t count = std::min(samples.size(), rest_.size());
@@ -30,11 +34,15 @@ void Feed::read(std::span<std::int16_t> samples)
         rest_ = rest_.subspan(count);
     }
     std::ranges::fill(samples, 0);
-    backlog_.observe(frames, ring_.waitingFrames());
+    if (state_ == State::Playing) backlog_.observe(frames, ring_.waitingFrames());
 }
 
 bool Feed::fetchBlock()
 {
+    if (backlog_.repeats(block_)) {
+        rest_ = block_;
+        return true;
+    }
     do {
         if (!ring_.read(block_)) return false;
     } while (backlog_.drops(block_));

@@ -134,7 +134,7 @@ TEST(MicrophoneFeed, GathersAReserveAtTheStartAndAfterAGap)
     };
     feeder.copy(9); // dropped, because nobody reads yet
     for (int start = 0; start < 2; ++start) {
-        for (int value = 1; value <= 3; ++value) {
+        for (int value = 1; value <= 4; ++value) {
             EXPECT_THAT(read(256), ElementsAre(0, 0));
             feeder.copy(value);
         }
@@ -143,6 +143,29 @@ TEST(MicrophoneFeed, GathersAReserveAtTheStartAndAfterAGap)
     }
     feed.setOpen(false);
     EXPECT_FALSE(hasConsumer("Mikrofön"));
+}
+
+// Microphones on PipeWire deliver 1024 frames at once, so that two or three blocks arrive together.
+TEST(MicrophoneFeed, HasNoGapWhenABurstIsLate)
+{
+    constexpr int burstFrames = 1024, readFrames = 256, loud = 9000;
+    for (int phase = 0; phase < blockFrames; phase += 32) {
+        Feed feed("Mikrofön");
+        feed.setOpen(true);
+        const Feeder feeder(1);
+        int copied = 0, gaps = 0;
+        bool isPlaying = false;
+        for (int reading = 0; reading < 100; ++reading) {
+            const int late = reading / 4 % 4 == 3 ? 2 * readFrames : 0;
+            const int delivered = (reading * readFrames - late) / burstFrames * burstFrames + phase;
+            for (; copied < delivered / blockFrames; ++copied) feeder.copy(loud);
+            std::vector<std::int16_t> samples(std::size_t(readFrames * channels));
+            feed.read(samples);
+            gaps += isPlaying && samples.back() != loud;
+            isPlaying |= samples.back() == loud;
+        }
+        EXPECT_TRUE(isPlaying && !gaps) << "phase " << phase;
+    }
 }
 
 // The seconds at which blocks are dropped while this many surplus blocks wait.
@@ -178,6 +201,18 @@ TEST(MicrophoneBacklog, IsKeptWhenAGapHasUsedItUp)
     backlog.observe(blockFrames, Backlog::reserveFrames + blockFrames);
     EXPECT_TRUE(backlog.drops(blockOf(0)));
     EXPECT_FALSE(backlog.drops(blockOf(0)));
+}
+
+TEST(MicrophoneBacklog, GrowsInAPauseWhenTooLittleWaits)
+{
+    Backlog backlog;
+    backlog.observe(blockFrames, blockFrames);
+    EXPECT_FALSE(backlog.repeats(blockOf(0)));
+    backlog.observe(blockFrames, 0);
+    backlog.observe(blockFrames, blockFrames);
+    EXPECT_FALSE(backlog.repeats(blockOf(-8000)));
+    EXPECT_TRUE(backlog.repeats(blockOf(20)));
+    EXPECT_FALSE(backlog.repeats(blockOf(20)));
 }
 
 } // namespace
