@@ -37,9 +37,9 @@ public:
     }
 
     // Whether the block that was played last is played again.
-    bool repeats(const Block& block)
+    bool repeats(const Block& played)
     {
-        if (surplusBlocks_ >= 0 || !isQuiet(block)) return false;
+        if (surplusBlocks_ >= 0 || !isQuiet(played)) return false;
         surplusBlocks_ = 0;
         restartWindow();
         return true;
@@ -51,7 +51,7 @@ private:
     static constexpr int outOfSyncBlocks = 8;              // 100 ms with the reserve
     static constexpr int quietPeak = 328;                  // -40 dB
 
-    // -1 when the reserve is a block too small.
+    // -1 when no block waits.
     static int surplusOf(int waitingFrames)
     {
         if (waitingFrames < blockFrames) return -1;

@@ -34,12 +34,13 @@ void Feed::read(std::span<std::int16_t> samples)
         rest_ = rest_.subspan(count);
     }
     std::ranges::fill(samples, 0);
-    if (state_ == State::Playing) backlog_.observe(frames, ring_.waitingFrames());
+    backlog_.observe(frames, ring_.waitingFrames());
 }
 
 bool Feed::fetchBlock()
 {
-    if (backlog_.repeats(block_)) {
+    // A block that nothing follows is not repeated: once the program has stopped, it would never end.
+    if (ring_.waitingFrames() > 0 && backlog_.repeats(block_)) {
         rest_ = block_;
         return true;
     }

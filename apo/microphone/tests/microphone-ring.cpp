@@ -139,7 +139,8 @@ TEST(MicrophoneFeed, GathersAReserveAtTheStartAndAfterAGap)
             feeder.copy(value);
         }
         EXPECT_THAT(read(1024), ElementsAre(1, 3));
-        EXPECT_THAT(read(1024), ElementsAre(3, 0));
+        EXPECT_THAT(read(656), ElementsAre(3, 4));
+        EXPECT_THAT(read(480), ElementsAre(4, 0));
     }
     feed.setOpen(false);
     EXPECT_FALSE(hasConsumer("Mikrofön"));
