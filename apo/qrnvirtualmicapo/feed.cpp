@@ -1,4 +1,5 @@
 #include "apo/qrnvirtualmicapo/feed.h"
+#include "platform/devices/soundcapture.h"
 
 namespace vc::microphone {
 
@@ -20,8 +21,9 @@ void Feed::read(std::span<std::int16_t> samples)
         ring_.start();
         state_ = State::Gathering;
     }
-    // A microphone on PipeWire delivers 1024 frames at once, and the reserve has to last until the next.
-    constexpr int startFrames = Backlog::reserveFrames + 2 * blockFrames;
+    // A microphone on PipeWire delivers a whole fragment at once, and the reserve has to last until the next.
+    constexpr int fragmentBlocks = devices::SoundCapture::fragment.count() / blockFrames;
+    constexpr int startFrames = Backlog::reserveFrames + fragmentBlocks * blockFrames;
     if (state_ == State::Gathering && ring_.waitingFrames() >= startFrames) {
         state_ = State::Playing;
         backlog_ = {};

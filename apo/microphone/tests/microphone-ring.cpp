@@ -1,6 +1,7 @@
 // From the feeder library to the host's reader, without a sound server.
 #include "apo/qrnvirtualmicapo/feed.h"
 #include "helpers/Relaybrook/Relaybrook.h"
+#include "platform/devices/soundcapture.h"
 #include <gmock/gmock.h>
 #include <numeric>
 #include <random>
@@ -146,10 +147,10 @@ TEST(MicrophoneFeed, GathersAReserveAtTheStartAndAfterAGap)
     EXPECT_FALSE(hasConsumer("Mikrofön"));
 }
 
-// Microphones on PipeWire deliver 1024 frames at once, so that two or three blocks arrive together.
+// Microphones on PipeWire deliver a whole fragment at once, so that two or three blocks arrive together.
 TEST(MicrophoneFeed, HasNoGapWhenABurstIsLate)
 {
-    constexpr int burstFrames = 1024, readFrames = 256, loud = 9000;
+    constexpr int burstFrames = vc::devices::SoundCapture::fragment.count(), readFrames = 256, loud = 9000;
     for (int phase = 0; phase < blockFrames; phase += 32) {
         Feed feed("Mikrofön");
         feed.setOpen(true);
