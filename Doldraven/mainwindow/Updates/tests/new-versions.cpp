@@ -1,6 +1,7 @@
 // New versions of Vireocast and Trevikon: the real window, the real update tool and signed installers, with a
 // scripted software catalogue.
 #include "Doldraven/Manager/Updates/VersionCheck.h"
+#include "Doldraven/Util/Updates/ShareMemoryComunication.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "platform/paths/paths.h"
@@ -99,9 +100,11 @@ protected:
             {"xdotool", "search", "--onlyvisible", "--name", "^" + title + "$", "windowactivate", "--sync"});
     }
 
-    static void waitForToolToEnd()
+    // Until the application has noticed the end, it takes a click as one for the tool that is ending.
+    void waitForToolToEnd()
     {
-        require([] { return vc::process::running(tool).empty(); }, "the end of the update tool");
+        require([this] { return !toolEnds.isEmpty(); }, "the end of the update tool");
+        toolEnds.clear();
     }
 
     static QString markOf(const RunningApp& app, const char* button)
@@ -109,6 +112,7 @@ protected:
         return app.find(button).property("cssClass").toString();
     }
 
+    QSignalSpy toolEnds{ShareMemoryComunication::getInstance(), &ShareMemoryComunication::toolEnded};
     const vc::harness::Folder folder;
     const std::string ran = folder / "ran";
     const vc::harness::Publisher publisher;
