@@ -88,8 +88,9 @@ protected:
     {
         require([&] { return hasToolWindow(title); }, title.c_str());
         letRun(500ms); // until it is painted
-        outputOf(
-            {"import", "-window", "root", vc::paths::program() / ("../screenshots/new " + title + ".png")});
+        const std::filesystem::path screenshots = vc::paths::program() / "../screenshots";
+        std::filesystem::create_directories(screenshots);
+        outputOf({"import", "-window", "root", screenshots / ("new " + title + ".png")});
         activate(title);
         outputOf({"xdotool", "key", key});
     }
