@@ -142,10 +142,15 @@ QImage grab(QWidget& widget)
     return widget.screen()->grabWindow(0, corner.x(), corner.y(), widget.width(), widget.height()).toImage();
 }
 
-QString screenshot(QWidget& widget, const QString& name)
+std::string screenshotPath(const std::string& name)
 {
     QDir().mkpath(VC_SCREENSHOTS);
-    const QString path = VC_SCREENSHOTS "/" + name + ".png";
+    return VC_SCREENSHOTS "/" + name + ".png";
+}
+
+QString screenshot(QWidget& widget, const QString& name)
+{
+    const QString path = QString::fromStdString(screenshotPath(name.toStdString()));
     EXPECT_TRUE(grab(widget).save(path)) << path.toStdString();
     return path;
 }

@@ -62,7 +62,9 @@ QString visibleText(const QWidget& root);
 
 // What the user sees, including video on an X display.
 QImage grab(QWidget& widget);
-// Saves grab() as build/screenshots/<name>.png and returns that path.
+// Returns the path build/screenshots/<name>.png and creates the folder.
+std::string screenshotPath(const std::string& name);
+// Saves grab() under that path and returns it.
 QString screenshot(QWidget& widget, const QString& name);
 
 // Answers the next modal dialog or popup menu that opens while this object exists. Create it before the

@@ -76,9 +76,7 @@ protected:
     {
         uitest::require([&] { return display.waitForWindow(title, 0.1); }, title.c_str());
         QTest::qWait(title == "Installing" ? 1200 : 300); // until it is painted
-        const std::filesystem::path screenshots = vc::paths::program() / "../screenshots";
-        std::filesystem::create_directories(screenshots);
-        display.screenshot(screenshots / ("update " + title + ".png"));
+        display.screenshot(uitest::screenshotPath("update " + title));
         if (!key.empty()) display.key(key);
     }
 

@@ -88,9 +88,7 @@ protected:
     {
         require([&] { return hasToolWindow(title); }, title.c_str());
         letRun(500ms); // until it is painted
-        const std::filesystem::path screenshots = vc::paths::program() / "../screenshots";
-        std::filesystem::create_directories(screenshots);
-        outputOf({"import", "-window", "root", screenshots / ("new " + title + ".png")});
+        outputOf({"import", "-window", "root", screenshotPath("new " + title)});
         activate(title);
         outputOf({"xdotool", "key", key});
     }
