@@ -348,13 +348,15 @@ void CSceneManager::connectCameras()
             &CSceneManager::onPluginNeedRebuild);
 }
 
-bool CSceneManager::isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId,
-                                             bool skipCopies) const
+bool CSceneManager::endsDeviceRecording(const QString& deviceId, const QStringList& graphIds) const
 {
-    return std::ranges::any_of(m_scenes->all(), [&](const CGraphManager* graph) {
-        const GraphVideoSourceInfo source = graph->videoSources().value(deviceId);
-        return graph->graphId() != graphId && source.nSourceId >= 0 && !source.bBuildFail &&
-               source.nSourceType == GRAPH_SOURCE_VIDEO_DEVICE && !(skipCopies && source.bIsCopySource);
+    const QString id = withoutFillModeSuffix(deviceId);
+    if (!getDeviceRecordState(id).recording) return false;
+    const CameraSource* const main = CameraHub::instance().camera(id).mainSource();
+    // A file is written by the source that has opened the device, a card as long as any scene shows it.
+    if (!m_cardRecordings->state(id)) return main && graphIds.contains(main->graphId());
+    return std::ranges::none_of(m_scenes->all(), [&](const CGraphManager* graph) {
+        return !graphIds.contains(graph->graphId()) && graph->videoSources().contains(id);
     });
 }
 
@@ -522,6 +524,17 @@ bool CSceneManager::addPairedAudio(const QString& graphId, const QString& videoD
     return m_audio->addPair(graphId, videoDeviceId);
 }
 
+QString CSceneManager::pairedAudio(const QString& graphId, const QString& videoDeviceId) const
+{
+    return m_audio->pairOf(graphId, videoDeviceId);
+}
+
+void CSceneManager::releasePairedAudio(const QString& graphId, const QString& videoDeviceId,
+                                       const QString& pairAudioId, const QString& successorId)
+{
+    m_audio->releasePair(graphId, videoDeviceId, pairAudioId, successorId);
+}
+
 void CSceneManager::forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId)
 {
     m_audio->announcePair(graphId, pairAudioId);
@@ -669,14 +682,6 @@ void CSceneManager::setSourceControlVertical(bool vertical)
 bool CSceneManager::isSourceControlVertical() const
 {
     return m_selection->isVertical();
-}
-
-bool CSceneManager::isVideoDeviceInHorizontalOrVerticalGraph(const QString& deviceId) const
-{
-    const auto holds = [&](const CGraphManager* graph) {
-        return graph && graph->videoSources().contains(deviceId);
-    };
-    return holds(getPreviousGraph()) || holds(m_scenes->twinOf(m_selection->sceneId()));
 }
 
 int CSceneManager::setCurrentVideoSourceId(int sourceId)

@@ -104,8 +104,8 @@ public:
 
     // ---- Cameras and capture cards: CameraHub. None of these waits for a device.
 
-    // Whether a graph other than `graphId` shows the device, not as a placeholder.
-    bool isDeviceUsedByOtherGraph(const QString& graphId, const QString& deviceId, bool skipCopies) const;
+    // Whether the device records by itself, and removing its sources from these graphs would end that.
+    bool endsDeviceRecording(const QString& deviceId, const QStringList& graphIds) const;
     int getVideoSourceIdByDeviceId(const QString& deviceId) const; // in the edited scene; -1 when absent
     SourceFpsInfo getSourceFpsInfo(const QString& deviceId) const;
     // Opens the device again with the format, size and rate that are now stored for its main source.
@@ -179,6 +179,12 @@ public:
     // Adds that input to the scene and notes it in the camera's settings. Returns false when there is none or
     // when the scene or the default audio graph has it.
     bool addPairedAudio(const QString& graphId, const QString& videoDeviceId);
+    // The input that the scene has because of this camera; empty when there is none.
+    QString pairedAudio(const QString& graphId, const QString& videoDeviceId) const;
+    // Call this after a camera has left a graph, with what pairedAudio() returned before. Removes the input
+    // unless the other half of the scene still shows the camera, or gives its place to that of the successor.
+    void releasePairedAudio(const QString& graphId, const QString& videoDeviceId, const QString& pairAudioId,
+                            const QString& successorId = {});
     // Emits emitUpdateDevPairAudioInfo() again when the graph holds that input.
     void forceUpdatePairAudioInfo(const QString& graphId, const QString& pairAudioId);
     bool hasUnusedAudioSinkDevice() const; // whether the default speaker can be added
@@ -217,7 +223,6 @@ public:
     QString getCurrentAudioGraphId() const { return getPreviousGraphHorizontalId(); }
     void setSourceControlVertical(bool vertical);
     bool isSourceControlVertical() const;
-    bool isVideoDeviceInHorizontalOrVerticalGraph(const QString& deviceId) const;
 
     int setCurrentVideoSourceId(int sourceId); // -1 selects nothing; returns 1
     bool setCurrentVideoDeviceId(const QString& deviceId);

@@ -77,13 +77,6 @@ QString SceneEditor::nameOf(const OrderedSourceInfo& source) const
     return customName.isEmpty() ? source.strName : customName;
 }
 
-bool SceneEditor::ownsDeviceRecording(const QString& deviceId) const
-{
-    const CSceneManager* scenes = CSceneManager::singleton();
-    return scenes->getDeviceRecordState(deviceId).recording &&
-           !scenes->isDeviceUsedByOtherGraph(m_graphId, deviceId, false);
-}
-
 int SceneEditor::zoomOf(const QString& deviceId) const
 {
     int percent = noZoom;
@@ -154,14 +147,10 @@ bool SceneEditor::rename(const QString& deviceId, const QString& name) const
 bool SceneEditor::remove(const QString& deviceId) const
 {
     if (!find(deviceId)) return false;
-    const DeviceSettingController& stored = settings(deviceId);
-    const QString audioId = stored.getAddAudio() ? stored.getAddAudioId() : QString();
+    CSceneManager* const scenes = CSceneManager::singleton();
+    const QString audioId = scenes->pairedAudio(m_graphId, deviceId);
     if (!graph()->removeDeviceFromGraph(deviceId, true, true)) return false;
-
-    const CSceneManager* scenes = CSceneManager::singleton();
-    CGraphManager* audioGraph = scenes->getAudioGraph(m_graphId);
-    if (audioGraph && !audioId.isEmpty() && !scenes->isVideoDeviceInHorizontalOrVerticalGraph(deviceId))
-        audioGraph->removeAudioDeviceFromGraph(audioId, true);
+    scenes->releasePairedAudio(m_graphId, deviceId, audioId);
     return true;
 }
 

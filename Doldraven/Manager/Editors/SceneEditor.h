@@ -44,8 +44,6 @@ public:
     DeviceSettingController& settings(const QString& deviceId) const;
     // The name that the user gave the source, else its own.
     QString nameOf(const OrderedSourceInfo& source) const;
-    // Whether the device records by itself and no other scene shows it, so that removing it ends that.
-    bool ownsDeviceRecording(const QString& deviceId) const;
     int zoomOf(const QString& deviceId) const;
     // `prefix` followed by the first counter from 0 that no source of the scene has.
     QString unusedDeviceId(const QString& prefix) const;

@@ -5,6 +5,7 @@
 #include "Doldraven/Manager/Audio/AudioSources.h"
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Graph/GraphSettings.h"
+#include "Doldraven/Manager/Graph/InheritedSettings.h"
 #include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Scene/ProgramOutput.h"
 #include "Doldraven/Manager/Scene/SceneRegistry.h"
@@ -39,6 +40,14 @@ bool receivesDolby(const QString& audioId)
     const auto card = device ? devices->getDeviceController(device->strVideoDeviceId) : nullptr;
     DeviceController::StateInfo state;
     return card && card->getDeviceSourceStateInfo(state) && state.multichannelAudio;
+}
+
+// Stored with the camera, in one half of the scene.
+void notePair(const QString& graphId, const QString& videoDeviceId, const QString& audioId)
+{
+    DeviceSettingController& camera = GraphSettings{{}, graphId}.video(videoDeviceId);
+    camera.setAddAudio(true);
+    camera.setAddAudioId(audioId);
 }
 
 } // namespace
@@ -139,6 +148,13 @@ bool SceneAudio::isDefaultSpeakerUnused() const
 
 // The audio of cameras
 
+QList<CGraphManager*> SceneAudio::halvesWith(const QString& videoDeviceId, const QString& graphId) const
+{
+    QList<CGraphManager*> halves{m_scenes.find(GraphId::toHorizontal(graphId)), m_scenes.twinOf(graphId)};
+    halves.removeIf([&](auto* half) { return !half || !half->videoSources().contains(videoDeviceId); });
+    return halves;
+}
+
 bool SceneAudio::findPair(const QString& videoDeviceId, QString& containerId, QString& audioId) const
 {
     containerId = containerOf(videoDeviceId);
@@ -155,10 +171,31 @@ bool SceneAudio::addPair(const QString& graphId, const QString& videoDeviceId)
     if (!audio || !scene || settings(audio->strId, GraphId::DefaultAudio) ||
         !scene->addAudioDeviceToGraph(audio->strId))
         return false;
-    DeviceSettingController& camera = GraphSettings{{}, graphId}.video(videoDeviceId);
-    camera.setAddAudio(true);
-    camera.setAddAudioId(audio->strId);
+    notePair(graphId, videoDeviceId, audio->strId);
     return true;
+}
+
+QString SceneAudio::pairOf(const QString& graphId, const QString& videoDeviceId) const
+{
+    for (const CGraphManager* const half : halvesWith(videoDeviceId, graphId)) {
+        const DeviceSettingController& camera = GraphSettings{{}, half->graphId()}.video(videoDeviceId);
+        if (camera.getAddAudio() && settings(camera.getAddAudioId(), graphId)) return camera.getAddAudioId();
+    }
+    return {};
+}
+
+void SceneAudio::releasePair(const QString& graphId, const QString& videoDeviceId, const QString& audioId,
+                             const QString& successorId)
+{
+    if (audioId.isEmpty() || !settings(audioId, graphId)) return;
+    const QList<CGraphManager*> halves = halvesWith(videoDeviceId, graphId);
+    if (!halves.isEmpty()) // The note may have gone with the other half.
+        return notePair(halves.first()->graphId(), videoDeviceId, audioId);
+
+    const InheritedSettings inherited(*settings(audioId, graphId));
+    graph(graphId)->removeAudioDeviceFromGraph(audioId, true);
+    if (!halvesWith(successorId, graphId).isEmpty() && addPair(graphId, successorId))
+        AudioEndpoint::of(pairOf(graphId, successorId)).inherit(graph(graphId)->graphId(), inherited);
 }
 
 void SceneAudio::announcePair(const QString& graphId, const QString& audioId)

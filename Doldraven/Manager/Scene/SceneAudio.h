@@ -1,5 +1,8 @@
 // Works on the audio of all graphs together: which of them is monitored, the audio that belongs to a camera,
 // and the look-ups by name for remote control. CSceneManager owns it and forwards to it.
+//
+// A scene keeps the audio that a camera brought along as long as one of its two halves shows the camera. What
+// the user has removed does not come back.
 #pragma once
 #include "Doldraven/Manager/GraphTypes.h"
 #include <QObject>
@@ -31,6 +34,9 @@ public:
 
     bool findPair(const QString& videoDeviceId, QString& containerId, QString& audioId) const;
     bool addPair(const QString& graphId, const QString& videoDeviceId);
+    QString pairOf(const QString& graphId, const QString& videoDeviceId) const;
+    void releasePair(const QString& graphId, const QString& videoDeviceId, const QString& audioId,
+                     const QString& successorId);
     void announcePair(const QString& graphId, const QString& audioId);
     void rebuildPair(const QString& videoDeviceId);
 
@@ -47,6 +53,8 @@ signals:
 
 private:
     QList<CGraphManager*> shownGraphs() const; // the default audio graph and the edited scene
+    // The landscape scene and its portrait twin, as far as they show the camera.
+    QList<CGraphManager*> halvesWith(const QString& videoDeviceId, const QString& graphId) const;
     void onDolbySourceChange(const QString& videoDeviceId, const QString& containerId, bool dolby);
 
     const SceneRegistry& m_scenes;

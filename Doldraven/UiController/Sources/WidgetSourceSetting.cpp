@@ -171,8 +171,9 @@ void WidgetSourceSetting::removeSource(const SceneEditor& scene, const QString& 
     const auto source = scene.find(deviceId);
     if (!source || SceneEditor::isFillCopy(*source)) return;
     MessageDialog* question = MessageDialog::create(window(), uiText("LAB_DELETE_SOURCE"));
+    const bool endsRecording = CSceneManager::singleton()->endsDeviceRecording(deviceId, {scene.graphId()});
     question->setText(uiText("LAB_DELETE_SOURCE_CONTENT"), scene.nameOf(*source),
-                      scene.ownsDeviceRecording(deviceId) ? uiText("LAB_DELETE_ENDS_RECORDING") : QString());
+                      endsRecording ? uiText("LAB_DELETE_ENDS_RECORDING") : QString());
     question->setButtonInfo(true, uiText("LAB_DELETE"), true, uiText("LAB_BTN_CANCEL"));
     connect(question, &QDialog::accepted, this, [scene, deviceId] { scene.remove(deviceId); });
     question->open();

@@ -13,15 +13,11 @@ public:
     void done(int result) override;
 
 protected:
-    void showEvent(QShowEvent* event) override;
     bool isOffered(const IPluginInterface& plugin) const override;
     void bindOwnPlugins(const EffectTarget& target) override;
 
 private:
     DialogVideoEffectEdit(WidgetDeviceSetting* devicePage, QWidget* parent);
-    void exchangePairedAudio();
 
     WidgetDeviceSetting* const m_devicePage;
-    QString m_firstDeviceId;
-    QString m_pairedAudioId; // the audio input that was added with that camera
 };

@@ -10,6 +10,7 @@
 #include "Doldraven/mainwindow/tests/CameraWindow.h"
 #include "Doldraven/mainwindow/tests/FakePlugin.h"
 #include "ui/PreviewOverlay.h"
+#include <QComboBox>
 #include <QJsonObject>
 #include <qvxsdk/qvxsdk.h>
 
@@ -202,9 +203,10 @@ TEST_F(VideoEffects, AnotherCameraForASourceBringsItsOwnSound)
     require([&] { return scenes().findPairAudioDevice(newId, container, newAudio); }, "that of the new one");
     ASSERT_TRUE(scene.setAudioMute(scene.audioSources().firstKey(), true));
 
-    QWidget& dialog = open();
-    ASSERT_TRUE(scene.removeDeviceFromGraph(oldId, true, true));
-    add(newId);
+    scenes().setCurrentVideoDeviceId(oldId);
+    QWidget& dialog = open("Video Source");
+    find<QComboBox>(dialog, "cbbSource").setCurrentText("New card");
+    opened(newId);
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_EQ(scene.audioSources().keys(), QStringList{newAudio});
     EXPECT_TRUE((AudioEditor{scene.graphId(), newAudio}.settings().getAudioMute()));

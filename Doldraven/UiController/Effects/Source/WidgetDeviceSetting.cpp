@@ -107,6 +107,10 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
     const QSize size = scenes().captureOffer(deviceId).chosen.resolution;
     const int flip = FramingRules::firstFlip(size, global->getIsPortraitMode(global->getCurrentProfile()));
     const QSize shown = OverlayRules::isQuarterTurn(flip) ? size.transposed() : size;
+    if (m_exchange.scene != scene || m_exchange.chosenId != oldId) {
+        exchangeAudio();
+        m_exchange = {scene, oldId, scenes().pairedAudio(scene.graphId(), oldId), oldId};
+    }
     const bool replaced = scene.replace(oldId, deviceId, shown, [&](CGraphManager& graph) {
         scene.settings(deviceId).setRotateFlipMode(flip);
         if (!graph.addDeviceToGraph(deviceId)) return false;
@@ -115,10 +119,17 @@ void WidgetDeviceSetting::chooseDevice(const QString& deviceId)
         return graph.removeDeviceFromGraph(oldId, true, true);
     });
     if (replaced) {
-        m_deviceId = deviceId;
+        m_deviceId = m_exchange.chosenId = deviceId;
         const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(deviceId, true);
         if (info && info->bDefaultNoiseReduce)
             VideoPluginCoordinator::singleton()->forceDefaultDeNoise(scene.graphId(), deviceId);
     }
     slotUpdateUi();
+}
+
+void WidgetDeviceSetting::exchangeAudio()
+{
+    const Exchange exchange = std::exchange(m_exchange, {});
+    scenes().releasePairedAudio(exchange.scene.graphId(), exchange.firstId, exchange.firstAudioId,
+                                exchange.chosenId);
 }

@@ -36,12 +36,22 @@ public:
     void slotUpdateUi() override;
     void slotForceUpdateDeviceValue() override {}
 
+    // Puts the audio of the chosen device in the place of that of the first one. Call this when the user has
+    // finished choosing: whoever returns to the first device finds its audio as it was.
+    void exchangeAudio();
+
 private:
     bool isLocked() const;
     void chooseMode(const CaptureMode& wanted);
     void chooseDevice(const QString& deviceId);
 
+    struct Exchange {
+        SceneEditor scene;
+        QString firstId, firstAudioId, chosenId;
+    };
+
     SceneEditor m_scene;
+    Exchange m_exchange;
     QString m_deviceId;
     QPointer<SourcePage> m_page;
 };

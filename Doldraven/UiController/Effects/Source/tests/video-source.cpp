@@ -263,6 +263,58 @@ TEST_F(VideoSource, TheAudioOfAnotherCameraIsMutedLikeThatOfTheFirstUnlessItIsSh
     EXPECT_FALSE((AudioEditor{first, idOf("Shared")}.settings().getAudioMute()));
 }
 
+TEST_F(VideoSource, TheAudioOfACameraNeitherReturnsNorChangesNorStaysByItself)
+{
+    const QString first = app.scene().graphId(), old = plug("7", "model=18,name=Old");
+    opened(old);                                       // the new profile takes it by itself
+    std::ignore = scenes().addPairedAudio(first, old); // it may have that, too
+    const AudioEditor audio{first, idOf("Old")};
+    ASSERT_TRUE(audio.record());
+
+    // Another scene goes on air while the dialog is open.
+    ASSERT_TRUE(audio.setLevel(30));
+    scenes().setCurrentVideoDeviceId(old);
+    openPage();
+    app.window().createSceneBySceneName("{B}");
+    add(plug("8", "vendor=1234,product=0002,name=Webcam"));
+    QTest::keyClick(dialog, Qt::Key_Escape);
+    ASSERT_TRUE(audio.record());
+    EXPECT_EQ(audio.settings().getAudioLevel(), 30);
+
+    // Removed from a scene that is not edited, as remote control does.
+    ASSERT_TRUE(SceneEditor(first).remove(old));
+    EXPECT_FALSE(audio.record());
+
+    // The user has removed the audio, and chooses another camera.
+    ASSERT_TRUE(scenes().setCurrentGraph(first));
+    add(old);
+    ASSERT_TRUE(scenes().addPairedAudio(first, old) && audio.remove());
+    const QString box = plug("9", "model=18,name=Box");
+    openPage();
+    choose("cbbSource", "Box");
+    opened(box);
+    click(*dialog, "btnOk");
+    EXPECT_TRUE(app.scene().audioSources().isEmpty()) << "a microphone went live that nobody asked for";
+}
+
+TEST_F(VideoSource, DeletingTheSourceThatRecordsACardAsksFirst)
+{
+    const QString card = plug("7", "product=1364,name=Card"), first = app.scene().graphId();
+    opened(card);
+    app.window().createSceneBySceneName("{B}");
+    EXPECT_TRUE(add(card).bIsCopySource);
+    ASSERT_EQ(switchSourceRecording(card, true), 0);
+    EXPECT_TRUE(scenes().endsDeviceRecording(card, {first}));
+    EXPECT_FALSE(scenes().endsDeviceRecording(card, {"{B}"}));
+    ASSERT_TRUE(scenes().setCurrentGraph(first));
+    scenes().setCurrentVideoDeviceId(card);
+    menuEntry("actionDelete")->trigger();
+    QWidget& question = waitForDialog("The recording of this device will stop.");
+    click(question, "btnCancel");
+    EXPECT_TRUE(scenes().getDeviceRecordState(card).recording);
+    ASSERT_EQ(switchSourceRecording(card, false), 0);
+}
+
 TEST_F(VideoSource, ACardIsLockedWhileItRecordsByItself)
 {
     const QString card =
