@@ -6,8 +6,8 @@
 #include "Doldraven/mainwindow/OnAir/SnapshotControl.h"
 #include "Doldraven/mainwindow/Preview/PreviewArea.h"
 #include "ui/AutoLogger.h"
-#include "ui/widgets/ByHotkeyTextbox.h"
 #include <QApplication>
+#include <QKeyEvent>
 
 namespace {
 
@@ -22,13 +22,13 @@ QString shortcutText(const Hotkey& hotkey)
     return text;
 }
 
-// Whether the key edits the text in a field of this program.
-bool isTyping(int key, Qt::KeyboardModifiers held)
+// Whether the focused widget has a use of its own for the key, such as a field for letters and Ctrl+C.
+bool isUsedByFocus(int key, Qt::KeyboardModifiers held)
 {
-    const QWidget* const field = QApplication::focusWidget();
-    if (!field || !field->testAttribute(Qt::WA_InputMethodEnabled)) return false;
-    return key < Qt::Key_F1 && key != Qt::Key_Pause && key != Qt::Key_Print &&
-           !(held & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+    QWidget* const focus = QApplication::focusWidget();
+    QKeyEvent question(QEvent::ShortcutOverride, key, held);
+    question.ignore();
+    return focus && QApplication::sendEvent(focus, &question) && question.isAccepted();
 }
 
 } // namespace
@@ -36,13 +36,22 @@ bool isTyping(int key, Qt::KeyboardModifiers held)
 Hotkeys::Hotkeys(OnAir& onAir, PreviewArea& previews) : m_onAir(onAir), m_previews(previews)
 {
     connect(&m_keyboard, &HotkeyFunction::globalKeyPressed, this, &Hotkeys::onKeyPressed);
+    qApp->installEventFilter(this);
 }
 
-void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held)
+// The window may receive a key before it is reported here, and move the focus.
+bool Hotkeys::eventFilter(QObject*, QEvent* event)
 {
-    // The user is choosing a shortcut, perhaps the one of another function.
-    if (qobject_cast<ByHotkeyTextbox*>(QApplication::focusWidget())) return;
-    if (isTyping(key, held)) return;
+    if (event->type() != QEvent::KeyPress || !event->spontaneous()) return false;
+    const auto& press = static_cast<const QKeyEvent&>(*event);
+    if (press.timestamp() != m_lastPress.time)
+        m_lastPress = {press.timestamp(), isUsedByFocus(press.key(), press.modifiers())};
+    return false;
+}
+
+void Hotkeys::onKeyPressed(int key, Qt::KeyboardModifiers held, quint64 time)
+{
+    if (time == m_lastPress.time ? m_lastPress.used : isUsedByFocus(key, held)) return;
     const Hotkey* const hotkey = Hotkey::find(key, held);
     if (!hotkey || !m_onAir.isReady()) return;
     const QString keys = shortcutText(*hotkey);

@@ -14,10 +14,15 @@ public:
     Hotkeys(OnAir& onAir, PreviewArea& previews);
 
 private:
-    void onKeyPressed(int key, Qt::KeyboardModifiers held);
+    void onKeyPressed(int key, Qt::KeyboardModifiers held, quint64 time);
+    bool eventFilter(QObject* receiver, QEvent* event) override;
     void run(const Hotkey& hotkey);
 
     OnAir& m_onAir;
     PreviewArea& m_previews;
     HotkeyFunction m_keyboard;
+    struct {
+        quint64 time = 0;
+        bool used = false;
+    } m_lastPress; // in a window of this program
 };

@@ -27,6 +27,7 @@ using Keysym = std::uint32_t; // XK_… of <X11/keysym.h>
 struct KeyPress {
     Keysym symbol; // includes the effect of Shift and Num Lock: Shift+1 is XK_exclam on a US layout
     bool shift = false, control = false, alt = false;
+    std::uint32_t time = 0; // in ms, the same as in the event that the focused window receives
 };
 
 // Hears every key and takes none: the focused window receives them all the same. A key that is held down is

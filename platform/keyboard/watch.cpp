@@ -126,7 +126,7 @@ std::optional<KeyPress> Watch::next()
         if (type != XCB_GE_GENERIC || !data_->state) continue;
         const auto& press = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
         return KeyPress{data_->symbolOf(press.detail), data_->isActive(XKB_MOD_NAME_SHIFT),
-                        data_->isActive(XKB_MOD_NAME_CTRL), data_->isActive(XKB_MOD_NAME_ALT)};
+                        data_->isActive(XKB_MOD_NAME_CTRL), data_->isActive(XKB_MOD_NAME_ALT), press.time};
     }
     return {};
 }

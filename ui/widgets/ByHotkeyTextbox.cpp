@@ -107,6 +107,14 @@ void ByHotkeyTextbox::SetTextAndToolTip(const QString& text)
     setToolTip(text);
 }
 
+// Every key is meant for the box, also the present shortcut of something else.
+bool ByHotkeyTextbox::event(QEvent* event)
+{
+    if (event->type() != QEvent::ShortcutOverride) return QLineEdit::event(event);
+    event->accept();
+    return true;
+}
+
 void ByHotkeyTextbox::keyPressEvent(QKeyEvent* event)
 {
     if (event->isAutoRepeat() || event->key() == 0) return;

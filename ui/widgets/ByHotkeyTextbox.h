@@ -38,6 +38,7 @@ signals:
     void ForceSaveUnknownKey(ByHotkeyTextbox* textBox);
 
 protected:
+    bool event(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent*) override {}
     void focusOutEvent(QFocusEvent* event) override;

@@ -70,6 +70,7 @@ HotkeyFunction::~HotkeyFunction() = default;
 void HotkeyFunction::readKeys()
 {
     while (const auto press = m_keys->next())
-        if (const int key = keyOf(press->symbol)) emit globalKeyPressed(key, modifiersOf(*press));
+        if (const int key = keyOf(press->symbol))
+            emit globalKeyPressed(key, modifiersOf(*press), press->time);
     if (m_keys->isBroken()) m_notifier->setEnabled(false);
 }

@@ -18,7 +18,8 @@ public:
 
 signals:
     // Modifier keys are not reported by themselves, nor are repeats of a key that is held down.
-    void globalKeyPressed(int key, Qt::KeyboardModifiers held);
+    // `time` is the timestamp of the QKeyEvent, if one of this program's windows receives the key.
+    void globalKeyPressed(int key, Qt::KeyboardModifiers held, quint64 time);
 
 private:
     void readKeys();

@@ -178,6 +178,16 @@ void PreviewScreen::contextMenuEvent(QContextMenuEvent* event)
     if (source) emit menuRequested(source->strDeviceId, event->globalPos());
 }
 
+// This key is for the marked source, whatever shortcut it may be elsewhere.
+bool PreviewScreen::event(QEvent* event)
+{
+    const bool isRemoval = event->type() == QEvent::ShortcutOverride &&
+                           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete &&
+                           !m_marker->drawnRect().isEmpty();
+    if (isRemoval) event->accept();
+    return isRemoval || VideoSurface::event(event);
+}
+
 void PreviewScreen::keyPressEvent(QKeyEvent* event)
 {
     const SceneEditor scene = SceneEditor::current();

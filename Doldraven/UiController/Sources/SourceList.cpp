@@ -99,6 +99,18 @@ void SourceList::mouseDoubleClickEvent(QMouseEvent* event)
     if (row && event->button() == Qt::LeftButton) emit editRequested(m_scene, row->deviceId());
 }
 
+// These keys are for the list, whatever shortcuts they may be elsewhere.
+bool SourceList::event(QEvent* event)
+{
+    constexpr std::array keys{Qt::Key_Up,     Qt::Key_Down,   Qt::Key_Escape, Qt::Key_F2,
+                              Qt::Key_Delete, Qt::Key_Return, Qt::Key_Enter};
+    if (event->type() != QEvent::ShortcutOverride ||
+        !std::ranges::count(keys, static_cast<QKeyEvent*>(event)->key()))
+        return QListWidgetCustom::event(event);
+    event->accept();
+    return true;
+}
+
 void SourceList::keyPressEvent(QKeyEvent* event)
 {
     const auto source = m_scene.selectedSource();

@@ -1,7 +1,9 @@
 // Shortcuts that work while another program has the focus, and that take no key from it.
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
 #include "tests/harness/desktopservices.h"
+#include <QApplication>
 #include <QDir>
 #include <QLineEdit>
 
@@ -96,6 +98,28 @@ TEST(Hotkeys, DoNothingWhileTheUserTypesOrEntersOne)
     letRun(300ms);
     EXPECT_FALSE(app.window().onAir().isActive());
     click(dialog, "btnClose");
+}
+
+// The key opens a field for the name, which has no use for it any more.
+TEST(Hotkeys, DoNothingWhenTheSourceListUsesTheKey)
+{
+    const RunningApp app;
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setHotkeyRecord(Qt::Key_F2, 0);
+    settings->setHotkeyRecordAllow(true);
+    app.addScenes({Qt::red});
+    require([&] { return app.window().onAir().isReady(); }, "the scenes");
+    SceneEditor::current().select(SceneEditor::current().sources().first().strDeviceId);
+    app.window().activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&app.window()));
+    for (int i = 0; i < 10; ++i) {
+        app.find("listSources").setFocus();
+        press("F2");
+        require([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); }, "the name field");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    }
+    letRun(300ms);
+    EXPECT_FALSE(app.window().onAir().isActive());
 }
 
 TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)
