@@ -61,10 +61,10 @@ QJsonArray describe(const QList<RemoteInput>& inputs)
     return array;
 }
 
-// The sources that capture a device. They are set together; the one that the client reads comes first.
+// See RemoteInput::audioOf(). They are set together.
 QList<AudioEditor> requireAudio(const QJsonObject& data, const char* valueField)
 {
-    QString id = idIn(data), graphId = scenes().getCurrentAudioGraphId();
+    QString id = idIn(data), graphId;
     const bool named = !id.isEmpty() || !nameIn(data).isEmpty();
     const bool valued = !valueField || !data[valueField].isUndefined();
     if (!named || !valued)
@@ -72,10 +72,8 @@ QList<AudioEditor> requireAudio(const QJsonObject& data, const char* valueField)
                              valueField ? QString("inputName/inputId or %1").arg(valueField)
                                         : "inputName/inputId");
     if (id.isEmpty()) scenes().findAudioDeviceByNameForWebSocket(nameIn(data), id, graphId);
-    QList<AudioEditor> sources = AudioEditor::sourcesWith(id);
+    const QList<AudioEditor> sources = RemoteInput::audioOf(id);
     if (sources.isEmpty()) throw RemoteResponse(RemoteResponse::NotFound, "audio input not found");
-    std::ranges::stable_partition(sources,
-                                  [&](const AudioEditor& source) { return source.graphId == graphId; });
     return sources;
 }
 

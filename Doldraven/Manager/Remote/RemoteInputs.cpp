@@ -41,6 +41,15 @@ QList<RemoteInput> RemoteInput::all()
     return inputs;
 }
 
+QList<AudioEditor> RemoteInput::audioOf(const QString& deviceId)
+{
+    QList<AudioEditor> sources = AudioEditor::sourcesWith(deviceId);
+    std::ranges::stable_partition(sources, [](const AudioEditor& source) {
+        return source.graphId == CSceneManager::singleton()->getCurrenMainGraphId();
+    });
+    return sources;
+}
+
 QJsonObject RemoteInput::identify(const QString& name, const QString& deviceId)
 {
     return {{"inputName", name}, {"inputUuid", deviceId}, {"inputId", deviceId}};

@@ -3,6 +3,7 @@
 #include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
+#include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 RemoteWatch::RemoteWatch(WebsocketManager& events) : m_events(events)
 {
@@ -10,7 +11,7 @@ RemoteWatch::RemoteWatch(WebsocketManager& events) : m_events(events)
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, &RemoteWatch::checkLater);
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, &RemoteWatch::checkLater);
     connect(SourceEvents::singleton(), &SourceEvents::audioSettingsChanged, this, &RemoteWatch::checkLater);
-    reset();
+    m_known = Known::now();
 }
 
 RemoteWatch::Known RemoteWatch::Known::now()
@@ -24,16 +25,16 @@ RemoteWatch::Known RemoteWatch::Known::now()
     }
     for (const RemoteInput& input : RemoteInput::all()) known.inputs[input.deviceId] = input;
     for (const AudioInputInfo& audio : scenes->getSceneList()) {
-        Volume& volume = known.volumes[{audio.strGraphId, audio.strDeviceId}];
-        scenes->getAudioLevelAndMuteForWebSocket(audio.strDeviceId, audio.strGraphId, volume.level,
-                                                 volume.mute);
+        const DeviceSettingController& stored = RemoteInput::audioOf(audio.strDeviceId).first().settings();
+        known.volumes[audio.strDeviceId] = {stored.getAudioLevel(), stored.getAudioMute()};
     }
     return known;
 }
 
-void RemoteWatch::reset()
+void RemoteWatch::checkLoaded()
 {
-    m_known = Known::now();
+    m_known.items = Known::now().items;
+    checkLater();
 }
 
 // Several signals can report one change.
@@ -47,7 +48,7 @@ void RemoteWatch::check()
 {
     m_pending = false;
     const CSceneManager* const scenes = CSceneManager::singleton();
-    if (scenes->isLoadingScene()) return; // reset() follows
+    if (scenes->isLoadingScene()) return; // checkLoaded() follows
     const Known before = std::exchange(m_known, Known::now());
 
     for (const auto& [source, item] : before.items.asKeyValueRange())
@@ -63,15 +64,10 @@ void RemoteWatch::check()
         if (!before.items.contains(source))
             m_events.emitSceneItemCreated(source.first, source.second, item.name, item.sourceId);
 
-    // An input can have a volume of its own in each scene; clients know only one.
-    QMap<QString, Volume> levels, mutes;
-    for (const auto& [source, volume] : std::as_const(m_known.volumes).asKeyValueRange()) {
-        const Volume old = before.volumes.value(source, volume);
-        if (old.level != volume.level) levels[source.second] = volume;
-        if (old.mute != volume.mute) mutes[source.second] = volume;
+    for (const auto& [deviceId, volume] : std::as_const(m_known.volumes).asKeyValueRange()) {
+        const Volume old = before.volumes.value(deviceId, volume);
+        const QString name = m_known.inputs[deviceId].name;
+        if (old.level != volume.level) m_events.emitInputVolumeChanged(name, volume.level / 100.0, deviceId);
+        if (old.mute != volume.mute) m_events.emitInputMuteStateChanged(name, volume.mute, deviceId);
     }
-    for (const auto& [deviceId, volume] : levels.asKeyValueRange())
-        m_events.emitInputVolumeChanged(m_known.inputs[deviceId].name, volume.level / 100.0, deviceId);
-    for (const auto& [deviceId, volume] : mutes.asKeyValueRange())
-        m_events.emitInputMuteStateChanged(m_known.inputs[deviceId].name, volume.mute, deviceId);
 }

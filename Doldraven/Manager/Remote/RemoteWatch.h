@@ -12,9 +12,10 @@ class RemoteWatch : public QObject {
 public:
     explicit RemoteWatch(WebsocketManager& events);
 
-    // Takes the present state as known.
-    void reset();
     void checkLater();
+    // The scenes were loaded. What they show is not reported, because clients ask for it after the event that
+    // announces them.
+    void checkLoaded();
 
 private:
     using Source = std::pair<QString, QString>; // graph id and device id
@@ -29,7 +30,7 @@ private:
     struct Known {
         QMap<Source, Item> items;
         QMap<QString, RemoteInput> inputs; // by device id
-        QMap<Source, Volume> volumes;
+        QMap<QString, Volume> volumes;     // by device id
 
         static Known now();
     };

@@ -189,8 +189,8 @@ void WebsocketManager::emitSceneRemoved(const QString& sceneId, const QString& s
 
 void WebsocketManager::emitSceneListChanged()
 {
-    if (m_watch) m_watch->reset();
     sendSceneList();
+    if (m_watch) m_watch->checkLoaded();
 }
 
 void WebsocketManager::sendSceneList()
@@ -201,6 +201,7 @@ void WebsocketManager::sendSceneList()
 void WebsocketManager::emitCurrentProgramSceneChanged(const QString& sceneId)
 {
     sendState(Scenes, "CurrentProgramSceneChanged", describeScene(sceneId));
+    if (m_watch) m_watch->checkLater(); // an input can have another volume there
 }
 
 void WebsocketManager::emitCurrentPreviewSceneChanged(const QString& sceneId)

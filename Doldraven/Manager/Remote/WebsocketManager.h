@@ -46,7 +46,7 @@ public:
 
     void emitSceneCreated(const QString& sceneId);
     void emitSceneRemoved(const QString& sceneId, const QString& sceneName);
-    void emitSceneListChanged(); // another profile was loaded
+    void emitSceneListChanged(); // the scenes of a profile or mode were loaded
     void emitCurrentProgramSceneChanged(const QString& sceneId);
     void emitCurrentPreviewSceneChanged(const QString& sceneId);
     void emitSceneItemCreated(const QString& graphId, const QString& deviceId, const QString& name,

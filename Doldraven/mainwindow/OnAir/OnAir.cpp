@@ -96,6 +96,11 @@ void OnAir::setNoticeAnchor(QWidget* previewArea)
     m_parts->messages.setNoticeAnchor(previewArea);
 }
 
+bool OnAir::canStream() const
+{
+    return isReady() && !storedRecordSettings(false).audioOnly;
+}
+
 bool OnAir::isRecording() const
 {
     return m_parts->record.isRunning();
@@ -128,10 +133,9 @@ void OnAir::toggleRecording()
 
 void OnAir::toggleStream()
 {
-    const bool voiceMode = storedRecordSettings(false).audioOnly;
     if (isStreaming())
         stream().stop();
-    else if (!voiceMode) // it has no stream button either
+    else if (canStream())
         stream().checkStreamPlatformAndStartQuickly();
 }
 

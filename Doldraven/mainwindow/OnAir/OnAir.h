@@ -31,6 +31,7 @@ public:
     // The "saved to" notice appears at the bottom of this widget; by default of the window.
     void setNoticeAnchor(QWidget* previewArea);
 
+    bool canStream() const;   // voice mode has no stream, and no button for one
     bool isRecording() const; // also while paused
     bool isStreaming() const;
     // Something records or streams, or is being started or finished.

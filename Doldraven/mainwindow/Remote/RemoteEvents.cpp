@@ -22,10 +22,12 @@ void reportToRemoteClients(const SceneList& scenes, const SceneLoader& loader, O
     QObject::connect(&scenes, &SceneList::programChanged, remote, [remote, manager] {
         remote->emitCurrentProgramSceneChanged(manager->getCurrenMainGraphId());
     });
-    QObject::connect(manager, &CSceneManager::currentGraphChange, &scenes, [remote, &scenes] {
+    const auto reportPreview = [remote, &scenes] {
         const QString id = scenes.previewSceneId();
         if (!id.isEmpty()) remote->emitCurrentPreviewSceneChanged(id);
-    });
+    };
+    QObject::connect(manager, &CSceneManager::currentGraphChange, &scenes, reportPreview);
+    QObject::connect(&scenes, &SceneList::directorModeChanged, remote, reportPreview);
 
     // While an output stops, its files are not complete yet.
     QObject::connect(&onAir.record(), &OutputControl::stateChanged, remote, [remote](OutputState state) {

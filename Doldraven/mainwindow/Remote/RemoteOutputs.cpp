@@ -39,7 +39,7 @@ RemoteOutputs::RemoteOutputs(OnAir& onAir) : m_onAir(onAir)
 void RemoteOutputs::startStream(const Done& done)
 {
     StreamControl& stream = m_onAir.stream();
-    if (!m_onAir.isReady() || stream.state() != OutputState::Idle ||
+    if (!m_onAir.canStream() || stream.state() != OutputState::Idle ||
         !Tool::getInstance()->checkAv1EncoderSupported(false))
         return done(false);
     stream.setUnattended(true);

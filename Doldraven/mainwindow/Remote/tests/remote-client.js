@@ -183,12 +183,16 @@ async function drive(encoding) {
     await Promise.all([studio.disconnect(), watcher.disconnect()]);
 }
 
-// In director mode, with two scenes: prepares the one that is not on air, and puts it there.
+// In director mode, with two scenes: prepares the one that is not on air, and puts it there. The speaker is muted
+// in that one.
 async function direct() {
     const studio = await connect('json');
     const reported = [];
     for (const which of ['Preview', 'Program'])
         studio.on(`Current${which}SceneChanged`, ({sceneName}) => reported.push(`${which} ${sceneName}`));
+    studio.on('InputMuteStateChanged', ({inputMuted}) => reported.push(`Muted ${inputMuted}`));
+    const isMuted = async () => (await studio.call('GetInputMute', {inputName: 'Default Audio Output'})).inputMuted;
+    assert.equal(await isMuted(), false);
     const {currentProgramSceneName: live, scenes} = await studio.call('GetSceneList');
     const {sceneName: next} = scenes.find(({sceneName}) => sceneName !== live);
     await studio.call('SetCurrentPreviewScene', {sceneName: next});
@@ -196,16 +200,17 @@ async function direct() {
     assert.equal((await studio.call('GetCurrentProgramScene')).sceneName, live);
     await studio.call('SetCurrentProgramScene', {sceneName: next});
     assert.equal((await studio.call('GetCurrentPreviewScene')).sceneName, live);
-    await eventually(() => reported.length === 3);
-    assert.deepEqual(reported, [`Preview ${next}`, `Program ${next}`, `Preview ${live}`]);
+    await eventually(() => reported.length === 4);
+    assert.deepEqual(reported, [`Preview ${next}`, `Program ${next}`, `Preview ${live}`, 'Muted true']);
+    assert.equal(await isMuted(), true);
     await studio.disconnect();
 }
 
-// The recording cannot start.
-async function fail() {
+// The recording, or the stream, cannot start.
+async function fail(output = 'Record') {
     const studio = await connect('json');
-    await assert.rejects(studio.call('StartRecord'), {code: 400});
-    assert.equal((await studio.call('GetRecordStatus')).outputActive, false);
+    await assert.rejects(studio.call(`Start${output}`), {code: 400});
+    assert.equal((await studio.call(`Get${output}Status`)).outputActive, false);
     await studio.disconnect();
 }
 
@@ -282,7 +287,7 @@ async function misuse() {
     await studio.disconnect();
 }
 
-const tasks = {drive: () => drive(argument), direct, fail, stay, wait, refused, accepted, misuse,
+const tasks = {drive: () => drive(argument), direct, fail: () => fail(argument), stay, wait, refused, accepted, misuse,
     attack: () => attack(Number(argument))};
 tasks[task]().then(() => process.exit(0), error => {
     console.error(error);

@@ -116,6 +116,11 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
     }
 
     app.addScenes({Qt::red});
+    for (const QString& id : app.sceneIds()) {
+        CGraphManager& scene = *CSceneManager::singleton()->getGraph(id);
+        ASSERT_TRUE(scene.addDefaultAduioSpeakerToGraph());
+        scene.setAudioMute(DefaultSpeakerId, &scene != &app.scene());
+    }
     click(app.window(), "cbModeSwitch");
     Client({"direct", pairing.url, pairing.password}).finish();
 
@@ -124,6 +129,16 @@ TEST(RemoteControl, StandardClientsDriveTheStudio)
     Client({"fail", pairing.url, pairing.password}).finish();
     for (const QWidget* dialog : QApplication::topLevelWidgets())
         EXPECT_FALSE(dialog->isVisible() && visibleText(*dialog).contains("Files cannot be saved"));
+
+    // The window would show no sign of a stream.
+    click(app.window(), "rbVoice");
+    require(
+        [&] {
+            return settings().getIsVoiceMode(settings().getCurrentProfile()) &&
+                   app.window().areScenesLoaded();
+        },
+        "voice mode");
+    Client({"fail", pairing.url, pairing.password, "Stream"}).finish();
 }
 
 TEST(RemoteControl, ALostCameraOrServiceLeavesTheUserInControl)
