@@ -1,8 +1,8 @@
 // Clicks that were meant for what was in the same place before.
 //
 // - A button comes up where the user may just be clicking, and a click would be hard to undo: lockAtFirst().
-// - A button takes the place of the one that was clicked, and would undo that: ignoreSecondClick(). A single
-//   click counts at once.
+// - A second click would undo the first, on the same button or on one that has taken its place:
+//   ignoreSecondClick(). A single click counts at once.
 // - A double click has a meaning of its own, and its first click may have closed a dialog that lay above:
 //   isOwnDoubleClick().
 // - A message opens by itself: MessageDialog::showWithoutInterrupting() waits for an open menu.

@@ -190,6 +190,8 @@ void MainWindow::connectModes()
     connect(form.toolRow->tools().fullScreen, &QPushButton::clicked, detached,
             &DetachedPreview::showFullScreen);
     connect(&m_parts->scenes, &SceneList::programChanged, detached, &DetachedPreview::followProgram);
+    connect(&m_parts->scenes, &SceneList::programChanged, &m_parts->deviceNotices,
+            &DeviceNotices::addMissingMicrophones);
     connect(&m_parts->scenes, &SceneList::programChanged, form.previewArea, &PreviewArea::updateMarks);
     connect(&m_parts->scenes, &SceneList::programChanged, sources, &WidgetSourceSetting::refresh);
     connect(&m_parts->modes, &OutputModes::layoutChanged, detached, [detached](WindowLayout layout) {

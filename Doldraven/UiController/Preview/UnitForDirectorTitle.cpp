@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Preview/UnitForDirectorTitle.h"
 #include "ui/Build.h"
+#include "ui/Clicks.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
 #include <QGridLayout>
@@ -37,6 +38,7 @@ UnitForDirectorTitle::UnitForDirectorTitle(QWidget* parent) : QWidget(parent)
     Look::setClass(button, "normalBtn");
     Texts::bind(button, "LAB_TRANSITION_EFFECT");
     connect(button, &QPushButton::clicked, this, &UnitForDirectorTitle::transitionClicked);
+    Clicks::ignoreSecondClick(button); // it would take the scene off the air again
     grid->addWidget(button, 0, 0, 1, 2, Qt::AlignCenter);
 }
 

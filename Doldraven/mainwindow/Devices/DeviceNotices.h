@@ -18,11 +18,12 @@ public:
     // `code` is the default audio graph's. A microphone that arrives soon prevents the message that there is
     // none, and a later one closes it.
     void showMicrophoneProblem(int code);
+    // Call this when the user goes on air, or another scene does.
+    void addMissingMicrophones();
 
 private:
     void showDeviceOccupied();
     void showMicrophoneMessage(const QString& text, const QString& advice = {});
-    void addMissingMicrophones();
     void onWindowLost(const QString& graphId, const QString& deviceId);
     void addLostDevice(const QString& deviceId);
     void forgetLostDevice(const QString& deviceId);

@@ -77,8 +77,10 @@ void FirstCamera::forceAddOneDevice(const VideoDeviceInfo& device)
 {
     CSceneManager* const manager = CSceneManager::singleton();
     CGraphManager* const scene = manager->getMainGraph();
-    if (!scene || !scene->addDeviceToGraph(device.strId)) return;
-    if (CGraphManager* const twin = manager->getMainGraphVertical()) addToTwin(*twin, device.strId);
+    CGraphManager* const twin = manager->getMainGraphVertical();
+    const auto isEmpty = [](const CGraphManager* half) { return !half || half->videoSources().isEmpty(); };
+    if (!scene || !isEmpty(scene) || !isEmpty(twin) || !scene->addDeviceToGraph(device.strId)) return;
+    if (twin) addToTwin(*twin, device.strId);
     manager->setCurrentVideoDeviceId(device.strId);
     if (device.pInfo && device.pInfo->bDefaultNoiseReduce)
         VideoPluginCoordinator::singleton()->forceDefaultDeNoise(scene->graphId(), device.strId);

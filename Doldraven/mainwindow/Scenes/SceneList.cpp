@@ -83,13 +83,15 @@ bool SceneList::remove(const QString& sceneId)
     if (position < 0 || ids.size() == 1) return false;
 
     // A neighbour follows. Rather not an empty scene, which would show the audience a black picture, nor the
-    // edited one, which may not be ready for it.
+    // edited one, which may not be ready for it. The one on air is edited only if there is no other.
     const QString edited = manager()->getPreviousGraphHorizontalId();
+    const QString program = manager()->getCurrenMainGraphId();
     QStringList successors = ids;
     successors.removeAt(position);
     std::ranges::sort(successors, {}, [&](const QString& id) {
         const qsizetype steps = ids.indexOf(id) - position;
-        return std::tuple(SceneEditor(id).sources().isEmpty(), id == edited, steps < 0, std::abs(steps));
+        return std::tuple(id == program, SceneEditor(id).sources().isEmpty(), id == edited, steps < 0,
+                          std::abs(steps));
     });
 
     // Another scene goes on air first, so that a recording or stream never lacks one.
@@ -97,7 +99,7 @@ bool SceneList::remove(const QString& sceneId)
         return std::ranges::any_of(successors, std::bind_front(choose, this));
     };
     if (sceneId == edited && !succeeds(&SceneList::select)) return false;
-    if (sceneId == manager()->getCurrenMainGraphId()) {
+    if (sceneId == program) {
         if (!succeeds(&SceneList::setProgram)) return false;
         if (sceneId != edited) select(edited); // a scene that goes on air is the edited one, too
     }
@@ -110,11 +112,12 @@ void SceneList::confirmAndRemove(const QString& sceneId)
 {
     QStringList sources;
     bool endsRecording = false;
-    for (const SceneEditor& scene : {SceneEditor(sceneId), SceneEditor(GraphId::toVertical(sceneId))}) {
+    const QStringList halves{sceneId, GraphId::toVertical(sceneId)};
+    for (const SceneEditor scene : {SceneEditor(halves[0]), SceneEditor(halves[1])}) {
         if (!scene.graph()) continue;
         for (const OrderedSourceInfo& source : scene.sources()) {
             if (!SceneEditor::isFillCopy(source)) sources << scene.nameOf(source);
-            endsRecording |= scene.ownsDeviceRecording(source.strDeviceId);
+            endsRecording |= manager()->endsDeviceRecording(source.strDeviceId, halves);
         }
         for (const GraphAudioSourceInfo& source : scene.graph()->audioSources())
             if (source.strMainDeviceId.isEmpty())
@@ -191,6 +194,7 @@ void SceneList::setEditScreen(QWidget* screen)
     else
         select(scenes->getCurrenMainGraphId());
     markProgram();
+    emit directorModeChanged();
 }
 
 // Outside director mode, the selected scene is the one on air.

@@ -49,6 +49,7 @@ signals:
     void removed(const QString& sceneId, const QString& sceneName);
     void countChanged(int count);
     void programChanged();
+    void directorModeChanged();
 
 private:
     void confirmAndRemove(const QString& sceneId);

@@ -164,6 +164,23 @@ TEST(Modes, DualRecordsBothProgramsWithSoundAndEditsTheClickedOne)
     }
 }
 
+TEST(Modes, DualKeepsTheAudioOfACameraAsLongAsOneHalfShowsIt)
+{
+    const RunningApp app;
+    const PluggedCamera card("5", "model=18,microphone=1,formats=YUY2:1280x720@30");
+    chooseMode(app, "rbDual", PROFILE_DUAL);
+    card.showIn(app);
+    CSceneManager* const scenes = CSceneManager::singleton();
+    const SceneEditor wide(app.scene().graphId()), upright(GraphId::toVertical(wide.graphId()));
+    upright.graph()->addDeviceToGraph(card.id()); // these two do nothing where a new profile has done it
+    std::ignore = scenes->addPairedAudio(wide.graphId(), card.id());
+    ASSERT_EQ(app.scene().audioSources().size(), 1);
+    ASSERT_TRUE(wide.remove(card.id()));
+    EXPECT_EQ(app.scene().audioSources().size(), 1);
+    ASSERT_TRUE(upright.remove(card.id()));
+    EXPECT_EQ(app.scene().audioSources().size(), 0) << "it is still on air";
+}
+
 TEST(Modes, VoiceRecordsASceneSourceThatIsAddedDuringTheRecording)
 {
     const RunningApp app;
@@ -241,8 +258,8 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     };
     EXPECT_TRUE(!isMarked(0) && isMarked(2));
     screenshot(app.window(), "mode-director");
-    click(app.window(), "cbDirectorSwitching");
-    EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
+    QTest::mouseDClick(&app.find("cbDirectorSwitching"), Qt::LeftButton);
+    EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red)) << "a second click took it off the air";
     EXPECT_TRUE(isMarked(0) && !isMarked(2));
     app.reload();
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red));
@@ -257,6 +274,24 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     EXPECT_EQ(SceneEditor::current().graph(), &app.scene());
     click(app.window(), "cbModeSwitch");
     EXPECT_EQ(QApplication::activeModalWidget(), nullptr) << "the instructions appear once";
+}
+
+TEST(Modes, DirectorPutsNothingOnAirUnasked)
+{
+    const RunningApp app;
+    app.addScenes({Qt::red, Qt::green, Qt::blue});
+    const QStringList ids = app.sceneIds();
+    GlobalSettingController::getInstance()->setShowInstructionsDialog(false);
+    click(app.window(), "cbModeSwitch");
+    clickRow(app.window(), "listWidget", 1);
+    ASSERT_TRUE(app.window().removeSceneBySceneId(ids[1]));
+    EXPECT_EQ(app.scene().graphId(), ids[2]);
+    EXPECT_EQ(SceneEditor::current().graphId(), ids[0]) << "the scene on air was opened for editing";
+
+    // The mode was opened without a camera, and takes the first of the maker's while it is still empty.
+    const PluggedCamera late("3", "product=7a17,formats=YUY2:1280x720@30");
+    letRun(1s);
+    EXPECT_FALSE(app.scene().videoSources().contains(late.id()));
 }
 
 TEST(Modes, DetachedPreviewFollowsTheProgramAndGivesTheWindowBack)
