@@ -154,6 +154,7 @@ QString Tool::convertBracesToCallbackLinks(const QString& text, const QStringLis
 bool Tool::checkAv1EncoderSupported(bool record, const QString& format) const
 {
     const auto* settings = GlobalSettingController::getInstance();
+    if (record && settings->getIsVoiceMode(settings->getCurrentProfile())) return true; // only audio
     const bool usesAv1 = !record && format.isEmpty()
                              ? !settings->getStreamVideoFormatAv1IdList().isEmpty()
                              : codecOf(record ? settings->getRecordVideoFormat() : format) == VideoCodec::AV1;
