@@ -36,6 +36,13 @@ bool followsCanvas(GRAPH_SOURCE_TYPE type)
     return false;
 }
 
+// More than rounding explains. An unknown size has any shape.
+bool hasOtherShape(QSize before, QSize now)
+{
+    const double one = double(before.width()) * now.height(), other = double(now.width()) * before.height();
+    return !before.isEmpty() && std::abs(one - other) > std::max(one, other) / 100;
+}
+
 QList<int> zOrdersOf(const QList<OrderedSourceInfo>& sources)
 {
     QList<int> zOrders;
@@ -197,6 +204,8 @@ QRect SourceLayout::resized(const QString& deviceId, QRect rect, QSize before, Q
     const bool turned = OverlayRules::isQuarterTurn(settings.getRotateFlipMode());
     const QSize natural = turned ? now.transposed() : now;
     if (type == GRAPH_SOURCE_VIDEO_DEVICE) return OverlayRules::withAspectOf(rect, natural);
+    // A user may have stretched a picture, but not the one that its file holds now.
+    if (type == GRAPH_SOURCE_IMAGE && hasOtherShape(before, now)) return OverlayRules::fitInto(natural, rect);
     if (type != GRAPH_SOURCE_WINDOW && type != GRAPH_SOURCE_MONITOR) return rect;
 
     Resized& last = m_resized[deviceId];
