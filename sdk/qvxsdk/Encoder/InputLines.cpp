@@ -15,6 +15,9 @@ constexpr guint64 maxWaitingBytes = 400 << 20;
 // Timestamps of capture devices jitter; correct only audible gaps.
 constexpr GstClockTimeDiff audioTolerance = 4 * GST_MSECOND;
 constexpr unsigned maxCopies = 500;
+// The graph's timestamps are rounded down to nanoseconds. Without a margin av1enc, which rounds them down to
+// whole frames, would take some for the frame before and spend twice the data rate.
+constexpr GstClockTime slotMargin = 100;
 constexpr GstClockTime copyStep = GST_USECOND;
 // How much longer than real time the last data before a moment may take to arrive.
 constexpr auto arrivalTimeout = std::chrono::milliseconds(200);
@@ -134,7 +137,8 @@ void VideoLine::add(GstSample* sample, GstClockTime time)
         gst_caps_set_simple(caps.get(), "framerate", GST_TYPE_FRACTION, int(mRate.mNumerator),
                             int(mRate.mDenominator), nullptr);
         gst_app_src_set_caps(GST_APP_SRC(mTarget), caps.get());
-        mBase = mLastFrame = time;
+        mBase = time + slotMargin;
+        mLastFrame = time;
     }
     const GstClockTime since = time > mLastFrame ? time - mLastFrame : 0;
     const std::uint64_t steps = mInputDuration ? (since + mInputDuration / 2) / mInputDuration : 0;
