@@ -1,4 +1,5 @@
 #include "platform/devices/soundcapture.h"
+#include "platform/devices/playbackdelay.h"
 #include <pulse/pulseaudio.h>
 #include <stdexcept>
 
@@ -31,11 +32,14 @@ struct SoundCapture::State {
     Owned<pa_context> context{pa_context_new(pa_threaded_mainloop_get_api(loop.get()), "Vireocast"),
                               pa_context_unref};
     Owned<pa_stream> stream{nullptr, pa_stream_unref};
-    std::vector<std::uint8_t> pending{}; // less than a block
+    std::vector<std::uint8_t> pending{};                  // less than a block
+    std::unique_ptr<const PlaybackDelay> pipeWireDelay{}; // of a speaker
+    std::chrono::nanoseconds playbackDelay{};
 
     bool openStream();
     void read();
     void deliver(std::size_t later);
+    void followPlayback();
 };
 
 bool SoundCapture::State::openStream()
@@ -53,12 +57,25 @@ bool SoundCapture::State::openStream()
         stream.get(), [](pa_stream*, std::size_t, void* self) { static_cast<State*>(self)->read(); }, this);
     const std::int64_t frames = (fragment.count() * format.rate + 47999) / 48000; // rounded up
     const pa_buffer_attr buffer{.maxlength = ~0u, .fragsize = unsigned(frames * pa_frame_size(&format))};
-    const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
+    const auto flags =
+        pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_AUTO_TIMING_UPDATE);
     return pa_stream_connect_record(stream.get(), endpoint.c_str(), &buffer, flags) == 0;
+}
+
+// What is reported also moves with the server's buffers, and steps in the timestamps would be heard.
+void SoundCapture::State::followPlayback()
+{
+    using namespace std::chrono_literals;
+    const pa_timing_info* const timing = pa_stream_get_timing_info(stream.get());
+    const std::chrono::nanoseconds now =
+        std::max<std::chrono::nanoseconds>(std::chrono::microseconds(timing ? timing->sink_usec : 0),
+                                           pipeWireDelay ? pipeWireDelay->get() : 0ns);
+    if (std::chrono::abs(now - playbackDelay) > 50ms) playbackDelay = now;
 }
 
 void SoundCapture::State::read()
 {
+    followPlayback();
     const void* data = nullptr;
     std::size_t size = 0;
     while (pa_stream_peek(stream.get(), &data, &size) == 0 && size > 0) {
@@ -78,7 +95,8 @@ void SoundCapture::State::deliver(std::size_t later)
     while (rest.size() >= block) {
         const auto samples = rest.first(block);
         rest = rest.subspan(block);
-        receiver(samples, std::chrono::microseconds(pa_bytes_to_usec(rest.size() + later, &format)));
+        receiver(samples,
+                 std::chrono::microseconds(pa_bytes_to_usec(rest.size() + later, &format)) - playbackDelay);
     }
     pending.erase(pending.begin(), pending.end() - std::ptrdiff_t(rest.size()));
 }
@@ -93,6 +111,10 @@ SoundCapture::SoundCapture(const std::string& endpoint, SampleType type, int sam
 {
     // The server would take an empty name for its default source.
     if (endpoint.empty()) throw std::runtime_error("No audio endpoint was given.");
+    constexpr std::string_view monitor = ".monitor";
+    if (endpoint.ends_with(monitor))
+        state_->pipeWireDelay =
+            std::make_unique<PlaybackDelay>(endpoint.substr(0, endpoint.size() - monitor.size()));
     pa_context_set_state_callback(
         state_->context.get(),
         [](pa_context* context, void* data) {

@@ -24,9 +24,9 @@ public:
     // arrive irregularly.
     static constexpr std::chrono::milliseconds period{10};
     static constexpr std::chrono::duration<std::int64_t, std::ratio<1, 48000>> fragment{1024};
-    // `backlog` is the duration of the samples that have arrived after these.
-    using Receiver =
-        std::function<void(std::span<const std::uint8_t> bytes, std::chrono::nanoseconds backlog)>;
+    // `age` is how long ago the last of these samples was heard. It is negative for what a speaker has yet to
+    // play: players delay the video for the latency of Bluetooth headphones.
+    using Receiver = std::function<void(std::span<const std::uint8_t> bytes, std::chrono::nanoseconds age)>;
 
     // Does not wait for the server. `onLost` reports that the endpoint is missing, or that it or the server
     // has gone; the capture never moves to another endpoint. Throws std::runtime_error for an empty endpoint

@@ -62,18 +62,18 @@ Class* parentClass()
     return static_cast<Class*>(g_type_class_peek(GST_TYPE_PUSH_SRC));
 }
 
-// Stamps the buffers so that the last one ends `backlog` ago, even if the streaming thread takes it late.
-void enqueue(GstBaseSrc* source, std::vector<GstPtr<GstBuffer>> buffers, GstClockTime backlog)
+// Stamps the buffers so that the last one ends `age` ago, even if the streaming thread takes it late.
+void enqueue(GstBaseSrc* source, std::vector<GstPtr<GstBuffer>> buffers, GstClockTimeDiff age)
 {
     const GstClockTime now = gst_element_get_current_running_time(GST_ELEMENT(source));
     if (buffers.empty() || !GST_CLOCK_TIME_IS_VALID(now)) return;
-    GstClockTime age = backlog;
-    for (const auto& buffer : buffers) age += GST_BUFFER_DURATION(buffer.get());
+    for (const auto& buffer : buffers) age += GstClockTimeDiff(GST_BUFFER_DURATION(buffer.get()));
     State& state = stateOf(source);
     state.update([&] {
         for (auto& buffer : buffers) {
-            GST_BUFFER_PTS(buffer.get()) = now - std::min(now, age);
-            age -= GST_BUFFER_DURATION(buffer.get());
+            GST_BUFFER_PTS(buffer.get()) =
+                GstClockTime(std::max(GstClockTimeDiff(now) - age, GstClockTimeDiff{0}));
+            age -= GstClockTimeDiff(GST_BUFFER_DURATION(buffer.get()));
             if (state.playing) state.queue.push_back(std::move(buffer));
             if (state.queue.size() > maxQueuedBuffers) state.queue.pop_front();
         }
@@ -93,9 +93,8 @@ try {
     });
     state.capture = std::make_unique<SoundCapture>(
         state.currentEndpoint(), kindOf(source).sampleType, rate, channels,
-        [source, pack = kindOf(source).makePacker(rate, channels)](auto bytes,
-                                                                   std::chrono::nanoseconds backlog) {
-            enqueue(source, pack(bytes), GstClockTime(backlog.count()));
+        [source, pack = kindOf(source).makePacker(rate, channels)](auto bytes, std::chrono::nanoseconds age) {
+            enqueue(source, pack(bytes), age.count());
         },
         [&state] { state.update([&] { state.lost = true; }); });
     return TRUE;

@@ -31,15 +31,17 @@ GstStaticPadTemplate srcTemplate =
 
 constexpr gint64 capturePeriod = 10 * GST_MSECOND;
 
-// The device's timestamps are not used: a decoder holds back a frame or two, and its output would then be too
-// late for a mixer. A buffer can only arrive after its last sample, so its first one is a period older.
-gint64 arrivalTime(GstBaseTransform* transform)
+// The device's timestamps are used only for what a speaker has yet to play. A decoder holds back a frame or
+// two, and its output would then be too late for a mixer. A buffer can only arrive after its last sample, so
+// its first one is a period older.
+gint64 arrivalTime(GstBaseTransform* transform, const GstBuffer* buffer)
 {
     GstElement* const element = GST_ELEMENT(transform);
     const GstPtr<GstClock> clock(gst_element_get_clock(element));
     if (!clock) return 0;
     const gint64 now = gint64(gst_clock_get_time(clock.get()) - gst_element_get_base_time(element));
-    return std::max(now - capturePeriod, gint64{0});
+    const gint64 stamp = GST_BUFFER_PTS_IS_VALID(buffer) ? gint64(GST_BUFFER_PTS(buffer)) : 0;
+    return std::max({now - capturePeriod, stamp, gint64{0}});
 }
 
 GstFlowReturn retime(GstBaseTransform* transform, GstBuffer* in, GstBuffer** out)
@@ -48,7 +50,7 @@ GstFlowReturn retime(GstBaseTransform* transform, GstBuffer* in, GstBuffer** out
     const BufferMap input(in, GST_MAP_READ);
     if (!input) return GST_FLOW_ERROR;
     const auto audio =
-        rate.process({input.data<const float>(), input.size() / sizeof(float)}, arrivalTime(transform));
+        rate.process({input.data<const float>(), input.size() / sizeof(float)}, arrivalTime(transform, in));
     *out = nullptr;
     if (audio.samples.empty()) return GST_BASE_TRANSFORM_FLOW_DROPPED;
     *out = gst_buffer_new_memdup(audio.samples.data(), audio.samples.size_bytes());
