@@ -86,14 +86,4 @@ int main(int argc, char** argv)
     setup.config.highPerformanceMode = 1;
     measure(
         "chroma key, high performance", "10", [&] { keyer.key(setup); }, feed);
-
-    const Frame plateView = plate, frame = out;
-    auto* const processor = qvxCreateChromaKeyVideoProcessor(width, height, &plateView, 0);
-    measure(
-        "chroma key's caller", "1.5", [&] { qvxChromaKeyVideoProcessorProcess(processor, &frame); },
-        [&] {
-            std::this_thread::sleep_for(16ms);
-            matOf(in()).copyTo(matOf(frame));
-        });
-    qvxDeleteChromaKeyVideoProcessor(processor);
 }

@@ -1,8 +1,10 @@
 #include "video/chromakey/chromakey.h"
+#include "platform/log/log.h"
 #include "platform/text/text.h"
 #include "video/chromakey/depth.h"
-#include "video/chromakey/worker.h"
+#include "video/chromakey/keyer.h"
 #include <algorithm>
+#include <mutex>
 #include <string_view>
 
 using namespace vc::video;
@@ -11,7 +13,7 @@ class CQorvChromaKeyVideoProcessor {
 public:
     CQorvChromaKeyVideoProcessor(int width, int height, const Frame& plate)
         : width(width), height(height),
-          worker(width, height), setup_{.plate = std::make_shared<Plate>(plate, width, height)}
+          keyer_(width, height), setup_{.plate = std::make_shared<Plate>(plate, width, height)}
     {
     }
 
@@ -26,11 +28,36 @@ public:
         edit(setup_);
     }
 
+    void process(const Frame& frame)
+    try {
+        copy(frame, keyer_.input());
+        const Texels output = keyer_.key(setup()).output;
+        copy(output, frame);
+        setResult(output);
+    } catch (const std::bad_alloc&) {
+        VC_LOG(Warning, "Not enough memory for the chroma key");
+        makeTransparent(frame); // the audience must not see the room
+    }
+
+    // The latest keyed frame, if there is one.
+    void setResult(const Texels& result)
+    {
+        const std::lock_guard lock(resultMutex_);
+        result_ = result;
+    }
+    void fetchResult(const Frame& into) const
+    {
+        const std::lock_guard lock(resultMutex_);
+        if (result_.origin) copy(result_, into);
+    }
+
     const int width, height;
-    KeyWorker worker;
-    std::unique_ptr<DepthReporter> depth; // reads from `worker`
+    std::unique_ptr<DepthReporter> depth; // reads the results
 
 private:
+    Keyer keyer_;
+    mutable std::mutex resultMutex_; // held while the result is read, so that its plane is not reused
+    Texels result_;
     mutable std::mutex mutex_;
     KeySetup setup_;
 };
@@ -117,19 +144,13 @@ bool qvxChromaKeyVideoProcessorProcess(Processor* processor, const Frame* frame)
     if (!processor || !isPicture(frame) || frame->width != processor->width ||
         frame->height != processor->height)
         return false;
-    processor->worker.exchange(*frame, processor->setup());
+    processor->process(*frame);
     return true;
 }
 
 bool qvxChromaKeyVideoProcessorClearBuffer(Processor* processor)
 {
-    if (processor) processor->worker.clearResult();
-    return processor;
-}
-
-bool qvxChromaKeyVideoProcessorHideUnkeyed(Processor* processor, bool hide)
-{
-    if (processor) processor->worker.hideUnkeyed(hide);
+    if (processor) processor->setResult({});
     return processor;
 }
 
@@ -198,7 +219,7 @@ bool qvxChromaKeyVideoProcessorLoadDepthModel(Processor* processor, const wchar_
     if (!processor->depth)
         processor->depth = DepthReporter::load(
             vc::text::toUtf8(directory), frameOf(processor->setup().plate->planes().colour),
-            [processor](const Frame& into) { processor->worker.fetchResult(into); });
+            [processor](const Frame& into) { processor->fetchResult(into); });
     return bool(processor->depth);
 }
 

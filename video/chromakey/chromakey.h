@@ -5,10 +5,10 @@
 //     qvxChromaKeyVideoProcessorProcess(key, &frame);   // for every frame; the matte is in its alpha
 //     qvxDeleteChromaKeyVideoProcessor(key);
 //
-// Keying runs on a worker thread, so the caller never waits for it and gets the latest finished result. The
-// configuration and the pictures may be set from any thread; each frame is keyed with one consistent set.
-// Process and the depth functions each take one caller at a time. Pictures are copied, and stretched to the
-// frame size. Every function returns false for a null argument.
+// Keying uses all threads, and the caller waits for it: each frame gets its own matte, so a video stays in
+// step with its sound. The configuration and the pictures may be set from any thread; each frame is keyed
+// with one consistent set. Process and the depth functions each take one caller at a time. Pictures are
+// copied, and stretched to the frame size. Every function returns false for a null argument.
 #pragma once
 #include "platform/api.h"
 #include "video/chromakey/config.h"
@@ -34,13 +34,11 @@ qvxCreateChromaKeyVideoProcessor(int width, int height, const vc::video::Frame* 
 // Waits for a frame that is being keyed.
 VC_API void qvxDeleteChromaKeyVideoProcessor(CQorvChromaKeyVideoProcessor*);
 
-// Submits the frame unless the worker is busy, and overwrites it with the latest result if there is one.
-// Returns false for a frame of another size. Keying works with 8 bits per channel.
+// Overwrites the frame with the keyed one. Returns false for a frame of another size. Keying works with 8
+// bits per channel.
 VC_API bool qvxChromaKeyVideoProcessorProcess(CQorvChromaKeyVideoProcessor*, const vc::video::Frame* frame);
-// Frames pass unchanged until the worker finishes the next one.
+// Forgets the latest keyed frame, from which the depth is measured.
 VC_API bool qvxChromaKeyVideoProcessorClearBuffer(CQorvChromaKeyVideoProcessor*);
-// Makes frames transparent, instead of passing them unchanged, while there is no result.
-VC_API bool qvxChromaKeyVideoProcessorHideUnkeyed(CQorvChromaKeyVideoProcessor*, bool hide);
 
 VC_API bool qvxChromaKeyVideoProcessorSetConfig(CQorvChromaKeyVideoProcessor*,
                                                 const ChromaKeyProcessorConfig*);

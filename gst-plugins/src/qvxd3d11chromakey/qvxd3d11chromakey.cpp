@@ -1,10 +1,9 @@
 /*
 qvxd3d11chromakey makes a green or blue screen transparent by comparing each frame with "origin-bg1", a
 picture of the empty screen. Frames pass unchanged without that picture, or if it cannot be read.
-Keying runs beside the stream, so each buffer carries the latest finished frame, usually the previous one.
-Pictures are loaded beside the stream too; the old one keys until then, and stays if the new one is bad.
-Until the first frame is keyed, frames pass unchanged, or are transparent if "hide-unkeyed" was set before the
-stream started. After a change of size they are transparent if they were keyed before.
+Pictures are loaded beside the stream; the old one keys until then, and stays if the new one is bad. Until the
+first one is loaded, frames pass unchanged, or are transparent if "hide-unkeyed" was set before the stream
+started. After a change of size they are transparent if they were keyed before.
 
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! qvxd3d11chromakey origin-bg1=plate.png ! d3d11videosink
 */
@@ -113,11 +112,11 @@ using Processor = std::shared_ptr<CQorvChromaKeyVideoProcessor>;
 class Loader {
 public:
     // Replaces a request that has not begun. A processor of the same size is kept and gets the new plates.
-    void request(Size size, const Plates& plates, bool hideUnkeyed)
+    void request(Size size, const Plates& plates)
     {
         thread_.cancel();
         const std::lock_guard lock(mutex_);
-        thread_.post([=, this, request = ++requested_] { load(size, plates, hideUnkeyed, request); });
+        thread_.post([=, this, request = ++requested_] { load(size, plates, request); });
     }
 
     // Whether the last request is still to be done.
@@ -142,7 +141,7 @@ public:
     }
 
 private:
-    void load(Size size, const Plates& plates, bool hideUnkeyed, int request)
+    void load(Size size, const Plates& plates, int request)
     {
         Processor next = plates[0].path.empty() ? nullptr : processor(size);
         plates[0].decode([&](const Frame& plate) {
@@ -151,7 +150,6 @@ private:
             else
                 next.reset(qvxCreateChromaKeyVideoProcessor(size.width, size.height, &plate, 0),
                            qvxDeleteChromaKeyVideoProcessor);
-            qvxChromaKeyVideoProcessorHideUnkeyed(next.get(), hideUnkeyed);
         });
         if (next)
             plates[1].decode([&](const Frame& plate) {
@@ -206,7 +204,7 @@ public:
             if (processor_) hidesUnkeyed_ = true;
             isRequested_ = false;
         }
-        if (!std::exchange(isRequested_, true)) loader_.request(size, plates_, hidesUnkeyed_);
+        if (!std::exchange(isRequested_, true)) loader_.request(size, plates_);
         // Asked for before the processor, which may be ready by then.
         const bool isHidden = hidesUnkeyed_ && !plates_[0].path.empty() && loader_.isLoading();
         if (const Processor ready = loader_.processor(size); ready != processor_) {

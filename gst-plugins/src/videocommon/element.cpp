@@ -19,6 +19,7 @@ struct State {
     std::atomic<int> adapter = -1;           // only stored: frames are in system memory
     std::mutex assigning;                    // keeps the calls of Effect::assigned in order
     std::shared_ptr<const Settings> applied; // what the effect was last updated with; streaming thread only
+    std::atomic<GstClockTime> delay = 0;     // the time that a frame takes, as of the slowest recent ones
 };
 
 struct Instance {
@@ -31,6 +32,7 @@ struct Class {
 };
 
 GObjectClass* parentClass;
+GstBaseTransformClass* transformClass; // of the parent
 
 State& stateOf(void* object)
 {
@@ -40,6 +42,7 @@ State& stateOf(void* object)
 GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame* out)
 {
     State& state = stateOf(filter);
+    const GstClockTime start = gst_util_get_timestamp();
     try {
         if (auto current = state.settings.get(); current != state.applied) {
             state.effect->update(*current);
@@ -50,7 +53,21 @@ GstFlowReturn transformFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideo
         VC_LOG(Warning, "%s cannot process a frame: %s", state.description.factory, error.what());
         return GST_FLOW_ERROR;
     }
+    state.delay = std::max(gst_util_get_timestamp() - start, state.delay * 63 / 64);
     return GST_FLOW_OK;
+}
+
+// A mixer waits for frames as long as the latency says, so a slow effect stays in step with the sound.
+gboolean handleQuery(GstBaseTransform* transform, GstPadDirection direction, GstQuery* query)
+{
+    if (!transformClass->query(transform, direction, query)) return FALSE;
+    if (GST_QUERY_TYPE(query) != GST_QUERY_LATENCY) return TRUE;
+    gboolean live = FALSE;
+    GstClockTime least = 0, most = GST_CLOCK_TIME_NONE;
+    gst_query_parse_latency(query, &live, &least, &most);
+    const GstClockTime own = stateOf(transform).delay;
+    gst_query_set_latency(query, live, least + own, GST_CLOCK_TIME_IS_VALID(most) ? most + own : most);
+    return TRUE;
 }
 
 GstCaps* transformCaps(GstBaseTransform* transform, GstPadDirection from, GstCaps* caps, GstCaps* filter)
@@ -124,6 +141,7 @@ void initClass(void* type, void* data)
     const auto& description = *static_cast<const Description*>(data);
     static_cast<Class*>(type)->description = &description;
     parentClass = G_OBJECT_CLASS(g_type_class_peek_parent(type));
+    transformClass = GST_BASE_TRANSFORM_CLASS(parentClass);
     initObjectClass(G_OBJECT_CLASS(type), description);
 
     auto* element = GST_ELEMENT_CLASS(type);
@@ -137,6 +155,7 @@ void initClass(void* type, void* data)
 
     auto* transform = GST_BASE_TRANSFORM_CLASS(type);
     transform->transform_caps = transformCaps;
+    transform->query = handleQuery;
     transform->start = [](GstBaseTransform* self) -> gboolean {
         stateOf(self).applied.reset();
         stateOf(self).effect->start();
