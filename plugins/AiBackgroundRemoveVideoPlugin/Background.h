@@ -18,11 +18,15 @@ enum Fit {
 };
 Fit fitOf(const EffectValues& values, QSize sourceSize);
 
+// What capture() returns when the picture shows no green screen.
+inline constexpr QVXSDK::QvxResult NoGreen = QVXSDK::NOT_SUPPORTED;
+
 // Photographs the source and derives everything that depends on the background, as values to store. It is
-// taken before the source's own background removal. Blocks for up to 3 s; leaves no file if it fails.
-// `name` is that of the files, without the ending.
+// taken before the source's own background removal. Blocks for up to 4 s; leaves no file if it fails.
+// `name` is that of the files, without the ending. The mode is the best that this computer can apply to each
+// frame, of which there is one every `frameTime`.
 QVXSDK::QvxResult capture(const SourceBinding::VideoController& camera, const QString& name,
-                          Matting::Changes& result);
+                          std::chrono::duration<double> frameTime, Matting::Changes& result);
 
 // A new name for pictures of this source.
 QString newName(const SourceBinding& source);

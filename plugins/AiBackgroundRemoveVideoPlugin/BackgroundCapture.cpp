@@ -3,6 +3,18 @@
 
 using namespace QVXSDK;
 
+namespace {
+
+std::chrono::duration<double> frameTimeOf(const SourceBinding& source)
+{
+    const auto record = source.settings("Video");
+    const int frames = record ? record->get("LastFps_Numerator", 0) : 0;
+    const int seconds = record ? record->get("LastFps_Denominator", 0) : 0;
+    return std::chrono::duration<double>(frames > 0 && seconds > 0 ? double(seconds) / frames : 1 / 30.);
+}
+
+} // namespace
+
 QString BackgroundCapture::placeOf(const SourceBinding& source)
 {
     return source.root + '/' + source.sub + '/' + source.deviceId;
@@ -13,7 +25,7 @@ void BackgroundCapture::start(const SourceBinding& source, QWidget* preview, int
     QList<Done>& waiting = m_waiting[placeOf(source)];
     waiting << done;
     if (waiting.size() > 1) return;
-    m_failed.remove(placeOf(source));
+    m_failures.remove(placeOf(source));
 
     if (preview && preview->isVisible() && !m_countDown)
         m_countDown = new CountDown(preview, seconds, [this, source](bool isComplete) {
@@ -33,12 +45,13 @@ void BackgroundCapture::takePicture(const SourceBinding& source)
                 finish(source, success);
                 if (m_waiting.isEmpty()) Background::removeUnused();
             });
-        m_failed << placeOf(source);
+        m_failures[placeOf(source)] = result;
         finish(source, false);
     };
     const bool isSent = source.callVideo(
-        [found, name = Background::newName(source)](const SourceBinding::VideoController& camera) {
-            return Background::capture(camera, name, *found);
+        [found, name = Background::newName(source),
+         frameTime = frameTimeOf(source)](const SourceBinding::VideoController& camera) {
+            return Background::capture(camera, name, frameTime, *found);
         },
         this, use);
     if (!isSent) use(FAILED);

@@ -28,11 +28,14 @@ public:
     void cancelCountDown() { delete m_countDown; }
 
     bool isRunning(const SourceBinding& source) const { return m_waiting.contains(placeOf(source)); }
-    // Whether the last capture has failed.
-    bool hasFailed(const SourceBinding& source) const { return m_failed.contains(placeOf(source)); }
+    // Of the last capture.
+    QVXSDK::QvxResult resultOf(const SourceBinding& source) const
+    {
+        return m_failures.value(placeOf(source), QVXSDK::SUCCESS);
+    }
 
 signals:
-    // The result of isRunning() or hasFailed() may have changed.
+    // The result of isRunning() or resultOf() may have changed.
     void changed();
 
 private:
@@ -44,6 +47,6 @@ private:
 
     const Use m_use;
     QPointer<CountDown> m_countDown;
-    QMap<QString, QList<Done>> m_waiting; // by place
-    QSet<QString> m_failed;
+    QMap<QString, QList<Done>> m_waiting;        // by place
+    QMap<QString, QVXSDK::QvxResult> m_failures; // by place
 };

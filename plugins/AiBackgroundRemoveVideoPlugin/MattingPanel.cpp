@@ -149,7 +149,9 @@ void MattingPanel::show(const EffectValues& values)
     m_wrongSizeNote->setVisible(values.isOn() && state.background == Background::WrongSize);
     m_captureNote->setVisible(!hasBackground);
     m_rangeButton->setVisible(hasBackground);
-    m_captureError->setVisible(state.hasFailed);
+    m_captureError->setVisible(state.captureResult != QVXSDK::SUCCESS);
+    Texts::bind(m_captureError,
+                state.captureResult == Background::NoGreen ? "LAB_BG_NO_GREEN" : "LAB_BG_CAPTURE_FAILED");
     for (const auto& [keys, error] : m_pickErrors.asKeyValueRange())
         error->setVisible(state.failedPick == keys);
 }

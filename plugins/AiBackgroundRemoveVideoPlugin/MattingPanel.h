@@ -17,8 +17,8 @@ public:
     struct State {
         Background::Fit background = Background::Missing;
         bool isCapturing = false;
-        bool hasFailed = false;                         // the last capture
-        const Matting::ColorKeys* failedPick = nullptr; // null unless it could not be offered a picture
+        QVXSDK::QvxResult captureResult = QVXSDK::SUCCESS; // of the last one
+        const Matting::ColorKeys* failedPick = nullptr;    // null unless it could not be offered a picture
     };
 
     // Fills `panel`, which becomes the parent. `getState` is called whenever the panel shows values.

@@ -41,7 +41,7 @@ public:
     Plugin()
         : VideoEffectPlugin(effect), m_capture([this](const SourceBinding& target, const Changes& background,
                                                       const EffectRequestDone& done) {
-              update(target, background, done);
+              update(target, keepChosenMode(target, background), done);
               reportDenoise(target);
           })
     {
@@ -148,7 +148,7 @@ protected:
         m_controls = new MattingPanel(panel, [this](const EffectValues& values) {
             return MattingPanel::State{.background = Background::fitOf(values, sizeOf(source())),
                                        .isCapturing = m_capture.isRunning(source()),
-                                       .hasFailed = m_capture.hasFailed(source()),
+                                       .captureResult = m_capture.resultOf(source()),
                                        .failedPick = hasFailedPick() ? m_failedPick : nullptr};
         });
         connect(m_controls, &MattingPanel::captureRequested, this, [this] { capture(source(), {}); });
@@ -202,6 +202,14 @@ private:
         if (!m_sourceSize.isEmpty() && isSame(target, source())) return m_sourceSize;
         const auto record = target.settings("Video");
         return record ? QSize(record->get("LastResolutionW", 0), record->get("LastResolutionH", 0)) : QSize();
+    }
+
+    static Changes keepChosenMode(const SourceBinding& target, Changes background)
+    {
+        const auto record = target.settings("Video");
+        if (record && record->group(effect.group).contains(Matting::Mode))
+            background.removeIf([](const auto& change) { return change.first == Matting::Mode; });
+        return background;
     }
 
     // For the noise reduction of the same source.
