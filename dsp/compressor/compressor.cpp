@@ -12,7 +12,7 @@ CCompressorAudioLib::CCompressorAudioLib(int sampleRate, int frameSize)
 void CCompressorAudioLib::prepare()
 {
     for (Channel& channel : channels_) {
-        channel.envelope = 1;
+        channel.envelope = 0;
         for (Glide<>* setting : {&channel.threshold, &channel.slope, &channel.makeup}) setting->settle();
     }
 }

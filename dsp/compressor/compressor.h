@@ -13,7 +13,7 @@ public:
     /// `frameSize`: samples per call of the two functions that take a pointer.
     CCompressorAudioLib(int sampleRate, int frameSize);
 
-    void prepare(); // a new stream starts fully compressed, so that it is never too loud
+    void prepare(); // for a new stream
     void process(std::span<float> samples, AUDIO_CHANNEL channel);
 
     /// Decibels and milliseconds.
@@ -24,7 +24,7 @@ public:
 
 private:
     struct Channel {
-        float envelope = 1;
+        float envelope = 0;
         vc::dsp::Glide<> threshold, slope, makeup;
     };
     int sampleRate_, frameSize_;

@@ -8,7 +8,8 @@ Expander::Expander(int sampleRate)
                                {"ratio", 4, 1, 100},
                                {"attack", 1, 0.1f, 100},
                                {"release", 500, 10, 2000},
-                               {"range", -30, -60, 0}})
+                               {"range", -30, -60, 0}}),
+      peakDecay_(coefficient(10))
 {
     Expander::prepare();
 }
@@ -24,17 +25,19 @@ void Expander::prepare()
 
 void Expander::reset()
 {
-    gainDb_ = 0;
+    peak_ = gainDb_ = 0;
     for (auto* setting : {&threshold_, &ratio_, &range_}) setting->settle();
 }
 
 void Expander::process(std::span<float> samples)
 {
     for (float& sample : samples) {
-        const float below = std::min(vc::dsp::dbFromGain(sample) - threshold_.next(), 0.0f);
+        peak_ = std::max(std::abs(sample), peak_ * peakDecay_);
+        const float below = std::min(vc::dsp::dbFromGain(peak_) - threshold_.next(), 0.0f);
         const float target = below * (ratio_.next() - 1);
         gainDb_ = target + (target > gainDb_ ? attackCoefficient_ : releaseCoefficient_) * (gainDb_ - target);
-        sample *= vc::dsp::gainFromDb(std::max(gainDb_, range_.next()));
+        gainDb_ = std::max(gainDb_, range_.next()); // or it would open late after a pause
+        sample *= vc::dsp::gainFromDb(gainDb_);
     }
 }
 

@@ -20,6 +20,8 @@ public:
 private:
     float attackCoefficient_ = 0, releaseCoefficient_ = 0;
     vc::dsp::Glide<> threshold_, ratio_, range_;
+    float peak_ = 0; // decays, so that a zero crossing does not pass for silence
+    const float peakDecay_;
     float gainDb_ = 0;
 };
 

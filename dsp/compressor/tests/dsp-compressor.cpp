@@ -25,12 +25,14 @@ TEST(Compressor, FollowsItsCurve)
 TEST(Compressor, CInterface)
 {
     CCompressorAudioLib* handle = CreateCompressorAudio(measure::rate, 480);
-    // A stream starts fully compressed, and the channels are independent.
+    // The channels are independent, and a voice has no hole when the effect is switched on.
     for (const AUDIO_CHANNEL channel : {FIRST_CHANNEL, SECOND_CHANNEL}) {
-        measure::Sound quiet(481, 0.01f);
+        measure::Sound loud(481, 0.5f), quiet(481, 0.01f);
         EXPECT_TRUE(CompressorAudioAudioProcessFloat(handle, quiet.data(), channel));
-        EXPECT_NEAR(20 * std::log10(quiet[0] / 0.01), -16.2, 0.1);
-        EXPECT_EQ(quiet[480], 0.01f) << "beyond the frame";
+        EXPECT_EQ(quiet, measure::Sound(481, 0.01f));
+        EXPECT_TRUE(CompressorAudioAudioProcessFloat(handle, loud.data(), channel));
+        EXPECT_LT(loud[479], 0.4f);
+        EXPECT_EQ(loud[480], 0.5f) << "beyond the frame";
     }
     std::vector<short> samples(480, 30000);
     SetCompressorAudioSetting(handle, 1, 0, 6, 60, 6);

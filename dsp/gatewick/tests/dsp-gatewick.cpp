@@ -24,6 +24,23 @@ TEST(Expander, FollowsItsCurve)
     }
 }
 
+TEST(Expander, LetsAVoiceThroughWithAnyAttack)
+{
+    for (const float attack : {0.1f, 1.0f, 20.0f, 100.0f}) {
+        qvxafx::Expander expander(measure::rate);
+        expander.setParameters(std::array{-40.0f, 4.0f, attack, 500.0f, -30.0f});
+        measure::Sound pause = measure::noise(-80, 2), voice = measure::tone(120, -15, 1);
+        expander.process(pause);
+        expander.process(voice);
+        const auto from = [&](double seconds) {
+            return std::span(voice).subspan(size_t(seconds * measure::rate));
+        };
+        EXPECT_NEAR(measure::level(from(0.5).first(480 * 5)), -18, 0.5) << attack << " ms";
+        for (double at = 0.5; at < 0.9; at += 0.01)
+            EXPECT_NEAR(measure::level(from(at).first(400)), measure::level(from(0.9).first(400)), 0.2) << at;
+    }
+}
+
 TEST(Gatewick, ExpanderCodes)
 {
     EXPECT_EQ(CreateNoiseGate(EXPANDER, measure::rate, 2), nullptr);
