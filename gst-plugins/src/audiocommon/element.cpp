@@ -55,7 +55,8 @@ struct Element {
     int channels = 0;      // what both were built for
     int faded = 0;         // crossfade position; `previous` runs until it reaches fadeFrames
     bool flowing = false;  // sound has come
-    bool bypassed = false; // under `setting`
+    bool bypassed = false; // under `setting`, as is the next one
+    bool failed = false;   // the engine is not what the settings ask for
 
     std::atomic<int> streamChannels = 0; // from the caps; 0 before them
     Reblocker waiting;                   // streaming thread only, as is the rest
@@ -76,8 +77,8 @@ void Element::set(size_t property, const GValue* value)
     std::lock_guard lock(setting);
     const bool rebuilds = description.properties[property].rebuilds;
     Settings next = *settings.get();
-    // Retry a failed engine: its file may have appeared since.
-    if (!next.set(property, value) && !(rebuilds && !engine)) return;
+    // The file of a failed engine may have appeared since.
+    if (!next.set(property, value) && !(rebuilds && failed)) return;
     publish(std::move(next));
     if (rebuilds) rebuild();
 }
@@ -105,13 +106,17 @@ void Element::rebuild()
     const auto current = settings.get();
     if (!current->channels()) return;
     std::unique_ptr<Engine> made;
+    failed = false;
     try {
         if (!bypassed) made = description.create(*current);
         if (made) made->update(*current);
     } catch (const std::exception& error) {
         made.reset();
-        VC_LOG(Warning, "%s passes its audio through unchanged: %s", description.factory, error.what());
+        failed = true;
+        VC_LOG(Warning, "%s cannot be set up: %s", description.factory, error.what());
     }
+    // A disguised voice must not become the speaker's own because a file is missing.
+    if (failed && engine && channels == current->channels()) return;
     exchange(std::move(made), current->channels());
 }
 

@@ -88,7 +88,7 @@ struct Description {
     const char* description;
     std::span<const Property> properties; // the base class adds `channels`
     /// Called when the channel count is known, and on each change of a property that `rebuilds`. May block.
-    /// If it returns null, the audio passes through.
+    /// If it returns null, the audio passes through. If it throws, the present engine stays.
     std::unique_ptr<Engine> (*create)(const Settings&);
 };
 

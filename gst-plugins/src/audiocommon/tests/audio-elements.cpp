@@ -218,6 +218,18 @@ TEST_P(AudioElement, ReportsItsLatency)
 INSTANTIATE_TEST_SUITE_P(All, AudioElement, testing::ValuesIn(elements),
                          [](const auto& row) { return std::string(row.param.factory); });
 
+TEST(VoiceChanger, KeepsADisguiseWhenAnotherCannotBeLoaded)
+{
+    Runner runner("qvxaudioeffect2 config-file=Giant.voice", 1);
+    const Sound voice = measure::tone(440, -12, 0.5);
+    runner.push(voice);
+    gst_util_set_object_arg(G_OBJECT(runner.element()), "config-file", "Missing.voice");
+    runner.push(voice);
+    runner.push(voice);
+    const auto end = std::span(runner.out).last(voice.size() / 2);
+    EXPECT_GT(measure::levelAt(end, 440 / std::sqrt(2)), measure::levelAt(end, 440) + 20);
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
