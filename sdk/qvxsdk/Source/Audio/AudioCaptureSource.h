@@ -38,13 +38,13 @@ public:
 
     QvxResult getAudioProcessorParam(Processor::QvxAudioProcessorParam& param) const override
     {
-        param = mEffects.getParam();
+        param = this->mProperty.mProcessorParam;
         return SUCCESS;
     }
     QvxResult setAudioProcessorParam(const Processor::QvxAudioProcessorParam& param) override
     {
         this->mProperty.mProcessorParam = param;
-        mEffects.update(param);
+        mEffects.update(suitableEffects());
         return SUCCESS;
     }
     QvxResult setLevelParam(const QvxFeature<QvxSoundLevel>& level) override
@@ -55,7 +55,9 @@ public:
     QvxResult setMonitorState(bool on) override
     {
         this->mProperty.mMonitor = on;
-        return AudioTaps::setMonitorState(on);
+        const QvxResult result = AudioTaps::setMonitorState(on);
+        mEffects.update(suitableEffects());
+        return result;
     }
 
 protected:
@@ -63,7 +65,7 @@ protected:
         : SourceOf<Property, ProxiedSource>(arguments, waitForRunning),
           AudioTaps(*this, this->callbacks(), this->mSourceId, this->mProperty.mLevel,
                     this->mProperty.mMonitor),
-          mEffects(this->mProperty.mProcessorParam)
+          mEffects(suitableEffects())
     {
     }
 
@@ -102,6 +104,14 @@ protected:
     GstElement* mOutputTee = nullptr; // null until the pipeline is built
 
 private:
+    // The speaker plays a monitored voice, which the echo canceller would then remove from itself.
+    Processor::QvxAudioProcessorParam suitableEffects() const
+    {
+        Processor::QvxAudioProcessorParam param = this->mProperty.mProcessorParam;
+        if (getMonitorState()) std::ignore = param.disableProcessor(Processor::AEC); // fails if it is off
+        return param;
+    }
+
     Processor::Audio::AudioProcessorChain mEffects;
 };
 
