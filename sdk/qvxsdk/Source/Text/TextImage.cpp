@@ -4,6 +4,7 @@
 #include "qvxsdk/Source/Text/Fonts.h"
 #include <cstring>
 #include <fontconfig/fontconfig.h>
+#include <memory>
 #include <pango/pangocairo.h>
 #include <utility>
 
@@ -60,10 +61,21 @@ void useColour(cairo_t* target, const QvxColor& colour, bool hdr)
                          (out >> 20 & 1023) / 1023.);
 }
 
-void showAt(cairo_t* target, PangoLayout* layout, int x, int y)
+// `indent` is the share of the free width that lies to the left of each line. Pango's own alignment swaps
+// left and right in paragraphs that run from right to left.
+void showAt(cairo_t* target, PangoLayout* layout, double indent, int x, int y)
 {
-    cairo_move_to(target, x, y);
-    pango_cairo_show_layout(target, layout);
+    const std::unique_ptr<PangoLayoutIter, void (*)(PangoLayoutIter*)> iterator(pango_layout_get_iter(layout),
+                                                                                pango_layout_iter_free);
+    do {
+        PangoLayoutLine* const line = pango_layout_iter_get_line_readonly(iterator.get());
+        PangoRectangle area;
+        pango_layout_line_get_extents(line, nullptr, &area);
+        const int left = int(indent * (pango_layout_get_width(layout) - area.width)) - area.x;
+        const int baseline = pango_layout_iter_get_baseline(iterator.get());
+        cairo_move_to(target, x + PANGO_PIXELS(left), y + double(baseline) / PANGO_SCALE);
+        pango_cairo_show_layout_line(target, line);
+    } while (pango_layout_iter_next_line(iterator.get()));
 }
 
 void write(cairo_t* target, const QvxTextParam& text, bool hdr)
@@ -71,19 +83,17 @@ void write(cairo_t* target, const QvxTextParam& text, bool hdr)
     const Layout layout = makeLayout(target, text);
     pango_layout_set_width(layout.get(), text.mSize.mWidth * PANGO_SCALE);
     pango_layout_set_wrap(layout.get(), PANGO_WRAP_WORD);
-    constexpr PangoAlignment alignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
-    if (text.mHorizontalAlignment >= 0 && text.mHorizontalAlignment <= 2)
-        pango_layout_set_alignment(layout.get(), alignments[text.mHorizontalAlignment]);
+    const double indent = text.mHorizontalAlignment == 1 ? 0.5 : text.mHorizontalAlignment == 2 ? 1 : 0;
     const int space = text.mSize.mHeight - sizeOf(layout.get(), text).mHeight;
     const int y = text.mVerticalAlignment == 1 ? space / 2 : text.mVerticalAlignment == 2 ? space : 0;
     if (text.mOutline) {
         useColour(target, text.mOutlineColor, hdr);
         for (int dy = -outlineWidth; dy <= outlineWidth; ++dy)
             for (int dx = -outlineWidth; dx <= outlineWidth; ++dx)
-                if (dx || dy) showAt(target, layout.get(), dx, y + dy);
+                if (dx || dy) showAt(target, layout.get(), indent, dx, y + dy);
     }
     useColour(target, text.mTextColor, hdr);
-    showAt(target, layout.get(), 0, y);
+    showAt(target, layout.get(), indent, 0, y);
 }
 
 } // namespace
