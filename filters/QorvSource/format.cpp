@@ -1,4 +1,6 @@
 #include "format.h"
+#include "filters/virtualcamera.h"
+#include "platform/channel/stream.h"
 #include "platform/settings/settings.h"
 #include <algorithm>
 
@@ -15,11 +17,37 @@ std::string key(const char* name)
     return std::string("Video Virtual Camera 0/") + name;
 }
 
+bool isUpright(Size size)
+{
+    return size.height > size.width;
+}
+
+// In the orientation of the application's video, if there is one.
+Size turnedLikeVideo(Size size)
+{
+    SharedMemoryReader reader;
+    const auto* const video = reader.open(frameChannel) ? reader.video() : nullptr;
+    return video && isUpright({video->width, video->height}) != isUpright(size)
+               ? Size{size.height, size.width}
+               : size;
+}
+
 } // namespace
+
+std::vector<Size> listedSizes()
+{
+    const bool upright = isUpright(storedFormat().size);
+    std::vector<Size> sizes;
+    std::ranges::copy_if(offeredSizes, std::back_inserter(sizes),
+                         [&](Size size) { return isUpright(size) == upright; });
+    return sizes;
+}
 
 Size nearestSize(int64_t width, int64_t height)
 {
-    return std::ranges::min(offeredSizes, {}, [&](Size size) {
+    for (const Size size : offeredSizes)
+        if (size.width == width && size.height == height) return size;
+    return std::ranges::min(listedSizes(), {}, [&](Size size) {
         return std::abs(size.width - width) + std::abs(size.height - height);
     });
 }
@@ -34,10 +62,13 @@ Format storedFormat()
     store().flush(); // picks up the choice of other clients
     Format format;
     for (const char* name : {"Width", "Height", "FrameInterval"})
-        if (!store().contains(key(name))) return format;
+        if (!store().contains(key(name))) {
+            format.size = turnedLikeVideo(format.size);
+            return format;
+        }
 
     const Size size{store().get(key("Width"), 0), store().get(key("Height"), 0)};
-    format.size = std::ranges::count(offeredSizes, size) ? size : Size{1280, 720};
+    format.size = turnedLikeVideo(std::ranges::count(offeredSizes, size) ? size : Size{1280, 720});
     format.interval = offeredInterval(store().get(key("FrameInterval"), 0));
     if (const int type = store().get(key("FormatType"), 0); type >= 0 && type <= int(PixelFormat::Argb32))
         format.pixels = PixelFormat(type);

@@ -4,6 +4,7 @@
 #include "platform/api.h"
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 namespace vc::virtualcamera {
 
@@ -35,11 +36,15 @@ struct Format {
     bool operator==(const Format&) const = default;
 };
 
+// The sizes to list: those in the orientation of the application's video, so that no client ends up with the
+// other one by asking for something like 640x480. Without a video it is that of the stored format.
+VC_API std::vector<Size> listedSizes();
+// An offered size that is asked for outright, else the nearest of the listed ones.
 VC_API Size nearestSize(int64_t width, int64_t height);
 // Anything but 60 frames per second becomes 30.
 VC_API int offeredInterval(int64_t requested);
 
-// Always one of the offered formats.
+// Always one of the offered formats, in a listed size.
 VC_API Format storedFormat();
 VC_API void storeFormat(const Format& format);
 

@@ -33,7 +33,10 @@ public:
         if (loopback_ && !loopback_->update()) loopback_.reset();
         if (now >= nextRetry_) {
             nextRetry_ = now + retryInterval;
-            if (!node_) node_ = PipeWireNode::create(loop_, name_);
+            if (node_)
+                node_->updateSizes();
+            else
+                node_ = PipeWireNode::create(loop_, name_);
             if (!loopback_) loopback_ = LoopbackWriter::create(name_);
         }
         if (node_ || loopback_) giveUp_ = now + restartTime;

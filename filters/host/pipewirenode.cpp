@@ -22,32 +22,69 @@ public:
         spa_pod_frame frame;
         spa_pod_builder_push_object(&builder_, &frame, type, id);
         spa_pod_builder_add(&builder_, fields..., 0);
-        list_.push_back(static_cast<const spa_pod*>(spa_pod_builder_pop(&builder_, &frame)));
+        finish(frame);
     }
 
-    void addFormat(const Format& format)
+    // Programs list a format with a single size. Those of a choice are hidden from them, but work if they are
+    // asked for.
+    void addFormat(PixelFormat pixels, int interval, std::span<const Size> sizes)
     {
-        const spa_rectangle size{uint32_t(format.size.width), uint32_t(format.size.height)};
-        const spa_fraction preferred{framesPerSecond(format.interval), 1}, slow{30, 1}, fast{60, 1};
-        const bool isYuv = format.pixels == PixelFormat::Yuy2;
+        const spa_fraction preferred{framesPerSecond(interval), 1}, slow{30, 1}, fast{60, 1};
+        const bool isYuv = pixels == PixelFormat::Yuy2;
         const auto matrix = isYuv ? SPA_VIDEO_COLOR_MATRIX_BT601 : SPA_VIDEO_COLOR_MATRIX_RGB;
         const auto range = isYuv ? SPA_VIDEO_COLOR_RANGE_16_235 : SPA_VIDEO_COLOR_RANGE_0_255;
-        add(SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,                                 //
-            SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),                       //
-            SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),                   //
-            SPA_FORMAT_VIDEO_format, SPA_POD_Id(videoFormats[int(format.pixels)]),        //
-            SPA_FORMAT_VIDEO_colorMatrix, SPA_POD_Id(matrix),                             //
-            SPA_FORMAT_VIDEO_colorRange, SPA_POD_Id(range),                               //
-            SPA_FORMAT_VIDEO_transferFunction, SPA_POD_Id(SPA_VIDEO_TRANSFER_SRGB),       //
-            SPA_FORMAT_VIDEO_colorPrimaries, SPA_POD_Id(SPA_VIDEO_COLOR_PRIMARIES_BT709), //
-            SPA_FORMAT_VIDEO_size, SPA_POD_Rectangle(&size),                              //
-            SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_ENUM_Fraction(3, &preferred, &slow, &fast));
+        spa_pod_frame frame, choice;
+        spa_pod_builder_push_object(&builder_, &frame, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat);
+        spa_pod_builder_add(&builder_,                                                                    //
+                            SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),                       //
+                            SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),                   //
+                            SPA_FORMAT_VIDEO_format, SPA_POD_Id(videoFormats[int(pixels)]),               //
+                            SPA_FORMAT_VIDEO_colorMatrix, SPA_POD_Id(matrix),                             //
+                            SPA_FORMAT_VIDEO_colorRange, SPA_POD_Id(range),                               //
+                            SPA_FORMAT_VIDEO_transferFunction, SPA_POD_Id(SPA_VIDEO_TRANSFER_SRGB),       //
+                            SPA_FORMAT_VIDEO_colorPrimaries, SPA_POD_Id(SPA_VIDEO_COLOR_PRIMARIES_BT709), //
+                            SPA_FORMAT_VIDEO_framerate,
+                            SPA_POD_CHOICE_ENUM_Fraction(3, &preferred, &slow, &fast), 0);
+        spa_pod_builder_prop(&builder_, SPA_FORMAT_VIDEO_size, 0);
+        const auto addSize = [&](Size size) {
+            spa_pod_builder_rectangle(&builder_, uint32_t(size.width), uint32_t(size.height));
+        };
+        if (sizes.size() == 1) {
+            addSize(sizes[0]);
+        } else {
+            spa_pod_builder_push_choice(&builder_, &choice, SPA_CHOICE_Enum, 0);
+            addSize(sizes[0]); // the default
+            for (const Size size : sizes) addSize(size);
+            spa_pod_builder_pop(&builder_, &choice);
+        }
+        finish(frame);
+    }
+
+    // A consumer without a preference gets the first.
+    void addFormats(const std::vector<Size>& listed)
+    {
+        const Format stored = storedFormat();
+        addFormat(stored.pixels, stored.interval, {&stored.size, 1});
+        std::vector<Size> hidden;
+        std::ranges::copy_if(offeredSizes, std::back_inserter(hidden),
+                             [&](Size size) { return !std::ranges::count(listed, size); });
+        for (size_t pixels = 0; pixels < std::size(videoFormats); ++pixels)
+            for (const Size& size : listed)
+                if (Format{size, stored.interval, PixelFormat(pixels)} != stored)
+                    addFormat(PixelFormat(pixels), stored.interval, {&size, 1});
+        for (size_t pixels = 0; pixels < std::size(videoFormats); ++pixels)
+            addFormat(PixelFormat(pixels), stored.interval, hidden);
     }
 
     const spa_pod** data() { return list_.data(); }
     uint32_t size() const { return uint32_t(list_.size()); }
 
 private:
+    void finish(spa_pod_frame& frame)
+    {
+        list_.push_back(static_cast<const spa_pod*>(spa_pod_builder_pop(&builder_, &frame)));
+    }
+
     std::vector<uint8_t> memory_ = std::vector<uint8_t>(16384);
     spa_pod_builder builder_;
     std::vector<const spa_pod*> list_;
@@ -120,17 +157,21 @@ bool PipeWireNode::connect()
                                    &events, this);
     if (!frameEvent_ || !stream_) return false;
 
-    // A consumer without a preference gets the first.
-    const Format stored = storedFormat();
     Parameters formats;
-    formats.addFormat(stored);
-    for (size_t pixels = 0; pixels < std::size(videoFormats); ++pixels)
-        for (const Size size : offeredSizes)
-            if (const Format format{size, stored.interval, PixelFormat(pixels)}; format != stored)
-                formats.addFormat(format);
+    formats.addFormats(listed_ = listedSizes());
     return pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY,
                              pw_stream_flags(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS),
                              formats.data(), formats.size()) >= 0;
+}
+
+void PipeWireNode::updateSizes()
+{
+    std::vector<Size> sizes = listedSizes();
+    if (sizes == listed_) return;
+    listed_ = std::move(sizes);
+    Parameters formats;
+    formats.addFormats(listed_);
+    pw_stream_update_params(stream_, formats.data(), formats.size());
 }
 
 bool PipeWireNode::isConnected() const

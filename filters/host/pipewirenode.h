@@ -12,6 +12,8 @@ public:
     static std::unique_ptr<PipeWireNode> create(pw_loop* loop, const std::string& name);
     ~PipeWireNode();
 
+    // Lists the sizes for the application's video as it is now. Call this from time to time.
+    void updateSizes();
     bool isConnected() const;
     bool isCapturing() const { return capture_.has_value(); }
     const std::string& name() const { return name_; }
@@ -34,6 +36,7 @@ private:
     const std::string name_;
     pw_stream* stream_ = nullptr;
     spa_source* frameEvent_ = nullptr;
+    std::vector<Size> listed_;
     std::optional<Format> format_;
     bool streaming_ = false;
     uint64_t sequence_ = 0;

@@ -63,10 +63,11 @@ int enumerateFormats(v4l2_fmtdesc& format)
 
 int enumerateSizes(v4l2_frmsizeenum& size)
 {
-    if (!pixelFormatOf(size.pixel_format) || size.index >= std::size(offeredSizes)) return EINVAL;
+    const std::vector<Size> listed = listedSizes();
+    if (!pixelFormatOf(size.pixel_format) || size.index >= listed.size()) return EINVAL;
     size = {size.index, size.pixel_format};
     size.type = V4L2_FRMSIZE_TYPE_DISCRETE;
-    size.discrete = {uint32_t(offeredSizes[size.index].width), uint32_t(offeredSizes[size.index].height)};
+    size.discrete = {uint32_t(listed[size.index].width), uint32_t(listed[size.index].height)};
     return 0;
 }
 
