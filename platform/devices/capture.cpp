@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <dirent.h>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <linux/videodev2.h>
 #include <mutex>
@@ -91,6 +92,25 @@ Start tryToStart(const std::string& node, bool reserve)
     return result;
 }
 
+// A laptop's camera and its infrared sensor are two functions of one USB device, and the kernel counts the
+// nodes of each from 0. From the second function on its number belongs to the identity; empty for the first.
+std::string laterFunction(const std::string& interface)
+{
+    const std::size_t slash = interface.rfind('/');
+    const std::string name = interface.substr(slash + 1), folder = interface.substr(0, slash);
+    const auto hasEarlierCamera = [&](const std::filesystem::directory_entry& other) {
+        const std::string otherName = other.path().filename();
+        // Of 1-2:1.0 and 1-2:1.2 the shorter one, or else the smaller one, is the earlier.
+        return otherName.find(':') != otherName.npos &&
+               std::pair(otherName.size(), otherName) < std::pair(name.size(), name) &&
+               std::filesystem::exists(other.path() / "video4linux");
+    };
+    std::error_code none;
+    const std::filesystem::directory_iterator siblings(folder, none);
+    const bool isLater = std::any_of(begin(siblings), std::filesystem::end(siblings), hasEarlierCamera);
+    return isLater ? "&" + name.substr(name.rfind(':') + 1) : "";
+}
+
 } // namespace
 
 std::optional<CaptureNode> captureNode(const std::string& node, const std::string& sysfs)
@@ -104,6 +124,8 @@ std::optional<CaptureNode> captureNode(const std::string& node, const std::strin
                         .unique = {}};
     std::ifstream(folder + "/index") >> capture.index;
     capture.unique = capture.hardware.transport == Transport::Unknown ? name : capture.hardware.unique;
+    if (capture.hardware.transport == Transport::Usb)
+        capture.unique += laterFunction(realPath(folder + "/device"));
     if (capture.index > 0) capture.unique += "&" + std::to_string(capture.index);
     capture.path = pathOf(capture);
     return capture;

@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vc::devices {
@@ -28,6 +29,12 @@ struct CaptureNode {
 // The nodes currently in sysfs, in numerical order.
 VC_API std::vector<CaptureNode> captureNodes(const std::string& sysfs = "/sys");
 VC_API std::optional<CaptureNode> captureNode(const std::string& node, const std::string& sysfs = "/sys");
+
+// The module through which a program offers its video as a camera.
+inline bool isLoopbackDriver(std::string_view driver)
+{
+    return driver == "v4l2 loopback";
+}
 
 // Returns the node for a device path, or nothing when the device is gone or the path is invalid.
 VC_API std::optional<std::string> findCaptureNode(const std::string& path);

@@ -23,6 +23,9 @@ struct CaptureMode {
     std::vector<FrameRate> rates;
 };
 
+// The rate at which a device delivers that offers no choice: as the driver says, else by its TV standard.
+VC_API std::optional<FrameRate> fixedRate(const std::string& node);
+
 // Empty when the node has no P010 format or cannot be opened.
 VC_API std::vector<CaptureMode> listP010Modes(const std::string& node);
 

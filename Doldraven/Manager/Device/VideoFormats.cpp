@@ -33,6 +33,12 @@ qint64 area(QSize size)
     return qint64(size.width()) * size.height();
 }
 
+// From the rate of films on; below that, movements are jerky.
+bool isSmooth(QSize rate)
+{
+    return value(rate) > 23.9;
+}
+
 QSize toSize(QvxFrameRate rate)
 {
     return {int(rate.mNumerator), int(rate.mDenominator)};
@@ -86,7 +92,7 @@ void expandRanges(Device& device)
 int firstFormat(const Device& device, int minWidth, bool anyRate)
 {
     const auto qualifies = [=](const Mode& mode) {
-        return mode.resolution.width() >= minWidth && (anyRate || value(mode.fps) >= 30);
+        return mode.resolution.width() >= minWidth && (anyRate || isSmooth(mode.fps));
     };
     for (const int format : preferredFormats)
         if (std::ranges::any_of(modes(device, format), qualifies)) return format;
@@ -134,8 +140,8 @@ QList<QSize> rates(const Device& device, int format, QSize resolution)
 Mode defaultMode(const Device& device, int format)
 {
     const auto score = [](const Mode& mode) {
-        return std::tuple(mode.resolution == fullHd && whole(mode.fps) == 60, area(mode.resolution),
-                          whole(mode.fps));
+        return std::tuple(mode.resolution == fullHd && whole(mode.fps) == 60, isSmooth(mode.fps),
+                          area(mode.resolution), whole(mode.fps));
     };
     const auto any = [](const Mode&) { return true; };
     return bestMode(device, format, any, score).value_or(Mode());

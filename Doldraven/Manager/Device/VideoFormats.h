@@ -24,7 +24,7 @@ struct Mode {
 // Replaces each continuous range of frame rates by the usual rates within it.
 void expandRanges(Device& device);
 
-// The preferred format that is offered at least `minWidth` wide and, unless `anyRate`, at 30 fps or more.
+// The preferred format that is offered at least `minWidth` wide and, unless `anyRate`, at 24 fps or more.
 // Returns 0 if there is none.
 int firstFormat(const Device& device, int minWidth, bool anyRate);
 bool hasFormat(const Device& device, int format);
@@ -33,7 +33,8 @@ QList<QSize> resolutions(const Device& device, int format); // the largest first
 
 // The functions below expect expanded ranges.
 
-// 1920x1080 at 60 fps if it is offered, else the largest resolution at its highest rate.
+// 1920x1080 at 60 fps if it is offered, else the largest resolution that has 24 fps or more, at its highest
+// rate. If none has, the largest.
 Mode defaultMode(const Device& device, int format);
 // The highest first. Of two rates that nobody could tell apart only one is listed.
 QList<QSize> rates(const Device& device, int format, QSize resolution);

@@ -10,5 +10,6 @@ add_custom_command(OUTPUT ${VC_DIST}/deviceInfoINI
     DEPENDS ${CMAKE_CURRENT_LIST_DIR}/deviceInfo.ini ${key_file}
     COMMAND ${CMAKE_COMMAND} -E copy ${key_file} ${VC_DIST}/deviceInfoKey
     COMMAND ${OPENSSL_COMMAND} enc -aes-128-ecb -K ${key} -in ${CMAKE_CURRENT_LIST_DIR}/deviceInfo.ini
-        -out ${VC_DIST}/deviceInfoINI)
+        -out ${VC_DIST}/deviceInfoINI
+    VERBATIM)
 add_custom_target(app_device_table ALL DEPENDS ${VC_DIST}/deviceInfoINI)

@@ -67,6 +67,35 @@ TEST(CaptureRules, ChoosesAnOfferedMode)
         EXPECT_EQ(CaptureRules::choose(card(), {{}, capabilities, {}}, request), expected) << what;
 }
 
+// The modes of ordinary webcams.
+TEST(CaptureRules, ANewCameraIsSmoothBeforeItIsLarge)
+{
+    constexpr int Jpeg = VIDEO_FORMAT_JPEG;
+    constexpr QSize Vga{640, 480}, FiveMegapixels{2592, 1944};
+    struct Offered {
+        int format;
+        QSize size;
+        std::initializer_list<unsigned> rates;
+    };
+    const struct {
+        const char* what;
+        std::initializer_list<Offered> modes;
+        CaptureMode expected;
+    } cases[] = {
+        {"raw video at 5",
+         {{Yuy2, Vga, {30}}, {Yuy2, FullHd, {5}}, {Jpeg, FullHd, {25}}},
+         {Jpeg, FullHd, {25, 1}}},
+        {"5 megapixels at 15", {{Jpeg, FiveMegapixels, {15}}, {Jpeg, FullHd, {30}}}, {Jpeg, FullHd, Fps30}},
+        {"raw video only", {{Yuy2, Hd, {10}}, {Yuy2, Vga, {30}}}, {Yuy2, Vga, Fps30}},
+        {"slow only", {{Yuy2, Hd, {10}}, {Yuy2, Vga, {15}}}, {Yuy2, Hd, {10, 1}}},
+    };
+    for (const auto& [what, modes, expected] : cases) {
+        VideoFormats::Device device;
+        for (const auto& [format, size, rates] : modes) offer(device, format, size, rates);
+        EXPECT_EQ(CaptureRules::choose(device, {{}, {}, {}}, {}), expected) << what;
+    }
+}
+
 TEST(CaptureRules, HdrInAnotherSizeIsNotLargerThanTheSignal)
 {
     VideoFormats::Device device = card();

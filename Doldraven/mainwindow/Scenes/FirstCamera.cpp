@@ -14,7 +14,8 @@ bool isOwnVirtualCamera(const VideoDeviceInfo& device)
     return VirtualDevices::isOwnCamera(device.strName);
 }
 
-// The first capture card, else the first of the maker's cameras, else the last listed camera, else any.
+// The first capture card, else the first of the maker's cameras, else the last listed camera, else any. Of
+// several cameras in one device it is the first.
 std::optional<VideoDeviceInfo> chooseDevice()
 {
     QList<VideoDeviceInfo> devices = DeviceManager::singleton()->getAllVideoDeviceList();
@@ -26,7 +27,8 @@ std::optional<VideoDeviceInfo> chooseDevice()
         if (device.pInfo->bIsCaptureCard) return device;
     for (const VideoDeviceInfo& device : devices)
         if (device.pInfo->flag("SupportDevice_Global")) return device;
-    return devices.isEmpty() ? any : devices.last();
+    if (devices.isEmpty()) return any;
+    return *std::ranges::find(devices, devices.last().strContainerId, &VideoDeviceInfo::strContainerId);
 }
 
 // The camera fills the height of the portrait canvas, in the middle.

@@ -1,10 +1,12 @@
-// mfdeviceprovider: lists the virtual cameras of other programs, which are PipeWire's video sources that no
-// hardware stands behind. Without PipeWire the list is empty.
+// mfdeviceprovider: lists the cameras that GStreamer's own provider leaves out. These are the virtual cameras
+// of other programs, through PipeWire or v4l2loopback, and laptop cameras that only PipeWire can use.
 //
 //   gst-device-monitor-1.0 Source/Video
 //
-// A device has one caps structure for each raw mode, and its "device.path" is the name of its node. It
-// creates no element: capture it with `pipewiresrc target-object=PATH`.
+// One of PipeWire has one caps structure for each raw mode, and its "device.path" is the name of its node. It
+// creates no element: capture it with `pipewiresrc target-object=PATH`, and one of v4l2loopback with
+// `v4l2src device=PATH`.
+#include "loopback.h"
 #include "platform/gst/ptr.h"
 #include "vc-config.h"
 #include "watcher.h"
@@ -53,6 +55,21 @@ void gst_mf_device_class_init(GstMFDeviceClass* type)
     type->parent.create_element = [](GstDevice*, const char*) -> GstElement* { return nullptr; };
 }
 
+GstPtr<GstDevice> createDevice(const char* api, const char* path, const char* name, GstCaps* caps)
+{
+    const GstPtr<GstStructure> fields(gst_structure_new("mf-proplist", "device.api", G_TYPE_STRING, api,
+                                                        "device.path", G_TYPE_STRING, path, "device.name",
+                                                        G_TYPE_STRING, name, nullptr));
+    return GstPtr<GstDevice>(GST_DEVICE(gst_object_ref_sink(
+        g_object_new(gst_mf_device_get_type(), "device-path", path, "display-name", name, "caps", caps,
+                     "device-class", "Source/Video", "properties", fields.get(), nullptr))));
+}
+
+GstPtr<GstDevice> createDevice(const LoopbackCamera& camera)
+{
+    return createDevice("v4l2", camera.node.c_str(), camera.name.c_str(), camera.caps.get());
+}
+
 GstPtr<GstDevice> createDevice(const Camera& camera)
 {
     const GstPtr<GstCaps> caps(gst_caps_new_empty());
@@ -64,17 +81,13 @@ GstPtr<GstDevice> createDevice(const Camera& camera)
                                                                 mode.numerator, mode.denominator, nullptr));
     const char* const path = camera.node.c_str();
     const char* const name = camera.description.empty() ? path : camera.description.c_str();
-    const GstPtr<GstStructure> fields(gst_structure_new("mf-proplist", "device.api", G_TYPE_STRING,
-                                                        "mediafoundation", "device.path", G_TYPE_STRING, path,
-                                                        "device.name", G_TYPE_STRING, name, nullptr));
-    return GstPtr<GstDevice>(GST_DEVICE(gst_object_ref_sink(
-        g_object_new(gst_mf_device_get_type(), "device-path", path, "display-name", name, "caps", caps.get(),
-                     "device-class", "Source/Video", "properties", fields.get(), nullptr))));
+    return createDevice("mediafoundation", path, name, caps.get());
 }
 
 using Devices = std::map<std::string, GstPtr<GstDevice>>; // by path
 
 // Of several nodes with one name only one can be captured, so only one is listed.
+template <class Camera>
 Devices createDevices(const std::vector<Camera>& cameras)
 {
     Devices devices;
@@ -84,9 +97,14 @@ Devices createDevices(const std::vector<Camera>& cameras)
 
 // --- The provider ---------------------------------------------------------------------------------------
 
+struct Watchers {
+    Watcher pipeWire;
+    LoopbackWatcher loopback;
+};
+
 struct GstMFDeviceProvider {
     GstDeviceProvider parent;
-    std::unique_ptr<Watcher> watcher; // while started
+    std::unique_ptr<Watchers> watchers; // while started
 };
 struct GstMFDeviceProviderClass {
     GstDeviceProviderClass parent;
@@ -94,9 +112,9 @@ struct GstMFDeviceProviderClass {
 
 G_DEFINE_TYPE(GstMFDeviceProvider, gst_mf_device_provider, GST_TYPE_DEVICE_PROVIDER)
 
-std::unique_ptr<Watcher>& watcherOf(void* provider)
+std::unique_ptr<Watchers>& watchersOf(void* provider)
 {
-    return static_cast<GstMFDeviceProvider*>(provider)->watcher;
+    return static_cast<GstMFDeviceProvider*>(provider)->watchers;
 }
 
 GList* probe(GstDeviceProvider*)
@@ -104,7 +122,8 @@ GList* probe(GstDeviceProvider*)
     std::vector<Camera> found;
     Watcher([&found](const std::vector<Camera>& cameras) { found = cameras; });
     GList* list = nullptr;
-    for (auto& [path, device] : createDevices(found)) list = g_list_append(list, device.release());
+    for (auto& devices : {createDevices(found), createDevices(findLoopbackCameras())})
+        for (auto& [path, device] : devices) list = g_list_append(list, gst_object_ref(device.get()));
     return list;
 }
 
@@ -123,23 +142,25 @@ void refresh(GstDeviceProvider* provider, Devices& published, Devices present)
 
 gboolean start(GstDeviceProvider* provider)
 {
-    watcherOf(provider) = std::make_unique<Watcher>(
-        [provider, published = std::make_shared<Devices>()](const std::vector<Camera>& cameras) {
+    const auto publish = [provider] {
+        return [provider, published = std::make_shared<Devices>()](const auto& cameras) {
             refresh(provider, *published, createDevices(cameras));
-        });
+        };
+    };
+    watchersOf(provider).reset(new Watchers{Watcher(publish()), LoopbackWatcher(publish())});
     return TRUE;
 }
 
 void gst_mf_device_provider_init(GstMFDeviceProvider* self)
 {
-    std::construct_at(&self->watcher);
+    std::construct_at(&self->watchers);
 }
 
 void gst_mf_device_provider_class_init(GstMFDeviceProviderClass* type)
 {
     type->parent.probe = probe;
     type->parent.start = start;
-    type->parent.stop = [](GstDeviceProvider* provider) { watcherOf(provider).reset(); };
+    type->parent.stop = [](GstDeviceProvider* provider) { watchersOf(provider).reset(); };
     gst_device_provider_class_set_static_metadata(&type->parent, "Media Foundation Device Provider",
                                                   "Source/Video", "List Media Foundation source devices",
                                                   "Quorvane");

@@ -1,6 +1,7 @@
 #include "watcher.h"
 #include <list>
 #include <pipewire/pipewire.h>
+#include <regex>
 #include <spa/debug/types.h>
 #include <spa/param/video/format-utils.h>
 #include <spa/param/video/type-info.h>
@@ -70,10 +71,15 @@ std::string lookUp(const spa_dict* properties, const char* key)
     return value ? value : "";
 }
 
-bool isHardware(const spa_dict* properties)
+// Whether V4L2 lists the camera, too. Of those that libcamera drives, these are the USB cameras, whose path
+// ends with the ids of the product; the sensor of a recent laptop has no other way to deliver a picture.
+bool isListedByV4l2(const spa_dict* properties)
 {
-    return std::ranges::any_of(std::array{PW_KEY_DEVICE_ID, "api.v4l2.path", "api.libcamera.path"},
-                               [&](const char* key) { return !lookUp(properties, key).empty(); });
+    const std::string path = lookUp(properties, "api.libcamera.path");
+    static const std::regex usbIds("-[0-9a-f]{4}:[0-9a-f]{4}$");
+    return path.empty()
+               ? !lookUp(properties, "api.v4l2.path").empty() || !lookUp(properties, PW_KEY_DEVICE_ID).empty()
+               : std::regex_search(path, usbIds);
 }
 
 } // namespace
@@ -156,7 +162,7 @@ private:
     {
         Node& node = *static_cast<Node*>(data);
         if (info->change_mask & PW_NODE_CHANGE_MASK_PROPS) {
-            node.camera.node = isHardware(info->props) ? "" : lookUp(info->props, PW_KEY_NODE_NAME);
+            node.camera.node = isListedByV4l2(info->props) ? "" : lookUp(info->props, PW_KEY_NODE_NAME);
             node.camera.description = lookUp(info->props, PW_KEY_NODE_DESCRIPTION);
         }
         if (node.camera.node.empty() || !node.camera.modes.empty() ||

@@ -1,5 +1,5 @@
-// Watches PipeWire for software cameras: video sources with a raw mode that no hardware stands behind. It
-// connects again when PipeWire starts late or restarts.
+// Watches PipeWire for the cameras that V4L2 does not list: those of other programs, and sensors that only
+// libcamera can drive. They must have a raw mode. It connects again when PipeWire starts late or restarts.
 //
 // It has a connection of its own. PipeWire's GStreamer provider shares one with every pipewiresrc, never
 // reconnects, and in version 0.3.65 is still called after it was freed.

@@ -96,3 +96,30 @@ TEST(CaptureNodes, ACardIsKnownByItsSlot)
     EXPECT_EQ(std::pair(link.speed, link.width), std::pair(1, 4));
     EXPECT_EQ(link.maxSpeed, 0);
 }
+
+// A laptop's camera and its infrared sensor share a device, and each has nodes that the kernel counts from 0.
+TEST(CaptureNodes, EachCameraOfADeviceHasItsOwnPath)
+{
+    const vc::harness::Folder root;
+    const std::filesystem::path device = root / "usb1/1-2";
+    const struct {
+        const char *interface, *node;
+        int index;
+    } nodes[] = {{"1-2:1.0", "video0", 0},
+                 {"1-2:1.0", "video1", 1},
+                 {"1-2:1.2", "video2", 0},
+                 {"1-2:1.2", "video3", 1}};
+    for (const auto& [interface, node, index] : nodes) {
+        const std::filesystem::path entry = root / "class/video4linux" / node;
+        std::filesystem::create_directories(device / interface / "video4linux");
+        std::filesystem::create_directories(entry);
+        std::filesystem::create_symlink(device / interface, entry / "device");
+        std::ofstream(entry / "index") << index << "\n";
+    }
+    for (const auto& [name, text] : {std::pair("idVendor", "3a9f"), {"idProduct", "4d24"}, {"serial", "X"}})
+        std::ofstream(device / name) << text << "\n";
+    std::vector<std::string> ids;
+    for (const CaptureNode& found : captureNodes(root.path())) ids.push_back(found.unique);
+    EXPECT_EQ(ids, (std::vector<std::string>{"X", "X&1", "X&1.2", "X&1.2&1"}))
+        << "stored scenes know the first two";
+}

@@ -8,6 +8,7 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Util/Text.h"
+#include <linux/videodev2.h>
 #include <optional>
 
 namespace QVXSDK::Device {
@@ -108,6 +109,19 @@ std::optional<Description> readIdentity(GstDevice* reported, QvxDeviceType type,
     return description;
 }
 
+// A part of a laptop's camera that delivers nothing by itself, because PipeWire offers the whole; and what
+// mfdeviceprovider lists as soon as it has a picture.
+bool isLeftToOthers(GstDevice* reported)
+{
+    const std::unique_ptr<GstStructure, void (*)(GstStructure*)> properties(
+        gst_device_get_properties(reported), gst_structure_free);
+    guint capabilities = 0;
+    if (!properties) return false;
+    gst_structure_get_uint(properties.get(), "v4l2.device.device_caps", &capabilities);
+    const char* const driver = gst_structure_get_string(properties.get(), "v4l2.device.driver");
+    return capabilities & V4L2_CAP_IO_MC || (driver && vc::devices::isLoopbackDriver(driver));
+}
+
 // The graph receives its internal sample format, whatever the device's native one is.
 QvxAudioDeviceCapability readCapability(const Description& description)
 {
@@ -204,6 +218,21 @@ std::vector<QvxResolution> readSizes(const GstStructure* structure)
     return sizes;
 }
 
+// Analogue grabbers offer no choice of rates, which the provider reports as "any".
+void nameFixedRates(QvxVideoSourceDevice& device)
+{
+    const auto isAnyRate = [](const QvxVideoDeviceCapability& capability) {
+        return capability.mFrameRates.size() == 1 && capability.mFrameRates.at(0).mMin.mNumerator == 0;
+    };
+    if (std::ranges::none_of(device.mCapabilities, isAnyRate)) return;
+    const auto node = vc::devices::findCaptureNode(device.mPath.getString());
+    const auto fixed = node ? vc::devices::fixedRate(*node) : std::nullopt;
+    if (!fixed) return;
+    const QvxFrameRate rate(fixed->numerator, fixed->denominator);
+    for (QvxVideoDeviceCapability& capability : device.mCapabilities)
+        if (isAnyRate(capability)) capability.mFrameRates.at(0) = {rate, rate};
+}
+
 // The device provider leaves this format out.
 void addP010Capabilities(QvxVideoSourceDevice& device)
 {
@@ -254,12 +283,14 @@ void readCapabilities(const GstCaps* caps, QvxList<QvxVideoDeviceCapability>& ca
 
 bool readDevice(GstDevice* reported, QvxVideoSourceDevice& device, Hardware& hardware)
 {
-    if (!readIdentity(reported, DEVICE_TYPE_VIDEO_SOURCE, device, hardware)) return false;
+    if (isLeftToOthers(reported) || !readIdentity(reported, DEVICE_TYPE_VIDEO_SOURCE, device, hardware))
+        return false;
     const GstPtr<GstCaps> caps(gst_device_get_caps(reported));
     if (!caps) return false;
     readCapabilities(caps.get(), device.mCapabilities);
+    nameFixedRates(device);
     addP010Capabilities(device);
-    return true;
+    return device.mCapabilities.size() > 0; // an infrared sensor has grey frames only
 }
 
 bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& hardware)

@@ -10,8 +10,9 @@ using vc::devices::Hardware;
 
 QvxDeviceType getDeviceType(GstDevice* reported); // DEVICE_TYPE_UNKNOWN for kinds that nobody lists
 
-// Return false, with the record incomplete, for a device that is gone or is only a speaker's monitor source.
-// They query sysfs and the sound server, so never call them with a lock held.
+// Return false, with the record incomplete, for a device that is gone, is only a speaker's monitor source, or
+// has no format that can be shown. They query sysfs and the sound server, so never call them with a lock
+// held.
 bool readDevice(GstDevice* reported, QvxVideoSourceDevice& device, Hardware& hardware);
 bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& hardware);
 bool readDevice(GstDevice* reported, QvxAudioSinkDevice& device, Hardware& hardware);

@@ -152,9 +152,9 @@ TEST(VideoFormats, ChoosesAmongWhatIsOffered)
                                         {yuy2, hd, {{59, 1}, {30, 1}}},
                                         {yuy2, fullHd, {{30, 1}, {60, 1}}},
                                         {yuy2, quadHd, {{30, 1}}},
-                                        {nv12, fullHd, {{25, 1}}},
-                                        {nv12, quadHd, {{25, 1}}},
-                                        {nv12, ultraHd, {{25, 1}}}});
+                                        {nv12, fullHd, {{20, 1}}},
+                                        {nv12, quadHd, {{20, 1}}},
+                                        {nv12, ultraHd, {{20, 1}}}});
     EXPECT_EQ(firstFormat(device, 1920, true), nv12);
     EXPECT_EQ(firstFormat(device, 1920, false), yuy2);
     EXPECT_EQ(firstFormat(device, 3840, false), jpeg);
@@ -180,7 +180,7 @@ TEST(VideoFormats, ChoosesAmongWhatIsOffered)
     EXPECT_EQ(resolutionOrLargest(device, yuy2, hd, {120, 1}), std::nullopt);
     EXPECT_EQ(resolutionOrLargest(device, yuy2, ultraHd, {30, 1}, ultraHd), fullHd);
     EXPECT_EQ(resolutionOrLargest(device, yuy2, ultraHd, {30, 1}, hd), hd);
-    EXPECT_EQ(resolutionOrLargest(device, nv12, hd, {25, 1}, quadHd), quadHd);
+    EXPECT_EQ(resolutionOrLargest(device, nv12, hd, {20, 1}, quadHd), quadHd);
 }
 
 TEST(CardRecording, TheBitRateFollowsFormatAndQuality)

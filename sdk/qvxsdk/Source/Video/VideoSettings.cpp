@@ -118,7 +118,7 @@ QvxResult VideoSource::setFaceDetectionParam(const FaceDetectionParam& param)
         removeOption(mFaces);
     else if (mFaces.element)
         mFaceDetection.update(mFaces.element, before.mValue);
-    else if (insertOption(mFreeze.element ? mFreeze.element : mColours, mFaces))
+    else if (insertOption(mQueue, mFaces))
         mFaceDetection.configure(mFaces.element, mFlip);
     mProperty.mFaceDetection.mEnabled = mFaces.element;
     return mProperty.mFaceDetection.mEnabled == param.mEnabled ? SUCCESS : OPERATION_FAILED;

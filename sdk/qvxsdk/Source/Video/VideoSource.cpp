@@ -45,10 +45,10 @@ QvxResult VideoSource::implementPipeline()
     if (mProperty.mBufferingTimeMS > 0) addOption(chain, mStabilizer);
     applyBuffering();
     if (mProperty.mFreeze) addOption(chain, mFreeze);
+
+    mQueue = chain.addQueue(waitingFrames);
     if (mProperty.mFaceDetection.mEnabled) addOption(chain, mFaces);
     if (mFaces.element) mFaceDetection.configure(mFaces.element, mFlip);
-
-    GstElement* const queue = chain.addQueue(waitingFrames);
     // 10 bits are kept up to the tone mapper's position, because it can be switched on at any time.
     addTexture(chain, isHDRSignal() || mProperty.mFormat == VIDEO_FORMAT_P010);
     mUploaded = chain.last();
@@ -67,15 +67,15 @@ QvxResult VideoSource::implementPipeline()
     const QvxResult result = finishVideo(chain, mProperty.mHDRGraph);
     if (result != SUCCESS) return result;
     watch(mColours, "src");
-    followDemand(queue);
+    followDemand();
     return SUCCESS;
 }
 
-void VideoSource::followDemand(GstElement* queue)
+void VideoSource::followDemand()
 {
     mDemand.claimForBranchesOf(mRecordTee);
     mDemand.claimForBranchesOf(mOutputTee);
-    mGate = DataFlow::gateFrames(queue, mDemand);
+    mGate = DataFlow::gateFrames(mQueue, mDemand);
     mGraphObserver = mGraph.getVideoFeed().demand.observe([this](DataFlow::Demand::Level level) {
         mGraphClaim.set(level);
         if (level == DataFlow::Demand::Thumbnail) mDemand.requestFrame();
@@ -245,7 +245,7 @@ QvxResult VideoSource::predestroyPipeline()
 
 QvxResult VideoSource::postdestroyPipeline()
 {
-    mCamera = mColours = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue =
+    mCamera = mColours = mQueue = mUploaded = mRecordTee = mOutputTee = mPreview = mPreviewQueue =
         mPreviewHDRToSDR.element = nullptr;
     mStabilizer.element = mFreeze.element = mFaces.element = mTenBits.element = mHDRToSDR.element = nullptr;
     mEffects.release();

@@ -1,7 +1,7 @@
 // A camera or capture card:
 //
-//     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze] ! [faces]
-//       ! queue ! upload ! convert ! [HDR to SDR] ! graph format ! tee ! effects ! tee ! proxysink
+//     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze]
+//       ! queue ! [faces] ! upload ! convert ! [HDR to SDR] ! graph format ! tee ! effects ! tee ! proxysink
 //
 // The first tee feeds the source recording.
 // The second feeds everything that shows the processed source: the preview, the frame callback, and
@@ -84,7 +84,7 @@ private:
     void addDecoder(Chain& chain);
     GstCaps* createCaptureCaps() const;
     void applyColours();
-    void followDemand(GstElement* queue);
+    void followDemand();
 
     void addOption(Chain& chain, Option& option);
     bool insertOption(GstElement* anchor, Option& option);
@@ -108,6 +108,7 @@ private:
     // Elements of the pipeline, null until it is built.
     GstElement* mCamera = nullptr;
     GstElement* mColours = nullptr;
+    GstElement* mQueue = nullptr;    // holds frames back while nobody needs them
     GstElement* mUploaded = nullptr; // the tone mapper is inserted after this element
     GstElement* mRecordTee = nullptr;
     GstElement* mOutputTee = nullptr;
