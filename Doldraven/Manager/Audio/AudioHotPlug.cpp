@@ -97,6 +97,8 @@ void AudioHotPlug::onOpened(const GraphAudioSourceInfo& record)
 {
     DeviceManager* const devices = DeviceManager::singleton();
     const auto device = devices->findAudioDevice(record.strDeviceId);
+    // A card's input may have changed while it was opening.
+    if (device && !device->strVideoDeviceId.isEmpty()) followInputSignal(device->strVideoDeviceId);
     if (!device || record.bIsCopySource || record.nSourceType != GRAPH_SOURCE_AUDIO_DEVICE ||
         !device->bRelinksWithVideo)
         return;

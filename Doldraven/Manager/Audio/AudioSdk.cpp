@@ -45,6 +45,17 @@ std::optional<AudioRules::InputSignal> inputSignalOf(const QString& deviceId)
     return {{state.signalPresent, sampleRates.value(state.audioSampleRate), state.audioInfo}};
 }
 
+// A microphone is one voice, or stereo. An interface with more inputs has them mixed by the sound server,
+// since the effects take two channels at most.
+CaptureFormat formatOf(const Device::QvxAudioSourceDevice& device, const QString& deviceId)
+{
+    CaptureFormat format = AudioRules::captureFormat(device.mCapabilities, inputSignalOf(deviceId));
+    const auto known = DeviceManager::singleton()->findAudioDevice(deviceId);
+    const bool isCard = known && (known->bIsCaptureCard || AudioRules::isBitstreamEndpoint(known->strName));
+    if (!isCard) format.channels = std::min(format.channels, 2);
+    return format;
+}
+
 int addSource(SdkGraph& graph, const QvxSourceProperty& property, const QString& name)
 {
     int sourceId = -1;
@@ -90,15 +101,14 @@ std::optional<CaptureFormat> microphoneFormat(const QString& deviceId)
     Device::QvxAudioSourceDevice device;
     if (QvxDeviceManager::getAudioSourceDevice(qUtf8Printable(deviceId), device) != SUCCESS)
         return std::nullopt;
-    return AudioRules::captureFormat(device.mCapabilities, inputSignalOf(deviceId));
+    return formatOf(device, deviceId);
 }
 
 Opened openMicrophone(SdkGraph& graph, const QString& deviceId, Volume volume)
 {
     Device::QvxAudioSourceDevice device;
     if (QvxDeviceManager::getAudioSourceDevice(qUtf8Printable(deviceId), device) != SUCCESS) return {};
-    const CaptureFormat format = AudioRules::captureFormat(device.mCapabilities, inputSignalOf(deviceId));
-    return capture<QvxAudioSourceProperty>(graph, device, format, volume);
+    return capture<QvxAudioSourceProperty>(graph, device, formatOf(device, deviceId), volume);
 }
 
 Opened openSpeaker(SdkGraph& graph, const QString& deviceId, Volume volume)

@@ -63,7 +63,8 @@ QvxResult AudioMonitorSink::implementPipeline()
     chain.add("queue");
     int outputs = 0;
     std::uint64_t mask = 0;
-    if (Source::SourceHelper::getDefaultRenderChannels(outputs, mask))
+    // The outputs of a large studio interface have no positions, and the sound server knows the first two.
+    if (Source::SourceHelper::getDefaultRenderChannels(outputs, mask) && (mask || mChannels > 2))
         addMixMatrix(chain, mChannels, outputs, mask);
     chain.add("audioconvert");
     chain.add("audioresample");
