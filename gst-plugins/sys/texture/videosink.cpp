@@ -4,10 +4,11 @@ d3d11videosink: shows textures in an X11 window, its own or one that it is given
     gst-launch-1.0 d3d11testsrc num-buffers=30 ! d3d11videosink
 
 The video fills the window at its aspect ratio, on a black background.
-"do-render" false drops the frames before any work is done. X11 shows a frame when it gets it, so "vsync" has
-no effect, and it has no HDR mode, so "hdr-event" is never sent.
+"do-render" false drops the frames before any work is done. With "vsync" a frame is drawn right after the
+display's blank, if the X server says when that is. X11 has no HDR mode, so "hdr-event" is never sent.
 */
 #include "platform/rows/rows.h"
+#include "platform/screen/blank.h"
 #include "texture-element.h"
 #include <gst/video/gstvideofilter.h>
 #include <gst/video/videooverlay.h>
@@ -20,8 +21,9 @@ namespace {
 struct Fit {
     GstVideoFilter parent;
     texture::Mixer mixer;
-    gint render;        // atomic
-    gint width, height; // atomic; of the window
+    std::unique_ptr<screen::DisplayBlank> blank; // streaming thread only
+    gint render, vsync;                          // atomic
+    gint width, height;                          // atomic; of the window
 };
 struct FitClass {
     GstVideoFilterClass parent;
@@ -70,13 +72,19 @@ GstFlowReturn fitFrame(GstVideoFilter* filter, GstVideoFrame* in, GstVideoFrame*
     // A premultiplied frame looks the same on black when its alpha is ignored, which is faster.
     if (alphaOf(in->buffer) == texture::Alpha::premultiplied) layer.alpha = texture::Alpha::ignored;
     const rows::Unhurried unhurried;
-    reinterpret_cast<Fit*>(filter)->mixer.mix(to, {}, {&layer, 1});
+    Fit& self = *reinterpret_cast<Fit*>(filter);
+    self.mixer.mix(to, {}, {&layer, 1});
+    if (g_atomic_int_get(&self.vsync)) {
+        if (!self.blank) self.blank = std::make_unique<screen::DisplayBlank>();
+        self.blank->wait();
+    }
     return GST_FLOW_OK;
 }
 
 void finalizeFit(GObject* object)
 {
     std::destroy_at(&reinterpret_cast<Fit*>(object)->mixer);
+    std::destroy_at(&reinterpret_cast<Fit*>(object)->blank);
     G_OBJECT_CLASS(vc_texture_fit_parent_class)->finalize(object);
 }
 
@@ -97,6 +105,7 @@ void vc_texture_fit_class_init(FitClass* type)
 void vc_texture_fit_init(Fit* self)
 {
     std::construct_at(&self->mixer);
+    std::construct_at(&self->blank);
     self->render = TRUE;
 }
 
@@ -106,7 +115,6 @@ struct VideoSink {
     GstBin parent;
     Fit* fit;
     GstElement* window;
-    gint vsync; // atomic
 };
 struct VideoSinkClass {
     GstBinClass parent;
@@ -140,7 +148,7 @@ void setProperty(GObject* object, guint id, const GValue* value, GParamSpec*)
     auto* self = reinterpret_cast<VideoSink*>(object);
     const gboolean on = g_value_get_boolean(value);
     if (id == SYNC) g_object_set(self->window, "sync", on, nullptr);
-    if (id == VSYNC) g_atomic_int_set(&self->vsync, on);
+    if (id == VSYNC) g_atomic_int_set(&self->fit->vsync, on);
     if (id == DO_RENDER) g_atomic_int_set(&self->fit->render, on);
 }
 
@@ -152,7 +160,7 @@ void getProperty(GObject* object, guint id, GValue* value, GParamSpec*)
     else if (id == WINDOW_WIDTH || id == WINDOW_HEIGHT)
         g_value_set_int(value, g_atomic_int_get(id == WINDOW_WIDTH ? &self->fit->width : &self->fit->height));
     else
-        g_value_set_boolean(value, g_atomic_int_get(id == VSYNC ? &self->vsync : &self->fit->render));
+        g_value_set_boolean(value, g_atomic_int_get(id == VSYNC ? &self->fit->vsync : &self->fit->render));
 }
 
 void vc_texture_video_sink_class_init(VideoSinkClass* type)
@@ -167,7 +175,7 @@ void vc_texture_video_sink_class_init(VideoSinkClass* type)
                                  GParamFlags(G_PARAM_READWRITE | G_PARAM_STATIC_STRINGS)));
     };
     flag(SYNC, "sync", "Show each frame at its time, not at once", TRUE);
-    flag(VSYNC, "vsync", "Wait for the display; X11 has no such thing", FALSE);
+    flag(VSYNC, "vsync", "Draw while the display does not refresh", FALSE);
     flag(DO_RENDER, "do-render", "Show the frames", TRUE);
     for (const auto& [id, name] : {std::pair{WINDOW_WIDTH, "window-width"}, {WINDOW_HEIGHT, "window-height"}})
         g_object_class_install_property(
