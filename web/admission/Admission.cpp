@@ -8,9 +8,27 @@
 #include <QWebSocket>
 #include <QWebSocketCorsAuthenticator>
 #include <QWebSocketServer>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/crypto.h>
+#include <sys/socket.h>
 
 static constexpr char deadlineName[] = "identifyDeadline";
+
+// A phone that leaves the network closes nothing: the system asks after a silence of 30 s whether it is still
+// there. One that only sleeps answers.
+static void closeWhenVanished(const QTcpSocket& connection)
+{
+    const int descriptor = int(connection.socketDescriptor());
+    const auto set = [=](int level, int option, int value) {
+        setsockopt(descriptor, level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 30);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    set(IPPROTO_TCP, TCP_KEEPCNT, 3);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 60'000); // while something is being sent, there are no such questions
+}
 
 // Names are not resolved, nor compared with the Host header: a foreign site can point its own name at this
 // machine.
@@ -49,6 +67,7 @@ void Admission::Listener::forward(QTcpSocket& connection, QWebSocketServer& serv
     m_waiting.removeIf([](const QTcpSocket* waiting) { return !waiting || !waiting->isValid(); });
     if (m_waiting.size() >= unidentifiedPeers) dropOne();
     m_waiting << &connection;
+    closeWhenVanished(connection);
     // For a peer that never completes its handshake; all others meet the earlier deadline of restrict().
     QTimer::singleShot(2 * identifyTimeout, &connection, [this, &connection] {
         if (m_waiting.removeOne(&connection)) connection.abort();

@@ -23,7 +23,7 @@ VC_API void refuseForeignOrigins(QWebSocketServer& server, std::function<bool()>
 
 // Accepts the connections of a WebSocket server. When too many wait to be admitted it closes the oldest of
 // the computer that has the most, so that strangers can neither use up the process's file descriptors nor
-// lock another peer out.
+// lock another peer out. A peer that vanishes from the network is disconnected within about a minute.
 class VC_API Listener : public QTcpServer {
 public:
     explicit Listener(QWebSocketServer& server);

@@ -1,17 +1,18 @@
-#include "Doldraven/UiController/Settings/Remote/LocalAddress.h"
+#include "web/admission/LocalAddress.h"
 #include <QNetworkInterface>
-#include <optional>
+#include <algorithm>
 
 namespace {
 
 bool isVirtual(const LocalAddress::Adapter& adapter)
 {
-    static constexpr const char* marks[] = {"vmware", "vbox",    "virtualbox", "docker", "veth",
-                                            "wsl",    "hyper-v", "vethernet",  "virtual"};
-    return std::ranges::any_of(marks, [&](const char* mark) {
-        return adapter.systemName.contains(mark, Qt::CaseInsensitive) ||
-               adapter.displayName.contains(mark, Qt::CaseInsensitive);
-    });
+    static constexpr const char* marks[] = {"vmware", "vmnet", "vbox",    "virtualbox", "virbr",  "docker",
+                                            "veth",   "wsl",   "hyper-v", "vethernet",  "virtual"};
+    // A container network of Docker has a bridge such as br-5e2714cdb0aa.
+    return adapter.systemName.startsWith("br-") || std::ranges::any_of(marks, [&](const char* mark) {
+               return adapter.systemName.contains(mark, Qt::CaseInsensitive) ||
+                      adapter.displayName.contains(mark, Qt::CaseInsensitive);
+           });
 }
 
 int scoreOf(const QHostAddress& address)
@@ -23,39 +24,47 @@ int scoreOf(const QHostAddress& address)
     return 0;
 }
 
-std::optional<QHostAddress> best(QList<QHostAddress> addresses)
+QStringList sorted(QList<QHostAddress> addresses)
 {
     addresses.removeIf([](const QHostAddress& address) {
         return address.protocol() != QAbstractSocket::IPv4Protocol || address.isLoopback();
     });
-    const auto found = std::ranges::max_element(addresses, {}, scoreOf);
-    return found == addresses.end() ? std::nullopt : std::optional(*found);
+    std::ranges::stable_sort(addresses, std::greater(), scoreOf);
+    QStringList texts;
+    for (const QHostAddress& address : std::as_const(addresses)) texts << address.toString();
+    return texts;
 }
 
 } // namespace
 
-QString LocalAddress::choose(const QList<Adapter>& adapters)
+QStringList LocalAddress::choose(const QList<Adapter>& adapters)
 {
-    QList<QHostAddress> real, all;
+    QList<QHostAddress> real, every;
     for (const Adapter& adapter : adapters) {
-        all += adapter.addresses;
-        if (adapter.isUp && !isVirtual(adapter)) real += adapter.addresses;
+        every += adapter.addresses;
+        if (adapter.isUsable && !isVirtual(adapter)) real += adapter.addresses;
     }
-    auto address = best(real);
-    if (!address) address = best(all);
-    return address ? address->toString() : QStringLiteral("—");
+    const QStringList reachable = sorted(real);
+    return reachable.isEmpty() ? sorted(every) : reachable;
 }
 
-QString LocalAddress::find()
+QStringList LocalAddress::all()
 {
     QList<Adapter> adapters;
     for (const QNetworkInterface& interface : QNetworkInterface::allInterfaces()) {
+        const auto flags = interface.flags();
         Adapter adapter{interface.name(),
                         interface.humanReadableName(),
-                        interface.flags().testFlag(QNetworkInterface::IsUp),
+                        flags.testFlag(QNetworkInterface::IsUp) &&
+                            !flags.testFlag(QNetworkInterface::IsPointToPoint),
                         {}};
         for (const QNetworkAddressEntry& entry : interface.addressEntries()) adapter.addresses << entry.ip();
         adapters << adapter;
     }
     return choose(adapters);
+}
+
+QString LocalAddress::find()
+{
+    return all().value(0, QStringLiteral("—"));
 }

@@ -1,5 +1,6 @@
-// Finds the address of this computer that another device in the local network most likely reaches.
+// Finds the addresses of this computer that a phone in the local network reaches.
 #pragma once
+#include "platform/api.h"
 #include <QHostAddress>
 #include <QList>
 
@@ -8,13 +9,15 @@ namespace LocalAddress {
 struct Adapter {
     QString systemName; // "eth0"
     QString displayName;
-    bool isUp;
+    bool isUsable; // up, and no tunnel such as a VPN
     QList<QHostAddress> addresses;
 };
 
-// Prefers home networks, and skips the adapters of virtual machines and containers unless there are only
-// those. Returns "—" when there is no IPv4 address besides the loopback's.
-QString choose(const QList<Adapter>& adapters);
-QString find();
+// IPv4 addresses without the loopback's, the most likely first: that of a home network. Adapters of virtual
+// machines and containers are left out unless there are only those.
+VC_API QStringList choose(const QList<Adapter>& adapters);
+VC_API QStringList all();
+// The first of them, or "—".
+VC_API QString find();
 
 } // namespace LocalAddress

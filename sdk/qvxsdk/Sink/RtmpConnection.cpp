@@ -70,12 +70,14 @@ QvxResult RtmpConnection::implementPipeline()
     g_object_set(muxer, "streamable", TRUE, "encoder", "Quorvane", "metadatacreator", "Quorvane", nullptr);
     // The element ignores a malformed location; without its default host that is an error, not "localhost".
     g_object_set(mRtmpSink, "host", nullptr, nullptr);
-    g_object_set(mRtmpSink, "location", (mServer + "/" + mKey).c_str(), "sync", FALSE, "async", FALSE,
-                 "enable-last-sample", FALSE, nullptr);
-    // The element splits the location at its last slash, which may be part of the key.
+    // Some services have an address without a path, whose application has an empty name.
     const std::size_t path = mServer.find('/', mServer.find("//") + 2);
-    if (path != std::string::npos)
-        g_object_set(mRtmpSink, "application", mServer.c_str() + path + 1, "stream", mKey.c_str(), nullptr);
+    const bool hasPath = path != std::string::npos;
+    g_object_set(mRtmpSink, "location", (mServer + (hasPath ? "/" : "//") + mKey).c_str(), "sync", FALSE,
+                 "async", FALSE, "enable-last-sample", FALSE, nullptr);
+    // The element splits the location at its last slash, which may be part of the key.
+    g_object_set(mRtmpSink, "application", hasPath ? mServer.c_str() + path + 1 : "", "stream", mKey.c_str(),
+                 nullptr);
     if (mSources.video) addPadding(mSources.video);
     if (mSources.video && mExtendedTags) mExtendedTags->connect(mSources.video, muxer);
     return SUCCESS;

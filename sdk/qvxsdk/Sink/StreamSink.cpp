@@ -15,8 +15,12 @@ constexpr GstClockTime maxQueued = 2 * GST_SECOND;
 constexpr auto pollInterval = 50ms;
 constexpr auto rateWindow = 2s;
 constexpr auto silentAfter = 3s; // without sent data, the state is STREAM_STATE_OTHER
-// A connection that does not get established, or takes no data, is given up after this time.
-constexpr auto connectionTimeout = 5s;
+// A connection that takes no data is given up after this time.
+constexpr auto stallTimeout = 5s;
+// One that does not get established is given up later: the first name server may be silent, or the line go
+// over a satellite. After a success, twice its time is enough, so that an outage does not last longer than it
+// must.
+constexpr auto firstConnectionTimeout = 20s;
 // A server that does not want the stream often says so by closing the connection within this time.
 constexpr auto refusalTime = 3s;
 constexpr int refusals = 2; // in a row, before it is called one
@@ -49,7 +53,8 @@ private:
 } // namespace
 
 StreamSink::StreamSink(std::string name, RtmpConnection::Target target, bool video, bool audio)
-    : EncodedSink(video, audio, maxQueued), mName(std::move(name)), mTarget(std::move(target))
+    : EncodedSink(video, audio, maxQueued), mName(std::move(name)), mTarget(std::move(target)),
+      mConnectionTimeout(firstConnectionTimeout)
 {
     getOutput()->setListener([this](Output::Event event) {
         if (event != Output::InputStalled) mEncoderEnded = true;
@@ -100,15 +105,20 @@ void StreamSink::supervise()
 
 bool StreamSink::connect()
 {
-    const auto deadline = Clock::now() + connectionTimeout;
+    const auto start = Clock::now();
     mConnection = std::make_unique<RtmpConnection>(mName, mTarget, *getOutput());
     if (mConnection->createPipeline() != SUCCESS || mConnection->runPipeline() != SUCCESS) {
         logFailure("The pipeline does not start.");
         return false;
     }
     while (waitForNextPoll()) {
-        if (mConnection->getSentBytes()) return true;
-        if (Clock::now() < deadline) continue;
+        const auto elapsed = Clock::now() - start;
+        if (mConnection->getSentBytes()) {
+            mConnectionTimeout =
+                std::clamp<Clock::duration>(2 * elapsed, stallTimeout, firstConnectionTimeout);
+            return true;
+        }
+        if (elapsed < mConnectionTimeout) continue;
         logFailure("The server does not respond.");
         break;
     }
@@ -134,7 +144,7 @@ void StreamSink::publish()
         if (!output.hasStarted()) meter.reset();
         const bool dropping = output.isDropping();
         // A paused encoder sends nothing either, but drops nothing.
-        if (dropping && now - lastProgress >= connectionTimeout) {
+        if (dropping && now - lastProgress >= stallTimeout) {
             logFailure("The server takes no more data.");
             break;
         }

@@ -38,6 +38,7 @@ private:
 
     // Only the supervisor uses these.
     std::unique_ptr<RtmpConnection> mConnection;
+    Clock::duration mConnectionTimeout;
     bool mFailureLogged = false;
     int mShortConnections = 0; // in a row, each closed soon after the server had accepted it
 

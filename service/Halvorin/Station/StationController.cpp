@@ -8,8 +8,8 @@
 #include "service/Halvorin/Core/WindowsUtils.h"
 #include "service/Halvorin/Devices/QvxSdkProvider.h"
 #include "service/Halvorin/Server/WSServerManager.h"
+#include "web/admission/LocalAddress.h"
 #include <QJsonDocument>
-#include <QNetworkInterface>
 
 static constexpr std::chrono::milliseconds pollInterval(500);
 
@@ -118,11 +118,7 @@ QString StationController::getPairingInfo() const
 
 QStringList StationController::getLocalIpAddresses()
 {
-    QStringList addresses;
-    for (const QHostAddress& address : QNetworkInterface::allAddresses())
-        if (address.protocol() == QAbstractSocket::IPv4Protocol && !address.isLoopback())
-            addresses << address.toString();
-    return addresses;
+    return LocalAddress::all();
 }
 
 QStringList StationController::connectedClients() const

@@ -35,6 +35,13 @@ SystemTrayManager::SystemTrayManager(StationController& station)
     connect(&station, &StationController::actionLogged, this,
             [this](const QString& line) { devLog().appendLog(line); });
 
+    m_addressCheck.callOnTimeout(this, [this] {
+        if (m_mainWindow && m_mainWindow->isVisible() &&
+            m_addresses != StationController::getLocalIpAddresses())
+            refreshServerStatus();
+    });
+    m_addressCheck.start(3s);
+
     connect(&m_updates, &UpdateFlow::checked, this, &SystemTrayManager::onUpdateChecked);
     connect(&m_updates, &UpdateFlow::installerStarted, qApp, &QCoreApplication::quit, Qt::QueuedConnection);
     QTimer::singleShot(5s, &m_updates, &UpdateFlow::checkSilently);
@@ -125,7 +132,8 @@ void SystemTrayManager::refreshServerStatus()
     const QString error = m_station.serverError();
     const bool saved = ConfigRepository::instance().isSaved();
     m_mainWindow->setErrorMessage(error.isEmpty() && !saved ? tr("DESKTOP_SERVICE_NOT_SAVED") : error);
-    m_mainWindow->setIpAddresses(StationController::getLocalIpAddresses());
+    m_addresses = StationController::getLocalIpAddresses();
+    m_mainWindow->setIpAddresses(m_addresses);
     m_mainWindow->setQrPayload(m_station.getPairingInfo());
 }
 

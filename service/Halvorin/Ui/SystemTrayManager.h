@@ -5,6 +5,7 @@
 #include "service/Halvorin/Ui/UpdateFlow.h"
 #include <QMenu>
 #include <QSystemTrayIcon>
+#include <QTimer>
 #include <memory>
 
 class AppManagerWindow;
@@ -44,6 +45,8 @@ private:
     QAction* m_checkUpdate = nullptr;
     UpdateFlow m_updates;
     std::unique_ptr<vc::session::Notification> m_notice;
+    QTimer m_addressCheck; // nothing announces that the computer has joined another network
+    QStringList m_addresses;
     std::unique_ptr<MainWindow> m_mainWindow;
     std::unique_ptr<AppManagerWindow> m_appManager;
     std::unique_ptr<MockClientWindow> m_mockClient;

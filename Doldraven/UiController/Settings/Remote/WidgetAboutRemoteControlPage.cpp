@@ -1,16 +1,17 @@
 #include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
 #include "Doldraven/UiController/Settings/Remote/DialogWebSocketQrCode.h"
-#include "Doldraven/UiController/Settings/Remote/LocalAddress.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/Texts.h"
+#include "web/admission/LocalAddress.h"
 #include <QCheckBox>
 #include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTimer>
 
 namespace {
 
@@ -33,6 +34,13 @@ int portIn(const QString& text)
     const int port = text.trimmed().toInt();
     return port > 0 && port <= largestPort ? port : 0;
 }
+
+// A field that is left with an incomplete port returns to the stored one.
+class PortValidator : public QIntValidator {
+public:
+    explicit PortValidator(QObject* parent) : QIntValidator(1, largestPort, parent) {}
+    void fixup(QString& text) const override { text = QString::number(settings().getWebSocketPort()); }
+};
 
 QVBoxLayout* addSection(QVBoxLayout* page, const char* objectName)
 {
@@ -59,6 +67,13 @@ WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent)
     page->addStretch();
     showSettings();
 
+    // Nothing announces that the computer has joined another network.
+    auto* addressCheck = new QTimer(this);
+    addressCheck->callOnTimeout(this, [this] {
+        if (isVisible()) m_address->setText(LocalAddress::find());
+    });
+    addressCheck->start(std::chrono::seconds(3));
+
     // textEdited() leaves out what the page itself writes.
     connect(m_port, &QLineEdit::textEdited, this, &WidgetAboutRemoteControlPage::checkPort);
     connect(m_port, &QLineEdit::editingFinished, this, &WidgetAboutRemoteControlPage::applyPort);
@@ -74,7 +89,7 @@ void WidgetAboutRemoteControlPage::createConnectionInfo(QVBoxLayout* page)
     Build::add<QLabel>(section, {}, "line")->setFixedHeight(1);
 
     m_address->setReadOnly(true);
-    m_port->setValidator(new QIntValidator(1, largestPort, m_port));
+    m_port->setValidator(new PortValidator(m_port));
     QHBoxLayout* row = Build::row(Build::add<QWidget>(section, {}), {}, 24);
     Build::addField(row, "LAB_WEBSOCKET_IP_ADDRESS", m_address, 1);
     QHBoxLayout* port = Build::row(Build::add<QWidget>(row, {}), {}, 8);
@@ -134,11 +149,12 @@ void WidgetAboutRemoteControlPage::checkPort(const QString& text)
 void WidgetAboutRemoteControlPage::applyPort()
 {
     const int port = portIn(m_port->text());
-    // The validator accepts "1,234" too.
-    if (port == 0) return showPortState(false);
-    if (port == settings().getWebSocketPort() && listensOnStoredPort()) return;
-    settings().setWebSocketPort(port);
-    WebsocketManager::singleton()->setPort(port);
+    const bool isUsed = port == settings().getWebSocketPort() && listensOnStoredPort();
+    if (port != 0 && !isUsed) {
+        settings().setWebSocketPort(port);
+        WebsocketManager::singleton()->setPort(port);
+    }
+    m_port->setText(QString::number(settings().getWebSocketPort())); // the validator accepts "1,234" too
     showPortState(listensOnStoredPort());
 }
 

@@ -223,9 +223,21 @@ TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
     other.close();
     EXPECT_EQ(enterPort(taken), uiText("LAB_WEBSOCKET_ENABLED"));
     EXPECT_FALSE(find(page, "labelPortError").isVisible());
-    EXPECT_EQ(enterPort("1,234"), uiText("LAB_WEBSOCKET_PORT_ERROR"));
+    for (const char* unusable : {"1,234", ""}) {
+        EXPECT_EQ(enterPort(unusable), uiText("LAB_WEBSOCKET_ENABLED"));
+        EXPECT_EQ(find<QLineEdit>(page, "lineEditPortValue").text(), taken);
+    }
     EXPECT_EQ(QString::number(settings().getWebSocketPort()), taken);
     Client({"accepted", "ws://127.0.0.1:" + taken, now.password}).finish();
+
+    // What was typed counts before the click does.
+    ASSERT_TRUE(other.listen());
+    const int next = other.serverPort();
+    other.close();
+    type(page, "lineEditPortValue", QString::number(next));
+    click(page, "checkRequirePassword");
+    EXPECT_EQ(settings().getWebSocketPort(), next);
+    click(page, "checkRequirePassword");
 
     // An emptied password returns; without the last device nobody can connect.
     type(page, "editPassword", "");

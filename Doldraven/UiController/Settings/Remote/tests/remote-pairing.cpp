@@ -1,6 +1,6 @@
 #include "Doldraven/UiController/Settings/Remote/DialogWebSocketQrCode.h"
-#include "Doldraven/UiController/Settings/Remote/LocalAddress.h"
 #include "tests/ui/UiTest.h"
+#include "web/admission/LocalAddress.h"
 
 namespace {
 
@@ -25,13 +25,16 @@ TEST(LocalAddress, PrefersTheHomeNetwork)
     } cases[] = {
         {{loopback, ethernet, docker, hyperV, wifi}, "192.168.1.20"},
         {{docker, ethernet}, "10.0.0.5"},
+        {{adapter("virbr0", "virbr0", {"192.168.122.1"}), adapter("br-5e27", "br-5e27", {"192.168.9.1"}),
+          adapter("tun0", "tun0", {"192.168.6.2"}, false), ethernet},
+         "10.0.0.5"},
         {{adapter("eth0", "eth0", {"169.254.10.1"}), adapter("ppp0", "ppp0", {"80.1.2.3"})}, "80.1.2.3"},
         {{adapter("eth0", "eth0", {"169.254.10.1"})}, "169.254.10.1"},
         {{adapter("eth0", "eth0", {"192.168.1.20"}, false), ethernet}, "10.0.0.5"},
         {{loopback, docker}, "192.168.7.1"},
         {{loopback}, "—"},
     };
-    for (const auto& c : cases) EXPECT_EQ(LocalAddress::choose(c.adapters), c.expected);
+    for (const auto& c : cases) EXPECT_EQ(LocalAddress::choose(c.adapters).value(0, "—"), c.expected);
 }
 
 TEST(DialogWebSocketQrCode, TellsThePasswordOnlyWhenItIsNeeded)
