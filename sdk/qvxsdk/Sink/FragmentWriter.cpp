@@ -1,7 +1,10 @@
 #include "qvxsdk/Sink/FragmentWriter.h"
+#include "platform/descriptor.h"
 #include "qvxsdk/Sink/Mp4Repair.h"
 #include "qvxsdk/Sink/MuxerFixes.h"
 #include <cerrno>
+#include <fcntl.h>
+#include <memory>
 #include <utility>
 
 namespace QVXSDK::Sink {
@@ -48,14 +51,17 @@ int FragmentWriter::writeFragment()
     return error ? error : mFile.flush();
 }
 
-int FragmentWriter::complete()
+int FragmentWriter::complete(std::function<int()>& makeValid)
 {
     if (!mFile.wasOpened()) return 0;
     if (!mIndex) return EBADMSG; // the file plays, and the next start tries to complete it
-    return mFile.finish([this](int file, std::uint64_t size) {
+    return mFile.finish([&](int file, std::uint64_t size) {
+        const auto own = std::make_shared<vc::Descriptor>(::fcntl(file, F_DUPFD_CLOEXEC, 0));
+        if (!*own) return errno;
         std::uint64_t position = 0;
         const int error = appendIndex(file, size, *mIndex, position);
-        return error ? error : makeIndexValid(file, mDataPosition, position);
+        makeValid = [=, data = mDataPosition] { return makeIndexValid(own->get(), data, position); };
+        return error;
     });
 }
 

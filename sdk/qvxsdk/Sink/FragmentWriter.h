@@ -1,5 +1,5 @@
 // Writes what GStreamer's MP4 and QuickTime muxers send. Whatever cuts the file off, it plays up to its last
-// second, and at the end it becomes an ordinary one.
+// second. At the end it gets the index of an ordinary one.
 //
 // The muxer sends an index without frames, and then fragments: a "moof" box, and its data. The file has the
 // data first, so that a fragment counts only when its data is there.
@@ -7,6 +7,7 @@
 #include "qvxsdk/Sink/FileWriter.h"
 #include "qvxsdk/Sink/Mp4Index.h"
 #include <atomic>
+#include <functional>
 #include <gst/gst.h>
 
 namespace QVXSDK::Sink {
@@ -20,7 +21,9 @@ public:
 
     // These return 0 or a value of errno.
     [[nodiscard]] int write(std::span<const std::uint8_t> data); // one buffer of the muxer
-    [[nodiscard]] int complete();
+    // Appends the index. `makeValid` gets what then makes the file an ordinary one: it waits for the disk,
+    // needs neither this object nor the file writer, and returns such a value, too.
+    [[nodiscard]] int complete(std::function<int()>& makeValid);
 
 private:
     int writeFirstIndex(std::vector<std::uint8_t> moov);

@@ -6,6 +6,7 @@
 #include "qvxsdk/Sink/Mp4Boxes.h"
 #include <cerrno>
 #include <cstring>
+#include <future>
 #include <gst/app/gstappsink.h>
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
@@ -19,6 +20,18 @@ constexpr unsigned fragmentMs = 1100; // longer than between key frames, which e
 const char* muxerOf(int format)
 {
     return format == RECORD_FORMAT_MP4 ? "mp4mux" : format == RECORD_FORMAT_QUICKTIME ? "qtmux" : nullptr;
+}
+
+// Each disk takes its own time. The process waits for them at its end.
+void runInBackground(std::function<void()> work)
+{
+    static std::mutex lock;
+    static std::vector<std::future<void>> running;
+    const std::lock_guard guard(lock);
+    std::erase_if(running, [](const std::future<void>& one) {
+        return one.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
+    running.push_back(std::async(std::launch::async, std::move(work)));
 }
 
 } // namespace
@@ -94,7 +107,7 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
     if (mError || !map) return GST_FLOW_ERROR;
     const std::span<const std::uint8_t> data(map.data(), map.size());
     if (muxerOf(mFormat)) {
-        if (!mWriter.isOpen()) mJournal.begin(mWriter.getPath());
+        if (!mWriter.isOpen()) mJournal->begin(mWriter.getPath());
         return check(mFragments.write(data)) ? GST_FLOW_OK : GST_FLOW_ERROR;
     }
     int error = mWriter.write(data);
@@ -107,8 +120,17 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
 
 int RecordFile::complete()
 {
-    const int error = muxerOf(mFormat) ? mFragments.complete() : 0;
-    return error ? error : mWriter.close();
+    std::function<int()> makeValid;
+    int error = muxerOf(mFormat) ? mFragments.complete(makeValid) : 0;
+    if (!error) error = mWriter.close();
+    if (!error && makeValid)
+        runInBackground([=, journal = mJournal, path = mWriter.getPath()] {
+            if (const int failure = makeValid())
+                QVX_LOG(WARNING, "%s is left to the next start: %s", path.c_str(), std::strerror(failure));
+            else
+                journal->complete();
+        });
+    return error;
 }
 
 bool RecordFile::check(int error)
@@ -127,7 +149,6 @@ void RecordFile::onBusMessage(GstMessage* message)
     const bool isError = GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR;
     if ((!isError && GST_MESSAGE_TYPE(message) != GST_MESSAGE_EOS) || mHasEnded.exchange(true)) return;
     if (isError) QVX_LOG(ERROR, "%s", describeError(message).c_str());
-    if (!isError) mJournal.complete();
     mEnded(!isError ? 0 : mError ? mError.load() : otherError);
 }
 

@@ -1,13 +1,15 @@
 // One file of a recording, and the pipeline that writes it: appsrc ! muxer ! appsink -> FragmentWriter.
 //
 // The file is created with the first data. It is fragmented while it grows, with one write for each fragment:
-// after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file.
+// after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file, in the
+// background and once the disk has its index; if it is cut off before, the next start does that.
 #pragma once
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Pipeline/BasePipeline.h"
 #include "qvxsdk/Sink/FileWriter.h"
 #include "qvxsdk/Sink/FragmentWriter.h"
 #include "qvxsdk/Sink/RecordJournal.h"
+#include <memory>
 #include <qvxsdk/QvxResult.h>
 
 namespace QVXSDK::Sink {
@@ -46,7 +48,7 @@ private:
     GstElement* mSink = nullptr;
     std::atomic<int> mError = 0;
     std::atomic<bool> mHasEnded = false;
-    RecordJournal mJournal;
+    const std::shared_ptr<RecordJournal> mJournal = std::make_shared<RecordJournal>();
 
     // Of the streaming thread, except for the writer's queries.
     FileWriter mWriter;

@@ -62,7 +62,8 @@ std::vector<RecordJournal::Entry> RecordJournal::takeAbandoned()
     const vc::files::FolderLock entries(folder());
     std::error_code error;
     for (const auto& file : std::filesystem::directory_iterator(folder(), error)) {
-        Entry entry{vc::Descriptor(::open(file.path().c_str(), O_RDONLY | O_CLOEXEC)), file.path(),
+        // On a network drive only what is open for writing can be locked.
+        Entry entry{vc::Descriptor(::open(file.path().c_str(), O_RDWR | O_CLOEXEC)), file.path(),
                     recordingOf(file)};
         if (!entry.lock || ::flock(entry.lock.get(), LOCK_EX | LOCK_NB) != 0) continue;
         if (entry.recording.empty())
