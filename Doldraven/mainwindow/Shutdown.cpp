@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/ScreenShares.h"
 #include "Doldraven/Manager/Virtual/VirtualCameraEventHandler.h"
 #include "Doldraven/UiController/Models/PluginModels.h"
@@ -72,6 +73,30 @@ void removeListedFolders(GlobalSettingController& settings)
     settings.removeRemoveModuleList();
 }
 
+void storeEndOfRun()
+{
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setOpenApEndTime(QDateTime::currentSecsSinceEpoch());
+    settings->removeCurrentNoiseNotify();
+    settings->removeEnableAiNs();
+}
+
+bool confirmEndOfActivities(const OnAir& onAir, QWidget* parent)
+{
+    QStringList activities;
+    if (onAir.isStreaming()) activities << uiText("LAB_LIVE_STREAMING");
+    if (onAir.isRecording() || CSceneManager::singleton()->isAnyDeviceRecording())
+        activities << uiText("LAB_RUNNING_RECORDING");
+    if (VirtualCameraEventHandler::isVirtualCameraRunning()) activities << uiText("LAB_VIRTUAL_CAMERA");
+    if (activities.isEmpty())
+        return !PluginModels::isAnyDownloading() ||
+               MessageDialog::confirm(parent, uiText("LAB_CLOSE_AP"), uiText("LAB_CLOSE_AI_MODULE"));
+
+    const QString list = QLocale(Texts::language()).createSeparatedList(activities);
+    return MessageDialog::confirm(parent, uiText("LAB_CLOSE_AP"),
+                                  uiText("LAB_CLOSE_AP_CONTENT").replace("{0}", list));
+}
+
 std::atomic<bool> isRunning = false; // from the first loaded scenes to the end of run()
 std::atomic<bool> isExiting = false;
 
@@ -83,7 +108,9 @@ void onExit()
     UI_LOG(Error) << "The program ends without a shutdown";
     ScreenShares::singleton()->onDesktopLost();
     CSceneManager::singleton()->completeFiles();
+    storeEndOfRun();
     if (!vc::settings::flushAll()) UI_LOG(Error) << "The settings could not be saved";
+    DeviceManager::singleton()->shutdown();
     vc::log::flush();
     // The SDK's threads still run, and must not see the end of the static objects.
     std::_Exit(EXIT_FAILURE);
@@ -101,18 +128,12 @@ void leaveExitToGuiThread()
 
 bool Shutdown::confirm(const OnAir& onAir, QWidget* parent)
 {
-    QStringList activities;
-    if (onAir.isStreaming()) activities << uiText("LAB_LIVE_STREAMING");
-    if (onAir.isRecording() || CSceneManager::singleton()->isAnyDeviceRecording())
-        activities << uiText("LAB_RUNNING_RECORDING");
-    if (VirtualCameraEventHandler::isVirtualCameraRunning()) activities << uiText("LAB_VIRTUAL_CAMERA");
-    if (activities.isEmpty())
-        return !PluginModels::isAnyDownloading() ||
-               MessageDialog::confirm(parent, uiText("LAB_CLOSE_AP"), uiText("LAB_CLOSE_AI_MODULE"));
-
-    const QString list = QLocale(Texts::language()).createSeparatedList(activities);
-    return MessageDialog::confirm(parent, uiText("LAB_CLOSE_AP"),
-                                  uiText("LAB_CLOSE_AP_CONTENT").replace("{0}", list));
+    if (!confirmEndOfActivities(onAir, parent)) return false;
+    // Scenes are settings, too.
+    return vc::settings::flushAll() ||
+           MessageDialog::confirm(parent, uiText("LAB_STORAGE_SPACE_IS_FULL"),
+                                  uiText("LAB_STORAGE_OF_PC_IS_FULL"), uiText("LAB_MSG_CLEANING_UNNEED_FILE"),
+                                  uiText("LAB_CLOSE_AP"));
 }
 
 void Shutdown::request()
@@ -124,17 +145,14 @@ void Shutdown::run(std::unique_ptr<MainWindow> window)
 {
     const AutoLogger trace("Shutdown::run");
     const std::jthread watchdog = startWatchdog(shutdownDeadline);
-    auto* settings = GlobalSettingController::getInstance();
-    settings->setOpenApEndTime(QDateTime::currentSecsSinceEpoch());
-    settings->removeCurrentNoiseNotify();
-    settings->removeEnableAiNs();
+    storeEndOfRun();
 
     emit window->closeAP();
     window->hide();
     PluginModels::cancelAll();
     waitUntilUnloaded(*window);
     window.reset();
-    removeListedFolders(*settings);
+    removeListedFolders(*GlobalSettingController::getInstance());
 
     // Saved before the SDK stops, in case a device keeps it from doing so.
     if (!vc::settings::flushAll()) UI_LOG(Error) << "The settings could not be saved";

@@ -10,7 +10,8 @@ class QWidget;
 
 namespace Shutdown {
 
-// Asks the user if a recording, stream or download would be ended. Returns true when the program may close.
+// Asks the user if a recording, stream or download would be ended, or if the scenes cannot be saved. Returns
+// true when the program may close.
 [[nodiscard]] bool confirm(const OnAir& onAir, QWidget* parent);
 
 // Leaves the event loop and every open dialog, without a question.

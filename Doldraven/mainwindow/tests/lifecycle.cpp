@@ -202,6 +202,33 @@ TEST_F(Lifecycle, DamagedSettingsAreRestoredAndTheUserIsTold)
     EXPECT_EQ(exitStatus(program), 0);
 }
 
+// As on a full disk, nothing can be written. The user may make room and close the window then.
+TEST_F(Lifecycle, ScenesThatCannotBeSavedAreNotLostInSilence)
+{
+    storeScenes({red});
+    Process program = start();
+    ASSERT_TRUE(shows(preview, red));
+    const fs::path settings = vc::paths::config() / "Vireocast.conf";
+    const fs::path kept = settings.string() + ".kept";
+    fs::rename(settings, kept);
+    fs::create_directories(settings / "in the way");
+    click(sceneTile(1)); // adds a scene
+    ASSERT_TRUE(shows(preview, black));
+    click(closeButton);
+    ASSERT_TRUE(eventually([] { return dialogIsActive(2); }, patience));
+    display.key("Escape");
+    ASSERT_TRUE(eventually([] { return windows().size() == 1; }, patience));
+    fs::remove_all(settings);
+    fs::rename(kept, settings);
+    click(closeButton);
+    EXPECT_EQ(exitStatus(program), 0);
+    program = start();
+    EXPECT_TRUE(shows(sceneTile(0), red));
+    EXPECT_TRUE(shows(sceneTile(1), black));
+    program.signal(SIGTERM);
+    EXPECT_EQ(exitStatus(program), 0);
+}
+
 // The X server is the first to go when the user logs out.
 TEST_F(Lifecycle, ARecordingIsCompleteWhenTheDesktopSessionEnds)
 {
