@@ -219,7 +219,7 @@ function(vc_gst_plugin name)
     add_library(gst${name} MODULE ${VC_SOURCES})
     _vc_finish(gst${name} PRIVATE)
     set_target_properties(gst${name} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${VC_DIST}/Plugin INSTALL_RPATH "$ORIGIN/..")
-    add_custom_command(TARGET gst${name} POST_BUILD COMMAND ${CMAKE_COMMAND} -E rm -f ${VC_REGISTRY})
+    add_custom_command(TARGET gst${name} POST_BUILD COMMAND ${CMAKE_COMMAND} -E rm -f ${VC_REGISTRY} VERBATIM)
     set_property(GLOBAL APPEND PROPERTY VC_GST_PLUGINS gst${name})
 endfunction()
 
@@ -365,7 +365,7 @@ function(vc_dist_files name)
         COMMAND ${CMAKE_COMMAND} -E make_directory ${VC_DIST}/${VC_FOLDER}
         COMMAND ${CMAKE_COMMAND} -E copy_if_different ${VC_FILES} ${VC_DIST}/${VC_FOLDER}/
         COMMAND ${CMAKE_COMMAND} -E touch ${stamp}
-        WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+        WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
     add_custom_target(${name} ALL DEPENDS ${stamp})
 endfunction()
 
