@@ -1,5 +1,5 @@
 #include "platform/keyboard/keyboard.h"
-#include "platform/screen/connection.h"
+#include "platform/keyboard/layouts.h"
 #include <X11/keysym.h>
 #include <algorithm>
 #include <optional>
@@ -16,29 +16,16 @@ bool succeeded(const Connection& x, xcb_void_cookie_t request)
     return !screen::Reply<xcb_generic_error_t>(xcb_request_check(x, request)) && !x.broken();
 }
 
-std::optional<xcb_keycode_t> keycodeOf(const Connection& x, Keysym symbol)
+std::optional<xcb_keycode_t> keycodeOf(Layouts& layouts, Keysym symbol)
 {
-    const xcb_setup_t& setup = *xcb_get_setup(x);
-    const int count = setup.max_keycode - setup.min_keycode + 1;
-    const auto layout = VC_XCB_ASK(get_keyboard_mapping, x, setup.min_keycode, count);
-    if (!layout) return {};
-    const int levels = layout->keysyms_per_keycode;
-    const auto symbolsOf = [&](int key) {
-        return std::span(xcb_get_keyboard_mapping_keysyms(layout.get()) + key * levels, levels);
-    };
-
-    // Prefer a key that gives the symbol without a modifier.
-    for (int level = 0; level < levels; ++level)
-        for (int key = 0; key < count; ++key)
-            if (symbolsOf(key)[level] == symbol) return setup.min_keycode + key;
-
+    if (const auto key = layouts.keyOf(symbol)) return *key;
+    const auto unused = layouts.unusedKey();
     // The assignment stays: a receiver looks the symbol up later, when it handles the event.
-    for (int key = count - 1; key > 0; --key) {
-        if (std::ranges::count(symbolsOf(key), Keysym(XCB_NO_SYMBOL)) != levels) continue;
-        const xcb_keycode_t code = setup.min_keycode + key;
-        if (succeeded(x, xcb_change_keyboard_mapping_checked(x, 1, code, 1, &symbol))) return code;
-    }
-    return {};
+    if (!unused ||
+        !succeeded(layouts.x, xcb_change_keyboard_mapping_checked(layouts.x, 1, *unused, 1, &symbol)))
+        return {};
+    layouts.read(); // the next symbol must not get the same key
+    return *unused;
 }
 
 bool needsNumLock(Keysym symbol)
@@ -58,15 +45,17 @@ bool sendChord(std::span<const Keysym> keys)
 try {
     const Connection x;
     if (!x.has(&xcb_test_id)) return false;
+    Layouts layouts(x);
     std::vector<xcb_keycode_t> codes;
     for (const Keysym symbol : keys) {
-        const auto code = keycodeOf(x, symbol);
+        const auto code = keycodeOf(layouts, symbol);
         if (!code) return false;
         codes.push_back(*code);
     }
     // Without Num Lock the keypad's 7 is Home, and its decimal point is Delete.
-    const auto numLock =
-        std::ranges::any_of(keys, needsNumLock) && isNumLockOff(x) ? keycodeOf(x, XK_Num_Lock) : std::nullopt;
+    const auto numLock = std::ranges::any_of(keys, needsNumLock) && isNumLockOff(x)
+                             ? keycodeOf(layouts, XK_Num_Lock)
+                             : std::nullopt;
 
     // All events are sent before any is checked, so that a failure leaves no key held down.
     std::vector<xcb_void_cookie_t> requests;

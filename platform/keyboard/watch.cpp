@@ -1,25 +1,16 @@
 #include "platform/keyboard/keyboard.h"
-#include "platform/screen/connection.h"
+#include "platform/keyboard/layouts.h"
 #include <stdexcept>
 #include <xcb/xinput.h>
 // The header uses a C++ keyword as a name.
 #define explicit explicit_
 #include <xcb/xkb.h>
 #undef explicit
-#include <xkbcommon/xkbcommon-x11.h>
 
 namespace vc::keyboard {
 namespace {
 
 using screen::Connection;
-
-template <auto unref>
-struct Unref {
-    void operator()(auto* object) const { unref(object); }
-};
-using Context = std::unique_ptr<xkb_context, Unref<xkb_context_unref>>;
-using Keymap = std::unique_ptr<xkb_keymap, Unref<xkb_keymap_unref>>;
-using State = std::unique_ptr<xkb_state, Unref<xkb_state_unref>>;
 
 // Raw events reach every client that asks, and come before any grab.
 void selectRawKeys(const Connection& x)
@@ -45,32 +36,22 @@ void selectKeymapAndModifiers(const Connection& x)
 struct Watch::Data {
     Data()
     {
-        if (!x.has(&xcb_input_id) || !VC_XCB_ASK(input_xi_query_version, x, 2, 2) ||
-            !xkb_x11_setup_xkb_extension(x, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
-                                         XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, &xkbEvent,
-                                         nullptr))
-            throw std::runtime_error("the X display lacks XInput 2 or XKB");
+        if (!x.has(&xcb_input_id) || !VC_XCB_ASK(input_xi_query_version, x, 2, 2))
+            throw std::runtime_error("the X display lacks XInput 2");
         selectKeymapAndModifiers(x);
-        readKeymap();
+        layouts.read(); // changes from here on are reported
         selectRawKeys(x);
         xcb_flush(x);
-    }
-
-    void readKeymap()
-    {
-        const std::int32_t device = xkb_x11_get_core_keyboard_device_id(x);
-        keymap.reset(xkb_x11_keymap_new_from_device(context.get(), x, device, XKB_KEYMAP_COMPILE_NO_FLAGS));
-        state.reset(keymap ? xkb_x11_state_new_from_device(keymap.get(), x, device) : nullptr);
     }
 
     void onXkbEvent(const xcb_generic_event_t& event)
     {
         // Byte 1 is the kind of event, whichever it is.
-        if (event.pad0 != XCB_XKB_STATE_NOTIFY) return readKeymap();
+        if (event.pad0 != XCB_XKB_STATE_NOTIFY) return layouts.read();
         const auto& now = reinterpret_cast<const xcb_xkb_state_notify_event_t&>(event);
-        if (state)
-            xkb_state_update_mask(state.get(), now.baseMods, now.latchedMods, now.lockedMods, now.baseGroup,
-                                  now.latchedGroup, now.lockedGroup);
+        if (layouts.state)
+            xkb_state_update_mask(layouts.state.get(), now.baseMods, now.latchedMods, now.lockedMods,
+                                  now.baseGroup, now.latchedGroup, now.lockedGroup);
     }
 
     // On a layout with other letters, such as Cyrillic, the key counts as the Latin letter of another layout.
@@ -78,29 +59,29 @@ struct Watch::Data {
     {
         const auto symbolIn = [&](xkb_layout_index_t layout) {
             const xkb_keysym_t* symbols = nullptr;
-            const auto level = xkb_state_key_get_level(state.get(), key, layout);
-            return xkb_keymap_key_get_syms_by_level(keymap.get(), key, layout, level, &symbols) == 1
+            const auto level = xkb_state_key_get_level(layouts.state.get(), key, layout);
+            return xkb_keymap_key_get_syms_by_level(layouts.keymap.get(), key, layout, level, &symbols) == 1
                        ? *symbols
                        : XKB_KEY_NoSymbol;
         };
-        const auto isLetterElsewhere = [](Keysym symbol) { return symbol > 0xff && symbol < 0xf000; };
-        const Keysym own = xkb_state_key_get_one_sym(state.get(), key);
+        // Younger alphabets, such as Devanagari, have the second range.
+        const auto isLetterElsewhere = [](Keysym symbol) {
+            return (symbol > 0xff && symbol < 0xf000) || (symbol > 0x10000ff && symbol < 0x1110000);
+        };
+        const Keysym own = xkb_state_key_get_one_sym(layouts.state.get(), key);
         for (xkb_layout_index_t layout = 0;
-             isLetterElsewhere(own) && layout < xkb_keymap_num_layouts(keymap.get()); ++layout)
+             isLetterElsewhere(own) && layout < xkb_keymap_num_layouts(layouts.keymap.get()); ++layout)
             if (const Keysym other = symbolIn(layout); other && !isLetterElsewhere(other)) return other;
         return own;
     }
 
     bool isActive(const char* modifier) const
     {
-        return xkb_state_mod_name_is_active(state.get(), modifier, XKB_STATE_MODS_EFFECTIVE) > 0;
+        return xkb_state_mod_name_is_active(layouts.state.get(), modifier, XKB_STATE_MODS_EFFECTIVE) > 0;
     }
 
     const Connection x;
-    const Context context{xkb_context_new(XKB_CONTEXT_NO_FLAGS)};
-    std::uint8_t xkbEvent = 0;
-    Keymap keymap;
-    State state; // follows the server's, in the order of the key events
+    Layouts layouts{x}; // their state follows the server's, in the order of the key events
 };
 
 Watch::Watch() : data_(std::make_unique<Data>()) {}
@@ -121,9 +102,9 @@ std::optional<KeyPress> Watch::next()
 {
     while (const screen::Reply<xcb_generic_event_t> event{xcb_poll_for_event(data_->x)}) {
         const int type = event->response_type & 0x7f;
-        if (type == data_->xkbEvent) data_->onXkbEvent(*event);
+        if (type == data_->layouts.event) data_->onXkbEvent(*event);
         // This connection asks for no other generic event.
-        if (type != XCB_GE_GENERIC || !data_->state) continue;
+        if (type != XCB_GE_GENERIC || !data_->layouts.state) continue;
         const auto& press = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
         return KeyPress{data_->symbolOf(press.detail), data_->isActive(XKB_MOD_NAME_SHIFT),
                         data_->isActive(XKB_MOD_NAME_CTRL), data_->isActive(XKB_MOD_NAME_ALT), press.time};

@@ -1,7 +1,13 @@
 #include "Doldraven/Manager/Hotkey/Hotkey.h"
 #include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
+#include "platform/keyboard/keyboard.h"
 #include "tests/harness/process.h"
 #include "tests/ui/UiTest.h"
+#include <xkbcommon/xkbcommon-keysyms.h>
+// The header uses a C++ keyword as a name.
+#define explicit explicit_
+#include <xcb/xkb.h>
+#undef explicit
 
 using vc::harness::outputOf;
 
@@ -29,6 +35,16 @@ protected:
             presses.push_back({event->key(), event->modifiers()});
     }
 };
+
+void lockLayout(int index)
+{
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> x(xcb_connect(nullptr, nullptr),
+                                                                         &xcb_disconnect);
+    free(xcb_xkb_use_extension_reply(x.get(), xcb_xkb_use_extension(x.get(), 1, 0), nullptr));
+    const auto request = xcb_xkb_latch_lock_state_checked(x.get(), XCB_XKB_ID_USE_CORE_KBD, 0, 0, true,
+                                                          std::uint8_t(index), 0, false, 0);
+    ASSERT_EQ(xcb_request_check(x.get(), request), nullptr);
+}
 
 class Keyboard : public testing::Test {
 protected:
@@ -71,11 +87,28 @@ TEST_F(Keyboard, ReportsWhatAFieldWouldStoreAndTakesNoKey)
     }
 }
 
-TEST_F(Keyboard, ACyrillicLayoutKeepsTheLatinShortcuts)
+TEST_F(Keyboard, AnotherAlphabetKeepsTheLatinShortcuts)
 {
-    outputOf({"setxkbmap", "ru,us"});
-    press("27"); // the key code of R
-    EXPECT_EQ(heard, std::vector<Press>{{Qt::Key_R}});
+    for (const char* layouts : {"ru,us", "in,us", "ge,us", "am,us"}) {
+        outputOf({"setxkbmap", layouts});
+        press("27"); // the key code of R
+        EXPECT_EQ(heard, std::vector<Press>{{Qt::Key_R}}) << layouts;
+    }
+    outputOf({"setxkbmap", "us"});
+}
+
+// The French layout has A where the American one has Q.
+TEST_F(Keyboard, AChordIsTypedOnTheActiveLayout)
+{
+    outputOf({"setxkbmap", "us,fr"});
+    for (const int layout : {0, 1, 0}) {
+        lockLayout(layout);
+        window.presses.clear();
+        const vc::keyboard::Keysym chord[] = {XKB_KEY_Control_L, XKB_KEY_a};
+        EXPECT_TRUE(vc::keyboard::sendChord(chord));
+        EXPECT_TRUE(uitest::waitFor([&] { return !window.presses.empty(); }));
+        EXPECT_EQ(window.presses, (std::vector<Press>{{Qt::Key_A, Qt::ControlModifier}})) << layout;
+    }
     outputOf({"setxkbmap", "us"});
 }
 
