@@ -1,4 +1,5 @@
 #include "platform/fetch/fetch.h"
+#include "platform/fetch/proxy.h"
 #include "platform/handle.h"
 #include <algorithm>
 #include <cstdio>
@@ -115,6 +116,8 @@ public:
         if (!request_.file.empty() && file_.emplace(request_.file).error()) return fileFailure();
         if (!easy_ || !multi_) return failure(Error::Unreachable, "libcurl cannot be initialised");
         configure();
+        if (const std::string proxy = desktopProxy(request_.url, stop); !proxy.empty())
+            set(CURLOPT_PROXY, proxy.c_str());
         curl_multi_add_handle(multi_.get(), easy_.get());
         const CURLcode code = pump(stop);
         curl_multi_remove_handle(multi_.get(), easy_.get());

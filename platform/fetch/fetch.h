@@ -5,7 +5,8 @@
 //   const auto saved = vc::fetch::perform({.url = package, .file = folder / "setup"}, stopToken, onProgress);
 //
 // perform() blocks, and any number of threads may call it at once. Qt code uses ui/WebRequest.h instead.
-// Only http and https are spoken, certificates are always checked, and nothing is logged.
+// Only http and https are spoken, certificates are always checked, and nothing is logged. Requests go through
+// the proxy that the environment or the desktop's settings name.
 #pragma once
 #include "platform/api.h"
 #include <chrono>

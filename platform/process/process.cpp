@@ -1,4 +1,5 @@
 #include "platform/process/process.h"
+#include "platform/descriptor.h"
 #include "platform/files/files.h"
 #include <charconv>
 #include <csignal>
@@ -8,6 +9,7 @@
 #include <fstream>
 #include <memory>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
@@ -109,9 +111,10 @@ std::vector<int> holders(const std::filesystem::path& file)
     return found;
 }
 
-// Returns the id of the new process, or 0. A silent one gets /dev/null as its standard streams.
+// Returns the id of the new process, or 0. A silent one gets /dev/null as its standard streams; `output` is a
+// file for what it prints.
 static pid_t spawn(std::vector<std::string> command, const std::filesystem::path& folder,
-                   char** environment = environ, bool silent = false)
+                   char** environment = environ, bool silent = false, int output = -1)
 {
     if (command.empty()) return 0;
     std::vector<char*> arguments;
@@ -127,6 +130,7 @@ static pid_t spawn(std::vector<std::string> command, const std::filesystem::path
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK);
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
+    if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&files, folder.c_str());
     for (int stream = STDIN_FILENO; silent && stream <= STDERR_FILENO; ++stream)
@@ -182,11 +186,9 @@ bool startDetached(std::vector<std::string> command, const std::filesystem::path
     return Child(std::move(command), folder).started();
 }
 
-std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
-                       std::stop_token stop)
+static std::optional<int> waitFor(pid_t child, std::chrono::milliseconds limit, const std::stop_token& stop)
 {
     using namespace std::chrono;
-    const pid_t child = spawn(std::move(command), {});
     if (!child) return std::nullopt;
     // waitpid() has no time limit of its own.
     for (const auto end = steady_clock::now() + limit;; std::this_thread::sleep_for(10ms)) {
@@ -198,6 +200,23 @@ std::optional<int> run(std::vector<std::string> command, std::chrono::millisecon
     kill(child, SIGKILL);
     reapLater(child); // a process that hangs in a driver does not end at once
     return std::nullopt;
+}
+
+std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
+                       std::stop_token stop)
+{
+    return waitFor(spawn(std::move(command), {}), limit, stop);
+}
+
+std::optional<std::string> output(std::vector<std::string> command, std::chrono::milliseconds limit,
+                                  std::stop_token stop)
+{
+    const Descriptor file(memfd_create("output", MFD_CLOEXEC));
+    if (!file || waitFor(spawn(std::move(command), {}, environ, false, file.get()), limit, stop) != 0)
+        return std::nullopt;
+    std::string text(std::size_t(std::max<off_t>(lseek(file.get(), 0, SEEK_END), 0)), '\0');
+    return pread(file.get(), text.data(), text.size(), 0) == ssize_t(text.size()) ? std::optional(text)
+                                                                                  : std::nullopt;
 }
 
 bool startIndependent(const std::filesystem::path& program)

@@ -59,6 +59,11 @@ VC_API bool startIndependent(const std::filesystem::path& program);
 [[nodiscard]] VC_API std::optional<int> run(std::vector<std::string> command, std::chrono::milliseconds limit,
                                             std::stop_token stop = {});
 
+// What a program prints. It is started and limited in the same way; nothing is returned unless it ends with
+// 0.
+[[nodiscard]] VC_API std::optional<std::string>
+output(std::vector<std::string> command, std::chrono::milliseconds limit, std::stop_token stop = {});
+
 // Asks a process to end and does not wait for it. False when it is gone or belongs to another user.
 VC_API bool terminate(int id);
 

@@ -1,8 +1,8 @@
 // Every program of the program folder starts: it opens its window, or ends with the expected status and
 // output.
 #include "platform/paths/paths.h"
+#include "tests/harness/catalogue.h"
 #include "tests/harness/display.h"
-#include "tests/harness/web.h"
 #include <fstream>
 #include <gmock/gmock.h>
 
@@ -26,6 +26,7 @@ const std::map<std::string, Expectation> expectations{
     {"QuorvaneRenameVirtualCamTool", {.status = 255, .output = "The camera was not renamed"}},
     {"QuorvaneUpdateSoftwareProgram", {.window = "New Version", .status = 143}},
     {"RtxSupportProbe", {.status = 16}}, // no graphics card
+    {"VireocastProxyLookup", {.status = 2}},
     {"VirtualMicRegFixer", {.output = "The microphone is set up when Vireocast starts."}},
     {"Vireocast", {.window = "Set Layout"}},
     {"VireocastCameraHost", {}}, // neither PipeWire nor v4l2loopback
@@ -51,8 +52,8 @@ std::vector<std::string> programs(const fs::path& folder)
 TEST(DistPrograms, EachOneStarts)
 {
     WebService service; // has a new version for the update tool
-    service.on("/software/software_api.php", {.body = R"([{"version": "99.0", "p_category_s": "180",
-        "show_date": "2026-12-01", "download_global": "http://127.0.0.1/setup.zip"}])"});
+    serveCatalogue(service, R"([{"version": "99.0", "p_category_s": "180",
+        "show_date": "2026-12-01", "download_global": "http://127.0.0.1/setup.zip"}])");
     fs::create_directories(vc::paths::config());
     std::ofstream(vc::paths::config() / "endpoints.ini") << "[WebApi]\nAddress=" << service.url() << "\n";
     std::ofstream(vc::paths::config() / "Halvorin.conf") << "server_port=0\n"; // any free one
