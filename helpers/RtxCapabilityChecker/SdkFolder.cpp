@@ -4,6 +4,7 @@
 #include "platform/sysinfo/environment.h"
 #include <QDateTime>
 #include <QDir>
+#include <QDirIterator>
 
 namespace vc::rtx {
 namespace {
@@ -16,7 +17,7 @@ struct SdkLayout {
         QStringList fileNameFragments;
     };
     QList<const char*> variables;
-    const char* libraryFile;
+    std::filesystem::path (*libraryIn)(const std::filesystem::path& root);
     QList<Effect> effects;
     QStringList defaultEffects;
     bool (*test)(Checker::SdkDetails&, const Reporter&);
@@ -26,7 +27,7 @@ SdkLayout layoutOf(Kind kind)
 {
     if (kind == Kind::Audio)
         return {{nvidia::AudioKit::folderVariable},
-                nvidia::AudioKit::libraryFile,
+                nvidia::AudioKit::libraryIn,
                 {{"denoiser", {"denoise"}},
                  {"dereverb", {"dereverb"}},
                  {"dereverb_denoiser", {"dereverb_denoiser", "dereverb-denoiser"}},
@@ -35,7 +36,7 @@ SdkLayout layoutOf(Kind kind)
                 {"denoiser", "superres"},
                 tryAudioSdk};
     return {{"NVVFX_SDK_DIR", modelVariable.data()},
-            "libNVVideoEffects.so",
+            [](const std::filesystem::path& root) { return root / "libNVVideoEffects.so"; },
             {{"super_res", {"super_res", "sr_", "superres"}},
              {"upscale", {"upscale"}},
              {"denoiser", {"denoise"}},
@@ -75,7 +76,9 @@ QStringList detectAvailableEffects(const SdkLayout& layout, const QDir& root, co
         log.warning("Models directory not found, cannot detect available effects");
         return {};
     }
-    const QStringList files = models.entryList(QDir::Files);
+    QStringList files; // perhaps in one folder for each kind of card
+    for (QDirIterator file(models.path(), QDir::Files, QDirIterator::Subdirectories); file.hasNext();)
+        files << QFileInfo(file.next()).fileName();
     const auto occurs = [&](const QString& fragment) {
         return !files.filter(fragment, Qt::CaseInsensitive).isEmpty();
     };
@@ -120,9 +123,10 @@ Checker::SdkDetails detectSdk(Kind kind, const Reporter& log)
         log.warning(sdk.errorMessage = nameOf(kind) + " SDK directory does not exist: " + sdk.sdkPath);
         return sdk;
     }
-    sdk.dllPath = root.filePath(layout.libraryFile);
+    sdk.dllPath = QString::fromStdString(layout.libraryIn(root.path().toStdString()));
     if (!QFile::exists(sdk.dllPath)) {
-        log.error(sdk.errorMessage = QString("%1 not found at: %2").arg(layout.libraryFile, sdk.dllPath));
+        log.error(sdk.errorMessage =
+                      QString("%1 not found at: %2").arg(QFileInfo(sdk.dllPath).fileName(), sdk.dllPath));
         return sdk;
     }
 

@@ -22,12 +22,8 @@ bool noteLoaded(const nvidia::Library& library, Checker::SdkDetails& sdk, const 
     return true;
 }
 
-bool testAudioSdkFunctionality(const nvidia::AudioKit& kit, Checker::SdkDetails& sdk, const Reporter& log)
+bool loadDenoiser(const nvidia::AudioKit& kit, Checker::SdkDetails& sdk, const Reporter& log)
 {
-    sdk.modelPath = QDir(sdk.sdkPath).filePath(nvidia::AudioKit::modelFile);
-    if (!QFile::exists(sdk.modelPath))
-        log.warning(sdk.errorMessage = "AI model file not found: " + sdk.modelPath);
-
     void* handle = nullptr;
     if (const int status = kit.createEffect("denoiser", &handle)) {
         log.error(sdk.errorMessage = QString("Failed to create denoiser effect. Status: %1").arg(status));
@@ -45,6 +41,17 @@ bool testAudioSdkFunctionality(const nvidia::AudioKit& kit, Checker::SdkDetails&
     }
     log.info("SDK effect loaded successfully");
     return true;
+}
+
+// Of several models, one suits the card.
+bool testAudioSdkFunctionality(const nvidia::AudioKit& kit, Checker::SdkDetails& sdk, const Reporter& log)
+{
+    return std::ranges::any_of(kit.models(), [&](const std::filesystem::path& model) {
+        sdk.modelPath = QString::fromStdString(model);
+        if (!QFile::exists(sdk.modelPath))
+            log.warning(sdk.errorMessage = "AI model file not found: " + sdk.modelPath);
+        return loadDenoiser(kit, sdk, log);
+    });
 }
 
 using Handle = std::unique_ptr<void, void (*)(void*)>;

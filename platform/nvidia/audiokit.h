@@ -14,8 +14,6 @@ namespace vc::nvidia {
 class VC_API AudioKit {
 public:
     static constexpr const char* folderVariable = "NVAFX_SDK_DIR";
-    static constexpr const char* libraryFile = "libNVAudioEffects.so";
-    static constexpr const char* modelFile = "models/denoiser_48k.trtpkg";
     /// Part of the name of every card that the denoiser is used on.
     static constexpr std::string_view cardFamily = "NVIDIA GeForce RTX ";
 
@@ -28,12 +26,16 @@ public:
 
     /// `folderVariable` from the environment of this process or else of the machine. It may be empty.
     static std::optional<std::string> installedFolder();
+    /// The library of an installed kit. NVIDIA's guides for Linux and for Windows name different places.
+    static std::filesystem::path libraryIn(const std::filesystem::path& folder);
 
     explicit AudioKit(const std::filesystem::path& folder, Library::Lifetime = Library::Lifetime::object);
 
     const Library& library() const { return library_; }
     /// Whether the entry points that startDenoiser() and `run` need are there. Old versions lack others.
     bool canDenoise() const { return createEffect && setU32 && setString && load && run && destroyEffect; }
+    /// The model of the denoiser, or one for each kind of card. Never empty, but the file may be missing.
+    const std::vector<std::filesystem::path>& models() const { return models_; }
     /// Creates and loads a denoiser for one channel at 48 kHz; `intensity` is 0 to 1.
     [[nodiscard]] Denoiser startDenoiser(float intensity) const;
 
@@ -48,8 +50,10 @@ public:
     int (*destroyEffect)(void* effect);
 
 private:
+    Denoiser startDenoiser(float intensity, const std::filesystem::path& model) const;
+
     Library library_;
-    std::filesystem::path model_;
+    std::vector<std::filesystem::path> models_;
 };
 
 } // namespace vc::nvidia
