@@ -4,6 +4,7 @@
 #include "platform/process/process.h"
 #include "platform/settings/settings.h"
 #include "platform/text/text.h"
+#include <algorithm>
 #include <unistd.h>
 
 namespace {
@@ -57,6 +58,8 @@ public:
         // Scan afterwards, when the process that made it busy is certain to be listed.
         std::vector<int> holders = vc::process::holders(node);
         const bool heldHere = std::erase(holders, getpid()) > 0;
+        // Vireocast may only have the controls of a camera open that another program shows.
+        std::ranges::stable_partition(holders, [](int id) { return vc::process::name(id) != "Vireocast"; });
         // Busy without a visible holder: another user's process, unless this one is streaming.
         if (start == Start::Works || (holders.empty() && (start == Start::Fails || heldHere))) return false;
 
