@@ -189,8 +189,10 @@ void QorvServerController::requestSuitableReleases(QObject* owner, DOWNLOAD_INFO
                                                    const QString& languageTag,
                                                    std::function<void(const Releases&)> done)
 {
-    init(owner, [=, this, done = std::move(done)](bool) mutable {
+    init(owner, [=, this, done = std::move(done)](bool answered) mutable {
         request.os = ownSystemId();
+        // Without a system, the answer would list the releases for all of them.
+        if (request.os.isEmpty()) return done(answered ? Releases(QList<ReturnDetialInfo>()) : Releases());
         request.country = exchangeLanguageToCountryId(languageTag);
         sendRequestForDownloadInfo(owner, request, std::move(done));
     });

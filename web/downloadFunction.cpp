@@ -46,6 +46,7 @@ void downloadFunction::startDownload(const QList<DownloadFile>& files)
     cancelDownload();
     m_files = files;
     m_current = 0;
+    m_bytesBefore = 0;
     m_session = new QObject(this);
     m_failure.clear();
     QMetaObject::invokeMethod(
@@ -106,13 +107,12 @@ void downloadFunction::fetchNext()
 void downloadFunction::onProgress(const vc::fetch::Progress& progress)
 {
     const qint64 total = progress.total.value_or(m_files[m_current].fileSize);
-    if (total <= 0 || progress.received <= 0) {
-        emit downloadPersent(int(100 * m_current / m_files.size()), -1, -1);
-        return;
-    }
-    const double part = std::min(1., double(progress.received) / double(total));
-    emit downloadPersent(int(100 * (double(m_current) + part) / double(m_files.size())),
-                         qint64(double(m_time.elapsed()) * (1 / part - 1) / 1000), total);
+    const qint64 received = std::min(qint64(progress.received), total);
+    qint64 allBytes = m_bytesBefore + total;
+    for (const DownloadFile& later : m_files.sliced(m_current + 1)) allBytes += later.fileSize;
+    const int persent = allBytes > 0 ? int(100 * (m_bytesBefore + received) / allBytes) : 0;
+    if (received <= 0) return emit downloadPersent(persent, -1, -1);
+    emit downloadPersent(persent, m_time.elapsed() * (total - received) / received / 1000, total);
 }
 
 void downloadFunction::onFetched(const vc::fetch::Result& result)
@@ -129,6 +129,7 @@ void downloadFunction::onFetched(const vc::fetch::Result& result)
         QFile::remove(file.path);
         return finish(Failed, uiText("LAB_WEB_BAD_REPLY"));
     }
+    m_bytesBefore += QFileInfo(file.path).size();
     verifyAndUnpack();
 }
 

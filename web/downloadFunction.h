@@ -64,6 +64,7 @@ public:
     const QString& failure() const { return m_failure; }
 
 signals:
+    // `persent` is that of all bytes; a later file without a `fileSize` counts when its turn comes.
     // `remainTime` is in seconds, `totalSize` in bytes; both concern the current file and are -1 while
     // unknown.
     void downloadPersent(int persent, qint64 remainTime, qint64 totalSize);
@@ -78,6 +79,7 @@ private:
 
     QList<DownloadFile> m_files;
     qsizetype m_current = 0;
+    qint64 m_bytesBefore = 0; // the size of the files before the current one
     QPointer<WebRequest> m_request;
     // Its end drops what a cancelled download still reports.
     QPointer<QObject> m_session;

@@ -7,19 +7,25 @@
 #include <QComboBox>
 #include <QFontDatabase>
 #include <QRegularExpression>
+#include <QSettings>
 
 namespace {
 
 const QStringList offeredLanguages{"en_US", "zh_CN", "fr_FR", "de_DE", "ja_JP",
                                    "ru_RU", "ko_KR", "es_ES", "zh_TW", "th_TH"};
 
-// The stored language, or else the system's if it is one of `known`.
+// The stored language, or else the system's if `known` has it.
 QString chosenLanguage(const QStringList& known)
 {
     const QString stored = GlobalSettingController::getInstance()->getAppLanguage();
     if (!stored.isEmpty() && stored != "Unknown") return stored;
-    const QString system = QLocale::system().name();
-    return known.contains(system) ? system : "en_US";
+    const QLocale system = QLocale::system();
+    if (known.contains(system.name())) return system.name();
+    // Of another country: Austria's texts are German, and Hong Kong's Chinese is written as in Taiwan.
+    for (const QString& name : known)
+        if (const QLocale one(name); one.language() == system.language() && one.script() == system.script())
+            return name;
+    return "en_US";
 }
 
 template <class Widget>
@@ -136,6 +142,13 @@ void Tool::getAllChildWidgets(const QObject* root, QObjectList& list)
 QString Tool::programVersion()
 {
     return QCoreApplication::applicationVersion().remove("v", Qt::CaseInsensitive);
+}
+
+QString Tool::installedVersion()
+{
+    const QSettings info(QCoreApplication::applicationDirPath() + "/ApInfo.ini", QSettings::IniFormat);
+    const QString version = info.value("Ver/version").toString();
+    return version.isEmpty() ? QStringLiteral("v1.0.1.1") : version;
 }
 
 QString Tool::convertBracesToLinks(const QString& text, const QStringList& urls)

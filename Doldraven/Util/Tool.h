@@ -82,6 +82,8 @@ public:
 
     // The version of this program without the leading "v".
     static QString programVersion();
+    // Of the program folder, where an update may already have replaced the version that runs.
+    static QString installedVersion();
 
     // Links
 

@@ -3,6 +3,7 @@
 #include "ui/Build.h"
 #include "ui/Look.h"
 #include "ui/PopupFixers.h"
+#include "ui/Scaling.h"
 #include "ui/widgets/BYCombobox.h"
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include "ui/widgets/ColorButton.h"
@@ -182,4 +183,21 @@ TEST(Background, TellsNobodyWhoIsGone)
     Background::later(call, &patient, [&](bool result) { isTold = result; });
     end.release();
     EXPECT_TRUE(waitFor([&] { return isTold; }));
+}
+
+// The smallest window must fit the screen, on which Qt allows whole factors only then.
+TEST(Scaling, NeverMakesTheWindowLargerThanTheScreen)
+{
+    using enum Qt::HighDpiScaleFactorRoundingPolicy;
+    const struct {
+        double scale;
+        QSize screen;
+        Qt::HighDpiScaleFactorRoundingPolicy expected;
+    } cases[] = {
+        {1, {1366, 768}, Round},     {1.25, {1366, 768}, Round}, {1.5, {1920, 1080}, RoundPreferFloor},
+        {1.75, {1920, 1080}, Floor}, {2, {3840, 2160}, Round},   {1.5, {3840, 2160}, Round},
+        {2, {1920, 1080}, Floor},
+    };
+    for (const auto& [scale, screen, expected] : cases)
+        EXPECT_EQ(Scaling::policyFor(scale, screen, {1280, 650}), expected) << scale << " " << screen.width();
 }

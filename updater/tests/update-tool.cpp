@@ -1,8 +1,8 @@
 #include "Doldraven/Util/Updates/ShareMemoryComunication.h"
 #include "platform/paths/paths.h"
+#include "tests/harness/catalogue.h"
 #include "tests/harness/display.h"
 #include "tests/harness/publisher.h"
-#include "tests/harness/web.h"
 #include "tests/ui/UiTest.h"
 #include "web/UnzipController.h"
 #include <fstream>
@@ -21,7 +21,7 @@ protected:
         std::ofstream(vc::paths::config() / "endpoints.ini")
             << "[WebApi]\nAddress=" << service.url() << "\n[Installer]\nPublisher=" << publisher.certificate()
             << "\nLauncher=env\n";
-        service.on("/software/software_api.php", {.body = "[]"});
+        vc::harness::serveCatalogue(service, "[]");
         std::filesystem::create_directory(folder / "package");
     }
     ~UpdateTool() override { std::filesystem::remove(vc::paths::config() / "endpoints.ini"); }
@@ -51,12 +51,13 @@ protected:
             return vc::harness::WebService::Reply{.file = package};
         });
         // The neighbouring sub-category is another product.
-        service.on("/software/software_api.php", {.body = R"([
+        vc::harness::serveCatalogue(service, R"([
             {"version": "9.0", "p_category_s": "181", "download_global": "http://127.0.0.1/other.zip"},
             {"version": "1.1.8", "p_category_s": "180", "download_global": "http://127.0.0.1/old.zip"},
             {"version": "1.2.0", "p_category_s": "180", "show_date": "2026-12-01", "url": "https://example.org",
              "description": "<p>Record &amp; stream at the same time.</p><p>Faster start.</p>",
-             "download_global": ")" + service.url(path) + "\"}]"});
+             "download_global": ")" + service.url(path) +
+                                                 "\"}]");
     }
 
     void start()

@@ -63,6 +63,12 @@ void VersionCheck::fetchDeviceList()
     });
 }
 
+bool VersionCheck::hasNewApVersion() const
+{
+    return !m_newApVersion.isEmpty() &&
+           QorvServerController::versionCompare(m_newApVersion, Tool::installedVersion().remove('v')) == 1;
+}
+
 void VersionCheck::onReleases(const QList<ReturnDetialInfo>& releases)
 {
     const QString installed = Tool::programVersion();

@@ -23,7 +23,8 @@ public:
     // QorvServerController::initFinished().
     void fetchDeviceList();
 
-    bool hasNewApVersion() const { return !m_newApVersion.isEmpty(); }
+    // False once the new version is installed and only waits for the next start.
+    bool hasNewApVersion() const;
     // Empty if there is none.
     const QString& newApVersion() const { return m_newApVersion; }
     bool hasNewTrevikonVersion() const { return m_hasNewTrevikon; }

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr QSize minimumWindowSize(1280, 650);
 constexpr QSize initialWindowSize(1419, 650);
 
 } // namespace

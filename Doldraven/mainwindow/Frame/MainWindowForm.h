@@ -5,12 +5,15 @@
 //   feature strip | preview area
 //                 | scene strip
 #pragma once
+#include <QSize>
 
 class FunctionController;
 class PreviewArea;
 class QMainWindow;
 class SceneStrip;
 class ToolRow;
+
+inline constexpr QSize minimumWindowSize(1280, 650);
 
 struct MainWindowForm {
     explicit MainWindowForm(QMainWindow* window);

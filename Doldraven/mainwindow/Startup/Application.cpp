@@ -5,6 +5,7 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
+#include "Doldraven/mainwindow/Frame/MainWindowForm.h"
 #include "Doldraven/mainwindow/MainWindow.h"
 #include "Doldraven/mainwindow/Shutdown.h"
 #include "Doldraven/mainwindow/Startup/NameSocketServer.h"
@@ -16,18 +17,21 @@
 #include "ui/AutoLogger.h"
 #include "ui/Desktop.h"
 #include "ui/Look.h"
+#include "ui/Scaling.h"
 #include <QApplication>
-#include <QSettings>
 #include <QThread>
 #include <csignal>
+#include <sys/resource.h>
 
 namespace {
 
-QString readVersion()
+// Each source takes about four files, and desktops allow 1024.
+void allowManyFiles()
 {
-    const QSettings info(QCoreApplication::applicationDirPath() + "/ApInfo.ini", QSettings::IniFormat);
-    const QString version = info.value("Ver/version").toString();
-    return version.isEmpty() ? QStringLiteral("v1.0.1.1") : version;
+    rlimit files{};
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
 }
 
 } // namespace
@@ -36,8 +40,10 @@ int Application::run(int argc, char** argv)
 {
     // A file that reaches a size limit must not end the program.
     std::signal(SIGXFSZ, SIG_IGN);
+    allowManyFiles();
     // Previews are X11 windows, so on a Wayland desktop the program runs under XWayland.
     qputenv("QT_QPA_PLATFORM", "xcb");
+    Scaling::fitToScreen(argv[0], minimumWindowSize);
     const QApplication qt(argc, argv);
 
     if (QCoreApplication::arguments().contains("--restart")) {
@@ -68,7 +74,7 @@ Application::Application()
 {
     const AutoLogger trace("Application::Application");
     QCoreApplication::setApplicationName("QuorvaneVireocast.1.0");
-    QCoreApplication::setApplicationVersion(readVersion());
+    QCoreApplication::setApplicationVersion(Tool::installedVersion());
     UI_LOG(Info) << "Vireocast" << QCoreApplication::applicationVersion();
     QApplication::setQuitOnLastWindowClosed(false);
     m_server = std::make_unique<NameSocketServer>(SingleInstance::socketPath());
@@ -77,6 +83,7 @@ Application::Application()
     settings->m_bCultureVersion = settings->getCultureVersion() == 1;
     m_usage = std::make_unique<StartupUsage>();
     Look::apply();
+    Scaling::followDesktop();
     Tool::getInstance()->initLanguage();
     Ga4Library::initUserInfoTask();
     // Early, because a camera client that finds no camera starts the application.

@@ -12,6 +12,7 @@
 #include "service/Halvorin/Ui/TranslationManager.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
+#include "ui/Scaling.h"
 #include <QApplication>
 #include <QDateTime>
 #include <QFile>
@@ -43,6 +44,7 @@ void writeCollisionLog(const IPathManager& paths)
 void prepareWindows()
 {
     Look::apply();
+    Scaling::followDesktop();
     QApplication::setWindowIcon(SystemTrayManager::logo());
     const QString language = ConfigRepository::instance().getAppLanguage();
     qDebug() << "Saved language from config:" << language;

@@ -8,6 +8,7 @@
 #include "Doldraven/Util/Analytics/Ga4Library.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
+#include "platform/screen/blank.h"
 #include "ui/AutoLogger.h"
 #include "ui/Background.h"
 #include "ui/Build.h"
@@ -20,6 +21,7 @@
 #include "web/QorvServerController.h"
 #include <QCheckBox>
 #include <QFileDialog>
+#include <QLabel>
 #include <QPushButton>
 
 namespace {
@@ -116,8 +118,11 @@ void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
     });
 
     m_vSync = Build::addSwitch(rows, "cbVSync", "LAB_PREVIEW_VSYNC");
-    Build::addText(rows, "rowInfo", "LAB_VSYNC_MSG", "lbVSyncMsg");
+    QLabel* const hint = Build::addText(rows, "rowInfo", "LAB_VSYNC_MSG", "lbVSyncMsg");
     rows->addSpacing(afterHint);
+    const bool hasBlank = vc::screen::DisplayBlank::isAvailable();
+    m_vSync->parentWidget()->setVisible(hasBlank);
+    hint->setVisible(hasBlank);
     connect(m_vSync, &QCheckBox::toggled, this, &WidgetAboutSettingNormalPage::switchVSync);
 
     m_autoUpdate = Build::addSwitch(rows, "blockAutoUpdateSwitch", "LAB_SOFTWARE_UPDATE");
@@ -134,8 +139,8 @@ void WidgetAboutSettingNormalPage::createSwitches(QVBoxLayout* page)
 // Only there while a newer version is known.
 void WidgetAboutSettingNormalPage::createUpdateRow(QVBoxLayout* rows)
 {
-    auto* line = Build::add<QWidget>(rows, "updateApWidget");
-    QHBoxLayout* row = Build::row(line, {}, 8);
+    m_newVersion = Build::add<QWidget>(rows, "updateApWidget");
+    QHBoxLayout* row = Build::row(m_newVersion, {}, 8);
     auto* version = Build::add<QLabel>(row, "labelNewVersion", "rowName");
     row->addStretch();
     auto* update = Build::addButton(row, "updateApBtn", "LAB_IMPLEMENT", "redBtn");
@@ -146,10 +151,10 @@ void WidgetAboutSettingNormalPage::createUpdateRow(QVBoxLayout* rows)
             uiText("LAB_NOTIFICATION_SW_VERSION_CAN_UP_TO_DATE").replace("{0}", versions->newApVersion()));
     };
     Texts::onLanguageChange(version, showVersion);
-    line->setVisible(versions->hasNewApVersion());
-    connect(versions, &VersionCheck::onApHasNewVersion, line, [=](bool hasNewVersion) {
+    m_newVersion->setVisible(versions->hasNewApVersion());
+    connect(versions, &VersionCheck::onApHasNewVersion, m_newVersion, [=, this](bool hasNewVersion) {
         showVersion();
-        line->setVisible(hasNewVersion);
+        m_newVersion->setVisible(hasNewVersion);
     });
     connect(update, &QPushButton::clicked, versions, [versions] {
         Ga4Library::getInstance()->sendUpdateSwButton();
@@ -194,6 +199,7 @@ void WidgetAboutSettingNormalPage::updateUi()
     setCheckedSilently(m_autoUpdate, settings().getAutoUpdate());
     setCheckedSilently(m_usageData, settings().getAgreeGa());
     updateLock();
+    m_newVersion->setVisible(VersionCheck::singleton()->hasNewApVersion());
     m_versions->refresh();
 
     const QString stored = settings().getSnapshotPath();

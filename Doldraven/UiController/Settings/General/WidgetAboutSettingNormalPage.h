@@ -42,6 +42,7 @@ private:
     QCheckBox* m_noiseNotice = nullptr;
     QCheckBox* m_vSync = nullptr;
     QCheckBox* m_autoUpdate = nullptr;
+    QWidget* m_newVersion = nullptr;
     VersionList* m_versions = nullptr;
     QCheckBox* m_usageData = nullptr;
 };

@@ -7,8 +7,8 @@
 #include "platform/paths/paths.h"
 #include "platform/process/process.h"
 #include "platform/settings/settings.h"
+#include "tests/harness/catalogue.h"
 #include "tests/harness/publisher.h"
-#include "tests/harness/web.h"
 #include "ui/Texts.h"
 #include "web/QorvServerController.h"
 #include "web/UnzipController.h"
@@ -23,7 +23,6 @@ using vc::harness::outputOf;
 namespace {
 
 constexpr char tool[] = "QuorvaneUpdateSoftwareProgram";
-constexpr char script[] = "/software/software_api.php";
 
 GlobalSettingController& settings()
 {
@@ -37,7 +36,7 @@ protected:
         std::ofstream(vc::paths::config() / "endpoints.ini")
             << "[WebApi]\nAddress=" << service.url() << "\n[Installer]\nPublisher=" << publisher.certificate()
             << "\nLauncher=env\n";
-        service.on(script, {.body = "[]"});
+        vc::harness::serveCatalogue(service, "[]");
     }
     ~NewVersions() override { std::filesystem::remove(vc::paths::config() / "endpoints.ini"); }
 
@@ -58,7 +57,7 @@ protected:
                                     subCategory + R"(", "download_global": ")" + service.url(path) +
                                     R"(", "force_version": ")" + oldestVersion +
                                     R"(", "description": "Record and stream at the same time."})";
-        service.on(script, [=, this](const auto& request) {
+        vc::harness::serveCatalogue(service, [=, this](const auto& request) {
             const bool isAsked = request.field("p_category_s") == subCategory;
             // The neighbours are other products.
             return vc::harness::WebService::Reply{
@@ -162,7 +161,7 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     EXPECT_FALSE(std::filesystem::exists(ran));
 
     // Meanwhile the release was withdrawn.
-    service.on(script, {.body = "[]"});
+    vc::harness::serveCatalogue(service, "[]");
     click(dialog, "updateApBtn");
     QWidget& message = waitForDialog("MessageDialog");
     EXPECT_TRUE(visibleText(message).contains("You have the latest version"));
