@@ -2,10 +2,13 @@
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
 #include "ui/PopupFixers.h"
+#include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
+#include <QLineEdit>
 #include <QRegularExpression>
 #include <QStyle>
 #include <QWidget>
@@ -78,7 +81,9 @@ QStringList familiesFor(const QString& language)
     return families << "Arial";
 }
 
-// Draws Qt's own dialogs with the icons of the program.
+// Draws Qt's own dialogs with the icons of the program, and lets a typed value count before a button acts:
+// most buttons leave the focus where it is when they are clicked, and a field ends its input when it loses
+// the focus.
 class AppStyle : public clickPositionSliderStyle {
 public:
     using clickPositionSliderStyle::clickPositionSliderStyle;
@@ -107,6 +112,23 @@ public:
         for (const auto& [standard, name] : icons)
             if (standard == icon) return Look::icon(name);
         return clickPositionSliderStyle::standardIcon(icon, option, widget);
+    }
+
+    using clickPositionSliderStyle::polish;
+    void polish(QWidget* widget) override
+    {
+        clickPositionSliderStyle::polish(widget);
+        if (qobject_cast<QAbstractButton*>(widget)) widget->installEventFilter(this);
+    }
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() != QEvent::MouseButtonPress) return false;
+        QWidget* const field = QApplication::focusWidget();
+        const bool isField = qobject_cast<QLineEdit*>(field) || qobject_cast<QAbstractSpinBox*>(field);
+        // A button inside the field belongs to it.
+        if (isField && !field->isAncestorOf(static_cast<QWidget*>(watched))) field->clearFocus();
+        return false;
     }
 };
 

@@ -1,6 +1,7 @@
 #include "ui/StatusTable.h"
 #include "ui/Look.h"
 #include <QHeaderView>
+#include <QTextBoundaryFinder>
 #include <algorithm>
 
 StatusTable::StatusTable(QWidget* parent) : QTableWidget(parent)
@@ -40,8 +41,11 @@ int StatusTable::sizeHintForColumn(int column) const
 void StatusTable::setCellText(int row, int column, const QString& text)
 {
     constexpr int nameLength = 10;
+    QTextBoundaryFinder end(QTextBoundaryFinder::Grapheme, text);
+    end.setPosition(std::min<qsizetype>(nameLength, text.size()));
+    if (!end.isAtBoundary()) end.toPreviousBoundary(); // an emoji takes several places
     if (column < statusColumn && text.size() > nameLength)
-        setCell(row, column, text.left(nameLength) + "...", text, {});
+        setCell(row, column, text.left(end.position()) + "...", text, {});
     else
         setCell(row, column, text, {}, {});
 }

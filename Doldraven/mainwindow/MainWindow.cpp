@@ -138,13 +138,16 @@ void MainWindow::connectParts()
             ensureAboutSettingWindow()->open();
         };
     };
+    // This button returns to the tab that was open last.
     connect(form.featureStrip, &FunctionController::settingsRequested, this,
-            openSettings(&DialogAboutSetting::openSettingTab));
+            [this] { ensureAboutSettingWindow()->open(); });
     connect(onAir, &OnAir::openSettingPage, this, openSettings(&DialogAboutSetting::openSettingTab));
     connect(onAir, &OnAir::openRecordPage, this, openSettings(&DialogAboutSetting::openRecordTab));
     connect(onAir, &OnAir::openMultiCdnPage, this, openSettings(&DialogAboutSetting::openMultiCdnTab));
     connect(&m_parts->balloons, &DialogMessageControl::settingsRequested, this,
-            openSettings(&DialogAboutSetting::openSettingTab));
+            [this, openGeneral = openSettings(&DialogAboutSetting::openSettingTab)] {
+                if (!ensureAboutSettingWindow()->isVisible()) openGeneral();
+            });
     connect(&OnAirState::instance(), &OnAirState::rebuildRequested, this, [this] { loadSceneSetting(); });
     connect(&m_parts->balloons, &DialogMessageControl::autoEnableAiNs, AudioPluginCoordinator::singleton(),
             &AudioPluginCoordinator::onUpdateAutoEnableAiNs);

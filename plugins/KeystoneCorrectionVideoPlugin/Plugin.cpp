@@ -77,6 +77,8 @@ protected:
     void onValueEdited(const char* key, const QVariant& value) override
     {
         VideoEffectPlugin::onValueEdited(key, value);
+        // What was confirmed stays on, also in a language where the switch is off at first.
+        if (key == QLatin1String(Keystone::Confirmed)) store(values().table().front(), values().isOn());
         if (key == QLatin1String(Keystone::Mode))
             sendAnalytics(true, 1, "AdjustModeSettingCurrentIndex", value.toInt());
     }

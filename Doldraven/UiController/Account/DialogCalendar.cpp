@@ -27,6 +27,7 @@ DialogCalendar::DialogCalendar(QWidget* parent)
         m_calendar->findChild<QToolButton*>(button)->setIcon(Look::icon(icon));
     // Not selectionChanged(), which would close the calendar at the first press of an arrow key.
     const auto choose = [this](QDate date) {
+        m_chosen = date;
         accept();
         emit selectDateChanged(date);
     };
@@ -34,14 +35,17 @@ DialogCalendar::DialogCalendar(QWidget* parent)
     connect(m_calendar, &QCalendarWidget::activated, this, [this, choose](QDate date) {
         if (isVisible()) choose(date); // a click may count as both
     });
+    connect(this, &QDialog::rejected, this, [this] { m_calendar->setSelectedDate(m_chosen); });
+    resetSelectedDate();
 }
 
 QDate DialogCalendar::getSelectedDate() const
 {
-    return m_calendar->selectedDate();
+    return m_chosen;
 }
 
 void DialogCalendar::resetSelectedDate()
 {
-    m_calendar->setSelectedDate(QDate::currentDate());
+    m_chosen = QDate::currentDate();
+    m_calendar->setSelectedDate(m_chosen);
 }

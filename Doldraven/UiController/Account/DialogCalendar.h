@@ -1,5 +1,6 @@
 // A pop-up calendar for birthdays: today and the hundred years before it. It closes when a day is chosen.
 #pragma once
+#include <QDate>
 #include <QDialog>
 
 class QCalendarWidget;
@@ -9,12 +10,13 @@ class DialogCalendar : public QDialog {
 public:
     explicit DialogCalendar(QWidget* parent);
 
-    QDate getSelectedDate() const;
-    void resetSelectedDate(); // to today
+    QDate getSelectedDate() const; // the day that was chosen last
+    void resetSelectedDate();      // to today
 
 signals:
     void selectDateChanged(QDate date);
 
 private:
     QCalendarWidget* m_calendar;
+    QDate m_chosen;
 };

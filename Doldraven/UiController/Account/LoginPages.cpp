@@ -111,13 +111,13 @@ LoginEmailPage::LoginEmailPage() : LoginPage("pageAccountLogin", "LAB_LOG_IN_CON
     m_email = addField(m_rows, "lineEditAccount", "LAB_EMAIL");
     QPushButton* next = addSubmitButton("btnContinue01", m_email);
     connect(m_email, &QLineEdit::textChanged, next,
-            [next](const QString& text) { next->setEnabled(LoginRules::isEmailAddress(text)); });
+            [next](const QString& text) { next->setEnabled(LoginRules::isEmailAddress(text.trimmed())); });
     setFocusProxy(m_email);
 }
 
 QString LoginEmailPage::email() const
 {
-    return m_email->text();
+    return m_email->text().trimmed();
 }
 
 LoginPasswordPage::LoginPasswordPage() : LoginPage("pageAccountLogin2", "LAB_LOGIN_ACCOUNT", true)

@@ -93,7 +93,7 @@ void DialogStreamManager::showPage(int index)
 
 void DialogStreamManager::showEvent(QShowEvent* event)
 {
-    loadProfile();
+    loadProfile(settings().getCurrentStreamProfile());
     FramelessDialog::showEvent(event);
 }
 
@@ -102,11 +102,11 @@ WidgetStreamListItem* DialogStreamManager::chosenRow() const
     return static_cast<WidgetStreamListItem*>(m_rows->checkedButton());
 }
 
-// Chooses the server that was last streamed to, or keeps the choice, or takes the first.
-void DialogStreamManager::loadProfile()
+// Chooses the wanted server, or keeps the choice, or takes the first.
+void DialogStreamManager::loadProfile(const QString& wanted)
 {
     const QStringList ids = settings().getVerticalProfileList(false);
-    QString chosen = settings().getCurrentStreamProfile();
+    QString chosen = wanted;
     if (!ids.contains(chosen)) chosen = chosenRow() ? chosenRow()->id() : QString();
     if (!ids.contains(chosen)) chosen = ids.value(0);
 
@@ -149,7 +149,7 @@ void DialogStreamManager::confirmEdit()
     const QString id = m_editId.isEmpty() ? settings().newStreamProfileId(false) : m_editId;
     if (settings().setStreamProfileInfo(id, m_channel->text(), m_url->text().trimmed(),
                                         m_key->text().trimmed(), m_bitRate))
-        loadProfile();
+        loadProfile({});
     else
         MessageDialog::notify(this, PRODUCT_DISPLAY_NAME, uiText("LAB_STREAM_KEY_NOT_SAVED"));
 }
@@ -168,7 +168,7 @@ void DialogStreamManager::deleteProfile(const QString& id)
                                               uiText("LAB_DELETE_CHANNEL_CONTENT"), {}, uiText("LAB_DELETE"));
     connect(question, &QDialog::accepted, this, [this, id] {
         settings().removeStreamProfileKey(id);
-        loadProfile();
+        loadProfile(settings().getCurrentStreamProfile());
     });
 }
 

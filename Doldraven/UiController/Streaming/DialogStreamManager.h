@@ -29,7 +29,7 @@ private:
     void createSelectPage();
     void createEditPage();
     void showPage(int index);
-    void loadProfile();
+    void loadProfile(const QString& wanted);
     WidgetStreamListItem* chosenRow() const;
 
     // An empty id adds a server.

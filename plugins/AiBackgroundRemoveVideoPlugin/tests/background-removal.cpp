@@ -2,6 +2,7 @@
 // picture lies below the camera.
 #include "Doldraven/Interface/PluginIds.h"
 #include "plugins/tests/CameraStudio.h"
+#include "ui/Texts.h"
 #include <QDir>
 #include <QJsonObject>
 #include <QPainter>
@@ -152,6 +153,14 @@ TEST_F(BackgroundRemoval, ShowsThePictureBelowAndKeepsTheSubject)
     EXPECT_GE(replaced(recordScene().picture(0.4)), 0.99);
 }
 
+TEST_F(BackgroundRemoval, SaysThatAWallIsNotGreen)
+{
+    filmScene(false, 0x2244bb);
+    operate({captureButton});
+    waitForCapture();
+    EXPECT_TRUE(uitest::visibleText(page).contains(uiText("LAB_BG_NO_GREEN")));
+}
+
 TEST_F(BackgroundRemoval, KeepsTheCameraOnAirWhileItIsSwitchedOn)
 {
     captureBackground();
@@ -260,7 +269,7 @@ protected:
         uitest::require([&] { return otherRecord().nSourceId >= 0 && !otherRecord().bOpening; },
                         "it to open");
         cameras.film(OtherPort, Canvas.width(), Canvas.height(),
-                     {"-f", "lavfi", "-i", "color=0x2244bb:s=640x360"});
+                     {"-f", "lavfi", "-i", "color=0x66cc33:s=640x360"});
         waitForFrames(15, OtherPort);
         mine = sourceIn(*scene, SceneId, deviceId);
         other = sourceIn(*otherScene, OtherScene, otherId);
@@ -291,7 +300,7 @@ protected:
         return QImage(valuesOf(sceneId, id).get("CapImagePath", "")).pixel(Corner) & RGB_MASK;
     }
 
-    static constexpr QRgb BlueWall = 0x2244bb;
+    static constexpr QRgb OtherWall = 0x66cc33;
     static constexpr char OtherPort[] = "8", OtherScene[] = "{other}";
 
     IPluginInterface* plugin = nullptr;
@@ -328,7 +337,7 @@ TEST_F(BackgroundRemovalOfTwoCameras, ARequestBelongsToItsSource)
     EXPECT_TRUE(*done);
     EXPECT_EQ(changed, QStringList(other.deviceId)) << "its noise reduction follows";
     EXPECT_TRUE(isRemoving(*otherScene, other.sourceId));
-    EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, other.deviceId), BlueWall, 12);
+    EXPECT_PRED3(vc::harness::near, wallOf(OtherScene, other.deviceId), OtherWall, 12);
 
     handOver(other);
     uitest::require([&] { return valuesOf(SceneId, deviceId).contains("CapImagePath"); }, "the capture");

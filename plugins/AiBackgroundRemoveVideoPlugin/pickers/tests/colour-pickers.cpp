@@ -69,6 +69,7 @@ TEST_F(ColourPickers, TheRangeIsRedAndFollowsTheSliders)
     screenshot(dialog, "background-colour-range");
 
     type(dialog, "minValueSpinBox", "500");
+    QTest::keyClick(&find(dialog, "minValueSpinBox"), Qt::Key_Tab);
     EXPECT_EQ(find<QSlider>(dialog, "minValueSlider").value(), 500);
     EXPECT_EQ(tinted(viewOf(dialog)), "L");
 
@@ -78,7 +79,12 @@ TEST_F(ColourPickers, TheRangeIsRedAndFollowsTheSliders)
     EXPECT_EQ(std::tie(maxHue, hue, saturation, value), std::tuple(0.5357f, 0.2001f, 0.3f, 0.5f))
         << "only the brightness was changed";
 
-    // Neither end of the hues passes the other.
+    // Neither end of the hues passes the other, also not while a number is typed.
+    find<QSlider>(dialog, "maxHueSlider").setValue(536);
+    type(dialog, "maxHueSpinBox", "600");
+    QTest::keyClick(&find(dialog, "maxHueSpinBox"), Qt::Key_Tab);
+    EXPECT_EQ(find<QSlider>(dialog, "maxHueSlider").value(), 600);
+    find<QSlider>(dialog, "maxHueSlider").setValue(536);
     find<QSlider>(dialog, "minHueSlider").setValue(700);
     EXPECT_EQ(find<QSlider>(dialog, "minHueSlider").value(), 536);
     find<QSlider>(dialog, "maxHueSlider").setValue(900);
