@@ -92,7 +92,8 @@ SourceRequest SourceRequest::image(const QString& name, const QString& path, QSi
 {
     const auto property = std::make_shared<QvxImageSourceProperty>();
     property->mPath = toQvxWString(path);
-    return {GRAPH_SOURCE_IMAGE, name, size, size.isEmpty() ? nullptr : property,
+    const bool isShowable = !size.isEmpty() && std::max(size.width(), size.height()) < pictureLimit;
+    return {GRAPH_SOURCE_IMAGE, name, size, isShowable ? property : nullptr,
             [path](DeviceSettingController& settings) { settings.setDevicePath(path); }};
 }
 

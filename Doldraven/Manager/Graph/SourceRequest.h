@@ -33,7 +33,8 @@ struct SourceRequest {
                                                const std::function<CaptureTargets()>& listTargets,
                                                QSize canvas, float fps);
 
-    // How large a picture file is shown; empty when the SDK cannot show it. Reads the header only, and blocks
+    static constexpr int pictureLimit = 16384; // the SDK shows only pictures whose sides are below
+    // How large a picture file would be shown; empty for other files. Reads the header only, and blocks
     // as long as the drive does: see Background.h.
     static QSize pictureSize(const QString& path);
 };

@@ -2,6 +2,8 @@
 #include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 
+using Overlay = QVXSDK::Graph::Mixer::QvxVideoOverlayInfo;
+
 namespace {
 
 // Older settings hold the face as a number.
@@ -11,6 +13,24 @@ QString storedFace(const DeviceSettingController& settings)
         {1, "Regular"}, {2, "Bold"}, {4, "Italic"}, {6, "Bold Italic"}};
     const QString name = settings.getTextSourceFontStyleString();
     return name.isEmpty() ? numberedFaces.value(settings.getTextSourceFontStyle()) : name;
+}
+
+QImage asShown(const QImage& image, QSize canvas, const Overlay& overlay)
+{
+    static const QTransform orientations[] = {{},
+                                              {0, 1, -1, 0, 0, 0},
+                                              {-1, 0, 0, -1, 0, 0},
+                                              {0, -1, 1, 0, 0, 0},
+                                              {-1, 0, 0, 1, 0, 0},
+                                              {1, 0, 0, -1, 0, 0},
+                                              {0, 1, 1, 0, 0, 0},
+                                              {0, -1, -1, 0, 0, 0}}; // by QvxFlipMethod
+    const QRect part =
+        QRect(QPoint(), canvas)
+            .marginsRemoved({overlay.mCropLeft, overlay.mCropTop, overlay.mCropRight, overlay.mCropBottom});
+    const double scale = double(image.width()) / canvas.width();
+    return image.copy(QTransform::fromScale(scale, scale).mapRect(part))
+        .transformed(orientations[overlay.mFlip]);
 }
 
 } // namespace
@@ -76,11 +96,11 @@ int TextStyle::unwrappedSize(QSize canvas) const
     return std::min(size, int(size * room * usableShare));
 }
 
-QRect TextStyle::lettersIn(const QRect& box, QSize canvas) const
+QRect TextStyle::lettersIn(const QRect& box, QSize canvas, const Overlay& overlay) const
 {
     constexpr int sampleWidth = 320;
     constexpr int margin = 4;
-    const QImage image = render(canvas, sampleWidth);
+    const QImage image = asShown(render(canvas, sampleWidth), canvas, overlay);
     QRect letters;
     for (int y = 0; y < image.height(); ++y) {
         const auto* line = reinterpret_cast<const QRgb*>(image.constScanLine(y));

@@ -3,6 +3,7 @@
 #include <QColor>
 #include <QImage>
 #include <QString>
+#include <qvxsdk/Graph/Mixer/QvxMixerParam.h>
 #include <qvxsdk/Source/QvxTextParam.h>
 
 class DeviceSettingController;
@@ -23,6 +24,8 @@ struct TextStyle {
     QImage render(QSize canvas, int width) const;
     // The largest size, up to the current one, at which the text fits `canvas` without wrapping.
     int unwrappedSize(QSize canvas) const;
-    // The part that the letters cover when the text fills `box`, with a small margin.
-    QRect lettersIn(const QRect& box, QSize canvas) const;
+    // The part that the letters cover, with a small margin, when the text fills `box` with this crop and
+    // orientation.
+    QRect lettersIn(const QRect& box, QSize canvas,
+                    const QVXSDK::Graph::Mixer::QvxVideoOverlayInfo& overlay = {}) const;
 };

@@ -44,7 +44,8 @@ QRect clickableRect(const SceneEditor& scene, const OrderedSourceInfo& source)
     const QRect rect = SceneEditor::rectOf(source);
     const bool selected = source.nSourceId == CSceneManager::singleton()->getCurrentVideoSourceId();
     if (source.type != GRAPH_SOURCE_TEXT || selected) return rect;
-    return TextStyle::load(scene.settings(source.strDeviceId)).lettersIn(rect, scene.canvasSize());
+    return TextStyle::load(scene.settings(source.strDeviceId))
+        .lettersIn(rect, scene.canvasSize(), source.overlayInfo);
 }
 
 } // namespace

@@ -91,6 +91,7 @@ bool PictureForm::isShown() const
 QString PictureForm::path() const
 {
     QString typed = m_path->text();
+    if (typed.startsWith("file://")) typed = QUrl(typed.trimmed()).toLocalFile(); // copied in a file manager
     if (typed.startsWith("~/")) typed.replace(0, 1, QDir::homePath());
     return typed.isEmpty() ? QString() : QFileInfo(typed).absoluteFilePath();
 }
@@ -130,7 +131,8 @@ void PictureForm::lookAtFile()
 
 void PictureForm::showFile(QSize size)
 {
-    m_size = size;
+    m_isTooLarge = std::max(size.width(), size.height()) >= SourceRequest::pictureLimit;
+    m_size = m_isTooLarge ? QSize() : size;
     showPreview({});
     emit completeChanged();
     if (!isComplete()) return;
@@ -147,6 +149,8 @@ void PictureForm::showFile(QSize size)
 void PictureForm::showPreview(const QImage& image)
 {
     m_preview->setImage(image);
-    const char* const problem = path().isEmpty() ? "LAB_NO_PICTURE_CHOSEN" : "LAB_PICTURE_UNREADABLE";
+    const char* const problem = path().isEmpty() ? "LAB_NO_PICTURE_CHOSEN"
+                                : m_isTooLarge   ? "LAB_PICTURE_TOO_LARGE"
+                                                 : "LAB_PICTURE_UNREADABLE";
     m_preview->setText(isComplete() ? QString() : uiText(problem));
 }

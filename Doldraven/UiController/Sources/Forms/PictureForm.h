@@ -27,7 +27,8 @@ private:
 
     QLineEdit* m_path;
     PictureLabel* m_preview;
-    QSize m_size;        // of the chosen picture; empty for other files, and until the drive answers
+    QSize m_size; // of the chosen picture; empty for one that cannot be shown, and until the drive answers
+    bool m_isTooLarge = false;
     int m_slowLooks = 0; // of files on drives that have not answered yet
     QString m_shownPath; // the file of the edited source, and when it was read
     QDateTime m_shownSince;
