@@ -26,6 +26,7 @@ struct CloudResult {
         NoSoopToken = 3169,
         NoRequestId = 3170,
         TokenNotStored = 3171, // it cannot be encrypted
+        LinkExpired = 3172,    // the platform wants the account to be linked anew
     };
 
     int code = ServerError;

@@ -69,6 +69,8 @@ QString CorvellCloud::describe(const CloudResult& result)
         return uiText("LAB_CLOUD_NO_BROWSER");
     case CloudResult::TokenNotStored:
         return uiText("LAB_CLOUD_TOKEN_NOT_STORED");
+    case CloudResult::LinkExpired:
+        return uiText("LAB_CLOUD_LINK_EXPIRED");
     default:
         return uiText("LAB_INTERNET_UNABLE") + QStringLiteral(" (%1)").arg(result.error);
     }

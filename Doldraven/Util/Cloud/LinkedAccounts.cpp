@@ -37,6 +37,8 @@ void LinkedAccounts::readFacebookPages(QObject* context, const QString& token, c
     m_api.send(context, {.query = Query::FacebookPages, .token = token, .pathArgument = accountId},
                [this, done](const CloudApi::Reply& reply) {
                    if (!reply.sent) return done(reply.failure());
+                   if (reply.error == QNetworkReply::AuthenticationRequiredError)
+                       return done({CloudResult::LinkExpired, reply.error});
                    if (!reply.body["pages"].isArray())
                        return done({CloudResult::NoFacebookPages, CloudResult::NoFacebookPages});
                    for (const QJsonValue& page : reply.body["pages"].toArray())

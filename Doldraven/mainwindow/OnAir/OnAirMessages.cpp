@@ -45,6 +45,8 @@ QStringList addressRow(const StreamTargetInfo& target, const std::optional<Cloud
     const char* status = "LAB_STREAM_OK";
     if (failure && failure->code == CloudResult::NotSetUp)
         status = "LAB_CLOUD_NOT_SET_UP";
+    else if (failure && failure->code == CloudResult::LinkExpired)
+        status = "LAB_CLOUD_LINK_EXPIRED";
     else if (failure)
         status = failure->error == QNetworkReply::TimeoutError ? "LAB_STREAM_FAIL5" : "LAB_STREAM_FAIL4";
     return {cdnName(target.nType), target.strChannel, uiText(status)};
@@ -364,7 +366,9 @@ void OnAirMessages::showNoStreamAddress(const CloudResult& failure)
     if (failure.code == CloudResult::NotSetUp)
         box->setText(uiText("LAB_CLOUD_NOT_SET_UP"), uiText("LAB_STREAM_USE_RTMP"));
     else
-        box->setText(uiText("LAB_STREAM_FAIL2"), uiText("LAB_STREAM_FAIL2_Q"));
+        box->setText(uiText("LAB_STREAM_FAIL2"),
+                     uiText(failure.code == CloudResult::LinkExpired ? "LAB_CLOUD_LINK_EXPIRED"
+                                                                     : "LAB_STREAM_FAIL2_Q"));
     box->setButtonInfo(false, {}, true, uiText("LAB_OK"));
     box->open();
 }

@@ -73,9 +73,10 @@ void StreamAddresses::onAddress(qsizetype index, const StreamAddress& address, b
         target.strKey = address.key;
         return finishOne();
     }
-    m_failures[target.strId] = address.failure;
-    // The token may have run out since the start of the program.
     const bool refused = address.failure.error == QNetworkReply::AuthenticationRequiredError;
+    m_failures[target.strId] =
+        refused ? CloudResult{CloudResult::LinkExpired, address.failure.error} : address.failure;
+    // The token may have run out since the start of the program.
     if (!refused || !mayRenewToken || !target.bUseCloudUrl) return finishOne();
     CorvellCloud::getInstance()->updateStreamToken(
         target.strId, {this, [=, this](bool renewed) { onTokenRenewed(index, renewed); }});

@@ -68,7 +68,7 @@ TEST_F(StreamAddressesTest, RenewATokenThatHasRunOut)
     settings.setStreamProfileInfo2TokenAndExpireOn("1", "run out", "run out", unsigned(expiry));
     StreamAddresses refused(buildStreamTargetList(), nullptr);
     fetch(refused);
-    EXPECT_EQ(refused.failureOf(refused.targets()[0])->code, CloudResult::ServerError);
+    EXPECT_EQ(refused.failureOf(refused.targets()[0])->code, CloudResult::LinkExpired);
     EXPECT_FALSE(refused.failureOf(refused.targets()[1]));
 }
 
