@@ -121,6 +121,8 @@ void AudioSource::finishOpening(const AudioSdk::Opened& result)
         const QPointer<AudioSource> self(this);
         emit opened(GraphAudioSourceInfo(m_record));
         if (!self) return;
+    } else if (m_record.bBuildFail) {
+        emit SourceEvents::singleton()->bitstreamFailed(m_record.strDeviceId);
     }
     // The receivers of opened() have queued the effects by now, so the source is never heard without them.
     m_endpoint.applyVolumes();

@@ -237,30 +237,34 @@ void Camera::onSignalChanged()
 
 void Camera::askAutoFraming(std::function<void()> yes)
 {
-    if (m_askingAutoFraming) {
-        m_askAgain = yes;
-        return;
-    }
     const auto* const devices = DeviceManager::singleton();
     const auto device = devices->findVideoDevice(m_deviceId);
     const DeviceControllerPtr controller = devices->getDeviceController(m_deviceId);
     if (!device || !controller || !controller->vendorController() ||
         !is(vc::products::Special::framesItself, vc::products::UsbId{device->nVid, device->nPid}))
         return;
+    m_ifAutoFraming << std::move(yes);
+    if (!m_askingAutoFraming) ask(*controller);
+}
+
+// One question at a time; those that come meanwhile may be about a newer state.
+void Camera::ask(DeviceController& controller)
+{
     m_askingAutoFraming = true;
-    controller->post(
+    controller.post(
         [](DeviceController& camera) {
             bool on = false;
             return camera.vendorController()->getAutoFramingMode(on) == SUCCESS && on;
         },
         this,
-        [this, yes](bool on) {
+        [this, asked = m_ifAutoFraming.size()](bool on) {
             m_askingAutoFraming = false;
-            const auto next = std::exchange(m_askAgain, nullptr);
-            if (on)
-                yes();
-            else if (next)
-                askAutoFraming(next);
+            const QList<std::function<void()>> waiting = std::exchange(m_ifAutoFraming, {});
+            for (qsizetype i = 0; i < waiting.size(); ++i)
+                if (on)
+                    waiting[i]();
+                else if (i >= asked)
+                    askAutoFraming(waiting[i]);
         });
 }
 

@@ -36,8 +36,7 @@ public:
     void onArrived();
     void onRemoved();
     void onSignalChanged();
-    // Calls `yes` if the device itself frames the picture at the moment. Asking it can take a second; of the
-    // questions that come meanwhile, only the last is asked.
+    // Calls `yes` if the device itself frames the picture at the moment. Asking it can take a second.
     void askAutoFraming(std::function<void()> yes);
 
     const QString& deviceId() const { return m_deviceId; }
@@ -69,6 +68,7 @@ private:
     void close(State next);
     void setState(State state);
     void followHdr(bool hdr);
+    void ask(DeviceController& controller);
     CaptureRules::Request request(const DeviceInfoController& info) const;
     std::optional<CaptureMode> chooseMode() const;
     InputSignal signal() const;
@@ -95,6 +95,6 @@ private:
     bool m_yieldToPartner = false;
     int m_refusals = 0; // in a row
     bool m_askingAutoFraming = false;
-    std::function<void()> m_askAgain;
+    QList<std::function<void()>> m_ifAutoFraming;
     QTimer m_retry;
 };

@@ -1,6 +1,7 @@
 #include "Doldraven/Manager/Camera/CameraSource.h"
 #include "Doldraven/Manager/Camera/CameraHub.h"
 #include "Doldraven/Manager/Camera/FramingRules.h"
+#include "Doldraven/Manager/Camera/SourceZoom.h"
 #include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/SdkGraph.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -141,7 +142,8 @@ void CameraSource::refresh()
     Content content = wantedContent();
     const bool isCopy = m_camera.mainSource() != this;
     if (m_camera.mainSource()) stored.setIsCopySource(isCopy);
-    if (content != m_content && m_camera.state() == Camera::Open) storeOpenedMode();
+    const bool appears = content != m_content && m_camera.state() == Camera::Open;
+    if (appears) storeOpenedMode();
 
     const CaptureMode mode = m_camera.mode();
     QSize size = mode.resolution.isEmpty() ? stored.getLastResolution() : mode.resolution;
@@ -165,6 +167,8 @@ void CameraSource::refresh()
                    .bOpening = content == Content::Blank,
                    .nVideoFormat = mode.format,
                    .frameRate = mode.fps});
+    // The zoom may be older than the camera's present setting.
+    if (appears && stored.getZoomSize() > 100) SourceZoom(m_sources).yieldToAutoFraming(m_id);
 }
 
 // Copies store the mode too, so that whichever takes over opens the device the same way.

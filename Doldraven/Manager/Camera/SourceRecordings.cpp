@@ -36,9 +36,10 @@ QList<Camera*> recordable(const QString& deviceId)
     return cameras;
 }
 
-RecordSettings recordSettings(const SourceRecordings::Format& format)
+RecordSettings recordSettings(const SourceRecordings::Format& format, bool hdr)
 {
     RecordSettings settings = storedRecordQuality();
+    settings.hdr = hdr;
     settings.mode = {format.resolution, format.frameRate.width() / std::max(format.frameRate.height(), 1)};
     settings.audioChannels = format.audioChannels;
     return settings;
@@ -50,10 +51,15 @@ struct FileState {
 };
 
 // Blocks. Returns 0 or a code of SourceRecordings::Done.
-int startFile(const Source::Controller::QvxVideoSourceController* camera, const RecordSettings& settings,
+int startFile(const Source::Controller::QvxVideoSourceController* camera, RecordSettings settings,
               QvxFrameRate rate, QString folder, const QString& fileName)
 {
-    EncoderPlan plan = planRecordEncoder(SupportedEncoders::query(), settings);
+    const SupportedEncoders encoders = SupportedEncoders::query();
+    EncoderPlan plan = planRecordEncoder(encoders, settings);
+    if (plan.result.code == OutputResult::NoHdrEncoder) {
+        settings.hdr = false;
+        plan = planRecordEncoder(encoders, settings);
+    }
     if (!plan.result.ok()) return plan.result.code;
     if (!camera) return SourceRecordings::Failed;
     if (!Tool::ensureVireocastPath(folder)) return SourceRecordings::NoFolder;
@@ -148,7 +154,8 @@ void SourceRecordings::startOne(const Camera& camera, const Format& format, cons
     m_recordings[deviceId] = {number, camera.mainSource()->graphId(),
                               double(rate.mNumerator) / rate.mDenominator};
     camera.graph()->post(
-        [=, sourceId = camera.opened().sourceId, settings = recordSettings(format),
+        [=, sourceId = camera.opened().sourceId,
+         settings = recordSettings(format, camera.opened().hdrPassThrough),
          folder = store().getSnapshotPath()](Graph::QvxGraph& api) {
             return startFile(Camera::controller(api, sourceId), settings, rate, folder, fileName);
         },

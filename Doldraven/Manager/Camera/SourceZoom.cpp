@@ -77,7 +77,6 @@ bool SourceZoom::show(const GraphVideoSourceInfo& record, SourceLayout::Overlay 
     return true;
 }
 
-// Returns to the whole picture if the camera turns out to frame by itself.
 void SourceZoom::yieldToAutoFraming(const QString& deviceId)
 {
     CameraHub::instance().camera(deviceId).askAutoFraming([sources = QPointer(&m_sources), deviceId] {

@@ -10,11 +10,12 @@ public:
     bool position(int sourceId, int& zoom, QPointF& center) const;
     bool update(int sourceId, int zoom, QPointF move);
     bool restore(int sourceId);
+    // Returns to the whole picture if the camera turns out to frame by itself.
+    void yieldToAutoFraming(const QString& deviceId);
 
 private:
     std::optional<GraphVideoSourceInfo> zoomable(int sourceId) const;
     bool show(const GraphVideoSourceInfo& record, SourceLayout::Overlay overlay, int zoom, QPointF center);
-    void yieldToAutoFraming(const QString& deviceId);
 
     VideoSources& m_sources;
 };

@@ -26,6 +26,8 @@ signals:
     void audioLevels(const QString& graphId, const QString& deviceId, const QList<double>& levels);
     void audioSettingsChanged(const QString& graphId, const QString& deviceId); // level, mute or monitor
     void noiseDetected(const QString& deviceId, const QString& graphId);        // steady noise
+    // The bitstream of a Dolby card cannot be captured, for lack of a decoder.
+    void bitstreamFailed(const QString& deviceId);
     // There are microphones for the default audio graph, but none could be opened.
     void defaultMicFailed();
     // Another microphone takes the place of the stored one.

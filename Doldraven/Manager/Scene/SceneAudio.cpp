@@ -70,6 +70,10 @@ SceneAudio::SceneAudio(const SceneRegistry& scenes, const SceneSelection& select
             &SceneAudio::updateMonitoring);
     connect(DeviceManager::singleton(), &DeviceManager::dolbySourceChange, this,
             &SceneAudio::onDolbySourceChange);
+    // Dolby may arrive before the card is opened, and after.
+    connect(SourceEvents::singleton(), &SourceEvents::bitstreamFailed, this, [this](const QString& audioId) {
+        if (receivesDolby(audioId)) reportUndecodable();
+    });
 }
 
 SceneAudio::~SceneAudio() = default;
@@ -220,14 +224,16 @@ void SceneAudio::onDolbySourceChange(const QString&, const QString& containerId,
     if (!audio) return;
     for (const CGraphManager* const graph : shownGraphs()) announcePair(graph->graphId(), audio->strId);
 
-    // The bitstream endpoint is there but cannot be opened, for lack of a decoder.
     const auto bitstream = AudioRules::siblingOf(DeviceManager::singleton()->getAudioDeviceList(), *audio);
     const auto hasFailed = [&](auto* graph) {
         return graph->audioSources().value(bitstream->strId).bBuildFail;
     };
-    if (dolby && bitstream && std::ranges::any_of(graphs(), hasFailed) &&
-        !std::exchange(m_dolbyFailureReported, true))
-        emit dolbyUnsupported();
+    if (dolby && bitstream && std::ranges::any_of(graphs(), hasFailed)) reportUndecodable();
+}
+
+void SceneAudio::reportUndecodable()
+{
+    if (!std::exchange(m_dolbyFailureReported, true)) emit dolbyUnsupported();
 }
 
 // Look-ups

@@ -56,6 +56,7 @@ private:
     // The landscape scene and its portrait twin, as far as they show the camera.
     QList<CGraphManager*> halvesWith(const QString& videoDeviceId, const QString& graphId) const;
     void onDolbySourceChange(const QString& videoDeviceId, const QString& containerId, bool dolby);
+    void reportUndecodable();
 
     const SceneRegistry& m_scenes;
     const SceneSelection& m_selection;

@@ -188,15 +188,20 @@ void OnAir::onStreamStateChanged(OutputState state)
 void OnAir::updateDeviceDisplays()
 {
     CSceneManager* scenes = CSceneManager::singleton();
-    const Lights lights = lightsFor(isRecording() || scenes->isAnyDeviceRecording(), m_parts->monitor.link(),
-                                    m_parts->record.storageLevel(), m_parts->record.cards().cardState());
-    scenes->setAllDeviceLed(lights.led);
-    scenes->setAllDeviceLedPattern(lights.pattern);
-
     DeviceRecordStatus cards;
     QMap<QString, int> remainingSeconds;
     scenes->checkOutputGraphDeviceStatus(cards, remainingSeconds);
-    m_parts->bar->showCardSync(m_parts->record.cards().isActive(), remainingSeconds);
+    const bool cardsTakePart = m_parts->record.cards().isActive();
+    m_parts->bar->showCardSync(cardsTakePart, remainingSeconds);
+
+    // A disk or card counts only while something is recorded on it.
+    const Lights lights =
+        lightsFor(isRecording() || scenes->isAnyDeviceRecording(), m_parts->monitor.link(),
+                  isRecording() ? m_parts->record.storageLevel() : StorageState::Enough,
+                  cardsTakePart || cards.bIsSdRecording ? judgeCards(cards, remainingSeconds.values())
+                                                        : CardState::Fine);
+    scenes->setAllDeviceLed(lights.led);
+    scenes->setAllDeviceLedPattern(lights.pattern);
 }
 
 void OnAir::updateActive()
