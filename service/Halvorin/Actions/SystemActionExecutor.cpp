@@ -12,6 +12,13 @@ namespace {
 
 constexpr char cpuTopic[] = "cpu_usage";
 
+// Reads an address as a browser's address line does.
+QUrl addressFrom(const QString& text)
+{
+    const QString typed = text.trimmed();
+    return QUrl::fromUserInput(typed.startsWith("www.", Qt::CaseInsensitive) ? "https://" + typed : typed);
+}
+
 // Links of other programs, such as "mailto:" or a game launcher's, are allowed. Files are not: the desktop
 // would run some of them. A scheme of one letter is a drive letter.
 bool isRemote(const QUrl& url)
@@ -51,7 +58,7 @@ QString SystemActionExecutor::openUrl(const QString& clientId, const QJsonObject
     const QString text = payload["url"].toString();
     if (text.isEmpty()) return "OPEN_URL failed: URL is empty";
     emit actionLogged(clientId, "Executing SYSTEM | OPEN_URL: " + text);
-    const QUrl url(text.startsWith("www.") ? "https://" + text : text, QUrl::TolerantMode);
+    const QUrl url = addressFrom(text);
     const bool opened = isRemote(url) && Launcher::start({"xdg-open", url.toEncoded()}, QDir::homePath());
     return (opened ? "Successfully opened URL: " : "Failed to open URL: ") + text;
 }
@@ -69,8 +76,10 @@ QString SystemActionExecutor::launchApp(const QString& clientId, const QJsonObje
 
     const QStringList arguments = QProcess::splitCommand(app.arguments);
     QStringList command = QStringList(app.path) + arguments;
-    QString folder =
-        app.workingDirectory.isEmpty() ? QFileInfo(app.path).absolutePath() : app.workingDirectory;
+    QString folder = app.workingDirectory;
+    if (folder.isEmpty()) folder = QFileInfo(app.path).absolutePath();
+    // A program offers its working folder for what the user saves.
+    if (app.workingDirectory.isEmpty() && !QFileInfo(folder).isWritable()) folder = QDir::homePath();
     if (isInteractiveShell(command)) {
         command = Launcher::inTerminal(command);
         folder = QDir::homePath();

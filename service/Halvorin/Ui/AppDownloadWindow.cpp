@@ -123,12 +123,15 @@ void AppDownloadWindow::enter(State state, const QString& reason)
     m_reason->setVisible(!reason.isEmpty());
     m_action->setText(downloaded ? tr("DESKTOP_BTN_INSTALL") : tr("DESKTOP_CANCEL"));
     m_action->setEnabled(state != State::Installing);
+    closeButton()->setEnabled(state != State::Installing);
     m_action->setDefault(downloaded);
     Look::setClass(m_action, downloaded ? "redBtn" : "normalBtn");
 }
 
 void AppDownloadWindow::done(int result)
 {
+    // While the user is asked for the password, only this window can report a failure.
+    if (m_state == State::Installing && result != Accepted && !m_closeTimer.isActive()) return;
     // An installer that is already running needs the service to quit.
     if (m_closeTimer.isActive()) result = Accepted;
     m_closeTimer.stop();

@@ -1,5 +1,7 @@
 #include "service/Halvorin/Ui/AppEditDialog.h"
+#include "service/Halvorin/Core/DesktopEntry.h"
 #include "service/Halvorin/Core/WindowsUtils.h"
+#include "ui/MessageDialog.h"
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
@@ -44,6 +46,28 @@ void AppEditDialog::browse()
 {
     const QString file = QFileDialog::getOpenFileName(this, tr("DESKTOP_SELECT_EXE_DIALOG_TITLE"));
     if (file.isEmpty()) return;
-    m_path->setText(file);
-    if (m_name->text().trimmed().isEmpty()) m_name->setText(QFileInfo(file).baseName());
+    const AppInfo chosen = describe(file);
+    if (chosen.path.isEmpty())
+        return MessageDialog::inform(this, tr("DESKTOP_ADD_CUSTOM_APP_ERROR_TITLE"),
+                                     tr("DESKTOP_ADD_CUSTOM_APP_ERROR_02"));
+    m_original = chosen;
+    m_path->setText(chosen.path);
+    if (m_name->text().trimmed().isEmpty()) m_name->setText(chosen.name);
+    if (isShortcut(file)) m_arguments->setText(chosen.arguments);
+}
+
+bool AppEditDialog::isShortcut(const QString& file)
+{
+    return file.endsWith(".desktop", Qt::CaseInsensitive);
+}
+
+AppInfo AppEditDialog::describe(const QString& file)
+{
+    AppInfo app{.name = QFileInfo(file).baseName(), .path = file};
+    if (!isShortcut(file)) return app;
+    // The file's own name is often an id such as org.example.Editor.
+    if (const QString name = DesktopEntry(file).name(); !name.isEmpty()) app.name = name;
+    std::tie(app.path, app.arguments) = WindowsUtils::resolveShortcut(file);
+    app.iconBase64 = WindowsUtils::extractIconBase64(file, iconSize);
+    return app;
 }

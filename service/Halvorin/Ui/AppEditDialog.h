@@ -10,13 +10,17 @@ public:
 
     AppEditDialog(const AppInfo& app, QWidget* parent);
 
+    static bool isShortcut(const QString& file); // a `.desktop` file
+    // The program that a file is or, as a shortcut, names. Without a path if that is not installed.
+    static AppInfo describe(const QString& file);
+
     // The entry as the fields describe it. It keeps its icon as long as the path is unchanged.
     AppInfo getAppInfo(const QString& id) const;
 
 private:
     void browse();
 
-    const AppInfo m_original;
+    AppInfo m_original; // whose icon belongs to the path
     QLineEdit* m_name;
     QLineEdit* m_path;
     QLineEdit* m_arguments;

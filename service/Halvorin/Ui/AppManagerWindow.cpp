@@ -1,7 +1,5 @@
 #include "service/Halvorin/Ui/AppManagerWindow.h"
 #include "service/Halvorin/Core/AppListManager.h"
-#include "service/Halvorin/Core/DesktopEntry.h"
-#include "service/Halvorin/Core/WindowsUtils.h"
 #include "service/Halvorin/Ui/AppEditDialog.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
@@ -17,15 +15,10 @@ namespace {
 
 enum Role { IdRole = Qt::UserRole, IsManualRole };
 
-bool isShortcut(const QString& file)
-{
-    return file.endsWith(".desktop", Qt::CaseInsensitive);
-}
-
 bool isStartable(const QUrl& url)
 {
     const QFileInfo file(url.toLocalFile());
-    return file.isFile() && (file.isExecutable() || isShortcut(file.fileName()));
+    return file.isFile() && (file.isExecutable() || AppEditDialog::isShortcut(file.fileName()));
 }
 
 // Entries without an icon get a neutral one, so that the names line up.
@@ -151,13 +144,7 @@ void AppManagerWindow::dropEvent(QDropEvent* event)
 
 void AppManagerWindow::addDropped(const QString& file)
 {
-    AppInfo dropped{.name = QFileInfo(file).baseName(), .path = file};
-    if (isShortcut(file)) {
-        // The file's own name is often an id such as org.example.Editor.
-        if (const QString name = DesktopEntry(file).name(); !name.isEmpty()) dropped.name = name;
-        std::tie(dropped.path, dropped.arguments) = WindowsUtils::resolveShortcut(file);
-        dropped.iconBase64 = WindowsUtils::extractIconBase64(file, AppEditDialog::iconSize);
-    }
+    const AppInfo dropped = AppEditDialog::describe(file);
     if (dropped.path.isEmpty()) return showError(tr("DESKTOP_ADD_CUSTOM_APP_ERROR_02"));
     if (const auto app = edit(dropped)) reportUnsaved(m_apps->addCustomApp(*app));
 }

@@ -174,11 +174,15 @@ serviceTest('addresses open, files do not, and the log is masked on request', {}
     service.write('bin/xdg-open', `#!/bin/sh\necho "$@" >> ${service.file('opened')}\n`, 0o755);
     const phone = await (await service.start()).pair();
     const refused = ['file:///home/alice/run.desktop', 'FILE:/etc/passwd', '/bin/sh', '../x', '--help', 'C:/x.exe'];
-    for (const url of [...refused, 'http://192.168.1.20/a b']) phone.send('SYSTEM', 'OPEN_URL', {url});
+    const opened = {'http://192.168.1.20/a b': 'http://192.168.1.20/a%20b', 'Www.example.com ': 'https://www.example.com',
+                    'example.com:80/x': 'http://example.com:80/x', '10.0.0.1': 'http://10.0.0.1'};
+    for (const url of [...refused, ...Object.keys(opened)]) phone.send('SYSTEM', 'OPEN_URL', {url});
     phone.send('system', 'IDENTIFY', {list: [{password: 'hunter2'}]});
     const plain = await phone.log(), masked = await phone.log(true);
 
-    assert.equal(await eventually(() => service.read('opened')), 'http://192.168.1.20/a%20b\n');
+    const lines = () => service.read('opened').split('\n').filter(Boolean).sort();
+    await eventually(() => lines().length === 4);
+    assert.deepEqual(lines(), Object.values(opened).sort());
     for (const url of refused) assert.ok(plain.includes(`[Phone] Failed to open URL: ${url}`), url);
     assert.match(plain, /Rejected action: Category 'system' not registered/);
     assert.doesNotMatch(plain, /hunter2/);
