@@ -92,8 +92,9 @@ NG_ERROR_CODE TransferAudioDataShort(int type, NoiseGate* handle, short* samples
     if (const auto refused = refuse(type, handle)) return refused;
     if (!samples) return NG_NULL_BUFFER;
     if (!handle->expander) return handle->gate.TransferAudioDataShort(samples, frames);
+    if (frames <= 0) return NG_FAILURE;
     NG_ERROR_CODE result = NG_FAILURE;
-    vc::dsp::processShorts({samples, size_t(std::max(frames, 0))}, [&](std::span<float> floats) {
+    vc::dsp::processShorts({samples, size_t(frames)}, [&](std::span<float> floats) {
         result = TransferAudioData(type, handle, floats.data(), int(floats.size()));
     });
     return result;

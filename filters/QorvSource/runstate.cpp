@@ -50,12 +50,9 @@ public:
         return history;
     }
 
-    struct Start {
-        bool formatChanged;
-        Clock::duration reportDelay;
-    };
-    // One client reopens the camera briefly after closing it; its use is reported only if it lasts.
-    Start start(const Format& format)
+    // Returns how long the use must last to be reported: one client reopens the camera briefly after closing
+    // it.
+    Clock::duration start(const Format& format)
     {
         const std::string client = process::name(getpid());
         const bool probes =
@@ -63,7 +60,8 @@ public:
         const std::lock_guard lock(mutex_);
         const bool reopened = format_ && format_->size == format.size &&
                               format_->interval == format.interval && Clock::now() - stopped_ < 3s;
-        return {std::exchange(format_, format) != format, probes && reopened ? 1s : 0s};
+        format_ = format;
+        return probes && reopened ? 1s : 0s;
     }
 
     void stop()
@@ -105,7 +103,7 @@ void startApplication()
 void reportUntilStopped(const std::stop_token& stop, const Format& format)
 {
     const Clock::time_point begin = Clock::now();
-    const History::Start start = History::instance().start(format);
+    const Clock::duration reportDelay = History::instance().start(format);
     const Bridge bridge;
     Channel running;
     bool hadSink = false, needsApplication = true;
@@ -121,9 +119,9 @@ void reportUntilStopped(const std::stop_token& stop, const Format& format)
             bridge->setSourceVideoInfo({format.size.width, format.size.height, format.interval, 0});
         if (sinkAppeared) {
             bridge->setOccupiedId(getpid());
-            if (start.formatChanged) bridge->setSinkState(VISTRELLE_COMMUNITY_STATE_FORMAT_CHANGED);
+            bridge->setSinkState(VISTRELLE_COMMUNITY_STATE_FORMAT_CHANGED);
         }
-        if (Clock::now() - begin >= start.reportDelay)
+        if (Clock::now() - begin >= reportDelay)
             bridge->setSourceSelfState(VISTRELLE_COMMUNITY_STATE_RUNNING);
 
         // Only at the beginning: a user who quits the application during a call wants it to stay closed.

@@ -57,6 +57,10 @@ TEST(Gatewick, ExpanderCodes)
     EXPECT_EQ(UseNoiseGateFilter(EXPANDER, gate, false), NG_FAILURE);
     EXPECT_EQ(UseNoiseGateFilter(GATE, gate, true), NG_FAILURE) << "used as what it is not";
     EXPECT_EQ(UseNoiseGateFilter(EXPANDER, nullptr, true), NG_NULL_HANDLE);
+    float none = 0;
+    short noShort = 0;
+    EXPECT_EQ(TransferAudioData(EXPANDER, gate, &none, 0), NG_FAILURE);
+    EXPECT_EQ(TransferAudioDataShort(EXPANDER, gate, &noShort, 0), NG_FAILURE);
     // The clamped setting is applied, including its new release time.
     measure::Sound sound = measure::square(-60, 0.1);
     EXPECT_EQ(TransferAudioData(EXPANDER, gate, sound.data(), int(sound.size())), NG_SUCCESS);

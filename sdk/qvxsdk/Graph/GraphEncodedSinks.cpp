@@ -200,24 +200,16 @@ QvxResult GraphEncodedSinks::checkRecord(const Sink::QvxRecordParam& param, int 
     constexpr char function[] = "isRecordParamValid";
     const auto encoder = mEncoders.find(encoderId);
     if (!encoder) return refuse(function, "Encoder ID %d is not found.", encoderId);
-    const auto& [video, audio] = encoder->getEncoderParam();
-    if (param.mFileFormat == Sink::RECORD_FORMAT_MP3 &&
-        (video.mEncoder || audio.mEncoder != Encoder::AUDIO_ENCODER_MP3))
-        return refuse(function, "MP3 format supports MP3 only and no video encoder.");
     if (mGraph.getVideoFeature().mHDR.mEnabled) {
-        const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
+        const auto* const row =
+            Encoder::EncoderTable::find(encoder->getEncoderParam().mVideoProfile.mEncoder);
         if (!row || !row->tenBitFormat) return refuse(function, noHDR);
     }
     const std::string path = utf8FromWide(param.mOutputPath.getString());
     for (const auto& [id, other] : mOutputs)
         if (other.listener && other.path == path)
             return refuse(function, "Record ID %d writes this file.", id);
-    if (!Sink::RecordSink::isWritable(param)) return refuse(function, "Invalid output path.");
-    if (param.mFileFormat < Sink::RECORD_FORMAT_MP4 || param.mFileFormat > Sink::RECORD_FORMAT_MP3) {
-        QVX_LOG(WARNING, "Recording format %d is not supported", param.mFileFormat);
-        return NOT_SUPPORTED;
-    }
-    return SUCCESS;
+    return Sink::RecordSink::check(param, encoder->getEncoderParam());
 }
 
 QvxResult GraphEncodedSinks::addRecord(const Sink::QvxRecordParam& param, int encoderId, int& recordId)
@@ -345,10 +337,8 @@ QvxResult GraphEncodedSinks::checkStream(const Sink::QvxStreamParam& param, int 
     constexpr char function[] = "isStreamParamValid";
     const auto encoder = mEncoders.find(encoderId);
     if (!encoder) return refuse(function, "Encoder ID %d is not found.", encoderId);
-    if (param.mType == Sink::STREAM_TYPE_WEBRTC || param.mType == Sink::STREAM_TYPE_RTSP) {
-        QVX_LOG_AS("addStream", WARNING, "Unloaded module");
+    if (param.mType == Sink::STREAM_TYPE_WEBRTC || param.mType == Sink::STREAM_TYPE_RTSP)
         return MODULE_NOT_LOADED;
-    }
     if (!dynamic_cast<const Sink::QvxRTMPStreamParam*>(&param))
         return refuse("addStream", "Unknown stream type %d", param.mType);
     // What FLV can carry. HDR streams are HEVC.

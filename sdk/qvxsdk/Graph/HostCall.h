@@ -35,6 +35,7 @@ public:
     // For operations that take the lock themselves.
     QvxResult report(const char* task, QvxResult result) const
     {
+        if (result == MODULE_NOT_LOADED) QVX_LOG_AS(mName, WARNING, "Unloaded module");
         if (result != SUCCESS) QVX_LOG_AS(mName, ERROR, "Failed to %s. %d", task, result);
         return result;
     }

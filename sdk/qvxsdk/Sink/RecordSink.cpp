@@ -171,14 +171,26 @@ bool RecordSink::conclude(Progress result)
     return true;
 }
 
-bool RecordSink::isWritable(const QvxRecordParam& param)
+QvxResult RecordSink::check(const QvxRecordParam& param, const Encoder::QvxEncoderParam& encoder)
 {
+    constexpr char function[] = "isRecordParamValid";
+    const auto& [video, audio] = encoder;
+    if (param.mFileFormat < RECORD_FORMAT_MP4 || param.mFileFormat > RECORD_FORMAT_MP3) {
+        QVX_LOG_AS(function, WARNING, "Recording format %d is not supported", param.mFileFormat);
+        return NOT_SUPPORTED;
+    }
+    if (param.mFileFormat == RECORD_FORMAT_MP3 &&
+        (video.mEncoder || audio.mEncoder != Encoder::AUDIO_ENCODER_MP3)) {
+        QVX_LOG_AS(function, WARNING, "MP3 format supports MP3 only and no video encoder.");
+        return INVALID_PARAMETER;
+    }
     const std::string path = utf8FromWide(param.mOutputPath.getString());
     std::error_code error;
     const bool existed = std::filesystem::exists(path, error);
     const bool writable = std::ofstream(path, std::ios::binary | std::ios::app).is_open();
     if (!existed && writable) std::filesystem::remove(path, error);
-    return writable;
+    if (!writable) QVX_LOG_AS(function, WARNING, "Invalid output path.");
+    return writable ? SUCCESS : INVALID_PARAMETER;
 }
 
 bool RecordSink::finish()

@@ -24,8 +24,9 @@ public:
     RecordSink(const std::string& name, const QvxRecordParam& param, bool video, bool audio, Report report);
     ~RecordSink() override;
 
+    // Whether this can be recorded: SUCCESS, NOT_SUPPORTED for an unknown format, or INVALID_PARAMETER.
     // Leaves an existing file unchanged, and no new one behind.
-    static bool isWritable(const QvxRecordParam& param);
+    static QvxResult check(const QvxRecordParam& param, const Encoder::QvxEncoderParam& encoder);
 
     QvxResult start() override;
     std::string getPath() const; // of the current file; UTF-8

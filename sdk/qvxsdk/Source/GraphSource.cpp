@@ -2,8 +2,9 @@
 // graph reads the other's feeds with inputs that outlive the source (Graph/GraphInputs.h). This class
 // provides the controller's operations, and a branch for the audio monitor:
 //
-//     appsrc ! level ! tee ! fakesink
+//     appsrc ! audioresample ! level ! tee ! fakesink
 #include "qvxsdk/Pipeline/AppSrc.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Audio/AudioTaps.h"
 #include <optional>
 #include <qvxsdk/Graph/QvxGraph.h>
@@ -58,8 +59,12 @@ private:
     QvxResult implementPipeline() override
     {
         if (!mTakeAudio) return SUCCESS;
+        constexpr int monitorRate = 48000; // the other graph may have another
         Chain chain(getPipeline());
         mMonitorInput = chain.add("appsrc");
+        chain.add("audioresample");
+        chain.addCaps(
+            GstHelper::createCaps(GstHelper::getInternalAudioFormat(), monitorRate, unsigned(getChannels())));
         addTaps(chain, getChannels());
         GstElement* const sink = chain.add("fakesink");
         if (!chain.isComplete()) return CREATE_FAILED;

@@ -204,6 +204,7 @@ private:
 
     QvxResult writeEdid(View edid) override
     {
+        edid = edid.first(Edid::standardSize);
         const bool done =
             enableWriting() && writeAndVerify(edid) && mTunnel.writeI2CDataLocked(Hotplug, 0x08) &&
             mTunnel.writeI2CDataLocked(Hotplug, 0x20) && mTunnel.writeI2CDataLocked(Commit, 0x04);

@@ -32,7 +32,7 @@ QvxResult StandardEdidDriver::exportEDID(unsigned char* buffer, unsigned long lo
 QvxResult StandardEdidDriver::importEDID(unsigned char* buffer, unsigned long long size)
 {
     const QvxResult result = checkBuffer(buffer, size);
-    return result ? result : writeEdid({buffer, Edid::standardSize});
+    return result ? result : writeEdid({buffer, std::size_t(size)});
 }
 
 QvxResult StandardEdidDriver::getSupportedEDIDDetailedTimings(QvxEDIDTimingList& timings, QvxEDIDTimingList&)

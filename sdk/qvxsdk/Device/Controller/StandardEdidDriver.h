@@ -15,8 +15,8 @@ public:
                                      QvxEDIDTimingList&) override;
 
 protected:
-    // Both take Edid::standardSize bytes.
-    virtual QvxResult readEdid(Buffer edid) = 0;
+    virtual QvxResult readEdid(Buffer edid) = 0; // Edid::standardSize bytes
+    // What exceeds this size is not stored, but may say that the whole is damaged.
     virtual QvxResult writeEdid(View edid) = 0;
     virtual QvxResult readSupportedTimings(std::vector<Edid::DetailedTimingEntry>& table) = 0;
 };

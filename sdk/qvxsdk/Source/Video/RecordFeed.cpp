@@ -30,8 +30,10 @@ QvxResult RecordFeed::implementPipeline()
     if (mFormat.toneMap) chain.add("qvxd3d11hdr2sdr");
     chain.add(GstHelper::getConvertName(mFormat.api));
     chain.add(GstHelper::getDownloadName(mFormat.api));
-    chain.addCaps(parseCaps("video/x-raw, format=" + mFormat.video + ", colorimetry=" + mFormat.colorimetry +
-                            ", interlace-mode=progressive"));
+    GstCaps* const caps = parseCaps("video/x-raw, format=" + mFormat.video +
+                                    ", colorimetry=" + mFormat.colorimetry + ", interlace-mode=progressive");
+    if (mFormat.hdr) mGraph.addHDRMetadataToCaps(caps);
+    chain.addCaps(caps);
     mVideoOutput = chain.add("proxysink");
     if (!chain.isComplete()) return CREATE_FAILED;
     g_object_set(input, "proxysink", mFrames, nullptr);

@@ -25,6 +25,7 @@ public:
         std::string video; // "I420"
         std::string colorimetry;
         bool toneMap = false;
+        bool hdr = false; // with the graph's metadata
         int sampleRate = 0;
         int channels = 0;
         int inputSampleRate = 0; // of the audio inputs; 0 for that of their first capability

@@ -62,8 +62,9 @@ QvxResult SourceRecord::assemble()
     const auto& [video, audio] = mParam.encoder;
     const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
     if (!row) return NOT_SUPPORTED;
-    if (!Encoder::EncoderTable::isParamValid(mParam.encoder) || !Sink::RecordSink::isWritable(mParam.record))
-        return INVALID_PARAMETER;
+    if (!Encoder::EncoderTable::isParamValid(mParam.encoder)) return INVALID_PARAMETER;
+    if (const QvxResult result = Sink::RecordSink::check(mParam.record, mParam.encoder); result != SUCCESS)
+        return result;
     mBranch = GstHelper::createElement(mCamera.getPipeline(), "proxysink");
     if (!mBranch) return CREATE_FAILED;
 
@@ -73,6 +74,7 @@ QvxResult SourceRecord::assemble()
                                     .colorimetry = mTenBit ? "2:6:14:7"
                                                            : GstHelper::getColorimetry(mProperty.mResolution),
                                     .toneMap = mHDR && !mTenBit,
+                                    .hdr = mTenBit,
                                     .sampleRate = audio.mSampleRate,
                                     .channels = audio.mChannel,
                                     .inputSampleRate = wantsAudio ? signalSampleRate(mProperty.mDevice) : 0};

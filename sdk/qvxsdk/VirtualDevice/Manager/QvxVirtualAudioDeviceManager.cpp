@@ -1,4 +1,4 @@
-#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Log/CallTrace.h"
 #include "qvxsdk/VirtualDevice/Manager/DeviceTable.h"
 #include <qvxsdk/VirtualDevice/Manager/QvxVirtualAudioDeviceManager.h>
 
@@ -6,6 +6,7 @@ namespace QVXSDK::VirtualDevice::Manager {
 namespace {
 
 const char logTag[] = "VirtualAudioDeviceManager";
+const char hostTag[] = "QvxVirtualAudioDeviceManager"; // of the calls that the host makes
 
 struct Microphone {
     QvxVirtualAudioDevice record;
@@ -21,22 +22,26 @@ DeviceTable<Microphone>& microphones()
 
 QvxResult QvxVirtualAudioDeviceManager::startService()
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return microphones().start();
 }
 
 QvxResult QvxVirtualAudioDeviceManager::stopService()
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return microphones().stop();
 }
 
 QvxResult QvxVirtualAudioDeviceManager::getServiceState(bool& running)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return microphones().getState(running);
 }
 
 QvxResult QvxVirtualAudioDeviceManager::createDevice(const char* deviceId, const wchar_t* name,
                                                      const QvxVirtualAudioDeviceProperty& property)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     const QvxResult result = microphones().create(deviceId, property, [name](Microphone& microphone) {
         microphone.record.mName.setString(name);
         return SUCCESS;
@@ -47,16 +52,19 @@ QvxResult QvxVirtualAudioDeviceManager::createDevice(const char* deviceId, const
 
 QvxResult QvxVirtualAudioDeviceManager::destroyDevice(const char* deviceId)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return microphones().destroy(deviceId);
 }
 
 QvxResult QvxVirtualAudioDeviceManager::getDevice(const char* deviceId, QvxVirtualAudioDevice& device)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return microphones().get(deviceId, device);
 }
 
 QvxResult QvxVirtualAudioDeviceManager::getDeviceList(QvxList<QvxVirtualAudioDevice>& devices)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return microphones().appendTo(devices);
 }
 

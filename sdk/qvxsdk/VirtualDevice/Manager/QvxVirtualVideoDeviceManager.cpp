@@ -1,4 +1,4 @@
-#include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Log/CallTrace.h"
 #include "qvxsdk/VirtualDevice/Manager/DeviceTable.h"
 #include "qvxsdk/VirtualDevice/VirtualCameraLink.h"
 #include <qvxsdk/VirtualDevice/Manager/QvxVirtualVideoDeviceManager.h>
@@ -7,6 +7,7 @@ namespace QVXSDK::VirtualDevice::Manager {
 namespace {
 
 const char logTag[] = "WinVirtualVideoDeviceManager";
+const char hostTag[] = "QvxVirtualVideoDeviceManager"; // of the calls that the host makes
 
 // Calls the host in order on one thread. That is no poll thread, so a callback may destroy its device.
 class EventCallbacks {
@@ -73,6 +74,7 @@ CameraFormat firstFormatOf(const QvxVirtualVideoDeviceProperty& property)
 
 QvxResult QvxVirtualVideoDeviceManager::startService(const char*)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.start([] {
         if ((service().bridge = CameraBridge::load())) return SUCCESS;
         QVX_LOG_AS("initialize", WARNING, "Failed to load VistrelleCommunitySDK");
@@ -82,17 +84,20 @@ QvxResult QvxVirtualVideoDeviceManager::startService(const char*)
 
 QvxResult QvxVirtualVideoDeviceManager::stopService()
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.stop([] { service().bridge.reset(); });
 }
 
 QvxResult QvxVirtualVideoDeviceManager::getServiceState(bool& running)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.getState(running);
 }
 
 QvxResult QvxVirtualVideoDeviceManager::createDevice(const char* deviceId, const char*,
                                                      const QvxVirtualVideoDeviceProperty& property)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.create(deviceId, property, [&](Camera& camera) {
         camera.link = std::make_unique<VirtualCameraLink>(
             service().bridge,
@@ -105,22 +110,26 @@ QvxResult QvxVirtualVideoDeviceManager::createDevice(const char* deviceId, const
 
 QvxResult QvxVirtualVideoDeviceManager::destroyDevice(const char* deviceId)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.destroy(deviceId);
 }
 
 QvxResult QvxVirtualVideoDeviceManager::getDevice(const char* deviceId, QvxVirtualVideoDevice& device)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.get(deviceId, device);
 }
 
 QvxResult QvxVirtualVideoDeviceManager::getDeviceList(QvxList<QvxVirtualVideoDevice>& devices)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.appendTo(devices);
 }
 
 QvxResult QvxVirtualVideoDeviceManager::getCurrentFormat(const char* deviceId, QvxVideoFormat& format,
                                                          QvxResolution& size, QvxFrameRate& rate)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return service().cameras.visit(deviceId, [&](const Camera& camera) {
         const CameraFormat current = camera.link->getFormat();
         format = current.format;
@@ -132,11 +141,13 @@ QvxResult QvxVirtualVideoDeviceManager::getCurrentFormat(const char* deviceId, Q
 int QvxVirtualVideoDeviceManager::registerDeviceEventCallback(QvxVirtualDeviceEventCallback callback,
                                                               void* user)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     return callback ? service().callbacks.add(callback, user) : FAILED;
 }
 
 void QvxVirtualVideoDeviceManager::deregisterDeviceEventCallback(int registrationId)
 {
+    const Log::CallTrace trace(hostTag, __func__);
     service().callbacks.remove(registrationId);
 }
 

@@ -10,6 +10,7 @@ using namespace QVXSDK::Encoder;
 namespace {
 
 constexpr GstClockTime frame = GST_SECOND / 50;
+constexpr GstClockTime margin = 100; // that each frame keeps from the beginning of its slot
 
 class EncoderInput : public testing::Test {
 protected:
@@ -63,7 +64,7 @@ protected:
     void expectGrid(std::size_t count, GstClockTime start)
     {
         ASSERT_EQ(times.size(), count);
-        for (std::size_t i = 0; i < count; ++i) EXPECT_EQ(times[i], start + i * frame) << i;
+        for (std::size_t i = 0; i < count; ++i) EXPECT_EQ(times[i], start + i * frame + margin) << i;
     }
 
     GstSegment segment;
@@ -111,7 +112,7 @@ TEST_F(EncoderInput, ConvertsEveryFrameRate)
             waitForRoom();
             sendFrame(line, i * duration);
         }
-        EXPECT_EQ(line.getLastTime(), GST_SECOND) << rate;
+        EXPECT_EQ(line.getLastTime(), GST_SECOND + margin) << rate;
     }
     EXPECT_EQ(counters.drops, 0);
 }

@@ -128,7 +128,7 @@ std::vector<Row> effects()
         {"reverb", reverb, reverb},
         {"pitch", pitch, pitch},
         {"denoise", denoise, denoise, 0.01, true},
-        {"dirac", dirac, dirac},
+        {"dirac", dirac, dirac, 0.002}, // its compressor sets in
         {"voice", voice, voice, anyClick},
     };
 }
