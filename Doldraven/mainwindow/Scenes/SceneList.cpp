@@ -113,7 +113,7 @@ void SceneList::confirmAndRemove(const QString& sceneId)
     QStringList sources;
     bool endsRecording = false;
     const QStringList halves{sceneId, GraphId::toVertical(sceneId)};
-    for (const SceneEditor scene : {SceneEditor(halves[0]), SceneEditor(halves[1])}) {
+    for (const SceneEditor& scene : {SceneEditor(halves[0]), SceneEditor(halves[1])}) {
         if (!scene.graph()) continue;
         for (const OrderedSourceInfo& source : scene.sources()) {
             if (!SceneEditor::isFillCopy(source)) sources << scene.nameOf(source);

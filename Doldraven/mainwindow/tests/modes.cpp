@@ -258,6 +258,7 @@ TEST(Modes, DirectorEditsOffAirUntilTheTransition)
     };
     EXPECT_TRUE(!isMarked(0) && isMarked(2));
     screenshot(app.window(), "mode-director");
+    click(app.window(), "cbDirectorSwitching");
     QTest::mouseDClick(&app.find("cbDirectorSwitching"), Qt::LeftButton);
     EXPECT_TRUE(shows(edit, Qt::blue) && shows(program, Qt::red)) << "a second click took it off the air";
     EXPECT_TRUE(isMarked(0) && !isMarked(2));

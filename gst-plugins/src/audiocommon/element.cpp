@@ -78,7 +78,7 @@ void Element::set(size_t property, const GValue* value)
     const bool rebuilds = description.properties[property].rebuilds;
     Settings next = *settings.get();
     // The file of a failed engine may have appeared since.
-    if (!next.set(property, value) && !(rebuilds && failed)) return;
+    if (!next.set(property, value) && !(rebuilds && (failed || !engine))) return;
     publish(std::move(next));
     if (rebuilds) rebuild();
 }

@@ -10,6 +10,7 @@ To find out whether NVIDIA's SDK can be used, set "check-rtx" and read "support-
 */
 #include "dsp/noiseremoval/noiseremoval.h"
 #include "gst-plugins/src/audiocommon/element.h"
+#include "platform/log/log.h"
 #include "platform/text/text.h"
 using namespace vc::audio;
 
@@ -61,6 +62,13 @@ private:
     NoiseEngine* handle_;
 };
 
+// The sound passes. An engine of another method would be one that nobody has chosen.
+static std::unique_ptr<Engine> reject(const std::string& reason)
+{
+    VC_LOG(Warning, "qvxaudions passes its audio through unchanged: %s", reason.c_str());
+    return nullptr;
+}
+
 static std::unique_ptr<Engine> create(const Settings& settings)
 {
     const int method = int(settings.number("method"));
@@ -68,9 +76,9 @@ static std::unique_ptr<Engine> create(const Settings& settings)
     if (method == NOISE_SUPPRESSION_DFN && plugin.empty()) return nullptr;
     auto engine = std::make_unique<NoiseSuppressor>(method, settings.channels());
     if (method == NOISE_SUPPRESSION_DFN && !engine->load(plugin))
-        throw std::runtime_error("no noise suppressor in \"" + plugin + "\"");
+        return reject("no noise suppressor in \"" + plugin + "\"");
     if (method == NOISE_SUPPRESSION_NVIDIA && !engine->supported())
-        throw std::runtime_error("NVIDIA's noise removal is not supported on this machine");
+        return reject("NVIDIA's noise removal is not supported on this machine");
     return engine;
 }
 

@@ -7,7 +7,7 @@
 TEST(AudioRate, SamplesAreStampedWithTheTimeAtWhichTheyAreHeard)
 {
     gst_init(nullptr, nullptr);
-    for (const GstClockTime delay : {GstClockTime(0), 250 * GST_MSECOND}) {
+    for (const GstClockTime delay : {GstClockTime(0), GstClockTime(250 * GST_MSECOND)}) {
         const std::unique_ptr<GstHarness, void (*)(GstHarness*)> harness(gst_harness_new("qvxaudiorate"),
                                                                          gst_harness_teardown);
         gst_harness_set_src_caps_str(harness.get(),
