@@ -1,5 +1,7 @@
 #include "qvxsdk/Sink/FileWriter.h"
+#include "platform/descriptor.h"
 #include "platform/files/files.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
@@ -70,7 +72,19 @@ int FileWriter::flush()
     if (!error) mWritten += mPending.size();
     mPending.clear();
     mBusy = false;
+    if (!error) startStoring();
     return error;
+}
+
+// The system would keep the data in memory for half a minute, where a power cut loses it.
+void FileWriter::startStoring()
+{
+    if (mIsStoring->exchange(true)) return; // the disk is behind
+    const auto file = std::make_shared<vc::Descriptor>(::fcntl(mFile, F_DUPFD_CLOEXEC, 0));
+    runInBackground([file, isStoring = mIsStoring] {
+        ::sync_file_range(file->get(), 0, 0, SYNC_FILE_RANGE_WRITE);
+        *isStoring = false;
+    });
 }
 
 int FileWriter::finish(const std::function<int(int file, std::uint64_t size)>& work)

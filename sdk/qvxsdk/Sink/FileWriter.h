@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -35,11 +36,13 @@ public:
 
 private:
     int open();
+    void startStoring();
 
     const std::string mPath; // UTF-8
     std::atomic<int> mFile = -1;
     std::vector<std::uint8_t> mPending;
     std::atomic<bool> mBusy = false;
+    const std::shared_ptr<std::atomic<bool>> mIsStoring = std::make_shared<std::atomic<bool>>(false);
     std::atomic<std::uint64_t> mWritten = 0;
     std::atomic<std::uint64_t> mLargest = 0;
 };

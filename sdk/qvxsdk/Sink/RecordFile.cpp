@@ -2,11 +2,11 @@
 #include "platform/tsan.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include "qvxsdk/Sink/EncodedSink.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
 #include <cerrno>
 #include <cstring>
-#include <future>
 #include <gst/app/gstappsink.h>
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Sink/QvxRecordParam.h>
@@ -20,18 +20,6 @@ constexpr unsigned fragmentMs = 1100; // longer than between key frames, which e
 const char* muxerOf(int format)
 {
     return format == RECORD_FORMAT_MP4 ? "mp4mux" : format == RECORD_FORMAT_QUICKTIME ? "qtmux" : nullptr;
-}
-
-// Each disk takes its own time. The process waits for them at its end.
-void runInBackground(std::function<void()> work)
-{
-    static std::mutex lock;
-    static std::vector<std::future<void>> running;
-    const std::lock_guard guard(lock);
-    std::erase_if(running, [](const std::future<void>& one) {
-        return one.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    });
-    running.push_back(std::async(std::launch::async, std::move(work)));
 }
 
 } // namespace
