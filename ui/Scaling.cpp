@@ -30,9 +30,15 @@ void refreshWindow(QWidget* window)
     }
     // The window manager has to answer the first request before the second one.
     QTimer::singleShot(100ms, window, [=] {
+        const QRect screen = window->screen()->availableGeometry();
+        QRect place(window->pos(), size.boundedTo(screen.size()).expandedTo(smallest));
+        place.moveRight(std::min(place.right(), screen.right()));
+        place.moveBottom(std::min(place.bottom(), screen.bottom()));
+        place.moveTopLeft({std::max(place.left(), screen.left()), std::max(place.top(), screen.top())});
         window->setMinimumSize(smallest);
         window->setMaximumSize(largest);
-        window->resize(size);
+        window->resize(place.size());
+        window->move(place.topLeft());
         if (isMaximized) window->showMaximized();
     });
 }
@@ -51,12 +57,13 @@ void watch(QScreen* screen)
 
 Qt::HighDpiScaleFactorRoundingPolicy Scaling::policyFor(double scale, QSize screen, QSize smallest)
 {
-    const auto fits = [&](double rounding) {
-        const int factor = std::max(int(scale + rounding), 1);
+    const auto fits = [&](int factor) {
         return screen.width() / factor >= smallest.width() && screen.height() / factor >= smallest.height();
     };
+    const auto fitsWith = [&](double rounding) { return fits(std::max(int(scale + rounding), 1)); };
     using enum Qt::HighDpiScaleFactorRoundingPolicy;
-    return fits(0.5) ? Round : fits(0.25) ? RoundPreferFloor : Floor;
+    if (!fits(2)) return Floor; // the user may still choose another scale
+    return fitsWith(0.5) ? Round : fitsWith(0.25) ? RoundPreferFloor : Floor;
 }
 
 void Scaling::fitToScreen(char* programName, QSize smallest)

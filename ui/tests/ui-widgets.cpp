@@ -194,9 +194,13 @@ TEST(Scaling, NeverMakesTheWindowLargerThanTheScreen)
         QSize screen;
         Qt::HighDpiScaleFactorRoundingPolicy expected;
     } cases[] = {
-        {1, {1366, 768}, Round},     {1.25, {1366, 768}, Round}, {1.5, {1920, 1080}, RoundPreferFloor},
-        {1.75, {1920, 1080}, Floor}, {2, {3840, 2160}, Round},   {1.5, {3840, 2160}, Round},
-        {2, {1920, 1080}, Floor},
+        {1, {1366, 768}, Floor},
+        {1.5, {1920, 1080}, Floor},
+        {1, {2560, 1440}, Round},
+        {1.5, {2560, 1440}, Round},
+        {2.5, {2560, 1440}, RoundPreferFloor},
+        {2.8, {2560, 1440}, Floor},
+        {1.5, {3840, 2160}, Round},
     };
     for (const auto& [scale, screen, expected] : cases)
         EXPECT_EQ(Scaling::policyFor(scale, screen, {1280, 650}), expected) << scale << " " << screen.width();
