@@ -18,6 +18,7 @@
 #include <QSignalSpy>
 #include <QSlider>
 #include <gst/gst.h>
+#include <qvxsdk/Source/Controller/QvxSourceController.h>
 #include <set>
 
 using namespace journey;
@@ -157,6 +158,27 @@ protected:
         require([&] { return app->scene().graphId() != before; }, "the new scene");
     }
 
+    void removeGreenScreen() const
+    {
+        using namespace QVXSDK::Source;
+        const int camera = app->scene().videoSources().first().nSourceId;
+        const auto* const source = dynamic_cast<const Controller::QvxVideoSourceController*>(
+            app->scene().getSourceController(camera));
+        Processor::Video::QvxVideoChromaKeyBGRMProcessor key;
+        std::tie(key.minHue, key.maxHue, key.minSaturation) = std::tuple(0.25f, 0.4f, 0.3f);
+        const std::filesystem::path wall = folder / "wall.png";
+        QImage picture(1280, 720, QImage::Format_RGB32);
+        picture.fill(0x2f9e44);
+        ASSERT_TRUE(picture.save(wall.c_str()));
+        key.originBackground1Path.setString(wall.u16string().c_str());
+        key.originBackground2Path = key.originBackground1Path;
+        Processor::QvxVideoProcessorParam effects;
+        ASSERT_TRUE(source);
+        ASSERT_EQ(effects.enableProcessor(key), QVXSDK::SUCCESS);
+        ASSERT_EQ(source->setVideoProcessorParam(effects), QVXSDK::SUCCESS);
+        letRun(1s);
+    }
+
     Media record(std::chrono::milliseconds time) const
     {
         startRecording(*app);
@@ -175,6 +197,7 @@ protected:
     std::optional<RunningApp> app;
 };
 
+// Also when a green screen is removed, which takes time.
 TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
 {
     const Sound::Beeps beeps(sound, "Beeper");
@@ -184,24 +207,30 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
     outputOf({"pactl", "set-default-source", "microphone"});
     require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
     require([&] { return cameras.state("2").streaming; }, "the first camera");
-    const Media media = record(longForm ? 20s : 2s);
-
-    const std::vector<std::uint32_t> colours = frameColours(app->recordings().last());
-    const std::vector<double> flashes = onsets(
-        colours.size(), 1, [&](std::size_t i) { return vc::harness::near(colours[i], 0xFFFFFF); },
-        [&](std::size_t i) { return media.video().times.at(i); });
-    const std::vector<float> samples = media.samples();
-    const double rate = media.audio().rate, start = std::max(0.0, media.audio().times.front());
-    const std::vector<double> heard = onsets(
-        samples.size(), std::size_t(rate / 100), [&](std::size_t i) { return samples[i] > 0.1f; },
-        [&](std::size_t i) { return start + double(i) / rate; });
-    ASSERT_FALSE(flashes.empty());
-    ASSERT_FALSE(heard.empty());
-    for (const double flash : flashes) {
-        const double beep = std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
-        std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
-        if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
-            EXPECT_NEAR(beep, flash, 1.0 / fps); // the camera and the canvas each round by half a frame
+    for (const bool isKeyed : {false, true}) {
+        SCOPED_TRACE(isKeyed);
+        if (isKeyed) removeGreenScreen();
+        const Media media = record(longForm ? 20s : 2s);
+        const std::vector<std::uint32_t> colours = frameColours(app->recordings().last());
+        const std::vector<double> flashes = onsets(
+            colours.size(), 1, [&](std::size_t i) { return vc::harness::near(colours[i], 0xFFFFFF); },
+            [&](std::size_t i) { return media.video().times.at(i); });
+        const std::vector<float> samples = media.samples();
+        const double rate = media.audio().rate, start = std::max(0.0, media.audio().times.front());
+        const std::vector<double> heard = onsets(
+            samples.size(), std::size_t(rate / 100), [&](std::size_t i) { return samples[i] > 0.1f; },
+            [&](std::size_t i) { return start + double(i) / rate; });
+        ASSERT_FALSE(flashes.empty());
+        ASSERT_FALSE(heard.empty());
+        for (const double flash : flashes) {
+            const double beep =
+                std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
+            std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
+            if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
+                // The camera and the canvas each round by half a frame, and keying one may take longer than
+                // its turn.
+                EXPECT_NEAR(beep, flash, (isKeyed ? 2.0 : 1.0) / fps);
+            }
         }
     }
     app.reset();
