@@ -112,14 +112,14 @@ TEST(Hotkeys, DoNothingWhenTheSourceListUsesTheKey)
     SceneEditor::current().select(SceneEditor::current().sources().first().strDeviceId);
     app.window().activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&app.window()));
-    for (int i = 0; i < 10; ++i) {
+    for (int i = 0; i < 5; ++i) {
         app.find("listSources").setFocus();
         press("F2");
         require([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); }, "the name field");
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+        letRun(200ms);
+        ASSERT_FALSE(app.window().onAir().isActive());
     }
-    letRun(300ms);
-    EXPECT_FALSE(app.window().onAir().isActive());
 }
 
 TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)
