@@ -4,6 +4,7 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "qvxsdk/Pipeline/SdkThread.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include "qvxsdk/Source/Text/FontCache.h"
 #include "qvxsdk/Util/ModuleInfo.h"
 #include <cstdlib>
@@ -80,6 +81,7 @@ void QvxCore::uninit()
     if (!initialised) return;
     Source::releaseSourceCaches();
     SdkThread::stop();
+    Sink::finishBackgroundWork();
     // Never call gst_deinit: GStreamer cannot be initialised again afterwards.
     Log::Logger::stop(true);
     initialised = false;

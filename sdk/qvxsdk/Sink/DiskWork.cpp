@@ -4,13 +4,37 @@
 #include <mutex>
 #include <vector>
 
-void QVXSDK::Sink::runInBackground(std::function<void()> work)
+namespace QVXSDK::Sink {
+
+namespace {
+
+struct Work {
+    std::mutex lock;
+    std::vector<std::future<void>> running;
+};
+
+// Never destroyed: a host that exits without uninit may still record.
+Work& work()
 {
-    static std::mutex lock;
-    static std::vector<std::future<void>> running;
-    const std::lock_guard guard(lock);
-    std::erase_if(running, [](const std::future<void>& one) {
+    static Work& instance = *new Work;
+    return instance;
+}
+
+} // namespace
+
+void runInBackground(std::function<void()> task)
+{
+    const std::lock_guard guard(work().lock);
+    std::erase_if(work().running, [](const std::future<void>& one) {
         return one.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     });
-    running.push_back(std::async(std::launch::async, std::move(work)));
+    work().running.push_back(std::async(std::launch::async, std::move(task)));
 }
+
+void finishBackgroundWork()
+{
+    const std::lock_guard guard(work().lock);
+    work().running.clear(); // waits for each
+}
+
+} // namespace QVXSDK::Sink

@@ -4,7 +4,10 @@
 
 namespace QVXSDK::Sink {
 
-// Runs it on a thread of its own, since each disk takes its own time. The process waits for it at its end.
-void runInBackground(std::function<void()> work);
+// Runs it on a thread of its own, since each disk takes its own time.
+void runInBackground(std::function<void()> task);
+
+// Waits for all of it. A recording that is not finished by then is finished at the next start.
+void finishBackgroundWork();
 
 } // namespace QVXSDK::Sink
