@@ -48,9 +48,10 @@ std::string desktopProxy(const std::string& url, const std::stop_token& stop)
     const std::lock_guard lock(mutex); // of many requests at once, one looks it up
     const auto now = std::chrono::steady_clock::now();
     std::erase_if(known, [&](const auto& entry) { return now - entry.second.found > 1min; });
-    const auto entry = known.find(server);
-    return entry != known.end() ? entry->second.proxy
-                                : known.emplace(server, Entry{lookUp(server, stop), now}).first->second.proxy;
+    if (const auto entry = known.find(server); entry != known.end()) return entry->second.proxy;
+    const std::string proxy = lookUp(server, stop);
+    if (!stop.stop_requested()) known.emplace(server, Entry{proxy, now});
+    return proxy;
 }
 
 } // namespace vc::fetch

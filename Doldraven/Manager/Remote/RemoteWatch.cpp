@@ -3,7 +3,6 @@
 #include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/SourceEvents.h"
 #include "Doldraven/Manager/Remote/WebsocketManager.h"
-#include "Doldraven/Util/Settings/DeviceSettingController.h"
 
 RemoteWatch::RemoteWatch(WebsocketManager& events) : m_events(events)
 {
@@ -25,8 +24,10 @@ RemoteWatch::Known RemoteWatch::Known::now()
     }
     for (const RemoteInput& input : RemoteInput::all()) known.inputs[input.deviceId] = input;
     for (const AudioInputInfo& audio : scenes->getSceneList()) {
-        const DeviceSettingController& stored = RemoteInput::audioOf(audio.strDeviceId).first().settings();
-        known.volumes[audio.strDeviceId] = {stored.getAudioLevel(), stored.getAudioMute()};
+        Volume& volume = known.volumes[audio.strDeviceId];
+        scenes->getAudioLevelAndMuteForWebSocket(audio.strDeviceId,
+                                                 RemoteInput::audioOf(audio.strDeviceId).first().graphId,
+                                                 volume.level, volume.mute);
     }
     return known;
 }

@@ -55,8 +55,8 @@ void DialogBackgroundColorSelect::addBound(float ColorRange::*value, const QStri
     auto* number = add<QSpinBox>(row, name + "SpinBox");
     number->setFixedSize(60, 32);
     number->setAlignment(Qt::AlignCenter);
-    number->setKeyboardTracking(
-        false); // one end of the hues stops at the other, also while a number is typed
+    // One end of the hues stops at the other, also while a number is typed.
+    number->setKeyboardTracking(false);
     form->addRow(label, field);
 
     for (QWidget* control : std::initializer_list<QWidget*>{slider, number})
