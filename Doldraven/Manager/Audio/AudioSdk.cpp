@@ -45,8 +45,8 @@ std::optional<AudioRules::InputSignal> inputSignalOf(const QString& deviceId)
     return {{state.signalPresent, sampleRates.value(state.audioSampleRate), state.audioInfo}};
 }
 
-// A microphone is one voice, or stereo. An interface with more inputs has them mixed by the sound server,
-// since the effects take two channels at most.
+// A microphone is one voice, or stereo: the effects take two channels at most. Of an interface with more
+// inputs these are the first two, as PulseAudio mixes the others in at a thirtieth of their level.
 CaptureFormat formatOf(const Device::QvxAudioSourceDevice& device, const QString& deviceId)
 {
     CaptureFormat format = AudioRules::captureFormat(device.mCapabilities, inputSignalOf(deviceId));
