@@ -203,6 +203,7 @@ TEST(Modes, VoiceRecordsSoundAloneAndItsRingsFollowIt)
     for (const char* name :
          {"screenWidget", "streamFuncBtn", "snapShotButton", "btnAddSource", "cbGridLineSwitch"})
         EXPECT_FALSE(app.find(name).isVisible()) << name;
+    GlobalSettingController::getInstance()->setRecordVideoFormat("AV1"); // needs a card, but not in this mode
 
     const MicrophoneTone tone;
     startRecording(app);
