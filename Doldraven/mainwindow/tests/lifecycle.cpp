@@ -188,6 +188,23 @@ std::string endingName(const testing::TestParamInfo<Ending>& info)
 }
 INSTANTIATE_TEST_SUITE_P(, EndedWhileRecording, testing::Values(CloseButton, Terminate, Kill), endingName);
 
+TEST_F(Lifecycle, APictureThatWasSavedInAnotherShapeIsNotSqueezed)
+{
+    storeScenes({green});
+    const QPoint side = preview - QPoint(280, 0);
+    for (const bool isSquare : {false, true}) {
+        Process program = start();
+        ASSERT_TRUE(shows(preview, green));
+        EXPECT_TRUE(shows(side, isSquare ? black : green));
+        program.signal(SIGTERM);
+        EXPECT_EQ(exitStatus(program), 0);
+
+        QImage square(720, 720, QImage::Format_RGB32);
+        square.fill(QColor(green));
+        ASSERT_TRUE(square.save((folder / (std::to_string(green) + ".png")).c_str()));
+    }
+}
+
 TEST_F(Lifecycle, DamagedSettingsAreRestoredAndTheUserIsTold)
 {
     storeScenes({green});
