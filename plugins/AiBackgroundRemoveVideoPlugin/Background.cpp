@@ -4,6 +4,7 @@
 #include "video/chromakey/chromakey.h"
 #include <QCryptographicHash>
 #include <QImageReader>
+#include <QPainter>
 #include <QSet>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
 
@@ -25,7 +26,8 @@ bool showsScreen(const QImage& picture, const QImage& plate)
     return kept > count * LeastShare;
 }
 
-// Tries it, beside all that the computer is doing at the moment.
+// Tries it, beside all that the computer is doing at the moment. What is kept takes longer than the screen,
+// so somebody stands in the picture.
 bool canKeepQuality(const QImage& picture, std::chrono::duration<double> frameTime)
 {
     constexpr double Reserve = 1.2; // the recording may not have begun
@@ -40,9 +42,11 @@ bool canKeepQuality(const QImage& picture, std::chrono::duration<double> frameTi
     const std::unique_ptr<CQorvChromaKeyVideoProcessor, void (*)(CQorvChromaKeyVideoProcessor*)> key(
         qvxCreateChromaKeyVideoProcessor(source.width(), source.height(), &plateFrame, 0),
         qvxDeleteChromaKeyVideoProcessor);
+    QImage occupied = source;
+    QPainter(&occupied).fillRect(source.width() / 4, 0, source.width() / 2, source.height(), Qt::gray);
     std::array<std::chrono::duration<double>, Frames> times{};
     for (auto& time : times) {
-        QImage image = source;
+        QImage image = occupied;
         const vc::video::Frame frame = frameOf(image);
         const auto start = std::chrono::steady_clock::now();
         qvxChromaKeyVideoProcessorProcess(key.get(), &frame);
