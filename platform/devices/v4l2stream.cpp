@@ -1,4 +1,5 @@
 #include "platform/devices/v4l2stream.h"
+#include "platform/descriptor.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -67,18 +68,15 @@ std::chrono::nanoseconds ageOf(const v4l2_buffer& buffer)
 
 std::optional<FrameRate> fixedRate(const std::string& node)
 {
-    const int device = open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (device < 0) return std::nullopt;
-    std::optional<FrameRate> rate;
+    const Descriptor device(open(node.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
     v4l2_streamparm timing{.type = V4L2_BUF_TYPE_VIDEO_CAPTURE};
     v4l2_std_id standard = 0;
     const v4l2_fract& time = timing.parm.capture.timeperframe;
-    if (tryRequest(device, VIDIOC_G_PARM, &timing) && time.numerator && time.denominator)
-        rate = {time.denominator, time.numerator};
-    else if (tryRequest(device, VIDIOC_G_STD, &standard) && standard)
-        rate = standard & V4L2_STD_525_60 ? FrameRate{30000, 1001} : FrameRate{25, 1};
-    close(device);
-    return rate;
+    if (tryRequest(device.get(), VIDIOC_G_PARM, &timing) && time.numerator && time.denominator)
+        return FrameRate{time.denominator, time.numerator};
+    if (tryRequest(device.get(), VIDIOC_G_STD, &standard) && standard)
+        return standard & V4L2_STD_525_60 ? FrameRate{30000, 1001} : FrameRate{25, 1};
+    return std::nullopt;
 }
 
 std::vector<CaptureMode> listP010Modes(const std::string& node)

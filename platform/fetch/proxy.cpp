@@ -45,12 +45,14 @@ std::string desktopProxy(const std::string& url, const std::stop_token& stop)
     static std::map<std::string, Entry> known;
     if (environmentNamesProxy()) return {};
     const std::string server = serverOf(url);
-    const std::lock_guard lock(mutex); // of many requests at once, one looks it up
     const auto now = std::chrono::steady_clock::now();
+    std::unique_lock lock(mutex);
     std::erase_if(known, [&](const auto& entry) { return now - entry.second.found > 1min; });
     if (const auto entry = known.find(server); entry != known.end()) return entry->second.proxy;
+    lock.unlock(); // a slow look-up must not hold up the requests to other servers
     const std::string proxy = lookUp(server, stop);
-    if (!stop.stop_requested()) known.emplace(server, Entry{proxy, now});
+    lock.lock();
+    if (!stop.stop_requested()) known.insert_or_assign(server, Entry{proxy, now});
     return proxy;
 }
 

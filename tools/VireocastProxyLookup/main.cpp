@@ -8,7 +8,7 @@
 int main(int argc, char** argv)
 {
     if (argc != 2) return 2;
-    unsetenv("GIO_USE_PROXY_RESOLVER"); // the suite switches it off for itself
+    unsetenv("GIO_USE_PROXY_RESOLVER"); // set by the programs that must not fork
     char** const proxies = g_proxy_resolver_lookup(g_proxy_resolver_get_default(), argv[1], nullptr, nullptr);
     for (char** proxy = proxies; proxy && *proxy; ++proxy) std::puts(*proxy);
     return proxies ? 0 : 1;

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <future>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace QVXSDK::Sink {
@@ -33,8 +34,9 @@ void runInBackground(std::function<void()> task)
 
 void finishBackgroundWork()
 {
-    const std::lock_guard guard(work().lock);
-    work().running.clear(); // waits for each
+    std::unique_lock guard(work().lock);
+    const auto rest = std::exchange(work().running, {}); // whose end waits for each
+    guard.unlock();
 }
 
 } // namespace QVXSDK::Sink
