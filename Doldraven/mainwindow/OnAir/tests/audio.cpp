@@ -202,7 +202,8 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
 {
     const Sound::Beeps beeps(sound, "Beeper");
     outputOf({"pactl", "set-default-source", "Beeper"});
-    plug("2", "flash=1,formats=YUY2:1280x720@" + std::to_string(fps));
+    // A size that is keyed faster than its frames come: a frame that is left out would be a late flash.
+    plug("2", "flash=1,formats=YUY2:640x360@" + std::to_string(fps));
     app.emplace(chooseFormat);
     outputOf({"pactl", "set-default-source", "microphone"});
     require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
@@ -227,9 +228,8 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
                 std::ranges::min(heard, {}, [&](double time) { return std::abs(time - flash); });
             std::printf("flash at %.3f s, beep %+.1f ms later\n", flash, 1000 * (beep - flash));
             if (longForm && flash > 0.1 && flash < media.video().duration - 0.1) {
-                // The camera and the canvas each round by half a frame, and keying one may take longer than
-                // its turn.
-                EXPECT_NEAR(beep, flash, (isKeyed ? 2.0 : 1.0) / fps);
+                // The camera and the canvas each round by half a frame.
+                EXPECT_NEAR(beep, flash, 1.0 / fps);
             }
         }
     }
