@@ -203,7 +203,13 @@ TEST_F(VideoEffects, AnotherCameraForASourceBringsItsOwnSound)
     require([&] { return scenes().findPairAudioDevice(newId, container, newAudio); }, "that of the new one");
     ASSERT_TRUE(scene.setAudioMute(scene.audioSources().firstKey(), true));
 
-    scenes().setCurrentVideoDeviceId(oldId);
+    // The dialog can also be opened from the blurred sides of an upright camera.
+    const SceneEditor editor(scene.graphId());
+    CGraphManager::OverlayInfo overlay = editor.find(oldId)->overlayInfo;
+    overlay.mFlip = QVXSDK::Graph::FLIP_METHOD_CLOCKWISE;
+    ASSERT_TRUE(scene.setVideoOverlayInfo(scene.videoSources().value(oldId).nSourceId, overlay, oldId, true));
+    ASSERT_TRUE(scene.setDeviceBlurFill(oldId));
+    scenes().setCurrentVideoDeviceId(FillId::first(oldId));
     QWidget& dialog = open("Video Source");
     find<QComboBox>(dialog, "cbbSource").setCurrentText("New card");
     opened(newId);

@@ -487,6 +487,14 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     startRecording(*app);
     EXPECT_TRUE(waitFor(isNamed)) << "the next recording lacks it, too";
     stopRecording(*app);
+
+    const QString sceneId = app->scene().graphId();
+    addScene();
+    startRecording(*app);
+    EXPECT_FALSE(isNamed());
+    ASSERT_TRUE(app->window().setCurrentSceneBySceneId(sceneId));
+    EXPECT_TRUE(waitFor(isNamed)) << "its scene is on air now";
+    stopRecording(*app);
 }
 
 TEST_F(Audio, TheMicrophoneThatTakesThePlaceOfAMissingOneIsNamed)

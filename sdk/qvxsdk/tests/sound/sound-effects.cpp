@@ -180,6 +180,19 @@ TEST(AudioEffects, NoiseSuppressionSilencesAFan)
     EXPECT_TRUE(eventually([&] { return hears.level(0) < tone - 10; }));
 }
 
+// The speaker plays the voice, which must not be taken for its own echo.
+TEST(AudioEffects, EchoCancellingSparesAVoiceThatIsMonitored)
+{
+    const Sound sound(Sound::around);
+    const auto voice = sound.play("microphone-feed", hz, tone);
+    HearingGraph hears(microphone());
+    const auto& source = hears.controller();
+    ASSERT_EQ(source.setMonitorState(true), SUCCESS);
+    ASSERT_NEAR(hears.waitForLevel(tone), tone, 0.1);
+    ASSERT_EQ(source.setAudioProcessorParam(with<QvxAudioAECProcessor>()), SUCCESS);
+    EXPECT_FALSE(eventually([&] { return hears.level() < tone - 3; }, 3));
+}
+
 // An effect without an element is skipped and its neighbours work. All at once run in the right order.
 TEST(AudioEffects, WorkTogetherAndWithoutOnesThatAreMissing)
 {
