@@ -60,6 +60,13 @@ protected:
         });
     }
 
+    QorvServerController::Releases suitableReleases()
+    {
+        return resultOf<QorvServerController::Releases>([&](auto* owner, const auto& done) {
+            catalogue.requestSuitableReleases(owner, {.p_id = "46"}, "zh-TW", done);
+        });
+    }
+
     vc::harness::WebService service;
     QorvServerController& catalogue = *QorvServerController::getInstance();
 };
@@ -87,6 +94,13 @@ TEST_F(SoftwareCatalogue, FindsDevicesAndReleases)
         EXPECT_FALSE(init());
         EXPECT_FALSE(releases({}));
         EXPECT_EQ(hotel.requests().size(), 2u);
+
+        // Nor is anything offered while it is unknown which releases are for this system.
+        hotel.on("*", [](const auto& request) {
+            return Reply{.body =
+                             request.field("quorvane_api") == "tapewell" ? R"([{"version":"99.0"}])" : ""};
+        });
+        EXPECT_FALSE(suitableReleases());
         SettingsGroup({}, "ServerInfo").remove("API_SERVER");
     }
     EXPECT_TRUE(init());
@@ -121,10 +135,7 @@ TEST_F(SoftwareCatalogue, FindsDevicesAndReleases)
     EXPECT_EQ(sent.field("country"), "de");
     EXPECT_FALSE(sent.field("os"));
 
-    const auto suitable = resultOf<QorvServerController::Releases>([&](auto* owner, const auto& done) {
-        catalogue.requestSuitableReleases(owner, {.p_id = "46"}, "zh-TW", done);
-    });
-    EXPECT_EQ(suitable->size(), 2);
+    EXPECT_EQ(suitableReleases()->size(), 2);
     EXPECT_EQ(service.requests(script).back().field("os"), "9");
     EXPECT_EQ(service.requests(script).back().field("country"), "tw");
 
