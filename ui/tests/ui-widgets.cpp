@@ -5,6 +5,7 @@
 #include "ui/PopupFixers.h"
 #include "ui/Scaling.h"
 #include "ui/widgets/BYCombobox.h"
+#include "ui/widgets/BYMouseEventLabel.h"
 #include "ui/widgets/ByHotkeyTextbox.h"
 #include "ui/widgets/ColorButton.h"
 #include "ui/widgets/ColorPickers.h"
@@ -147,6 +148,21 @@ TEST(IconButton, IsNotPressedByEnterInAField)
     const QSignalSpy presses(restore, &QPushButton::clicked);
     QTest::keyClick(field, Qt::Key_Return);
     EXPECT_TRUE(presses.isEmpty());
+}
+
+// It may stand for a switch with which the user agrees to something.
+TEST(BYMouseEventLabel, CountsOnlyALeftClickThatEndsOnIt)
+{
+    BYMouseEventLabel label;
+    label.setText("I agree");
+    show(label);
+    const QSignalSpy clicks(&label, &BYMouseEventLabel::MouseReleaseSignal);
+    QTest::mouseClick(&label, Qt::RightButton);
+    QTest::mousePress(&label, Qt::LeftButton);
+    QTest::mouseRelease(&label, Qt::LeftButton, {}, {-20, -20});
+    EXPECT_TRUE(clicks.isEmpty());
+    QTest::mouseClick(&label, Qt::LeftButton);
+    EXPECT_EQ(clicks.size(), 1);
 }
 
 TEST(WidgetHistoryItem, TheFolderButtonNeedsTheFile)

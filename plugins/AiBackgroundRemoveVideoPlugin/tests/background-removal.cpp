@@ -371,7 +371,7 @@ TEST_F(BackgroundRemoval, SharesItsDenoiseSwitchAndRestoresDefaults)
                                             {PluginId::BackgroundRemoval, "Denoise", true}}));
 
     uitest::type(page, "BackgroundRemovalLevelField", "120");
-    QTest::keyClick(&uitest::find(page, "BackgroundRemovalLevelField"), Qt::Key_Return);
+    uitest::click(page, "DenoiseOnOffSwitch");
     EXPECT_EQ(slider("BackgroundRemovalLevel").value(), 120);
     EXPECT_EQ(values.get("BackgroundRemovalLevel", 0), 120);
     operate({"cbbAdvanceFunc"});

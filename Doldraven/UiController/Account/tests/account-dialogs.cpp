@@ -130,7 +130,7 @@ TEST_F(AccountDialogs, CreateAnAccountForANewAddress)
 {
     service.on("/api/v2/qvx/login/",
                {.status = 400, .body = R"({"data":{"status":400,"message":"login_user_not_exist"}})"});
-    enterAddress("grace@sea.museum");
+    enterAddress(" grace@sea.museum "); // pasted
     screenshot(login(), "login-email");
     require([&] { return find(login(), "lineEditName").isVisible(); }, "the page for a new account");
     type(login(), "lineEditName", "Grace");
@@ -142,6 +142,9 @@ TEST_F(AccountDialogs, CreateAnAccountForANewAddress)
     emit calendar.clicked(calendar.selectedDate());
     EXPECT_FALSE(calendar.isVisible());
     QTest::qWait(50);
+    click(login(), "btnCalendar");
+    QTest::keyClick(&calendar, Qt::Key_Right);
+    QTest::keyClick(calendar.window(), Qt::Key_Escape);
     screenshot(login(), "login-create");
 
     service.on(REGISTER, {.status = 500});

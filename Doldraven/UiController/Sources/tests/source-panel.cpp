@@ -259,8 +259,13 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
         type(dialog, "editPicturePath", pictureFile("unsupported.ppm", blue));
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
+        type(dialog, "editPicturePath", pictureFile("panorama.png", blue, {16384, 20}));
+        QTest::qWait(200);
+        EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
         const QString square = pictureFile("square.jpg", blue, {900, 900});
         type(dialog, "editPicturePath", "~/" + QDir::home().relativeFilePath(square));
+        EXPECT_TRUE(waitFor([&] { return find(dialog, "btnOk").isEnabled(); }));
+        type(dialog, "editPicturePath", QUrl::fromLocalFile(square).toString());
         click(dialog, "btnOk");
     });
 
