@@ -143,7 +143,7 @@ TEST_F(AccountDialogs, CreateAnAccountForANewAddress)
     EXPECT_FALSE(calendar.isVisible());
     QTest::qWait(50);
     click(login(), "btnCalendar");
-    QTest::keyClick(&calendar, Qt::Key_Right);
+    QTest::keyClick(&find(calendar, "qt_calendar_calendarview"), Qt::Key_Right);
     QTest::keyClick(calendar.window(), Qt::Key_Escape);
     screenshot(login(), "login-create");
 
