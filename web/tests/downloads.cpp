@@ -58,7 +58,7 @@ TEST_F(Downloads, ArriveAndAreUnpackedBesideOlderOnes)
     service.on("/my%20n%C3%B6tes", {.status = 302, .headers = {{"Location", "/notes.txt"}}});
     service.on("/notes.txt", {.body = "text"});
     const QList<DownloadFile> files = {
-        {.url = url("/package.zip"), .folder = at("out")},
+        {.url = url("/package.zip"), .folder = at("out"), .fileSize = QFileInfo(at("package.zip")).size()},
         {.url = url("/my nötes"), .folder = at("out"), .fileSize = 4, .sha256 = checksumOfText}};
     QSignalSpy progress(&downloader, &downloadFunction::downloadPersent);
     for (const char* suffix : {"", "-1"}) {
@@ -67,6 +67,8 @@ TEST_F(Downloads, ArriveAndAreUnpackedBesideOlderOnes)
         EXPECT_EQ(QFileInfo(at("out/package") + suffix + "/deep/model").size(), 1 << 20);
         EXPECT_EQ(downloader.files()[1].path, at("out/my nötes") + suffix);
         EXPECT_EQ(progress.last().value(0), 100);
+        // The second file is tiny.
+        EXPECT_TRUE(std::ranges::any_of(progress, [](const auto& values) { return values[0] == 99; }));
     }
 }
 

@@ -413,6 +413,14 @@ TEST_F(Panels, OnlyTheLettersOfAnUnselectedTextTakeClicks)
     QTest::keyClick(m_preview, Qt::Key_Escape);
     EXPECT_EQ(typeAt({500, 60}), GRAPH_SOURCE_IMAGE);
     EXPECT_EQ(typeAt({60, 180}), GRAPH_SOURCE_TEXT);
+
+    OrderedSourceInfo mirrored = *scene().selectedSource();
+    mirrored.overlayInfo.mFlip = QVXSDK::Graph::FLIP_METHOD_HORIZONTAL;
+    ASSERT_TRUE(scene().graph()->setVideoOverlayInfo(mirrored.nSourceId, mirrored.overlayInfo,
+                                                     mirrored.strDeviceId, true));
+    QTest::keyClick(m_preview, Qt::Key_Escape);
+    EXPECT_EQ(typeAt({60, 180}), GRAPH_SOURCE_IMAGE);
+    EXPECT_EQ(typeAt({580, 180}), GRAPH_SOURCE_TEXT);
 }
 
 TEST_F(Panels, TheSameScreenCanBeAddedTwiceAndADialogOutlivesItsScene)

@@ -198,6 +198,15 @@ TEST_F(StreamAccounts, TheStreamManagerKeepsServersAndStartsOne)
     click(manager, "btnStartStream");
     EXPECT_EQ(manager.result(), QDialog::Accepted);
     EXPECT_EQ(started.last(), "rtmp://a.b/live/Garden 2500");
+
+    show(manager);
+    EXPECT_TRUE(rows()[1]->isChecked());
+    click(*rows()[0]);
+    QApplication::sendEvent(rows()[0], &enter);
+    click(*rows()[0], "btnEdit");
+    click(manager, "btnConfirmEdit");
+    EXPECT_TRUE(rows()[0]->isChecked()) << "the edited one stays chosen";
+    manager.reject();
     EXPECT_EQ(settings.getCurrentStreamProfile(), settings.getVerticalProfileList(false)[1]);
 
     show(manager);
