@@ -1,5 +1,6 @@
 #include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
+#include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Frame/WindowPlace.h"
@@ -21,6 +22,7 @@
 #include <QWheelEvent>
 
 using uitest::click;
+using uitest::find;
 using uitest::waitFor;
 
 namespace {
@@ -249,6 +251,23 @@ TEST(MainWindow, EditsTheSourceThatIsClickedInThePreview)
     QTest::keyClick(&screen, Qt::Key_Delete);
     EXPECT_TRUE(remove.wait());
     EXPECT_TRUE(SceneEditor::current().sources().isEmpty());
+}
+
+TEST(MainWindow, OpensTheSettingsWhereTheyWereLeft)
+{
+    const RunningApp app;
+    click(app.window(), "btnSettings");
+    QWidget& dialog = *QApplication::activeModalWidget();
+    const auto& support = find<QAbstractButton>(dialog, "rbtn_2_Faq");
+    click(dialog, "rbtn_2_Faq");
+    for (QWidget* const window : QApplication::topLevelWidgets())
+        if (auto* const notices = qobject_cast<DialogMessageControl*>(window))
+            emit notices->settingsRequested(); // the gear of the one about noise
+    EXPECT_TRUE(support.isChecked()) << "somebody may be writing a report";
+    click(dialog, "btnClose");
+    click(app.window(), "btnSettings");
+    EXPECT_TRUE(support.isChecked());
+    click(dialog, "btnClose");
 }
 
 TEST(MainWindow, SpaceDoesNotHideASourceAfterAClickElsewhere)
