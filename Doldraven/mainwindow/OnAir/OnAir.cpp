@@ -29,6 +29,10 @@ struct OnAir::Parts {
     bool recording = false;
     bool streaming = false;
 
+    // Of what runs, or was the last to run: a warning outlasts its recording.
+    bool usesDisk = false;
+    bool usesCard = false;
+
     bool ready = false;
     bool mayWarnOfOverload = false; // once per start
     QList<std::function<void()>> waitingForIdle;
@@ -194,12 +198,15 @@ void OnAir::updateDeviceDisplays()
     const bool cardsTakePart = m_parts->record.cards().isActive();
     m_parts->bar->showCardSync(cardsTakePart, remainingSeconds);
 
-    // A disk or card counts only while something is recorded on it.
+    const bool recording = isRecording() || scenes->isAnyDeviceRecording();
+    if (recording || isStreaming()) {
+        m_parts->usesDisk = isRecording();
+        m_parts->usesCard = cardsTakePart || cards.bIsSdRecording;
+    }
     const Lights lights =
-        lightsFor(isRecording() || scenes->isAnyDeviceRecording(), m_parts->monitor.link(),
-                  isRecording() ? m_parts->record.storageLevel() : StorageState::Enough,
-                  cardsTakePart || cards.bIsSdRecording ? judgeCards(cards, remainingSeconds.values())
-                                                        : CardState::Fine);
+        lightsFor(recording, m_parts->monitor.link(),
+                  m_parts->usesDisk ? m_parts->record.storageLevel() : StorageState::Enough,
+                  m_parts->usesCard ? judgeCards(cards, remainingSeconds.values()) : CardState::Fine);
     scenes->setAllDeviceLed(lights.led);
     scenes->setAllDeviceLedPattern(lights.pattern);
 }
