@@ -208,15 +208,25 @@ TEST(Cameras, TheZoomYieldsToACameraThatFramesByItself)
 {
     const RunningApp app;
     Device camera("product=6e21,formats=YUY2:640x360@30");
-    const int sourceId = openSource(app.scene(), camera.id).nSourceId;
-    const auto crop = [&] { return overlayOf(app.scene(), camera.id).mCropLeft; };
-    ASSERT_TRUE(app.scene().updateEptzZoom(sourceId, 200, {}));
-    EXPECT_EQ(crop(), 160);
+    openSource(app.scene(), camera.id);
+    click(app.window(), "btnAddScene");
+    ASSERT_TRUE(app.scene().addDeviceToGraph(camera.id));
+    const auto zoom = [&](CGraphManager* scene) {
+        EXPECT_TRUE(scene->updateEptzZoom(openSource(*scene, camera.id).nSourceId, 200, {}));
+    };
+    const auto crop = [&](const CGraphManager* scene) { return overlayOf(*scene, camera.id).mCropLeft; };
+    for (CGraphManager* const scene : scenes().getAllGraphList()) {
+        zoom(scene);
+        EXPECT_EQ(crop(scene), 160);
+    }
 
     const DeviceControllerPtr device = DeviceManager::singleton()->getDeviceController(camera.id);
     ASSERT_EQ(device->vendorController()->setAutoFramingMode(true), QVXSDK::SUCCESS);
-    ASSERT_TRUE(app.scene().updateEptzZoom(sourceId, 200, {}));
-    EXPECT_TRUE(waitFor([&] { return crop() == 0; }));
+    zoom(&app.scene());
+    EXPECT_TRUE(waitFor([&] { return crop(&app.scene()) == 0; }));
+    app.reload();
+    for (const CGraphManager* const scene : scenes().getAllGraphList())
+        EXPECT_TRUE(waitFor([&] { return crop(scene) == 0; })) << "a scene keeps its old zoom";
 }
 
 TEST(Cameras, FillModesKeepTheirOwnLayouts)
