@@ -277,6 +277,12 @@ TEST_F(Update, TheWindowStaysOpenUntilTheInstallerRuns)
     setLauncher("exit 126");
     EXPECT_TRUE(installSays("rights were not granted"));
     look(window, "download-no-rights");
+    setLauncher("sleep 1; exit 126");
+    click(window, "btnCancel");
+    window.close();
+    QTest::keyClick(&window, Qt::Key_Escape);
+    EXPECT_TRUE(window.isVisible()) << "nobody would report the failure";
+    EXPECT_TRUE(comesToSay(window, "rights were not granted"));
     setLauncher("exit 3");
     EXPECT_TRUE(installSays("ended with error 3"));
     setEndpoint("Installer/Publisher", "");

@@ -218,6 +218,7 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     std::ofstream(menu / "org.example.Lights.desktop")
         << "[Desktop Entry]\nType=Application\nName=Lights\nExec=/bin/echo on %U\n";
     std::ofstream(scratch / "broken.desktop") << "[Desktop Entry]\nType=Application\nExec=/no/such/program\n";
+    std::ofstream(scratch / "door.desktop") << "[Desktop Entry]\nType=Application\nExec=/bin/true open\n";
     std::ofstream(scratch / "notes.txt") << "text";
     AppListManager apps(nullptr);
     AppManagerWindow window(&apps);
@@ -256,11 +257,11 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     EXPECT_EQ(list.item(0)->text(), "Lights [Custom]");
 
     list.setCurrentRow(0);
-    ModalAnswer renamed([](QWidget& dialog) {
+    ModalAnswer renamed([&](QWidget& dialog) {
         type(dialog, "editName", "Studio lights");
-        ModalAnswer chooser([](QWidget& files) {
+        ModalAnswer chooser([&](QWidget& files) {
             look(files, "application-chooser");
-            type(files, "fileNameEdit", "/bin/true");
+            type(files, "fileNameEdit", QString::fromStdString(scratch / "door.desktop"));
             static_cast<QDialog&>(files).accept();
         });
         click(dialog, "btnBrowse");
@@ -271,7 +272,8 @@ TEST_F(Companion, CustomApplicationsAreAddedDroppedEditedAndDeleted)
     list.setFocus(); // makes the first entry current, but does not select it
     EXPECT_FALSE(canChange());
     EXPECT_EQ(apps.getAllApps().first().id, added.id);
-    EXPECT_EQ(apps.getAllApps().first().path, "/bin/true");
+    const AppInfo edited = apps.getAllApps().first();
+    EXPECT_EQ(edited.path + '|' + edited.arguments, "/bin/true|open");
 
     list.setCurrentRow(0);
     look(window, "applications");
