@@ -1,5 +1,6 @@
 // A camera that delivers P010: passed through as HDR, tone-mapped, or carrying an SDR signal.
 #include "source-graph.h"
+#include "tests/harness/process.h"
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
 #include "test-window.h"
@@ -76,6 +77,43 @@ TEST_F(HdrCamera, OpenPreviewIsToneMappedExactlyOnce)
     EXPECT_TRUE(becomes(grey, white));
     EXPECT_EQ(shown.controller().setHDR2SDR({false, {203}}), SUCCESS);
     EXPECT_TRUE(becomes(grey, compressedGrey));
+}
+
+TEST_F(HdrCamera, ItsOwnRecordingHasTheMetadataOfTheGraph)
+{
+    Graph::QvxGraphFeature feature = makeFeature(tiny);
+    feature.mVideo.mValue.mHDR.mEnabled = true;
+    auto& metadata = feature.mVideo.mValue.mHDR.mValue.mMetadata;
+    metadata.mMaxCLL = 1000;
+    metadata.mMaxFALL = 400;
+    QvxGraph graph(feature);
+    ASSERT_EQ(graph.createGraph(), SUCCESS);
+    ASSERT_EQ(graph.runGraph(), SUCCESS);
+    property.mHDRGraph = true;
+    int id = -1;
+    ASSERT_EQ(graph.addSource(property, id), SUCCESS);
+    const auto& camera =
+        *static_cast<const Source::Controller::QvxVideoSourceController*>(graph.getSourceController(id));
+
+    Encoder::QvxEncoderParam encoder;
+    encoder.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H265_SOFTWARE;
+    encoder.mVideoProfile.mResultion = tiny;
+    encoder.mVideoProfile.mBitrate = 500;
+    encoder.mVideoProfile.mFrameRate = {30, 1};
+    encoder.mVideoProfile.mKeyFrameInterval = 30;
+    const vc::harness::Folder folder;
+    const std::string file = folder / "hdr.mp4";
+    Sink::QvxRecordParam record;
+    record.mFileFormat = 99;
+    record.mOutputPath.setString(std::wstring(file.begin(), file.end()).c_str());
+    EXPECT_EQ(camera.startSourceRecord(encoder, record, false), NOT_SUPPORTED);
+    record.mFileFormat = Sink::RECORD_FORMAT_MP4;
+    ASSERT_EQ(camera.startSourceRecord(encoder, record, false), SUCCESS);
+    std::this_thread::sleep_for(2s);
+    ASSERT_EQ(camera.stopSourceRecord(), SUCCESS);
+    const std::string frame = vc::harness::outputOf(
+        {"ffprobe", "-v", "error", "-show_frames", "-read_intervals", "%+#1", file});
+    EXPECT_NE(frame.find("max_content=1000"), std::string::npos) << frame;
 }
 
 TEST_F(HdrCamera, UnpluggingIsReported)
