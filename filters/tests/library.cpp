@@ -215,6 +215,16 @@ TEST(Capture, IsReportedUntilTheLastClientStops)
     EXPECT_TRUE(sink.seesClient() && isInUse());
     second.reset();
     EXPECT_FALSE(sink.seesClient() || isInUse());
+
+    // Each opening reports its format, also one that has not changed.
+    for (int opening = 0; opening < 2; ++opening) {
+        ASSERT_EQ(sink.control->setSinkSelfState(VISTRELLE_COMMUNITY_STATE_IDLE), 0);
+        const Capture again({{640, 360}}, ignore);
+        VISTRELLE_COMMUNITY_STATE state{};
+        EXPECT_TRUE(eventually([&] {
+            return sink.control->getSinkSelfState(state), state == VISTRELLE_COMMUNITY_STATE_FORMAT_CHANGED;
+        }));
+    }
 }
 
 // Including the control block that every channel keeps in front of its bytes.
