@@ -88,9 +88,11 @@ QvxResult setTimings(Controller& controller, QvxEDIDTimingList timings, int widt
     return controller.setEDIDDetailedTimings(timings, width, height, {});
 }
 
-QvxResult importZeros(Controller& controller, unsigned char first, unsigned size = 256)
+// All but one byte are zeros.
+QvxResult importZeros(Controller& controller, unsigned char other, unsigned size = 256, unsigned position = 0)
 {
-    unsigned char edid[384] = {first};
+    unsigned char edid[384] = {};
+    edid[position] = other;
     return controller.importEDID(edid, size);
 }
 
@@ -277,6 +279,7 @@ TEST(Protocols, PciCard)
         {"22", "", DO(c.setEDIDSplitterMode(QvxEDIDSplitterMode(3))), "-10", ""},
         {"22", "", DO(c.restoreEDIDDetailedTimings()), "0", "SET EDID.0: 04"},
         {"22", "", DO(importZeros(c, 1)), "-41", ""},
+        {"22", "", DO(importZeros(c, 1, 384, 256)), "-41", ""},
         {"22", "", DO(importZeros(c, 0)), "0", "SET EDID.0: 03 | SET EDID.0: 03 01"},
         {"22", "fail 0", DO(c.setHDRToSDR(true)), "-1", "SET InfoFrame.2: 01 FAILED"},
     });
