@@ -42,7 +42,11 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     EXPECT_FALSE(occupied());
 
     const Folder folder;
-    const fs::path picture = folder / "picture.bmp";
+    const fs::path picture = folder / "picture.bmp", application = folder / "Vireocast";
+    // The application has the controls of the camera open, also while another program shows it.
+    fs::copy_file("/bin/sleep", application);
+    const Process controls = watching({"sh", "-c", "exec " + application.string() + " 60 </dev/video0"});
+    ASSERT_TRUE(eventually([] { return !vc::process::holders("/dev/video0").empty(); }));
     Process ffmpeg =
         watching({"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-update", "1", picture});
     // Each check starts the camera for a moment, which would keep ffmpeg from opening it.
@@ -54,8 +58,7 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     EXPECT_TRUE(eventually([&] { return !occupied(); }));
 
     // A process that only opened it for its controls does not block streaming.
-    const Process other = watching({"sh", "-c", "exec sleep 60 </dev/video0"});
-    EXPECT_TRUE(eventually([] { return !vc::process::holders("/dev/video0").empty(); }));
+    EXPECT_FALSE(vc::process::holders("/dev/video0").empty());
     EXPECT_FALSE(occupied());
 
     // Cameras of other makers are not checked.
