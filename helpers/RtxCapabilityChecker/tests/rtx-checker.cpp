@@ -76,6 +76,16 @@ TEST(RtxChecker, JudgesTheCardAndEachSdk)
         const char* error; // a regular expression for the whole message
     } cases[] = {
         {rtx4070, nullptr, SupportSdk, SupportSdk, ""},
+        // As NVIDIA's guide for Linux names the files, with a model for each kind of card.
+        {rtx4070,
+         [](auto& m) {
+             for (const char* folder : {"lib", "models/sm_89"})
+                 std::filesystem::create_directories(m.sdk() / folder);
+             std::filesystem::rename(m.sdk() / "libNVAudioEffects.so", m.sdk() / "lib/libnv_audiofx.so");
+             std::filesystem::copy_file(m.sdk() / "libNVRuntimeStub.so", m.sdk() / "lib/libNVRuntimeStub.so");
+             std::filesystem::rename(m.sdk() / m.audioModel, m.sdk() / "models/sm_89/denoiser_48k.trtpkg");
+         },
+         SupportSdk, SupportSdk, ""},
         {"", nullptr, NotNvidiaCard, NotNvidiaCard, "No NVIDIA GPU detected"},
         {"NVIDIA GeForce GTX 1660", nullptr, NotNvidiaCard, NotNvidiaCard, ".*no RTX support: .*1660"},
         {rtx4070, [](auto& m) { m.dropExport("libNVAudioEffects.so"); }, NeedDownloadSdk, SupportSdk,
