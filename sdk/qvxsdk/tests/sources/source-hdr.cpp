@@ -111,8 +111,8 @@ TEST_F(HdrCamera, ItsOwnRecordingHasTheMetadataOfTheGraph)
     ASSERT_EQ(camera.startSourceRecord(encoder, record, false), SUCCESS);
     std::this_thread::sleep_for(2s);
     ASSERT_EQ(camera.stopSourceRecord(), SUCCESS);
-    const std::string frame = vc::harness::outputOf(
-        {"ffprobe", "-v", "error", "-show_frames", "-read_intervals", "%+#1", file});
+    const std::string frame =
+        vc::harness::outputOf({"ffprobe", "-v", "error", "-show_frames", "-read_intervals", "%+#1", file});
     EXPECT_NE(frame.find("max_content=1000"), std::string::npos) << frame;
 }
 
