@@ -202,12 +202,15 @@ TEST_F(Audio, AFlashAndItsBeepAreRecordedTogether)
 {
     const Sound::Beeps beeps(sound, "Beeper");
     outputOf({"pactl", "set-default-source", "Beeper"});
-    // A size that is keyed faster than its frames come: a frame that is left out would be a late flash.
-    plug("2", "flash=1,formats=YUY2:640x360@" + std::to_string(fps));
+    plug("2", "flash=1,formats=YUY2:1280x720@" + std::to_string(fps));
     app.emplace(chooseFormat);
     outputOf({"pactl", "set-default-source", "microphone"});
     require([&] { return find<WidgetColorVolUnitItem>(row("Beeper"), "levelMeter").level() > 50; }, "a beep");
     require([&] { return cameras.state("2").streaming; }, "the first camera");
+    // Somebody in front of the screen. A picture without any screen takes too long to key at 60 fps.
+    cameras.film("2", 1280, 720,
+                 {"-f", "lavfi", "-i", "color=0x2f9e44:s=1280x720,drawbox=470:200:330:520:0xc08060:fill"});
+    letRun(2s);
     for (const bool isKeyed : {false, true}) {
         SCOPED_TRACE(isKeyed);
         if (isKeyed) removeGreenScreen();
