@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Graph/CaptureTargets.h"
 #include "Doldraven/UiController/Notices/DialogMessageControl.h"
 #include "Doldraven/UiController/Preview/WidgetSceneItem.h"
+#include "Doldraven/UiController/Settings/DialogAboutSetting.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/mainwindow/Frame/WindowPlace.h"
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
@@ -257,12 +258,13 @@ TEST(MainWindow, OpensTheSettingsWhereTheyWereLeft)
 {
     const RunningApp app;
     click(app.window(), "btnSettings");
-    QWidget& dialog = *QApplication::activeModalWidget();
+    QWidget& dialog = *app.window().ensureAboutSettingWindow();
     const auto& support = find<QAbstractButton>(dialog, "rbtn_2_Faq");
     click(dialog, "rbtn_2_Faq");
-    for (QWidget* const window : QApplication::topLevelWidgets())
-        if (auto* const notices = qobject_cast<DialogMessageControl*>(window))
-            emit notices->settingsRequested(); // the gear of the one about noise
+    const auto windows = QApplication::topLevelWidgets();
+    const auto notices = std::ranges::find(windows, "DialogMessageControl", &QObject::objectName);
+    ASSERT_NE(notices, windows.end());
+    emit static_cast<DialogMessageControl*>(*notices)->settingsRequested(); // the gear of the one about noise
     EXPECT_TRUE(support.isChecked()) << "somebody may be writing a report";
     click(dialog, "btnClose");
     click(app.window(), "btnSettings");

@@ -45,7 +45,8 @@ TEST_F(CameraHolders, ABusyCameraNamesTheProgramThatStreams)
     const fs::path picture = folder / "picture.bmp", application = folder / "Vireocast";
     // The application has the controls of the camera open, also while another program shows it.
     fs::copy_file("/bin/sleep", application);
-    const Process controls = watching({"sh", "-c", "exec " + application.string() + " 60 </dev/video0"});
+    const Process controls =
+        watching({"sh", "-c", "exec " + application.string() + " infinity </dev/video0"});
     ASSERT_TRUE(eventually([] { return !vc::process::holders("/dev/video0").empty(); }));
     Process ffmpeg =
         watching({"ffmpeg", "-v", "error", "-f", "v4l2", "-i", "/dev/video0", "-update", "1", picture});

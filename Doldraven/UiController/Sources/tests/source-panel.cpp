@@ -260,7 +260,7 @@ TEST_F(Panels, AnEditedPictureKeepsItsPlaceOrderNameAndVisibility)
         type(dialog, "editPicturePath", pictureFile("unsupported.ppm", blue));
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
         type(dialog, "editPicturePath", pictureFile("panorama.png", blue, {16384, 20}));
-        QTest::qWait(200);
+        EXPECT_TRUE(waitFor([&] { return visibleText(dialog).contains("too large"); }));
         EXPECT_FALSE(find(dialog, "btnOk").isEnabled());
         const QString square = pictureFile("square.jpg", blue, {900, 900});
         type(dialog, "editPicturePath", "~/" + QDir::home().relativeFilePath(square));

@@ -1,4 +1,5 @@
 #include "test-tools.h"
+#include "platform/text/text.h"
 #include "qvxsdk/DataFlow/Probe.h"
 #include <algorithm>
 #include <condition_variable>
@@ -33,6 +34,27 @@ QvxGraphFeature makeFeature(QvxResolution size, unsigned rate)
     mixer.mFrameRate = {rate, 1};
     mixer.mBackground.mColor = {0, 0, 255, 255};
     return feature;
+}
+
+Encoder::QvxEncoderParam encoderParam(int video, int audio)
+{
+    constexpr unsigned fps = 30;
+    Encoder::QvxEncoderParam param;
+    param.mVideoProfile.mEncoder = Encoder::QvxVideoEncoder(video);
+    param.mVideoProfile.mResultion = {320, 180};
+    param.mVideoProfile.mBitrate = 500;
+    param.mVideoProfile.mFrameRate = {fps, 1};
+    param.mVideoProfile.mKeyFrameInterval = 10 * fps;
+    param.mAudioProfile = {Encoder::QvxAudioEncoder(audio), 48000, 2, 128000};
+    return param;
+}
+
+Sink::QvxRecordParam file(const std::filesystem::path& path, int format)
+{
+    Sink::QvxRecordParam param;
+    param.mFileFormat = format;
+    param.mOutputPath.setString(vc::text::toWide(path.string()).c_str());
+    return param;
 }
 
 Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId)

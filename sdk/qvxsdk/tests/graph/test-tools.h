@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <map>
 #include <optional>
@@ -19,6 +20,11 @@ using namespace QVXSDK;
 using namespace QVXSDK::Graph;
 
 QvxGraphFeature makeFeature(QvxResolution size = {640, 360}, unsigned rate = 60);
+
+// A small video of 30 frames per second, and stereo sound.
+Encoder::QvxEncoderParam encoderParam(int video = Encoder::VIDEO_ENCODER_H264_SOFTWARE,
+                                      int audio = Encoder::AUDIO_ENCODER_AAC);
+Sink::QvxRecordParam file(const std::filesystem::path& path, int format = Sink::RECORD_FORMAT_MP4);
 
 Source::QvxReferenceSourceProperty reference(QvxGraph& graph, int sourceId);
 Source::QvxGraphSourceProperty graphSource(QvxGraph& shown, bool video = true, bool audio = true);

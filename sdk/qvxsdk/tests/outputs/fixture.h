@@ -38,27 +38,6 @@ inline QvxGraphFeature feature()
     return makeFeature({320, 180}, fps);
 }
 
-inline Encoder::QvxEncoderParam encoderParam(int video = Encoder::VIDEO_ENCODER_H264_SOFTWARE,
-                                             int audio = Encoder::AUDIO_ENCODER_AAC)
-{
-    Encoder::QvxEncoderParam param;
-    param.mVideoProfile.mEncoder = Encoder::QvxVideoEncoder(video);
-    param.mVideoProfile.mResultion = {320, 180};
-    param.mVideoProfile.mBitrate = 500;
-    param.mVideoProfile.mFrameRate = {fps, 1};
-    param.mVideoProfile.mKeyFrameInterval = 10 * fps;
-    param.mAudioProfile = {Encoder::QvxAudioEncoder(audio), 48000, 2, 128000};
-    return param;
-}
-
-inline Sink::QvxRecordParam file(const std::filesystem::path& path, int format = Sink::RECORD_FORMAT_MP4)
-{
-    Sink::QvxRecordParam param;
-    param.mFileFormat = format;
-    param.mOutputPath.setString(vc::text::toWide(path.string()).c_str());
-    return param;
-}
-
 inline Sink::QvxRTMPStreamParam stream(const vc::harness::RtmpServer& server, const char* key)
 {
     const std::string url = server.url(); // ends in a slash

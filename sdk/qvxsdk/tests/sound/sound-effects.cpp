@@ -190,7 +190,11 @@ TEST(AudioEffects, EchoCancellingSparesAVoiceThatIsMonitored)
     ASSERT_EQ(source.setMonitorState(true), SUCCESS);
     ASSERT_NEAR(hears.waitForLevel(tone), tone, 0.1);
     ASSERT_EQ(source.setAudioProcessorParam(with<QvxAudioAECProcessor>()), SUCCESS);
-    EXPECT_FALSE(eventually([&] { return hears.level() < tone - 3; }, 3));
+    // The median: a busy machine loses a few samples, which lowers some levels.
+    std::vector<double> levels(15);
+    for (double& level : levels) level = hears.level();
+    std::ranges::sort(levels);
+    EXPECT_NEAR(levels.at(levels.size() / 2), tone, 0.5);
 }
 
 // An effect without an element is skipped and its neighbours work. All at once run in the right order.

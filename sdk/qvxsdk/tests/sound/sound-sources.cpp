@@ -105,21 +105,11 @@ TEST(AudioSources, MicrophoneIsRecorded)
     HearingGraph hears(microphone());
     EXPECT_NEAR(hears.waitForLevel(tone), tone, 0.1);
 
-    Encoder::QvxEncoderParam encoder;
-    encoder.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H264_SOFTWARE;
-    encoder.mVideoProfile.mResultion = {320, 180};
-    encoder.mVideoProfile.mBitrate = 500;
-    encoder.mVideoProfile.mFrameRate = {30, 1};
-    encoder.mVideoProfile.mKeyFrameInterval = 30;
-    encoder.mAudioProfile = {Encoder::AUDIO_ENCODER_AAC, 48000, 2, 192000};
     const Folder folder;
-    const std::string path = folder / "sound.mp4";
-    Sink::QvxRecordParam record;
-    record.mFileFormat = Sink::RECORD_FORMAT_MP4;
-    record.mOutputPath.setString(std::wstring(path.begin(), path.end()).c_str());
+    const std::filesystem::path path = folder / "sound.mp4";
     int encoderId = -1, recordId = -1;
-    ASSERT_EQ(hears.graph.createEncoder(encoder, encoderId), SUCCESS);
-    ASSERT_EQ(hears.graph.addRecord(record, encoderId, recordId), SUCCESS);
+    ASSERT_EQ(hears.graph.createEncoder(encoderParam(), encoderId), SUCCESS);
+    ASSERT_EQ(hears.graph.addRecord(file(path), encoderId, recordId), SUCCESS);
     for (int i = 0; i < 150; ++i) {
         ASSERT_EQ(hears.controller().setAudioProcessorParam(i % 2 ? volume(100) : QvxAudioProcessorParam()),
                   SUCCESS);

@@ -95,24 +95,15 @@ TEST_F(HdrCamera, ItsOwnRecordingHasTheMetadataOfTheGraph)
     const auto& camera =
         *static_cast<const Source::Controller::QvxVideoSourceController*>(graph.getSourceController(id));
 
-    Encoder::QvxEncoderParam encoder;
-    encoder.mVideoProfile.mEncoder = Encoder::VIDEO_ENCODER_H265_SOFTWARE;
-    encoder.mVideoProfile.mResultion = tiny;
-    encoder.mVideoProfile.mBitrate = 500;
-    encoder.mVideoProfile.mFrameRate = {30, 1};
-    encoder.mVideoProfile.mKeyFrameInterval = 30;
+    const auto encoder = encoderParam(Encoder::VIDEO_ENCODER_H265_SOFTWARE);
     const vc::harness::Folder folder;
-    const std::string file = folder / "hdr.mp4";
-    Sink::QvxRecordParam record;
-    record.mFileFormat = 99;
-    record.mOutputPath.setString(std::wstring(file.begin(), file.end()).c_str());
-    EXPECT_EQ(camera.startSourceRecord(encoder, record, false), NOT_SUPPORTED);
-    record.mFileFormat = Sink::RECORD_FORMAT_MP4;
-    ASSERT_EQ(camera.startSourceRecord(encoder, record, false), SUCCESS);
-    std::this_thread::sleep_for(2s);
+    const std::filesystem::path path = folder / "hdr.mp4";
+    EXPECT_EQ(camera.startSourceRecord(encoder, file(path, 99), false), NOT_SUPPORTED);
+    ASSERT_EQ(camera.startSourceRecord(encoder, file(path), false), SUCCESS);
+    EXPECT_TRUE(within(patience, [&] { return std::filesystem::exists(path); })); // with the first frames
     ASSERT_EQ(camera.stopSourceRecord(), SUCCESS);
     const std::string frame =
-        vc::harness::outputOf({"ffprobe", "-v", "error", "-show_frames", "-read_intervals", "%+#1", file});
+        vc::harness::outputOf({"ffprobe", "-v", "error", "-show_frames", "-read_intervals", "%+#1", path});
     EXPECT_NE(frame.find("max_content=1000"), std::string::npos) << frame;
 }
 

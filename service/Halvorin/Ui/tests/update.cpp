@@ -37,6 +37,12 @@ struct Update : Companion {
         setEndpoint("Installer/Launcher", scratch / "elevate");
     }
 
+    // Commands that wait until the test creates this file in the folder of the installer.
+    static std::string waitingFor(const std::string& file)
+    {
+        return "for i in $(seq 600); do [ -e " + file + " ] && break; sleep 0.05; done";
+    }
+
     void publish(const std::string& path, const std::string& content)
     {
         web.on(path, {.body = content});
@@ -277,11 +283,12 @@ TEST_F(Update, TheWindowStaysOpenUntilTheInstallerRuns)
     setLauncher("exit 126");
     EXPECT_TRUE(installSays("rights were not granted"));
     look(window, "download-no-rights");
-    setLauncher("sleep 1; exit 126");
+    setLauncher(waitingFor("closed") + "; exit 126");
     click(window, "btnCancel");
     window.close();
     QTest::keyClick(&window, Qt::Key_Escape);
     EXPECT_TRUE(window.isVisible()) << "nobody would report the failure";
+    std::ofstream(downloads / "closed").put('\n');
     EXPECT_TRUE(comesToSay(window, "rights were not granted"));
     setLauncher("exit 3");
     EXPECT_TRUE(installSays("ended with error 3"));
@@ -292,10 +299,6 @@ TEST_F(Update, TheWindowStaysOpenUntilTheInstallerRuns)
 
 TEST_F(Update, AnInstallerCountsAsStartedOnlyOnceTheRightsAreGranted)
 {
-    const std::string waitForFile = "for i in $(seq 600); do [ -e %1 ] && break; sleep 0.05; done";
-    const auto waitingFor = [&](const char* file) {
-        return QString::fromStdString(waitForFile).arg(file).toStdString();
-    };
     setLauncher("touch asking; " + waitingFor("granted") + "; exec \"$@\"");
     writeScript(downloads / "setup.run", waitingFor("finished") + "; exit $1");
     publisher.sign(downloads / "setup.run");
