@@ -540,6 +540,9 @@ TEST(CaptureCards, TheDiskAndTheSdCardShareTheirWarnings)
     screenshot(warning, "disk-and-card-low");
     click(warning, "btnCancel");
     stopRecording(app);
+    letRun(1s);
+    const std::string sent = vc::harness::Cameras().transcript("2"), light = "XU W 11: 01 ";
+    EXPECT_EQ(sent.substr(sent.rfind(light) + light.size(), 2), "04") << "the device warns no longer";
 
     insertCard("1", [](int seconds) { return seconds >= 0 && seconds < 60; });
     disk.leaveFree(100);
