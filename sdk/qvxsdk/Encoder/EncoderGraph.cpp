@@ -4,6 +4,7 @@
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/Chain.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/MixMatrix.h"
 #include "qvxsdk/Util/ToString.h"
 #include <algorithm>
 #include <functional>
@@ -178,6 +179,7 @@ QvxResult EncoderGraph::createAudioBranch()
 
     Chain output(getPipeline());
     GstElement* const appsrc = addAppSrc(output);
+    addMixMatrix(output, mInput.channels, profile.mChannel);
     output.add("audioconvert");
     output.add("audioresample");
     output.addCaps(parseCaps("audio/x-raw, rate=" + std::to_string(profile.mSampleRate) +

@@ -67,6 +67,7 @@ QvxResult SharedEncoders::run(Entry& entry)
     Encoder::EncoderGraph::Input input;
     input.video = mGraph.needVideo(video.mEncoder);
     input.audio = mGraph.needAudio(audio.mEncoder);
+    input.channels = mGraph.getGraphFeature().mAudio.mValue.mMixer.mValue.mChannels;
     int sampleRate = 0;
     mGraph.getOutputFormat(input.size, input.rate, sampleRate);
     if (input.video) {

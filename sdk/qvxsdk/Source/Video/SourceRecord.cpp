@@ -84,7 +84,8 @@ QvxResult SourceRecord::assemble()
     const bool hasAudio = mFeed->getAudioOutput() != nullptr;
 
     // A card delivers no more frames than its input brings, which says nothing about the encoder.
-    mEncoder.setInput({true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate, false});
+    mEncoder.setInput(
+        {true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate, format.channels, false});
     if (const QvxResult result = mEncoder.createPipeline(); result != SUCCESS) return result;
     mEncoder.setInputProxySinks(mFeed->getVideoOutput(), mFeed->getAudioOutput());
     mSink = std::make_unique<Sink::RecordSink>(
