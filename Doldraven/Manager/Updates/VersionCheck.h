@@ -39,7 +39,7 @@ signals:
     void updateRequested();
 
 private:
-    VersionCheck() = default;
+    VersionCheck();
     void onReleases(const QList<ReturnDetialInfo>& releases);
     void onTrevikonReleases(QList<ReturnDetialInfo> releases, const QString& installedVersion);
 

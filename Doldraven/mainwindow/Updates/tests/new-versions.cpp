@@ -13,6 +13,7 @@
 #include "web/QorvServerController.h"
 #include "web/UnzipController.h"
 #include <QPushButton>
+#include <QScopeGuard>
 #include <fstream>
 
 using namespace journey;
@@ -167,6 +168,22 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     EXPECT_TRUE(visibleText(message).contains("You have the latest version"));
     screenshot(message, "no-new-version");
     click(message, "btnCancel");
+    waitForToolToEnd();
+
+    // What is installed is no longer offered, although this program goes on as the old version.
+    const QString versionFile = QCoreApplication::applicationDirPath() + "/ApInfo.ini";
+    const auto restore = qScopeGuard([&] { QFile::remove(versionFile); });
+    publish("180", "installed",
+            "printf '[Ver]\\nversion=v99.2.0\\n' >" + versionFile.toStdString() +
+                "; echo Ok >VireocastInstallerUpdateState");
+    click(dialog, "updateApBtn");
+    passPage("New Version");
+    passPage("Update Completed");
+    waitForToolToEnd();
+    EXPECT_TRUE(waitFor([&] { return !find(dialog, "updateApBtn").isVisible(); }));
+    EXPECT_EQ(markOf(app, "btnSettings"), "iconSetting");
+    letRun(4s);
+    EXPECT_TRUE(vc::process::running(tool).empty()) << "it is offered again";
     click(dialog, "btnClose");
 }
 
