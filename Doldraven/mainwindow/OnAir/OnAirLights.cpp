@@ -1,0 +1,32 @@
+#include "Doldraven/mainwindow/OnAir/OnAirLights.h"
+#include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
+#include "Doldraven/mainwindow/OnAir/RecordControl.h"
+#include "Doldraven/mainwindow/OnAir/StreamMonitor.h"
+
+void OnAirLights::update(const DeviceRecordStatus& cards, const QList<int>& remainingSeconds)
+{
+    CSceneManager* scenes = CSceneManager::singleton();
+    const bool devicesRecord = scenes->isAnyDeviceRecording();
+    m_recorder = currentRecorder(cards.bIsSdRecording, devicesRecord);
+    const bool program = m_recorder == Recorder::Program || m_recorder == Recorder::EarlierProgram;
+    const bool usesCards =
+        cards.bIsSdRecording || m_recorder == Recorder::Cards || (program && m_record.cards().areWanted());
+
+    const Lights lights = lightsFor(m_record.isRunning() || devicesRecord, m_stream.link(),
+                                    program ? m_record.storageLevel() : StorageState::Enough,
+                                    usesCards ? judgeCards(cards, remainingSeconds) : CardState::Fine);
+    scenes->setAllDeviceLed(lights.led);
+    scenes->setAllDeviceLedPattern(lights.pattern);
+}
+
+OnAirLights::Recorder OnAirLights::currentRecorder(bool cardsRecord, bool devicesRecord) const
+{
+    // A recording that was refused counts until the user has read why, also while a stream goes on.
+    if (m_record.state() != OutputState::Idle || m_messages.offersFolder()) return Recorder::Program;
+    if (m_stream.link() != StreamLink::None) return Recorder::None;
+    // The cards that took part can end after the file.
+    if (m_recorder == Recorder::Program) return devicesRecord ? m_recorder : Recorder::EarlierProgram;
+    if (!devicesRecord) return m_recorder;
+    return cardsRecord ? Recorder::Cards : Recorder::None;
+}
