@@ -164,7 +164,7 @@ void AccountSession::renew(const QString& accessToken, const QString& refreshTok
                  return finish({CloudResult::SignedIn}, finishAll);
              }
              // Without a network the user stays signed in for the next time.
-             const bool refused = reply.refusesTokens();
+             const bool refused = isAnswer(reply) || reply.status == 401;
              if (refused) account().setTokens({}, {});
              finish(refused ? CloudResult{CloudResult::WrongPassword, reply.error} : reply.failure(),
                     finishAll);

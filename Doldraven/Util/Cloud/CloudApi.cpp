@@ -149,11 +149,6 @@ CloudResult CloudApi::Reply::failure() const
     return {sent ? CloudResult::ServerError : CloudResult::NotSetUp, error};
 }
 
-bool CloudApi::Reply::refusesTokens() const
-{
-    return sent && (!error || status == 400 || status == 401);
-}
-
 void CloudApi::send(QObject* owner, const Request& request, std::function<void(const Reply&)> handler) const
 {
     const Endpoint& target = endpoint(request.query);

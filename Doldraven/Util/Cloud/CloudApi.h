@@ -44,9 +44,6 @@ public:
         bool sent = true;
 
         CloudResult failure() const;
-        // For a renewal that brought no tokens: whether the service refused the old ones, so that no other
-        // attempt can succeed.
-        bool refusesTokens() const;
     };
 
     using QObject::QObject;

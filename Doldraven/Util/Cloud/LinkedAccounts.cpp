@@ -44,8 +44,9 @@ CloudResult storeRenewal(const QString& targetId, const Tokens& old, const Cloud
         return {stored.isEmpty() ? CloudResult::SessionEnded : CloudResult::PlatformLinked};
     const QString access = reply.body["access_token"].toString();
     const QString refresh = reply.body["refresh_token"].toString();
-    if (access.isEmpty() || refresh.isEmpty())
-        return reply.refusesTokens() ? CloudResult{CloudResult::LinkExpired, reply.error} : reply.failure();
+    // After any other failure, the next attempt can succeed.
+    if (reply.status == 400 || reply.status == 401) return {CloudResult::LinkExpired, reply.error};
+    if (access.isEmpty() || refresh.isEmpty()) return reply.failure();
     const bool stored = GlobalSettingController::getInstance()->setStreamProfileInfo2TokenAndExpireOn(
         targetId, access, refresh, unsigned(old.expiry));
     return {stored ? CloudResult::PlatformLinked : CloudResult::TokenNotStored};

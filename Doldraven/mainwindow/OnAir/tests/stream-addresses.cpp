@@ -75,6 +75,7 @@ TEST_F(StreamAddressesTest, RenewATokenThatHasRunOut)
     const std::pair<vc::harness::WebService::Reply, int> renewals[] = {
         {{400, "{}"}, CloudResult::LinkExpired},
         {{500, "{}"}, CloudResult::ServerError},
+        {{.body = "{}"}, CloudResult::ServerError},
         {{.body = "<html>Welcome to our hotel</html>"}, CloudResult::ServerError}};
     for (const auto& [reply, code] : renewals) {
         service.on("/api/v2/qvx/token/refresh/", reply);
