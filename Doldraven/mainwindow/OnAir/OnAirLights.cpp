@@ -8,6 +8,7 @@ void OnAirLights::update(const DeviceRecordStatus& cards, const QList<int>& rema
 {
     CSceneManager* scenes = CSceneManager::singleton();
     const bool devicesRecord = scenes->isAnyDeviceRecording();
+    if (m_record.state() != OutputState::Idle) m_besideStream = m_stream.link() != StreamLink::None;
     m_recorder = currentRecorder(cards.bIsSdRecording, devicesRecord);
     const bool program = m_recorder == Recorder::Program || m_recorder == Recorder::EarlierProgram;
     const bool usesCards =
@@ -22,9 +23,10 @@ void OnAirLights::update(const DeviceRecordStatus& cards, const QList<int>& rema
 
 OnAirLights::Recorder OnAirLights::currentRecorder(bool cardsRecord, bool devicesRecord) const
 {
-    // A recording that was refused counts until the user has read why, also while a stream goes on.
-    if (m_record.state() != OutputState::Idle || m_messages.offersFolder()) return Recorder::Program;
-    if (m_stream.link() != StreamLink::None) return Recorder::None;
+    if (m_record.state() != OutputState::Idle) return Recorder::Program;
+    // While a stream goes on, a recording that was refused counts until the user has read why.
+    if (m_stream.link() != StreamLink::None)
+        return m_besideStream && m_messages.offersFolder() ? Recorder::Program : Recorder::None;
     // The cards that took part can end after the file.
     if (m_recorder == Recorder::Program) return devicesRecord ? m_recorder : Recorder::EarlierProgram;
     if (!devicesRecord) return m_recorder;

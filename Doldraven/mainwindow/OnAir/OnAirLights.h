@@ -26,4 +26,5 @@ private:
     const StreamMonitor& m_stream;
     const OnAirMessages& m_messages;
     Recorder m_recorder = Recorder::None;
+    bool m_besideStream = false; // the current or last program recording
 };

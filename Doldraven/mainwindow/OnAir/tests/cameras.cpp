@@ -597,10 +597,10 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
         click(app.window(), "recordFuncBtn");
         return waitForDialog(uiText("LAB_STORAGE_OF_PC_IS_FULL"));
     };
-    click(refuse(), "btnCancel");
+    refuse();
     EXPECT_TRUE(shows(Error));
 
-    // A stream that goes on is no error.
+    // A stream is no error, even if nobody has read the message.
     app.window().onAir().toggleStream();
     EXPECT_TRUE(shows(Streaming));
     QWidget& refusal = refuse();
