@@ -33,7 +33,7 @@ public:
 
 signals:
     void onApHasNewVersion(bool bNewVer); // false once the update tool has installed it
-    void needForceUpdateMsg(); // in place of onApHasNewVersion()
+    void needForceUpdateMsg();            // in place of onApHasNewVersion()
     void onTrHasNewVersion(bool bNewVer);
     // For the controls that offer the new version to emit. The main window runs the update tool.
     void updateRequested();
