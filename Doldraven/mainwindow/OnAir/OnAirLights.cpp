@@ -8,7 +8,7 @@ void OnAirLights::update(const DeviceRecordStatus& cards, const QList<int>& rema
 {
     CSceneManager* scenes = CSceneManager::singleton();
     const bool devicesRecord = scenes->isAnyDeviceRecording();
-    if (m_record.state() != OutputState::Idle) m_besideStream = m_stream.link() != StreamLink::None;
+    if (!m_messages.offersFolder()) m_besideStream = m_stream.link() != StreamLink::None;
     m_recorder = currentRecorder(cards.bIsSdRecording, devicesRecord);
     const bool program = m_recorder == Recorder::Program || m_recorder == Recorder::EarlierProgram;
     const bool usesCards =
@@ -29,6 +29,7 @@ OnAirLights::Recorder OnAirLights::currentRecorder(bool cardsRecord, bool device
         return m_besideStream && m_messages.offersFolder() ? Recorder::Program : Recorder::None;
     // The cards that took part can end after the file.
     if (m_recorder == Recorder::Program) return devicesRecord ? m_recorder : Recorder::EarlierProgram;
-    if (!devicesRecord) return m_recorder;
-    return cardsRecord ? Recorder::Cards : Recorder::None;
+    if (devicesRecord) return cardsRecord ? Recorder::Cards : Recorder::None;
+    // A recording that a full SD card refuses never leaves the idle state.
+    return m_messages.offersFolder() ? Recorder::EarlierProgram : m_recorder;
 }

@@ -26,5 +26,5 @@ private:
     const StreamMonitor& m_stream;
     const OnAirMessages& m_messages;
     Recorder m_recorder = Recorder::None;
-    bool m_besideStream = false; // the current or last program recording
+    bool m_besideStream = false; // when a folder was last offered
 };

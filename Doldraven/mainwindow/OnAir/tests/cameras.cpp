@@ -577,7 +577,7 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
             if (last != sent.npos) shown = std::stoi(sent.substr(last + write.size(), 2), nullptr, 16);
             return shown == light;
         };
-        if (waitFor(isShown, 5s)) return testing::AssertionSuccess();
+        if (waitFor(isShown)) return testing::AssertionSuccess();
         return testing::AssertionFailure() << "the light is " << shown;
     };
 
@@ -593,22 +593,28 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
 
     settings->setIsSyncDeviceRecord(false);
     disk.leaveFree(100);
-    const auto refuse = [&]() -> QWidget& {
+    const auto refuse = [&](const char* textId) -> QWidget& {
         click(app.window(), "recordFuncBtn");
-        return waitForDialog(uiText("LAB_STORAGE_OF_PC_IS_FULL"));
+        return waitForDialog(uiText(textId));
     };
-    refuse();
+    refuse("LAB_STORAGE_OF_PC_IS_FULL");
     EXPECT_TRUE(shows(Error));
 
     // A stream is no error, even if nobody has read the message.
     app.window().onAir().toggleStream();
     EXPECT_TRUE(shows(Streaming));
-    QWidget& refusal = refuse();
+    settings->setIsSyncDeviceRecord(true);
+    recorder.command("card", "ready 1");
+    require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds < 60; },
+            "the full card");
+    QWidget& refusal = refuse("LAB_STORAGE_OF_SD_PC_IS_FULL");
     EXPECT_TRUE(shows(Error));
     click(refusal, "btnCancel");
     EXPECT_TRUE(shows(Streaming));
     app.window().onAir().toggleStream();
     EXPECT_TRUE(shows(Idle));
+    refuse("LAB_STORAGE_OF_SD_PC_IS_FULL");
+    EXPECT_TRUE(shows(Error));
 }
 
 TEST(CaptureCards, ArrivalsAndSourceRecordingsAreCounted)
