@@ -13,7 +13,6 @@
 #include "web/QorvServerController.h"
 #include "web/UnzipController.h"
 #include <QPushButton>
-#include <QScopeGuard>
 #include <fstream>
 
 using namespace journey;
@@ -34,12 +33,17 @@ class NewVersions : public testing::Test {
 protected:
     NewVersions()
     {
+        QFile::remove(versionFile); // a run that was killed may have left it
         std::ofstream(vc::paths::config() / "endpoints.ini")
             << "[WebApi]\nAddress=" << service.url() << "\n[Installer]\nPublisher=" << publisher.certificate()
             << "\nLauncher=env\n";
         vc::harness::serveCatalogue(service, "[]");
     }
-    ~NewVersions() override { std::filesystem::remove(vc::paths::config() / "endpoints.ini"); }
+    ~NewVersions() override
+    {
+        QFile::remove(versionFile);
+        std::filesystem::remove(vc::paths::config() / "endpoints.ini");
+    }
 
     // Offers a package with an installer that runs these commands.
     void publish(const std::string& subCategory, const std::string& name, const std::string& commands,
@@ -114,6 +118,7 @@ protected:
     QSignalSpy toolEnds{ShareMemoryComunication::getInstance(), &ShareMemoryComunication::toolEnded};
     const vc::harness::Folder folder;
     const std::string ran = folder / "ran";
+    const QString versionFile = QCoreApplication::applicationDirPath() + "/ApInfo.ini";
     const vc::harness::Publisher publisher;
     std::atomic<bool> isSlow = false;
     vc::harness::WebService service;
@@ -171,8 +176,6 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     waitForToolToEnd();
 
     // What is installed is no longer offered, although this program goes on as the old version.
-    const QString versionFile = QCoreApplication::applicationDirPath() + "/ApInfo.ini";
-    const auto restore = qScopeGuard([&] { QFile::remove(versionFile); });
     publish("180", "installed",
             "printf '[Ver]\\nversion=v99.2.0\\n' >" + versionFile.toStdString() +
                 "; echo Ok >VireocastInstallerUpdateState");
