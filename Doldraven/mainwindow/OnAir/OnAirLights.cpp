@@ -8,7 +8,6 @@ void OnAirLights::update(const DeviceRecordStatus& cards, const QList<int>& rema
 {
     CSceneManager* scenes = CSceneManager::singleton();
     const bool devicesRecord = scenes->isAnyDeviceRecording();
-    if (!m_messages.offersFolder()) m_besideStream = m_stream.link() != StreamLink::None;
     m_recorder = currentRecorder(cards.bIsSdRecording, devicesRecord);
     const bool program = m_recorder == Recorder::Program || m_recorder == Recorder::EarlierProgram;
     const bool usesCards =
@@ -21,15 +20,18 @@ void OnAirLights::update(const DeviceRecordStatus& cards, const QList<int>& rema
     scenes->setAllDeviceLedPattern(lights.pattern);
 }
 
-OnAirLights::Recorder OnAirLights::currentRecorder(bool cardsRecord, bool devicesRecord) const
+OnAirLights::Recorder OnAirLights::currentRecorder(bool cardsRecord, bool devicesRecord)
 {
+    const bool othersRun = m_stream.link() != StreamLink::None || devicesRecord;
+    const bool isRefused = m_messages.offersFolder();
+    m_besideOthers = othersRun && (m_besideOthers || !isRefused);
+
     if (m_record.state() != OutputState::Idle) return Recorder::Program;
-    // While a stream goes on, a recording that was refused counts until the user has read why.
-    if (m_stream.link() != StreamLink::None)
-        return m_besideStream && m_messages.offersFolder() ? Recorder::Program : Recorder::None;
     // The cards that took part can end after the file.
-    if (m_recorder == Recorder::Program) return devicesRecord ? m_recorder : Recorder::EarlierProgram;
-    if (devicesRecord) return cardsRecord ? Recorder::Cards : Recorder::None;
+    if (m_recorder == Recorder::Program && cardsRecord && m_record.cards().areWanted()) return m_recorder;
+    // While something else goes on, a recording that was refused counts until the user has read why.
+    if (othersRun && isRefused && m_besideOthers) return Recorder::Program;
+    if (othersRun) return cardsRecord ? Recorder::Cards : Recorder::None;
     // A recording that a full SD card refuses never leaves the idle state.
-    return m_messages.offersFolder() ? Recorder::EarlierProgram : m_recorder;
+    return isRefused || m_recorder == Recorder::Program ? Recorder::EarlierProgram : m_recorder;
 }

@@ -20,11 +20,11 @@ private:
     // Whose storage they judge. A warning outlasts its recording, for a user who was away, until something
     // else runs.
     enum class Recorder { None, Program, EarlierProgram, Cards };
-    Recorder currentRecorder(bool cardsRecord, bool devicesRecord) const;
+    Recorder currentRecorder(bool cardsRecord, bool devicesRecord);
 
     const RecordControl& m_record;
     const StreamMonitor& m_stream;
     const OnAirMessages& m_messages;
     Recorder m_recorder = Recorder::None;
-    bool m_besideStream = false; // when a folder was last offered
+    bool m_besideOthers = false; // something else has run since before the last recording was refused
 };

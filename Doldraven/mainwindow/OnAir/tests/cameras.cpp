@@ -569,7 +569,7 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
     Device recorder("product=1806,name=Recorder,formats=H264:640x360@30");
     recorder.command("card", "ready 100000");
     require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds > 900; }, "the card");
-    enum Light { Error = 0, Idle = 1, Warning = 4, Streaming = 9 };
+    enum Light { Error = 0, Idle = 1, Warning = 4, Recording = 8, Streaming = 9 };
     auto shows = [shown = -1](Light light) mutable {
         const auto isShown = [&] {
             const std::string sent = vc::harness::Cameras().transcript("2"), write = "XU W 11: 01 ";
@@ -595,26 +595,37 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
     disk.leaveFree(100);
     const auto refuse = [&](const char* textId) -> QWidget& {
         click(app.window(), "recordFuncBtn");
-        return waitForDialog(uiText(textId));
+        QWidget& refusal = waitForDialog(uiText(textId));
+        EXPECT_TRUE(shows(Error));
+        return refusal;
     };
-    refuse("LAB_STORAGE_OF_PC_IS_FULL");
-    EXPECT_TRUE(shows(Error));
+    const auto switchCard = [&](bool start) { scenes().startOutputGraphDeviceRecord(start, recorder.id); };
+    const auto switchStream = [&](bool) { app.window().onAir().toggleStream(); };
+    const std::pair<std::function<void(bool)>, Light> others[] = {{switchStream, Streaming},
+                                                                  {switchCard, Recording}};
+    for (const auto& [switchOther, light] : others) {
+        switchOther(true);
+        EXPECT_TRUE(shows(light));
+        click(refuse("LAB_STORAGE_OF_PC_IS_FULL"), "btnCancel");
+        EXPECT_TRUE(shows(light));
+        QWidget& refusal = refuse("LAB_STORAGE_OF_PC_IS_FULL");
+        switchOther(false);
+        require([&] { return !app.window().onAir().isActive() && !scenes().isAnyDeviceRecording(); },
+                "the end");
+        EXPECT_TRUE(shows(Error));
+        // What begins now has no error, even if nobody has read the message.
+        switchOther(true);
+        EXPECT_TRUE(shows(light));
+        click(refusal, "btnCancel");
+        switchOther(false);
+        EXPECT_TRUE(shows(Idle));
+    }
 
-    // A stream is no error, even if nobody has read the message.
-    app.window().onAir().toggleStream();
-    EXPECT_TRUE(shows(Streaming));
     settings->setIsSyncDeviceRecord(true);
     recorder.command("card", "ready 1");
     require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds < 60; },
             "the full card");
-    QWidget& refusal = refuse("LAB_STORAGE_OF_SD_PC_IS_FULL");
-    EXPECT_TRUE(shows(Error));
-    click(refusal, "btnCancel");
-    EXPECT_TRUE(shows(Streaming));
-    app.window().onAir().toggleStream();
-    EXPECT_TRUE(shows(Idle));
     refuse("LAB_STORAGE_OF_SD_PC_IS_FULL");
-    EXPECT_TRUE(shows(Error));
 }
 
 TEST(CaptureCards, ArrivalsAndSourceRecordingsAreCounted)
