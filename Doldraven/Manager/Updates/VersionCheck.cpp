@@ -33,6 +33,13 @@ VersionCheck* VersionCheck::singleton()
     return instance;
 }
 
+VersionCheck::VersionCheck()
+{
+    connect(ShareMemoryComunication::getInstance(), &ShareMemoryComunication::toolEnded, this, [this] {
+        if (!hasNewApVersion()) emit onApHasNewVersion(false); // the tool has installed it
+    });
+}
+
 void VersionCheck::detectNewSwVersion()
 {
     const AutoLogger trace("VersionCheck::detectNewSwVersion");

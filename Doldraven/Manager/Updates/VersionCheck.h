@@ -32,14 +32,14 @@ public:
     QString trevikonAddress() const;
 
 signals:
-    void onApHasNewVersion(bool bNewVer);
-    void needForceUpdateMsg(); // in place of onApHasNewVersion()
+    void onApHasNewVersion(bool bNewVer); // false once the update tool has installed it
+    void needForceUpdateMsg();            // in place of onApHasNewVersion()
     void onTrHasNewVersion(bool bNewVer);
     // For the controls that offer the new version to emit. The main window runs the update tool.
     void updateRequested();
 
 private:
-    VersionCheck() = default;
+    VersionCheck();
     void onReleases(const QList<ReturnDetialInfo>& releases);
     void onTrevikonReleases(QList<ReturnDetialInfo> releases, const QString& installedVersion);
 

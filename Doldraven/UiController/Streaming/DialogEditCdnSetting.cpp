@@ -124,25 +124,19 @@ void DialogEditCdnSetting::onLinked(const CloudResult& result)
 
 void DialogEditCdnSetting::readFacebookPages()
 {
-    const auto* settings = GlobalSettingController::getInstance();
-    QString token, accountId, unused;
-    int ignored = 0;
-    settings->getStreamProfileInfo2TokenAndExpireOn(m_target.id, token, unused, ignored);
-    settings->getStreamProfileInfo2AccoutIdAndName(m_target.id, accountId, unused, unused);
     m_form->publish->clear();
     m_form->publishRow->setEnabled(false);
-    CorvellCloud::getInstance()->getFacebookUserAndPages(token, accountId,
-                                                         {this, [this, settings](const CloudResult& result) {
-                                                              if (result.code != CloudResult::PlatformLinked)
-                                                                  return showFailure(result);
-                                                              QString pageId, name;
-                                                              int kind = 0;
-                                                              settings->getStreamProfileInfo2FbPageIdAndName(
-                                                                  m_target.id, pageId, name, kind);
-                                                              fillPublishList(pageId);
-                                                              m_ready = true;
-                                                              checkEnableConfirm();
-                                                          }});
+    const auto onPages = [this](const CloudResult& result) {
+        if (result.code != CloudResult::PlatformLinked) return showFailure(result);
+        QString pageId, name;
+        int kind = 0;
+        GlobalSettingController::getInstance()->getStreamProfileInfo2FbPageIdAndName(m_target.id, pageId,
+                                                                                     name, kind);
+        fillPublishList(pageId);
+        m_ready = true;
+        checkEnableConfirm();
+    };
+    CorvellCloud::getInstance()->getFacebookUserAndPages(m_target.id, {this, onPages});
 }
 
 void DialogEditCdnSetting::fillPublishList(const QString& selectedId)

@@ -68,7 +68,8 @@ Q_DECLARE_METATYPE(FbPageInfo)
 
 // A broadcast on a linked account.
 struct StreamAddressRequest {
-    QString token;
+    QString targetId;
+    QString token; // of SOOP itself, for a target that has one
     QString accountId;
     CDN_TYPE platform = CDN_TWITCH;
     QString resolution; // "1920x1080"
@@ -82,7 +83,7 @@ struct StreamAddressRequest {
 struct StreamAddress {
     QString url;
     QString key; // a secret
-    // Why there is no address: ServerError or NotSetUp.
+    // Why there is no address: LinkExpired, ServerError or NotSetUp.
     CloudResult failure;
 
     bool ok() const { return !url.isEmpty() && !key.isEmpty(); }

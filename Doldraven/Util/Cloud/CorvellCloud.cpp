@@ -141,10 +141,9 @@ void CorvellCloud::finishQuery(int nResultCode, int nErrorCode, bool emitResult)
     QMetaObject::invokeMethod(this, notify, Qt::QueuedConnection);
 }
 
-void CorvellCloud::getFacebookUserAndPages(const QString& accessToken, const QString& accountId,
-                                           const Callback& done)
+void CorvellCloud::getFacebookUserAndPages(const QString& targetId, const Callback& done)
 {
-    m_linked->readFacebookPages(this, accessToken, accountId, reporting(done));
+    m_linked->readFacebookPages(targetId, reporting(done));
 }
 
 QList<FbPageInfo> CorvellCloud::getFbPageList() const
@@ -155,32 +154,32 @@ QList<FbPageInfo> CorvellCloud::getFbPageList() const
 void CorvellCloud::getLiveStreamUrl(const StreamAddressRequest& request,
                                     const CloudCallback<StreamAddress>& done)
 {
-    fetchAddress(false, request, done);
+    m_linked->fetchAddress(request, reporting(request, done));
 }
 
 void CorvellCloud::getSoopLiveStreamUrl(const StreamAddressRequest& request,
                                         const CloudCallback<StreamAddress>& done)
 {
-    fetchAddress(true, request, done);
+    m_linked->fetchSoopAddress(request, reporting(request, done));
 }
 
-void CorvellCloud::fetchAddress(bool fromSoop, const StreamAddressRequest& request,
-                                const CloudCallback<StreamAddress>& done)
+std::function<void(const StreamAddress&)> CorvellCloud::reporting(const StreamAddressRequest& request,
+                                                                  const CloudCallback<StreamAddress>& done)
 {
-    m_linked->fetchAddress(fromSoop, request, [this, request, done](const StreamAddress& address) {
+    return [this, request, done](const StreamAddress& address) {
         const bool ok = address.ok();
         emit getUrlAndKey(request.token, request.accountId, ok ? address.url : QString(),
                           ok ? address.key : QString());
         emit checkFinished();
         done(address);
-    });
+    };
 }
 
-void CorvellCloud::updateStreamToken(const QString& targetId, const CloudCallback<bool>& done)
+void CorvellCloud::updateStreamToken(const QString& targetId, const Callback& done)
 {
-    m_linked->renewToken(targetId, [this, targetId, done](bool renewed) {
-        emit updateStreamKeyAndRefresh(targetId, renewed);
+    m_linked->renewToken(targetId, [this, targetId, done](const CloudResult& result) {
+        emit updateStreamKeyAndRefresh(targetId, result.code == CloudResult::PlatformLinked);
         emit checkFinished();
-        done(renewed);
+        done(result);
     });
 }

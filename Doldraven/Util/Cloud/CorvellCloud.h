@@ -66,16 +66,18 @@ public:
     // Ends the running link with this result. sendResult() is emitted only on request.
     void finishQuery(int nResultCode, int nErrorCode, bool emitResult);
 
-    // Reads the places where a linked Facebook account can post: PlatformLinked or NoFacebookPages.
-    void getFacebookUserAndPages(const QString& accessToken, const QString& accountId, const Callback& done);
+    // Reads the places where the Facebook account of a target can post: PlatformLinked, NoFacebookPages or
+    // LinkExpired.
+    void getFacebookUserAndPages(const QString& targetId, const Callback& done);
     // The last list that was read, also by a link. The account's timeline is always the first entry.
     QList<FbPageInfo> getFbPageList() const;
 
     void getLiveStreamUrl(const StreamAddressRequest& request, const CloudCallback<StreamAddress>& done);
     // The same from SOOP itself, for a target that has a token of that platform.
     void getSoopLiveStreamUrl(const StreamAddressRequest& request, const CloudCallback<StreamAddress>& done);
-    // Renews the tokens of a linked account and stores them in its target. Returns whether it succeeded.
-    void updateStreamToken(const QString& targetId, const CloudCallback<bool>& done = {});
+    // Renews the tokens of a linked account and stores them in its target: PlatformLinked, or LinkExpired if
+    // the service refuses. Other requests do this by themselves when a token has run out.
+    void updateStreamToken(const QString& targetId, const Callback& done = {});
 
 signals:
     void sendResult(int nResultCode, int nErrorCode);
@@ -91,8 +93,8 @@ private:
 
     void report(const CloudResult& result, const Callback& done);
     std::function<void(const CloudResult&)> reporting(const Callback& done);
-    void fetchAddress(bool fromSoop, const StreamAddressRequest& request,
-                      const CloudCallback<StreamAddress>& done);
+    std::function<void(const StreamAddress&)> reporting(const StreamAddressRequest& request,
+                                                        const CloudCallback<StreamAddress>& done);
 
     CloudApi* const m_api;
     AccountSession* const m_account;

@@ -25,18 +25,30 @@ public:
     // Returns false if there is none.
     bool endLink() { return std::exchange(m_link, nullptr) != nullptr; }
 
+    // Of an account that is being linked, and of one that is linked to a target.
     void readFacebookPages(QObject* context, const QString& token, const QString& accountId,
                            const Done& done);
+    void readFacebookPages(const QString& targetId, const Done& done);
     const QList<FbPageInfo>& facebookPages() const { return m_pages; }
 
-    void fetchAddress(bool fromSoop, const StreamAddressRequest& request,
-                      const std::function<void(const StreamAddress&)>& done);
-    void renewToken(const QString& targetId, const std::function<void(bool)>& done);
+    using AddressDone = std::function<void(const StreamAddress&)>;
+    void fetchAddress(const StreamAddressRequest& request, const AddressDone& done);
+    void fetchSoopAddress(const StreamAddressRequest& request, const AddressDone& done);
+    // PlatformLinked if the target has a new token, LinkExpired if the service refused to renew the old one.
+    void renewToken(const QString& targetId, const Done& done);
 
 private:
+    // Receives an empty reply with the reason if the account cannot be used.
+    using Handler = std::function<void(const QJsonObject& reply, const CloudResult& failure)>;
+
+    // Sends a request with the token of a target. A token that has run out is renewed once.
+    void sendFor(const QString& targetId, CloudApi::Request request, const Handler& handler,
+                 bool mayRenew = true);
+    CloudResult storePages(const QJsonObject& reply, const CloudResult& failure);
+
     const CloudApi& m_api;
     std::unique_ptr<AccountLink> m_link;
     QList<FbPageInfo> m_pages;
     // Callers that wait for the renewal of a target. A second request would present a token that is used up.
-    QMap<QString, QList<std::function<void(bool)>>> m_renewals;
+    QMap<QString, QList<Done>> m_renewals;
 };

@@ -21,7 +21,8 @@ public:
     void begin(bool useCard, const std::function<void()>& start);
     void follow(OutputState recording);
 
-    bool isActive() const; // the cards take part in the recording that runs
+    bool isActive() const;                      // the cards take part in the recording that runs
+    bool areWanted() const { return m_wanted; } // in the current or last recording
     // As last seen by a recording that the cards took part in.
     CardState cardState() const { return m_card; }
 

@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/Output/GraphOutputs.h"
 #include "Doldraven/mainwindow/OnAir/OnAirAnalytics.h"
 #include "Doldraven/mainwindow/OnAir/OnAirBar.h"
+#include "Doldraven/mainwindow/OnAir/OnAirLights.h"
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/mainwindow/OnAir/OutputGraphs.h"
 #include "Doldraven/mainwindow/OnAir/RecordControl.h"
@@ -22,16 +23,13 @@ struct OnAir::Parts {
     StreamControl stream{messages};
     SnapshotControl snapshot{messages};
     StreamMonitor monitor;
+    OnAirLights lights{record, monitor, messages};
     OnAirAnalytics analytics;
 
     // What the signals last said.
     bool active = false;
     bool recording = false;
     bool streaming = false;
-
-    // Of what runs, or was the last to run: a warning outlasts its recording.
-    bool usesDisk = false;
-    bool usesCard = false;
 
     bool ready = false;
     bool mayWarnOfOverload = false; // once per start
@@ -57,6 +55,7 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
             [this](const QString&, const QString&, bool started) { m_parts->mayWarnOfOverload |= started; });
     connect(scenes, &CSceneManager::emitSourceRecordFpsTooLow, this, &OnAir::showEncoderFpsTooLow);
     OnAirMessages* messages = &m_parts->messages;
+    connect(messages, &OnAirMessages::folderOfferChanged, this, &OnAir::updateDeviceDisplays);
     const SourceRecordings* recordings = &scenes->sourceRecordings();
     connect(recordings, &SourceRecordings::aborted, messages,
             [messages] { messages->showFailure("LAB_RECORD_ABORTED"); });
@@ -191,24 +190,11 @@ void OnAir::onStreamStateChanged(OutputState state)
 
 void OnAir::updateDeviceDisplays()
 {
-    CSceneManager* scenes = CSceneManager::singleton();
     DeviceRecordStatus cards;
     QMap<QString, int> remainingSeconds;
-    scenes->checkOutputGraphDeviceStatus(cards, remainingSeconds);
-    const bool cardsTakePart = m_parts->record.cards().isActive();
-    m_parts->bar->showCardSync(cardsTakePart, remainingSeconds);
-
-    const bool recording = isRecording() || scenes->isAnyDeviceRecording();
-    if (recording || isStreaming()) {
-        m_parts->usesDisk = isRecording();
-        m_parts->usesCard = cardsTakePart || cards.bIsSdRecording;
-    }
-    const Lights lights =
-        lightsFor(recording, m_parts->monitor.link(),
-                  m_parts->usesDisk ? m_parts->record.storageLevel() : StorageState::Enough,
-                  m_parts->usesCard ? judgeCards(cards, remainingSeconds.values()) : CardState::Fine);
-    scenes->setAllDeviceLed(lights.led);
-    scenes->setAllDeviceLedPattern(lights.pattern);
+    CSceneManager::singleton()->checkOutputGraphDeviceStatus(cards, remainingSeconds);
+    m_parts->bar->showCardSync(m_parts->record.cards().isActive(), remainingSeconds);
+    m_parts->lights.update(cards, remainingSeconds.values());
 }
 
 void OnAir::updateActive()

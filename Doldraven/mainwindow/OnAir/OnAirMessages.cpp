@@ -102,16 +102,16 @@ void OnAirMessages::showRecordError(const OutputResult& result)
 
 void OnAirMessages::showRecordPathErrorMsg()
 {
-    showWithLinks(uiText("LAB_ERROR_RECORD5"), {settingsLink});
+    showWithLinks(uiText("LAB_ERROR_RECORD5"), {settingsLink}, createFolderOffer(PRODUCT_DISPLAY_NAME));
 }
 
 // The last placeholder of each text is the support page. It stays plain text when there is no such page.
-void OnAirMessages::showWithLinks(const QString& text, QStringList links)
+void OnAirMessages::showWithLinks(const QString& text, QStringList links, MessageDialog* box)
 {
     if (const QString support = Endpoints::value("Support/Page"); !support.isEmpty()) links.append(support);
     const QString html = Tool::convertBracesToLinks(text.toHtmlEscaped().replace('\n', "<br>"), links);
 
-    MessageDialog* box = m_boxes.create(PRODUCT_DISPLAY_NAME);
+    if (!box) box = m_boxes.create(PRODUCT_DISPLAY_NAME);
     box->setTextLinkClickable();
     box->setText(QString(html).remove('{').remove('}'));
     connect(box, &MessageDialog::onSignalLinkClicked, this, [this, box](const QString& link) {
@@ -193,12 +193,25 @@ void OnAirMessages::offerFolderChange(const QString& title, const QString& text,
                                       Callback folderChanged)
 {
     m_boxes.close(lowSpaceWarning);
-    closeFolderOffer();
-    MessageDialog* box = m_boxes.create(title, folderOffer);
+    MessageDialog* box = createFolderOffer(title);
     box->setText(text, advice);
     box->setButtonInfo(true, uiText("LAB_CHANGE_PATH"), true, uiText("LAB_CLOSE"));
     connect(box, &QDialog::accepted, this, [this, folderChanged] { changePathDialog(folderChanged); });
     box->showWithoutInterrupting(); // a disk can fill up while a stream needs the scenes
+}
+
+MessageDialog* OnAirMessages::createFolderOffer(const QString& title)
+{
+    closeFolderOffer();
+    MessageDialog* box = m_boxes.create(title, folderOffer);
+    connect(box, &QDialog::finished, this, &OnAirMessages::folderOfferChanged);
+    emit folderOfferChanged();
+    return box;
+}
+
+bool OnAirMessages::offersFolder() const
+{
+    return m_boxes.find(folderOffer);
 }
 
 void OnAirMessages::closeFolderOffer()

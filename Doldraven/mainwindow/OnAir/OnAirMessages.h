@@ -36,7 +36,8 @@ public:
     // Both offer to change the save folder, and call back once another one is stored.
     void showDiskFull(bool cardToo, Callback folderChanged);
     void showFolderMissing(Callback folderChanged);
-    void closeFolderOffer(); // either of the two
+    void closeFolderOffer(); // either of the two, or showRecordPathErrorMsg()
+    bool offersFolder() const;
 
     // Either answer calls back. Returns null while the same question is open.
     MessageDialog* askCardRecording(std::function<void(bool useCard, bool askAgain)> answered);
@@ -61,12 +62,14 @@ public:
     void showNoStreamAddress(const CloudResult& failure);
 
 signals:
+    void folderOfferChanged(); // see offersFolder()
     void openSettingPage();
     void openRecordPage();
     void openMultiCdnPage();
 
 private:
-    void showWithLinks(const QString& text, QStringList links = {});
+    void showWithLinks(const QString& text, QStringList links = {}, MessageDialog* box = nullptr);
+    MessageDialog* createFolderOffer(const QString& title);
     void offerFolderChange(const QString& title, const QString& text, const QString& advice,
                            Callback folderChanged);
     void changePathDialog(Callback folderChanged);

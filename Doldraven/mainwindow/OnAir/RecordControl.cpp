@@ -71,10 +71,10 @@ void RecordControl::begin(bool paused)
     m_messages.closeFolderOffer(); // the folder must not change under the new recording
     m_warnedOfLowSpace = false;
     m_elapsedBeforeResume = 0;
+    setStorageLevel(StorageState::Enough); // until the folder is measured
     setState(OutputState::Starting);
     m_saveFolder.prepare(unlessStopped([this, paused](const SaveFolder::Report& report) {
         const StorageState::Level level = judge(report).level;
-        setStorageLevel(level);
         if (level == StorageState::Missing)
             fail([this] { m_messages.showRecordPathErrorMsg(); });
         else if (level == StorageState::Full)
@@ -246,7 +246,6 @@ void RecordControl::onFolderMeasured(const SaveFolder::Report& report)
 {
     const StorageState storage = judge(report);
     emit remainingTimeChanged(storage.remainingSeconds);
-    setStorageLevel(storage.level);
     if (storage.level == StorageState::Full || storage.level == StorageState::Missing)
         return continueInAnotherFolder(storage.level, state() == OutputState::Paused);
     // Deleted while it grows: the rest would be lost as well. It only appears with the first encoded frame.
@@ -277,11 +276,13 @@ void RecordControl::setStorageLevel(StorageState::Level level)
     if (std::exchange(m_storage, level) != level) emit storageLevelChanged();
 }
 
-StorageState RecordControl::judge(const SaveFolder::Report& report) const
+StorageState RecordControl::judge(const SaveFolder::Report& report)
 {
     const RecordSettings settings = storedRecordSettings(false);
     const int bitrate = settings.audioOnly ? settings.audioBitrate : settings.videoBitrate;
-    return judgeStorage(report.freeMb, bitrate * int(m_fileCount));
+    const StorageState storage = judgeStorage(report.freeMb, bitrate * int(m_fileCount));
+    setStorageLevel(storage.level);
+    return storage;
 }
 
 QList<CGraphManager*> RecordControl::recordingGraphs() const

@@ -65,7 +65,7 @@ private:
     void onFolderMeasured(const SaveFolder::Report& report);
     void continueInAnotherFolder(StorageState::Level problem, bool paused);
     void setStorageLevel(StorageState::Level level);
-    StorageState judge(const SaveFolder::Report& report) const;
+    StorageState judge(const SaveFolder::Report& report); // also for storageLevel()
     QList<CGraphManager*> recordingGraphs() const;
 
     OnAirMessages& m_messages;

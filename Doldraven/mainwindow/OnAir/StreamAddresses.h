@@ -33,10 +33,7 @@ signals:
     void fetched();
 
 private:
-    void fetchOne(qsizetype index, bool mayRenewToken);
-    void onAddress(qsizetype index, const StreamAddress& address, bool mayRenewToken);
-    void onTokenRenewed(qsizetype index, bool renewed);
-    void finishOne();
+    void onAddress(qsizetype index, const StreamAddress& address);
 
     QList<StreamTargetInfo> m_targets;
     QMap<QString, CloudResult> m_failures;

@@ -53,6 +53,8 @@ void Updates::whenOffAir(std::chrono::milliseconds pause, std::function<void()> 
 
 void Updates::offerUpdate()
 {
+    // It may have been installed since it was found.
+    if (!VersionCheck::singleton()->hasNewApVersion()) return;
     if (GlobalSettingController::getInstance()->getAutoUpdate()) return openUpdateTool();
     MessageManager::singleton()->addMessage({.messageType = MessageManager::SoftwareVersion,
                                              .raisedTime = QDateTime::currentDateTime(),

@@ -54,6 +54,12 @@ QLineEdit* createField(const char* objectName)
     return field;
 }
 
+// Setting a text again would remove the selection that the user is about to copy.
+void showText(QLineEdit* field, const QString& text)
+{
+    if (field->text() != text) field->setText(text);
+}
+
 } // namespace
 
 WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent)
@@ -70,7 +76,7 @@ WidgetAboutRemoteControlPage::WidgetAboutRemoteControlPage(QWidget* parent)
     // Nothing announces that the computer has joined another network.
     auto* addressCheck = new QTimer(this);
     addressCheck->callOnTimeout(this, [this] {
-        if (isVisible()) m_address->setText(LocalAddress::find());
+        if (isVisible()) showText(m_address, LocalAddress::find());
     });
     addressCheck->start(std::chrono::seconds(3));
 
@@ -98,6 +104,10 @@ void WidgetAboutRemoteControlPage::createConnectionInfo(QVBoxLayout* page)
     m_portState->setFixedSize(20, Build::controlHeight);
     port->setAlignment(m_portState, Qt::AlignBottom);
     m_portError = Build::addText(section, "errorLabel", "LAB_WEBSOCKET_PORT_ERROR", "labelPortError");
+    // It changes while a click on a control below takes the focus from the port.
+    QSizePolicy keepsPlace = m_portError->sizePolicy();
+    keepsPlace.setRetainSizeWhenHidden(true);
+    m_portError->setSizePolicy(keepsPlace);
 }
 
 void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)
@@ -121,12 +131,12 @@ void WidgetAboutRemoteControlPage::showEvent(QShowEvent* event)
 
 void WidgetAboutRemoteControlPage::showSettings()
 {
-    m_address->setText(LocalAddress::find());
-    m_port->setText(QString::number(settings().getWebSocketPort()));
+    showText(m_address, LocalAddress::find());
+    showText(m_port, QString::number(settings().getWebSocketPort()));
     showPortState(listensOnStoredPort());
     const bool required = settings().getWebSocketAuthRequired();
     m_requirePassword->setChecked(required);
-    m_password->setText(settings().getWebSocketPassword());
+    showText(m_password, settings().getWebSocketPassword());
     m_password->setEnabled(required);
     m_passwordName->setEnabled(required);
 }
@@ -154,7 +164,7 @@ void WidgetAboutRemoteControlPage::applyPort()
         settings().setWebSocketPort(port);
         WebsocketManager::singleton()->setPort(port);
     }
-    m_port->setText(QString::number(settings().getWebSocketPort())); // the validator accepts "1,234" too
+    showText(m_port, QString::number(settings().getWebSocketPort())); // the validator accepts "1,234" too
     showPortState(listensOnStoredPort());
 }
 

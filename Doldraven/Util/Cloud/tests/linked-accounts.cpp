@@ -122,14 +122,14 @@ TEST_F(LinkedAccounts, ALinkThatWasEndedStoresNothingLater)
     EXPECT_EQ(ends.size(), 2);
     // This reply arrives after the one that the link was waiting for.
     service.on("/api/v2/qvx/pages/*", {.body = "{}", .delay = std::chrono::milliseconds(500)});
-    resultOf<CloudResult>([&](const auto& done) { cloud.getFacebookUserAndPages({}, "1", done); });
+    resultOf<CloudResult>([&](const auto& done) { cloud.getFacebookUserAndPages(id, done); });
     EXPECT_FALSE(isStored());
 }
 
 TEST_F(LinkedAccounts, GetTheirOwnStreamAddresses)
 {
     ASSERT_EQ(link(CDN_TWITCH).code, CloudResult::PlatformLinked);
-    const StreamAddressRequest request{.token = token(),
+    const StreamAddressRequest request{.targetId = id,
                                        .accountId = "TWITCH-id",
                                        .platform = CDN_TWITCH,
                                        .resolution = "1920x1080",
@@ -161,8 +161,10 @@ TEST_F(LinkedAccounts, GetTheirOwnStreamAddresses)
                {.body = R"({"streams":[{"provider":"TWITCH","rtmp_url":"rtmp://a"},
                            {"provider":"TWITCH","rtmp_url":"rtmp://a","stream_key":"b"}]})"});
     EXPECT_FALSE(fetch(request).ok());
+    // Not even with a new token.
     service.on("/api/v2/qvx/streams/key/", {401, "{}"});
-    EXPECT_EQ(fetch(request).failure.error, QNetworkReply::AuthenticationRequiredError);
+    EXPECT_EQ(fetch(request).failure.code, CloudResult::LinkExpired);
+    EXPECT_EQ(service.requests("/api/v2/qvx/token/refresh/").size(), 1u);
 }
 
 TEST_F(LinkedAccounts, RenewTheirTokensOnceAtATimeAndNeverReviveATarget)
@@ -170,25 +172,47 @@ TEST_F(LinkedAccounts, RenewTheirTokensOnceAtATimeAndNeverReviveATarget)
     service.agreedBefore = true;
     ASSERT_EQ(link(CDN_TWITCH).code, CloudResult::PlatformLinked);
     const auto renew = [&] {
-        return resultOf<bool>([&](const auto& done) { cloud.updateStreamToken(id, done); });
+        return resultOf<CloudResult>([&](const auto& done) { cloud.updateStreamToken(id, done); }).code;
     };
     const QString before = token();
     cloud.updateStreamToken(id);
-    EXPECT_TRUE(renew());
+    EXPECT_EQ(renew(), CloudResult::PlatformLinked);
     EXPECT_NE(token(), before);
     EXPECT_EQ(service.requests("/api/v2/qvx/token/refresh/").size(), 1u);
 
     service.on("/api/v2/qvx/token/refresh/", {500, "{}"});
     const QString kept = token();
-    EXPECT_FALSE(renew());
+    EXPECT_EQ(renew(), CloudResult::ServerError);
     EXPECT_EQ(token(), kept);
 
     service.on("/api/v2/qvx/token/refresh/", {.body = R"({"access_token":"a","refresh_token":"b"})"});
-    std::optional<bool> late;
-    cloud.updateStreamToken(id, {&context, [&](bool renewed) { late = renewed; }});
+    std::optional<int> late;
+    cloud.updateStreamToken(id, {&context, [&](const CloudResult& result) { late = result.code; }});
     settings.removeStreamProfileKey(id);
     ASSERT_TRUE(uitest::waitFor([&] { return late.has_value(); }));
-    EXPECT_FALSE(*late || isStored());
+    EXPECT_NE(late, CloudResult::PlatformLinked);
+    EXPECT_FALSE(isStored());
+}
+
+TEST_F(LinkedAccounts, ReadTheirPagesWithANewToken)
+{
+    service.agreedBefore = true;
+    ASSERT_EQ(link(CDN_FACEBOOK).code, CloudResult::PlatformLinked);
+    const auto pages = [&] {
+        return resultOf<CloudResult>([&](const auto& done) { cloud.getFacebookUserAndPages(id, done); }).code;
+    };
+    service.on("/api/v2/qvx/pages/*", [old = "Bearer " + token().toStdString()](const auto& request) {
+        const bool hasRunOut = request.headers.at("authorization") == old;
+        return hasRunOut ? Reply{401, "{}"} : Reply{.body = R"({"pages":[{"id":"1","name":"Kitchen"}]})"};
+    });
+    EXPECT_EQ(pages(), CloudResult::PlatformLinked);
+    EXPECT_EQ(cloud.getFbPageList().size(), 2);
+
+    service.on("/api/v2/qvx/pages/*", {401, "{}"});
+    service.on("/api/v2/qvx/token/refresh/", {500, "{}"});
+    EXPECT_EQ(pages(), CloudResult::NoFacebookPages);
+    service.on("/api/v2/qvx/token/refresh/", {401, "{}"});
+    EXPECT_EQ(pages(), CloudResult::LinkExpired);
 }
 
 TEST_F(LinkedAccounts, AMissingBrowserIsReportedAtOnce)

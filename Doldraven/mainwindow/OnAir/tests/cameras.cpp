@@ -6,6 +6,7 @@
 #include "Doldraven/mainwindow/OnAir/OnAir.h"
 #include "Doldraven/mainwindow/OnAir/tests/PluggedDevice.h"
 #include "platform/paths/paths.h"
+#include "tests/harness/rtmp.h"
 #include "tests/harness/slowdisk.h"
 #include "tests/harness/sound.h"
 #include "ui/Texts.h"
@@ -552,6 +553,79 @@ TEST(CaptureCards, TheDiskAndTheSdCardShareTheirWarnings)
     chooseFolder(refusal, app.folder());
     click(waitForDialog(uiText("LAB_STORAGE_OF_SD_IS_FULL")), "btnCancel");
     EXPECT_FALSE(app.window().onAir().isActive());
+}
+
+TEST(CaptureCards, TheirLightsTellOfAFullDisk)
+{
+    const SmallDisk disk;
+    if (!disk.isMounted()) GTEST_SKIP() << "may not mount";
+    const vc::harness::RtmpServer service;
+    const RunningApp app;
+    auto* settings = GlobalSettingController::getInstance();
+    settings->setSnapshotPath(disk.path());
+    settings->setShowSyncDeviceRecordMsg(false);
+    settings->setStreamProfileInfo2("show", CDN_RTMP, "show", QString::fromStdString(service.url()), "show",
+                                    800, "640x360", 30, "H.264");
+    Device recorder("product=1806,name=Recorder,formats=H264:640x360@30");
+    recorder.command("card", "ready 100000");
+    require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds > 900; }, "the card");
+    enum Light { Error = 0, Idle = 1, Warning = 4, Recording = 8, Streaming = 9 };
+    auto shows = [shown = -1](Light light) mutable {
+        const auto isShown = [&] {
+            const std::string sent = vc::harness::Cameras().transcript("2"), write = "XU W 11: 01 ";
+            const std::size_t last = sent.rfind(write);
+            if (last != sent.npos) shown = std::stoi(sent.substr(last + write.size(), 2), nullptr, 16);
+            return shown == light;
+        };
+        if (waitFor(isShown)) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "the light is " << shown;
+    };
+
+    // A warning outlasts the recording, for a user who is away.
+    settings->setIsSyncDeviceRecord(true);
+    startRecording(app);
+    click(waitForDialog(uiText("LAB_PC_STORAGE_SPACE_LESS_MIN")), "btnCancel");
+    require([&] { return scenes().isAnyDeviceRecording(); }, "the recording on the card");
+    stopRecording(app);
+    require([&] { return !scenes().isAnyDeviceRecording(); }, "the end of the recording on the card");
+    letRun(1s);
+    EXPECT_TRUE(shows(Warning));
+
+    settings->setIsSyncDeviceRecord(false);
+    disk.leaveFree(100);
+    const auto refuse = [&](const char* textId) -> QWidget& {
+        click(app.window(), "recordFuncBtn");
+        QWidget& refusal = waitForDialog(uiText(textId));
+        EXPECT_TRUE(shows(Error));
+        return refusal;
+    };
+    const auto switchCard = [&](bool start) { scenes().startOutputGraphDeviceRecord(start, recorder.id); };
+    const auto switchStream = [&](bool) { app.window().onAir().toggleStream(); };
+    const std::pair<std::function<void(bool)>, Light> others[] = {{switchStream, Streaming},
+                                                                  {switchCard, Recording}};
+    for (const auto& [switchOther, light] : others) {
+        switchOther(true);
+        EXPECT_TRUE(shows(light));
+        click(refuse("LAB_STORAGE_OF_PC_IS_FULL"), "btnCancel");
+        EXPECT_TRUE(shows(light));
+        QWidget& refusal = refuse("LAB_STORAGE_OF_PC_IS_FULL");
+        switchOther(false);
+        require([&] { return !app.window().onAir().isActive() && !scenes().isAnyDeviceRecording(); },
+                "the end");
+        EXPECT_TRUE(shows(Error));
+        // What begins now has no error, even if nobody has read the message.
+        switchOther(true);
+        EXPECT_TRUE(shows(light));
+        click(refusal, "btnCancel");
+        switchOther(false);
+        EXPECT_TRUE(shows(Idle));
+    }
+
+    settings->setIsSyncDeviceRecord(true);
+    recorder.command("card", "ready 1");
+    require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds < 60; },
+            "the full card");
+    refuse("LAB_STORAGE_OF_SD_PC_IS_FULL");
 }
 
 TEST(CaptureCards, ArrivalsAndSourceRecordingsAreCounted)

@@ -70,6 +70,37 @@ TEST_F(StreamAddressesTest, RenewATokenThatHasRunOut)
     fetch(refused);
     EXPECT_EQ(refused.failureOf(refused.targets()[0])->code, CloudResult::LinkExpired);
     EXPECT_FALSE(refused.failureOf(refused.targets()[1]));
+
+    // Anything else can be over at the next attempt.
+    const std::pair<vc::harness::WebService::Reply, int> renewals[] = {
+        {{400, "{}"}, CloudResult::LinkExpired},
+        {{500, "{}"}, CloudResult::ServerError},
+        {{.body = "{}"}, CloudResult::ServerError},
+        {{.body = "<html>Welcome to our hotel</html>"}, CloudResult::ServerError}};
+    for (const auto& [reply, code] : renewals) {
+        service.on("/api/v2/qvx/token/refresh/", reply);
+        StreamAddresses failed(buildStreamTargetList(), nullptr);
+        fetch(failed);
+        EXPECT_EQ(failed.failureOf(failed.targets()[0])->code, code) << reply.status << reply.body;
+    }
+}
+
+// At the start of the program, every token is being renewed when the user goes live at once.
+TEST_F(StreamAddressesTest, WaitForARenewalThatIsUnderWay)
+{
+    link("1", CDN_TWITCH);
+    link("2", CDN_KICK);
+    for (const char* id : {"1", "2"}) {
+        QString token, refreshToken;
+        int expiry = 0;
+        settings.getStreamProfileInfo2TokenAndExpireOn(id, token, refreshToken, expiry);
+        settings.setStreamProfileInfo2TokenAndExpireOn(id, "run out", refreshToken, unsigned(expiry));
+    }
+    StreamAddresses addresses(buildStreamTargetList(), nullptr);
+    StreamAddresses::renewTokens();
+    fetch(addresses);
+    EXPECT_TRUE(addresses.isComplete());
+    EXPECT_EQ(service.requests("/api/v2/qvx/token/refresh/").size(), 2u);
 }
 
 TEST_F(StreamAddressesTest, TheStartOfTheProgramRenewsEveryLinkedTarget)

@@ -215,10 +215,13 @@ TEST(RemoteControl, OnlyThePasswordOpensTheDoor)
     };
     Client leaving({"wait", now.url, now.password});
     require([&] { return leaving.output() == "connected"; }, "the connection");
+    const QWidget& passwordSwitch = find(page, "checkRequirePassword");
+    const QPoint place = passwordSwitch.mapTo(&page, QPoint());
     EXPECT_EQ(enterPort(taken), uiText("LAB_WEBSOCKET_PORT_ERROR"));
     EXPECT_TRUE(visibleText(page).contains(uiText("LAB_WEBSOCKET_PORT_ERROR")));
     EXPECT_TRUE(find(page, "btnShowQrCode").isEnabled());
     screenshot(*page.window(), "settings-remote-control-port");
+    EXPECT_EQ(passwordSwitch.mapTo(&page, QPoint()), place) << "a click on it would be lost";
     EXPECT_EQ(leaving.finish(), "connected\n1001 WebSocket port changed");
     other.close();
     EXPECT_EQ(enterPort(taken), uiText("LAB_WEBSOCKET_ENABLED"));

@@ -33,12 +33,17 @@ class NewVersions : public testing::Test {
 protected:
     NewVersions()
     {
+        QFile::remove(versionFile); // a run that was killed may have left it
         std::ofstream(vc::paths::config() / "endpoints.ini")
             << "[WebApi]\nAddress=" << service.url() << "\n[Installer]\nPublisher=" << publisher.certificate()
             << "\nLauncher=env\n";
         vc::harness::serveCatalogue(service, "[]");
     }
-    ~NewVersions() override { std::filesystem::remove(vc::paths::config() / "endpoints.ini"); }
+    ~NewVersions() override
+    {
+        QFile::remove(versionFile);
+        std::filesystem::remove(vc::paths::config() / "endpoints.ini");
+    }
 
     // Offers a package with an installer that runs these commands.
     void publish(const std::string& subCategory, const std::string& name, const std::string& commands,
@@ -113,6 +118,7 @@ protected:
     QSignalSpy toolEnds{ShareMemoryComunication::getInstance(), &ShareMemoryComunication::toolEnded};
     const vc::harness::Folder folder;
     const std::string ran = folder / "ran";
+    const QString versionFile = QCoreApplication::applicationDirPath() + "/ApInfo.ini";
     const vc::harness::Publisher publisher;
     std::atomic<bool> isSlow = false;
     vc::harness::WebService service;
@@ -167,6 +173,20 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     EXPECT_TRUE(visibleText(message).contains("You have the latest version"));
     screenshot(message, "no-new-version");
     click(message, "btnCancel");
+    waitForToolToEnd();
+
+    // What is installed is no longer offered, although this program goes on as the old version.
+    publish("180", "installed",
+            "printf '[Ver]\\nversion=v99.2.0\\n' >" + versionFile.toStdString() +
+                "; echo Ok >VireocastInstallerUpdateState");
+    click(dialog, "updateApBtn");
+    passPage("New Version");
+    passPage("Update Completed");
+    waitForToolToEnd();
+    EXPECT_TRUE(waitFor([&] { return !find(dialog, "updateApBtn").isVisible(); }));
+    EXPECT_EQ(markOf(app, "btnSettings"), "iconSetting");
+    letRun(4s);
+    EXPECT_TRUE(vc::process::running(tool).empty()) << "it is offered again";
     click(dialog, "btnClose");
 }
 

@@ -1,6 +1,8 @@
 #include "Doldraven/UiController/Settings/Remote/DialogWebSocketQrCode.h"
+#include "Doldraven/UiController/Settings/Remote/WidgetAboutRemoteControlPage.h"
 #include "tests/ui/UiTest.h"
 #include "web/admission/LocalAddress.h"
+#include <QLineEdit>
 
 namespace {
 
@@ -35,6 +37,17 @@ TEST(LocalAddress, PrefersTheHomeNetwork)
         {{loopback}, "—"},
     };
     for (const auto& c : cases) EXPECT_EQ(LocalAddress::choose(c.adapters).value(0, "—"), c.expected);
+}
+
+TEST(WidgetAboutRemoteControlPage, KeepsTheSelectedAddressUntilItIsCopied)
+{
+    WidgetAboutRemoteControlPage page;
+    uitest::show(page);
+    auto& address = uitest::find<QLineEdit>(page, "lineEditIpValue");
+    address.selectAll();
+    QSignalSpy checks(page.findChild<QTimer*>(), &QTimer::timeout);
+    ASSERT_TRUE(uitest::waitFor([&] { return !checks.isEmpty(); }));
+    EXPECT_EQ(address.selectedText(), address.text());
 }
 
 TEST(DialogWebSocketQrCode, TellsThePasswordOnlyWhenItIsNeeded)

@@ -172,9 +172,12 @@ TEST_F(SupportPage, KeepsTheTextUntilItHasArrived)
     EXPECT_TRUE(canSend());
     type(dialog, "mailTextEdit", "zoe at example.org");
     EXPECT_FALSE(canSend());
+    const QWidget& create = find(dialog, "btnCreate");
+    const QPoint place = create.mapTo(&dialog, QPoint());
     find(dialog, "nameTextEdit").setFocus();
     EXPECT_TRUE(find(dialog, "labelBadEmail").isVisible());
     screenshot(dialog, "settings-support-bad-email");
+    EXPECT_EQ(create.mapTo(&dialog, QPoint()), place) << "a click on it would be lost";
     type(dialog, "mailTextEdit", "zoe@example.photography");
 
     web.on(reportPath, {.status = 500});
