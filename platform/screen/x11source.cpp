@@ -2,6 +2,7 @@
 #include "platform/screen/pixels.h"
 #include "platform/screen/source.h"
 #include "platform/screen/tracker.h"
+#include "platform/texture/texture.h"
 #include <stdexcept>
 #include <xcb/composite.h>
 #include <xcb/damage.h>
@@ -39,6 +40,20 @@ struct Cursor {
     }
 };
 
+Frame scaled(const Frame& frame, int width, int height)
+{
+    using namespace texture;
+    const std::shared_ptr<std::uint8_t> pixels(new std::uint8_t[std::size_t(width) * height * 4],
+                                               std::default_delete<std::uint8_t[]>());
+    Layer layer;
+    layer.picture = {const_cast<std::uint8_t*>(frame.pixels.get()), frame.width * 4, frame.width,
+                     frame.height};
+    layer.crop = {0, 0, frame.width, frame.height};
+    layer.place = {0, 0, width, height};
+    Mixer().mix({pixels.get(), width * 4, width, height}, {}, {&layer, 1});
+    return {width, height, pixels, {}};
+}
+
 class X11Source final : public Source {
 public:
     explicit X11Source(Target target) : tracker_(std::move(target)), x_(tracker_.display()), pixels_(x_)
@@ -63,13 +78,13 @@ public:
 
     Frame read(Time now, bool showCursor) override
     {
-        if (now < paintedAt_) return {};
+        if (paintedAt_ && now < *paintedAt_) return lastInPlace();
         Cursor cursorNow = showCursor ? cursor() : Cursor();
         if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
             // Clear the damage before reading, so that changes in between are reported again.
             if (damage_) xcb_damage_subtract(x_, damage_, XCB_NONE, XCB_NONE);
             changed_ = false;
-            const Inside& at = place_->inside;
+            const Inside at = paintedPart();
             auto picture = pixels_.read(source_, inSource_.x + at.x, inSource_.y + at.y, at.width, at.height);
             if (!picture) {
                 moved_ = true;
@@ -82,7 +97,9 @@ public:
             cursor_ = std::move(cursorNow);
             last_ = {at.width, at.height, std::move(picture), {}};
         }
-        return last_;
+        paintedAt_.reset();
+        if (hasGrown()) waitForClient(now);
+        return lastInPlace();
     }
 
 private:
@@ -104,14 +121,50 @@ private:
         place_ = tracker_.find();
         const xcb_drawable_t before = source_;
         inSource_ = {};
+        size_ = {};
         source_ = !place_ ? 0 : place_->window == x_.root() ? x_.root() : pictureOfWindow();
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
-        if (bool(source_) == present_) return;
-        // A newly mapped window shows what is underneath until its client has painted.
-        if (source_ && present_ && source_ != x_.root())
-            paintedAt_ = lastLook_ + std::chrono::milliseconds(200);
-        present_ = bool(source_);
+        if (!source_) {
+            present_ = false;
+            last_ = {};
+            return;
+        }
+        if (!present_ || source_ == x_.root())
+            painted_ = size_;
+        else if (!*present_ || (hasGrown() && !paintedAt_))
+            waitForClient(lastLook_);
+        painted_ = {std::min(painted_.width, size_.width), std::min(painted_.height, size_.height)};
+        present_ = true;
+    }
+
+    // New parts of a window show what lies behind it until its client has painted them. Until then the last
+    // frame stays. A window that goes on growing, because somebody drags its edge, is read whenever that time
+    // ends, up to the size that it had when the time began.
+    void waitForClient(Time now)
+    {
+        painted_ = size_;
+        paintedAt_ = now + std::chrono::milliseconds(250);
+        changed_ = true;
+    }
+
+    bool hasGrown() const { return size_.width > painted_.width || size_.height > painted_.height; }
+
+    Inside paintedPart() const
+    {
+        Inside part = place_->inside;
+        if (!hasGrown()) return part;
+        part.width = std::clamp(painted_.width - part.x, 1, part.width);
+        part.height = std::clamp(painted_.height - part.y, 1, part.height);
+        return part;
+    }
+
+    // In the window's present size, which its users crop and arrange.
+    Frame lastInPlace() const
+    {
+        const Inside& now = place_->inside;
+        const bool fits = last_.width == now.width && last_.height == now.height;
+        return fits || !last_.pixels ? last_ : scaled(last_, now.width, now.height);
     }
 
     // The child of the root that contains the window: the window manager's frame.
@@ -134,8 +187,10 @@ private:
         const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         if (frame != place_->window) xcb_change_window_attributes(x_, frame, XCB_CW_EVENT_MASK, &events);
         const auto size = VC_XCB_ASK(get_geometry, x_, frame);
+        const auto own = VC_XCB_ASK(get_geometry, x_, place_->window);
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
-        if (!size || !within) return 0;
+        if (!size || !own || !within) return 0;
+        size_ = {own->width, own->height};
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
 
@@ -186,7 +241,11 @@ private:
     } inSource_; // the origin of the target window in it
     std::optional<bool> present_;
     bool moved_ = true, changed_ = true;
-    std::chrono::steady_clock::time_point lastLook_, paintedAt_;
+    Time lastLook_;
+    std::optional<Time> paintedAt_; // while the client is given time
+    struct {
+        int width = 0, height = 0;
+    } size_, painted_; // of the target window, and what its client has painted of it by then
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;

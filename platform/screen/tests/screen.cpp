@@ -150,6 +150,39 @@ TEST_F(Screen, ReturningWindowNeverShowsWhatLiesBelowIt)
     EXPECT_THAT(viewer.colours(), ElementsAre(red));
 }
 
+TEST_F(Screen, GrowingWindowNeverShowsWhatLiesBehindIt)
+{
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    Surface window("Captured", red, {100, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+    window.paintItself(red, std::chrono::milliseconds(50));
+    for (const auto& [width, height] : {std::pair(1280, 720), {300, 200}, {1280, 720}}) {
+        window.toggle("_NET_WM_STATE_FULLSCREEN");
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+        window.paintItself(red, std::chrono::milliseconds(400));
+        EXPECT_TRUE(viewer.shows(red, width, height));
+    }
+    EXPECT_THAT(viewer.colours(), ElementsAre(red));
+}
+
+TEST_F(Screen, WindowIsNotFrozenWhileItsEdgeIsDragged)
+{
+    Surface window("Captured", red, {10, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+    std::uint32_t width = 300;
+    for (const std::uint32_t colour : {green, blue}) {
+        window.paint(colour);
+        EXPECT_TRUE(eventually([&] {
+            window.resize(++width, 200);
+            return viewer.at(0, 0) == (0xff000000 | colour);
+        }));
+    }
+}
+
 TEST_F(Screen, NumberOfAClosedWindowInAnotherProgramIsNotTheSameWindow)
 {
     Surface window("Mine", red, {100, 100, 300, 200});

@@ -85,6 +85,22 @@ public:
         xcb_flush(x_);
     }
 
+    // `state` is "_NET_WM_STATE_FULLSCREEN" or another one that the window manager knows.
+    void toggle(const std::string& state)
+    {
+        xcb_client_message_event_t event{};
+        event.response_type = XCB_CLIENT_MESSAGE;
+        event.format = 32;
+        event.window = id_;
+        event.type = atom("_NET_WM_STATE");
+        event.data.data32[0] = 2;
+        event.data.data32[1] = atom(state);
+        xcb_send_event(x_, false, xcb_setup_roots_iterator(xcb_get_setup(x_)).data->root,
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&event));
+        xcb_flush(x_);
+    }
+
     void minimise() const { outputOf({"xdotool", "windowminimize", std::to_string(id_)}); }
     void restore() const { outputOf({"xdotool", "windowactivate", std::to_string(id_)}); }
 
