@@ -72,7 +72,7 @@ public:
     {
         takeEvents();
         if (x_.broken()) throw std::runtime_error("the X display is gone");
-        if (moved_ || (!source_ && now - lastLook_ >= Tracker::searchAgain)) locate();
+        if (moved_ || (!source_ && now - lastLook_ >= Tracker::searchAgain)) locate(now);
         return source_;
     }
 
@@ -113,9 +113,9 @@ private:
         }
     }
 
-    void locate()
+    void locate(Time now)
     {
-        lastLook_ = std::chrono::steady_clock::now();
+        lastLook_ = now;
         moved_ = false;
         changed_ = true;
         place_ = tracker_.find();
@@ -130,17 +130,15 @@ private:
             last_ = {};
             return;
         }
-        if (!present_ || source_ == x_.root())
-            painted_ = size_;
-        else if (!*present_ || (hasGrown() && !paintedAt_))
-            waitForClient(lastLook_);
+        // It may have been opened or restored just now, also when the capture has only begun.
+        if (source_ != x_.root() && (!present_ || (hasGrown() && !paintedAt_))) waitForClient(now);
         painted_ = {std::min(painted_.width, size_.width), std::min(painted_.height, size_.height)};
         present_ = true;
     }
 
-    // New parts of a window show what lies behind it until its client has painted them. Until then the last
-    // frame stays. A window that goes on growing, because somebody drags its edge, is read whenever that time
-    // ends, up to the size that it had when the time began.
+    // A new window, and the new parts of one that grows, show what lies behind until the client has painted.
+    // Until then the last frame stays. A window that goes on growing, because somebody drags its edge, is
+    // read whenever that time ends, up to the size that it had when the time began.
     void waitForClient(Time now)
     {
         painted_ = size_;
@@ -198,7 +196,7 @@ private:
         const Inside& at = place_->inside;
         const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
                           inSource_.y + at.y + at.height <= size->height + 2 * border;
-        if (!fits && !present_.value_or(false)) return 0;
+        if (!fits && !present_) return 0;
 
         const xcb_pixmap_t pixmap = xcb_generate_id(x_);
         const Reply<xcb_generic_error_t> error{
@@ -239,7 +237,7 @@ private:
     struct {
         int x = 0, y = 0;
     } inSource_; // the origin of the target window in it
-    std::optional<bool> present_;
+    bool present_ = false;
     bool moved_ = true, changed_ = true;
     Time lastLook_;
     std::optional<Time> paintedAt_; // while the client is given time

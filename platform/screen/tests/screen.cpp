@@ -145,9 +145,13 @@ TEST_F(Screen, ReturningWindowNeverShowsWhatLiesBelowIt)
     ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 2; }));
     const int frames = viewer.count();
     window.restore();
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 3; }));
+    Viewer second(windowWith(window.id())); // a source that is only now opened for it
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     window.paintItself(red, std::chrono::milliseconds(800));
     EXPECT_GT(viewer.count(), frames);
     EXPECT_THAT(viewer.colours(), ElementsAre(red));
+    EXPECT_THAT(second.colours(), ElementsAre(red));
 }
 
 TEST_F(Screen, GrowingWindowNeverShowsWhatLiesBehindIt)
