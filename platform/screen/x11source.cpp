@@ -121,19 +121,17 @@ private:
         place_ = tracker_.find();
         const xcb_drawable_t before = source_;
         inSource_ = {};
-        size_ = {};
         source_ = !place_ ? 0 : place_->window == x_.root() ? x_.root() : pictureOfWindow();
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
         if (!source_) {
-            present_ = false;
+            painted_ = {};
             last_ = {};
             return;
         }
         // It may have been opened or restored just now, also when the capture has only begun.
-        if (source_ != x_.root() && (!present_ || (hasGrown() && !paintedAt_))) waitForClient(now);
+        if (hasGrown() && (!painted_.width || !paintedAt_)) waitForClient(now);
         painted_ = {std::min(painted_.width, size_.width), std::min(painted_.height, size_.height)};
-        present_ = true;
     }
 
     // A new window, and the new parts of one that grows, show what lies behind until the client has painted.
@@ -188,6 +186,8 @@ private:
         const auto own = VC_XCB_ASK(get_geometry, x_, place_->window);
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
         if (!size || !own || !within) return 0;
+        // The server keeps the contents of a window that changes its size only within its frame.
+        if (frame == place_->window && size_ != Size{own->width, own->height}) painted_ = {};
         size_ = {own->width, own->height};
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
@@ -196,7 +196,7 @@ private:
         const Inside& at = place_->inside;
         const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
                           inSource_.y + at.y + at.height <= size->height + 2 * border;
-        if (!fits && !present_) return 0;
+        if (!fits && !source_) return 0;
 
         const xcb_pixmap_t pixmap = xcb_generate_id(x_);
         const Reply<xcb_generic_error_t> error{
@@ -237,13 +237,13 @@ private:
     struct {
         int x = 0, y = 0;
     } inSource_; // the origin of the target window in it
-    bool present_ = false;
     bool moved_ = true, changed_ = true;
     Time lastLook_;
     std::optional<Time> paintedAt_; // while the client is given time
-    struct {
+    struct Size {
         int width = 0, height = 0;
-    } size_, painted_; // of the target window, and what its client has painted of it by then
+        bool operator==(const Size&) const = default;
+    } size_, painted_; // of a target window, and what its client has painted of it by then
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;

@@ -171,6 +171,29 @@ TEST_F(Screen, GrowingWindowNeverShowsWhatLiesBehindIt)
     EXPECT_THAT(viewer.colours(), ElementsAre(red));
 }
 
+// Some window managers use no frames. The server keeps nothing of such a window when its size changes.
+TEST_F(Screen, WindowWithoutFrameNeverShowsWhatLiesBehindIt)
+{
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    Surface window("Captured", red, {100, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    window.close();
+    ASSERT_TRUE(eventually([&] { return !listed(window.id()); }));
+    window.openUnmanaged();
+    window.paintItself(red, std::chrono::milliseconds(0));
+    window.resize(301, 200);
+    window.paintItself(red, std::chrono::milliseconds(50));
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 301, 200));
+    for (int step = 0; step < 40; ++step) {
+        window.put({step % 2 * 600, 300, 260 + step, 150});
+        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the client is busy
+        window.paintItself(red, std::chrono::milliseconds(0));
+    }
+    EXPECT_TRUE(viewer.shows(red, 299, 150));
+    EXPECT_THAT(viewer.colours(), ElementsAre(red));
+}
+
 TEST_F(Screen, WindowIsNotFrozenWhileItsEdgeIsDragged)
 {
     Surface window("Captured", red, {10, 100, 300, 200});

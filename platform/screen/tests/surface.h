@@ -27,6 +27,23 @@ public:
 
     std::uint32_t id() const { return id_; }
 
+    // Without the window manager, which puts the others into a frame.
+    void openUnmanaged()
+    {
+        close();
+        const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x_)).data;
+        const std::uint32_t unmanaged = 1;
+        xcb_create_window(x_, XCB_COPY_FROM_PARENT, id_, screen->root, std::int16_t(place_.x),
+                          std::int16_t(place_.y), std::uint16_t(place_.width), std::uint16_t(place_.height),
+                          0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual, XCB_CW_OVERRIDE_REDIRECT,
+                          &unmanaged);
+        xcb_map_window(x_, id_);
+        const xcb_window_t id = id_;
+        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, screen->root, atom("_NET_CLIENT_LIST"),
+                            XCB_ATOM_WINDOW, 32, 1, &id);
+        xcb_flush(x_);
+    }
+
     // Reopens it after close() with the same id, as the X server does for other clients too.
     void open(const std::string& title, std::uint32_t pid)
     {
@@ -82,6 +99,17 @@ public:
     {
         const std::uint32_t size[] = {width, height};
         xcb_configure_window(x_, id_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+        xcb_flush(x_);
+    }
+
+    void put(Place place)
+    {
+        const std::uint32_t values[] = {std::uint32_t(place.x), std::uint32_t(place.y),
+                                        std::uint32_t(place.width), std::uint32_t(place.height)};
+        xcb_configure_window(x_, id_,
+                             XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH |
+                                 XCB_CONFIG_WINDOW_HEIGHT,
+                             values);
         xcb_flush(x_);
     }
 
