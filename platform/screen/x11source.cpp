@@ -184,10 +184,13 @@ private:
         if (frame != place_->window) xcb_change_window_attributes(x_, frame, XCB_CW_EVENT_MASK, &events);
         const auto size = VC_XCB_ASK(get_geometry, x_, frame);
         const auto own = VC_XCB_ASK(get_geometry, x_, place_->window);
+        const auto attributes = VC_XCB_ASK(get_window_attributes, x_, place_->window);
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
-        if (!size || !own || !within) return 0;
-        // The server keeps the contents of a window that changes its size only within its frame.
-        if (frame == place_->window && size_ != Size{own->width, own->height}) painted_ = {};
+        if (!size || !own || !attributes || !within) return 0;
+        // When a window without a frame changes its size, the server keeps its contents only on request.
+        const bool keepsContents =
+            frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
+        if (!keepsContents && size_ != Size{own->width, own->height}) painted_ = {};
         size_ = {own->width, own->height};
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
