@@ -106,7 +106,10 @@ private:
     void takeEvents()
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_)
+            const int type = event->response_type & 0x7f;
+            // Its contents are gone, even if it was hidden too briefly for find() to miss it.
+            if (type == XCB_MAP_NOTIFY) painted_ = {};
+            if (damageEvent_ && type == damageEvent_)
                 changed_ = true;
             else
                 moved_ |= tracker_.concerns(*event);

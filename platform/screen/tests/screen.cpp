@@ -152,6 +152,13 @@ TEST_F(Screen, ReturningWindowNeverShowsWhatLiesBelowIt)
     EXPECT_GT(viewer.count(), frames);
     EXPECT_THAT(viewer.colours(), ElementsAre(red));
     EXPECT_THAT(second.colours(), ElementsAre(red));
+
+    for (int i = 0; i < 3; ++i) {
+        window.reopen();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+        window.paintItself(red, std::chrono::milliseconds(300));
+    }
+    EXPECT_THAT(viewer.colours(), ElementsAre(red));
 }
 
 TEST_F(Screen, GrowingWindowNeverShowsWhatLiesBehindIt)

@@ -131,6 +131,14 @@ public:
     void minimise() const { outputOf({"xdotool", "windowminimize", std::to_string(id_)}); }
     void restore() const { outputOf({"xdotool", "windowactivate", std::to_string(id_)}); }
 
+    // Hides and shows it at once, as some toolkits do to change a window's flags.
+    void reopen()
+    {
+        xcb_unmap_window(x_, id_);
+        xcb_map_window(x_, id_);
+        xcb_flush(x_);
+    }
+
     void close()
     {
         xcb_destroy_window(x_, id_);
