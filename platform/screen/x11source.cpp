@@ -90,6 +90,8 @@ public:
                 moved_ = true;
                 return {};
             }
+            takeEvents();
+            if (hasGrown() && !painted_.width) return lastInPlace(); // it was mapped anew since find()
             if (const auto& image = cursorNow.image)
                 draw({xcb_xfixes_get_cursor_image_cursor_image(image.get()), cursorNow.x, cursorNow.y,
                       image->width, image->height},
