@@ -97,11 +97,12 @@ double run(const std::string& description, bool moving = true)
     return seconds;
 }
 
-std::string still(const char* format, const char* pattern = "smpte")
+std::string still(const char* format, const char* pattern = "smpte",
+                  const char* size = "width=1920,height=1080")
 {
-    return std::string("videotestsrc num-buffers=1 pattern=") + pattern +
-           " ! video/x-raw,width=1920,height=1080,format=" + format +
-           " ! imagefreeze num-buffers=" + std::to_string(frames) + " ! video/x-raw,framerate=60/1 ! ";
+    return std::string("videotestsrc num-buffers=1 pattern=") + pattern + " ! video/x-raw," + size +
+           ",format=" + format + " ! imagefreeze num-buffers=" + std::to_string(frames) +
+           " ! video/x-raw,framerate=60/1 ! ";
 }
 
 // A full-size layer, a quarter-size one, and a half-transparent one on top.
@@ -116,6 +117,14 @@ std::string mix(const char* compositor, const char* in, const char* memory)
     for (const char* pattern : {"smpte", "ball", "circular"})
         text += "  " + still("BGRA", pattern) + in + "queue ! m.";
     return text;
+}
+
+// A wide screen in a 1080p scene.
+std::string reduce(const char* compositor, const char* in, const char* memory)
+{
+    return still("BGRA", "smpte", "width=3440,height=1440") + in + compositor +
+           " name=m sink_0::ypos=138 sink_0::width=1920 sink_0::height=804 ! video/x-raw" + memory +
+           ",format=BGRA,width=1920,height=1080,framerate=60/1 ! fakesink name=sink";
 }
 
 void report(const char* what, double stock, double own)
@@ -136,6 +145,9 @@ int main(int argc, char** argv)
     const double stock = run(mix("compositor", "", ""));
     report("mix three, two scaled", stock, run(own));
     report("the same, standing still", stock, run(own, false));
+
+    report("reduce a wide screen", run(reduce("compositor", "", "")),
+           run(reduce("d3d11compositor", "d3d11upload ! ", "(memory:D3D11Memory)")));
 
     for (const auto& [from, to] : {std::pair{"YUY2", "BGRA"},
                                    {"NV12", "BGRA"},

@@ -2,6 +2,7 @@
 #include "platform/screen/pixels.h"
 #include "platform/screen/source.h"
 #include "platform/screen/tracker.h"
+#include "platform/texture/texture.h"
 #include <stdexcept>
 #include <xcb/composite.h>
 #include <xcb/damage.h>
@@ -39,6 +40,20 @@ struct Cursor {
     }
 };
 
+Frame scaled(const Frame& frame, int width, int height)
+{
+    using namespace texture;
+    const std::shared_ptr<std::uint8_t> pixels(new std::uint8_t[std::size_t(width) * height * 4],
+                                               std::default_delete<std::uint8_t[]>());
+    Layer layer;
+    layer.picture = {const_cast<std::uint8_t*>(frame.pixels.get()), frame.width * 4, frame.width,
+                     frame.height};
+    layer.crop = {0, 0, frame.width, frame.height};
+    layer.place = {0, 0, width, height};
+    Mixer().mix({pixels.get(), width * 4, width, height}, {}, {&layer, 1});
+    return {width, height, pixels, {}};
+}
+
 class X11Source final : public Source {
 public:
     explicit X11Source(Target target) : tracker_(std::move(target)), x_(tracker_.display()), pixels_(x_)
@@ -57,24 +72,26 @@ public:
     {
         takeEvents();
         if (x_.broken()) throw std::runtime_error("the X display is gone");
-        if (moved_ || (!source_ && now - lastLook_ >= Tracker::searchAgain)) locate();
+        if (moved_ || (!source_ && now - lastLook_ >= Tracker::searchAgain)) locate(now);
         return source_;
     }
 
     Frame read(Time now, bool showCursor) override
     {
-        if (now < paintedAt_) return {};
+        if (paintedAt_ && now < *paintedAt_) return lastInPlace();
         Cursor cursorNow = showCursor ? cursor() : Cursor();
         if (changed_ || !damageEvent_ || !last_.pixels || !cursorNow.looksLike(cursor_)) {
             // Clear the damage before reading, so that changes in between are reported again.
             if (damage_) xcb_damage_subtract(x_, damage_, XCB_NONE, XCB_NONE);
             changed_ = false;
-            const Inside& at = place_->inside;
+            const Inside at = paintedPart();
             auto picture = pixels_.read(source_, inSource_.x + at.x, inSource_.y + at.y, at.width, at.height);
             if (!picture) {
                 moved_ = true;
                 return {};
             }
+            takeEvents();
+            if (hasGrown() && !painted_.width) return lastInPlace(); // it was mapped anew since find()
             if (const auto& image = cursorNow.image)
                 draw({xcb_xfixes_get_cursor_image_cursor_image(image.get()), cursorNow.x, cursorNow.y,
                       image->width, image->height},
@@ -82,23 +99,28 @@ public:
             cursor_ = std::move(cursorNow);
             last_ = {at.width, at.height, std::move(picture), {}};
         }
-        return last_;
+        paintedAt_.reset();
+        if (hasGrown()) waitForClient(now);
+        return lastInPlace();
     }
 
 private:
     void takeEvents()
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-            if (damageEvent_ && (event->response_type & 0x7f) == damageEvent_)
+            const int type = event->response_type & 0x7f;
+            // Its contents are gone, even if it was hidden too briefly for find() to miss it.
+            if (type == XCB_MAP_NOTIFY) painted_ = {};
+            if (damageEvent_ && type == damageEvent_)
                 changed_ = true;
             else
                 moved_ |= tracker_.concerns(*event);
         }
     }
 
-    void locate()
+    void locate(Time now)
     {
-        lastLook_ = std::chrono::steady_clock::now();
+        lastLook_ = now;
         moved_ = false;
         changed_ = true;
         place_ = tracker_.find();
@@ -107,11 +129,43 @@ private:
         source_ = !place_ ? 0 : place_->window == x_.root() ? x_.root() : pictureOfWindow();
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
-        if (bool(source_) == present_) return;
-        // A newly mapped window shows what is underneath until its client has painted.
-        if (source_ && present_ && source_ != x_.root())
-            paintedAt_ = lastLook_ + std::chrono::milliseconds(200);
-        present_ = bool(source_);
+        if (!source_) {
+            painted_ = {};
+            last_ = {};
+            return;
+        }
+        // It may have been opened or restored just now, also when the capture has only begun.
+        if (hasGrown() && (!painted_.width || !paintedAt_)) waitForClient(now);
+        painted_ = {std::min(painted_.width, size_.width), std::min(painted_.height, size_.height)};
+    }
+
+    // A new window, and the new parts of one that grows, show what lies behind until the client has painted.
+    // Until then the last frame stays. A window that goes on growing, because somebody drags its edge, is
+    // read whenever that time ends, up to the size that it had when the time began.
+    void waitForClient(Time now)
+    {
+        painted_ = size_;
+        paintedAt_ = now + std::chrono::milliseconds(250);
+        changed_ = true;
+    }
+
+    bool hasGrown() const { return size_.width > painted_.width || size_.height > painted_.height; }
+
+    Inside paintedPart() const
+    {
+        Inside part = place_->inside;
+        if (!hasGrown()) return part;
+        part.width = std::clamp(painted_.width - part.x, 1, part.width);
+        part.height = std::clamp(painted_.height - part.y, 1, part.height);
+        return part;
+    }
+
+    // In the window's present size, which its users crop and arrange.
+    Frame lastInPlace() const
+    {
+        const Inside& now = place_->inside;
+        const bool fits = last_.width == now.width && last_.height == now.height;
+        return fits || !last_.pixels ? last_ : scaled(last_, now.width, now.height);
     }
 
     // The child of the root that contains the window: the window manager's frame.
@@ -134,8 +188,15 @@ private:
         const std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         if (frame != place_->window) xcb_change_window_attributes(x_, frame, XCB_CW_EVENT_MASK, &events);
         const auto size = VC_XCB_ASK(get_geometry, x_, frame);
+        const auto own = VC_XCB_ASK(get_geometry, x_, place_->window);
+        const auto attributes = VC_XCB_ASK(get_window_attributes, x_, place_->window);
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
-        if (!size || !within) return 0;
+        if (!size || !own || !attributes || !within) return 0;
+        // When a window without a frame changes its size, the server keeps its contents only on request.
+        const bool keepsContents =
+            frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
+        if (!keepsContents && size_ != Size{own->width, own->height}) painted_ = {};
+        size_ = {own->width, own->height};
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
 
@@ -143,7 +204,7 @@ private:
         const Inside& at = place_->inside;
         const bool fits = inSource_.x + at.x + at.width <= size->width + 2 * border &&
                           inSource_.y + at.y + at.height <= size->height + 2 * border;
-        if (!fits && !present_.value_or(false)) return 0;
+        if (!fits && !source_) return 0;
 
         const xcb_pixmap_t pixmap = xcb_generate_id(x_);
         const Reply<xcb_generic_error_t> error{
@@ -184,9 +245,13 @@ private:
     struct {
         int x = 0, y = 0;
     } inSource_; // the origin of the target window in it
-    std::optional<bool> present_;
     bool moved_ = true, changed_ = true;
-    std::chrono::steady_clock::time_point lastLook_, paintedAt_;
+    Time lastLook_;
+    std::optional<Time> paintedAt_; // while the client is given time
+    struct Size {
+        int width = 0, height = 0;
+        bool operator==(const Size&) const = default;
+    } size_, painted_; // of a target window, and what its client has painted of it by then
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;

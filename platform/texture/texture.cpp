@@ -105,20 +105,31 @@ bool mirrorsRows(Flip f)
 
 } // namespace
 
-void Mixer::Axis::fill(int source, int length, int first, int end, bool mirrored)
+void Mixer::Axis::fill(int source, int length, int from, int end, bool mirrored)
 {
-    const double step = double(source) / length;
-    for (halvings = 0; halvings < 8 && step / (1 << halvings) >= 2;) ++halvings;
+    double step = double(source) / length;
+    for (halvings = 0; halvings < 8 && step >= 2; step /= 2) ++halvings;
     const int pixels = (source + (1 << halvings) - 1) >> halvings;
-    before.resize(size_t(end - first));
-    share.resize(size_t(end - first));
-    for (int i = first; i < end; ++i) {
+    hasThird = step > 1;
+    for (auto* list : {&first, &second, &third}) list->resize(size_t(end - from));
+    // The mean of one pixel's width is linear interpolation.
+    const double width = std::clamp(step, 1., 2.);
+    for (int i = from; i < end; ++i) {
         const int at = mirrored ? length - 1 - i : i;
-        const double x = std::clamp((at + .5) * step / (1 << halvings) - .5, 0., pixels - 1.);
-        const int whole = std::min(int(x), std::max(0, pixels - 2));
-        before[size_t(i - first)] = whole;
-        share[size_t(i - first)] = int(std::lround((x - whole) * 256));
+        const double start = std::clamp((at + .5) * step - width / 2, 0., std::max(pixels - width, 0.));
+        const int pixel = std::clamp(int(start), 0, std::max(pixels - (hasThird ? 3 : 2), 0));
+        const auto weightBefore = [&](int edge) {
+            return int(std::lround(256 * std::clamp((edge - start) / width, 0., 1.)));
+        };
+        first[size_t(i - from)] = pixel;
+        second[size_t(i - from)] = weightBefore(pixel + 2) - weightBefore(pixel + 1);
+        third[size_t(i - from)] = 256 - weightBefore(pixel + 2);
     }
+}
+
+MixAxis Mixer::Axis::weights() const
+{
+    return {first.data(), second.data(), hasThird ? third.data() : nullptr, halvings};
 }
 
 void Mixer::mix(const Picture& out, const Background& background, std::span<const Layer> layers,
@@ -152,9 +163,10 @@ void Mixer::mix(const Picture& out, const Background& background, std::span<cons
         across.fill(in.width, place.width, left - place.x, right - place.x, mirrorsColumns(layer.flip));
         down.fill(in.height, place.height, top - place.y, bottom - place.y, mirrorsRows(layer.flip));
         const bool same = in.width == int64_t(place.width) << across.halvings && !mirrorsColumns(layer.flip);
-        visible.push_back({yuv, in.data, in.stride, in.width, in.height, left, right, top, bottom,
-                           same ? nullptr : across.before.data(), across.share.data(), down.before.data(),
-                           down.share.data(), across.halvings, down.halvings, left - place.x, opacity,
+        MixAxis columns = across.weights();
+        if (same) columns.first = nullptr;
+        visible.push_back({yuv, in.data, in.stride, in.width, in.height, left, right, top, bottom, columns,
+                           down.weights(), left - place.x, opacity,
                            int(isYuv ? Alpha::ignored : layer.alpha)});
         widest = std::max(widest, in.width);
     }

@@ -26,6 +26,8 @@ constexpr bool turnsSideways(Flip flip)
     return flip == Flip::right || flip == Flip::left || flip >= Flip::upperLeft;
 }
 
+struct MixAxis; // in kernels/mix.h
+
 struct Rect {
     int x = 0, y = 0, width = 0, height = 0;
     bool operator==(const Rect&) const = default;
@@ -57,8 +59,8 @@ struct YuvColours {
 };
 
 // One layer of the mix: cropped to `crop` (in its own pixels), then flipped, then scaled to `place` (in
-// output pixels; it may extend outside). The source is halved while it is more than twice too large, then
-// scaled linearly.
+// output pixels; it may extend outside). Enlarging is linear. When reducing, each output pixel is the mean of
+// the area that it covers, so that thin lines stay.
 struct Layer {
     Picture picture;
     Rect crop;
@@ -92,12 +94,12 @@ public:
                     const YuvCopy* copy = nullptr);
 
 private:
-    // The sampling positions of a scaled row or column: the preceding source pixel and the weight (of 256) of
-    // the next one, after halving the source this many times.
-    struct Axis {
+    struct Axis { // see MixAxis
         int halvings = 0;
-        std::vector<int32_t> before, share;
-        void fill(int source, int length, int first, int end, bool mirrored);
+        bool hasThird = false;
+        std::vector<int32_t> first, second, third;
+        void fill(int source, int length, int from, int end, bool mirrored);
+        MixAxis weights() const;
     };
     struct Prepared {
         std::vector<uint32_t> turned;    // a layer that had to be transposed or repacked first

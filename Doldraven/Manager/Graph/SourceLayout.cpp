@@ -140,14 +140,14 @@ void SourceLayout::store(const QString& deviceId, const Overlay& overlay) const
     // does a canvas that a source is too small for change the place on the former one.
     const QRect rect = rectOf(overlay);
     const std::optional<QRect> stored = storedRect(deviceId);
-    if (!stored || (rect != *stored && rect != OverlayRules::clamp(*stored, m_canvas)))
-        settings.setPosition(rect, m_canvas);
+    if (stored && (rect == *stored || rect == OverlayRules::clamp(*stored, m_canvas))) return;
+    if (stored && rect.size() != stored->size()) settings.setUncutScale({1, 1});
+    settings.setPosition(rect, m_canvas);
 }
 
 void SourceLayout::forget(const QString& deviceId)
 {
     m_settings.video(deviceId).removeSetting();
-    m_resized.remove(deviceId);
 }
 
 bool SourceLayout::write(int sourceId, Overlay& overlay, QString deviceId, bool save)
@@ -197,9 +197,9 @@ void SourceLayout::resize(const QString& deviceId, QSize before, QSize now)
     settings.setEptzPos({x(settings.getEptzPos().x()), y(settings.getEptzPos().y())});
 }
 
-QRect SourceLayout::resized(const QString& deviceId, QRect rect, QSize before, QSize now)
+QRect SourceLayout::resized(const QString& deviceId, QRect rect, QSize before, QSize now) const
 {
-    const DeviceSettingController& settings = m_settings.video(deviceId);
+    DeviceSettingController& settings = m_settings.video(deviceId);
     const auto type = GRAPH_SOURCE_TYPE(settings.getSceneChildType());
     const bool turned = OverlayRules::isQuarterTurn(settings.getRotateFlipMode());
     const QSize natural = turned ? now.transposed() : now;
@@ -208,13 +208,14 @@ QRect SourceLayout::resized(const QString& deviceId, QRect rect, QSize before, Q
     if (type == GRAPH_SOURCE_IMAGE && hasOtherShape(before, now)) return OverlayRules::fitInto(natural, rect);
     if (type != GRAPH_SOURCE_WINDOW && type != GRAPH_SOURCE_MONITOR) return rect;
 
-    Resized& last = m_resized[deviceId];
-    const QSizeF exact = last.drawn == rect.size() ? last.exact : rect.size();
-    last.exact = type == GRAPH_SOURCE_WINDOW
-                     ? OverlayRules::rescale(exact, before, now, turned)
-                     : OverlayRules::withAspectOf({rect.topLeft(), exact.toSize()}, natural).size();
-    last.drawn = OverlayRules::stopAtEdge(last.exact, rect, m_canvas);
-    return {rect.topLeft(), last.drawn};
+    const QPointF scale = settings.getUncutScale();
+    const QSizeF uncut(rect.width() * scale.x(), rect.height() * scale.y());
+    const QSizeF wanted = type == GRAPH_SOURCE_WINDOW
+                              ? OverlayRules::rescale(uncut, before, now, turned)
+                              : OverlayRules::withAspectOf({rect.topLeft(), uncut.toSize()}, natural).size();
+    const QSize drawn = OverlayRules::stopAtEdge(wanted, rect, m_canvas);
+    settings.setUncutScale({wanted.width() / drawn.width(), wanted.height() / drawn.height()});
+    return {rect.topLeft(), drawn};
 }
 
 bool SourceLayout::reorder(const OverlayRules::Moves& moves, bool save)

@@ -49,7 +49,7 @@ public:
     static void cropPlaceholder(Overlay& overlay);
 
 private:
-    QRect resized(const QString& deviceId, QRect rect, QSize before, QSize now);
+    QRect resized(const QString& deviceId, QRect rect, QSize before, QSize now) const;
     Overlay storedAppearance(const QString& deviceId, QSize size) const;
 
     QVXSDK::Graph::QvxGraph& m_graph;
@@ -58,11 +58,4 @@ private:
     const Records& m_records;
     // By source id. Asking the SDK would wait for its lock while a worker links or unlinks a camera.
     mutable QMap<int, Overlay> m_known;
-    // The size that a resized source would have without rounding and the canvas's edge, as long as it is
-    // drawn in that one: it must be as large as before when its window is.
-    struct Resized {
-        QSize drawn;
-        QSizeF exact;
-    };
-    QMap<QString, Resized> m_resized; // by device id
 };

@@ -282,6 +282,41 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     EXPECT_FALSE(isFound());
 }
 
+TEST_F(Sources, AWindowThatWasLeftInFullScreenReturnsToItsArrangedSize)
+{
+    start();
+    CGraphManager* scene = &loadScene("{a}");
+    auto game = openWindow(Red, {160, 90});
+    add(*scene, "window", *game);
+    const auto arrange = [&](QRect rect) {
+        CGraphManager::OverlayInfo overlay{
+            .mX = rect.x(), .mY = rect.y(), .mSize = {rect.width(), rect.height()}, .mZOrder = 1};
+        return scene->setVideoOverlayInfo(scene->videoSources()["window"].nSourceId, overlay, {}, true);
+    };
+    const auto isDrawnAs = [&](const char* expected) {
+        return uitest::waitFor([&] { return stackOf(*scene) == QStringList(expected); });
+    };
+    ASSERT_TRUE(arrange({200, 100, 320, 180}));
+    game->resize(640, 360);
+    EXPECT_TRUE(isDrawnAs("window 200,100 440x248 alpha 100")) << "up to the edge";
+    ASSERT_TRUE(arrange({100, 80, 440, 248})) << "only moved";
+
+    const auto restartWith = [&](QSize size) {
+        scenes->stopMainGraph();
+        game.reset();
+        game = openWindow(Red, size);
+        start();
+        scene = &loadScene("{a}");
+    };
+    restartWith({160, 90});
+    EXPECT_TRUE(isDrawnAs("window 100,80 320x180 alpha 100"));
+    game->resize(640, 360);
+    EXPECT_TRUE(isDrawnAs("window 100,80 498x280 alpha 100"));
+    ASSERT_TRUE(arrange({100, 80, 320, 180})) << "the user's own size for the large window";
+    restartWith({320, 180});
+    EXPECT_TRUE(isDrawnAs("window 100,80 160x90 alpha 100"));
+}
+
 TEST_F(Sources, AScreenThatIsTurnedKeepsItsProportions)
 {
     const auto turnTo = [](const char* geometry) {

@@ -145,9 +145,82 @@ TEST_F(Screen, ReturningWindowNeverShowsWhatLiesBelowIt)
     ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 2; }));
     const int frames = viewer.count();
     window.restore();
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 3; }));
+    Viewer second(windowWith(window.id())); // a source that is only now opened for it
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     window.paintItself(red, std::chrono::milliseconds(800));
     EXPECT_GT(viewer.count(), frames);
     EXPECT_THAT(viewer.colours(), ElementsAre(red));
+    EXPECT_THAT(second.colours(), ElementsAre(red));
+
+    for (int i = 0; i < 3; ++i) {
+        window.reopen();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+        window.paintItself(red, std::chrono::milliseconds(300));
+    }
+    EXPECT_THAT(viewer.colours(), ElementsAre(red));
+}
+
+TEST_F(Screen, GrowingWindowNeverShowsWhatLiesBehindIt)
+{
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    Surface window("Captured", red, {100, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+    window.paintItself(red, std::chrono::milliseconds(50));
+    for (const auto& [width, height] : {std::pair(1280, 720), {300, 200}, {1280, 720}}) {
+        window.toggle("_NET_WM_STATE_FULLSCREEN");
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+        window.paintItself(red, std::chrono::milliseconds(400));
+        EXPECT_TRUE(viewer.shows(red, width, height));
+    }
+    EXPECT_THAT(viewer.colours(), ElementsAre(red));
+}
+
+// Some window managers use no frames, or none for programs that draw their own.
+TEST_F(Screen, WindowWithoutFrameNeverShowsWhatLiesBehindIt)
+{
+    outputOf({"xsetroot", "-solid", "#0000ff"});
+    for (const auto gravity : {XCB_GRAVITY_BIT_FORGET, XCB_GRAVITY_NORTH_WEST, XCB_GRAVITY_STATIC}) {
+        Surface window(red, {100, 100, 300, 200}, gravity);
+        window.paintItself(red, std::chrono::milliseconds(0));
+        window.resize(301, 200);
+        window.paintItself(red, std::chrono::milliseconds(50));
+        Viewer viewer(windowWith(window.id()));
+        ASSERT_TRUE(viewer.shows(red, 301, 200));
+        for (int step = 0; step < 40; ++step) {
+            window.put({step % 2 * 600, 300, 260 + step, 150});
+            std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the client is busy
+            window.paintItself(red, std::chrono::milliseconds(0));
+        }
+        EXPECT_TRUE(viewer.shows(red, 299, 150));
+        EXPECT_THAT(viewer.colours(), ElementsAre(red)) << "gravity " << gravity;
+    }
+}
+
+TEST_F(Screen, WindowIsNotFrozenWhileItsEdgeIsDragged)
+{
+    const auto drag = [](Surface& window) {
+        Viewer viewer(windowWith(window.id()));
+        ASSERT_TRUE(viewer.shows(red, 300, 200));
+        std::uint32_t width = 300;
+        for (const std::uint32_t colour : {green, blue}) {
+            window.paint(colour);
+            EXPECT_TRUE(eventually([&] {
+                window.resize(++width, 200);
+                return viewer.at(0, 0) == (0xff000000 | colour);
+            }));
+        }
+    };
+    {
+        SCOPED_TRACE("without a frame, as the usual toolkits open it");
+        Surface window(red, {10, 100, 300, 200}, XCB_GRAVITY_NORTH_WEST);
+        drag(window);
+    }
+    Surface window("Captured", red, {10, 100, 300, 200});
+    ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
+    drag(window);
 }
 
 TEST_F(Screen, NumberOfAClosedWindowInAnotherProgramIsNotTheSameWindow)

@@ -21,6 +21,22 @@ public:
     {
         open(title, pid);
     }
+    // Without the window manager, which puts the others into a frame. `gravity` says what the server keeps of
+    // the contents when the size changes.
+    Surface(std::uint32_t colour, Place place, xcb_gravity_t gravity)
+        : x_(xcb_connect(nullptr, nullptr)), id_(xcb_generate_id(x_)), colour_(colour), place_(place)
+    {
+        const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x_)).data;
+        const std::uint32_t values[] = {colour, std::uint32_t(gravity), 1};
+        xcb_create_window(x_, XCB_COPY_FROM_PARENT, id_, screen->root, std::int16_t(place.x),
+                          std::int16_t(place.y), std::uint16_t(place.width), std::uint16_t(place.height), 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
+                          XCB_CW_BACK_PIXEL | XCB_CW_BIT_GRAVITY | XCB_CW_OVERRIDE_REDIRECT, values);
+        xcb_map_window(x_, id_);
+        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, screen->root, atom("_NET_CLIENT_LIST"),
+                            XCB_ATOM_WINDOW, 32, 1, &id_);
+        xcb_flush(x_);
+    }
     ~Surface() { xcb_disconnect(x_); }
     Surface(const Surface&) = delete;
     Surface& operator=(const Surface&) = delete;
@@ -85,8 +101,43 @@ public:
         xcb_flush(x_);
     }
 
+    void put(Place place)
+    {
+        const std::uint32_t values[] = {std::uint32_t(place.x), std::uint32_t(place.y),
+                                        std::uint32_t(place.width), std::uint32_t(place.height)};
+        xcb_configure_window(x_, id_,
+                             XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH |
+                                 XCB_CONFIG_WINDOW_HEIGHT,
+                             values);
+        xcb_flush(x_);
+    }
+
+    // `state` is "_NET_WM_STATE_FULLSCREEN" or another one that the window manager knows.
+    void toggle(const std::string& state)
+    {
+        xcb_client_message_event_t event{};
+        event.response_type = XCB_CLIENT_MESSAGE;
+        event.format = 32;
+        event.window = id_;
+        event.type = atom("_NET_WM_STATE");
+        event.data.data32[0] = 2;
+        event.data.data32[1] = atom(state);
+        xcb_send_event(x_, false, xcb_setup_roots_iterator(xcb_get_setup(x_)).data->root,
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&event));
+        xcb_flush(x_);
+    }
+
     void minimise() const { outputOf({"xdotool", "windowminimize", std::to_string(id_)}); }
     void restore() const { outputOf({"xdotool", "windowactivate", std::to_string(id_)}); }
+
+    // Hides and shows it at once, as some toolkits do to change a window's flags.
+    void reopen()
+    {
+        xcb_unmap_window(x_, id_);
+        xcb_map_window(x_, id_);
+        xcb_flush(x_);
+    }
 
     void close()
     {

@@ -18,9 +18,11 @@ public:
                         const std::lock_guard lock(mutex_);
                         frame_ = frame;
                         ++count_;
-                        std::uint32_t corner;
-                        std::memcpy(&corner, frame.pixels.get(), 4);
-                        colours_.insert(corner & 0xffffff);
+                        for (const std::size_t at : {0, frame.width * frame.height - 1}) {
+                            std::uint32_t corner;
+                            std::memcpy(&corner, frame.pixels.get() + at * 4, 4);
+                            colours_.insert(corner & 0xffffff);
+                        }
                     },
                     [this](bool present) {
                         const std::lock_guard lock(mutex_);
@@ -63,7 +65,7 @@ public:
         return count_;
     }
 
-    std::set<std::uint32_t> colours() const // of all frames so far, at the upper left
+    std::set<std::uint32_t> colours() const // of all frames so far, at two corners
     {
         const std::lock_guard lock(mutex_);
         return colours_;

@@ -43,7 +43,22 @@ inline typename P::Word between(typename P::Word a, typename P::Word b, uint32_t
     return low | high << P::lane;
 }
 
-// The same with a share of 128, all channels at once.
+template <class P>
+inline typename P::Word between(typename P::Word a, typename P::Word b, typename P::Word c, uint32_t second,
+                                uint32_t third)
+{
+    using Word = typename P::Word;
+    constexpr Word round = P::bits == 8 ? Word(0x00800080) : Word(0x0000008000000080);
+    const Word s = second, t = third, rest = 256 - second - third;
+    const Word low = ((a & P::even) * rest + (b & P::even) * s + (c & P::even) * t + round) >> 8 & P::even;
+    const Word high = ((a >> P::lane & P::even) * rest + (b >> P::lane & P::even) * s +
+                       (c >> P::lane & P::even) * t + round) >>
+                          8 &
+                      P::even;
+    return low | high << P::lane;
+}
+
+// Blends two with a share of 128, all channels at once.
 template <class P>
 inline typename P::Word mean(typename P::Word a, typename P::Word b)
 {
@@ -106,6 +121,15 @@ struct Rows {
 #pragma GCC ivdep
         for (int i = 0; i < count; ++i)
             out[i] = VC_KERNEL_SET::between<P>(in[columns[i]], in[columns[i] + 1], shares[i]);
+    }
+
+    static void pick(const Word* in, const int32_t* columns, const int32_t* second, const int32_t* third,
+                     Word* out, int count)
+    {
+#pragma GCC ivdep
+        for (int i = 0; i < count; ++i)
+            out[i] = VC_KERNEL_SET::between<P>(in[columns[i]], in[columns[i] + 1], in[columns[i] + 2],
+                                               second[i], third[i]);
     }
 
     static void premultiply(const Word* in, Word* out, int count)
@@ -208,12 +232,16 @@ private:
     {
         const int count = layer.right - layer.left;
         const Word opaque = layer.alpha == MixLayer::ignored ? P::alpha : 0;
-        const int row = layer.rows[y - layer.top], share = layer.rowShares[y - layer.top];
-        const bool same = !layer.columns && !layer.halvingsX && !layer.halvingsY && !share;
+        const int row = layer.down.first[y - layer.top];
+        const int second = layer.down.second[y - layer.top];
+        const int third = layer.down.third ? layer.down.third[y - layer.top] : 0;
+        const bool same =
+            !layer.across.first && !layer.across.halvings && !layer.down.halvings && !second && !third;
         Word* const out = line + layer.left;
         if (layer.yuv && same && layer.opacity == 256 && count == layer.width)
             return convert(layer, yuvRow(layer, row), out);
-        const Word* const in = same ? raw(layer, row, rows_[0]) + layer.first : scaledRow(layer, row, share);
+        const Word* const in =
+            same ? raw(layer, row, rows_[0]) + layer.first : scaledRow(layer, row, second, third);
         if (layer.opacity == 256 && (opaque || Rows<P>::opaque(in, count)))
             for (int x = 0; x < count; ++x) out[x] = in[x] | P::alpha;
         else if (same && layer.alpha == MixLayer::straight)
@@ -244,7 +272,7 @@ private:
 
     YuvRow halvedYuv(const MixLayer& layer, int row, Word* store)
     {
-        const int rows = 1 << layer.halvingsY;
+        const int rows = 1 << layer.down.halvings;
         YuvRow mean = yuvRow(layer, row * rows);
         for (int i = 1; i < rows; ++i)
             mean = blendYuv(mean, yuvRow(layer, row * rows + i), (256 + (i + 1) / 2) / (i + 1),
@@ -280,7 +308,7 @@ private:
     // Row `row` of a source that was halved so many times.
     const Word* halved(const MixLayer& layer, int row, Word* store, Word* spare)
     {
-        const int rows = 1 << layer.halvingsY;
+        const int rows = 1 << layer.down.halvings;
         const Word* mean = averageable(layer, row * rows, store);
         // A running mean over the rows.
         for (int i = 1; i < rows; ++i) {
@@ -300,40 +328,61 @@ private:
         return store;
     }
 
-    const Word* blendedRow(const MixLayer& layer, int row, int share)
+    // The next row, blended into what `rows` holds. `share` is of 256.
+    YuvRow addRow(const MixLayer& layer, const YuvRow& rows, int row, int share)
     {
-        const bool known = kept_.layer == &layer && kept_.row == row;
-        if (layer.yuv) { // blended before it is converted: that is half the bytes, and one conversion
-            YuvRow in = known ? kept_.samples : halvedYuv(layer, row, rows_[1]);
-            if (share) {
-                kept_.samples = halvedYuv(layer, row + 1, keep(layer, row + 1));
-                in = blendYuv(in, kept_.samples, share, reinterpret_cast<uint8_t*>(rows_[1]), layer.width);
-            }
-            convert(layer, in, rows_[0]);
-            return rows_[0];
-        }
-        const Word* const in = known ? kept_.pixels : halved(layer, row, rows_[0], rows_[1]);
-        if (!share) return in;
-        kept_.pixels = halved(layer, row + 1, keep(layer, row + 1), rows_[2]);
-        Rows<P>::between(in, kept_.pixels, share, rows_[0], layer.width);
+        kept_.samples = halvedYuv(layer, row, keep(layer, row));
+        return blendYuv(rows, kept_.samples, share, reinterpret_cast<uint8_t*>(rows_[1]), layer.width);
+    }
+    const Word* addRow(const MixLayer& layer, const Word* rows, int row, int share)
+    {
+        kept_.pixels = halved(layer, row, keep(layer, row), rows_[2]);
+        Rows<P>::between(rows, kept_.pixels, share, rows_[0], layer.width);
         return rows_[0];
     }
 
-    const Word* scaledRow(const MixLayer& layer, int row, int share)
+    template <class Row>
+    Row blended(const MixLayer& layer, Row rows, int row, int second, int third)
     {
-        const Word* in = blendedRow(layer, row, share);
+        // The second one's share of the first two.
+        if (second) rows = addRow(layer, rows, row + 1, (second * 256 + (256 - third) / 2) / (256 - third));
+        if (third) rows = addRow(layer, rows, row + 2, third);
+        return rows;
+    }
+
+    const Word* blendedRow(const MixLayer& layer, int row, int second, int third)
+    {
+        const bool known = kept_.layer == &layer && kept_.row == row;
+        if (!layer.yuv)
+            return blended(layer, known ? kept_.pixels : halved(layer, row, rows_[0], rows_[1]), row, second,
+                           third);
+        // Blended before it is converted: that is half the bytes, and one conversion.
+        convert(layer,
+                blended(layer, known ? kept_.samples : halvedYuv(layer, row, rows_[1]), row, second, third),
+                rows_[0]);
+        return rows_[0];
+    }
+
+    const Word* scaledRow(const MixLayer& layer, int row, int second, int third)
+    {
+        const Word* in = blendedRow(layer, row, second, third);
         int width = layer.width, to = 1;
-        for (int i = 0; i < layer.halvingsX; ++i, to = 3 - to) {
+        for (int i = 0; i < layer.across.halvings; ++i, to = 3 - to) {
             Rows<P>::halve(in, rows_[to], width);
             in = rows_[to];
             width = (width + 1) / 2;
         }
-        if (!layer.columns) return in + layer.first;
-        if (width == 1) { // there is no neighbour to read
-            rows_[0][0] = rows_[0][1] = in[0];
+        if (!layer.across.first) return in + layer.first;
+        if (width < 3) { // there are no neighbours to read
+            const Word last = in[width - 1];
+            rows_[0][0] = in[0], rows_[0][1] = rows_[0][2] = last;
             in = rows_[0];
         }
-        Rows<P>::pick(in, layer.columns, layer.columnShares, rows_[to], layer.right - layer.left);
+        const int count = layer.right - layer.left;
+        if (layer.across.third)
+            Rows<P>::pick(in, layer.across.first, layer.across.second, layer.across.third, rows_[to], count);
+        else
+            Rows<P>::pick(in, layer.across.first, layer.across.second, rows_[to], count);
         return rows_[to];
     }
 

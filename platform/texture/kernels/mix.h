@@ -14,18 +14,23 @@ struct MixYuv {
     bool halfHeight;
 };
 
+// The source pixels that make up each pixel of a scaled row or column: the first one, and the weights (of
+// 256) of the next two, all in pixels of the source that was halved so many times.
+struct MixAxis {
+    const int32_t* first; // null when the mapping is one to one
+    const int32_t* second;
+    const int32_t* third; // null when all are 0
+    int halvings;
+};
+
 struct MixLayer {
     const MixYuv* yuv;   // in place of `data`, only for BGRA and with `alpha` ignored
     const uint8_t* data; // the first row of the source, already rotated
     long stride;
-    int width, height; // of the source
-    int left, right;   // columns of the output that it covers
-    int top, bottom;   // rows of the output that it covers
-    // For each of these columns and rows: the preceding source pixel, and the weight (of 256) of the next
-    // one, both in pixels of the halved source. Without columns the mapping is one to one.
-    const int32_t *columns, *columnShares;
-    const int32_t *rows, *rowShares;
-    int halvingsX, halvingsY;
+    int width, height;                         // of the source
+    int left, right;                           // columns of the output that it covers
+    int top, bottom;                           // rows of the output that it covers
+    MixAxis across, down;                      // for each of these columns and rows
     int first;                                 // source column of `left` when it is one to one
     int opacity;                               // of 256
     enum { straight, premultiplied, ignored }; // texture::Alpha

@@ -152,6 +152,41 @@ TEST(Mixer, YuvLayers)
         }
 }
 
+// A line of one pixel keeps its share of the light, wherever it lies and however much the picture is reduced.
+TEST(Mixer, ThinLinesStay)
+{
+    constexpr int side = 100;
+    const Rect whole{0, 0, side, side};
+    const std::vector<uint8_t> chroma(side * side, 128);
+    for (int line = 0; line < side; ++line)
+        for (const bool upright : {false, true}) {
+            Pixels in(side, side, Format::bgra, 0xffffffff);
+            std::vector<uint8_t> luma(side * side, 255);
+            for (int i = 0; i < side; ++i) {
+                const auto at = size_t(upright ? i * side + line : line * side + i);
+                in.data[at] = 0xff000000, luma[at] = 0;
+            }
+            auto* const grey = const_cast<uint8_t*>(chroma.data());
+            const Yuv yuv{luma.data(), grey, grey, side, side, 1, 1, side, side, false};
+            for (const int size : {99, 80, 67, 64, 56, 51, 49, 40, 33, 30, 26})
+                for (const auto& [flip, format, isYuv] : {std::tuple(Flip::none, Format::bgra, false),
+                                                          {Flip::half, Format::rgb10a2, false},
+                                                          {Flip::right, Format::bgra, false},
+                                                          {Flip::horizontal, Format::bgra, true}}) {
+                    Layer layer{in.picture, whole, flip, {0, 0, size, size}};
+                    if (isYuv) layer.yuv = yuv, layer.colours.full = true;
+                    Pixels out(size, size, format);
+                    Mixer().mix(out.picture, {}, {&layer, 1});
+                    double dark = 0;
+                    for (const uint32_t pixel : out.data)
+                        dark +=
+                            1 - (format == Format::bgra ? (pixel >> 8 & 255) / 255. : ten(pixel, 1) / 1023.);
+                    EXPECT_NEAR(dark / size, double(size) / side, .02)
+                        << "line " << line << " at " << size << " %, flip " << int(flip);
+                }
+        }
+}
+
 TEST(Mixer, CopyForAnEncoder)
 {
     for (const auto kind : {CameraFrame::yuy2, CameraFrame::nv12, CameraFrame::i420}) {

@@ -25,10 +25,21 @@ void findNewFonts()
     if (std::exchange(known, count) != count) pango_cairo_font_map_set_default(nullptr);
 }
 
+// Smoothing by the subpixels of the user's own screen would colour the edges in the mix. Nothing but "good"
+// turns it off: a desktop's setting goes before "gray".
+void smoothInGrey(PangoLayout* layout)
+{
+    cairo_font_options_t* const options = cairo_font_options_create();
+    cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_GOOD);
+    pango_cairo_context_set_font_options(pango_layout_get_context(layout), options);
+    cairo_font_options_destroy(options);
+}
+
 Layout makeLayout(cairo_t* target, const QvxTextParam& text)
 {
     findNewFonts();
     Layout layout(pango_cairo_create_layout(target));
+    smoothInGrey(layout.get());
     pango_layout_set_text(layout.get(), text.mText.getString(), -1);
     pango_layout_set_font_description(layout.get(), findFont(text).get());
     return layout;
