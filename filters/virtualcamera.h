@@ -6,6 +6,7 @@
 #include "platform/channel/channel.h"
 #include "platform/paths/paths.h"
 #include "platform/process/process.h"
+#include "platform/settings/settings.h"
 
 namespace vc::virtualcamera {
 
@@ -17,6 +18,15 @@ inline constexpr char frameChannel[] = "Local\\Vireocast Virtual Camera";
 inline constexpr char runningChannel[] = "Local\\QuorvaneVireocastVirtualCamera0IsRunning";
 // The "node.name" in PipeWire; "node.description" is the display name.
 inline constexpr char pipeWireNodeName[] = "vireocast-virtual-camera";
+
+// What outlives the application and the clients: the format that a client has chosen last, and the
+// application's orientation. A client chooses its format before there is a video, so it cannot take that from
+// the channel.
+inline settings::Store& store()
+{
+    return settings::store("VirtualCamera");
+}
+inline constexpr char uprightKey[] = "Video Virtual Camera 0/Upright";
 
 inline bool isInUse()
 {

@@ -75,4 +75,9 @@ bool LoopbackWriter::update()
     return !failed_;
 }
 
+bool LoopbackWriter::isOutdated() const
+{
+    return !hadReader_ && !std::ranges::count(listedSizes(), format_.size);
+}
+
 } // namespace vc::virtualcamera
