@@ -161,6 +161,7 @@ TEST(Cameras, TheFirstCameraFillsAPortraitCanvas)
 {
     const RunningApp app;
     Device camera(Webcam);
+    const Device phone("driver=v4l2 loopback", "3"); // other programs' cameras come last
     useProfile(PROFILE_PORTRAIT);
     startAfresh(app);
     EXPECT_EQ(overlayOf(app.scene(), camera.id).mSize.mHeight, 1280);

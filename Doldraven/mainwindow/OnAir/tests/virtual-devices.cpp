@@ -163,9 +163,11 @@ TEST(VirtualDevices, AnotherProgramsCameraIsASourceButOurOwnIsNot)
 {
     const RunningApp app(chooseFormat);
     require([] { return PipeWire::nodes().find("vireocast") != std::string::npos; }, "our own node");
+    EXPECT_FALSE(app.find("rbDual").isVisible() || DeviceManager::singleton()->hasRemoteControlDevice());
     Process other = PipeWire::offerCamera("other-camera", "red");
     const auto cameras = [] { return DeviceManager::singleton()->getAllVideoDeviceList().size(); };
     require([&] { return cameras() > 0; }, "the camera to be listed");
+    EXPECT_TRUE(app.find("rbDual").isVisible() && DeviceManager::singleton()->hasRemoteControlDevice());
     const CameraClient client;
 
     uitest::click(app.window(), "btnAddSource");
