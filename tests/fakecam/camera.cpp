@@ -229,7 +229,7 @@ int Camera::enumerate(unsigned long request, void* argument) const
     if (request == VIDIOC_ENUM_FRAMESIZES) {
         auto& size = *static_cast<v4l2_frmsizeenum*>(argument);
         unsigned index = size.index;
-        if (!m_isWritten) { // as v4l2loopback does from version 0.13 on
+        if (!m_isWritten) { // as with newer versions of v4l2loopback
             size.type = V4L2_FRMSIZE_TYPE_CONTINUOUS;
             size.stepwise = {2, 8192, 1, 2, 8192, 1};
             return index ? EINVAL : 0;
