@@ -2,6 +2,7 @@
 #include "Doldraven/Manager/Device/CapabilityTable.h"
 #include "Doldraven/Manager/SdkText.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "filters/virtualcamera.h"
 #include "platform/devices/sound.h"
 #include "platform/products/products.h"
 #include "ui/AutoLogger.h"
@@ -60,9 +61,10 @@ VideoDeviceInfo describeVideo(const QvxVideoSourceDevice& device, const Capabili
 // v4l2loopback device may have the name that the user has given to the camera.
 bool isOwnDevice(const DeviceRecord& device)
 {
+    const std::string cameraName = GlobalSettingController::getInstance()->getVirtualCamName().toStdString();
     return device.strName.contains("Vireocast") || device.strPath.startsWith("pipewire:vireocast") ||
            (device.strPath.startsWith("/dev/") &&
-            device.strName == GlobalSettingController::getInstance()->getVirtualCamName());
+            device.strName == QString::fromStdString(vc::virtualcamera::loopbackLabel(cameraName)));
 }
 
 bool startsSlowly(const DeviceRecord& device)

@@ -125,8 +125,9 @@ TEST_F(Devices, AnOrdinaryWebcamIsAFullCitizen)
 TEST_F(Devices, APhoneCountsAsOneButOurOwnOutputDoesNot)
 {
     cameras.unplug("2");
-    GlobalSettingController::getInstance()->setVirtualCamName("Stage");
-    plug("3", "driver=v4l2 loopback,name=Stage");
+    // A device keeps only the beginning of a long name.
+    GlobalSettingController::getInstance()->setVirtualCamName("Stage with all the lights and actors");
+    plug("3", "driver=v4l2 loopback,name=Stage with all the lights and a");
     plug("4", "driver=v4l2 loopback,name=Phone");
     require([&] { return !manager->getAllVideoDeviceList().isEmpty() && events.size() > 1; }, "the phone");
     const QList<VideoDeviceInfo> devices = manager->getAllVideoDeviceList();
