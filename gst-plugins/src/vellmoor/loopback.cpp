@@ -2,6 +2,7 @@
 #include "filters/virtualcamera.h"
 #include "platform/descriptor.h"
 #include "platform/devices/capture.h"
+#include "platform/files/files.h"
 #include <condition_variable>
 #include <fcntl.h>
 #include <linux/videodev2.h>
@@ -53,13 +54,16 @@ class Search {
 public:
     std::vector<LoopbackCamera> find()
     {
-        std::map<std::string, std::string> names;
+        Names names;
         std::vector<LoopbackCamera> cameras;
         for (const devices::CaptureNode& capture : devices::captureNodes()) {
-            const auto known = names_.find(capture.path);
+            const std::string label = files::firstLine(
+                "/sys/class/video4linux" / std::filesystem::path(capture.node).filename() / "name");
+            const std::pair device(capture.path, label);
+            const auto known = names_.find(device);
             const auto name = known == names_.end() ? loopbackName(capture.node) : known->second;
             if (!name) continue;
-            names[capture.path] = *name;
+            names[device] = *name;
             if (name->empty() || *name == virtualcamera::cameraId) continue;
             if (auto caps = captureCaps(capture.node))
                 cameras.push_back({capture.node, *name, std::move(caps)});
@@ -69,7 +73,9 @@ public:
     }
 
 private:
-    std::map<std::string, std::string> names_; // by path, since another device may get the same node
+    // By path and label, since another device may get the same node.
+    using Names = std::map<std::pair<std::string, std::string>, std::string>;
+    Names names_;
 };
 
 } // namespace

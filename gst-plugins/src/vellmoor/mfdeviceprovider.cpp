@@ -98,7 +98,7 @@ std::string identifyingText(const LoopbackCamera& camera)
     const char* const format = gst_structure_get_string(video, "format");
     int width = 0, height = 0;
     gst_structure_get(video, "width", G_TYPE_INT, &width, "height", G_TYPE_INT, &height, nullptr);
-    return camera.node + ' ' + (format ? format : gst_structure_get_name(video)) + ' ' +
+    return camera.node + ' ' + camera.name + ' ' + (format ? format : gst_structure_get_name(video)) + ' ' +
            std::to_string(width) + 'x' + std::to_string(height);
 }
 

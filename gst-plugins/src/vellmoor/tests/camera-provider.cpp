@@ -131,6 +131,10 @@ TEST(LoopbackCameras, AreThereWhileAProgramWritesAndFollowItsSize)
     EXPECT_TRUE(becomes(ElementsAre("Droid 640x480@30", "Phone 720x1280@30")));
     cameras.command("write 5 YUY2:1280x720@30");
     EXPECT_TRUE(becomes(ElementsAre("Droid 640x480@30", "Phone 1280x720@30")));
+    // The module is loaded anew, and the node that was the phone's becomes another camera's.
+    cameras.unplug("5");
+    cameras.plug("port=5,name=Tablet,driver=v4l2 loopback,formats=YUY2:1280x720@30");
+    EXPECT_TRUE(becomes(ElementsAre("Droid 640x480@30", "Tablet 1280x720@30")));
     for (const std::string port : {"5", "6"}) cameras.command("write " + port + " none");
     EXPECT_TRUE(becomes(IsEmpty()));
 }
