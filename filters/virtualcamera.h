@@ -6,6 +6,8 @@
 #include "platform/channel/channel.h"
 #include "platform/paths/paths.h"
 #include "platform/process/process.h"
+#include "platform/settings/settings.h"
+#include <linux/videodev2.h>
 
 namespace vc::virtualcamera {
 
@@ -17,6 +19,21 @@ inline constexpr char frameChannel[] = "Local\\Vireocast Virtual Camera";
 inline constexpr char runningChannel[] = "Local\\QuorvaneVireocastVirtualCamera0IsRunning";
 // The "node.name" in PipeWire; "node.description" is the display name.
 inline constexpr char pipeWireNodeName[] = "vireocast-virtual-camera";
+
+// What a v4l2loopback device can show of the camera's display name.
+inline std::string loopbackLabel(std::string_view displayName)
+{
+    return std::string(displayName.substr(0, sizeof v4l2_capability::card - 1));
+}
+
+// What outlives the application and the clients: the format that a client has chosen last, and the
+// application's orientation. A client chooses its format before there is a video, so it cannot take that from
+// the channel.
+inline settings::Store& store()
+{
+    return settings::store("VirtualCamera");
+}
+inline constexpr char uprightKey[] = "Video Virtual Camera 0/Upright";
 
 inline bool isInUse()
 {

@@ -1,16 +1,9 @@
 #include "format.h"
 #include "filters/virtualcamera.h"
-#include "platform/channel/stream.h"
-#include "platform/settings/settings.h"
 #include <algorithm>
 
 namespace vc::virtualcamera {
 namespace {
-
-settings::Store& store()
-{
-    return settings::store("VirtualCamera");
-}
 
 std::string key(const char* name)
 {
@@ -22,14 +15,11 @@ bool isUpright(Size size)
     return size.height > size.width;
 }
 
-// In the orientation of the application's video, if there is one.
+// In the orientation of the application's video, once it has run.
 Size turnedLikeVideo(Size size)
 {
-    SharedMemoryReader reader;
-    const auto* const video = reader.open(frameChannel) ? reader.video() : nullptr;
-    return video && isUpright({video->width, video->height}) != isUpright(size)
-               ? Size{size.height, size.width}
-               : size;
+    const bool upright = isUpright(size);
+    return store().get(uprightKey, upright) == upright ? size : Size{size.height, size.width};
 }
 
 } // namespace

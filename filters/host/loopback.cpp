@@ -13,11 +13,10 @@ namespace fs = std::filesystem;
 
 std::unique_ptr<LoopbackWriter> LoopbackWriter::create(const std::string& name)
 {
-    constexpr size_t labelLength = sizeof v4l2_capability::card - 1;
     std::error_code missing;
     for (const auto& entry : fs::directory_iterator("/sys/devices/virtual/video4linux", missing)) {
         const std::string label = files::firstLine(entry.path() / "name");
-        if (label != cameraId && label != name.substr(0, labelLength)) continue;
+        if (label != cameraId && label != loopbackLabel(name)) continue;
         std::unique_ptr<LoopbackWriter> writer(new LoopbackWriter("/dev" / entry.path().filename()));
         if (writer->open()) return writer;
     }
@@ -73,6 +72,11 @@ bool LoopbackWriter::update()
         hadReader_ = hasReader;
     }
     return !failed_;
+}
+
+bool LoopbackWriter::isOutdated() const
+{
+    return !hadReader_ && !std::ranges::count(listedSizes(), format_.size);
 }
 
 } // namespace vc::virtualcamera

@@ -1,5 +1,6 @@
 // Feeds a v4l2loopback device, which every program sees as an ordinary camera. It captures only while another
-// process keeps the device open. All readers get YUY2 in the size that was stored when the device was opened.
+// process keeps the device open. All readers get YUY2 in the size that was stored when the device was opened;
+// open it again to follow the application between landscape and portrait.
 #pragma once
 #include "filters/QorvSource/capture.h"
 #include "filters/descriptor.h"
@@ -15,6 +16,8 @@ public:
 
     // Follows the readers; call it a few times a second. Returns false once the device has failed.
     bool update();
+    // Nobody reads it, and the application's video has been turned since.
+    bool isOutdated() const;
 
 private:
     explicit LoopbackWriter(std::filesystem::path node) : node_(std::move(node)) {}

@@ -37,6 +37,7 @@ public:
                 node_->updateSizes();
             else
                 node_ = PipeWireNode::create(loop_, name_);
+            if (loopback_ && loopback_->isOutdated()) loopback_.reset();
             if (!loopback_) loopback_ = LoopbackWriter::create(name_);
         }
         if (node_ || loopback_) giveUp_ = now + restartTime;

@@ -294,6 +294,13 @@ TEST(Host, WritesToItsOwnLoopbackDeviceWhileItIsRead)
     }
     EXPECT_TRUE(eventually([] { return !isInUse(); }));
     EXPECT_TRUE(eventually([&] { return newest() == waiting; }));
+
+    store().set(uprightKey, true); // the application changes to portrait
+    store().flush();
+    EXPECT_TRUE(eventually([&] {
+        return newest() == converted(placeholder({360, 640}), PixelFormat::Yuy2);
+    }));
+    store().remove(uprightKey);
     EXPECT_EQ(fs::file_size(root / "dev/video3"), 0u);
 }
 

@@ -84,11 +84,17 @@ TEST(Conversion, KeepsTheOrderOfPixelsAndRows)
 
 TEST(StoredFormat, IsAlwaysAnOfferedOne)
 {
-    auto& store = vc::settings::store("VirtualCamera");
+    auto& store = vc::virtualcamera::store();
     for (const Size size : offeredSizes) {
         storeFormat({size, interval60, PixelFormat::Rgb24});
         EXPECT_EQ(storedFormat(), (Format{size, interval60, PixelFormat::Rgb24}));
     }
+    store.set(uprightKey, true);
+    storeFormat({{640, 360}});
+    EXPECT_EQ(storedFormat().size, (Size{360, 640}));
+    EXPECT_THAT(listedSizes(),
+                testing::Each(testing::Truly([](Size size) { return size.height > size.width; })));
+    store.remove(uprightKey);
     storeFormat({{800, 600}, 0, PixelFormat(7)});
     EXPECT_EQ(storedFormat(), (Format{{1280, 720}, interval30, PixelFormat::Yuy2}));
     store.remove("Video Virtual Camera 0/FrameInterval");

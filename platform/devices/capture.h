@@ -30,10 +30,10 @@ struct CaptureNode {
 VC_API std::vector<CaptureNode> captureNodes(const std::string& sysfs = "/sys");
 VC_API std::optional<CaptureNode> captureNode(const std::string& node, const std::string& sysfs = "/sys");
 
-// The module through which a program offers its video as a camera.
+// The modules through which a program offers its video as a camera: v4l2loopback, and DroidCam's own.
 inline bool isLoopbackDriver(std::string_view driver)
 {
-    return driver == "v4l2 loopback";
+    return driver == "v4l2 loopback" || driver == "Droidcam";
 }
 
 // Returns the node for a device path, or nothing when the device is gone or the path is invalid.

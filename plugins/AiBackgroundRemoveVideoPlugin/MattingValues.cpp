@@ -64,6 +64,7 @@ std::span<const Row> rows()
     static const Row rows[] = {
         {{Matting::OnOff, Matting::OnOff, true}},
         {{Matting::Mode, Matting::Mode, 0}, None, put<&P::highPerformance>},
+        {{Matting::ModeIsChosen, Matting::ModeIsChosen, false}},
         {{Matting::Denoise, "Denoise", 1, 0, 1, {.hintId = "LAB_DENOISE_I"}}},
 
         fraction<&P::backgroundRemovalLevel>("BackgroundRemovalLevel", Main, "LAB_BACKGROUND_REMOVAL_LEVEL",

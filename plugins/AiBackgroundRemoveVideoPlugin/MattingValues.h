@@ -10,7 +10,8 @@ using Processor = QVXSDK::Source::Processor::Video::QvxVideoChromaKeyBGRMProcess
 
 inline constexpr char OnOff[] = "OnOff";
 inline constexpr char Mode[] = "CurAdvanceModeIndex";
-inline constexpr char Denoise[] = "DenoiseOnOff"; // for the noise reduction plug-in
+inline constexpr char ModeIsChosen[] = "ModeIsChosen"; // by the user, not by a capture of the background
+inline constexpr char Denoise[] = "DenoiseOnOff";      // for the noise reduction plug-in
 inline constexpr char Picture[] = "CapImagePath";
 inline constexpr char Plate1[] = "CapImagePath01";
 inline constexpr char Plate2[] = "CapImagePath02";

@@ -174,7 +174,10 @@ protected:
 
     void onValueEdited(const char* key, const QVariant& value) override
     {
-        VideoEffectPlugin::onValueEdited(key, value);
+        EffectValues next = values();
+        next.set(key, value);
+        if (key == std::string_view(Matting::Mode)) next.set(Matting::ModeIsChosen, true);
+        edit(next);
         if (key == std::string_view(Matting::OnOff)) emit onStateChanged(getPluginGuid(), value.toBool());
         if (key == std::string_view(Matting::Denoise)) reportDenoise(source());
     }
@@ -204,10 +207,12 @@ private:
         return record ? QSize(record->get("LastResolutionW", 0), record->get("LastResolutionH", 0)) : QSize();
     }
 
+    // Older settings do not tell who has chosen the mode. A new capture then chooses, because a mode that is
+    // too slow for the computer is seen on air, and the user can correct it in the panel.
     static Changes keepChosenMode(const SourceBinding& target, Changes background)
     {
         const auto record = target.settings("Video");
-        if (record && record->group(effect.group).contains(Matting::Mode))
+        if (record && record->group(effect.group).get(Matting::ModeIsChosen, false))
             background.removeIf([](const auto& change) { return change.first == Matting::Mode; });
         return background;
     }

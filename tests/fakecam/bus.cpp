@@ -72,6 +72,7 @@ std::string slotOf(const Description& card)
 // The card, or one interface of the USB device.
 std::string functionPath(const Description& camera, const std::string& interface)
 {
+    if (camera.isLoopback()) return "/devices/virtual";
     if (camera.isCard()) return "/devices/pci0000:00/" + slotOf(camera);
     return usbPath(camera) + "/1-" + camera.port + ":" + interface;
 }
@@ -88,6 +89,7 @@ std::string soundPath(const Description& camera, int number)
 
 std::vector<Property> identity(const Description& camera, const std::string& interface)
 {
+    if (camera.isLoopback()) return {};
     if (camera.isCard()) return {{"ID_BUS", "pci"}, {"ID_PATH", "pci-" + slotOf(camera)}};
     std::vector<Property> properties = {
         {"ID_BUS", "usb"},
@@ -151,6 +153,8 @@ std::string videoDevice(const Description& camera, int number)
                                                           {"ID_V4L_CAPABILITIES", ":capture:"},
                                                           {"ID_USB_DRIVER", "uvcvideo"}})
         properties.push_back(property);
+    if (camera.isLoopback())
+        return record(videoPath(camera, number), node, properties, {{"index", "0"}, {"name", camera.name}});
     const std::string parent = camera.isCard() ? slotOf(camera) : "1-" + camera.port + ":1.0";
     return record(videoPath(camera, number), node, properties, {{"index", "0"}, {"name", camera.name}},
                   "L: device=../../../" + parent + "\n");
@@ -275,9 +279,10 @@ std::string Bus::file(int number) const
 
 void Bus::plug(const Description& camera, int number, int hid)
 {
-    const bool usb = !camera.isCard();
-    std::string records =
-        usb ? usbDevice(camera) + usbInterface(camera, "1.0", "uvcvideo", "0e") : pciCard(camera);
+    const bool usb = !camera.isCard() && !camera.isLoopback();
+    std::string records;
+    if (usb) records = usbDevice(camera) + usbInterface(camera, "1.0", "uvcvideo", "0e");
+    if (camera.isCard()) records = pciCard(camera);
     if (camera.microphone)
         records +=
             (usb ? usbInterface(camera, "1.2", "snd-usb-audio", "01") : "") + soundCard(camera, number);
@@ -293,12 +298,12 @@ void Bus::plug(const Description& camera, int number, int hid)
 // Innermost first, like the kernel; the device stays readable while the events are sent.
 void Bus::unplug(const Description& camera, int number, int hid)
 {
-    const bool usb = !camera.isCard();
+    const bool usb = !camera.isCard() && !camera.isLoopback();
     std::vector<std::string> paths = hid >= 0 ? hidPaths(camera, hid) : std::vector<std::string>();
     if (camera.microphone) paths.push_back(soundPath(camera, number));
     if (camera.microphone && usb) paths.push_back(functionPath(camera, "1.2"));
     if (!camera.isUq195()) paths.push_back(videoPath(camera, number));
-    paths.push_back(functionPath(camera, "1.0"));
+    if (!camera.isLoopback()) paths.push_back(functionPath(camera, "1.0"));
     if (usb) paths.push_back(usbPath(camera));
     for (std::string& path : paths) path.insert(0, "/sys");
     for (const std::string& path : paths) umockdev_testbed_uevent(m_testbed, path.c_str(), "remove");

@@ -37,8 +37,9 @@ const char* name(std::uint32_t format)
 } // namespace
 
 Camera::Camera(Description description, std::string node, std::string file)
-    : m_description(std::move(description)), m_node(std::move(node)), m_file(std::move(file)),
-      m_mode(m_description.modes.front()), m_rate(m_mode.rates.front()), m_thread([this] { run(); })
+    : m_description(std::move(description)), m_modes(m_description.modes), m_node(std::move(node)),
+      m_file(std::move(file)), m_mode(m_modes.front()), m_rate(m_mode.rates.front()),
+      m_thread([this] { run(); })
 {
     show(m_description.film);
 }
@@ -89,6 +90,16 @@ void Camera::freeze(bool frozen)
         m_frozen = frozen;
     }
     m_changed.notify_all();
+}
+
+void Camera::write(const std::vector<Mode>& modes)
+{
+    freeze(modes.empty());
+    const std::lock_guard guard(m_lock);
+    m_isWritten = !modes.empty();
+    if (!m_isWritten) return;
+    m_modes = modes;
+    if (!m_count) m_mode = m_modes.front();
 }
 
 void Camera::show(const std::string& film)
@@ -143,7 +154,7 @@ int Camera::perform(int client, Message& message)
     case VIDIOC_QUERYCAP: {
         auto& info = *static_cast<v4l2_capability*>(argument);
         info = {};
-        copy(info.driver, "uvcvideo");
+        copy(info.driver, m_description.driver);
         copy(info.card, m_description.name);
         copy(info.bus_info, "usb-0000:00:14.0-" + m_description.port);
         info.version = 0x060100;
@@ -192,7 +203,7 @@ int Camera::perform(int client, Message& message)
 
 int Camera::enumerate(unsigned long request, void* argument) const
 {
-    const auto& modes = m_description.modes;
+    const auto& modes = m_modes;
     if (request == VIDIOC_ENUMINPUT) {
         auto& input = *static_cast<v4l2_input*>(argument);
         if (input.index) return EINVAL;
@@ -218,6 +229,11 @@ int Camera::enumerate(unsigned long request, void* argument) const
     if (request == VIDIOC_ENUM_FRAMESIZES) {
         auto& size = *static_cast<v4l2_frmsizeenum*>(argument);
         unsigned index = size.index;
+        if (!m_isWritten) { // as with newer versions of v4l2loopback
+            size.type = V4L2_FRMSIZE_TYPE_CONTINUOUS;
+            size.stepwise = {2, 8192, 1, 2, 8192, 1};
+            return index ? EINVAL : 0;
+        }
         for (const Mode& mode : modes) {
             if (mode.format != size.pixel_format || index--) continue;
             size.type = V4L2_FRMSIZE_TYPE_DISCRETE;
@@ -227,6 +243,11 @@ int Camera::enumerate(unsigned long request, void* argument) const
         return EINVAL;
     }
     auto& interval = *static_cast<v4l2_frmivalenum*>(argument);
+    if (!m_isWritten) {
+        interval.type = V4L2_FRMIVAL_TYPE_CONTINUOUS;
+        interval.stepwise = {{1, 1000}, {1, 1}, {1, 1}};
+        return interval.index ? EINVAL : 0;
+    }
     for (const Mode& mode : modes) {
         if (mode.format != interval.pixel_format || mode.width != interval.width ||
             mode.height != interval.height)
@@ -241,9 +262,9 @@ int Camera::enumerate(unsigned long request, void* argument) const
 
 const Mode& Camera::nearest(std::uint32_t format, unsigned width, unsigned height) const
 {
-    const Mode* best = &m_description.modes.front();
+    const Mode* best = &m_modes.front();
     long bestDistance = -1;
-    for (const Mode& mode : m_description.modes) {
+    for (const Mode& mode : m_modes) {
         const long distance =
             std::labs(long(mode.width) - long(width)) + std::labs(long(mode.height) - long(height));
         if (mode.format == format && (bestDistance < 0 || distance < bestDistance))

@@ -28,9 +28,10 @@ public:
     void close(int client);
     int answer(int client, Message& message); // 0 or an errno
 
-    void freeze(bool frozen);           // no frames, but ioctls still work
-    void show(const std::string& film); // see Scene::loadFilm(); also while streaming
-    std::string state();                // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
+    void freeze(bool frozen);                   // no frames, but ioctls still work
+    void write(const std::vector<Mode>& modes); // of a loopback device's writer; none when it stops
+    void show(const std::string& film);         // see Scene::loadFilm(); also while streaming
+    std::string state();                        // "busy=1 captured=120 dropped=0 format=YUYV 1920x1080"
     void describeStream(Surroundings& world);
     // On other makers' cameras: the value of an extension-unit control, which a program sets and reads with
     // UVCIOC_CTRL_QUERY.
@@ -62,6 +63,8 @@ private:
     void capture();
 
     const Description m_description;
+    std::vector<Mode> m_modes;
+    bool m_isWritten = true; // only a loopback device can lack its writer
     const std::string m_node, m_file;
     std::mutex m_lock;
     std::condition_variable m_changed;

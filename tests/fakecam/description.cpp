@@ -26,6 +26,7 @@ const std::map<std::string, std::string> defaults = {
     {"bitstream", "0"},
     {"loose", "0"},
     {"hid", "1"},
+    {"driver", "uvcvideo"},
     {"away", "2000"},
     {"formats", "YUY2:1920x1080@60/30+YUY2:1280x720@60/30+YUY2:640x480@60/30+NV12:1920x1080@60/30+"
                 "MJPG:1920x1080@60/30+MJPG:1280x720@60/30"},
@@ -106,6 +107,8 @@ Description parse(const std::string& text)
     camera.bitstream = values["bitstream"] != "0";
     camera.loose = values["loose"] != "0";
     camera.hid = values["hid"] != "0";
+    camera.driver = values["driver"];
+    if (camera.isLoopback()) camera.microphone = false;
     camera.away = std::stoi(values["away"]);
     camera.model = findProduct(values["model"], camera);
     if (!values["model"].empty()) {

@@ -40,9 +40,11 @@ struct Description {
     int away = 0;           // milliseconds off the bus when it restarts
     bool loose = false;     // it is unplugged at the first query of its controls
     bool hid = true;        // without it, a product's HID interface is missing, as with an unsuitable cable
+    std::string driver;     // any but "uvcvideo" is a module like v4l2loopback, into which a program writes
 
     // "product=c195" is the maker's USB microphone, which has a HID interface and no video node.
     bool isUq195() const { return vendor == "3a9f" && product == "c195"; }
+    bool isLoopback() const { return driver != "uvcvideo"; }
     bool isCard() const { return model && model->transport == vc::products::Transport::Pci; }
     std::string hub() const { return port.substr(0, port.rfind('.')); }
     bool isSameBox(const Description& other) const

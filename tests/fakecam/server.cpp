@@ -206,6 +206,11 @@ std::string Server::perform(const std::string& text)
         std::getline(words >> std::ws, value);
         return cameraAt(port).show(value), "";
     }
+    if (verb == "write") {
+        words >> value;
+        cameraAt(port).write(value == "none" ? std::vector<Mode>() : parse("formats=" + value).modes);
+        return "";
+    }
     if (verb == "state") return cameraAt(port).state();
     if (verb == "microphone") return m_bus.microphone(cameraAt(port).description(), numberOf(cameraAt(port)));
     if (verb != "control" || at(port).device->hasExtensionUnit())

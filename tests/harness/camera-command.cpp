@@ -1,6 +1,7 @@
 // camera COMMAND …: changes the fake cameras of the `with-camera` around it; without one, lists them.
 //   camera plug port=3,name=Second Cam     camera unplug 3      camera freeze 3     camera thaw 3
 //   camera film 3 PATH                                frames to show in a loop: YUY2, or NV12 also for P010
+//   camera write 3 YUY2:1280x720@30                   a program writes into a loopback device, or stops: none
 //   camera state 3      camera microphone 3      camera control 3 SELECTOR [HEX]
 //
 // The maker's devices (camera plug model=11, or product=1806) also take these:

@@ -22,8 +22,6 @@ public:
                          const QString& devicePath = {}) const;
     // One record for each product whose `key` has this value.
     QList<DeviceInfoPtr> recordsWith(const QString& key, const QVariant& value) const;
-    // The path contains the name of a group.
-    bool checkIsInListDevice(const QString& devicePath) const { return !bestGroup(devicePath).isEmpty(); }
     QList<DeviceSupportInfo> getDeviceSupportList() const;
     // Whether the display name of an audio input is that of a capture card, and of one that leaves the bus
     // when its 4K144 mode is switched.

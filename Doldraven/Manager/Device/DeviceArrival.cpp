@@ -1,6 +1,8 @@
 #include "Doldraven/Manager/Device/DeviceArrival.h"
 #include "Doldraven/Manager/Device/CapabilityTable.h"
 #include "Doldraven/Manager/SdkText.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
+#include "filters/virtualcamera.h"
 #include "platform/devices/sound.h"
 #include "platform/products/products.h"
 #include "ui/AutoLogger.h"
@@ -51,15 +53,18 @@ VideoDeviceInfo describeVideo(const QvxVideoSourceDevice& device, const Capabili
                QvxDeviceManager::getPCIDeviceInfo(device.mId.getString(), device.mType, pci) == SUCCESS) {
         std::tie(info.nVid, info.nPid, info.nSubsys) = std::tie(pci.vendorId, pci.deviceId, pci.subsystemId);
     }
-    if (table.checkIsInListDevice(info.strPath))
-        info.pInfo = table.record(CapabilityTable::productKey(info), info.strName, info.strPath);
+    info.pInfo = table.record(CapabilityTable::productKey(info), info.strName, info.strPath);
     return info;
 }
 
-// The application's virtual camera and microphone are outputs; as sources they would feed back.
+// The application's virtual camera and microphone are outputs; as sources they would feed back. A
+// v4l2loopback device may have the name that the user has given to the camera.
 bool isOwnDevice(const DeviceRecord& device)
 {
-    return device.strName.contains("Vireocast") || device.strPath.startsWith("pipewire:vireocast");
+    const std::string cameraName = GlobalSettingController::getInstance()->getVirtualCamName().toStdString();
+    return device.strName.contains("Vireocast") || device.strPath.startsWith("pipewire:vireocast") ||
+           (device.strPath.startsWith("/dev/") &&
+            device.strName == QString::fromStdString(vc::virtualcamera::loopbackLabel(cameraName)));
 }
 
 bool startsSlowly(const DeviceRecord& device)

@@ -14,8 +14,6 @@ signals:
     // found at start are announced with `initDevice`, before finishInit().
     void deviceChange_AfterDeviceControllerInit(bool insert, QVXSDK::Device::QvxDeviceType type,
                                                 const QString& id, bool initDevice);
-    // In addition to the two above, for a video device that the capability table does not list.
-    void notSupportQorvDeviceChange(bool insert, QVXSDK::Device::QvxDeviceType type, const QString& id);
     void signalDeviceChanged(); // the lists or the system's default devices changed
     void isThereDevice(const QString& model, bool present);
     // The input of a capture device changed: signal, size, rate, dynamic range, audio format or card.

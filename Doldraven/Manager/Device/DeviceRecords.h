@@ -17,7 +17,7 @@ struct DeviceRecord {
     QString strSerialNumber;
     QString strRevision;        // the USB release number
     bool bDolbyEnabled = false; // the capture device is set to deliver Dolby audio
-    DeviceInfoPtr pInfo;        // null for audio outputs and for video devices that the table does not list
+    DeviceInfoPtr pInfo;        // null for audio outputs
 };
 
 // A camera or the video function of a capture card.

@@ -24,7 +24,7 @@ public:
 
     QList<AttachedVideoDevice> videoDevices() const;
     std::optional<AttachedVideoDevice> videoDevice(const QString& id) const;
-    // Whether a video device that the capability table lists passes this test.
+    // Whether a video device passes this test.
     bool hasProduct(const std::function<bool(const DeviceInfoController&)>& test) const;
     // Each is completed from the video function of its physical device, whichever arrived first.
     QList<AudioDeviceInfo> audioSources() const;

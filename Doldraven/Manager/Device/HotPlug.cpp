@@ -167,7 +167,6 @@ void HotPlug::onVideoExamined(const DeviceArrival::Video& video, int look)
     connect(video.device.controller.get(), &DeviceController::versionWarning, &m_events,
             &DeviceEvents::versionWarning);
 
-    if (!info.pInfo) emit m_events.notSupportQorvDeviceChange(true, info.nType, info.strId);
     if (look != AtStart) emit m_events.deviceChange(true, info.nType, info.strId, false);
     reportModels();
     announceVideo(video.device, look == AtStart);

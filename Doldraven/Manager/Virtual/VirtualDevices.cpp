@@ -145,9 +145,14 @@ void VirtualDevices::setMicrophoneCaptured(bool captured)
 void VirtualDevices::routeCamera()
 {
     const CGraphManager* const scene = m_program.scene();
-    const bool hasVideo = m_hasCamera && scene && scene->isGraphRunning() &&
-                          scene->sdkGraph()->api().getGraphFeature().mVideo.mEnabled;
-    m_worker.post([this, video = hasVideo ? scene->sdkGraph() : nullptr, clientRunning = m_clientRunning] {
+    const bool hasVideo =
+        scene && scene->isGraphRunning() && scene->sdkGraph()->api().getGraphFeature().mVideo.mEnabled;
+    if (hasVideo) {
+        const QSize canvas = scene->canvasSize();
+        vc::virtualcamera::store().set(vc::virtualcamera::uprightKey, canvas.height() > canvas.width());
+    }
+    m_worker.post([this, video = m_hasCamera && hasVideo ? scene->sdkGraph() : nullptr,
+                   clientRunning = m_clientRunning] {
         // The sink outlasts its client until the scene changes, so a client that reopens sees no placeholder.
         const bool wanted =
             m_cameraSink->isIn(video) || clientRunning || VirtualCameraEventHandler::isVirtualCameraRunning();

@@ -14,15 +14,15 @@ bool isOwnVirtualCamera(const VideoDeviceInfo& device)
     return VirtualDevices::isOwnCamera(device.strName);
 }
 
-// The first capture card, else the first of the maker's cameras, else the last listed camera, else any. Of
-// several cameras in one device it is the first.
+// The first capture card, else the first of the maker's cameras, else the last camera on USB or PCI, else
+// any, such as that of another program. Of several cameras in one device it is the first.
 std::optional<VideoDeviceInfo> chooseDevice()
 {
     QList<VideoDeviceInfo> devices = DeviceManager::singleton()->getAllVideoDeviceList();
     devices.removeIf(isOwnVirtualCamera);
     if (devices.isEmpty()) return std::nullopt;
     const VideoDeviceInfo any = devices.first();
-    devices.removeIf([](const VideoDeviceInfo& device) { return !device.pInfo; });
+    devices.removeIf([](const VideoDeviceInfo& device) { return device.nVid == 0; });
     for (const VideoDeviceInfo& device : devices)
         if (device.pInfo->bIsCaptureCard) return device;
     for (const VideoDeviceInfo& device : devices)

@@ -84,14 +84,30 @@ GstPtr<GstDevice> createDevice(const Camera& camera)
     return createDevice("mediafoundation", path, name, caps.get());
 }
 
-using Devices = std::map<std::string, GstPtr<GstDevice>>; // by path
+using Devices = std::map<std::string, GstPtr<GstDevice>>; // by what identifyingText() returns
+
+std::string identifyingText(const Camera& camera)
+{
+    return camera.node;
+}
+
+// With video of another size or format it is another device. The rate is what its last reader has chosen.
+std::string identifyingText(const LoopbackCamera& camera)
+{
+    const GstStructure* const video = gst_caps_get_structure(camera.caps.get(), 0);
+    const char* const format = gst_structure_get_string(video, "format");
+    int width = 0, height = 0;
+    gst_structure_get(video, "width", G_TYPE_INT, &width, "height", G_TYPE_INT, &height, nullptr);
+    return camera.node + ' ' + camera.name + ' ' + (format ? format : gst_structure_get_name(video)) + ' ' +
+           std::to_string(width) + 'x' + std::to_string(height);
+}
 
 // Of several nodes with one name only one can be captured, so only one is listed.
 template <class Camera>
 Devices createDevices(const std::vector<Camera>& cameras)
 {
     Devices devices;
-    for (const Camera& camera : cameras) devices.emplace(camera.node, createDevice(camera));
+    for (const Camera& camera : cameras) devices.emplace(identifyingText(camera), createDevice(camera));
     return devices;
 }
 
@@ -123,11 +139,11 @@ GList* probe(GstDeviceProvider*)
     Watcher([&found](const std::vector<Camera>& cameras) { found = cameras; });
     GList* list = nullptr;
     for (auto& devices : {createDevices(found), createDevices(findLoopbackCameras())})
-        for (auto& [path, device] : devices) list = g_list_append(list, gst_object_ref(device.get()));
+        for (auto& [text, device] : devices) list = g_list_append(list, gst_object_ref(device.get()));
     return list;
 }
 
-// A device whose path stays is not announced again.
+// A device that stays is not announced again.
 void refresh(GstDeviceProvider* provider, Devices& published, Devices present)
 {
     std::erase_if(published, [&](const auto& entry) {
@@ -135,8 +151,8 @@ void refresh(GstDeviceProvider* provider, Devices& published, Devices present)
         gst_device_provider_device_remove(provider, entry.second.get());
         return true;
     });
-    for (auto& [path, device] : present)
-        if (const auto [entry, added] = published.try_emplace(path, std::move(device)); added)
+    for (auto& [text, device] : present)
+        if (const auto [entry, added] = published.try_emplace(text, std::move(device)); added)
             gst_device_provider_device_add(provider, entry->second.get());
 }
 

@@ -47,9 +47,10 @@ void addModes(const spa_pod* format, std::vector<Mode>& modes)
     if (spa_format_parse(format, &type, &subtype) < 0 || type != SPA_MEDIA_TYPE_video ||
         subtype != SPA_MEDIA_SUBTYPE_raw)
         return;
-    static constexpr spa_fraction unknownRate{0, 1};
+    // libcamera does not tell the rate, and without one the application cannot offer the smaller sizes.
+    static constexpr spa_fraction usualRate{30, 1};
     auto rates = valuesOf<spa_fraction>(format, SPA_FORMAT_VIDEO_framerate, SPA_TYPE_Fraction);
-    if (rates.empty()) rates = {&unknownRate, 1};
+    if (rates.empty()) rates = {&usualRate, 1};
     for (const auto id : valuesOf<std::uint32_t>(format, SPA_FORMAT_VIDEO_format, SPA_TYPE_Id)) {
         const char* const name = spa_debug_type_find_short_name(spa_type_video_format, id);
         for (const auto size : valuesOf<spa_rectangle>(format, SPA_FORMAT_VIDEO_size, SPA_TYPE_Rectangle))

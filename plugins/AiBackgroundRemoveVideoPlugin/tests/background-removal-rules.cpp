@@ -20,7 +20,8 @@ TEST(BackgroundRemovalRules, KeepTheStoredValues)
               "CurAdvanceModeIndex:int=0 DenoiseOnOff:int=1 EdgeLightness:int=300 "
               "EdgeProtectionStrength:int=0 EdgeReduction:int=850 EdgeSmoothLevel:int=1 HueAdjust:int=0 "
               "MaxH:double=1 MaxS:double=1 MaxV:double=1 MinH:double=0 MinS:double=0 MinV:double=0 "
-              "OnOff:bool=true ProtectColor_B:int=200 ProtectColor_G:int=200 ProtectColor_R:int=200 "
+              "ModeIsChosen:bool=false OnOff:bool=true ProtectColor_B:int=200 ProtectColor_G:int=200 "
+              "ProtectColor_R:int=200 "
               "ShadowColorBlend:int=0 ShadowLayerLinePosition:int=0 ShadowLowerBound:int=200 "
               "ShadowSoften:int=600 ShadowStregth:int=800 ShadowUpperBound:int=800 Shadow_B:double=200 "
               "Shadow_G:double=200 Shadow_R:double=200 SpillBalanceBlue:int=700 SpillBalanceRed:int=0");

@@ -153,6 +153,19 @@ TEST_F(BackgroundRemoval, ShowsThePictureBelowAndKeepsTheSubject)
     EXPECT_GE(replaced(recordScene().picture(0.4)), 0.99);
 }
 
+TEST_F(BackgroundRemoval, EachCaptureChoosesTheModeUnlessTheUserHas)
+{
+    constexpr int nobodysChoice = 7;
+    const SettingsGroup values = valuesOf(SceneId, deviceId);
+    values.set("CurAdvanceModeIndex", nobodysChoice);
+    captureBackground();
+    const int found = values.get("CurAdvanceModeIndex", nobodysChoice);
+    EXPECT_NE(found, nobodysChoice);
+    operate({"CurAdvanceModeIndexList", 1 - found});
+    captureBackground();
+    EXPECT_EQ(values.get("CurAdvanceModeIndex", found), 1 - found);
+}
+
 TEST_F(BackgroundRemoval, SaysThatAWallIsNotGreen)
 {
     filmScene(false, 0x2244bb);

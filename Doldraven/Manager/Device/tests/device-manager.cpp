@@ -4,6 +4,7 @@
 #include "Doldraven/Manager/Device/DeviceController.h"
 #include "Doldraven/Manager/Device/DevicePolls.h"
 #include "Doldraven/Manager/Device/tests/PlugStorm.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "tests/harness/sound.h"
 #include "ui/SettingsGroup.h"
@@ -119,6 +120,24 @@ TEST_F(Devices, AnOrdinaryWebcamIsAFullCitizen)
     EXPECT_FALSE(controller->setLed(2));
     EXPECT_EQ(manager->getMaxFpsByResolutionIfNotSupportCurrentFps(id, VIDEO_FORMAT_NV12, size, {30, 1}, fps),
               -4);
+}
+
+TEST_F(Devices, APhoneCountsAsOneButOurOwnOutputDoesNot)
+{
+    cameras.unplug("2");
+    // A device keeps only the beginning of a long name.
+    GlobalSettingController::getInstance()->setVirtualCamName("Stage with all the lights and actors");
+    plug("3", "driver=v4l2 loopback,name=Stage with all the lights and a");
+    plug("4", "driver=v4l2 loopback,name=Phone");
+    require([&] { return !manager->getAllVideoDeviceList().isEmpty() && events.size() > 1; }, "the phone");
+    const QList<VideoDeviceInfo> devices = manager->getAllVideoDeviceList();
+    ASSERT_EQ(devices.size(), 1);
+    EXPECT_EQ(devices[0].strName, "Phone");
+    EXPECT_TRUE(manager->hasRemoteControlDevice());
+    unplug("4");
+    require([&] { return manager->getAllVideoDeviceList().isEmpty(); }, "the removal");
+    EXPECT_FALSE(manager->hasRemoteControlDevice());
+    cameras.plug("");
 }
 
 TEST_F(Devices, RecordersAreTakenOverAndReportTheirButtonAndCard)

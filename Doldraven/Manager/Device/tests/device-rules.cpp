@@ -43,7 +43,6 @@ TEST(CapabilityTable, TheLongestGroupWinsAndInheritsNothing)
 
     EXPECT_EQ(table.record("ven_1234", {})->strDirection, "Left");
     EXPECT_EQ(table.record("ven_1234", {})->strGroupName, "");
-    EXPECT_FALSE(table.checkIsInListDevice("pipewire:unknown"));
 }
 
 TEST(CapabilityTable, EachPortHasItsOwnRecord)

@@ -162,6 +162,7 @@ TEST(Cameras, TheFirstCameraFillsAPortraitCanvas)
 {
     const RunningApp app;
     Device camera(Webcam);
+    const Device phone("driver=v4l2 loopback", "3"); // other programs' cameras come last
     useProfile(PROFILE_PORTRAIT);
     startAfresh(app);
     EXPECT_EQ(overlayOf(app.scene(), camera.id).mSize.mHeight, 1280);
@@ -314,6 +315,20 @@ TEST(Cameras, AnUnpluggedCameraReturnsToItsPlaceInTheRecording)
     const auto colours = frameColours(app.recordings().value(0));
     EXPECT_TRUE(std::ranges::any_of(colours, [](QRgb colour) { return near(colour, Placeholder); }));
     EXPECT_EQ(std::ranges::count_if(colours, [](QRgb colour) { return near(colour, beneath); }), 0);
+}
+
+TEST(Cameras, APhoneThatIsTurnedReturnsInItsNewSize)
+{
+    const RunningApp app(chooseFormat);
+    Device phone("driver=v4l2 loopback,formats=YUY2:640x360@30");
+    ASSERT_TRUE(app.scene().addDeviceToGraph(phone.id));
+    EXPECT_EQ(openSource(app.scene(), phone.id).nWidth, 640);
+    startRecording(app);
+    phone.command("write", "none");
+    phone.command("write", "YUY2:368x640@30");
+    EXPECT_TRUE(waitFor([&] { return app.scene().videoSources()[phone.id].nWidth == 368; }));
+    EXPECT_TRUE(shows(app, 0.1, 0.5, Cyan));
+    stopRecording(app);
 }
 
 TEST(Cameras, NothingBeneathACameraIsOnAirWhileItsModeChanges)

@@ -143,13 +143,31 @@ TEST(VirtualDevices, TheCameraFollowsTheSceneOnAir)
     EXPECT_FALSE(app.window().close()) << "closing would take the picture from the client";
 }
 
+TEST(VirtualDevices, TheFirstClientGetsTheShapeOfTheScene)
+{
+    const RunningApp app(chooseFormat);
+    for (const auto& [button, listed] : {std::pair{"rbVertical", "720x1280"}, {"rbHorizontal", "1280x720"}}) {
+        waitUntilUsable(app, button);
+        uitest::click(app.window(), button);
+        require(
+            [&, listed = listed] {
+                return vc::harness::outputOf(
+                           {"with-virtual-camera", "v4l2-ctl", "-d", "42", "--list-formats-ext"})
+                           .find(listed) != std::string::npos;
+            },
+            "the sizes to be listed upright or not, like the scene");
+    }
+}
+
 TEST(VirtualDevices, AnotherProgramsCameraIsASourceButOurOwnIsNot)
 {
     const RunningApp app(chooseFormat);
     require([] { return PipeWire::nodes().find("vireocast") != std::string::npos; }, "our own node");
+    EXPECT_FALSE(app.find("rbDual").isVisible() || DeviceManager::singleton()->hasRemoteControlDevice());
     Process other = PipeWire::offerCamera("other-camera", "red");
     const auto cameras = [] { return DeviceManager::singleton()->getAllVideoDeviceList().size(); };
     require([&] { return cameras() > 0; }, "the camera to be listed");
+    EXPECT_TRUE(app.find("rbDual").isVisible() && DeviceManager::singleton()->hasRemoteControlDevice());
     const CameraClient client;
 
     uitest::click(app.window(), "btnAddSource");
