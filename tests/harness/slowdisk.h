@@ -4,10 +4,11 @@
 //     SlowDisk disk(folder.path());   // in a program that compiles slowdisk.cpp
 //     disk.setDelay(400ms);           // each write takes that long; those that wait follow the change
 //     disk.setOpenDelay(1h);          // the same for opening a file and for asking whether it exists
+//     disk.setError(EIO);             // writes succeed and fdatasync() fails, as on a worn stick
 //
 // For a whole program:
 //
-//     echo 400 > /tmp/disk/delay      # or open-delay
+//     echo 400 > /tmp/disk/delay      # or open-delay, or error
 //     SLOW_DISK=/tmp/disk LD_PRELOAD=build/test-programs/libslowdisk.so qvx-smoke --output /tmp/disk/a.mp4
 #pragma once
 #include <chrono>
@@ -21,9 +22,10 @@ public:
     ~SlowDisk();
     void setDelay(std::chrono::milliseconds delay) const;
     void setOpenDelay(std::chrono::milliseconds delay) const;
+    void setError(int error) const;
 
 private:
-    void set(const char* name, std::chrono::milliseconds delay) const;
+    void set(const char* name, std::chrono::milliseconds::rep value) const;
 
     const std::filesystem::path folder_;
 };

@@ -2,7 +2,6 @@
 #include "platform/tsan.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
-#include "qvxsdk/Sink/DiskWork.h"
 #include "qvxsdk/Sink/EncodedSink.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
 #include <cerrno>
@@ -95,7 +94,7 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
     if (mError || !map) return GST_FLOW_ERROR;
     const std::span<const std::uint8_t> data(map.data(), map.size());
     if (muxerOf(mFormat)) {
-        if (!mWriter.isOpen()) mJournal->begin(mWriter.getPath());
+        if (!mWriter.isOpen()) mJournal.begin(mWriter.getPath());
         return check(mFragments.write(data)) ? GST_FLOW_OK : GST_FLOW_ERROR;
     }
     int error = mWriter.write(data);
@@ -108,16 +107,8 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
 
 int RecordFile::complete()
 {
-    std::function<int()> makeValid;
-    int error = muxerOf(mFormat) ? mFragments.complete(makeValid) : 0;
-    if (!error) error = mWriter.close();
-    if (!error && makeValid)
-        runInBackground([=, journal = mJournal, path = mWriter.getPath()] {
-            if (const int failure = makeValid())
-                QVX_LOG(WARNING, "%s is left to the next start: %s", path.c_str(), std::strerror(failure));
-            else
-                journal->complete();
-        });
+    const int error = muxerOf(mFormat) ? mFragments.complete() : mWriter.finish();
+    if (!error) mJournal.complete();
     return error;
 }
 

@@ -1,8 +1,8 @@
 // One file of a recording, and the pipeline that writes it: appsrc ! muxer ! appsink -> FragmentWriter.
 //
 // The file is created with the first data. It is fragmented while it grows, with one write for each fragment:
-// after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file, in the
-// background and once the disk has its index; if it is cut off before, the next start does that.
+// after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file, and has
+// ended once the disk has it; if it is cut off before, the next start does that.
 #pragma once
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Pipeline/BasePipeline.h"
@@ -48,9 +48,9 @@ private:
     GstElement* mSink = nullptr;
     std::atomic<int> mError = 0;
     std::atomic<bool> mHasEnded = false;
-    const std::shared_ptr<RecordJournal> mJournal = std::make_shared<RecordJournal>();
 
     // Of the streaming thread, except for the writer's queries.
+    RecordJournal mJournal;
     FileWriter mWriter;
     FragmentWriter mFragments{mWriter};   // with a muxer
     GstClockTime mNextFlush = GST_SECOND; // without a muxer

@@ -32,7 +32,6 @@ std::string recordingOf(const std::filesystem::path& entry)
 
 void RecordJournal::begin(const std::filesystem::path& recording)
 {
-    const std::lock_guard lock(mLock);
     std::string file = folder() / "XXXXXX";
     const vc::files::FolderLock entries(folder()); // nobody finds the entry before it is locked
     std::error_code ignored;
@@ -51,7 +50,6 @@ void RecordJournal::begin(const std::filesystem::path& recording)
 
 void RecordJournal::complete()
 {
-    const std::lock_guard lock(mLock);
     if (mEntry.lock) ::unlink(mEntry.file.c_str());
     mEntry = {};
 }
