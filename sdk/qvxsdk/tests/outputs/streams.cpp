@@ -94,6 +94,27 @@ TEST_F(Streams, StillSceneKeepsItsBitRateAndTheBackupStaysSmall)
     expectNoGaps(folder / "a.mp4");
 }
 
+TEST_F(Streams, FindTheApplicationInTheAddressOrTheKey)
+{
+    const RtmpServer server;
+    const std::string host = server.url().substr(0, server.url().find("/live/"));
+    const std::array<std::array<std::string, 2>, 5> addresses{{{host + "/live", "a"},
+                                                               {host + "/live/", "b?token=x/y="},
+                                                               {host, "live/c"},
+                                                               {host + "/", "live/d?token=x/y="},
+                                                               {host + "//", "live/e"}}};
+    const int encoderId = encoderAt(800);
+    for (const auto& [address, key] : addresses) {
+        Sink::QvxRTMPStreamParam param;
+        param.mServer.setString(address.c_str());
+        param.mPath.setString(key.c_str());
+        int id = -1;
+        ASSERT_EQ(graph.addStream(param, encoderId, id), SUCCESS);
+    }
+    for (const char* name : {"a", "b", "c", "d", "e"})
+        EXPECT_TRUE(eventually([&] { return server.recorded(name) > 0; }, timeout)) << name;
+}
+
 TEST_F(Streams, ReconnectsAfterTheServerWasKilled)
 {
     for (const bool tls : {false, true}) {
