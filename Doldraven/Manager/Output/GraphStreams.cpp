@@ -7,6 +7,9 @@ using namespace QVXSDK;
 namespace {
 
 constexpr int toleratedUnhealthyPolls = 3;
+// Until a stream was live, it has 8 s: the system waits 5 s for a name server that is silent, as a VPN leaves
+// one behind.
+constexpr int pollsToConnect = 12;
 constexpr int restartPauseMs = 3000;
 
 OutputResult of(const StreamTargetInfo& target, OutputResult result)
@@ -29,7 +32,9 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
     std::vector<Stream> streams;
     for (const StreamTargetInfo& target : targets) {
         if (!target.hasAddress()) continue;
-        streams.push_back({target, std::make_unique<GraphEncoder>(*graph)});
+        streams.push_back({.target = target,
+                           .encoder = std::make_unique<GraphEncoder>(*graph),
+                           .unhealthyPolls = -pollsToConnect});
         const OutputResult result =
             streams.back().encoder->create(planStreamEncoder(supported, target, settings));
         if (!result.ok()) return of(target, result);

@@ -142,6 +142,31 @@ TEST_F(GraphOutputsTest, AStartThatFailsHalfWayIsUndone)
     EXPECT_TRUE(uitest::waitFor([&] { return outputs.streamTargets()[0].nStatus == StreamTargetInfo::Ok; }));
 }
 
+TEST_F(GraphOutputsTest, AServerHasTimeToAnswerBeforeItCountsAsFailed)
+{
+    const RtmpServer slow;
+    RtmpServer dead;
+    dead.stop();
+    slow.freeze();
+    QList<StreamTargetInfo> targets;
+    for (const std::string& url : {slow.url(), dead.url()})
+        targets.append({.strServerUrl = QString::fromStdString(url),
+                        .strKey = "show",
+                        .nWidth = 320,
+                        .nHeight = 180,
+                        .nFps = 30,
+                        .nBitrate = 500});
+    ASSERT_TRUE(stream(targets).ok());
+    const auto hasStatus = [&](int target, StreamTargetInfo::Status status) {
+        return [=, this] { return outputs.streamTargets()[target].nStatus == status; };
+    };
+    EXPECT_FALSE(uitest::waitFor(hasStatus(0, StreamTargetInfo::Failed), std::chrono::seconds(4)));
+    EXPECT_TRUE(hasStatus(1, StreamTargetInfo::Unstable)());
+    slow.thaw();
+    EXPECT_TRUE(uitest::waitFor(hasStatus(0, StreamTargetInfo::Ok)));
+    EXPECT_TRUE(uitest::waitFor(hasStatus(1, StreamTargetInfo::Failed)));
+}
+
 TEST_F(GraphOutputsTest, AStreamWhoseEncoderFailsComesBack)
 {
     const RtmpServer server;
