@@ -60,8 +60,8 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
 OutputResult GraphStreams::connectStream(Stream& stream)
 {
     Sink::QvxRTMPStreamParam address;
-    address.mServer.setString(stream.target.strServerUrl.toUtf8().constData());
-    address.mPath.setString(stream.target.strKey.toUtf8().constData());
+    address.mServer.setString(serverUrlIn(stream.target.strServerUrl).toUtf8().constData());
+    address.mPath.setString(streamKeyIn(stream.target.strKey).toUtf8().constData());
 
     int id = -1;
     const int result = m_graph->addStream(address, stream.encoder->id(), id);

@@ -172,8 +172,9 @@ TEST_F(GraphOutputsTest, AStreamWhoseEncoderFailsComesBack)
     const RtmpServer server;
     g_signal_add_emission_hook(g_signal_lookup("element-added", GST_TYPE_BIN), 0, keepEncoder, nullptr,
                                nullptr);
-    ASSERT_TRUE(stream({{.strServerUrl = QString::fromStdString(server.url()),
-                         .strKey = "show",
+    // Stored by an earlier version, which kept a line break.
+    ASSERT_TRUE(stream({{.strServerUrl = QString::fromStdString(server.url()) + "\n",
+                         .strKey = "sh\now",
                          .nWidth = 320,
                          .nHeight = 180,
                          .nFps = 30,
