@@ -39,8 +39,9 @@ void RecordJournal::begin(const std::filesystem::path& recording)
     for (const auto& other : std::filesystem::directory_iterator(folder(), ignored))
         if (recordingOf(other) == path) ::unlink(other.path().c_str());
     vc::Descriptor entry(::mkostemp(file.data(), O_CLOEXEC));
+    // A power cut must leave the entry, too.
     if (!entry || ::flock(entry.get(), LOCK_EX | LOCK_NB) != 0 ||
-        ::write(entry.get(), path.data(), path.size()) != ssize_t(path.size())) {
+        ::write(entry.get(), path.data(), path.size()) != ssize_t(path.size()) || ::fsync(entry.get()) != 0) {
         QVX_LOG(WARNING, "%s will not be repaired if it is cut off: %s", path.c_str(), std::strerror(errno));
         if (entry) ::unlink(file.c_str());
         return;
