@@ -1,4 +1,5 @@
 #include "tests/harness/slowdisk.h"
+#include <cerrno>
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
@@ -49,10 +50,22 @@ std::string pathOf(int file)
 }
 
 template <class Function, class... Arguments>
-auto slowly(const char* name, int file, Arguments... arguments)
+ssize_t slowly(const char* name, int file, Arguments... arguments)
 {
     if (std::getenv("SLOW_DISK")) waitLikeTheDisk(pathOf(file), "/delay");
     return original<Function>(name)(file, arguments...);
+}
+
+int storeSlowly(const char* name, int file)
+{
+    const char* const folder = std::getenv("SLOW_DISK");
+    const std::string path = folder ? pathOf(file) : "";
+    waitLikeTheDisk(path, "/store-delay");
+    const bool isOnDisk = folder && path.starts_with(folder + std::string("/"));
+    const int error = isOnDisk ? readNumber(folder + std::string("/error")) : 0;
+    if (!error) return original<int(int)>(name)(file);
+    errno = error;
+    return -1;
 }
 
 } // namespace
@@ -72,6 +85,11 @@ SlowDisk::~SlowDisk()
 void SlowDisk::setDelay(std::chrono::milliseconds delay) const
 {
     set("delay", delay.count());
+}
+
+void SlowDisk::setStoreDelay(std::chrono::milliseconds delay) const
+{
+    set("store-delay", delay.count());
 }
 
 void SlowDisk::setOpenDelay(std::chrono::milliseconds delay) const
@@ -113,12 +131,11 @@ ssize_t pwrite64(int file, const void* data, size_t size, off64_t offset)
 }
 int fdatasync(int file)
 {
-    const int result = slowly<decltype(fdatasync)>("fdatasync", file);
-    const char* const folder = std::getenv("SLOW_DISK");
-    const bool isOnDisk = folder && pathOf(file).starts_with(folder + std::string("/"));
-    const int error = isOnDisk ? readNumber(folder + std::string("/error")) : 0;
-    if (error) errno = error;
-    return error ? -1 : result;
+    return storeSlowly("fdatasync", file);
+}
+int fsync(int file)
+{
+    return storeSlowly("fsync", file);
 }
 
 // Qt and GLib use these.

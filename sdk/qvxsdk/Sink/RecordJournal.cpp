@@ -2,11 +2,15 @@
 #include "platform/files/files.h"
 #include "platform/paths/paths.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <fstream>
+#include <memory>
 #include <sys/file.h>
+#include <tuple>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -39,13 +43,16 @@ void RecordJournal::begin(const std::filesystem::path& recording)
     for (const auto& other : std::filesystem::directory_iterator(folder(), ignored))
         if (recordingOf(other) == path) ::unlink(other.path().c_str());
     vc::Descriptor entry(::mkostemp(file.data(), O_CLOEXEC));
-    // A power cut must leave the entry, too.
     if (!entry || ::flock(entry.get(), LOCK_EX | LOCK_NB) != 0 ||
-        ::write(entry.get(), path.data(), path.size()) != ssize_t(path.size()) || ::fsync(entry.get()) != 0) {
+        ::write(entry.get(), path.data(), path.size()) != ssize_t(path.size())) {
         QVX_LOG(WARNING, "%s will not be repaired if it is cut off: %s", path.c_str(), std::strerror(errno));
         if (entry) ::unlink(file.c_str());
         return;
     }
+    // A power cut must leave the entry, too. The recording does not wait for that: a busy disk takes seconds.
+    runInBackground([stored = std::make_shared<vc::Descriptor>(::fcntl(entry.get(), F_DUPFD_CLOEXEC, 0))] {
+        std::ignore = storeData(stored->get());
+    });
     mEntry = {std::move(entry), file, path};
 }
 

@@ -193,6 +193,21 @@ TEST_F(Disks, GetANextFileAtTheLargestSize)
     EXPECT_EQ(vc::harness::contents(folder / "a_part2.mp4"), "an earlier recording");
 }
 
+// Its folder may be on a busy disk, and the recording on another.
+TEST(RecordJournal, DoesNotDelayAShortRecording)
+{
+    const Folder folder;
+    const vc::harness::SlowDisk disk(vc::paths::state());
+    disk.setStoreDelay(1h);
+    Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true, [](QvxRecordEvent) {});
+    ASSERT_EQ(sink.start(), SUCCESS);
+    send(sink, Encoder::Video, 0, GST_SECOND);
+    send(sink, Encoder::Audio, 0, GST_SECOND);
+    sink.getOutput()->close();
+    EXPECT_TRUE(sink.finish());
+    disk.setStoreDelay(0ms);
+}
+
 // The repair of a recording that was cut off meets a new one of the same name.
 TEST(RecordJournal, GivesWayToANewRecording)
 {
