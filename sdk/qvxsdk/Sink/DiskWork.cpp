@@ -43,8 +43,10 @@ void finishBackgroundWork()
 
 int storeData(int file)
 {
-    while (::fdatasync(file) != 0)
-        if (errno != EINTR) return errno == EINVAL ? 0 : errno; // such as /dev/null, which stores nothing
+    while (::fdatasync(file) != 0) {
+        if (errno == EINVAL || errno == ENOTSUP) return 0; // nothing to wait for, as on some network drives
+        if (errno != EINTR) return errno;
+    }
     return 0;
 }
 

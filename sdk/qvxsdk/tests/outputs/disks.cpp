@@ -98,6 +98,7 @@ TEST_F(Disks, EndTheRecordingWhenTheyDoNotTakeIt)
         {Sink::RECORD_FORMAT_MP3, ENOSPC, false, {RECORD_DISK_FULL}},
         {Sink::RECORD_FORMAT_MP3, EIO, true, {RECORD_FAILED}},
         {Sink::RECORD_FORMAT_MP3, EINVAL, true, {}}, // the file system has no disk to wait for
+        {Sink::RECORD_FORMAT_MP4, ENOTSUP, true, {}},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
