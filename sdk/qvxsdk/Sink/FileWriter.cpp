@@ -72,7 +72,6 @@ FileWriter::~FileWriter()
 int FileWriter::open()
 {
     constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;
-    mBusy = true;
     // A new file in place of an old one, which somebody may still be reading or completing (RecordJournal).
     std::error_code ignored;
     if (std::filesystem::is_regular_file(std::filesystem::symlink_status(mPath, ignored))) {
@@ -91,7 +90,6 @@ int FileWriter::open()
         mLargest = largestSize(mFile);
         mStorage = std::make_shared<Storage>(mFile, mPath);
     }
-    mBusy = false;
     return error;
 }
 
@@ -105,9 +103,7 @@ int FileWriter::write(std::span<const std::uint8_t> data)
 
 int FileWriter::flush()
 {
-    mBusy = true;
     const int error = writePending();
-    mBusy = false;
     if (!error) startStoring();
     return error;
 }
@@ -134,7 +130,6 @@ void FileWriter::startStoring()
 int FileWriter::finish(const std::function<int(int file, std::uint64_t size)>& work)
 {
     if (!isOpen()) return 0;
-    mBusy = true;
     mStorage->waitForEnd();
     int error = writePending();
     if (!error && work) error = work(mFile, mWritten);
@@ -143,7 +138,6 @@ int FileWriter::finish(const std::function<int(int file, std::uint64_t size)>& w
         error = mStorage->takeError();
     }
     if (!error) error = closeFile();
-    mBusy = false;
     return error;
 }
 
@@ -151,9 +145,7 @@ int FileWriter::close()
 {
     if (!isOpen()) return 0;
     const int flushed = flush();
-    mBusy = true;
     const int closed = closeFile();
-    mBusy = false;
     return flushed ? flushed : closed;
 }
 

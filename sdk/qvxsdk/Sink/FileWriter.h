@@ -32,7 +32,6 @@ public:
     std::uint64_t getSize() const { return mWritten + mPending.size(); } // for the thread that writes
     bool isOpen() const { return mFile >= 0; }
     bool wasOpened() const { return mLargest; }               // and may be closed by now
-    bool isBusy() const { return mBusy; }                     // waits for the disk
     std::uint64_t getWritten() const { return mWritten; }     // bytes on the disk
     std::uint64_t getLargestSize() const { return mLargest; } // that this file can have; 0 until it is open
 
@@ -47,7 +46,6 @@ private:
     const std::string mPath; // UTF-8
     std::atomic<int> mFile = -1;
     std::vector<std::uint8_t> mPending;
-    std::atomic<bool> mBusy = false;
     std::shared_ptr<Storage> mStorage; // while the file is open
     std::atomic<std::uint64_t> mWritten = 0;
     std::atomic<std::uint64_t> mLargest = 0;

@@ -78,12 +78,18 @@ void RecordFile::connectSink()
     GstAppSinkCallbacks callbacks{};
     callbacks.new_sample = [](GstAppSink* sink, gpointer data) {
         const GstPtr<GstSample> sample(gst_app_sink_pull_sample(sink));
-        return sample ? vc::tsan::Acquired<RecordFile>(data)->write(gst_sample_get_buffer(sample.get()))
-                      : GST_FLOW_OK;
+        if (!sample) return GST_FLOW_OK;
+        const vc::tsan::Acquired<RecordFile> self(data);
+        self->mIsBusy = true;
+        const GstFlowReturn result = self->write(gst_sample_get_buffer(sample.get()));
+        self->mIsBusy = false;
+        return result;
     };
     callbacks.eos = [](GstAppSink*, gpointer data) {
         const vc::tsan::Acquired<RecordFile> self(data);
+        self->mIsBusy = true;
         if (!self->mError) self->check(self->complete());
+        self->mIsBusy = false;
     };
     gst_app_sink_set_callbacks(GST_APP_SINK(mSink), &callbacks, vc::tsan::release(this), nullptr);
 }

@@ -30,6 +30,7 @@ public:
     QvxResult start();
     const Output::Sources& getSources() const { return mSources; }
     const FileWriter& getWriter() const { return mWriter; }
+    bool isBusy() const { return mIsBusy; } // waits for a disk
     bool hasEnded() const { return mHasEnded; }
 
 private:
@@ -47,6 +48,7 @@ private:
     Output::Sources mSources;
     GstElement* mSink = nullptr;
     std::atomic<int> mError = 0;
+    std::atomic<bool> mIsBusy = false;
     std::atomic<bool> mHasEnded = false;
 
     // Of the streaming thread, except for the writer's queries.

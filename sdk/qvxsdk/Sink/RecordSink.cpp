@@ -229,7 +229,7 @@ bool RecordSink::isDiskBusy(std::uint64_t& written) const
     bool isBusy = false;
     for (const auto& file : mFiles) {
         now += file->getWriter().getWritten();
-        isBusy = isBusy || file->getWriter().isBusy();
+        isBusy = isBusy || file->isBusy();
     }
     return std::exchange(written, now) != now || isBusy;
 }

@@ -195,10 +195,11 @@ TEST_F(Disks, GetANextFileAtTheLargestSize)
 }
 
 // Its folder may be on a busy disk, and the recording on another.
-TEST(RecordJournal, DoesNotDelayAShortRecording)
+TEST(RecordJournal, CostsNoShortRecording)
 {
     const Folder folder;
     const vc::harness::SlowDisk disk(vc::paths::state());
+    disk.setDelay(2500ms); // longer than a muxer may take
     disk.setStoreDelay(1h);
     Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true, [](QvxRecordEvent) {});
     ASSERT_EQ(sink.start(), SUCCESS);
