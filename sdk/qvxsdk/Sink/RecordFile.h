@@ -29,9 +29,11 @@ public:
 
     QvxResult start();
     const Output::Sources& getSources() const { return mSources; }
-    const FileWriter& getWriter() const { return mWriter; }
+    const FileWriter& getWriter() const { return mContents->writer; }
     bool isBusy() const { return mIsBusy; } // waits for a disk
     bool hasEnded() const { return mHasEnded; }
+    // Before the end, for who cannot wait for the disk then: the file is completed in the background.
+    void completeLater() { mCompletesLater = true; }
 
 private:
     QvxResult implementPipeline() override;
@@ -40,7 +42,7 @@ private:
     void connectSink();
     GstFlowReturn write(GstBuffer* buffer);
     int complete();
-    bool check(int error); // on an error, ends the file where it still plays
+    bool check(int error); // an error ends the file
 
     const int mFormat;
     const Output& mOutput;
@@ -50,11 +52,19 @@ private:
     std::atomic<int> mError = 0;
     std::atomic<bool> mIsBusy = false;
     std::atomic<bool> mHasEnded = false;
+    std::atomic<bool> mCompletesLater = false;
 
+    struct Contents {
+        int complete(); // returns 0 or a value of errno
+        void cutOff();  // after an error: ends the file where it still plays
+
+        const bool isFragmented;
+        RecordJournal journal;
+        FileWriter writer;
+        FragmentWriter fragments{writer}; // with a muxer
+    };
     // Of the streaming thread, except for the writer's queries.
-    RecordJournal mJournal;
-    FileWriter mWriter;
-    FragmentWriter mFragments{mWriter};   // with a muxer
+    const std::shared_ptr<Contents> mContents;
     GstClockTime mNextFlush = GST_SECOND; // without a muxer
 };
 

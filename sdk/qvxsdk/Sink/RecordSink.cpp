@@ -193,6 +193,12 @@ QvxResult RecordSink::check(const QvxRecordParam& param, const Encoder::QvxEncod
     return writable ? SUCCESS : INVALID_PARAMETER;
 }
 
+void RecordSink::completeLater()
+{
+    const std::lock_guard lock(mFilesLock);
+    for (const auto& file : mFiles) file->completeLater();
+}
+
 bool RecordSink::finish()
 {
     Output& output = *getOutput();
