@@ -110,14 +110,15 @@ void GraphStreams::pollStatus(Stream& stream)
         target.nStatus = StreamTargetInfo::Ok;
         target.cause = StreamTargetInfo::Cause::Unknown;
         target.dCurrentRate = double(status.mSentBitrate);
-    } else if (++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS && !refused &&
-               !encoderFailed) {
-        target.nStatus = StreamTargetInfo::Unstable;
-    } else if (target.nStatus != StreamTargetInfo::Failed) {
-        UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
-                      << "state =" << status.mState;
-        target.nStatus = StreamTargetInfo::Failed;
-        target.dCurrentRate = 0;
+    } else if (target.nStatus != StreamTargetInfo::Failed) { // which it stays until it is live
+        const bool tolerated = ++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS &&
+                               !refused && !encoderFailed;
+        target.nStatus = tolerated ? StreamTargetInfo::Unstable : StreamTargetInfo::Failed;
+        if (!tolerated) {
+            UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
+                          << "state =" << status.mState;
+            target.dCurrentRate = 0;
+        }
     }
     if (refused) target.cause = StreamTargetInfo::Cause::Refused;
     if (encoderFailed) restart(stream);
