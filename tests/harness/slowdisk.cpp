@@ -1,4 +1,5 @@
 #include "tests/harness/slowdisk.h"
+#include <cerrno>
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
@@ -15,14 +16,14 @@
 
 namespace {
 
-std::chrono::milliseconds readDelay(const std::string& path)
+int readNumber(const std::string& path)
 {
     char text[16]{};
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return {};
+    if (file < 0) return 0;
     const bool valid = read(file, text, sizeof text - 1) > 0;
     close(file);
-    return std::chrono::milliseconds(valid ? std::atoi(text) : 0);
+    return valid ? std::atoi(text) : 0;
 }
 
 void waitLikeTheDisk(std::string_view path, const char* delay)
@@ -30,7 +31,8 @@ void waitLikeTheDisk(std::string_view path, const char* delay)
     const char* const folder = std::getenv("SLOW_DISK");
     if (!folder || !path.starts_with(folder + std::string("/"))) return;
     const auto start = std::chrono::steady_clock::now();
-    while (std::chrono::steady_clock::now() - start < readDelay(folder + std::string(delay)))
+    while (std::chrono::steady_clock::now() - start <
+           std::chrono::milliseconds(readNumber(folder + std::string(delay))))
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
@@ -40,14 +42,30 @@ Function* original(const char* name)
     return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
+std::string pathOf(int file)
+{
+    char path[PATH_MAX]{};
+    readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1);
+    return path;
+}
+
 template <class Function, class... Arguments>
 ssize_t slowly(const char* name, int file, Arguments... arguments)
 {
-    char path[PATH_MAX]{};
-    if (std::getenv("SLOW_DISK") &&
-        readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0)
-        waitLikeTheDisk(path, "/delay");
+    if (std::getenv("SLOW_DISK")) waitLikeTheDisk(pathOf(file), "/delay");
     return original<Function>(name)(file, arguments...);
+}
+
+int storeSlowly(const char* name, int file)
+{
+    const char* const folder = std::getenv("SLOW_DISK");
+    const std::string path = folder ? pathOf(file) : "";
+    waitLikeTheDisk(path, "/store-delay");
+    const bool isOnDisk = folder && path.starts_with(folder + std::string("/"));
+    const int error = isOnDisk ? readNumber(folder + std::string("/error")) : 0;
+    if (!error) return original<int(int)>(name)(file);
+    errno = error;
+    return -1;
 }
 
 } // namespace
@@ -66,18 +84,28 @@ SlowDisk::~SlowDisk()
 
 void SlowDisk::setDelay(std::chrono::milliseconds delay) const
 {
-    set("delay", delay);
+    set("delay", delay.count());
+}
+
+void SlowDisk::setStoreDelay(std::chrono::milliseconds delay) const
+{
+    set("store-delay", delay.count());
 }
 
 void SlowDisk::setOpenDelay(std::chrono::milliseconds delay) const
 {
-    set("open-delay", delay);
+    set("open-delay", delay.count());
 }
 
-void SlowDisk::set(const char* name, std::chrono::milliseconds delay) const
+void SlowDisk::setError(int error) const
+{
+    set("error", error);
+}
+
+void SlowDisk::set(const char* name, std::chrono::milliseconds::rep value) const
 {
     const std::string next = folder_.string() + ".delay"; // a write to the folder would be slow
-    std::ofstream(next) << delay.count();
+    std::ofstream(next) << value;
     std::filesystem::rename(next, folder_ / name);
 }
 
@@ -100,6 +128,14 @@ ssize_t pwrite(int file, const void* data, size_t size, off_t offset)
 ssize_t pwrite64(int file, const void* data, size_t size, off64_t offset)
 {
     return slowly<decltype(pwrite64)>("pwrite64", file, data, size, offset);
+}
+int fdatasync(int file)
+{
+    return storeSlowly("fdatasync", file);
+}
+int fsync(int file)
+{
+    return storeSlowly("fsync", file);
 }
 
 // Qt and GLib use these.

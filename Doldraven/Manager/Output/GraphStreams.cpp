@@ -7,6 +7,9 @@ using namespace QVXSDK;
 namespace {
 
 constexpr int toleratedUnhealthyPolls = 3;
+// Until a stream was live, it has 8 s: the system waits 5 s for a name server that is silent, as a VPN leaves
+// one behind.
+constexpr int pollsToConnect = 12;
 constexpr int restartPauseMs = 3000;
 
 OutputResult of(const StreamTargetInfo& target, OutputResult result)
@@ -29,7 +32,9 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
     std::vector<Stream> streams;
     for (const StreamTargetInfo& target : targets) {
         if (!target.hasAddress()) continue;
-        streams.push_back({target, std::make_unique<GraphEncoder>(*graph)});
+        streams.push_back({.target = target,
+                           .encoder = std::make_unique<GraphEncoder>(*graph),
+                           .unhealthyPolls = -pollsToConnect});
         const OutputResult result =
             streams.back().encoder->create(planStreamEncoder(supported, target, settings));
         if (!result.ok()) return of(target, result);
@@ -55,8 +60,8 @@ OutputResult GraphStreams::start(Graph::QvxGraph* graph, const QList<StreamTarge
 OutputResult GraphStreams::connectStream(Stream& stream)
 {
     Sink::QvxRTMPStreamParam address;
-    address.mServer.setString(stream.target.strServerUrl.toUtf8().constData());
-    address.mPath.setString(stream.target.strKey.toUtf8().constData());
+    address.mServer.setString(serverUrlIn(stream.target.strServerUrl).toUtf8().constData());
+    address.mPath.setString(streamKeyIn(stream.target.strKey).toUtf8().constData());
 
     int id = -1;
     const int result = m_graph->addStream(address, stream.encoder->id(), id);
@@ -105,14 +110,15 @@ void GraphStreams::pollStatus(Stream& stream)
         target.nStatus = StreamTargetInfo::Ok;
         target.cause = StreamTargetInfo::Cause::Unknown;
         target.dCurrentRate = double(status.mSentBitrate);
-    } else if (++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS && !refused &&
-               !encoderFailed) {
-        target.nStatus = StreamTargetInfo::Unstable;
-    } else if (target.nStatus != StreamTargetInfo::Failed) {
-        UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
-                      << "state =" << status.mState;
-        target.nStatus = StreamTargetInfo::Failed;
-        target.dCurrentRate = 0;
+    } else if (target.nStatus != StreamTargetInfo::Failed) { // which it stays until it is live
+        const bool tolerated = ++stream.unhealthyPolls <= toleratedUnhealthyPolls && result == SUCCESS &&
+                               !refused && !encoderFailed;
+        target.nStatus = tolerated ? StreamTargetInfo::Unstable : StreamTargetInfo::Failed;
+        if (!tolerated) {
+            UI_LOG(Error) << "Stream" << stream.id << "is interrupted, result =" << result
+                          << "state =" << status.mState;
+            target.dCurrentRate = 0;
+        }
     }
     if (refused) target.cause = StreamTargetInfo::Cause::Refused;
     if (encoderFailed) restart(stream);

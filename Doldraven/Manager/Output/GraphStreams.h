@@ -14,8 +14,9 @@ public:
                                      const StreamSettings& settings);
     // Nothing is left running, whatever the result.
     bool stop();
-    // Refreshes status and rate. A target has failed after four unhealthy polls in a row, or when the SDK
-    // says so. One whose encoder has failed is started again.
+    // Refreshes status and rate; expected twice a second. A target has failed after four unhealthy polls in a
+    // row, some more if it was never live, or when the SDK says so. One whose encoder has failed is started
+    // again.
     void pollStatus();
     bool checkLag();
 

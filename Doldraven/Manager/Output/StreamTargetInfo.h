@@ -2,6 +2,17 @@
 #pragma once
 #include <QString>
 
+// The key and the address in what a user has pasted. A web page may have broken the line, which the fields do
+// not show. White space never belongs to a key, and a line break never to an address.
+inline QString streamKeyIn(QString text)
+{
+    return text.removeIf([](QChar character) { return character.isSpace(); });
+}
+inline QString serverUrlIn(QString text)
+{
+    return text.removeIf([](QChar character) { return character.isSpace() && character != ' '; }).trimmed();
+}
+
 struct StreamTargetInfo {
     enum Status { Ok = 0, Unstable = 1, Failed = 2 };
     enum class Cause { Unknown, Refused, Encoder }; // of a failure: the server closes each connection, …

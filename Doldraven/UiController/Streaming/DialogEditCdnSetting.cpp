@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Streaming/DialogEditCdnSetting.h"
 
+#include "Doldraven/Manager/Output/StreamTargetInfo.h"
 #include "Doldraven/UiController/Streaming/AccountLinkRow.h"
 #include "Doldraven/UiController/Streaming/DialogEditCdnSettingForm.h"
 #include "Doldraven/UiController/Streaming/LimitedTextEdit.h"
@@ -212,7 +213,7 @@ void DialogEditCdnSetting::updateRows()
 
 void DialogEditCdnSetting::checkEnableConfirm()
 {
-    const QString url = m_form->url->text().trimmed();
+    const QString url = serverUrlIn(m_form->url->text());
     m_form->urlWarning->setHidden(url.isEmpty() || isRtmpUrl(url));
     const StreamProfileInfo2 target = enteredTarget();
     const StreamPlatform& platform = streamPlatform(target.type);
@@ -227,9 +228,8 @@ StreamProfileInfo2 DialogEditCdnSetting::enteredTarget() const
     StreamProfileInfo2 target = m_target;
     if (target.type == CDN_RTMP) {
         target.channel = m_form->channel->text();
-        // Text copied from a web page often ends in a space, which the masked key field does not reveal.
-        target.serverUrl = m_form->url->text().trimmed();
-        target.key = m_form->key->text().trimmed();
+        target.serverUrl = serverUrlIn(m_form->url->text());
+        target.key = streamKeyIn(m_form->key->text());
     }
     target.resolution = resolutionText(m_form->resolution->currentData().toSize());
     target.fps = m_form->fps->currentData().toInt();

@@ -1,5 +1,6 @@
 #include "Doldraven/UiController/Streaming/DialogStreamManager.h"
 
+#include "Doldraven/Manager/Output/StreamTargetInfo.h"
 #include "Doldraven/UiController/Streaming/StreamPlatforms.h"
 #include "Doldraven/UiController/Streaming/WidgetStreamListItem.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -147,8 +148,8 @@ void DialogStreamManager::startEdit(const QString& id)
 void DialogStreamManager::confirmEdit()
 {
     const QString id = m_editId.isEmpty() ? settings().newStreamProfileId(false) : m_editId;
-    if (settings().setStreamProfileInfo(id, m_channel->text(), m_url->text().trimmed(),
-                                        m_key->text().trimmed(), m_bitRate))
+    if (settings().setStreamProfileInfo(id, m_channel->text(), serverUrlIn(m_url->text()),
+                                        streamKeyIn(m_key->text()), m_bitRate))
         loadProfile({});
     else
         MessageDialog::notify(this, PRODUCT_DISPLAY_NAME, uiText("LAB_STREAM_KEY_NOT_SAVED"));
@@ -189,8 +190,8 @@ void DialogStreamManager::startStream()
 
 void DialogStreamManager::checkEnableConfirm()
 {
-    const QString url = m_url->text().trimmed();
+    const QString url = serverUrlIn(m_url->text());
     m_urlWarning->setHidden(url.isEmpty() || isRtmpUrl(url));
     m_confirm->setEnabled(!m_channel->text().isEmpty() && isRtmpUrl(url) &&
-                          !m_key->text().trimmed().isEmpty());
+                          !streamKeyIn(m_key->text()).isEmpty());
 }

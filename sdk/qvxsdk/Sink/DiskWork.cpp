@@ -1,7 +1,9 @@
 #include "qvxsdk/Sink/DiskWork.h"
+#include <cerrno>
 #include <chrono>
 #include <future>
 #include <mutex>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -37,6 +39,15 @@ void finishBackgroundWork()
     std::unique_lock guard(work().lock);
     const auto rest = std::exchange(work().running, {}); // whose end waits for each
     guard.unlock();
+}
+
+int storeData(int file)
+{
+    while (::fdatasync(file) != 0) {
+        if (errno == EINVAL || errno == ENOTSUP) return 0; // nothing to wait for, as on some network drives
+        if (errno != EINTR) return errno;
+    }
+    return 0;
 }
 
 } // namespace QVXSDK::Sink

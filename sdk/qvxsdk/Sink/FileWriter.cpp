@@ -29,6 +29,41 @@ std::uint64_t largestSize(int file)
 
 } // namespace
 
+// What waits for the disk. It may outlive the writer.
+class FileWriter::Storage {
+public:
+    Storage(int file, const std::string& path)
+        : mFile(::fcntl(file, F_DUPFD_CLOEXEC, 0)),
+          mFolder(::open((std::filesystem::path(path).parent_path() / ".").c_str(),
+                         O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+    {
+    }
+
+    // One thread at a time.
+    void store()
+    {
+        if (const int error = storeData(mFile.get())) mError = error;
+        // The name of a new file. Some file systems cannot do this, and need not.
+        if (mFolder) ::fsync(std::exchange(mFolder, {}).get());
+    }
+    // The system reports an error to one call only, so it is kept here, and returned once.
+    int takeError() { return mError.exchange(0); }
+
+    bool begin() { return !mIsRunning.exchange(true); }
+    void end()
+    {
+        mIsRunning = false;
+        mIsRunning.notify_all();
+    }
+    void waitForEnd() const { mIsRunning.wait(true); }
+
+private:
+    const vc::Descriptor mFile;
+    vc::Descriptor mFolder;
+    std::atomic<int> mError = 0;
+    std::atomic<bool> mIsRunning = false;
+};
+
 FileWriter::~FileWriter()
 {
     if (isOpen()) ::close(mFile);
@@ -37,7 +72,6 @@ FileWriter::~FileWriter()
 int FileWriter::open()
 {
     constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;
-    mBusy = true;
     // A new file in place of an old one, which somebody may still be reading or completing (RecordJournal).
     std::error_code ignored;
     if (std::filesystem::is_regular_file(std::filesystem::symlink_status(mPath, ignored))) {
@@ -52,8 +86,10 @@ int FileWriter::open()
     }
     if (!isOpen()) mFile = ::open(mPath.c_str(), flags, 0666);
     const int error = isOpen() ? 0 : errno;
-    if (isOpen()) mLargest = largestSize(mFile);
-    mBusy = false;
+    if (isOpen()) {
+        mLargest = largestSize(mFile);
+        mStorage = std::make_shared<Storage>(mFile, mPath);
+    }
     return error;
 }
 
@@ -67,32 +103,41 @@ int FileWriter::write(std::span<const std::uint8_t> data)
 
 int FileWriter::flush()
 {
-    mBusy = true;
-    const int error = vc::files::writeAll(mFile, mWritten, std::as_bytes(std::span(mPending)));
-    if (!error) mWritten += mPending.size();
-    mPending.clear();
-    mBusy = false;
+    const int error = writePending();
     if (!error) startStoring();
     return error;
 }
 
-// The system would keep the data in memory for half a minute, where a power cut loses it.
+int FileWriter::writePending()
+{
+    int error = mStorage->takeError();
+    if (!error) error = vc::files::writeAll(mFile, mWritten, std::as_bytes(std::span(mPending)));
+    if (!error) mWritten += mPending.size();
+    mPending.clear();
+    return error;
+}
+
+// The system would keep the data and the file's length in memory for half a minute or more.
 void FileWriter::startStoring()
 {
-    if (mIsStoring->exchange(true)) return; // the disk is behind
-    const auto file = std::make_shared<vc::Descriptor>(::fcntl(mFile, F_DUPFD_CLOEXEC, 0));
-    runInBackground([file, isStoring = mIsStoring] {
-        ::sync_file_range(file->get(), 0, 0, SYNC_FILE_RANGE_WRITE);
-        *isStoring = false;
+    if (!mStorage->begin()) return; // the disk is behind
+    runInBackground([storage = mStorage] {
+        storage->store();
+        storage->end();
     });
 }
 
 int FileWriter::finish(const std::function<int(int file, std::uint64_t size)>& work)
 {
-    if (const int error = flush()) return error;
-    mBusy = true;
-    const int error = work(mFile, mWritten);
-    mBusy = false;
+    if (!isOpen()) return 0;
+    mStorage->waitForEnd();
+    int error = writePending();
+    if (!error && work) error = work(mFile, mWritten);
+    if (!error) {
+        mStorage->store();
+        error = mStorage->takeError();
+    }
+    if (!error) error = closeFile();
     return error;
 }
 
@@ -100,10 +145,14 @@ int FileWriter::close()
 {
     if (!isOpen()) return 0;
     const int flushed = flush();
-    mBusy = true;
-    const int closed = ::close(mFile.exchange(-1)) == 0 ? 0 : errno; // a network drive may report errors late
-    mBusy = false;
+    const int closed = closeFile();
     return flushed ? flushed : closed;
+}
+
+int FileWriter::closeFile()
+{
+    mStorage.reset();
+    return ::close(mFile.exchange(-1)) == 0 ? 0 : errno; // a network drive may report errors late
 }
 
 } // namespace QVXSDK::Sink

@@ -1,6 +1,8 @@
 // The file of a recording, for one thread that writes; the queries may be called from any thread.
 //
 // A slow disk needs as long for a packet as for a megabyte, so this collects what it gets until flush().
+// From there it goes to the disk in the background: a power cut, or a stick that is pulled, costs the last
+// second. If the disk does not take it, one of the next calls returns the error.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -23,26 +25,28 @@ public:
     // the file, or replaces it.
     [[nodiscard]] int write(std::span<const std::uint8_t> data); // appends
     [[nodiscard]] int flush();
-    // With a flush before. `work` changes the file itself, after which there is nothing more to write.
-    [[nodiscard]] int finish(const std::function<int(int file, std::uint64_t size)>& work);
-    [[nodiscard]] int close(); // with a flush
+    // Writes the rest, lets `work` change the file itself, and closes it once the disk has everything.
+    [[nodiscard]] int finish(const std::function<int(int file, std::uint64_t size)>& work = {});
+    [[nodiscard]] int close(); // with a flush; for a file that cannot be finished
 
     std::uint64_t getSize() const { return mWritten + mPending.size(); } // for the thread that writes
     bool isOpen() const { return mFile >= 0; }
     bool wasOpened() const { return mLargest; }               // and may be closed by now
-    bool isBusy() const { return mBusy; }                     // waits for the disk
     std::uint64_t getWritten() const { return mWritten; }     // bytes on the disk
     std::uint64_t getLargestSize() const { return mLargest; } // that this file can have; 0 until it is open
 
 private:
+    class Storage;
+
     int open();
+    int writePending();
+    int closeFile();
     void startStoring();
 
     const std::string mPath; // UTF-8
     std::atomic<int> mFile = -1;
     std::vector<std::uint8_t> mPending;
-    std::atomic<bool> mBusy = false;
-    const std::shared_ptr<std::atomic<bool>> mIsStoring = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<Storage> mStorage; // while the file is open
     std::atomic<std::uint64_t> mWritten = 0;
     std::atomic<std::uint64_t> mLargest = 0;
 };

@@ -1,10 +1,8 @@
 #include "qvxsdk/Sink/FragmentWriter.h"
-#include "platform/descriptor.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include "qvxsdk/Sink/Mp4Repair.h"
 #include "qvxsdk/Sink/MuxerFixes.h"
 #include <cerrno>
-#include <fcntl.h>
-#include <memory>
 #include <utility>
 
 namespace QVXSDK::Sink {
@@ -51,17 +49,15 @@ int FragmentWriter::writeFragment()
     return error ? error : mFile.flush();
 }
 
-int FragmentWriter::complete(std::function<int()>& makeValid)
+int FragmentWriter::complete()
 {
     if (!mFile.wasOpened()) return 0;
     if (!mIndex) return EBADMSG; // the file plays, and the next start tries to complete it
-    return mFile.finish([&](int file, std::uint64_t size) {
-        const auto own = std::make_shared<vc::Descriptor>(::fcntl(file, F_DUPFD_CLOEXEC, 0));
-        if (!*own) return errno;
+    return mFile.finish([this](int file, std::uint64_t size) {
         std::uint64_t position = 0;
-        const int error = appendIndex(file, size, *mIndex, position);
-        makeValid = [=, data = mDataPosition] { return makeIndexValid(own->get(), data, position); };
-        return error;
+        int error = appendIndex(file, size, *mIndex, position);
+        if (!error) error = storeData(file);
+        return error ? error : makeIndexValid(file, mDataPosition, position);
     });
 }
 

@@ -7,7 +7,6 @@
 #include "qvxsdk/Sink/FileWriter.h"
 #include "qvxsdk/Sink/Mp4Index.h"
 #include <atomic>
-#include <functional>
 #include <gst/gst.h>
 
 namespace QVXSDK::Sink {
@@ -21,9 +20,7 @@ public:
 
     // These return 0 or a value of errno.
     [[nodiscard]] int write(std::span<const std::uint8_t> data); // one buffer of the muxer
-    // Appends the index. `makeValid` gets what then makes the file an ordinary one: it waits for the disk,
-    // needs neither this object nor the file writer, and returns such a value, too.
-    [[nodiscard]] int complete(std::function<int()>& makeValid);
+    [[nodiscard]] int complete();                                // finishes the file as an ordinary one
 
 private:
     int writeFirstIndex(std::vector<std::uint8_t> moov);

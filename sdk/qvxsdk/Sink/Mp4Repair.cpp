@@ -1,6 +1,7 @@
 #include "qvxsdk/Sink/Mp4Repair.h"
 #include "platform/files/files.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include "qvxsdk/Sink/Mp4Boxes.h"
 #include "qvxsdk/Sink/Mp4Index.h"
 #include <cerrno>
@@ -50,11 +51,6 @@ Contents readContents(Mp4Boxes::FileReader& file, const std::stop_token& stop)
     return contents;
 }
 
-int syncData(int file)
-{
-    return ::fdatasync(file) == 0 ? 0 : errno;
-}
-
 } // namespace
 
 int appendIndex(int file, std::uint64_t size, const Mp4Index& index, std::uint64_t& indexPosition)
@@ -73,9 +69,7 @@ int makeIndexValid(int file, std::uint64_t dataPosition, std::uint64_t indexPosi
 {
     std::uint8_t header[longHeaderSize] = {0, 0, 0, 1, 'm', 'd', 'a', 't'};
     GST_WRITE_UINT64_BE(header + headerSize, indexPosition - dataPosition);
-    if (const int error = syncData(file)) return error;
-    const int error = vc::files::writeAll(file, dataPosition, std::as_bytes(std::span(header)));
-    return error ? error : syncData(file);
+    return vc::files::writeAll(file, dataPosition, std::as_bytes(std::span(header)));
 }
 
 Mp4RepairResult repairMp4(int file, const std::stop_token& stop)
@@ -93,10 +87,11 @@ Mp4RepairResult repairMp4(int file, const std::stop_token& stop)
 
     std::uint64_t indexPosition = 0;
     int error = appendIndex(file, std::uint64_t(before.st_size), *contents.index, indexPosition);
-    if (!error) error = syncData(file);
+    if (!error) error = storeData(file);
     if (error && ::ftruncate(file, before.st_size) != 0)
         QVX_LOG(WARNING, "Cannot restore the size of the file.");
     if (!error) error = makeIndexValid(file, *contents.dataPosition, indexPosition);
+    if (!error) error = storeData(file);
     if (error) QVX_LOG(WARNING, "Cannot write the index: %s", std::strerror(error));
     const timespec times[] = {before.st_atim, before.st_mtim};
     ::futimens(file, times);

@@ -23,7 +23,7 @@ enum class Mp4RepairResult {
 // media data. It is valid after each. They return 0 or a value of errno.
 [[nodiscard]] int appendIndex(int file, std::uint64_t size, const Mp4Index& index,
                               std::uint64_t& indexPosition);
-// Waits until the disk has the index, and again for the header.
+// The disk must have the index by then, and the header needs storeData(), too.
 [[nodiscard]] int makeIndexValid(int file, std::uint64_t dataPosition, std::uint64_t indexPosition);
 
 } // namespace QVXSDK::Sink

@@ -27,7 +27,8 @@ const char* muxerOf(int format)
 RecordFile::RecordFile(const std::string& name, int format, const std::string& path, const Output& output,
                        Ended ended)
     : BasePipeline(name, false, false), mFormat(format), mOutput(output), mEnded(std::move(ended)),
-      mWriter(path)
+      mContents(
+          new Contents{.isFragmented = muxerOf(format) != nullptr, .journal = {}, .writer = FileWriter(path)})
 {
 }
 
@@ -65,7 +66,7 @@ GstElement* RecordFile::addMuxer(const char* factory)
     if (!mSources.audio) return muxer;
     const auto onFirstAudio = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
         const GstClockTime start = GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info));
-        vc::tsan::Acquired<RecordFile>(data)->mFragments.setAudioStart(start);
+        vc::tsan::Acquired<RecordFile>(data)->mContents->fragments.setAudioStart(start);
         return GST_PAD_PROBE_REMOVE;
     };
     const GstPtr<GstPad> pad(gst_element_get_static_pad(mSources.audio, "src"));
@@ -79,12 +80,18 @@ void RecordFile::connectSink()
     GstAppSinkCallbacks callbacks{};
     callbacks.new_sample = [](GstAppSink* sink, gpointer data) {
         const GstPtr<GstSample> sample(gst_app_sink_pull_sample(sink));
-        return sample ? vc::tsan::Acquired<RecordFile>(data)->write(gst_sample_get_buffer(sample.get()))
-                      : GST_FLOW_OK;
+        if (!sample) return GST_FLOW_OK;
+        const vc::tsan::Acquired<RecordFile> self(data);
+        self->mIsBusy = true;
+        const GstFlowReturn result = self->write(gst_sample_get_buffer(sample.get()));
+        self->mIsBusy = false;
+        return result;
     };
     callbacks.eos = [](GstAppSink*, gpointer data) {
         const vc::tsan::Acquired<RecordFile> self(data);
+        self->mIsBusy = true;
         if (!self->mError) self->check(self->complete());
+        self->mIsBusy = false;
     };
     gst_app_sink_set_callbacks(GST_APP_SINK(mSink), &callbacks, vc::tsan::release(this), nullptr);
 }
@@ -94,42 +101,54 @@ GstFlowReturn RecordFile::write(GstBuffer* buffer)
     const BufferMap map(buffer, GST_MAP_READ);
     if (mError || !map) return GST_FLOW_ERROR;
     const std::span<const std::uint8_t> data(map.data(), map.size());
-    if (muxerOf(mFormat)) {
-        if (!mWriter.isOpen()) mJournal->begin(mWriter.getPath());
-        return check(mFragments.write(data)) ? GST_FLOW_OK : GST_FLOW_ERROR;
+    auto& [isFragmented, journal, writer, fragments] = *mContents;
+    if (isFragmented) {
+        if (!writer.isOpen()) journal.begin(writer.getPath());
+        return check(fragments.write(data)) ? GST_FLOW_OK : GST_FLOW_ERROR;
     }
-    int error = mWriter.write(data);
+    int error = writer.write(data);
     if (!error && GST_BUFFER_PTS(buffer) >= mNextFlush) {
         mNextFlush = GST_BUFFER_PTS(buffer) + GST_SECOND;
-        error = mWriter.flush();
+        error = writer.flush();
     }
     return check(error) ? GST_FLOW_OK : GST_FLOW_ERROR;
 }
 
 int RecordFile::complete()
 {
-    std::function<int()> makeValid;
-    int error = muxerOf(mFormat) ? mFragments.complete(makeValid) : 0;
-    if (!error) error = mWriter.close();
-    if (!error && makeValid)
-        runInBackground([=, journal = mJournal, path = mWriter.getPath()] {
-            if (const int failure = makeValid())
-                QVX_LOG(WARNING, "%s is left to the next start: %s", path.c_str(), std::strerror(failure));
-            else
-                journal->complete();
-        });
-    return error;
+    if (!mCompletesLater) return mContents->complete();
+    runInBackground([contents = mContents] {
+        const int error = contents->complete();
+        if (!error) return;
+        QVX_LOG(WARNING, "%s is left to the next start: %s", contents->writer.getPath().c_str(),
+                std::strerror(error));
+        contents->cutOff();
+    });
+    return 0;
 }
 
 bool RecordFile::check(int error)
 {
     if (!error) return true;
     mError = error;
-    if (mWriter.close() != 0) QVX_LOG(WARNING, "Cannot close %s.", mWriter.getPath().c_str());
-    if (mWriter.wasOpened() && muxerOf(mFormat)) Mp4Boxes::cutAfterLast(mWriter.getPath());
+    mContents->cutOff();
     GST_ELEMENT_ERROR(mSink, RESOURCE, WRITE,
-                      ("Cannot write %s: %s", mWriter.getPath().c_str(), std::strerror(error)), (nullptr));
+                      ("Cannot write %s: %s", getWriter().getPath().c_str(), std::strerror(error)),
+                      (nullptr));
     return false;
+}
+
+int RecordFile::Contents::complete()
+{
+    const int error = isFragmented ? fragments.complete() : writer.finish();
+    if (!error) journal.complete();
+    return error;
+}
+
+void RecordFile::Contents::cutOff()
+{
+    if (writer.close() != 0) QVX_LOG(WARNING, "Cannot close %s.", writer.getPath().c_str());
+    if (writer.wasOpened() && isFragmented) Mp4Boxes::cutAfterLast(writer.getPath());
 }
 
 void RecordFile::onBusMessage(GstMessage* message)

@@ -1,8 +1,8 @@
 // One file of a recording, and the pipeline that writes it: appsrc ! muxer ! appsink -> FragmentWriter.
 //
 // The file is created with the first data. It is fragmented while it grows, with one write for each fragment:
-// after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file, in the
-// background and once the disk has its index; if it is cut off before, the next start does that.
+// after a crash or a full disk it plays up to its last second. At EOS it becomes an ordinary file, and has
+// ended once the disk has it; if it is cut off before, the next start does that.
 #pragma once
 #include "qvxsdk/Encoder/EncodedOutput.h"
 #include "qvxsdk/Pipeline/BasePipeline.h"
@@ -29,8 +29,11 @@ public:
 
     QvxResult start();
     const Output::Sources& getSources() const { return mSources; }
-    const FileWriter& getWriter() const { return mWriter; }
+    const FileWriter& getWriter() const { return mContents->writer; }
+    bool isBusy() const { return mIsBusy; } // waits for a disk
     bool hasEnded() const { return mHasEnded; }
+    // Before the end, for who cannot wait for the disk then: the file is completed in the background.
+    void completeLater() { mCompletesLater = true; }
 
 private:
     QvxResult implementPipeline() override;
@@ -39,7 +42,7 @@ private:
     void connectSink();
     GstFlowReturn write(GstBuffer* buffer);
     int complete();
-    bool check(int error); // on an error, ends the file where it still plays
+    bool check(int error); // an error ends the file
 
     const int mFormat;
     const Output& mOutput;
@@ -47,12 +50,21 @@ private:
     Output::Sources mSources;
     GstElement* mSink = nullptr;
     std::atomic<int> mError = 0;
+    std::atomic<bool> mIsBusy = false;
     std::atomic<bool> mHasEnded = false;
-    const std::shared_ptr<RecordJournal> mJournal = std::make_shared<RecordJournal>();
+    std::atomic<bool> mCompletesLater = false;
 
+    struct Contents {
+        int complete(); // returns 0 or a value of errno
+        void cutOff();  // after an error: ends the file where it still plays
+
+        const bool isFragmented;
+        RecordJournal journal;
+        FileWriter writer;
+        FragmentWriter fragments{writer}; // with a muxer
+    };
     // Of the streaming thread, except for the writer's queries.
-    FileWriter mWriter;
-    FragmentWriter mFragments{mWriter};   // with a muxer
+    const std::shared_ptr<Contents> mContents;
     GstClockTime mNextFlush = GST_SECOND; // without a muxer
 };
 

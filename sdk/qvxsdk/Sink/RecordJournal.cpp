@@ -2,11 +2,15 @@
 #include "platform/files/files.h"
 #include "platform/paths/paths.h"
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <fstream>
+#include <memory>
 #include <sys/file.h>
+#include <tuple>
 
 namespace QVXSDK::Sink {
 namespace {
@@ -32,7 +36,6 @@ std::string recordingOf(const std::filesystem::path& entry)
 
 void RecordJournal::begin(const std::filesystem::path& recording)
 {
-    const std::lock_guard lock(mLock);
     std::string file = folder() / "XXXXXX";
     const vc::files::FolderLock entries(folder()); // nobody finds the entry before it is locked
     std::error_code ignored;
@@ -46,12 +49,15 @@ void RecordJournal::begin(const std::filesystem::path& recording)
         if (entry) ::unlink(file.c_str());
         return;
     }
+    // A power cut must leave the entry, too. The recording does not wait for that: a busy disk takes seconds.
+    runInBackground([stored = std::make_shared<vc::Descriptor>(::fcntl(entry.get(), F_DUPFD_CLOEXEC, 0))] {
+        std::ignore = storeData(stored->get());
+    });
     mEntry = {std::move(entry), file, path};
 }
 
 void RecordJournal::complete()
 {
-    const std::lock_guard lock(mLock);
     if (mEntry.lock) ::unlink(mEntry.file.c_str());
     mEntry = {};
 }

@@ -7,7 +7,6 @@
 #pragma once
 #include "platform/descriptor.h"
 #include <filesystem>
-#include <mutex>
 #include <vector>
 
 namespace QVXSDK::Sink {
@@ -20,7 +19,6 @@ public:
         std::filesystem::path recording;
     };
 
-    // These may be called from different threads.
     void begin(const std::filesystem::path& recording);
     void complete(); // the file needs no repair
 
@@ -29,7 +27,6 @@ public:
     static vc::Descriptor open(const Entry& entry);
 
 private:
-    std::mutex mLock;
     Entry mEntry;
 };
 

@@ -193,6 +193,12 @@ QvxResult RecordSink::check(const QvxRecordParam& param, const Encoder::QvxEncod
     return writable ? SUCCESS : INVALID_PARAMETER;
 }
 
+void RecordSink::completeLater()
+{
+    const std::lock_guard lock(mFilesLock);
+    for (const auto& file : mFiles) file->completeLater();
+}
+
 bool RecordSink::finish()
 {
     Output& output = *getOutput();
@@ -229,7 +235,7 @@ bool RecordSink::isDiskBusy(std::uint64_t& written) const
     bool isBusy = false;
     for (const auto& file : mFiles) {
         now += file->getWriter().getWritten();
-        isBusy = isBusy || file->getWriter().isBusy();
+        isBusy = isBusy || file->isBusy();
     }
     return std::exchange(written, now) != now || isBusy;
 }

@@ -33,6 +33,11 @@ void limitUnsentData()
     });
 }
 
+std::size_t findPath(const std::string& server)
+{
+    return server.find('/', server.find("//") + 2);
+}
+
 } // namespace
 
 RtmpConnection::RtmpConnection(const std::string& name, const Target& target,
@@ -42,7 +47,13 @@ RtmpConnection::RtmpConnection(const std::string& name, const Target& target,
 {
     if (target.videoCodec != MEDIA_CODEC_H264) mExtendedTags.emplace(target.videoCodec);
     while (mServer.ends_with('/')) mServer.pop_back();
-    setSecret(target.key);
+    // Without a path in the address, the key may begin with the application's name: "live/name?token=a/b".
+    const std::size_t slash = mKey.rfind('/', mKey.find('?'));
+    if (slash != std::string::npos && findPath(mServer) == std::string::npos) {
+        mServer += '/' + mKey.substr(0, slash);
+        mKey.erase(0, slash + 1);
+    }
+    setSecret(mKey);
     limitUnsentData();
 }
 
@@ -71,7 +82,7 @@ QvxResult RtmpConnection::implementPipeline()
     // The element ignores a malformed location; without its default host that is an error, not "localhost".
     g_object_set(mRtmpSink, "host", nullptr, nullptr);
     // Some services have an address without a path, whose application has an empty name.
-    const std::size_t path = mServer.find('/', mServer.find("//") + 2);
+    const std::size_t path = findPath(mServer);
     const bool hasPath = path != std::string::npos;
     g_object_set(mRtmpSink, "location", (mServer + (hasPath ? "/" : "//") + mKey).c_str(), "sync", FALSE,
                  "async", FALSE, "enable-last-sample", FALSE, nullptr);

@@ -38,8 +38,8 @@ private:
     void onBusMessage(GstMessage* message) override;
     void addPadding(GstElement* videoSource);
 
-    std::string mServer; // without a slash at its end
-    const std::string mKey;
+    std::string mServer; // with the application's name, if it has one
+    std::string mKey;
     const Encoder::EncodedOutput& mOutput;
     Encoder::EncodedOutput::Sources mSources;
     GstElement* mRtmpSink = nullptr;

@@ -119,6 +119,8 @@ bool StreamSink::connect()
             return true;
         }
         if (elapsed < mConnectionTimeout) continue;
+        // The name server may have become silent since the last success.
+        mConnectionTimeout = std::min<Clock::duration>(2 * mConnectionTimeout, firstConnectionTimeout);
         logFailure("The server does not respond.");
         break;
     }

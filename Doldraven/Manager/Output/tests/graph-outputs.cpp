@@ -142,13 +142,65 @@ TEST_F(GraphOutputsTest, AStartThatFailsHalfWayIsUndone)
     EXPECT_TRUE(uitest::waitFor([&] { return outputs.streamTargets()[0].nStatus == StreamTargetInfo::Ok; }));
 }
 
+TEST_F(GraphOutputsTest, AServerHasTimeToAnswerBeforeItCountsAsFailed)
+{
+    const RtmpServer slow;
+    RtmpServer dead;
+    dead.stop();
+    slow.freeze();
+    QList<StreamTargetInfo> targets;
+    for (const std::string& url : {slow.url(), dead.url()})
+        targets.append({.strServerUrl = QString::fromStdString(url),
+                        .strKey = "show",
+                        .nWidth = 320,
+                        .nHeight = 180,
+                        .nFps = 30,
+                        .nBitrate = 500});
+    ASSERT_TRUE(stream(targets).ok());
+    const auto hasStatus = [&](int target, StreamTargetInfo::Status status) {
+        return [=, this] { return outputs.streamTargets()[target].nStatus == status; };
+    };
+    EXPECT_FALSE(uitest::waitFor(hasStatus(0, StreamTargetInfo::Failed), std::chrono::seconds(4)));
+    EXPECT_TRUE(hasStatus(1, StreamTargetInfo::Unstable)());
+    slow.thaw();
+    EXPECT_TRUE(uitest::waitFor(hasStatus(0, StreamTargetInfo::Ok)));
+    EXPECT_TRUE(uitest::waitFor(hasStatus(1, StreamTargetInfo::Failed)));
+}
+
+TEST_F(GraphOutputsTest, AFailureIsShownUntilTheStreamIsLive)
+{
+    RtmpServer server;
+    server.freeze();
+    g_signal_add_emission_hook(g_signal_lookup("element-added", GST_TYPE_BIN), 0, keepEncoder, nullptr,
+                               nullptr);
+    ASSERT_TRUE(stream({{.strServerUrl = QString::fromStdString(server.url()),
+                         .strKey = "show",
+                         .nWidth = 320,
+                         .nHeight = 180,
+                         .nFps = 30,
+                         .nBitrate = 500}})
+                    .ok());
+    const auto hasStatus = [&](StreamTargetInfo::Status status) {
+        return [=, this] { return outputs.streamTargets()[0].nStatus == status; };
+    };
+    ASSERT_TRUE(uitest::waitFor([] { return encoder.load() != nullptr; }));
+    GstElement* const failing = encoder.exchange(nullptr);
+    GST_ELEMENT_ERROR(failing, LIBRARY, ENCODE, ("The test lets it fail."), (nullptr));
+    gst_object_unref(failing);
+    ASSERT_TRUE(uitest::waitFor(hasStatus(StreamTargetInfo::Failed)));
+    EXPECT_FALSE(uitest::waitFor(hasStatus(StreamTargetInfo::Unstable), std::chrono::seconds(2)));
+    server.thaw();
+    EXPECT_TRUE(uitest::waitFor(hasStatus(StreamTargetInfo::Ok)));
+}
+
 TEST_F(GraphOutputsTest, AStreamWhoseEncoderFailsComesBack)
 {
     const RtmpServer server;
     g_signal_add_emission_hook(g_signal_lookup("element-added", GST_TYPE_BIN), 0, keepEncoder, nullptr,
                                nullptr);
-    ASSERT_TRUE(stream({{.strServerUrl = QString::fromStdString(server.url()),
-                         .strKey = "show",
+    // Stored by an earlier version, which kept a line break.
+    ASSERT_TRUE(stream({{.strServerUrl = QString::fromStdString(server.url()) + "\n",
+                         .strKey = "sh\now",
                          .nWidth = 320,
                          .nHeight = 180,
                          .nFps = 30,

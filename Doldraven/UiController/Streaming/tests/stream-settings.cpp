@@ -57,10 +57,11 @@ TEST_F(StreamSettings, AddsSwitchesAndDeletesACustomServer)
         screenshot(form, "target-platform");
         type(form, "lineEditChannel", "Rehearsal room");
         type(form, "lineEditUrl", "rtmp://localhost");
-        type(form, "lineEditKey", "secret ");
+        find<QLineEdit>(form, "lineEditKey").insert("sec\r\n ret "); // as if pasted
         EXPECT_TRUE(find(form, "labelFormatWarning").isVisible());
         EXPECT_FALSE(find(form, "btnOk").isEnabled());
-        type(form, "lineEditUrl", "rtmp://127.0.0.1/live ");
+        type(form, "lineEditUrl", "");
+        find<QLineEdit>(form, "lineEditUrl").insert("rtmp://127\n.0.0.1/live ");
         type(form, "lineEditBitrate", "fast");
         EXPECT_FALSE(find(form, "btnOk").isEnabled());
         type(form, "lineEditBitrate", "6"); // thought of as Mbit/s

@@ -12,6 +12,7 @@
 #include "ui/Texts.h"
 #include <QApplication>
 #include <QDialog>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScopeGuard>
@@ -422,6 +423,25 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     EXPECT_FALSE(scenes().isAnyDeviceRecording());
     ASSERT_EQ(app.recordings().size(), 2);
     EXPECT_GT(Media(app.recordings().last().toStdString()).video().frames, 0u);
+}
+
+TEST(CaptureCards, AreBackOnAirBeforeASlowDiskHasTheirRecording)
+{
+    const RunningApp app;
+    const vc::harness::SlowDisk disk(app.folder().toStdString());
+    Device card("product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30");
+    card.command("signal", "640x360p30");
+    openSource(app.scene(), card.id);
+    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
+    require([&] { return !app.recordings().isEmpty(); }, "the file");
+    disk.setStoreDelay(1h);
+    letRun(1500ms);
+    card.command("signal", "1280x720p30");
+    require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
+    disk.setStoreDelay(0ms);
+    const QDir unfinished(QString::fromStdString(vc::paths::state() / "recordings"));
+    EXPECT_TRUE(waitFor([&] { return unfinished.isEmpty(); }));
+    EXPECT_GT(Media(app.recordings().first().toStdString()).video().duration, 0.5);
 }
 
 TEST(CaptureCards, ARecordingSaysThatItIsStillBeingSaved)

@@ -104,11 +104,12 @@ QvxResult SourceRecord::assemble()
     return Graph::linkToTee(mTee, mBranch) ? SUCCESS : CREATE_FAILED;
 }
 
-QvxResult SourceRecord::stop()
+QvxResult SourceRecord::stop(bool waitsForDisk)
 {
     const std::lock_guard lock(mLock);
     bool complete = true;
     if (mRunning.exchange(false)) {
+        if (!waitsForDisk) mSink->completeLater();
         const auto output = mSink->getOutput();
         mEncoder.endOutput(*output, mEncoder.catchUp({output}), false);
         Graph::unlinkFromTee(mBranch);

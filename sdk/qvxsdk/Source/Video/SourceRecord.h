@@ -30,8 +30,9 @@ public:
     // A failure leaves nothing behind.
     QvxResult start();
     // Completes the file. Returns OPERATION_FAILED when it ended early, has a gap because the disk was too
-    // slow, or could not be completed.
-    QvxResult stop();
+    // slow, or could not be completed. A camera that closes does not wait for the disk, since it may have to
+    // open again at once.
+    QvxResult stop(bool waitsForDisk = true);
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
     bool hasGap() const { return mHasGap; }

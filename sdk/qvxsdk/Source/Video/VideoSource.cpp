@@ -235,7 +235,8 @@ QvxResult VideoSource::prerunPipeline()
 
 QvxResult VideoSource::predestroyPipeline()
 {
-    if (mRecord && mRecord->stop() != SUCCESS) QVX_LOG(WARNING, "The record of this camera is incomplete.");
+    if (mRecord && mRecord->stop(false) != SUCCESS)
+        QVX_LOG(WARNING, "The record of this camera is incomplete.");
     mFrameReader.stop();
     mFrameReaderClaim.set(DataFlow::Demand::Idle);
     mGraphObserver.reset();

@@ -1,4 +1,4 @@
-// Recordings to a disk that is slow, blocks, or limits the size of a file.
+// Recordings to a disk that is slow, blocks, fails, or limits the size of a file.
 #include "fixture.h"
 #include "platform/paths/paths.h"
 #include "tests/harness/slowdisk.h"
@@ -84,6 +84,52 @@ TEST_F(Disks, ReportAGapWhenTheyAreTooSlow)
     EXPECT_EQ(packets.back(), int(packets.size()) - 1);
 }
 
+// A worn or full stick: the system accepts the data, and the disk does not.
+TEST_F(Disks, EndTheRecordingWhenTheyDoNotTakeIt)
+{
+    const struct {
+        Sink::QvxRecordFormat format;
+        int error;
+        bool onlyAtEnd;
+        std::vector<QvxRecordEvent> expected;
+    } cases[] = {
+        {Sink::RECORD_FORMAT_MP4, EIO, false, {RECORD_FAILED}},
+        {Sink::RECORD_FORMAT_MP4, EIO, true, {RECORD_FAILED}},
+        {Sink::RECORD_FORMAT_MP3, ENOSPC, false, {RECORD_DISK_FULL}},
+        {Sink::RECORD_FORMAT_MP3, EIO, true, {RECORD_FAILED}},
+        {Sink::RECORD_FORMAT_MP3, EINVAL, true, {}}, // the file system has no disk to wait for
+        {Sink::RECORD_FORMAT_MP4, ENOTSUP, true, {}},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        disk.setError(test.onlyAtEnd ? 0 : test.error);
+        const bool hasVideo = test.format == Sink::RECORD_FORMAT_MP4;
+        std::mutex lock;
+        std::vector<QvxRecordEvent> reported;
+        auto sink = std::make_unique<Sink::RecordSink>("test", file(folder / "a", test.format), hasVideo,
+                                                       true, [&](QvxRecordEvent event) {
+                                                           const std::lock_guard guard(lock);
+                                                           reported.push_back(event);
+                                                       });
+        ASSERT_EQ(sink->start(), SUCCESS);
+        GstClockTime time = 0;
+        const auto hasFailed = [&] {
+            if (hasVideo) send(*sink, Encoder::Video, time, GST_SECOND);
+            for (const GstClockTime end = time + GST_SECOND; time < end; time += 20 * GST_MSECOND)
+                hasVideo ? send(*sink, Encoder::Audio, time, 20 * GST_MSECOND)
+                         : sink->getOutput()->push(Encoder::Audio, packet(0).get(), GstClockTimeDiff(time));
+            const std::lock_guard guard(lock);
+            return !reported.empty();
+        };
+        EXPECT_EQ(test.onlyAtEnd ? hasFailed() : eventually(hasFailed), !test.onlyAtEnd);
+        disk.setError(test.error);
+        sink->getOutput()->close();
+        EXPECT_EQ(sink->finish(), test.expected.empty());
+        sink.reset(); // waits for the reports
+        EXPECT_EQ(reported, test.expected);
+    }
+}
+
 // A slow encoder delivers its video after the audio, which waits in the muxer's queue.
 TEST_F(Disks, AreNotBlamedForASlowEncoder)
 {
@@ -146,6 +192,22 @@ TEST_F(Disks, GetANextFileAtTheLargestSize)
         events.clear();
     }
     EXPECT_EQ(vc::harness::contents(folder / "a_part2.mp4"), "an earlier recording");
+}
+
+// Its folder may be on a busy disk, and the recording on another.
+TEST(RecordJournal, CostsNoShortRecording)
+{
+    const Folder folder;
+    const vc::harness::SlowDisk disk(vc::paths::state());
+    disk.setDelay(2500ms); // longer than a muxer may take
+    disk.setStoreDelay(1h);
+    Sink::RecordSink sink("test", file(folder / "a.mp4"), true, true, [](QvxRecordEvent) {});
+    ASSERT_EQ(sink.start(), SUCCESS);
+    send(sink, Encoder::Video, 0, GST_SECOND);
+    send(sink, Encoder::Audio, 0, GST_SECOND);
+    sink.getOutput()->close();
+    EXPECT_TRUE(sink.finish());
+    disk.setStoreDelay(0ms);
 }
 
 // The repair of a recording that was cut off meets a new one of the same name.

@@ -1,6 +1,8 @@
 // Streams of a running graph, judged by what a real RTMP server receives.
 #include "fixture.h"
+#include <dlfcn.h>
 #include <gio/gio.h>
+#include <netdb.h>
 
 using namespace tests;
 using Sink::STREAM_STATE_DROPPING;
@@ -11,6 +13,9 @@ using vc::harness::RtmpServer;
 namespace {
 
 constexpr double timeout = 25; // seconds
+
+// How long the system takes to find "media.test", which is this computer.
+std::atomic<std::chrono::milliseconds> nameDelay = 0ms;
 
 class Streams : public Outputs {
 protected:
@@ -92,6 +97,44 @@ TEST_F(Streams, StillSceneKeepsItsBitRateAndTheBackupStaysSmall)
     EXPECT_TRUE(near(Media(received).picture(1).colour(160, 90), 0x0000ff, 20));
     EXPECT_LT(kbitsOf(folder / "a.mp4"), 300);
     expectNoGaps(folder / "a.mp4");
+}
+
+TEST_F(Streams, FindTheApplicationInTheAddressOrTheKey)
+{
+    const RtmpServer server;
+    const std::string host = server.url().substr(0, server.url().find("/live/"));
+    const std::array<std::array<std::string, 2>, 5> addresses{{{host + "/live", "a"},
+                                                               {host + "/live/", "b?token=x/y="},
+                                                               {host, "live/c"},
+                                                               {host + "/", "live/d?token=x/y="},
+                                                               {host + "//", "live/e"}}};
+    const int encoderId = encoderAt(800);
+    for (const auto& [address, key] : addresses) {
+        Sink::QvxRTMPStreamParam param;
+        param.mServer.setString(address.c_str());
+        param.mPath.setString(key.c_str());
+        int id = -1;
+        ASSERT_EQ(graph.addStream(param, encoderId, id), SUCCESS);
+    }
+    for (const char* name : {"a", "b", "c", "d", "e"})
+        EXPECT_TRUE(eventually([&] { return server.recorded(name) > 0; }, timeout)) << name;
+}
+
+// The system waits five seconds for each name server that is silent.
+TEST_F(Streams, ReconnectThoughANameServerHasBecomeSilent)
+{
+    RtmpServer server;
+    const std::string url = server.url();
+    auto address = stream(server, "show");
+    address.mServer.setString(("rtmp://media.test" + url.substr(url.rfind(':'))).c_str());
+    int id = -1;
+    ASSERT_EQ(graph.addStream(address, encoderAt(800), id), SUCCESS);
+    EXPECT_TRUE(receivesMore(server, 10'000));
+    nameDelay = 5500ms;
+    server.kill();
+    server.start();
+    EXPECT_TRUE(receivesMore(server, 10'000));
+    nameDelay = 0ms;
 }
 
 TEST_F(Streams, ReconnectsAfterTheServerWasKilled)
@@ -177,3 +220,13 @@ TEST_F(Streams, SlowServerLosesWholeGroupsOfPicturesButNoAudio)
     EXPECT_EQ(decodingErrors(slow.recording("show")), "");
     expectNoGaps(fast.recording("show"));
 }
+
+#pragma GCC visibility push(default)
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** found)
+{
+    const auto original = reinterpret_cast<decltype(getaddrinfo)*>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!name || name != std::string_view("media.test")) return original(name, service, hints, found);
+    std::this_thread::sleep_for(nameDelay.load());
+    return original("127.0.0.1", service, hints, found);
+}
+#pragma GCC visibility pop
