@@ -147,7 +147,8 @@ constexpr AudioEncoderRow audioRows[] = {
      96000,
      1152000,
      "44100 48000",
-     "1 2 6"},
+     "1 2 6",
+     "aac-ms"},
     {AUDIO_ENCODER_MP3,
      MEDIA_CODEC_MP3,
      "lamemp3enc",
@@ -260,6 +261,16 @@ GstPtr<GstElement> createFor(const Row& row, int bitrate)
     return element;
 }
 
+// FFmpeg chooses some values itself unless they are set, such as whether a band is coded as mid and side.
+// Before GStreamer 1.24 these are boolean properties, which gst-libav always passes on. It skips properties
+// without this mark, which all elements of the class share.
+void leaveToFFmpeg(GstElement* element, const char* property)
+{
+    GParamSpec* const spec = g_object_class_find_property(G_OBJECT_GET_CLASS(element), property);
+    if (spec && spec->value_type == G_TYPE_BOOLEAN)
+        g_param_spec_set_qdata(spec, g_quark_from_static_string("ffmpeg-cfg-param-spec-data"), nullptr);
+}
+
 bool encodesAFrame(GstElement* encoder, const std::string& format)
 {
     const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(nullptr))));
@@ -295,7 +306,10 @@ bool probe(const AudioEncoderRow& row)
 {
     QvxAudioEncoderProfile profile;
     profile.mBitrate = 128000;
-    return EncoderTable::create(row, profile) != nullptr;
+    const auto element = EncoderTable::create(row, profile);
+    // Here, because an encoder that starts on another thread reads the mark twice.
+    if (element && row.automatic) leaveToFFmpeg(element.get(), row.automatic);
+    return element != nullptr;
 }
 
 template <class Row, std::size_t count>

@@ -49,6 +49,7 @@ struct AudioEncoderRow {
     int minBitrate, maxBitrate;
     const char* sampleRates; // "44100 48000"
     const char* channels;
+    const char* automatic = nullptr; // a property whose value FFmpeg chooses itself
 };
 
 // The parser and caps downstream of an encoder, chosen so that every muxer accepts the stream.

@@ -1,5 +1,6 @@
 // Recordings of a running graph, judged by the files that a player gets.
 #include "fixture.h"
+#include "tests/harness/tone.h"
 #include <fstream>
 #include <sys/mount.h>
 
@@ -245,6 +246,77 @@ TEST(OutputsOfASingleSource, RecordTheSourceUnchanged)
     const Media media(folder / "a.mp4");
     EXPECT_NEAR(media.video().frames, seconds * fps, 4);
     EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0xff0000, 20));
+}
+
+// A tone on the left and another on the right, at first alone and then with a louder one in the middle.
+TEST(OutputsOfAMix, KeepLeftAndRightApart)
+{
+    constexpr double left = 997, right = 1499, middle = 211;
+    constexpr std::size_t rate = 48000;
+    struct Case {
+        int mixed, recorded, kbits; // the stream is always in stereo
+    };
+    for (const auto& [mixed, recorded, kbits] : {Case{2, 2, 192}, {6, 6, 1152}, {6, 1, 96}}) {
+        SCOPED_TRACE(std::to_string(mixed) + " channels, recorded as " + std::to_string(recorded));
+        auto mixing = feature();
+        mixing.mAudio.mValue.mMixer.mValue.mChannels = mixed;
+        QvxGraph graph(mixing);
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        std::atomic<double> loud = 0;
+        const Tamper play(GraphImpl::of(&graph)->getAudioTee(), [&, played = 0](GstBuffer*& buffer) mutable {
+            buffer = gst_buffer_make_writable(buffer);
+            const BufferMap map(buffer, GST_MAP_WRITE);
+            const auto tone = [&](double hz) { return std::sin(2 * std::numbers::pi * hz * played / rate); };
+            for (std::size_t i = 0; i < map.size() / sizeof(float); i += std::size_t(mixed), ++played) {
+                map.data<float>()[i] = float(0.1 * tone(left) + loud * tone(middle));
+                map.data<float>()[i + 1] = float(0.1 * tone(right) + loud * tone(middle));
+            }
+            return true;
+        });
+
+        const Folder folder;
+        vc::harness::RtmpServer server;
+        auto recording = encoderParam();
+        recording.mAudioProfile.mChannel = recorded;
+        recording.mAudioProfile.mBitrate = kbits * 1000;
+        int recordEncoder = -1, streamEncoder = -1, recordId = -1, streamId = -1;
+        ASSERT_EQ(graph.createEncoder(recording, recordEncoder), SUCCESS);
+        ASSERT_EQ(graph.createEncoder(encoderParam(), streamEncoder), SUCCESS);
+        ASSERT_EQ(graph.addStream(stream(server, "show"), streamEncoder, streamId), SUCCESS);
+        ASSERT_TRUE(eventually([&] { return server.recorded("show") > 0; }, 25));
+        ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), recordEncoder, recordId), SUCCESS);
+        sleepFor(1500ms);
+        loud = 0.5;
+        sleepFor(1500ms);
+        EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
+        EXPECT_EQ(graph.removeStream(streamId), SUCCESS);
+        server.stop();
+
+        for (const auto& path : {folder / "a.mp4", server.recording("show")}) {
+            SCOPED_TRACE(path.filename());
+            const Media media(path);
+            const unsigned channels = media.audio().channels;
+            EXPECT_EQ(channels, path.extension() == ".mp4" ? unsigned(recorded) : 2);
+            for (unsigned channel = 0; channel < channels; ++channel) {
+                SCOPED_TRACE(channel);
+                const auto samples = media.samples(0, int(channel));
+                ASSERT_GT(samples.size(), 2 * rate);
+                const std::span all(samples);
+                for (const auto& part : {all.subspan(rate / 4, rate / 2), all.last(rate).first(rate / 2)}) {
+                    const auto expectTone = [&](double hz, bool isHere) {
+                        const double level = vc::harness::toneLevel(part, hz, rate);
+                        if (isHere)
+                            EXPECT_NEAR(level, channels == 1 ? -26 : -20, 1) << hz;
+                        else
+                            EXPECT_LT(level, -60) << hz;
+                    };
+                    expectTone(left, channel == 0);
+                    expectTone(right, channel == 1 || channels == 1);
+                }
+            }
+        }
+    }
 }
 
 TEST_F(Outputs, ContinuesWhenVideoOrAudioStalls)
