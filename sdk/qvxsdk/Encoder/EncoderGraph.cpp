@@ -192,7 +192,9 @@ QvxResult EncoderGraph::createAudioBranch()
     mAudioLine = std::make_unique<AudioLine>(*mCuts, appsrc);
     connectTap(appsink,
                {[this](GstSample* sample) { mAudioLine->take(sample); }, [this] { mAudioLine->end(); }});
-    return finishBranch(output, encoder.get(), row->codec, "", Audio);
+    // Left to itself, LAME lowers the sample rate at low bit rates.
+    return finishBranch(output, encoder.get(), row->codec, ", rate=" + std::to_string(profile.mSampleRate),
+                        Audio);
 }
 
 QvxResult EncoderGraph::finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec,

@@ -27,13 +27,15 @@ TEST_F(Outputs, WritesEveryFormat)
           Case{VIDEO_ENCODER_NONE, AUDIO_ENCODER_MP3, Sink::RECORD_FORMAT_MP3, "f.mp3", "", "mp3"}}) {
         SCOPED_TRACE(one.file);
         const auto path = folder / one.file;
-        const int encoderId = encoder(encoderParam(one.video, one.audio));
-        const int recordId = record(path, encoderId, one.format);
+        auto param = encoderParam(one.video, one.audio);
+        param.mAudioProfile.mBitrate = 96000; // so low that LAME would choose a lower sample rate
+        const int recordId = record(path, encoder(param), one.format);
         const double seconds = sleepFor(1500ms);
         remove(recordId);
         EXPECT_TRUE(received(RECORD_FINISHED));
         const Media media(path);
         EXPECT_EQ(media.audio().codec, one.audioCodec);
+        EXPECT_EQ(media.audio().rate, 48000);
         EXPECT_NEAR(media.audio().duration, seconds, 0.3);
         EXPECT_NEAR(double(media.samples().size()) / 48000, media.audio().duration, 0.1); // none is skipped
         if (!*one.videoCodec) continue;
@@ -232,20 +234,24 @@ TEST_F(Outputs, IgnoresSettingsOfOtherEncoders)
 TEST(OutputsOfASingleSource, RecordTheSourceUnchanged)
 {
     auto single = feature();
-    single.mVideo.mValue.mMixer.mEnabled = false;
+    single.mVideo.mValue.mMixer.mEnabled = single.mAudio.mValue.mMixer.mEnabled = false;
     QvxGraph graph(single);
     const Folder folder;
     int sourceId = -1, encoderId = -1, recordId = -1;
     ASSERT_EQ(graph.createGraph(), SUCCESS);
     ASSERT_EQ(graph.addSource(camera({320, 180}, fps), sourceId), SUCCESS);
+    ASSERT_EQ(graph.addSource(microphone(1), sourceId), SUCCESS);
     ASSERT_EQ(graph.runGraph(), SUCCESS);
-    ASSERT_EQ(graph.createEncoder(encoderParam(), encoderId), SUCCESS);
+    auto surround = encoderParam();
+    surround.mAudioProfile.mChannel = 6;
+    ASSERT_EQ(graph.createEncoder(surround, encoderId), SUCCESS);
     ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
     const double seconds = sleepFor(1s);
     EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
     const Media media(folder / "a.mp4");
     EXPECT_NEAR(media.video().frames, seconds * fps, 4);
     EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0xff0000, 20));
+    EXPECT_NEAR(vc::harness::toneLevel(media.samples(0, 1), 440, 48000), -2, 1);
 }
 
 // A tone on the left and another on the right, at first alone and then with a louder one in the middle.
