@@ -15,12 +15,14 @@ struct Number {
     int divisor = 1;
 };
 
-// The settings that make an encoder look ahead A frames and work on T frames at once, and the largest useful
-// values. An output that leaves a running encoder waits for those frames, so low frame rates get fewer.
-struct HeldFrames {
-    const char* settings = nullptr; // "property=A …"
-    int lookAhead = 0;
-    int threads = 0; // 0: by the number of cores
+// Settings with letters for what depends on the output.
+// A, T: how many frames the encoder looks ahead, and works on at once. An output that leaves a running
+// encoder waits for those frames, so low frame rates get fewer. B, V: the bit rate in kbit/s, and the kbit in
+// 600 ms of it, which is the buffer that x264enc assumes.
+struct OutputSettings {
+    const char* text = nullptr; // "property=A …"
+    int lookAhead = 0;          // the largest useful values of A and T
+    int threads = 0;            // 0: by the number of cores
 };
 
 // Hardware encoders are probed by encoding a frame: their elements can exist and still fail.
@@ -35,7 +37,7 @@ struct VideoEncoderRow {
     const char* settings;     // "property=value …", the same for every recording
     const char* format;       // its raw input format
     const char* tenBitFormat; // null: it cannot record HDR
-    HeldFrames held = {};
+    OutputSettings outputSettings = {};
     Driver driver = Driver::Software;
 };
 

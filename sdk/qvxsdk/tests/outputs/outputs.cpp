@@ -1,7 +1,11 @@
 // Recordings of a running graph, judged by the files that a player gets.
 #include "fixture.h"
+#include "qvxsdk/Encoder/EncoderTable.h"
 #include "tests/harness/tone.h"
 #include <fstream>
+#include <gst/app/gstappsink.h>
+#include <gst/app/gstappsrc.h>
+#include <random>
 #include <sys/mount.h>
 
 using namespace tests;
@@ -252,6 +256,55 @@ TEST(OutputsOfASingleSource, RecordTheSourceUnchanged)
     EXPECT_NEAR(media.video().frames, seconds * fps, 4);
     EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0xff0000, 20));
     EXPECT_NEAR(vc::harness::toneLevel(media.samples(0, 1), 440, 48000), -2, 1);
+}
+
+// Both scenes are noise, which takes as many bits as there are.
+TEST(VideoEncoders, KeepTheBitRateInBusyAndCalmScenes)
+{
+    constexpr int width = 320, height = 180, kbits = 1000, seconds = 6, part = seconds * fps;
+    const GstPtr<GstCaps> caps(gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING, "I420", "width",
+                                                   G_TYPE_INT, width, "height", G_TYPE_INT, height,
+                                                   "framerate", GST_TYPE_FRACTION, int(fps), 1, nullptr));
+    for (const int id : {Encoder::VIDEO_ENCODER_H264_SOFTWARE, Encoder::VIDEO_ENCODER_H265_SOFTWARE,
+                         Encoder::VIDEO_ENCODER_AV1_SOFTWARE}) {
+        SCOPED_TRACE(id);
+        auto profile = encoderParam(id).mVideoProfile;
+        profile.mBitrate = kbits;
+        profile.mKeyFrameInterval = 2 * fps;
+        const auto* const row = Encoder::EncoderTable::find(profile.mEncoder);
+        const auto encoder = Encoder::EncoderTable::create(*row, profile, {fps, 1});
+        const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(nullptr))));
+        GstElement* const source = gst_element_factory_make("appsrc", nullptr);
+        GstElement* const sink = gst_element_factory_make("appsink", nullptr);
+        gst_bin_add_many(GST_BIN(pipeline.get()), source, encoder.get(), sink, nullptr);
+        ASSERT_TRUE(gst_element_link_many(source, encoder.get(), sink, nullptr));
+        g_object_set(source, "caps", caps.get(), "format", GST_FORMAT_TIME, "max-bytes", guint64{0}, nullptr);
+        g_object_set(sink, "sync", FALSE, nullptr);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+        std::mt19937 random;
+        for (int frame = 0; frame < 2 * part; ++frame) {
+            GstBuffer* const buffer = gst_buffer_new_allocate(nullptr, width * height * 3 / 2, nullptr);
+            // av1enc would take a time that was rounded down for the frame before.
+            GST_BUFFER_PTS(buffer) = gst_util_uint64_scale_ceil(GST_SECOND, guint64(frame), fps);
+            GST_BUFFER_DURATION(buffer) = GST_SECOND / fps;
+            const unsigned contrast = frame < part ? 40 : 6;
+            {
+                const BufferMap map(buffer, GST_MAP_WRITE);
+                std::generate_n(map.data<std::uint8_t>(), map.size(),
+                                [&] { return std::uint8_t(128 - contrast / 2 + random() % contrast); });
+            }
+            gst_app_src_push_buffer(GST_APP_SRC(source), buffer);
+        }
+        gst_app_src_end_of_stream(GST_APP_SRC(source));
+        double busy = 0, calm = 0; // kbit
+        for (int frame = 0; const GstPtr<GstSample> sample{gst_app_sink_pull_sample(GST_APP_SINK(sink))};
+             ++frame)
+            (frame < part ? busy : calm) +=
+                double(gst_buffer_get_size(gst_sample_get_buffer(sample.get()))) / 125;
+        gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+        EXPECT_NEAR(busy / seconds, kbits, 150);
+        EXPECT_NEAR(calm / seconds, kbits, 150);
+    }
 }
 
 // A tone on the left and another on the right, at first alone and then with a louder one in the middle.
