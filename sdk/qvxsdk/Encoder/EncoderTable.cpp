@@ -90,7 +90,7 @@ constexpr VideoEncoderRow videoRows[] = {
      "speed-preset=ultrafast",
      "I420",
      "I420_10LE",
-     // Without a limit, a calm scene pays for the busy one before it with 20 s of poor quality.
+     // Without the VBV limit, the quality stays low for 20 s after a busy scene.
      {"option-string=bframes=0:frame-threads=T:rc-lookahead=A:vbv-maxrate=B:vbv-bufsize=V", 5, 3}},
     rowOfVA(VIDEO_ENCODER_H265_AMD),
     rowOfVA(VIDEO_ENCODER_H265_HARDWARE),
@@ -125,9 +125,9 @@ constexpr VideoEncoderRow videoRows[] = {
      "P010_10LE",
      {},
      Driver::Hardware},
-    // Without "max-quantizer" it is far too slow, and libaom aborts with "end-usage=cbr". In GStreamer 1.22
-    // it ignores requests for a key frame, so an output that joins or reconnects waits for the next regular
-    // one.
+    // "max-quantizer" keeps it from being far too slow, and libaom from aborting with "end-usage=cbr".
+    // In GStreamer 1.22 it ignores requests for a key frame, so an output that joins or reconnects waits for
+    // the next regular one.
     {VIDEO_ENCODER_AV1_SOFTWARE,
      MEDIA_CODEC_AV1,
      "av1enc",

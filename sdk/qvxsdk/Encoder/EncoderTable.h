@@ -15,10 +15,10 @@ struct Number {
     int divisor = 1;
 };
 
-// Settings with letters for what depends on the output.
-// A, T: how many frames the encoder looks ahead, and works on at once. An output that leaves a running
-// encoder waits for those frames, so low frame rates get fewer. B, V: the bit rate in kbit/s, and the kbit in
-// 600 ms of it, which is the buffer that x264enc assumes.
+// Settings that depend on the output, with letters for these values.
+// A, T: the frames that the encoder looks ahead and works on at once. An output that leaves a running encoder
+// waits for them, so low frame rates get fewer.
+// B, V: the bit rate in kbit/s, and a VBV buffer of 600 ms in kbit, as x264enc has by default.
 struct OutputSettings {
     const char* text = nullptr; // "property=A …"
     int lookAhead = 0;          // the largest useful values of A and T
