@@ -174,7 +174,9 @@ QvxResult EncoderGraph::createAudioBranch()
     Chain input(getPipeline());
     mAudioInput = input.addProxySrc(waitingAudioBuffers);
     input.add("audioconvert");
-    input.addCaps(parseCaps("audio/x-raw, format=F32LE, layout=interleaved"));
+    // A graph without an audio mixer passes on another source's channels when one is removed.
+    input.addCaps(parseCaps("audio/x-raw, format=F32LE, layout=interleaved, channels=" +
+                            std::to_string(mInput.channels)));
     GstElement* const appsink = input.add("appsink");
 
     Chain output(getPipeline());

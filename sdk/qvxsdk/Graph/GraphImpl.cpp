@@ -159,7 +159,7 @@ void GraphImpl::getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& ch
     }
     if (hasAudioMixer(mFeature))
         channels = mFeature.mAudio.mValue.mMixer.mValue.mChannels;
-    else if (const Source::BaseSource* const source = mSources.findFirst(Source::SOURCE_TYPE_AUDIO))
+    else if (const Source::BaseSource* const source = mSources.findLastAudio())
         channels = source->getChannels();
 }
 

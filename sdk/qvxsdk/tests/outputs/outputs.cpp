@@ -245,17 +245,24 @@ TEST(OutputsOfASingleSource, RecordTheSourceUnchanged)
     ASSERT_EQ(graph.createGraph(), SUCCESS);
     ASSERT_EQ(graph.addSource(camera({320, 180}, fps), sourceId), SUCCESS);
     ASSERT_EQ(graph.addSource(microphone(1), sourceId), SUCCESS);
+    auto computer = microphone(2); // heard in place of the microphone until it is removed
+    computer.mType = Source::SOURCE_TYPE_DESKTOP_AUDIO;
+    ASSERT_EQ(graph.addSource(computer, sourceId), SUCCESS);
     ASSERT_EQ(graph.runGraph(), SUCCESS);
     auto surround = encoderParam();
     surround.mAudioProfile.mChannel = 6;
     ASSERT_EQ(graph.createEncoder(surround, encoderId), SUCCESS);
     ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
-    const double seconds = sleepFor(1s);
+    double seconds = sleepFor(1s);
+    EXPECT_EQ(graph.removeSource(sourceId), SUCCESS);
+    seconds += sleepFor(1s);
     EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
     const Media media(folder / "a.mp4");
     EXPECT_NEAR(media.video().frames, seconds * fps, 4);
     EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0xff0000, 20));
-    EXPECT_NEAR(vc::harness::toneLevel(media.samples(0, 1), 440, 48000), -2, 1);
+    const auto right = media.samples(0, 1);
+    EXPECT_NEAR(vc::harness::toneLevel(std::span(right).first(24000), 440, 48000), -2, 1);
+    EXPECT_NEAR(vc::harness::toneLevel(std::span(right).last(24000), 440, 48000), -2, 1);
 }
 
 // Both scenes are noise, which takes as many bits as there are.
