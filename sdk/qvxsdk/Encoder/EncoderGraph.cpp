@@ -174,7 +174,9 @@ QvxResult EncoderGraph::createAudioBranch()
     Chain input(getPipeline());
     mAudioInput = input.addProxySrc(waitingAudioBuffers);
     input.add("audioconvert");
-    input.addCaps(parseCaps("audio/x-raw, format=F32LE, layout=interleaved"));
+    // A graph without an audio mixer passes on another source's channels when one is removed.
+    input.addCaps(parseCaps("audio/x-raw, format=F32LE, layout=interleaved, channels=" +
+                            std::to_string(mInput.channels)));
     GstElement* const appsink = input.add("appsink");
 
     Chain output(getPipeline());
@@ -192,7 +194,9 @@ QvxResult EncoderGraph::createAudioBranch()
     mAudioLine = std::make_unique<AudioLine>(*mCuts, appsrc);
     connectTap(appsink,
                {[this](GstSample* sample) { mAudioLine->take(sample); }, [this] { mAudioLine->end(); }});
-    return finishBranch(output, encoder.get(), row->codec, "", Audio);
+    // Left to itself, LAME lowers the sample rate at low bit rates.
+    return finishBranch(output, encoder.get(), row->codec, ", rate=" + std::to_string(profile.mSampleRate),
+                        Audio);
 }
 
 QvxResult EncoderGraph::finishBranch(Chain& chain, GstElement* encoder, QvxMediaCodec codec,

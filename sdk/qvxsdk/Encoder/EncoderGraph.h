@@ -38,7 +38,7 @@ public:
         std::string format; // of the raw video, in system memory: "I420"
         QvxResolution size;
         QvxFrameRate rate;
-        int channels = 2; // of the audio
+        int channels = 2;     // of the audio
         bool isSteady = true; // else fewer frames may arrive, and those missing do not count as dropped
     };
 

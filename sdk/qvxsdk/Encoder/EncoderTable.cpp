@@ -90,7 +90,8 @@ constexpr VideoEncoderRow videoRows[] = {
      "speed-preset=ultrafast",
      "I420",
      "I420_10LE",
-     {"option-string=bframes=0:frame-threads=T:rc-lookahead=A", 5, 3}},
+     // Without the VBV limit, the quality stays low for 20 s after a busy scene.
+     {"option-string=bframes=0:frame-threads=T:rc-lookahead=A:vbv-maxrate=B:vbv-bufsize=V", 5, 3}},
     rowOfVA(VIDEO_ENCODER_H265_AMD),
     rowOfVA(VIDEO_ENCODER_H265_HARDWARE),
     {VIDEO_ENCODER_H265_INTEL,
@@ -124,15 +125,17 @@ constexpr VideoEncoderRow videoRows[] = {
      "P010_10LE",
      {},
      Driver::Hardware},
-    // Without "max-quantizer" it is far too slow; with "end-usage=cbr" libaom aborts. In GStreamer 1.22 it
-    // ignores requests for a key frame, so an output that joins or reconnects waits for the next regular one.
+    // "max-quantizer" keeps it from being far too slow, and libaom from aborting with "end-usage=cbr".
+    // In GStreamer 1.22 it ignores requests for a key frame, so an output that joins or reconnects waits for
+    // the next regular one.
     {VIDEO_ENCODER_AV1_SOFTWARE,
      MEDIA_CODEC_AV1,
      "av1enc",
      {"target-bitrate"},
      {"keyframe-max-dist"},
      "usage-profile=realtime cpu-used=10 tile-columns=2 tile-rows=1 min-quantizer=2 max-quantizer=58 "
-     "lag-in-frames=0",
+     "lag-in-frames=0 end-usage=cbr undershoot-pct=50 overshoot-pct=50 buf-sz=1000 buf-initial-sz=600 "
+     "buf-optimal-sz=600",
      "I420",
      nullptr},
 };
@@ -147,7 +150,8 @@ constexpr AudioEncoderRow audioRows[] = {
      96000,
      1152000,
      "44100 48000",
-     "1 2 6"},
+     "1 2 6",
+     "aac-ms"},
     {AUDIO_ENCODER_MP3,
      MEDIA_CODEC_MP3,
      "lamemp3enc",
@@ -236,19 +240,21 @@ void setNVENCProperties(GstElement* element, const QvxAdvancedNVENCParam& param,
     trySet(element, "vbv-buffer-size", std::to_string(bitrate));
 }
 
-bool limitHeldFrames(GstElement* element, const HeldFrames& held, QvxFrameRate rate)
+bool set(GstElement* element, const OutputSettings& settings, int bitrate, QvxFrameRate rate)
 {
-    if (!held.settings) return true;
+    if (!settings.text) return true;
     const int frames = std::max(int(maxHeldSeconds * rate.mNumerator / rate.mDenominator), 2);
-    const int lookAhead = std::min(frames / 2, held.lookAhead);
+    const int lookAhead = std::min(frames / 2, settings.lookAhead);
     const int cores = int(std::max(std::thread::hardware_concurrency(), 1U));
-    const int threads = std::min(frames - lookAhead, held.threads ? held.threads : cores * 3 / 2);
-    std::string settings;
-    for (const char* letter = held.settings; *letter; ++letter)
-        settings += *letter == 'A'   ? std::to_string(lookAhead)
-                    : *letter == 'T' ? std::to_string(threads)
-                                     : std::string(1, *letter);
-    return set(element, settings.c_str());
+    const int threads = std::min(frames - lookAhead, settings.threads ? settings.threads : cores * 3 / 2);
+    std::string text;
+    for (const char* letter = settings.text; *letter; ++letter)
+        text += *letter == 'A'   ? std::to_string(lookAhead)
+                : *letter == 'T' ? std::to_string(threads)
+                : *letter == 'B' ? std::to_string(bitrate)
+                : *letter == 'V' ? std::to_string(bitrate * 6 / 10)
+                                 : std::string(1, *letter);
+    return set(element, text.c_str());
 }
 
 template <class Row>
@@ -258,6 +264,16 @@ GstPtr<GstElement> createFor(const Row& row, int bitrate)
     GstPtr<GstElement> element(floating ? GST_ELEMENT(gst_object_ref_sink(floating)) : nullptr);
     if (!element || !set(floating, row.settings) || !set(floating, row.bitrate, bitrate)) return nullptr;
     return element;
+}
+
+// FFmpeg chooses some values itself unless they are set, such as whether a band is coded as mid and side.
+// Before GStreamer 1.24 these are boolean properties, which gst-libav always passes on. It skips properties
+// without this mark, which all elements of the class share.
+void leaveToFFmpeg(GstElement* element, const char* property)
+{
+    GParamSpec* const spec = g_object_class_find_property(G_OBJECT_GET_CLASS(element), property);
+    if (spec && spec->value_type == G_TYPE_BOOLEAN)
+        g_param_spec_set_qdata(spec, g_quark_from_static_string("ffmpeg-cfg-param-spec-data"), nullptr);
 }
 
 bool encodesAFrame(GstElement* encoder, const std::string& format)
@@ -295,7 +311,10 @@ bool probe(const AudioEncoderRow& row)
 {
     QvxAudioEncoderProfile profile;
     profile.mBitrate = 128000;
-    return EncoderTable::create(row, profile) != nullptr;
+    const auto element = EncoderTable::create(row, profile);
+    // Here, because an encoder that starts on another thread reads the mark twice.
+    if (element && row.automatic) leaveToFFmpeg(element.get(), row.automatic);
+    return element != nullptr;
 }
 
 template <class Row, std::size_t count>
@@ -360,7 +379,7 @@ GstPtr<GstElement> EncoderTable::create(const VideoEncoderRow& row, const QvxVid
 {
     auto element = createFor(row, profile.mBitrate);
     if (!element || !set(element.get(), row.keyFrameInterval, profile.mKeyFrameInterval) ||
-        !limitHeldFrames(element.get(), row.held, rate))
+        !set(element.get(), row.outputSettings, profile.mBitrate, rate))
         return nullptr;
     if (row.driver == Driver::NVENC)
         setNVENCProperties(element.get(), advanced ? *advanced : QvxAdvancedNVENCParam(row.id),

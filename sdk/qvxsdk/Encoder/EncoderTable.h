@@ -15,12 +15,14 @@ struct Number {
     int divisor = 1;
 };
 
-// The settings that make an encoder look ahead A frames and work on T frames at once, and the largest useful
-// values. An output that leaves a running encoder waits for those frames, so low frame rates get fewer.
-struct HeldFrames {
-    const char* settings = nullptr; // "property=A …"
-    int lookAhead = 0;
-    int threads = 0; // 0: by the number of cores
+// Settings that depend on the output, with letters for these values.
+// A, T: the frames that the encoder looks ahead and works on at once. An output that leaves a running encoder
+// waits for them, so low frame rates get fewer.
+// B, V: the bit rate in kbit/s, and a VBV buffer of 600 ms in kbit, as x264enc has by default.
+struct OutputSettings {
+    const char* text = nullptr; // "property=A …"
+    int lookAhead = 0;          // the largest useful values of A and T
+    int threads = 0;            // 0: by the number of cores
 };
 
 // Hardware encoders are probed by encoding a frame: their elements can exist and still fail.
@@ -35,7 +37,7 @@ struct VideoEncoderRow {
     const char* settings;     // "property=value …", the same for every recording
     const char* format;       // its raw input format
     const char* tenBitFormat; // null: it cannot record HDR
-    HeldFrames held = {};
+    OutputSettings outputSettings = {};
     Driver driver = Driver::Software;
 };
 
@@ -49,6 +51,7 @@ struct AudioEncoderRow {
     int minBitrate, maxBitrate;
     const char* sampleRates; // "44100 48000"
     const char* channels;
+    const char* automatic = nullptr; // a property whose value FFmpeg chooses itself
 };
 
 // The parser and caps downstream of an encoder, chosen so that every muxer accepts the stream.

@@ -147,7 +147,7 @@ bool GraphImpl::needVideo(Encoder::QvxVideoEncoder encoder) const
     return int(encoder) && (hasVideoMixer(mFeature) || mSources.getSingleVideoFormat());
 }
 
-void GraphImpl::getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& sampleRate) const
+void GraphImpl::getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& channels) const
 {
     const auto& mixer = mFeature.mVideo.mValue.mMixer.mValue;
     if (hasVideoMixer(mFeature)) {
@@ -158,9 +158,9 @@ void GraphImpl::getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& sa
         rate = format->rate;
     }
     if (hasAudioMixer(mFeature))
-        sampleRate = mFeature.mAudio.mValue.mMixer.mValue.mSampleRate;
-    else if (const Source::BaseSource* const source = mSources.findFirst(Source::SOURCE_TYPE_AUDIO))
-        sampleRate = source->getSampleRate();
+        channels = mFeature.mAudio.mValue.mMixer.mValue.mChannels;
+    else if (const Source::BaseSource* const source = mSources.findLastAudio())
+        channels = source->getChannels();
 }
 
 } // namespace QVXSDK::Graph

@@ -50,7 +50,7 @@ public:
     bool needVideo(Encoder::QvxVideoEncoder encoder) const;
     bool needAudio(Encoder::QvxAudioEncoder encoder) const;
     // The format that encoders receive. Values without a source stay unchanged.
-    void getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& sampleRate) const;
+    void getOutputFormat(QvxResolution& size, QvxFrameRate& rate, int& channels) const;
 
     // --- Settings, previews and snapshots (GraphImplSettings.cpp) ---------------------------------------
     QvxResult setVideoMixerInfo(const Mixer::QvxVideoMixerParam& param);

@@ -7,6 +7,7 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/SourceHelper.h"
 #include <algorithm>
+#include <ranges>
 
 namespace QVXSDK::Graph {
 
@@ -452,6 +453,13 @@ BaseSource* GraphSources::findFirst(QvxSourceType type) const
 {
     for (const auto& [id, entry] : mSources)
         if (entry.source->getSourceType() == type) return entry.source.get();
+    return nullptr;
+}
+
+BaseSource* GraphSources::findLastAudio() const
+{
+    for (const auto& [id, entry] : mSources | std::views::reverse)
+        if (entry.source->hasAudio()) return entry.source.get();
     return nullptr;
 }
 

@@ -43,6 +43,8 @@ public:
     // --- Queries; null or empty if there is no such source ----------------------------------------------
     Source::BaseSource* find(int sourceId) const;
     Source::BaseSource* findFirst(Source::QvxSourceType type) const;
+    // The one that is heard in a graph without an audio mixer.
+    Source::BaseSource* findLastAudio() const;
     // The format of the single video source of a graph without a standing mixer.
     std::optional<SourceLinks::VideoFormat> getSingleVideoFormat() const;
 

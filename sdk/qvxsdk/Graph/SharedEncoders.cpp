@@ -67,9 +67,7 @@ QvxResult SharedEncoders::run(Entry& entry)
     Encoder::EncoderGraph::Input input;
     input.video = mGraph.needVideo(video.mEncoder);
     input.audio = mGraph.needAudio(audio.mEncoder);
-    input.channels = mGraph.getGraphFeature().mAudio.mValue.mMixer.mValue.mChannels;
-    int sampleRate = 0;
-    mGraph.getOutputFormat(input.size, input.rate, sampleRate);
+    mGraph.getOutputFormat(input.size, input.rate, input.channels);
     if (input.video) {
         const auto* const row = Encoder::EncoderTable::find(video.mEncoder);
         const char* const format = !row ? nullptr : isHDR(mGraph) ? row->tenBitFormat : row->format;
@@ -91,8 +89,8 @@ QvxResult SharedEncoders::startVideoTeeGraph(const std::string& format)
     if (mVideoTeeGraph) return SUCCESS;
     QvxResolution size;
     QvxFrameRate rate;
-    int sampleRate = 0;
-    mGraph.getOutputFormat(size, rate, sampleRate);
+    int channels = 0;
+    mGraph.getOutputFormat(size, rate, channels);
     const bool hdr = isHDR(mGraph);
     const std::string colorimetry = hdr ? "2:6:14:7" : GstHelper::getColorimetry(size);
     auto tee = std::make_unique<VideoTeeGraph>(

@@ -14,6 +14,8 @@ struct Mix {
     Matrix matrix;
 };
 const Mix mixes[] = {
+    {6, 1, {{.5, .5, .499, .353, .176, .176}}},
+    {8, 1, {{.5, .5, .499, .353, .088, .088, .088, .088}}},
     {6, 2, {{.999, 0, .499, .353, .353, 0}, {0, .999, .499, .353, 0, .353}}},
     {8, 2, {{.999, 0, .499, .353, .176, 0, .176, 0}, {0, .999, .499, .353, 0, .176, 0, .176}}},
     {8,
@@ -75,7 +77,7 @@ void addMixMatrix(Chain& chain, int inputs, int outputs, std::uint64_t mask)
     if (matrix.empty()) return;
     GstElement* const element = GstHelper::createElement("audiomixmatrix");
     if (!element) return;
-    if (!mask) mask = outputs == 2 ? 0x3 : outputs == 6 ? mask51 : mask71;
+    if (!mask) mask = outputs == 1 ? 0x4 : outputs == 2 ? 0x3 : outputs == 6 ? mask51 : mask71;
     g_object_set(element, "in-channels", inputs, "out-channels", outputs, "channel-mask", guint64{mask},
                  nullptr);
     setMatrix(element, matrix);

@@ -246,6 +246,7 @@ extern "C" QVXSDK::Source::BaseSource* __wrap__ZN6QVXSDK6Source12createSourceERK
     case QVXSDK::Source::SOURCE_TYPE_VIDEO:
         return new tests::Camera(arguments);
     case QVXSDK::Source::SOURCE_TYPE_AUDIO:
+    case QVXSDK::Source::SOURCE_TYPE_DESKTOP_AUDIO:
         return new tests::Microphone(arguments);
     case QVXSDK::Source::SOURCE_TYPE_SCREEN:
         return new tests::Screen(arguments);

@@ -1,6 +1,11 @@
 // Recordings of a running graph, judged by the files that a player gets.
 #include "fixture.h"
+#include "qvxsdk/Encoder/EncoderTable.h"
+#include "tests/harness/tone.h"
 #include <fstream>
+#include <gst/app/gstappsink.h>
+#include <gst/app/gstappsrc.h>
+#include <random>
 #include <sys/mount.h>
 
 using namespace tests;
@@ -26,13 +31,15 @@ TEST_F(Outputs, WritesEveryFormat)
           Case{VIDEO_ENCODER_NONE, AUDIO_ENCODER_MP3, Sink::RECORD_FORMAT_MP3, "f.mp3", "", "mp3"}}) {
         SCOPED_TRACE(one.file);
         const auto path = folder / one.file;
-        const int encoderId = encoder(encoderParam(one.video, one.audio));
-        const int recordId = record(path, encoderId, one.format);
+        auto param = encoderParam(one.video, one.audio);
+        param.mAudioProfile.mBitrate = 96000; // so low that LAME would choose a lower sample rate
+        const int recordId = record(path, encoder(param), one.format);
         const double seconds = sleepFor(1500ms);
         remove(recordId);
         EXPECT_TRUE(received(RECORD_FINISHED));
         const Media media(path);
         EXPECT_EQ(media.audio().codec, one.audioCodec);
+        EXPECT_EQ(media.audio().rate, 48000);
         EXPECT_NEAR(media.audio().duration, seconds, 0.3);
         EXPECT_NEAR(double(media.samples().size()) / 48000, media.audio().duration, 0.1); // none is skipped
         if (!*one.videoCodec) continue;
@@ -231,20 +238,151 @@ TEST_F(Outputs, IgnoresSettingsOfOtherEncoders)
 TEST(OutputsOfASingleSource, RecordTheSourceUnchanged)
 {
     auto single = feature();
-    single.mVideo.mValue.mMixer.mEnabled = false;
+    single.mVideo.mValue.mMixer.mEnabled = single.mAudio.mValue.mMixer.mEnabled = false;
     QvxGraph graph(single);
     const Folder folder;
     int sourceId = -1, encoderId = -1, recordId = -1;
     ASSERT_EQ(graph.createGraph(), SUCCESS);
     ASSERT_EQ(graph.addSource(camera({320, 180}, fps), sourceId), SUCCESS);
+    ASSERT_EQ(graph.addSource(microphone(1), sourceId), SUCCESS);
+    auto computer = microphone(2); // heard in place of the microphone until it is removed
+    computer.mType = Source::SOURCE_TYPE_DESKTOP_AUDIO;
+    ASSERT_EQ(graph.addSource(computer, sourceId), SUCCESS);
     ASSERT_EQ(graph.runGraph(), SUCCESS);
-    ASSERT_EQ(graph.createEncoder(encoderParam(), encoderId), SUCCESS);
+    auto surround = encoderParam();
+    surround.mAudioProfile.mChannel = 6;
+    ASSERT_EQ(graph.createEncoder(surround, encoderId), SUCCESS);
     ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), encoderId, recordId), SUCCESS);
-    const double seconds = sleepFor(1s);
+    double seconds = sleepFor(1s);
+    EXPECT_EQ(graph.removeSource(sourceId), SUCCESS);
+    seconds += sleepFor(1s);
     EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
     const Media media(folder / "a.mp4");
     EXPECT_NEAR(media.video().frames, seconds * fps, 4);
     EXPECT_TRUE(near(media.picture(0.5).colour(160, 90), 0xff0000, 20));
+    const auto right = media.samples(0, 1);
+    EXPECT_NEAR(vc::harness::toneLevel(std::span(right).first(24000), 440, 48000), -2, 1);
+    EXPECT_NEAR(vc::harness::toneLevel(std::span(right).last(24000), 440, 48000), -2, 1);
+}
+
+// Both scenes are noise, which takes as many bits as there are.
+TEST(VideoEncoders, KeepTheBitRateInBusyAndCalmScenes)
+{
+    constexpr int width = 320, height = 180, kbits = 1000, seconds = 6, part = seconds * fps;
+    const GstPtr<GstCaps> caps(gst_caps_new_simple("video/x-raw", "format", G_TYPE_STRING, "I420", "width",
+                                                   G_TYPE_INT, width, "height", G_TYPE_INT, height,
+                                                   "framerate", GST_TYPE_FRACTION, int(fps), 1, nullptr));
+    for (const int id : {Encoder::VIDEO_ENCODER_H264_SOFTWARE, Encoder::VIDEO_ENCODER_H265_SOFTWARE,
+                         Encoder::VIDEO_ENCODER_AV1_SOFTWARE}) {
+        SCOPED_TRACE(id);
+        auto profile = encoderParam(id).mVideoProfile;
+        profile.mBitrate = kbits;
+        profile.mKeyFrameInterval = 2 * fps;
+        const auto* const row = Encoder::EncoderTable::find(profile.mEncoder);
+        const auto encoder = Encoder::EncoderTable::create(*row, profile, {fps, 1});
+        const GstPtr<GstElement> pipeline(GST_ELEMENT(gst_object_ref_sink(gst_pipeline_new(nullptr))));
+        GstElement* const source = gst_element_factory_make("appsrc", nullptr);
+        GstElement* const sink = gst_element_factory_make("appsink", nullptr);
+        gst_bin_add_many(GST_BIN(pipeline.get()), source, encoder.get(), sink, nullptr);
+        ASSERT_TRUE(gst_element_link_many(source, encoder.get(), sink, nullptr));
+        g_object_set(source, "caps", caps.get(), "format", GST_FORMAT_TIME, "max-bytes", guint64{0}, nullptr);
+        g_object_set(sink, "sync", FALSE, nullptr);
+        gst_element_set_state(pipeline.get(), GST_STATE_PLAYING);
+        std::mt19937 random;
+        for (int frame = 0; frame < 2 * part; ++frame) {
+            GstBuffer* const buffer = gst_buffer_new_allocate(nullptr, width * height * 3 / 2, nullptr);
+            // av1enc would take a time that was rounded down for the frame before.
+            GST_BUFFER_PTS(buffer) = gst_util_uint64_scale_ceil(GST_SECOND, guint64(frame), fps);
+            GST_BUFFER_DURATION(buffer) = GST_SECOND / fps;
+            const unsigned contrast = frame < part ? 40 : 6;
+            {
+                const BufferMap map(buffer, GST_MAP_WRITE);
+                std::generate_n(map.data<std::uint8_t>(), map.size(),
+                                [&] { return std::uint8_t(128 - contrast / 2 + random() % contrast); });
+            }
+            gst_app_src_push_buffer(GST_APP_SRC(source), buffer);
+        }
+        gst_app_src_end_of_stream(GST_APP_SRC(source));
+        double busy = 0, calm = 0; // kbit
+        for (int frame = 0; const GstPtr<GstSample> sample{gst_app_sink_pull_sample(GST_APP_SINK(sink))};
+             ++frame)
+            (frame < part ? busy : calm) +=
+                double(gst_buffer_get_size(gst_sample_get_buffer(sample.get()))) / 125;
+        gst_element_set_state(pipeline.get(), GST_STATE_NULL);
+        EXPECT_NEAR(busy / seconds, kbits, 150);
+        EXPECT_NEAR(calm / seconds, kbits, 150);
+    }
+}
+
+// A tone on the left and another on the right, at first alone and then with a louder one in the middle.
+TEST(OutputsOfAMix, KeepLeftAndRightApart)
+{
+    constexpr double left = 997, right = 1499, middle = 211;
+    constexpr std::size_t rate = 48000;
+    struct Case {
+        int mixed, recorded, kbits; // the stream is always in stereo
+    };
+    for (const auto& [mixed, recorded, kbits] : {Case{2, 2, 192}, {6, 6, 1152}, {6, 1, 96}}) {
+        SCOPED_TRACE(std::to_string(mixed) + " channels, recorded as " + std::to_string(recorded));
+        auto mixing = feature();
+        mixing.mAudio.mValue.mMixer.mValue.mChannels = mixed;
+        QvxGraph graph(mixing);
+        ASSERT_EQ(graph.createGraph(), SUCCESS);
+        ASSERT_EQ(graph.runGraph(), SUCCESS);
+        std::atomic<double> loud = 0;
+        const Tamper play(GraphImpl::of(&graph)->getAudioTee(), [&, played = 0](GstBuffer*& buffer) mutable {
+            buffer = gst_buffer_make_writable(buffer);
+            const BufferMap map(buffer, GST_MAP_WRITE);
+            const auto tone = [&](double hz) { return std::sin(2 * std::numbers::pi * hz * played / rate); };
+            for (std::size_t i = 0; i < map.size() / sizeof(float); i += std::size_t(mixed), ++played) {
+                map.data<float>()[i] = float(0.1 * tone(left) + loud * tone(middle));
+                map.data<float>()[i + 1] = float(0.1 * tone(right) + loud * tone(middle));
+            }
+            return true;
+        });
+
+        const Folder folder;
+        vc::harness::RtmpServer server;
+        auto recording = encoderParam();
+        recording.mAudioProfile.mChannel = recorded;
+        recording.mAudioProfile.mBitrate = kbits * 1000;
+        int recordEncoder = -1, streamEncoder = -1, recordId = -1, streamId = -1;
+        ASSERT_EQ(graph.createEncoder(recording, recordEncoder), SUCCESS);
+        ASSERT_EQ(graph.createEncoder(encoderParam(), streamEncoder), SUCCESS);
+        ASSERT_EQ(graph.addStream(stream(server, "show"), streamEncoder, streamId), SUCCESS);
+        ASSERT_TRUE(eventually([&] { return server.recorded("show") > 0; }, 25));
+        ASSERT_EQ(graph.addRecord(file(folder / "a.mp4"), recordEncoder, recordId), SUCCESS);
+        sleepFor(1500ms);
+        loud = 0.5;
+        sleepFor(1500ms);
+        EXPECT_EQ(graph.removeRecord(recordId), SUCCESS);
+        EXPECT_EQ(graph.removeStream(streamId), SUCCESS);
+        server.stop();
+
+        for (const auto& path : {folder / "a.mp4", server.recording("show")}) {
+            SCOPED_TRACE(path.filename());
+            const Media media(path);
+            const unsigned channels = media.audio().channels;
+            EXPECT_EQ(channels, path.extension() == ".mp4" ? unsigned(recorded) : 2);
+            for (unsigned channel = 0; channel < channels; ++channel) {
+                SCOPED_TRACE(channel);
+                const auto samples = media.samples(0, int(channel));
+                ASSERT_GT(samples.size(), 2 * rate);
+                const std::span all(samples);
+                for (const auto& part : {all.subspan(rate / 4, rate / 2), all.last(rate).first(rate / 2)}) {
+                    const auto expectTone = [&](double hz, bool isHere) {
+                        const double level = vc::harness::toneLevel(part, hz, rate);
+                        if (isHere)
+                            EXPECT_NEAR(level, channels == 1 ? -26 : -20, 1) << hz;
+                        else
+                            EXPECT_LT(level, -60) << hz;
+                    };
+                    expectTone(left, channel == 0);
+                    expectTone(right, channel == 1 || channels == 1);
+                }
+            }
+        }
+    }
 }
 
 TEST_F(Outputs, ContinuesWhenVideoOrAudioStalls)
