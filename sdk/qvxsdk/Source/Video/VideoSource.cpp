@@ -59,7 +59,7 @@ QvxResult VideoSource::implementPipeline()
     applyToneMapping();
     addGraphFormat(chain, mProperty.mHDRGraph);
     mRecordTee = chain.add("tee");
-    chain.add("identity"); // effects are inserted after an element with a single output
+    chain.addQueue(waitingFrames); // slow effects must not hold up the source recording
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
