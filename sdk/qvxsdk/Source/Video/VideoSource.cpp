@@ -28,7 +28,8 @@ VideoSource::VideoSource(const SourceArguments& arguments)
     : SourceOf(arguments), mModel(Device::SupportedDeviceTable::getModelId(mProperty.mDevice)),
       mPreviewLuminance(arguments.maxLuminance),
       mEffects(mProperty.mProcessorParam, mProperty.mResolution, arguments.api),
-      mFaceDetection(callbacks(), callbackOwner(), mEffects), mFrameReader(callbacks(), callbackOwner())
+      mFaceDetection(callbacks(), callbackOwner(), mEffects, mDemand),
+      mFrameReader(callbacks(), callbackOwner())
 {
     mFaceDetection.setParam(mProperty.mFaceDetection);
 }

@@ -122,12 +122,12 @@ private:
     Option mTenBits{"d3d11colorconvert"}; // precedes mHDRToSDR, which takes only 10 bits
     Option mHDRToSDR{"qvxd3d11hdr2sdr"};
 
+    const DataFlow::Demand mDemand; // for processed frames
     Processor::Video::VideoProcessorChain mEffects;
     FaceDetection mFaceDetection;
     FrameReader mFrameReader;
     std::shared_ptr<SourceRecord> mRecord; // the current or last one
 
-    const DataFlow::Demand mDemand; // for processed frames
     DataFlow::Demand::Claim mGraphClaim{mDemand, DataFlow::Demand::Idle};
     DataFlow::Demand::Claim mFrameReaderClaim{mDemand, DataFlow::Demand::Idle};
     DataFlow::Connection mGate, mGraphObserver;

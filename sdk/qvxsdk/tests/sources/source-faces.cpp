@@ -243,6 +243,40 @@ TEST(Faces, StickersFollowTheFaceAndReplaceEachOther)
     EXPECT_EQ(host.calls, calls);
 }
 
+TEST(Faces, AreReportedWhileNothingShowsTheCamera)
+{
+    const FilmCamera film({moved(0)});
+    Host host;
+    RunningGraph shown(film.source(), size);
+    shown.consumer.reset();
+    const auto& camera = shown.controller();
+    auto faces = host.feature();
+    for (int round = 0; round < 2; ++round) {
+        faces.mValue.mCallback = Host::receive;
+        ASSERT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
+        const int before = host.calls;
+        EXPECT_TRUE(within(patience, [&] { return host.calls > before + 5; }));
+
+        // Without a callback, detection waits for somebody who shows the camera.
+        faces.mValue.mCallback = nullptr;
+        ASSERT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
+        const Flow detected(detectorOf(shown).get(), "sink");
+        std::this_thread::sleep_for(500ms);
+        EXPECT_LE(detected.count(), 3); // those that were in flight
+    }
+    shown.consumer.emplace(shown.tee);
+    EXPECT_TRUE(Flow(detectorOf(shown).get(), "sink").advances(5));
+
+    // A source that is added with a callback.
+    auto property = film.source();
+    property.mFaceDetection = host.feature();
+    ASSERT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
+    shown.consumer.reset();
+    ASSERT_EQ(shown.graph.addSource(property, shown.id), SUCCESS);
+    const int before = host.calls;
+    EXPECT_TRUE(within(patience, [&] { return host.calls > before + 5; }));
+}
+
 TEST(Faces, AreFoundByACameraThatIsMountedSideways)
 {
     // The nose lies at (180, 170) of the upright 360 x 640 picture.
