@@ -15,11 +15,18 @@ namespace {
 
 const char logTag[] = "VideoSource";
 constexpr unsigned waitingFrames = 2;
+constexpr guint frameThreads = 1;       // "thread-type" of FFmpeg's decoders
 constexpr int fullRangeJpegCamera = 24; // a model that isFullRangeJpegModel does not list
 
 bool isCoded(QvxVideoFormat format)
 {
     return format == VIDEO_FORMAT_H264 || format == VIDEO_FORMAT_H265;
+}
+
+// 4K30 at 80 Mbit/s takes a whole core.
+bool isTooMuchForOneCore(const QvxResolution& size, const QvxFrameRate& rate)
+{
+    return double(size.mWidth) * size.mHeight * rate.mNumerator / rate.mDenominator > 1920. * 1080 * 60;
 }
 
 } // namespace
@@ -152,8 +159,12 @@ void VideoSource::addDecoder(Chain& chain)
         // Frames depend on earlier ones, so this queue must not drop any.
         chain.add("queue");
         chain.add(h264 ? "h264parse" : "h265parse");
-        if (GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265"))
-            g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
+        GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265");
+        if (!decoder) return;
+        g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
+        // Each further thread delays the video by a frame. The decoder reports that latency to the mixers.
+        if (isTooMuchForOneCore(mProperty.mResolution, mProperty.mFrameRate))
+            g_object_set(decoder, "thread-type", frameThreads, "max-threads", 3, nullptr);
     }
 }
 

@@ -115,13 +115,7 @@ int countOf(const Picture& picture, std::uint32_t colour)
 
 GstPtr<GstElement> detectorOf(RunningGraph& shown)
 {
-    GstBin* const pipeline = GST_BIN(GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline());
-    const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(pipeline, "qvxfacelandmark"));
-    GValue value = G_VALUE_INIT;
-    if (gst_iterator_next(found.get(), &value) != GST_ITERATOR_OK) return nullptr;
-    GstPtr<GstElement> element(GST_ELEMENT(g_value_dup_object(&value)));
-    g_value_unset(&value);
-    return element;
+    return findElement(shown, "qvxfacelandmark");
 }
 
 } // namespace

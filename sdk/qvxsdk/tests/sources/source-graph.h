@@ -118,4 +118,16 @@ struct RunningGraph {
     std::optional<Consumer> consumer;
 };
 
+// An element of this kind in the source's pipeline; null without one.
+inline GstPtr<GstElement> findElement(RunningGraph& shown, const char* factory)
+{
+    GstElement* const pipeline = GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline();
+    const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), factory));
+    GValue value = G_VALUE_INIT;
+    if (gst_iterator_next(found.get(), &value) != GST_ITERATOR_OK) return nullptr;
+    GstPtr<GstElement> element(GST_ELEMENT(g_value_dup_object(&value)));
+    g_value_unset(&value);
+    return element;
+}
+
 } // namespace tests

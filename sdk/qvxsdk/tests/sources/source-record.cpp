@@ -24,19 +24,6 @@ Encoder::QvxEncoderParam encoding(int channels = 2)
     return param;
 }
 
-// What the source ends in, after its effects.
-GstPtr<GstElement> sinkOf(RunningGraph& shown)
-{
-    GstElement* const pipeline = GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline();
-    const GstPtr<GstIterator> sinks(
-        gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), "proxysink"));
-    GValue sink = G_VALUE_INIT;
-    EXPECT_EQ(gst_iterator_next(sinks.get(), &sink), GST_ITERATOR_OK);
-    GstPtr<GstElement> element(GST_ELEMENT(g_value_dup_object(&sink)));
-    g_value_unset(&sink);
-    return element;
-}
-
 class OwnRecording : public testing::Test {
 protected:
     Media record(RunningGraph& shown, int channels)
@@ -109,7 +96,7 @@ TEST_F(OwnRecording, HasEveryFrameWhileEffectsAreSlow)
 {
     RunningGraph shown(cameraSource(devices().at(0)));
     ASSERT_TRUE(shown.moves());
-    const GstPtr<GstElement> output = sinkOf(shown);
+    const GstPtr<GstElement> output = findElement(shown, "proxysink");
     const GstPtr<GstPad> pad(gst_element_get_static_pad(output.get(), "sink"));
     const auto processed = std::make_shared<std::atomic<int>>(0);
     const gulong slow =
