@@ -15,12 +15,14 @@ namespace {
 constexpr double leftHz = 440, rightHz = 1250, leftDb = -12, rightDb = -20;
 constexpr int silence = -60;
 
+// The application's default format, in a small size.
 Encoder::QvxEncoderParam encoding(int channels = 2)
 {
     Encoder::QvxEncoderParam param = encoderParam();
     param.mVideoProfile.mResultion = small;
     param.mVideoProfile.mFrameRate = {60, 1};
     param.mAudioProfile.mChannel = channels;
+    param.mAudioProfile.mBitrate = 192000;
     return param;
 }
 
