@@ -30,14 +30,14 @@ QvxResult addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat f
     return SUCCESS;
 }
 
-GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask)
+GstElement* addInternalFormat(Chain& chain, int channels)
 {
     // The converters are in passthrough when not needed.
     chain.add("audioconvert");
     chain.add("audioresample");
     constexpr int sampleRate = 48000;
-    return chain.addCaps(GstHelper::createCaps(GstHelper::getInternalAudioFormat(), sampleRate,
-                                               unsigned(channels), channelMask));
+    return chain.addCaps(
+        GstHelper::createCaps(GstHelper::getInternalAudioFormat(), sampleRate, unsigned(channels)));
 }
 
 } // namespace QVXSDK::Source

@@ -20,7 +20,7 @@ QvxResult addCapture(Chain& chain, const std::string& endpoint, QvxAudioFormat f
                      int channels);
 
 // Converts to the internal format of graphs and effects. Returns the last element, or null.
-GstElement* addInternalFormat(Chain& chain, int channels, const char* channelMask = "");
+GstElement* addInternalFormat(Chain& chain, int channels);
 
 template <class Property>
 class AudioCaptureSource : public SourceOf<Property, ProxiedSource>,

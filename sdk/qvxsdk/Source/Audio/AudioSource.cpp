@@ -2,12 +2,14 @@
 // which is decoded here.
 #include "platform/gst/ptr.h"
 #include "platform/tsan.h"
+#include "qvxsdk/DataFlow/Probe.h"
 #include "qvxsdk/Device/DeviceId.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/Audio/AudioCaptureSource.h"
 #include "qvxsdk/Source/Audio/AudioReader.h"
 #include "qvxsdk/Source/Audio/NoiseDetector.h"
+#include <gst/audio/audio.h>
 #include <optional>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 
@@ -15,7 +17,33 @@ namespace QVXSDK::Source {
 namespace {
 
 const char logTag[] = "AudioSource";
-constexpr char surroundAtTheSides[] = "0xC0F";
+
+// The channels of a Dolby signal that each of the source's six has: front left and right, centre, low
+// frequencies, rear left and right. A signal has one of the two at most.
+constexpr GstAudioChannelPosition dolbyChannels[6][2] = {
+    {GST_AUDIO_CHANNEL_POSITION_FRONT_LEFT, GST_AUDIO_CHANNEL_POSITION_MONO},
+    {GST_AUDIO_CHANNEL_POSITION_FRONT_RIGHT, GST_AUDIO_CHANNEL_POSITION_MONO},
+    {GST_AUDIO_CHANNEL_POSITION_FRONT_CENTER, GST_AUDIO_CHANNEL_POSITION_INVALID},
+    {GST_AUDIO_CHANNEL_POSITION_LFE1, GST_AUDIO_CHANNEL_POSITION_INVALID},
+    {GST_AUDIO_CHANNEL_POSITION_SIDE_LEFT, GST_AUDIO_CHANNEL_POSITION_REAR_CENTER},
+    {GST_AUDIO_CHANNEL_POSITION_SIDE_RIGHT, GST_AUDIO_CHANNEL_POSITION_REAR_CENTER}};
+
+// The "mix-matrix" of an "audioconvert": a row for each of the six, with a factor for each channel of the
+// signal.
+std::string mixMatrixFor(const GstAudioInfo& signal)
+{
+    std::string matrix;
+    for (const auto& [own, shared] : dolbyChannels) {
+        matrix += matrix.empty() ? "<<" : ">, <";
+        for (int i = 0; i < signal.channels; ++i) {
+            const GstAudioChannelPosition channel = signal.position[i];
+            const bool isRear = channel == GST_AUDIO_CHANNEL_POSITION_REAR_CENTER;
+            matrix += i ? ", (float)" : "(float)";
+            matrix += channel != own && channel != shared ? "0" : isRear ? "0.707" : "1";
+        }
+    }
+    return matrix + ">>";
+}
 
 class AudioSource final : public AudioCaptureSource<QvxAudioSourceProperty>, public AudioOperations {
 public:
@@ -59,16 +87,14 @@ private:
     QvxResult implementPipeline() override
     {
         Chain chain(getPipeline());
-        const bool isCoded = mProperty.mFormat == AUDIO_FORMAT_AC3;
-        const QvxResult result = isCoded                                   ? addCoded(chain)
+        const QvxResult result = mProperty.mFormat == AUDIO_FORMAT_AC3     ? addCoded(chain)
                                  : Device::hasCardAudio(mProperty.mDevice) ? addCard(chain)
                                                                            : addMicrophone(chain);
         if (result != SUCCESS) {
             QVX_LOG(WARNING, "Failed to create audio source.");
             return result;
         }
-        watchNoise(addInternalFormat(chain, getChannels(), isCoded ? surroundAtTheSides : ""));
-        if (isCoded) callSidesRear(chain);
+        watchNoise(addInternalFormat(chain, getChannels()));
         return finishAudio(chain);
     }
 
@@ -114,18 +140,33 @@ private:
         }
         GstElement* const capture = chain.add("qvxwdmaudiosrc");
         chain.add("ac3parse");
-        chain.add("avdec_ac3");
+        GstElement* const decoder = chain.add("avdec_ac3");
         if (!chain.isComplete()) return CREATE_FAILED;
+        keepChannelsApart(decoder);
         g_object_set(capture, "device-path", card.c_str(), "do-timestamp", TRUE, nullptr);
         return SUCCESS;
     }
 
-    // Relabel the decoder's side channels as rear. A converter would mix the two and attenuate everything.
-    static void callSidesRear(Chain& chain)
+    // On its own, the converter behind the decoder would spread fewer than six channels over all six. The
+    // signal can change its channels at any time.
+    static void keepChannelsApart(GstElement* decoder)
     {
-        GstElement* const rename = chain.add("capssetter");
-        const GstPtr<GstCaps> caps(parseCaps("audio/x-raw, channel-mask=(bitmask)0x3F"));
-        if (rename) g_object_set(rename, "caps", caps.get(), nullptr);
+        const auto prepareConverter = [](GstPad* pad, GstPadProbeInfo* info) {
+            GstEvent* const event = GST_PAD_PROBE_INFO_EVENT(info);
+            // The capture would fail: a converter with a matrix takes no other number of channels than that.
+            if (GST_EVENT_TYPE(event) == GST_EVENT_RECONFIGURE) return GST_PAD_PROBE_DROP;
+            const GstPtr<GstPad> converter(gst_pad_get_peer(pad));
+            if (GST_EVENT_TYPE(event) != GST_EVENT_CAPS || !converter) return GST_PAD_PROBE_OK;
+            GstCaps* caps = nullptr;
+            gst_event_parse_caps(event, &caps);
+            GstAudioInfo signal;
+            if (gst_audio_info_from_caps(&signal, caps))
+                gst_util_set_object_arg(G_OBJECT(GST_PAD_PARENT(converter.get())), "mix-matrix",
+                                        mixMatrixFor(signal).c_str());
+            return GST_PAD_PROBE_OK;
+        };
+        const GstPtr<GstPad> output(gst_element_get_static_pad(decoder, "src"));
+        DataFlow::addProbe(output.get(), GST_PAD_PROBE_TYPE_EVENT_BOTH, prepareConverter);
     }
 
     // --- Noise -----------------------------------------------------------------------------------------

@@ -38,15 +38,19 @@ struct FaceDetection::Listener {
 };
 
 FaceDetection::FaceDetection(CallbackQueue& queue, CallbackQueue::Owner owner,
-                             Processor::Video::VideoProcessorChain& effects)
-    : mQueue(queue), mOwner(owner), mEffects(effects), mListener(std::make_shared<Listener>())
+                             Processor::Video::VideoProcessorChain& effects, const DataFlow::Demand& frames)
+    : mQueue(queue), mOwner(owner), mEffects(effects), mListener(std::make_shared<Listener>()),
+      mFrames(frames, DataFlow::Demand::Idle)
 {
 }
 
 void FaceDetection::setParam(const Param& param)
 {
-    std::lock_guard guard(mListener->lock);
-    mListener->param = param;
+    {
+        std::lock_guard guard(mListener->lock);
+        mListener->param = param;
+    }
+    mFrames.set(param.mEnabled && param.mValue.mCallback ? DataFlow::Demand::Full : DataFlow::Demand::Idle);
 }
 
 void FaceDetection::configure(GstElement* element, Graph::QvxFlipMethod flip)

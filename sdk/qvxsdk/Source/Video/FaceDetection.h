@@ -1,6 +1,7 @@
 // Configures the face detection element and forwards its results to the host and to the effects that follow a
-// face.
+// face. A callback keeps the frames coming while nothing shows the camera.
 #pragma once
+#include "qvxsdk/DataFlow/Demand.h"
 #include "qvxsdk/Source/Processor/Video/VideoProcessorChain.h"
 #include <memory>
 
@@ -11,7 +12,7 @@ public:
     using Param = QvxFeature<QvxFaceDetectionFeature>;
 
     FaceDetection(CallbackQueue& queue, CallbackQueue::Owner owner,
-                  Processor::Video::VideoProcessorChain& effects);
+                  Processor::Video::VideoProcessorChain& effects, const DataFlow::Demand& frames);
 
     // Sets the host's callback.
     void setParam(const Param& param);
@@ -29,6 +30,7 @@ private:
     const CallbackQueue::Owner mOwner;
     Processor::Video::VideoProcessorChain& mEffects;
     const std::shared_ptr<Listener> mListener; // shared with queued reports
+    DataFlow::Demand::Claim mFrames;
 };
 
 } // namespace QVXSDK::Source

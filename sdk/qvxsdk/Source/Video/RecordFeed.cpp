@@ -1,6 +1,7 @@
 #include "qvxsdk/Source/Video/RecordFeed.h"
 #include "qvxsdk/Log/Logger.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
+#include "qvxsdk/Pipeline/MixMatrix.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include <algorithm>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
@@ -13,6 +14,13 @@ constexpr unsigned maxQueuedFrames = 15;
 constexpr unsigned maxQueuedAudioBuffers = 100; // of about 10 ms
 constexpr int startWithFirstBuffer = 1;
 constexpr GstClockTime mixerLatency = 60 * GST_MSECOND;
+
+int countChannels(const GstCaps* caps)
+{
+    int channels = 0;
+    if (caps) gst_structure_get_int(gst_caps_get_structure(caps, 0), "channels", &channels);
+    return channels;
+}
 
 } // namespace
 
@@ -48,14 +56,11 @@ void RecordFeed::openAudioInputs()
     for (const Device::QvxAudioSourceDevice& device : devices) {
         if (device.mContainerId.getString() != mContainerId || !device.mCapabilities.size()) continue;
         const std::string deviceId = device.mId.getString();
-        bool running = false;
-        if (Graph::GraphAccess::findNotToUseAudioSource(
-                deviceId, [&](Graph::SourceReferences& references, int sourceId) {
-                    running = references.find(sourceId).has_value();
-                })) {
-            if (running) mAudioInputs.push_back({deviceId, nullptr});
-            continue;
-        }
+        const auto share = [&](Graph::SourceReferences& references, int sourceId) {
+            const auto running = references.find(sourceId);
+            if (running) mAudioInputs.push_back({deviceId, countChannels(running->caps.get()), nullptr});
+        };
+        if (Graph::GraphAccess::findNotToUseAudioSource(deviceId, share)) continue;
         const Device::QvxAudioDeviceCapability& capability = device.mCapabilities.at(0);
         QvxAudioSourceProperty property;
         property.mDevice = device;
@@ -71,7 +76,7 @@ void RecordFeed::openAudioInputs()
             result = capture->runPipeline();
         }
         if (result == SUCCESS)
-            mAudioInputs.push_back({deviceId, std::move(capture)});
+            mAudioInputs.push_back({deviceId, capture->getChannels(), std::move(capture)});
         else
             QVX_LOG(WARNING, "The recording lacks %s: error %d.", device.mDisplayName.getString(), result);
     }
@@ -94,6 +99,7 @@ bool RecordFeed::addAudio()
 GstElement* RecordFeed::addAudioInput(Chain& chain, const AudioInput& input)
 {
     GstElement* const proxysrc = chain.addProxySrc(maxQueuedAudioBuffers);
+    addMixMatrix(chain, input.channels, mFormat.channels);
     chain.add("audioconvert");
     chain.add("audioresample");
     chain.addCaps(GstHelper::createCaps(GstHelper::getInternalAudioFormat(), mFormat.sampleRate,

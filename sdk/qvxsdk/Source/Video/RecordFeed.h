@@ -45,6 +45,7 @@ public:
 private:
     struct AudioInput {
         std::string deviceId;
+        int channels;
         std::unique_ptr<BaseSource> capture; // null for a shared input
     };
 

@@ -15,11 +15,18 @@ namespace {
 
 const char logTag[] = "VideoSource";
 constexpr unsigned waitingFrames = 2;
+constexpr guint frameThreads = 1;       // "thread-type" of FFmpeg's decoders
 constexpr int fullRangeJpegCamera = 24; // a model that isFullRangeJpegModel does not list
 
 bool isCoded(QvxVideoFormat format)
 {
     return format == VIDEO_FORMAT_H264 || format == VIDEO_FORMAT_H265;
+}
+
+// 4K30 at 80 Mbit/s takes a whole core.
+bool isTooMuchForOneCore(const QvxResolution& size, const QvxFrameRate& rate)
+{
+    return double(size.mWidth) * size.mHeight * rate.mNumerator / rate.mDenominator > 1920. * 1080 * 60;
 }
 
 } // namespace
@@ -28,7 +35,8 @@ VideoSource::VideoSource(const SourceArguments& arguments)
     : SourceOf(arguments), mModel(Device::SupportedDeviceTable::getModelId(mProperty.mDevice)),
       mPreviewLuminance(arguments.maxLuminance),
       mEffects(mProperty.mProcessorParam, mProperty.mResolution, arguments.api),
-      mFaceDetection(callbacks(), callbackOwner(), mEffects), mFrameReader(callbacks(), callbackOwner())
+      mFaceDetection(callbacks(), callbackOwner(), mEffects, mDemand),
+      mFrameReader(callbacks(), callbackOwner())
 {
     mFaceDetection.setParam(mProperty.mFaceDetection);
 }
@@ -59,7 +67,7 @@ QvxResult VideoSource::implementPipeline()
     applyToneMapping();
     addGraphFormat(chain, mProperty.mHDRGraph);
     mRecordTee = chain.add("tee");
-    chain.add("identity"); // effects are inserted after an element with a single output
+    chain.addQueue(waitingFrames); // slow effects must not hold up the source recording
     if (!chain.isComplete()) return CREATE_FAILED;
     mEffects.build(chain);
     mOutputTee = chain.add("tee");
@@ -151,8 +159,12 @@ void VideoSource::addDecoder(Chain& chain)
         // Frames depend on earlier ones, so this queue must not drop any.
         chain.add("queue");
         chain.add(h264 ? "h264parse" : "h265parse");
-        if (GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265"))
-            g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
+        GstElement* const decoder = chain.add(h264 ? "avdec_h264" : "avdec_h265");
+        if (!decoder) return;
+        g_object_set(decoder, "qos", FALSE, "max-errors", -1, nullptr);
+        // Each further thread delays the video by a frame. The decoder reports that latency to the mixers.
+        if (isTooMuchForOneCore(mProperty.mResolution, mProperty.mFrameRate))
+            g_object_set(decoder, "thread-type", frameThreads, "max-threads", 3, nullptr);
     }
 }
 

@@ -1,12 +1,13 @@
 // A camera or capture card:
 //
 //     capture ! caps ! [decoder] ! colours ! [stabilizer] ! [freeze]
-//       ! queue ! [faces] ! upload ! convert ! [HDR to SDR] ! graph format ! tee ! effects ! tee ! proxysink
+//       ! queue ! [faces] ! upload ! convert ! [HDR to SDR] ! graph format
+//       ! tee ! queue ! effects ! tee ! proxysink
 //
 // The first tee feeds the source recording.
 // The second feeds everything that shows the processed source: the preview, the frame callback, and
-// references in other graphs. Everything after the queue runs only while one of these or the graph needs
-// frames.
+// references in other graphs. Everything after the first queue runs only while one of these or the graph
+// needs frames.
 //
 // VideoSource.cpp builds it, VideoSettings.cpp changes it while it runs.
 #pragma once
@@ -121,12 +122,12 @@ private:
     Option mTenBits{"d3d11colorconvert"}; // precedes mHDRToSDR, which takes only 10 bits
     Option mHDRToSDR{"qvxd3d11hdr2sdr"};
 
+    const DataFlow::Demand mDemand; // for processed frames
     Processor::Video::VideoProcessorChain mEffects;
     FaceDetection mFaceDetection;
     FrameReader mFrameReader;
     std::shared_ptr<SourceRecord> mRecord; // the current or last one
 
-    const DataFlow::Demand mDemand; // for processed frames
     DataFlow::Demand::Claim mGraphClaim{mDemand, DataFlow::Demand::Idle};
     DataFlow::Demand::Claim mFrameReaderClaim{mDemand, DataFlow::Demand::Idle};
     DataFlow::Connection mGate, mGraphObserver;

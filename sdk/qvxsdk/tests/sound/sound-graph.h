@@ -53,16 +53,17 @@ inline auto speaker(const std::string& name = "Test Speaker")
         Device::Manager::QvxDeviceManager::getAudioSinkDeviceList, name);
 }
 
-// Records the left channel of the audio that passes a pad.
+// Records one channel of the audio that passes a pad: the left one of two, unless told otherwise.
 class Ear {
 public:
-    Ear(GstElement* element, const char* pad) : mPad(gst_element_get_static_pad(element, pad))
+    Ear(GstElement* element, const char* pad, std::size_t channels = 2, std::size_t channel = 0)
+        : mPad(gst_element_get_static_pad(element, pad))
     {
-        const auto hear = [heard = mHeard](GstPad*, GstPadProbeInfo* info) {
+        const auto hear = [heard = mHeard, channels, channel](GstPad*, GstPadProbeInfo* info) {
             const BufferMap map(GST_PAD_PROBE_INFO_BUFFER(info), GST_MAP_READ);
             const float* const samples = map.data<const float>();
             std::lock_guard guard(heard->lock);
-            for (std::size_t i = 0; i < map.size() / sizeof(float); i += 2)
+            for (std::size_t i = channel; i < map.size() / sizeof(float); i += channels)
                 heard->samples.push_back(samples[i]);
             return GST_PAD_PROBE_OK;
         };

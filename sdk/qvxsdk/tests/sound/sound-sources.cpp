@@ -1,6 +1,7 @@
 // Microphone and desktop audio in a graph, and its delivery to the host.
 #include "sound-graph.h"
 #include "tests/harness/media.h"
+#include <list>
 #include <qvxsdk/Source/Event/QvxSourceEventMessage.h>
 
 using namespace tests;
@@ -298,4 +299,58 @@ TEST(AudioSources, Ac3OfACardIsDecoded)
     nameless.mDevice.mPath.setString("card&&card");
     int id = -1;
     EXPECT_EQ(hears.graph.addSource(nameless, id), INVALID_DEVICE_PATH);
+}
+
+TEST(AudioSources, Ac3ChannelsStayApart)
+{
+    // Which of front left and right, centre, low frequencies, rear left and right have each channel's tone:
+    // 1 at its level, 7 at seven tenths.
+    const struct {
+        const char* layout;
+        std::vector<std::string> places;
+    } signals[] = {{"5.0(side)", {"100000", "010000", "001000", "000010", "000001"}},
+                   {"stereo", {"100000", "010000"}},
+                   {"4.0", {"100000", "010000", "001000", "000077"}},
+                   {"mono", {"110000"}}};
+    const auto frequency = [](std::size_t channel) { return 300. * double(channel + 1); };
+
+    Sound sound(Sound::around);
+    sound.plugMicrophone("card", "Not To Use (Card)");
+    HearingGraph hears(microphone("Not To Use (Card)"));
+    const auto listen = [&](std::size_t tones) {
+        std::list<Ear> ears;
+        for (std::size_t i = 0; i < 6; ++i)
+            ears.emplace_back(hears.elementOfSource("proxysink"), "sink", 6, i);
+        EXPECT_TRUE(eventually([&] { return ears.back().samples().size() >= rate / 5; }));
+        std::vector<std::string> places(tones);
+        for (const Ear& ear : ears) {
+            const auto samples = ear.samples();
+            for (std::size_t i = 0; i < tones; ++i) {
+                const double level = vc::harness::toneLevel(samples, frequency(i), rate) - tone;
+                places[i] += level < -40                 ? '0'
+                             : std::abs(level) < 0.5     ? '1'
+                             : std::abs(level + 3) < 0.5 ? '7'
+                                                         : '?';
+            }
+        }
+        return places;
+    };
+    const Folder folder;
+    std::optional<vc::harness::Process> player;
+    for (const auto& [layout, places] : signals) { // which the source takes without a restart
+        SCOPED_TRACE(layout);
+        std::string tones;
+        for (std::size_t i = 0; i < places.size(); ++i)
+            tones += (i ? "|0.2512*sin(" : "0.2512*sin(") + std::to_string(frequency(i)) + "*2*PI*t)";
+        const std::string file = folder / (std::string(layout) + ".ac3");
+        vc::harness::outputOf({"ffmpeg", "-v", "error", "-f", "lavfi", "-i",
+                               "aevalsrc='" + tones + "':c=" + layout + ":s=48000:d=60", "-b:a", "448k",
+                               "-dialnorm", "-31", file},
+                              {.environment = {{"LD_PRELOAD", ""}}});
+        player.reset();
+        player.emplace(sound.playAc3("card-feed", file));
+        std::vector<std::string> heard;
+        eventually([&] { return (heard = listen(places.size())) == places; });
+        EXPECT_EQ(heard, places);
+    }
 }

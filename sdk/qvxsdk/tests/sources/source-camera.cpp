@@ -1,4 +1,5 @@
 // Cameras in graphs: what the mix shows, what the host receives, and hot-plugging.
+#include "qvxsdk/DataFlow/Probe.h"
 #include "source-graph.h"
 #include <condition_variable>
 #include <csignal>
@@ -23,6 +24,15 @@ constexpr QvxResolution tiny{320, 240};
 Source::QvxVideoSourceProperty tinyCamera(const Device::QvxDevice& device = devices().at(0))
 {
     return cameraSource(device, VIDEO_FORMAT_YUY2, tiny);
+}
+
+GstClockTime latencyAt(GstPad* pad)
+{
+    const GstPtr<GstQuery> query(gst_query_new_latency());
+    GstClockTime latency = 0;
+    EXPECT_TRUE(gst_pad_query(pad, query.get()));
+    gst_query_parse_latency(query.get(), nullptr, &latency, nullptr);
+    return latency;
 }
 
 class TinyCamera : public testing::Environment {
@@ -51,6 +61,53 @@ TEST(Camera, IsShownInEveryFormatThatItHas)
         EXPECT_TRUE(shown.shows(isHD ? 0xc3b400 : yellow));
         EXPECT_TRUE(shown.moves());
     }
+}
+
+// Several threads decode it, and hold frames back. The mixers must know how many, or video lags behind audio.
+TEST(Camera, ReportsTheDelayOfDecodingAFastMode)
+{
+    constexpr unsigned fps = 480; // which are more pixels than in 1080p60
+    constexpr GstClockTime frame = GST_SECOND / fps;
+    vc::harness::Cameras cameras;
+    cameras.plug("port=3,serial=FAST,formats=H264:640x480@480+HEVC:640x480@480");
+    ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
+    for (const auto& [format, decoder] :
+         {std::pair(VIDEO_FORMAT_H264, "avdec_h264"), {VIDEO_FORMAT_H265, "avdec_h265"}}) {
+        SCOPED_TRACE(decoder);
+        auto property = cameraSource(devices().at(1), format);
+        property.mFrameRate = {fps, 1};
+        RunningGraph shown(property, tiny);
+        ASSERT_TRUE(shown.moves());
+        const GstPtr<GstElement> element = findElement(shown, decoder);
+        ASSERT_TRUE(element);
+        const GstPtr<GstPad> input(gst_element_get_static_pad(element.get(), "sink")),
+            output(gst_element_get_static_pad(element.get(), "src"));
+
+        struct Times {
+            std::atomic<GstClockTime> newest = 0, delay = GST_SECOND;
+        };
+        const auto times = std::make_shared<Times>();
+        const gulong arriving = DataFlow::addProbe(
+            input.get(), GST_PAD_PROBE_TYPE_BUFFER, [times](GstPad*, GstPadProbeInfo* info) {
+                times->newest = GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info));
+                return GST_PAD_PROBE_OK;
+            });
+        const gulong leaving = DataFlow::addProbe(
+            output.get(), GST_PAD_PROBE_TYPE_BUFFER, [times](GstPad*, GstPadProbeInfo* info) {
+                const GstClockTime time = GST_BUFFER_PTS(GST_PAD_PROBE_INFO_BUFFER(info));
+                if (times->newest > time)
+                    times->delay = std::min<GstClockTime>(times->delay, times->newest - time);
+                return GST_PAD_PROBE_OK;
+            });
+        EXPECT_TRUE(Flow(element.get(), "src", false).advances(60));
+        gst_pad_remove_probe(input.get(), arriving);
+        gst_pad_remove_probe(output.get(), leaving);
+        EXPECT_NEAR(double(times->delay) / frame, 2, 0.5);
+        const GstPtr<GstPad> camera(gst_pad_get_peer(input.get()));
+        EXPECT_GE(latencyAt(output.get()), latencyAt(camera.get()) + times->delay - frame / 2);
+    }
+    cameras.unplug("3");
+    ASSERT_TRUE(within(patience, [] { return devices().size() == 1; }));
 }
 
 // The harness's JPEG frames are full-range. Read as limited range, their colours are more saturated.
@@ -383,16 +440,8 @@ TEST(Camera, ProcessesNothingInAnIdleGraph)
     RunningGraph shown(tinyCamera(), tiny);
     ASSERT_TRUE(shown.moves());
     shown.consumer.reset();
-    GstBin* const pipeline = GST_BIN(GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline());
-    const auto find = [&](const char* factory) {
-        const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(pipeline, factory));
-        GValue item = G_VALUE_INIT;
-        gst_iterator_next(found.get(), &item);
-        GstElement* const element = GST_ELEMENT(g_value_get_object(&item));
-        g_value_unset(&item);
-        return element;
-    };
-    const Flow captured(find("capssetter"), "sink"), processed(find("d3d11upload"), "sink");
+    const Flow captured(findElement(shown, "capssetter").get(), "sink"),
+        processed(findElement(shown, "d3d11upload").get(), "sink");
     EXPECT_TRUE(captured.advances(20));
     EXPECT_LE(processed.count(), 3); // those that were in flight
     QvxImageFrame frame;

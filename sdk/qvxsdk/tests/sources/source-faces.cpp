@@ -115,13 +115,7 @@ int countOf(const Picture& picture, std::uint32_t colour)
 
 GstPtr<GstElement> detectorOf(RunningGraph& shown)
 {
-    GstBin* const pipeline = GST_BIN(GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline());
-    const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(pipeline, "qvxfacelandmark"));
-    GValue value = G_VALUE_INIT;
-    if (gst_iterator_next(found.get(), &value) != GST_ITERATOR_OK) return nullptr;
-    GstPtr<GstElement> element(GST_ELEMENT(g_value_dup_object(&value)));
-    g_value_unset(&value);
-    return element;
+    return findElement(shown, "qvxfacelandmark");
 }
 
 } // namespace
@@ -241,6 +235,40 @@ TEST(Faces, StickersFollowTheFaceAndReplaceEachOther)
     const int calls = host.calls;
     for (int i = 0; i < 10; ++i) grab(shown.tee);
     EXPECT_EQ(host.calls, calls);
+}
+
+TEST(Faces, AreReportedWhileNothingShowsTheCamera)
+{
+    const FilmCamera film({moved(0)});
+    Host host;
+    RunningGraph shown(film.source(), size);
+    shown.consumer.reset();
+    const auto& camera = shown.controller();
+    auto faces = host.feature();
+    for (int round = 0; round < 2; ++round) {
+        faces.mValue.mCallback = Host::receive;
+        ASSERT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
+        const int before = host.calls;
+        EXPECT_TRUE(within(patience, [&] { return host.calls > before + 5; }));
+
+        // Without a callback, detection waits for somebody who shows the camera.
+        faces.mValue.mCallback = nullptr;
+        ASSERT_EQ(camera.setFaceDetectionParam(faces), SUCCESS);
+        const Flow detected(detectorOf(shown).get(), "sink");
+        std::this_thread::sleep_for(500ms);
+        EXPECT_LE(detected.count(), 3); // those that were in flight
+    }
+    shown.consumer.emplace(shown.tee);
+    EXPECT_TRUE(Flow(detectorOf(shown).get(), "sink").advances(5));
+
+    // A source that is added with a callback.
+    auto property = film.source();
+    property.mFaceDetection = host.feature();
+    ASSERT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
+    shown.consumer.reset();
+    ASSERT_EQ(shown.graph.addSource(property, shown.id), SUCCESS);
+    const int before = host.calls;
+    EXPECT_TRUE(within(patience, [&] { return host.calls > before + 5; }));
 }
 
 TEST(Faces, AreFoundByACameraThatIsMountedSideways)

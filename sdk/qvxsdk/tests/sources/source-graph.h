@@ -3,6 +3,7 @@
 #include "qvxsdk/Graph/GraphImpl.h"
 #include "test-tools.h"
 #include "tests/harness/camera.h"
+#include "tests/harness/process.h"
 #include <gst/video/video.h>
 #include <qvxsdk/Device/Manager/QvxDeviceManager.h>
 #include <qvxsdk/Source/Controller/QvxSourceController.h>
@@ -38,6 +39,21 @@ inline unsigned numberOf(const Picture& picture)
 {
     return vc::harness::pictureNumber(reinterpret_cast<const std::uint8_t*>(picture.pixels.data()),
                                       std::size_t(picture.width) * 4, unsigned(picture.width), 4);
+}
+
+// Those of all frames in a recording of this width.
+inline std::vector<unsigned> numbersIn(const std::string& file, int width)
+{
+    const int square = width / 40;
+    const std::string marks = "crop=" + std::to_string(8 * square) + ":" + std::to_string(square) + ":0:0";
+    // A byte for each of the eight squares that show the number.
+    const std::string squares =
+        vc::harness::outputOf({"ffmpeg", "-v", "error", "-i", file, "-vf",
+                               marks + ",scale=8:1:flags=area,format=gray", "-f", "rawvideo", "-"});
+    std::vector<unsigned> numbers(squares.size() / 8);
+    for (std::size_t i = 0; i < squares.size(); ++i)
+        numbers[i / 8] = numbers[i / 8] << 1 | (std::uint8_t(squares[i]) > 127);
+    return numbers;
 }
 
 constexpr auto patience = 20s; // generous: a busy machine must not fail a test
@@ -101,5 +117,17 @@ struct RunningGraph {
     GstElement* tee = nullptr;
     std::optional<Consumer> consumer;
 };
+
+// An element of this kind in the source's pipeline; null without one.
+inline GstPtr<GstElement> findElement(RunningGraph& shown, const char* factory)
+{
+    GstElement* const pipeline = GraphImpl::of(&shown.graph)->findSource(shown.id)->getPipeline();
+    const GstPtr<GstIterator> found(gst_bin_iterate_all_by_element_factory_name(GST_BIN(pipeline), factory));
+    GValue value = G_VALUE_INIT;
+    if (gst_iterator_next(found.get(), &value) != GST_ITERATOR_OK) return nullptr;
+    GstPtr<GstElement> element(GST_ELEMENT(g_value_dup_object(&value)));
+    g_value_unset(&value);
+    return element;
+}
 
 } // namespace tests

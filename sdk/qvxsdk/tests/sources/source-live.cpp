@@ -99,13 +99,7 @@ TEST(CameraLive, EveryFrameReachesTheFile)
         {.cameras = true});
     EXPECT_NE(said.find(" 0 dropped"), std::string::npos) << said;
 
-    // A byte for each of the eight squares that show the number.
-    const std::string squares =
-        vc::harness::outputOf({"ffmpeg", "-v", "error", "-i", file, "-vf",
-                               "crop=384:48:0:0,scale=8:1:flags=area,format=gray", "-f", "rawvideo", "-"});
-    std::vector<unsigned> numbers(squares.size() / 8);
-    for (std::size_t i = 0; i < squares.size(); ++i)
-        numbers[i / 8] = numbers[i / 8] << 1 | (std::uint8_t(squares[i]) > 127);
+    const std::vector<unsigned> numbers = numbersIn(file, 1920);
     const Steps steps(numbers);
     std::printf("%zu pictures, %d repeated, %d lost\n", numbers.size(), steps.repeated, steps.lost);
     EXPECT_NEAR(int(numbers.size()), seconds() * 60, 3);
