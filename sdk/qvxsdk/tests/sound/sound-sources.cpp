@@ -78,8 +78,10 @@ TEST(AudioSources, MicrophonesOfEveryFormatAreCaptured)
     const double both = tone, mixed = tone + 20 * std::log10(.999 + .499 + .353);
     const struct {
         std::string rate, channels;
+        int captured; // channels; the application takes two at most
         double level;
-    } formats[] = {{"44100", "1", both}, {"44100", "2", both}, {"96000", "4", both}, {"48000", "6", mixed}};
+    } formats[] = {{"44100", "1", 1, both}, {"44100", "2", 2, both},  {"96000", "4", 2, both},
+                   {"48000", "8", 2, both}, {"48000", "6", 6, mixed}, {"48000", "2", 1, both}};
     for (const auto& format : formats) {
         const std::string name = "mic" + format.rate + "x" + format.channels;
         SCOPED_TRACE(name);
@@ -92,7 +94,9 @@ TEST(AudioSources, MicrophonesOfEveryFormatAreCaptured)
         load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
               "source_properties=\"device.class=sound device.description=" + name + "\""});
         const auto playing = sound.play(name + "-feed", hz, tone);
-        HearingGraph hears(microphone(name));
+        auto property = microphone(name);
+        property.mChannels = format.captured;
+        HearingGraph hears(property);
         EXPECT_NEAR(hears.waitForLevel(format.level), format.level, 0.1);
     }
 }
