@@ -276,6 +276,36 @@ TEST(AudioSources, GraphsGoOnWithoutAMicrophone)
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
 }
 
+// As in the application, a scene mixes only while it is on air. What its speaker has yet to play by then must
+// not be lost.
+TEST(AudioSources, ALateSpeakerIsHeardThroughoutSceneSwitches)
+{
+    Sound sound(Sound::around);
+    sound.plugLateSpeaker("headphones", "Headphones");
+    const auto playing = sound.play("headphones", hz, tone);
+    QvxGraph scenes[] = {QvxGraph(makeFeature({320, 180}, 30)), QvxGraph(makeFeature({320, 180}, 30))};
+    for (QvxGraph& scene : scenes) {
+        int id = -1;
+        ASSERT_EQ(scene.createGraph(), SUCCESS);
+        ASSERT_EQ(scene.runGraph(), SUCCESS);
+        ASSERT_EQ(scene.addSource(speaker("Headphones"), id), SUCCESS);
+    }
+    HearingGraph program(graphSource(scenes[0]));
+    EXPECT_NEAR(program.waitForLevel(tone), tone, 0.1);
+    std::vector<int> holes; // in ms, of each switch
+    for (const int next : {1, 0, 1, 0, 1}) {
+        const Ear ear(GraphImpl::of(&program.graph)->getAudioTee(), "sink");
+        EXPECT_EQ(program.graph.removeSource(program.id), SUCCESS);
+        EXPECT_EQ(program.graph.addSource(graphSource(scenes[next]), program.id), SUCCESS);
+        EXPECT_TRUE(eventually([&] { return ear.samples().size() > rate * 3 / 5; }));
+        holes.push_back(int(longestSilenceMs(ear.samples())));
+    }
+    // The median: a busy machine loses a few samples.
+    std::ranges::sort(holes);
+    EXPECT_LT(holes[2], 20) << "ms";
+    sound.unplug("headphones");
+}
+
 // --- AC-3 --------------------------------------------------------------------------------------------------
 
 TEST(AudioSources, Ac3OfACardIsDecoded)
