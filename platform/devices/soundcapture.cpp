@@ -35,6 +35,7 @@ struct SoundCapture::State {
     const Receiver receiver;
     const std::function<void()> onLost;
     const std::chrono::microseconds lead;
+    const Frames period;
     Owned<pa_threaded_mainloop> loop{pa_threaded_mainloop_new(), pa_threaded_mainloop_free};
     Owned<pa_context> context{pa_context_new(pa_threaded_mainloop_get_api(loop.get()), "Vireocast"),
                               pa_context_unref};
@@ -111,7 +112,7 @@ std::chrono::microseconds SoundCapture::State::untilHeard()
 // Passes on what is heard by now, and returns for the rest when it is due.
 void SoundCapture::State::deliver()
 {
-    const std::size_t block = format.rate * period.count() / 1000 * pa_frame_size(&format);
+    const std::size_t block = std::size_t(period.count()) * format.rate / 48000 * pa_frame_size(&format);
     auto rest = std::span<const std::uint8_t>(pending);
     while (rest.size() >= block) {
         const std::chrono::microseconds heard = end - durationOf(rest.size() - block), time = now();
@@ -137,13 +138,15 @@ void SoundCapture::State::deliverAt(std::chrono::microseconds time)
 }
 
 SoundCapture::SoundCapture(const std::string& endpoint, SampleType type, int sampleRate, int channels,
-                           Receiver receiver, std::function<void()> onLost, std::chrono::milliseconds lead)
+                           Receiver receiver, std::function<void()> onLost, std::chrono::milliseconds lead,
+                           Frames period)
     : state_(new State{endpoint,
                        {type == Int16 ? PA_SAMPLE_S16LE : PA_SAMPLE_FLOAT32LE, unsigned(sampleRate),
                         std::uint8_t(channels)},
                        std::move(receiver),
                        std::move(onLost),
-                       lead})
+                       lead,
+                       period})
 {
     // The server would take an empty name for its default source.
     if (endpoint.empty()) throw std::runtime_error("No audio endpoint was given.");

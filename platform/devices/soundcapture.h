@@ -18,12 +18,13 @@ namespace vc::devices {
 class VC_API SoundCapture {
 public:
     enum SampleType { Int16, Float32 };
-    // The receiver gets blocks of `period`, cut from the larger fragments in which the server delivers.
-    // PipeWire serves a device to all programs in the smallest fragments that one of them asks for, as a
-    // power of two. Below 1024 frames they all crackle on a busy machine, and a little more than that would
-    // arrive irregularly.
+    // The receiver gets blocks of `period` unless it asks for others. They are cut from the larger fragments
+    // in which the server delivers, and what is left of one waits for the next. PipeWire serves a device to
+    // all programs in the smallest fragments that one of them asks for, as a power of two. Below 1024 frames
+    // they all crackle on a busy machine, and a little more than that would arrive irregularly.
     static constexpr std::chrono::milliseconds period{10};
-    static constexpr std::chrono::duration<std::int64_t, std::ratio<1, 48000>> fragment{1024};
+    using Frames = std::chrono::duration<std::int64_t, std::ratio<1, 48000>>;
+    static constexpr Frames fragment{1024};
     // `age` is how long ago the last of these samples was heard.
     using Receiver = std::function<void(std::span<const std::uint8_t> bytes, std::chrono::nanoseconds age)>;
 
@@ -36,7 +37,8 @@ public:
     // is negative then.
     SoundCapture(const std::string& endpoint, SampleType type, int sampleRate, int channels,
                  Receiver receiver, std::function<void()> onLost,
-                 std::chrono::milliseconds lead = std::chrono::milliseconds(20));
+                 std::chrono::milliseconds lead = std::chrono::milliseconds(20),
+                 Frames period = SoundCapture::period);
     ~SoundCapture();
 
 private:

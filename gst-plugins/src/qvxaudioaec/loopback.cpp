@@ -13,6 +13,9 @@ constexpr size_t jitter = 240;                   // 5 ms
 // play therefore becomes the reference this long before it is heard, as its latency is not known exactly.
 constexpr auto lead = 80ms;
 
+// Nothing is left of a fragment, which would delay the reference, and fast echoes would precede it.
+constexpr auto period = SoundCapture::fragment / 2;
+
 Loopback::Loopback()
 {
     watcher_.post([this] { follow(); });
@@ -37,7 +40,7 @@ try {
         [this](std::span<const std::uint8_t> bytes, std::chrono::nanoseconds) {
             add({reinterpret_cast<const float*>(bytes.data()), bytes.size() / sizeof(float)});
         },
-        [this] { lost_ = true; }, lead);
+        [this] { lost_ = true; }, lead, period);
 } catch (const std::runtime_error&) {
     lost_ = true;
 }
