@@ -21,6 +21,12 @@ pa_channel_map channelMap(int channels)
     return map;
 }
 
+// On the clock of the connection's timers.
+std::chrono::microseconds now()
+{
+    return std::chrono::microseconds(pa_rtclock_now());
+}
+
 } // namespace
 
 struct SoundCapture::State {
@@ -28,18 +34,28 @@ struct SoundCapture::State {
     const pa_sample_spec format;
     const Receiver receiver;
     const std::function<void()> onLost;
+    const std::chrono::microseconds lead;
+    const Frames period;
     Owned<pa_threaded_mainloop> loop{pa_threaded_mainloop_new(), pa_threaded_mainloop_free};
     Owned<pa_context> context{pa_context_new(pa_threaded_mainloop_get_api(loop.get()), "Vireocast"),
                               pa_context_unref};
     Owned<pa_stream> stream{nullptr, pa_stream_unref};
-    std::vector<std::uint8_t> pending{};                  // less than a block
     std::unique_ptr<const PlaybackDelay> pipeWireDelay{}; // of a speaker
-    std::chrono::nanoseconds playbackDelay{};
+    bool isLate = false;                                  // the speaker
+
+    std::vector<std::uint8_t> pending{}; // less than a block, or what a speaker has yet to play
+    std::chrono::microseconds end{};     // when the last of it is heard
+    pa_time_event* timer = nullptr;      // the loop's
 
     bool openStream();
     void read();
-    void deliver(std::size_t later);
-    void followPlayback();
+    std::chrono::microseconds untilHeard();
+    void deliver();
+    void deliverAt(std::chrono::microseconds time);
+    std::chrono::microseconds durationOf(std::uint64_t bytes) const
+    {
+        return std::chrono::microseconds(pa_bytes_to_usec(bytes, &format));
+    }
 };
 
 bool SoundCapture::State::openStream()
@@ -62,52 +78,75 @@ bool SoundCapture::State::openStream()
     return pa_stream_connect_record(stream.get(), endpoint.c_str(), &buffer, flags) == 0;
 }
 
-// What is reported also moves with the server's buffers, and steps in the timestamps would be heard.
-void SoundCapture::State::followPlayback()
-{
-    using namespace std::chrono_literals;
-    const pa_timing_info* const timing = pa_stream_get_timing_info(stream.get());
-    const std::chrono::nanoseconds now =
-        std::max<std::chrono::nanoseconds>(std::chrono::microseconds(timing ? timing->sink_usec : 0),
-                                           pipeWireDelay ? pipeWireDelay->get() : 0ns);
-    if (std::chrono::abs(now - playbackDelay) > 50ms) playbackDelay = now;
-}
-
 void SoundCapture::State::read()
 {
-    followPlayback();
     const void* data = nullptr;
     std::size_t size = 0;
     while (pa_stream_peek(stream.get(), &data, &size) == 0 && size > 0) {
-        const std::size_t later = std::max(pa_stream_readable_size(stream.get()), size) - size;
         const auto* const bytes = static_cast<const std::uint8_t*>(data);
         if (bytes) pending.insert(pending.end(), bytes, bytes + size); // null marks a hole
         pa_stream_drop(stream.get());
-        deliver(later);
     }
+    end = now() + untilHeard();
+    deliver();
 }
 
-// `later` is the number of bytes that have arrived after the pending ones.
-void SoundCapture::State::deliver(std::size_t later)
+// How long after now a speaker plays the last sample that was read; 0 for a microphone. PulseAudio's latency
+// of a speaker shrinks until it renders the next block, which can have 100 ms, so it belongs to the position
+// in the stream at which it was measured.
+std::chrono::microseconds SoundCapture::State::untilHeard()
 {
-    const std::size_t block = format.rate * period.count() / 1000 * pa_frame_size(&format);
+    using namespace std::chrono;
+    auto delay = duration_cast<microseconds>(pipeWireDelay ? pipeWireDelay->get() : 0ns);
+    const pa_timing_info* const timing = pa_stream_get_timing_info(stream.get());
+    if (timing && timing->sink_usec > 0)
+        delay = std::max(delay, microseconds(timing->sink_usec) - microseconds(timing->source_usec) -
+                                    microseconds(pa_timeval_age(&timing->timestamp)) +
+                                    durationOf(std::uint64_t(timing->read_index)) -
+                                    durationOf(std::uint64_t(timing->write_index)));
+    // Of other speakers, the time of arrival is steadier than what the server reports.
+    isLate |= delay > 50ms;
+    return isLate ? delay : 0us;
+}
+
+// Passes on what is heard by now, and returns for the rest when it is due.
+void SoundCapture::State::deliver()
+{
+    const std::size_t block = std::size_t(period.count()) * format.rate / 48000 * pa_frame_size(&format);
     auto rest = std::span<const std::uint8_t>(pending);
     while (rest.size() >= block) {
-        const auto samples = rest.first(block);
+        const std::chrono::microseconds heard = end - durationOf(rest.size() - block), time = now();
+        if (heard - lead > time) {
+            deliverAt(heard - lead);
+            break;
+        }
+        receiver(rest.first(block), time - heard);
         rest = rest.subspan(block);
-        receiver(samples,
-                 std::chrono::microseconds(pa_bytes_to_usec(rest.size() + later, &format)) - playbackDelay);
     }
     pending.erase(pending.begin(), pending.end() - std::ptrdiff_t(rest.size()));
 }
 
+void SoundCapture::State::deliverAt(std::chrono::microseconds time)
+{
+    const auto onTime = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
+        static_cast<State*>(self)->deliver();
+    };
+    if (timer)
+        pa_context_rttime_restart(context.get(), timer, pa_usec_t(time.count()));
+    else
+        timer = pa_context_rttime_new(context.get(), pa_usec_t(time.count()), onTime, this);
+}
+
 SoundCapture::SoundCapture(const std::string& endpoint, SampleType type, int sampleRate, int channels,
-                           Receiver receiver, std::function<void()> onLost)
+                           Receiver receiver, std::function<void()> onLost, std::chrono::milliseconds lead,
+                           Frames period)
     : state_(new State{endpoint,
                        {type == Int16 ? PA_SAMPLE_S16LE : PA_SAMPLE_FLOAT32LE, unsigned(sampleRate),
                         std::uint8_t(channels)},
                        std::move(receiver),
-                       std::move(onLost)})
+                       std::move(onLost),
+                       lead,
+                       period})
 {
     // The server would take an empty name for its default source.
     if (endpoint.empty()) throw std::runtime_error("No audio endpoint was given.");

@@ -186,6 +186,15 @@ void Sound::plugMicrophone(const std::string& name, const std::string& descripti
           "source_properties=\"" + quoted(description, properties) + "\""});
 }
 
+// A tunnel has a latency, but no description of its own.
+void Sound::plugLateSpeaker(const std::string& name, const std::string& description)
+{
+    load({"module-tunnel-sink", "sink_name=" + name + "-feed", "server=" + m_server, "sink=speaker",
+          "latency_msec=200", "format=float32le", "rate=48000"});
+    load({"module-remap-sink", "sink_name=" + name, "master=" + name + "-feed", "remix=no",
+          "sink_properties=\"" + quoted(description, "") + "\""});
+}
+
 // Modules are found by the name in their arguments; the microphone goes before its feed.
 void Sound::unplug(const std::string& name)
 {

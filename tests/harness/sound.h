@@ -65,6 +65,8 @@ public:
                         const std::string& properties = "");
     void plugSpeaker(const std::string& name, const std::string& description,
                      const std::string& properties = "");
+    // "speaker" plays what this one gets, 200 ms later, as over Bluetooth. With PulseAudio only.
+    void plugLateSpeaker(const std::string& name, const std::string& description);
     void unplug(const std::string& name);
 
     const std::string& server() const { return m_server; }

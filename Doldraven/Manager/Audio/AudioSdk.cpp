@@ -46,7 +46,7 @@ std::optional<AudioRules::InputSignal> inputSignalOf(const QString& deviceId)
 }
 
 // A microphone is one voice, or stereo: the effects take two channels at most. Of an interface with more
-// inputs these are the first two, as PulseAudio mixes the others in at a thirtieth of their level.
+// inputs these are the first two, as PulseAudio mixes the others in at a tenth of their level or less.
 CaptureFormat formatOf(const Device::QvxAudioSourceDevice& device, const QString& deviceId)
 {
     CaptureFormat format = AudioRules::captureFormat(device.mCapabilities, inputSignalOf(deviceId));

@@ -1,78 +1,48 @@
 #include "gst-plugins/src/qvxaudioaec/loopback.h"
 #include "platform/devices/sound.h"
-#include "platform/gst/ptr.h"
 #include <algorithm>
-#include <string>
+#include <stdexcept>
+
+using namespace std::chrono_literals;
+using vc::devices::SoundCapture, vc::devices::SoundServer;
 
 constexpr size_t block = 480, most = 10 * block; // 100 ms
 constexpr size_t jitter = 240;                   // 5 ms
 
-// The latency is 1024 frames, for the reasons that SoundCapture::fragment gives.
+// An echo may come up to 120 ms after its reference, but never before it. What a Bluetooth speaker has yet to
+// play therefore becomes the reference this long before it is heard, as its latency is not known exactly.
+constexpr auto lead = 80ms;
+
+// Nothing is left of a fragment, which would delay the reference, and fast echoes would precede it.
+constexpr auto period = SoundCapture::fragment / 2;
+
 Loopback::Loopback()
-    : pipeline_(gst_parse_launch("pulsesrc name=start buffer-time=100000 latency-time=21334 ! audioconvert ! "
-                                 "audio/x-raw,format=F32LE,rate=48000,channels=1 ! fakesink name=end",
-                                 nullptr))
 {
-    if (!pipeline_) return; // GStreamer has no pulsesrc
-    // Otherwise the wake-up message could be lost between two attempts.
-    g_object_set(pipeline_, "auto-flush-bus", FALSE, nullptr);
-    const GstPtr<GstElement> end(gst_bin_get_by_name(GST_BIN(pipeline_), "end"));
-    const GstPtr<GstPad> pad(gst_element_get_static_pad(end.get(), "sink"));
-    const auto arrived = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-        GstMapInfo map;
-        if (gst_buffer_map(GST_PAD_PROBE_INFO_BUFFER(info), &map, GST_MAP_READ)) {
-            static_cast<Loopback*>(self)->add(
-                {reinterpret_cast<const float*>(map.data), map.size / sizeof(float)});
-            gst_buffer_unmap(GST_PAD_PROBE_INFO_BUFFER(info), &map);
-        }
-        return GST_PAD_PROBE_OK;
-    };
-    gst_pad_add_probe(pad.get(), GST_PAD_PROBE_TYPE_BUFFER, arrived, this, nullptr);
-    thread_ = std::thread([this] { record(); });
+    watcher_.post([this] { follow(); });
 }
 
-Loopback::~Loopback()
+void Loopback::follow()
 {
-    if (!pipeline_) return;
-    ending_ = true;
-    gst_element_post_message(
-        pipeline_, gst_message_new_application(GST_OBJECT(pipeline_), gst_structure_new_empty("end")));
-    thread_.join();
-    // A queued message holds a reference to the pipeline, and with it the bus and its descriptors.
-    gst_bus_set_flushing(GstPtr<GstBus>(gst_element_get_bus(pipeline_)).get(), TRUE);
-    gst_object_unref(pipeline_);
+    const auto output = SoundServer::instance().defaultOutput();
+    const std::string speaker = output ? output->name : "";
+    if (lost_ || speaker != speaker_) open(speaker);
+    watcher_.post([this] { follow(); }, 250ms);
 }
 
-static std::string defaultSpeaker()
-{
-    const auto output = vc::devices::SoundServer::instance().defaultOutput();
-    return output ? output->name : "";
-}
-
-void Loopback::record()
-{
-    const GstPtr<GstElement> source(gst_bin_get_by_name(GST_BIN(pipeline_), "start"));
-    const GstPtr<GstBus> bus(gst_element_get_bus(pipeline_));
-    // Returns false on time-out.
-    const auto wait = [&](int types) {
-        // A pipeline that has never run drops messages, hence the flag.
-        if (ending_) return true;
-        const GstPtr<GstMessage> message(gst_bus_timed_pop_filtered(
-            bus.get(), GST_SECOND / 4, GstMessageType(types | GST_MESSAGE_APPLICATION)));
-        return message.get() != nullptr;
-    };
-    while (!ending_) {
-        // The server would keep the stream on the old sink when the default output changes.
-        if (const std::string speaker = defaultSpeaker(); !speaker.empty()) {
-            g_object_set(source.get(), "device", (speaker + ".monitor").c_str(), nullptr);
-            gst_element_set_state(pipeline_, GST_STATE_PLAYING);
-            while (!wait(GST_MESSAGE_ERROR | GST_MESSAGE_EOS) && defaultSpeaker() == speaker) {
-            }
-            gst_element_set_state(pipeline_, GST_STATE_NULL);
-            if (defaultSpeaker() != speaker) continue;
-        }
-        wait(0);
-    }
+void Loopback::open(const std::string& speaker)
+try {
+    capture_.reset();
+    lost_ = false;
+    speaker_ = speaker;
+    if (speaker.empty()) return;
+    capture_ = std::make_unique<SoundCapture>(
+        speaker + ".monitor", SoundCapture::Float32, 48000, 1,
+        [this](std::span<const std::uint8_t> bytes, std::chrono::nanoseconds) {
+            add({reinterpret_cast<const float*>(bytes.data()), bytes.size() / sizeof(float)});
+        },
+        [this] { lost_ = true; }, lead, period);
+} catch (const std::runtime_error&) {
+    lost_ = true;
 }
 
 void Loopback::add(std::span<const float> samples)

@@ -1,5 +1,6 @@
 // Validates the property that the host passes for a new source.
 #include "qvxsdk/Log/Logger.h"
+#include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/SourceHelper.h"
 #include "qvxsdk/Util/ToString.h"
 #include <algorithm>
@@ -53,9 +54,15 @@ bool isValid(const QvxAudioSourceProperty& property)
     Device::QvxAudioSourceDevice device;
     if (QvxDeviceManager::getAudioSourceDevice(property.mDevice.mId.getString(), device) != SUCCESS)
         return refuse("Device not found. [id: %s]", property.mDevice.mId.getString());
+    const int wanted = property.mChannels;
     return std::any_of(device.mCapabilities.begin(), device.mCapabilities.end(), [&](const auto& capability) {
+        // The sound server mixes the channels of a microphone. A capture card has only those that it lists.
+        const bool isMixed = capability.mFormat == GstHelper::getInternalAudioFormat();
+        const auto fits = [&](int channels) {
+            return wanted == channels || (isMixed && 0 < wanted && wanted < channels);
+        };
         return capability.mFormat == property.mFormat && capability.mSampleRate == property.mSampleRate &&
-               std::count(capability.mChannels.begin(), capability.mChannels.end(), property.mChannels);
+               std::any_of(capability.mChannels.begin(), capability.mChannels.end(), fits);
     });
 }
 

@@ -8,17 +8,17 @@
 
 using vc::harness::Folder, vc::harness::outputOf, vc::harness::Process;
 
-/// Reads the default output in real time. As from a microphone, two or three blocks arrive at once.
+/// Reads what the speaker plays in real time. As from a microphone, two or three blocks arrive at once.
 class Monitor {
 public:
     static constexpr size_t frames = 1024;
 
-    Monitor()
+    explicit Monitor(const char* speaker)
     {
         const pa_sample_spec format{PA_SAMPLE_FLOAT32LE, measure::rate, 1};
         const pa_buffer_attr buffer{~0u, ~0u, ~0u, ~0u, frames * sizeof(float)};
-        stream_ = pa_simple_new(nullptr, "test", PA_STREAM_RECORD, "@DEFAULT_MONITOR@", "room", &format,
-                                nullptr, &buffer, nullptr);
+        stream_ = pa_simple_new(nullptr, "test", PA_STREAM_RECORD, speaker, "room", &format, nullptr, &buffer,
+                                nullptr);
         if (!stream_) throw std::runtime_error("no sound server");
     }
     ~Monitor() { pa_simple_free(stream_); }
@@ -49,13 +49,13 @@ static Sound guestSpeaks()
 
 /// Feeds the element the simulated microphone in real time: the host's voice plus the guest's, low-passed and
 /// 50 ms late.
-static Sound talk(Runner& runner, const Sound& guest, Sound host)
+static Sound talk(Runner& runner, const Sound& guest, Sound host, const char* speaker = "@DEFAULT_MONITOR@")
 {
     host.resize((host.size() / Monitor::frames + 1) * Monitor::frames);
     const Folder folder;
     std::ofstream(folder / "guest.raw", std::ios::binary)
         .write(reinterpret_cast<const char*>(guest.data()), long(guest.size() * sizeof(float)));
-    Monitor monitor;
+    Monitor monitor(speaker);
     const Process player({"pacat", "--playback", "--format=float32le", "--rate=48000", "--channels=1",
                           "--latency-msec=50", folder / "guest.raw"});
     Sound played(50 * 48), microphone;
@@ -90,6 +90,7 @@ TEST(EchoCancelling, RemovesTheGuestsEcho)
         << "the host is still there";
 }
 
+/// Each time with another default output.
 TEST(EchoCancelling, FollowsTheDefaultOutput)
 {
     vc::harness::Sound devices(vc::harness::Sound::around);
@@ -99,13 +100,18 @@ TEST(EchoCancelling, FollowsTheDefaultOutput)
     Runner runner("qvxaudioaec channels=1", 1);
     talk(runner, guestSpeaks(), Sound(measure::rate));
     devices.plugSpeaker("headphones", "Headphones");
-    choose("headphones");
-    const size_t before = runner.out.size();
-    const Sound microphone = talk(runner, guestSpeaks(), Sound(7 * measure::rate));
-    const Sound after(runner.out.begin() + long(before), runner.out.end());
+    devices.plugLateSpeaker("late", "Heard 200 ms late");
+    for (const auto& [name, heard] :
+         {std::pair("headphones", "headphones.monitor"), {"late", "speaker.monitor"}}) {
+        choose(name);
+        const size_t before = runner.out.size();
+        const Sound microphone = talk(runner, guestSpeaks(), Sound(7 * measure::rate), heard);
+        const Sound after(runner.out.begin() + long(before), runner.out.end());
+        EXPECT_LT(measure::level(part(after, 4, 7)), measure::level(part(microphone, 4, 7)) - 15) << name;
+    }
     choose("speaker");
+    devices.unplug("late");
     devices.unplug("headphones");
-    EXPECT_LT(measure::level(part(after, 4, 7)), measure::level(part(microphone, 4, 7)) - 15);
 }
 
 TEST(EchoCancelling, ExampleInItsHeaderRuns)

@@ -45,16 +45,6 @@ double loudestAddedClick(const std::vector<float>& captured, const std::vector<f
     return clicks.empty() ? 0 : std::ranges::max(clicks);
 }
 
-double longestSilenceMs(const std::vector<float>& samples)
-{
-    int longest = 0, silent = 0;
-    for (const float sample : samples) {
-        silent = std::abs(sample) < 1e-5 ? silent + 1 : 0;
-        longest = std::max(longest, silent);
-    }
-    return longest * 1000. / rate;
-}
-
 bool isChanged(const std::vector<float>& samples)
 {
     return std::abs(vc::harness::toneLevel(samples, hz, rate) - tone) > 1 || loudestClick(samples) > 1e-4;

@@ -89,6 +89,16 @@ private:
     gulong mProbe = 0;
 };
 
+inline double longestSilenceMs(const std::vector<float>& samples)
+{
+    int longest = 0, silent = 0;
+    for (const float sample : samples) {
+        silent = std::abs(sample) < 1e-5 ? silent + 1 : 0;
+        longest = std::max(longest, silent);
+    }
+    return longest * 1000. / rate;
+}
+
 class HearingGraph {
 public:
     explicit HearingGraph(const Source::QvxSourceProperty& property) : graph(makeFeature({320, 180}, 30))

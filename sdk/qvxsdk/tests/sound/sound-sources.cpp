@@ -79,8 +79,10 @@ TEST(AudioSources, MicrophonesOfEveryFormatAreCaptured)
     const double both = tone, mixed = tone + 20 * std::log10(.999 + .499 + .353);
     const struct {
         std::string rate, channels;
+        int captured; // channels; the application takes two at most
         double level;
-    } formats[] = {{"44100", "1", both}, {"44100", "2", both}, {"96000", "4", both}, {"48000", "6", mixed}};
+    } formats[] = {{"44100", "1", 1, both}, {"44100", "2", 2, both},  {"96000", "4", 2, both},
+                   {"48000", "8", 2, both}, {"48000", "6", 6, mixed}, {"48000", "2", 1, both}};
     for (const auto& format : formats) {
         const std::string name = "mic" + format.rate + "x" + format.channels;
         SCOPED_TRACE(name);
@@ -93,7 +95,9 @@ TEST(AudioSources, MicrophonesOfEveryFormatAreCaptured)
         load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
               "source_properties=\"device.class=sound device.description=" + name + "\""});
         const auto playing = sound.play(name + "-feed", hz, tone);
-        HearingGraph hears(microphone(name));
+        auto property = microphone(name);
+        property.mChannels = format.captured;
+        HearingGraph hears(property);
         EXPECT_NEAR(hears.waitForLevel(format.level), format.level, 0.1);
     }
 }
@@ -271,6 +275,36 @@ TEST(AudioSources, GraphsGoOnWithoutAMicrophone)
     EXPECT_EQ(owner.graph.removeSource(owner.id), SUCCESS);
     EXPECT_EQ(owner.graph.addSource(microphone(), owner.id), SUCCESS);
     EXPECT_NEAR(owner.waitForLevel(tone), tone, 0.1);
+}
+
+// As in the application, a scene mixes only while it is on air. What its speaker has yet to play by then must
+// not be lost.
+TEST(AudioSources, ALateSpeakerIsHeardThroughoutSceneSwitches)
+{
+    Sound sound(Sound::around);
+    sound.plugLateSpeaker("headphones", "Headphones");
+    const auto playing = sound.play("headphones", hz, tone);
+    QvxGraph scenes[] = {QvxGraph(makeFeature({320, 180}, 30)), QvxGraph(makeFeature({320, 180}, 30))};
+    for (QvxGraph& scene : scenes) {
+        int id = -1;
+        ASSERT_EQ(scene.createGraph(), SUCCESS);
+        ASSERT_EQ(scene.runGraph(), SUCCESS);
+        ASSERT_EQ(scene.addSource(speaker("Headphones"), id), SUCCESS);
+    }
+    HearingGraph program(graphSource(scenes[0]));
+    EXPECT_NEAR(program.waitForLevel(tone), tone, 0.1);
+    std::vector<int> holes; // in ms, of each switch
+    for (const int next : {1, 0, 1, 0, 1}) {
+        const Ear ear(GraphImpl::of(&program.graph)->getAudioTee(), "sink");
+        EXPECT_EQ(program.graph.removeSource(program.id), SUCCESS);
+        EXPECT_EQ(program.graph.addSource(graphSource(scenes[next]), program.id), SUCCESS);
+        EXPECT_TRUE(eventually([&] { return ear.samples().size() > rate * 3 / 5; }));
+        holes.push_back(int(longestSilenceMs(ear.samples())));
+    }
+    // The median: a busy machine loses a few samples.
+    std::ranges::sort(holes);
+    EXPECT_LT(holes[2], 20) << "ms";
+    sound.unplug("headphones");
 }
 
 // --- AC-3 --------------------------------------------------------------------------------------------------
