@@ -162,6 +162,68 @@ TEST_F(Video, TheLoadingOverlayDimsItAndRunsItsWorkOnce)
     EXPECT_TRUE(waitFor([&] { return runs == 2; }));
 }
 
+// The first click of each series makes way for a button in the same place, or opens a window with one.
+TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
+{
+    struct Button : QPushButton {
+        using QPushButton::QPushButton;
+        int events = 0;
+        bool event(QEvent* event) override
+        {
+            events += event->type() == QEvent::MouseButtonPress ||
+                      event->type() == QEvent::MouseButtonRelease ||
+                      event->type() == QEvent::MouseButtonDblClick;
+            return QPushButton::event(event);
+        }
+    };
+    const auto click = [](int times) {
+        QProcess hand;
+        hand.start("xdotool", {"click", "--repeat", QString::number(times), "--delay", "120", "1"});
+        ASSERT_TRUE(waitFor([&] { return hand.state() == QProcess::NotRunning; }));
+        settle();
+    };
+    const QRect place(200, 200, 300, 200);
+    QWidget window(nullptr, Qt::FramelessWindowHint);
+    window.setGeometry(place);
+    Button record("Record", &window);
+    record.resize(place.size());
+    show(window);
+    movePointer(place.center());
+    click(2);
+    EXPECT_EQ(std::exchange(record.events, 0), 4) << "a double click on it";
+
+    QPushButton remove("Remove", &window);
+    remove.resize(place.size());
+    QObject::connect(&remove, &QPushButton::clicked, &remove, &QWidget::hide);
+    QWidget dialog(&window, Qt::Dialog | Qt::FramelessWindowHint);
+    dialog.setGeometry(place);
+    QPushButton close("Close", &dialog);
+    close.resize(place.size());
+    QObject::connect(&close, &QPushButton::clicked, &dialog, &QWidget::close);
+    QMenu menu;
+    menu.addAction("Delete")->setObjectName("delete");
+    menu.setFixedSize(place.size());
+    const std::pair<QWidget*, int> covers[] = {{&remove, 2}, {&dialog, 2}, {&dialog, 3}, {&menu, 2}};
+    for (const auto& [cover, times] : covers) {
+        cover == &menu ? menu.popup(place.topLeft()) : show(*cover);
+        QTest::qWait(QApplication::doubleClickInterval());
+        xdotool("mousemove_relative 1 0");
+        click(times);
+        EXPECT_FALSE(cover->isVisible()) << cover->metaObject()->className();
+        EXPECT_EQ(record.events, 0) << cover->metaObject()->className() << " " << times;
+        cover->hide();
+    }
+
+    QTest::qWait(QApplication::doubleClickInterval());
+    click(1);
+    EXPECT_EQ(std::exchange(record.events, 0), 2) << "a click on it";
+    QTest::qWait(QApplication::doubleClickInterval());
+    QObject::connect(&record, &QPushButton::clicked, &dialog, &QWidget::show);
+    click(2);
+    EXPECT_TRUE(dialog.isVisible()) << "the second click has closed the window that the first one opened";
+    EXPECT_EQ(record.events, 2);
+}
+
 TEST(FramelessDialog, DoesNotStickToThePointerAfterAQuickDrag)
 {
     MessageDialog box;

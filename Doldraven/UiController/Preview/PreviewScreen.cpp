@@ -3,7 +3,6 @@
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Preview/DialogGrid.h"
 #include "Doldraven/UiController/Preview/DialogPreviewRect.h"
-#include "ui/Clicks.h"
 #include <QKeyEvent>
 #include <QMouseEvent>
 
@@ -108,7 +107,6 @@ void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
 
 void PreviewScreen::mousePressEvent(QMouseEvent* event)
 {
-    m_sincePress.start();
     if (event->button() == Qt::LeftButton) emit pressed();
     if (!m_editable || event->button() != Qt::LeftButton) return VideoSurface::mousePressEvent(event);
 
@@ -161,9 +159,7 @@ void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
 
 void PreviewScreen::mouseDoubleClickEvent(QMouseEvent* event)
 {
-    const bool isOwn = Clicks::isOwnDoubleClick(m_sincePress);
     mousePressEvent(event);
-    if (!isOwn) return;
     const auto drag = std::exchange(m_drag, std::nullopt);
     updateCursor(event->position().toPoint());
     if (drag) emit editRequested(drag->scene, drag->deviceId);

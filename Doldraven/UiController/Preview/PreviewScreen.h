@@ -9,7 +9,6 @@
 #include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
 #include "ui/VideoSurface.h"
-#include <QElapsedTimer>
 #include <optional>
 
 class DialogGrid;
@@ -71,7 +70,6 @@ private:
     DialogGrid* m_grid;
     DialogPreviewRect* m_marker;
     std::optional<Drag> m_drag;
-    QElapsedTimer m_sincePress;
     bool m_editable = true;
     bool m_gridVisible = false;
     bool m_panMode = false;

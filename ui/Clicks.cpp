@@ -1,0 +1,61 @@
+#include "ui/Clicks.h"
+#include <QMouseEvent>
+#include <QPointer>
+
+namespace {
+
+// Works on the events of windows, before Qt chooses the widget. So the whole click is dropped, from the press
+// to the release, and none of its parts reaches a widget alone.
+class SeriesFilter : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        if (!receiver->isWindowType()) return false;
+        switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick:
+            return m_isDropping = isStray(static_cast<const QMouseEvent&>(*event));
+        case QEvent::MouseMove:
+            // The release goes elsewhere when the window closes.
+            m_isDropping &= static_cast<const QMouseEvent*>(event)->buttons() != Qt::NoButton;
+            return m_isDropping;
+        case QEvent::MouseButtonRelease:
+            return std::exchange(m_isDropping, false);
+        default:
+            return false;
+        }
+    }
+
+private:
+    // Whether the press belongs to a double or triple click on something that is no longer there.
+    bool isStray(const QMouseEvent& press)
+    {
+        const quint64 interval = QApplication::doubleClickInterval(), time = press.timestamp();
+        const QPoint place = press.globalPosition().toPoint();
+        const bool continues = time - std::exchange(m_lastTime, time) < interval &&
+                               time - m_firstTime < 2 * interval &&
+                               (place - m_place).manhattanLength() < slip;
+        if (continues) return QApplication::widgetAt(m_place) != m_target;
+        m_firstTime = time;
+        m_place = place;
+        m_target = QApplication::widgetAt(place);
+        return false;
+    }
+
+    static constexpr int slip = 12; // of the hand between two clicks; Qt allows less
+
+    quint64 m_firstTime = 0, m_lastTime = 0;
+    QPoint m_place;
+    QPointer<QWidget> m_target; // of the first press
+    bool m_isDropping = false;
+};
+
+} // namespace
+
+void Clicks::dropStray()
+{
+    qApp->installEventFilter(new SeriesFilter(qApp));
+}
