@@ -7,9 +7,11 @@
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/MessageDialog.h"
 #include "ui/PreviewOverlay.h"
+#include "ui/Scaling.h"
 #include "ui/VideoSurface.h"
 #include <QMenu>
 #include <QProcess>
+#include <QScreen>
 #include <gst/video/videooverlay.h>
 
 using namespace uitest;
@@ -222,6 +224,24 @@ TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
     click(2);
     EXPECT_TRUE(dialog.isVisible()) << "the second click has closed the window that the first one opened";
     EXPECT_EQ(record.events, 2);
+}
+
+TEST(Scaling, KeepsWindowsMaximizedAndFullScreen)
+{
+    Scaling::followDesktop();
+    QWidget maximized, full;
+    maximized.showMaximized();
+    full.showFullScreen();
+    QScreen* const screen = full.screen();
+    const auto fill = [&] {
+        return maximized.width() == screen->size().width() && full.size() == screen->size();
+    };
+    ASSERT_TRUE(waitFor(fill));
+    for (int screens = 0; screens < 2; ++screens) emit screen->logicalDotsPerInchChanged(96);
+    ASSERT_TRUE(waitFor([&] { return !maximized.isMaximized(); })) << "they follow";
+    EXPECT_TRUE(waitFor([&] { return maximized.isMaximized() && full.isFullScreen() && fill(); }));
+    settle();
+    EXPECT_TRUE(maximized.isMaximized() && full.isFullScreen() && fill());
 }
 
 TEST(FramelessDialog, DoesNotStickToThePointerAfterAQuickDrag)
