@@ -36,6 +36,12 @@ bool isCorner(Grip grip)
     return grip != Grip::None && grip != Grip::Body;
 }
 
+// Ctrl+Delete and its like may be shortcuts elsewhere.
+bool isRemoval(const QKeyEvent& event)
+{
+    return event.key() == Qt::Key_Delete && !(event.modifiers() & ~Qt::KeypadModifier);
+}
+
 // A text is a mostly transparent box. Until its frame is shown, the sources behind it take the clicks there.
 QRect clickableRect(const SceneEditor& scene, const OrderedSourceInfo& source)
 {
@@ -178,18 +184,17 @@ void PreviewScreen::contextMenuEvent(QContextMenuEvent* event)
 // This key is for the marked source, whatever shortcut it may be elsewhere.
 bool PreviewScreen::event(QEvent* event)
 {
-    const bool isRemoval = event->type() == QEvent::ShortcutOverride &&
-                           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete &&
-                           !m_marker->drawnRect().isEmpty();
-    if (isRemoval) event->accept();
-    return isRemoval || VideoSurface::event(event);
+    const bool isUsed = event->type() == QEvent::ShortcutOverride && !m_marker->drawnRect().isEmpty() &&
+                        isRemoval(*static_cast<QKeyEvent*>(event));
+    if (isUsed) event->accept();
+    return isUsed || VideoSurface::event(event);
 }
 
 void PreviewScreen::keyPressEvent(QKeyEvent* event)
 {
     const SceneEditor scene = SceneEditor::current();
     const auto marked = m_marker->drawnRect().isEmpty() ? std::nullopt : scene.selectedSource();
-    if (marked && event->key() == Qt::Key_Delete) return emit removeRequested(scene, marked->strDeviceId);
+    if (marked && isRemoval(*event)) return emit removeRequested(scene, marked->strDeviceId);
     if (!marked || event->key() != Qt::Key_Escape) return VideoSurface::keyPressEvent(event);
     if (const auto drag = std::exchange(m_drag, std::nullopt))
         drag->scene.place(drag->deviceId, drag->startRect);

@@ -120,6 +120,20 @@ TEST(Hotkeys, DoNothingWhenTheSourceListUsesTheKey)
         letRun(200ms);
         ASSERT_FALSE(app.window().onAir().isActive());
     }
+
+    // It has no use for Ctrl+F2, nor for F2 while nothing is selected, as after a scene switch.
+    const auto startsAndStops = [&](const char* keys) {
+        press(keys);
+        require([&] { return app.window().onAir().isRecording(); }, keys);
+        press(keys);
+        require([&] { return !app.window().onAir().isActive(); }, "the file");
+    };
+    settings->setHotkeyRecord(Qt::Key_F2, int(Qt::ControlModifier));
+    startsAndStops("ctrl+F2");
+    settings->setHotkeyRecord(Qt::Key_F2, 0);
+    SceneEditor::current().select({});
+    ASSERT_EQ(QApplication::focusWidget(), &app.find("listSources"));
+    startsAndStops("F2");
 }
 
 TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)
