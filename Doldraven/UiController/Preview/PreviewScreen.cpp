@@ -1,8 +1,10 @@
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Preview/DialogGrid.h"
 #include "Doldraven/UiController/Preview/DialogPreviewRect.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include <QKeyEvent>
 #include <QMouseEvent>
 
@@ -34,6 +36,19 @@ Qt::CursorShape cursorFor(Grip grip)
 bool isCorner(Grip grip)
 {
     return grip != Grip::None && grip != Grip::Body;
+}
+
+// In all scenes. A recording that accompanies the program's is stopped with it.
+QStringList recordingCards()
+{
+    const bool withProgram = GlobalSettingController::getInstance()->getIsCurrentSyncDeviceRecord();
+    QStringList ids;
+    for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList()) {
+        const bool accompanies = withProgram && device.pInfo && device.pInfo->bSupportPcFree;
+        if (!accompanies && CSceneManager::singleton()->getDeviceRecordState(device.strId).recording)
+            ids << device.strId;
+    }
+    return ids;
 }
 
 // Ctrl+Delete and its like may be shortcuts elsewhere.
@@ -89,7 +104,23 @@ void PreviewScreen::setGridVisible(bool visible)
 
 RecordToolBar* PreviewScreen::showRecordBar()
 {
-    return m_marker->updateToolBars();
+    const SceneEditor scene = SceneEditor::current();
+    QStringList candidates;
+    if (const auto selected = scene.selectedSource()) candidates << selected->strDeviceId;
+    candidates << recordingCards();
+    QList<OrderedSourceInfo> sources = scene.sources();
+    std::ranges::reverse(sources);
+    for (const OrderedSourceInfo& source : sources)
+        if (!SceneEditor::isHidden(source)) candidates << source.strDeviceId;
+
+    for (const QString& deviceId : candidates) {
+        RecordToolBar* const bar = m_marker->toolBarOf(deviceId);
+        if (!bar) continue;
+        if (scene.find(deviceId)) scene.select(deviceId);
+        m_marker->updateToolBars();
+        return bar;
+    }
+    return nullptr;
 }
 
 void PreviewScreen::onDragModeToggled(bool panMode)

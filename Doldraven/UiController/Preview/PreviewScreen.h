@@ -23,7 +23,9 @@ public:
     // False for a screen that does not show the edited scene: it has no frame and ignores the mouse.
     void setRedRectAllowShow(bool allow);
     void setGridVisible(bool visible);
-    // Shows the record bar of the selected source and returns it; null if it has none.
+    // Shows the record bar of the selected card and returns it. After a scene switch nothing is selected:
+    // then it is that of a card that records, in whichever scene, or of the front one here. Null if there is
+    // none.
     RecordToolBar* showRecordBar();
 
 public slots:
