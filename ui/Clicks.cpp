@@ -36,20 +36,25 @@ private:
         const quint64 interval = QApplication::doubleClickInterval(), time = press.timestamp();
         const QPoint place = press.globalPosition().toPoint();
         const bool continues = time - std::exchange(m_lastTime, time) < interval &&
-                               time - m_firstTime < 2 * interval &&
+                               time - m_time < 2 * interval && press.button() == m_button &&
                                (place - m_place).manhattanLength() < slip;
-        if (continues) return QApplication::widgetAt(m_place) != m_target;
-        m_firstTime = time;
+        if (continues && QApplication::widgetAt(m_place) != m_target) return true;
+        m_time = time;
         m_place = place;
+        m_button = press.button();
         m_target = QApplication::widgetAt(place);
         return false;
     }
 
     static constexpr int slip = 12; // of the hand between two clicks; Qt allows less
 
-    quint64 m_firstTime = 0, m_lastTime = 0;
+    quint64 m_lastTime = 0;
+    // The last press that counted
+    quint64 m_time = 0;
     QPoint m_place;
-    QPointer<QWidget> m_target; // of the first press
+    Qt::MouseButton m_button = Qt::NoButton;
+    QPointer<QWidget> m_target;
+
     bool m_isDropping = false;
 };
 

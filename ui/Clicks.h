@@ -1,8 +1,8 @@
 // Clicks that were meant for what was in the same place before.
 //
 // - A button comes up where the user may just be clicking, and a click would be hard to undo: lockAtFirst().
-// - A second click would undo the first, on the same button or on one that has taken its place:
-//   ignoreSecondClick(). A single click counts at once.
+// - A second click on the same button would undo the first: ignoreSecondClick(). A single click counts at
+//   once.
 // - The first click of a double or triple click closed the dialog, deleted the row or opened the window: the
 //   others would reach what is there now. dropStray() prevents it for the whole program.
 // - A message opens by itself: MessageDialog::showWithoutInterrupting() waits for an open menu.

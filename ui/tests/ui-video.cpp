@@ -184,6 +184,9 @@ TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
         ASSERT_TRUE(waitFor([&] { return hand.state() == QProcess::NotRunning; }));
         settle();
     };
+    const auto startSeries = [] { xdotool("mousemove_relative 20 0"); };
+    const int usualInterval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(5000); // so that a busy computer tears no series apart
     const QRect place(200, 200, 300, 200);
     QWidget window(nullptr, Qt::FramelessWindowHint);
     window.setGeometry(place);
@@ -203,27 +206,70 @@ TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
     close.resize(place.size());
     QObject::connect(&close, &QPushButton::clicked, &dialog, &QWidget::close);
     QMenu menu;
-    menu.addAction("Delete")->setObjectName("delete");
-    menu.setFixedSize(place.size());
+    QAction* const entry = menu.addAction("Delete");
+    const auto popUp = [&] {
+        menu.popup(QCursor::pos() - menu.actionGeometry(entry).center());
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(&menu));
+    };
+    QSignalSpy chosen(entry, &QAction::triggered);
     const std::pair<QWidget*, int> covers[] = {{&remove, 2}, {&dialog, 2}, {&dialog, 3}, {&menu, 2}};
     for (const auto& [cover, times] : covers) {
-        cover == &menu ? menu.popup(place.topLeft()) : show(*cover);
-        QTest::qWait(QApplication::doubleClickInterval());
-        xdotool("mousemove_relative 1 0");
+        startSeries();
+        cover == &menu ? popUp() : show(*cover);
         click(times);
         EXPECT_FALSE(cover->isVisible()) << cover->metaObject()->className();
         EXPECT_EQ(record.events, 0) << cover->metaObject()->className() << " " << times;
         cover->hide();
     }
+    EXPECT_EQ(chosen.size(), 1);
 
-    QTest::qWait(QApplication::doubleClickInterval());
+    startSeries();
     click(1);
     EXPECT_EQ(std::exchange(record.events, 0), 2) << "a click on it";
-    QTest::qWait(QApplication::doubleClickInterval());
+    startSeries();
     QObject::connect(&record, &QPushButton::clicked, &dialog, &QWidget::show);
     click(2);
     EXPECT_TRUE(dialog.isVisible()) << "the second click has closed the window that the first one opened";
     EXPECT_EQ(record.events, 2);
+    dialog.hide();
+
+    // Another button begins another series.
+    record.setContextMenuPolicy(Qt::CustomContextMenu);
+    QObject::connect(&record, &QWidget::customContextMenuRequested, popUp);
+    chosen.clear();
+    startSeries();
+    xdotool("click 3");
+    ASSERT_TRUE(waitFor([&] { return menu.isVisible(); }));
+    xdotool("click 1");
+    EXPECT_TRUE(waitFor([&] { return chosen.size() == 1; })) << "a quick choice from a context menu";
+    QApplication::setDoubleClickInterval(usualInterval);
+}
+
+TEST(Clicks, AfterManyQuickOnesTheLastStillReachesNothingElse)
+{
+    const QRect place(200, 200, 300, 200);
+    QWidget window(nullptr, Qt::FramelessWindowHint), dialog(&window, Qt::Dialog | Qt::FramelessWindowHint);
+    QPushButton record(&window), next(&dialog);
+    for (QPushButton* const button : {&record, &next}) {
+        button->resize(place.size());
+        button->window()->setGeometry(place);
+        show(*button->window());
+    }
+    QSignalSpy recorded(&record, &QPushButton::clicked), turned(&next, &QPushButton::clicked);
+    QObject::connect(&next, &QPushButton::clicked, &dialog, [&] { dialog.setVisible(turned.size() < 3); });
+    const quint64 pause = QApplication::doubleClickInterval() * 3 / 4;
+    for (int times = 1; times <= 4; ++times) {
+        const QWidget& target = dialog.isVisible() ? dialog : window;
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const bool isPress = type == QEvent::MouseButtonPress;
+            QMouseEvent event(type, QPointF(50, 50), place.topLeft() + QPointF(50, 50), Qt::LeftButton,
+                              isPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            event.setTimestamp(1'000'000'000'000 + times * pause);
+            QApplication::sendEvent(target.windowHandle(), &event);
+        }
+    }
+    EXPECT_EQ(turned.size(), 3);
+    EXPECT_EQ(recorded.size(), 0);
 }
 
 TEST(Scaling, KeepsWindowsMaximizedAndFullScreen)
