@@ -40,10 +40,11 @@ void settle()
 
 bool closesByClick(MessageDialog& box)
 {
+    settle(); // or the box may not be where Qt says, and the click would reach what lies there
     auto& button = find<QPushButton>(box, "btnRed");
     movePointer(button.mapToGlobal(button.rect().center()));
     return waitFor([&] {
-        xdotool("click 1"); // again, until the window manager has put the box where it belongs
+        xdotool("click 1"); // again, because the first click may only raise the box
         return !box.isVisible();
     });
 }
@@ -232,6 +233,7 @@ TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
     EXPECT_TRUE(dialog.isVisible()) << "the second click has closed the window that the first one opened";
     EXPECT_EQ(record.events, 2);
     dialog.hide();
+    settle();
 
     // Another button begins another series.
     record.setContextMenuPolicy(Qt::CustomContextMenu);
