@@ -1,14 +1,14 @@
 // Clicks that were meant for what was in the same place before.
 //
 // - A button comes up where the user may just be clicking, and a click would be hard to undo: lockAtFirst().
-// - A second click would undo the first, on the same button or on one that has taken its place:
-//   ignoreSecondClick(). A single click counts at once.
-// - A double click has a meaning of its own, and its first click may have closed a dialog that lay above:
-//   isOwnDoubleClick().
+// - A second click on the same button would undo the first: ignoreSecondClick(). A single click counts at
+//   once.
+// - The first click of a double or triple click closed the dialog, deleted the row or opened the window: the
+//   others would reach what is there now. dropStray() prevents it for the whole program.
 // - A message opens by itself: MessageDialog::showWithoutInterrupting() waits for an open menu.
 #pragma once
+#include "platform/api.h"
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QEvent>
 #include <QTimer>
 #include <QWidget>
@@ -50,10 +50,8 @@ inline void ignoreSecondClick(QWidget* button)
     button->installEventFilter(new Filter(button));
 }
 
-// `sincePress` is the time since the widget was last pressed.
-inline bool isOwnDoubleClick(const QElapsedTimer& sincePress)
-{
-    return sincePress.isValid() && !sincePress.hasExpired(QApplication::doubleClickInterval());
-}
+// To be called once, by Look::apply(): the later clicks of a series count only while what got the first one
+// is still in its place.
+VC_API void dropStray();
 
 } // namespace Clicks

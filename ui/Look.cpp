@@ -1,6 +1,7 @@
 #include "ui/Look.h"
 #include "platform/paths/paths.h"
 #include "ui/AutoLogger.h"
+#include "ui/Clicks.h"
 #include "ui/PopupFixers.h"
 #include <QAbstractButton>
 #include <QAbstractSpinBox>
@@ -141,6 +142,7 @@ void Look::apply()
     QApplication::setPalette(darkPalette());
     setFontsFor("en_US");
     qApp->setStyleSheet(styleSheet());
+    Clicks::dropStray();
 }
 
 QString Look::styleSheet(const QString& skin)

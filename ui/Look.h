@@ -17,7 +17,8 @@ class QWidget;
 
 namespace Look {
 
-// Sets the base style, the palette, the default font and the style sheet on the application.
+// Sets the base style, the palette, the default font and the style sheet on the application, and how it takes
+// clicks (Clicks.h).
 VC_API void apply();
 
 // The sheet of a skin with the text-size rules. A file "allStyle.qss" in the working folder, or in its

@@ -9,6 +9,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+// The window manager has to answer one request before the next.
+constexpr auto answerTime = 100ms;
+
 // Qt keeps the sizes of the widgets, but leaves their X11 windows and picture buffers as they were. A change
 // by one pixel makes it send them.
 void refreshWindow(QWidget* window)
@@ -17,8 +20,9 @@ void refreshWindow(QWidget* window)
     if (QBackingStore* const buffer = window->backingStore())
         buffer->resize({1, 1}); // painting sizes it again
     if (!window->isVisible()) return;
-    const bool isMaximized = window->isMaximized();
-    if (isMaximized) window->showNormal();
+    const QRect screen = window->screen()->availableGeometry();
+    const Qt::WindowStates state = window->windowState();
+    if (state & (Qt::WindowMaximized | Qt::WindowFullScreen)) window->showNormal();
     const QSize size = window->size(), smallest = window->minimumSize(), largest = window->maximumSize();
     window->setMaximumSize(largest + QSize(1, 1)); // it may have a fixed size
     window->resize(size + QSize(1, 1));
@@ -28,9 +32,7 @@ void refreshWindow(QWidget* window)
         child->move(place + QPoint(1, 0));
         child->move(place);
     }
-    // The window manager has to answer the first request before the second one.
-    QTimer::singleShot(100ms, window, [=] {
-        const QRect screen = window->screen()->availableGeometry();
+    QTimer::singleShot(answerTime, window, [=] {
         QRect place(window->pos(), size.boundedTo(screen.size()).expandedTo(smallest));
         place.moveRight(std::min(place.right(), screen.right()));
         place.moveBottom(std::min(place.bottom(), screen.bottom()));
@@ -39,18 +41,8 @@ void refreshWindow(QWidget* window)
         window->setMaximumSize(largest);
         window->resize(place.size());
         window->move(place.topLeft());
-        if (isMaximized) window->showMaximized();
+        window->setWindowState(state);
     });
-}
-
-void watch(QScreen* screen)
-{
-    QObject::connect(
-        screen, &QScreen::logicalDotsPerInchChanged, qApp,
-        [] {
-            for (QWidget* const window : QApplication::topLevelWidgets()) refreshWindow(window);
-        },
-        Qt::QueuedConnection);
 }
 
 } // namespace
@@ -85,6 +77,16 @@ void Scaling::fitToScreen(char* programName, QSize smallest)
 
 void Scaling::followDesktop()
 {
+    // Each screen reports the change, but the windows follow once, and not while they still follow another.
+    auto* const timer = new QTimer(qApp);
+    timer->setSingleShot(true);
+    timer->setInterval(2 * answerTime);
+    timer->callOnTimeout([] {
+        for (QWidget* const window : QApplication::topLevelWidgets()) refreshWindow(window);
+    });
+    const auto watch = [timer](QScreen* screen) {
+        QObject::connect(screen, &QScreen::logicalDotsPerInchChanged, timer, qOverload<>(&QTimer::start));
+    };
     for (QScreen* const screen : QGuiApplication::screens()) watch(screen);
-    QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, &watch);
+    QObject::connect(qApp, &QGuiApplication::screenAdded, timer, watch);
 }

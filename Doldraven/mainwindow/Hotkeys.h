@@ -1,5 +1,5 @@
-// Runs the functions that have a global shortcut: recording, streaming, snapshots, and the record bar of the
-// selected capture card.
+// Runs the functions that have a global shortcut: recording, streaming, snapshots, and the record bar of a
+// capture card.
 #pragma once
 #include "Doldraven/Manager/Hotkey/HotkeyFunction.h"
 

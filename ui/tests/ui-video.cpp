@@ -7,9 +7,11 @@
 #include "ui/LoadingOverlayWidget.h"
 #include "ui/MessageDialog.h"
 #include "ui/PreviewOverlay.h"
+#include "ui/Scaling.h"
 #include "ui/VideoSurface.h"
 #include <QMenu>
 #include <QProcess>
+#include <QScreen>
 #include <gst/video/videooverlay.h>
 
 using namespace uitest;
@@ -38,10 +40,11 @@ void settle()
 
 bool closesByClick(MessageDialog& box)
 {
+    settle(); // or the box may not be where Qt says, and the click would reach what lies there
     auto& button = find<QPushButton>(box, "btnRed");
     movePointer(button.mapToGlobal(button.rect().center()));
     return waitFor([&] {
-        xdotool("click 1"); // again, until the window manager has put the box where it belongs
+        xdotool("click 1"); // again, because the first click may only raise the box
         return !box.isVisible();
     });
 }
@@ -160,6 +163,133 @@ TEST_F(Video, TheLoadingOverlayDimsItAndRunsItsWorkOnce)
     overlay.setOnShown([&] { ++runs; });
     overlay.showOverlay();
     EXPECT_TRUE(waitFor([&] { return runs == 2; }));
+}
+
+// The first click of each series makes way for a button in the same place, or opens a window with one.
+TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
+{
+    struct Button : QPushButton {
+        using QPushButton::QPushButton;
+        int events = 0;
+        bool event(QEvent* event) override
+        {
+            events += event->type() == QEvent::MouseButtonPress ||
+                      event->type() == QEvent::MouseButtonRelease ||
+                      event->type() == QEvent::MouseButtonDblClick;
+            return QPushButton::event(event);
+        }
+    };
+    const auto click = [](int times) {
+        QProcess hand;
+        hand.start("xdotool", {"click", "--repeat", QString::number(times), "--delay", "120", "1"});
+        ASSERT_TRUE(waitFor([&] { return hand.state() == QProcess::NotRunning; }));
+        settle();
+    };
+    const auto startSeries = [] { xdotool("mousemove_relative 20 0"); };
+    const int usualInterval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(5000); // so that a busy computer tears no series apart
+    const QRect place(200, 200, 300, 200);
+    QWidget window(nullptr, Qt::FramelessWindowHint);
+    window.setGeometry(place);
+    Button record("Record", &window);
+    record.resize(place.size());
+    show(window);
+    movePointer(place.center());
+    click(2);
+    EXPECT_EQ(std::exchange(record.events, 0), 4) << "a double click on it";
+
+    QPushButton remove("Remove", &window);
+    remove.resize(place.size());
+    QObject::connect(&remove, &QPushButton::clicked, &remove, &QWidget::hide);
+    QWidget dialog(&window, Qt::Dialog | Qt::FramelessWindowHint);
+    dialog.setGeometry(place);
+    QPushButton close("Close", &dialog);
+    close.resize(place.size());
+    QObject::connect(&close, &QPushButton::clicked, &dialog, &QWidget::close);
+    QMenu menu;
+    QAction* const entry = menu.addAction("Delete");
+    const auto popUp = [&] {
+        menu.popup(QCursor::pos() - menu.actionGeometry(entry).center());
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(&menu));
+    };
+    QSignalSpy chosen(entry, &QAction::triggered);
+    const std::pair<QWidget*, int> covers[] = {{&remove, 2}, {&dialog, 2}, {&dialog, 3}, {&menu, 2}};
+    for (const auto& [cover, times] : covers) {
+        startSeries();
+        cover == &menu ? popUp() : show(*cover);
+        click(times);
+        EXPECT_FALSE(cover->isVisible()) << cover->metaObject()->className();
+        EXPECT_EQ(record.events, 0) << cover->metaObject()->className() << " " << times;
+        cover->hide();
+    }
+    EXPECT_EQ(chosen.size(), 1);
+
+    startSeries();
+    click(1);
+    EXPECT_EQ(std::exchange(record.events, 0), 2) << "a click on it";
+    startSeries();
+    QObject::connect(&record, &QPushButton::clicked, &dialog, &QWidget::show);
+    click(2);
+    EXPECT_TRUE(dialog.isVisible()) << "the second click has closed the window that the first one opened";
+    EXPECT_EQ(record.events, 2);
+    dialog.hide();
+    settle();
+
+    // Another button begins another series.
+    record.setContextMenuPolicy(Qt::CustomContextMenu);
+    QObject::connect(&record, &QWidget::customContextMenuRequested, popUp);
+    chosen.clear();
+    startSeries();
+    xdotool("click 3");
+    ASSERT_TRUE(waitFor([&] { return menu.isVisible(); }));
+    xdotool("click 1");
+    EXPECT_TRUE(waitFor([&] { return chosen.size() == 1; })) << "a quick choice from a context menu";
+    QApplication::setDoubleClickInterval(usualInterval);
+}
+
+TEST(Clicks, AfterManyQuickOnesTheLastStillReachesNothingElse)
+{
+    const QRect place(200, 200, 300, 200);
+    QWidget window(nullptr, Qt::FramelessWindowHint), dialog(&window, Qt::Dialog | Qt::FramelessWindowHint);
+    QPushButton record(&window), next(&dialog);
+    for (QPushButton* const button : {&record, &next}) {
+        button->resize(place.size());
+        button->window()->setGeometry(place);
+        show(*button->window());
+    }
+    QSignalSpy recorded(&record, &QPushButton::clicked), turned(&next, &QPushButton::clicked);
+    QObject::connect(&next, &QPushButton::clicked, &dialog, [&] { dialog.setVisible(turned.size() < 3); });
+    const quint64 pause = QApplication::doubleClickInterval() * 3 / 4;
+    for (int times = 1; times <= 4; ++times) {
+        const QWidget& target = dialog.isVisible() ? dialog : window;
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const bool isPress = type == QEvent::MouseButtonPress;
+            QMouseEvent event(type, QPointF(50, 50), place.topLeft() + QPointF(50, 50), Qt::LeftButton,
+                              isPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            event.setTimestamp(1'000'000'000'000 + times * pause);
+            QApplication::sendEvent(target.windowHandle(), &event);
+        }
+    }
+    EXPECT_EQ(turned.size(), 3);
+    EXPECT_EQ(recorded.size(), 0);
+}
+
+TEST(Scaling, KeepsWindowsMaximizedAndFullScreen)
+{
+    Scaling::followDesktop();
+    QWidget maximized, full;
+    maximized.showMaximized();
+    full.showFullScreen();
+    QScreen* const screen = full.screen();
+    const auto fill = [&] {
+        return maximized.width() == screen->size().width() && full.size() == screen->size();
+    };
+    ASSERT_TRUE(waitFor(fill));
+    for (int screens = 0; screens < 2; ++screens) emit screen->logicalDotsPerInchChanged(96);
+    ASSERT_TRUE(waitFor([&] { return !maximized.isMaximized(); })) << "they follow";
+    EXPECT_TRUE(waitFor([&] { return maximized.isMaximized() && full.isFullScreen() && fill(); }));
+    settle();
+    EXPECT_TRUE(maximized.isMaximized() && full.isFullScreen() && fill());
 }
 
 TEST(FramelessDialog, DoesNotStickToThePointerAfterAQuickDrag)

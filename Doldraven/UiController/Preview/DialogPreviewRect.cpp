@@ -40,16 +40,15 @@ void DialogPreviewRect::stopDrawRect()
     hideToolBars();
 }
 
-RecordToolBar* DialogPreviewRect::updateToolBars()
+void DialogPreviewRect::updateToolBars()
 {
-    RecordToolBar* wanted = wantedToolBar();
+    constexpr int smallestHeight = 51;
+    RecordToolBar* const wanted = height() < smallestHeight ? nullptr : toolBarOf(m_deviceId);
     for (RecordToolBar* bar : {m_cardBar, m_vrrBar, m_sourceBar})
         if (bar != wanted) bar->hide();
-    if (!wanted) return nullptr;
-    wanted->setDeviceId(withoutFillModeSuffix(m_deviceId));
+    if (!wanted) return;
     wanted->move(SourceGeometry::toolBarPosition(m_drawn, wanted->sizeHint(), size()));
     wanted->markActivityTime();
-    return wanted;
 }
 
 void DialogPreviewRect::hideToolBars()
@@ -57,15 +56,20 @@ void DialogPreviewRect::hideToolBars()
     for (RecordToolBar* bar : {m_cardBar, m_vrrBar, m_sourceBar}) bar->hide();
 }
 
-RecordToolBar* DialogPreviewRect::wantedToolBar() const
+RecordToolBar* DialogPreviewRect::toolBarOf(const QString& deviceId) const
 {
-    constexpr int smallestHeight = 51;
-    const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(m_deviceId, true);
-    if (!info || height() < smallestHeight) return nullptr;
+    const DeviceInfoPtr info = DeviceManager::singleton()->getDeviceInfoController(deviceId, true);
+    if (!info) return nullptr;
     const auto names = [&](const char* type) {
         return info->strPipToolBarType.contains(type, Qt::CaseInsensitive);
     };
-    if (names("TK208")) return m_cardBar;
-    if (names("VRR")) return m_vrrBar;
-    return names("SourceRec") && !FillId::isCopy(m_deviceId) ? m_sourceBar : nullptr;
+    RecordToolBar* bar = nullptr;
+    if (names("TK208"))
+        bar = m_cardBar;
+    else if (names("VRR"))
+        bar = m_vrrBar;
+    else if (names("SourceRec") && !FillId::isCopy(deviceId))
+        bar = m_sourceBar;
+    if (bar) bar->setDeviceId(withoutFillModeSuffix(deviceId));
+    return bar;
 }

@@ -21,13 +21,13 @@ public:
     // The marked rectangle in the overlay's pixels; empty while nothing is marked.
     QRect drawnRect() const { return m_drawn; }
 
-    // Shows the record bar that suits the marked source for the next few seconds. Returns null if none does.
-    RecordToolBar* updateToolBars();
+    // Shows the record bar that suits the marked source, if any, for the next few seconds.
+    void updateToolBars();
     void hideToolBars();
+    // The bar that suits a device, set to it but not shown. Null if none does.
+    RecordToolBar* toolBarOf(const QString& deviceId) const;
 
 private:
-    RecordToolBar* wantedToolBar() const;
-
     RecordToolBar* m_cardBar;
     RecordToolBar* m_vrrBar;
     RecordToolBar* m_sourceBar;

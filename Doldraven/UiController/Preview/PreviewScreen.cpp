@@ -1,9 +1,10 @@
 #include "Doldraven/UiController/Preview/PreviewScreen.h"
 #include "Doldraven/Manager/CSceneManager.h"
+#include "Doldraven/Manager/DeviceManager.h"
 #include "Doldraven/Manager/Graph/TextStyle.h"
 #include "Doldraven/UiController/Preview/DialogGrid.h"
 #include "Doldraven/UiController/Preview/DialogPreviewRect.h"
-#include "ui/Clicks.h"
+#include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include <QKeyEvent>
 #include <QMouseEvent>
 
@@ -35,6 +36,25 @@ Qt::CursorShape cursorFor(Grip grip)
 bool isCorner(Grip grip)
 {
     return grip != Grip::None && grip != Grip::Body;
+}
+
+// In all scenes. A recording that accompanies the program's is stopped with it.
+QStringList recordingCards()
+{
+    const bool withProgram = GlobalSettingController::getInstance()->getIsCurrentSyncDeviceRecord();
+    QStringList ids;
+    for (const VideoDeviceInfo& device : DeviceManager::singleton()->getAllVideoDeviceList()) {
+        const bool accompanies = withProgram && device.pInfo && device.pInfo->bSupportPcFree;
+        if (!accompanies && CSceneManager::singleton()->getDeviceRecordState(device.strId).recording)
+            ids << device.strId;
+    }
+    return ids;
+}
+
+// Ctrl+Delete and its like may be shortcuts elsewhere.
+bool isRemoval(const QKeyEvent& event)
+{
+    return event.key() == Qt::Key_Delete && !(event.modifiers() & ~Qt::KeypadModifier);
 }
 
 // A text is a mostly transparent box. Until its frame is shown, the sources behind it take the clicks there.
@@ -84,7 +104,23 @@ void PreviewScreen::setGridVisible(bool visible)
 
 RecordToolBar* PreviewScreen::showRecordBar()
 {
-    return m_marker->updateToolBars();
+    const SceneEditor scene = SceneEditor::current();
+    QStringList candidates;
+    if (const auto selected = scene.selectedSource()) candidates << selected->strDeviceId;
+    candidates << recordingCards();
+    QList<OrderedSourceInfo> sources = scene.sources();
+    std::ranges::reverse(sources);
+    for (const OrderedSourceInfo& source : sources)
+        if (!SceneEditor::isHidden(source)) candidates << source.strDeviceId;
+
+    for (const QString& deviceId : candidates) {
+        RecordToolBar* const bar = m_marker->toolBarOf(deviceId);
+        if (!bar) continue;
+        if (scene.find(deviceId)) scene.select(deviceId);
+        m_marker->updateToolBars();
+        return bar;
+    }
+    return nullptr;
 }
 
 void PreviewScreen::onDragModeToggled(bool panMode)
@@ -108,7 +144,6 @@ void PreviewScreen::forceUpdateCurrentSelectSourceResolution()
 
 void PreviewScreen::mousePressEvent(QMouseEvent* event)
 {
-    m_sincePress.start();
     if (event->button() == Qt::LeftButton) emit pressed();
     if (!m_editable || event->button() != Qt::LeftButton) return VideoSurface::mousePressEvent(event);
 
@@ -161,9 +196,7 @@ void PreviewScreen::mouseReleaseEvent(QMouseEvent* event)
 
 void PreviewScreen::mouseDoubleClickEvent(QMouseEvent* event)
 {
-    const bool isOwn = Clicks::isOwnDoubleClick(m_sincePress);
     mousePressEvent(event);
-    if (!isOwn) return;
     const auto drag = std::exchange(m_drag, std::nullopt);
     updateCursor(event->position().toPoint());
     if (drag) emit editRequested(drag->scene, drag->deviceId);
@@ -182,18 +215,17 @@ void PreviewScreen::contextMenuEvent(QContextMenuEvent* event)
 // This key is for the marked source, whatever shortcut it may be elsewhere.
 bool PreviewScreen::event(QEvent* event)
 {
-    const bool isRemoval = event->type() == QEvent::ShortcutOverride &&
-                           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Delete &&
-                           !m_marker->drawnRect().isEmpty();
-    if (isRemoval) event->accept();
-    return isRemoval || VideoSurface::event(event);
+    const bool isUsed = event->type() == QEvent::ShortcutOverride && !m_marker->drawnRect().isEmpty() &&
+                        isRemoval(*static_cast<QKeyEvent*>(event));
+    if (isUsed) event->accept();
+    return isUsed || VideoSurface::event(event);
 }
 
 void PreviewScreen::keyPressEvent(QKeyEvent* event)
 {
     const SceneEditor scene = SceneEditor::current();
     const auto marked = m_marker->drawnRect().isEmpty() ? std::nullopt : scene.selectedSource();
-    if (marked && event->key() == Qt::Key_Delete) return emit removeRequested(scene, marked->strDeviceId);
+    if (marked && isRemoval(*event)) return emit removeRequested(scene, marked->strDeviceId);
     if (!marked || event->key() != Qt::Key_Escape) return VideoSurface::keyPressEvent(event);
     if (const auto drag = std::exchange(m_drag, std::nullopt))
         drag->scene.place(drag->deviceId, drag->startRect);

@@ -9,7 +9,6 @@
 #include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/Preview/SourceGeometry.h"
 #include "ui/VideoSurface.h"
-#include <QElapsedTimer>
 #include <optional>
 
 class DialogGrid;
@@ -24,7 +23,9 @@ public:
     // False for a screen that does not show the edited scene: it has no frame and ignores the mouse.
     void setRedRectAllowShow(bool allow);
     void setGridVisible(bool visible);
-    // Shows the record bar of the selected source and returns it; null if it has none.
+    // Shows the record bar of the selected card and returns it. After a scene switch nothing is selected:
+    // then it is that of a card that records, in whichever scene, or of the front one here. Null if there is
+    // none.
     RecordToolBar* showRecordBar();
 
 public slots:
@@ -71,7 +72,6 @@ private:
     DialogGrid* m_grid;
     DialogPreviewRect* m_marker;
     std::optional<Drag> m_drag;
-    QElapsedTimer m_sincePress;
     bool m_editable = true;
     bool m_gridVisible = false;
     bool m_panMode = false;

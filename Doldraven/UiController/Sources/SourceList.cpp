@@ -49,8 +49,7 @@ void SourceList::showScene(const SceneEditor& scene)
 
 void SourceList::showSelection()
 {
-    const auto source = m_scene.selectedSource();
-    const int selected = source ? indexOf(source->strDeviceId) : -1;
+    const int selected = selectedIndex();
     for (int index = 0; index < count(); ++index) rowAt(index)->setChosen(index == selected);
     setCurrentRow(selected);
 }
@@ -99,37 +98,40 @@ void SourceList::mouseDoubleClickEvent(QMouseEvent* event)
     if (row && event->button() == Qt::LeftButton) emit editRequested(m_scene, row->deviceId());
 }
 
-// These keys are for the list, whatever shortcuts they may be elsewhere.
+// A key that the list uses now is for the list, whatever shortcut it may be elsewhere.
 bool SourceList::event(QEvent* event)
 {
-    constexpr std::array keys{Qt::Key_Up,     Qt::Key_Down,   Qt::Key_Escape, Qt::Key_F2,
-                              Qt::Key_Delete, Qt::Key_Return, Qt::Key_Enter};
-    if (event->type() != QEvent::ShortcutOverride ||
-        !std::ranges::count(keys, static_cast<QKeyEvent*>(event)->key()))
+    if (event->type() != QEvent::ShortcutOverride || !usesKey(*static_cast<QKeyEvent*>(event)))
         return QListWidgetCustom::event(event);
     event->accept();
     return true;
 }
 
+bool SourceList::usesKey(const QKeyEvent& event) const
+{
+    if (event.modifiers() & ~Qt::KeypadModifier) return false;
+    if (event.key() == Qt::Key_Up || event.key() == Qt::Key_Down) return count() > 0;
+    constexpr std::array forSelected{Qt::Key_Escape, Qt::Key_F2, Qt::Key_Delete, Qt::Key_Return,
+                                     Qt::Key_Enter};
+    return selectedIndex() >= 0 && std::ranges::count(forSelected, event.key());
+}
+
 void SourceList::keyPressEvent(QKeyEvent* event)
 {
-    const auto source = m_scene.selectedSource();
-    const int index = source ? indexOf(source->strDeviceId) : -1;
+    if (!usesKey(*event)) return event->ignore();
+    const int index = selectedIndex(), key = event->key();
     WidgetSourceItem* row = rowAt(index);
-    const int key = event->key();
     if (key == Qt::Key_Up || key == Qt::Key_Down) {
         const WidgetSourceItem* next = rowAt(!row ? 0 : key == Qt::Key_Up ? index - 1 : index + 1);
         if (next) m_scene.select(next->deviceId());
-    } else if (row && key == Qt::Key_Escape) {
+    } else if (key == Qt::Key_Escape) {
         m_scene.select({});
-    } else if (row && key == Qt::Key_F2) {
+    } else if (key == Qt::Key_F2) {
         row->startRename();
-    } else if (row && key == Qt::Key_Delete) {
+    } else if (key == Qt::Key_Delete) {
         emit removeRequested(m_scene, row->deviceId());
-    } else if (row && (key == Qt::Key_Return || key == Qt::Key_Enter)) {
-        emit editRequested(m_scene, row->deviceId());
     } else {
-        event->ignore();
+        emit editRequested(m_scene, row->deviceId());
     }
 }
 
@@ -148,6 +150,12 @@ WidgetSourceItem* SourceList::rowAt(int index) const
 int SourceList::indexOf(const QString& deviceId) const
 {
     return int(deviceIds().indexOf(deviceId));
+}
+
+int SourceList::selectedIndex() const
+{
+    const auto source = m_scene.selectedSource();
+    return source ? indexOf(source->strDeviceId) : -1;
 }
 
 QStringList SourceList::deviceIds() const

@@ -39,8 +39,10 @@ protected:
     void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:
+    bool usesKey(const QKeyEvent& event) const;
     WidgetSourceItem* rowAt(int index) const; // null outside the list
     int indexOf(const QString& deviceId) const;
+    int selectedIndex() const; // -1 without one
     QStringList deviceIds() const;
     void insertRow(int index, const QString& deviceId);
     void moveRow(int from, int to);

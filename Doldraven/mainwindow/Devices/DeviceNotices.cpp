@@ -105,7 +105,8 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts)
             [this] { m_toasts.showToast(ShareToast, uiText("LAB_SHARE_LOST")); });
     connect(DeviceManager::singleton(), &DeviceManager::deviceChange, this,
             [this](bool insert, QVXSDK::Device::QvxDeviceType, const QString& deviceId) {
-                insert ? forgetLostDevice(deviceId) : addLostDevice(deviceId);
+                forgetLostDevice(deviceId); // one that had failed before may have worked again
+                if (!insert) addLostDevice(deviceId);
             });
     // The user has chosen another device, or has removed the source.
     const auto forgetUnused = [this] {
@@ -115,7 +116,7 @@ DeviceNotices::DeviceNotices(QWidget& window, Notices& toasts)
     connect(scenes, &CSceneManager::updateAudioDeviceList, this, forgetUnused);
     connect(scenes, &CSceneManager::updateVideoDeviceList, this, forgetUnused);
     connect(&OnAirState::instance(), &OnAirState::changed, this,
-            [this](bool isOnAir) { isOnAir ? addMissingMicrophones() : m_boxes.close(lostDevice); });
+            [this](bool isOnAir) { isOnAir ? addMissingMicrophones() : forgetLostDevices(); });
     connect(DeviceManager::singleton(), &DeviceManager::versionWarning, this, [this] {
         MessageDialog* const box = m_boxes.create(uiText("LAB_ERROR_HID"), "HID");
         if (!box) return;
@@ -178,28 +179,38 @@ void DeviceNotices::onWindowLost(const QString& graphId, const QString& deviceId
 // The user is on air and may not look at the source list, and a missing microphone shows nowhere else.
 void DeviceNotices::addLostDevice(const QString& deviceId)
 {
-    if (!OnAirState::instance().isOnAir()) return;
+    if (!OnAirState::instance().isOnAir() || m_lostDevices.contains(deviceId)) return;
     const QString name = nameInProgram(deviceId);
     if (name.isEmpty()) return;
     UI_LOG(Warning) << name << "was disconnected while on air";
-    if (MessageDialog* const box = m_boxes.create(PRODUCT_DISPLAY_NAME, lostDevice)) {
-        box->setButtonInfo(false, {}, true, uiText("LAB_OK"));
-        connect(box, &QDialog::finished, this, [this] { m_lostDevices.clear(); });
-    }
-    m_lostDevices.insert(deviceId, name);
+    m_lostDevices.insert(deviceId, {name});
     showLostDevices();
 }
 
 void DeviceNotices::forgetLostDevice(const QString& deviceId)
 {
-    if (m_lostDevices.remove(deviceId))
-        m_lostDevices.isEmpty() ? m_boxes.close(lostDevice) : showLostDevices();
+    if (m_lostDevices.remove(deviceId)) showLostDevices();
+}
+
+void DeviceNotices::forgetLostDevices()
+{
+    m_lostDevices.clear();
+    showLostDevices();
 }
 
 void DeviceNotices::showLostDevices()
 {
-    QStringList names = m_lostDevices.values();
+    QStringList names;
+    for (const LostDevice& device : m_lostDevices)
+        if (!device.isConfirmed) names << device.name;
+    if (names.isEmpty()) return m_boxes.close(lostDevice);
     names.removeDuplicates(); // a card and its audio
+    if (MessageDialog* const box = m_boxes.create(PRODUCT_DISPLAY_NAME, lostDevice)) {
+        box->setButtonInfo(false, {}, true, uiText("LAB_OK"));
+        connect(box, &QDialog::finished, this, [this] {
+            for (LostDevice& device : m_lostDevices) device.isConfirmed = true;
+        });
+    }
     MessageDialog* const box = m_boxes.find(lostDevice);
     box->setText(uiText("LAB_DEVICE_LOST").arg(names.join(", ")), uiText("LAB_DEVICE_LOST_Q"));
     box->showWithoutInterrupting();

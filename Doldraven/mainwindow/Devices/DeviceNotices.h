@@ -22,11 +22,17 @@ public:
     void addMissingMicrophones();
 
 private:
+    struct LostDevice {
+        QString name;
+        bool isConfirmed = false; // the user has closed the box that named it
+    };
+
     void showDeviceOccupied();
     void showMicrophoneMessage(const QString& text, const QString& advice = {});
     void onWindowLost(const QString& graphId, const QString& deviceId);
     void addLostDevice(const QString& deviceId);
     void forgetLostDevice(const QString& deviceId);
+    void forgetLostDevices();
     void showLostDevices();
     void onFrameRate(const QString& deviceId, const QString& fps);
     void showNoiseDetectMessage(const QString& deviceId, const QString& graphId);
@@ -37,5 +43,5 @@ private:
     FrameRateWatch m_frameRates;
     MessageBoxes m_boxes;
     QTimer m_microphoneTimer;
-    QMap<QString, QString> m_lostDevices; // device id to name; a box is open until each is back
+    QMap<QString, LostDevice> m_lostDevices; // by id, until they are back or the program is off air
 };

@@ -140,7 +140,6 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     m_streamStop = addButton<QPushButton>(group, "streamStopFuncBtn", "LAB_STOP_LIVE");
     m_stream = addButton<QPushButton>(group, "streamFuncBtn", "LAB_START_LIVE");
 
-    Clicks::ignoreSecondClick(m_stream); // it takes the place of the stop button
     connect(m_light, &QPushButton::clicked, this, &OnAirBar::streamInfoClicked);
     connect(m_streamStop, &QPushButton::clicked, this, &OnAirBar::streamStopClicked);
     connect(m_stream, &QPushButton::clicked, this, &OnAirBar::streamClicked);

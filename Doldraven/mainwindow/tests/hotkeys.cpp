@@ -120,9 +120,23 @@ TEST(Hotkeys, DoNothingWhenTheSourceListUsesTheKey)
         letRun(200ms);
         ASSERT_FALSE(app.window().onAir().isActive());
     }
+
+    // It has no use for Ctrl+F2, nor for F2 while nothing is selected, as after a scene switch.
+    const auto startsAndStops = [&](const char* keys) {
+        press(keys);
+        require([&] { return app.window().onAir().isRecording(); }, keys);
+        press(keys);
+        require([&] { return !app.window().onAir().isActive(); }, "the file");
+    };
+    settings->setHotkeyRecord(Qt::Key_F2, int(Qt::ControlModifier));
+    startsAndStops("ctrl+F2");
+    settings->setHotkeyRecord(Qt::Key_F2, 0);
+    SceneEditor::current().select({});
+    ASSERT_EQ(QApplication::focusWidget(), &app.find("listSources"));
+    startsAndStops("F2");
 }
 
-TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)
+TEST(Hotkeys, UseTheRecordBarOfACard)
 {
     const RunningApp app;
     const PluggedDevice card("model=14,formats=YUY2:640x360@30"); // has a VRR switch
@@ -137,12 +151,28 @@ TEST(Hotkeys, UseTheRecordBarOfTheSelectedCard)
     const EventTester other;
     press("F3");
     EXPECT_TRUE(waitFor([&] { return app.find<QAbstractButton>("btnVrr").isChecked(); }));
+    const auto& vrr = app.find<QAbstractButton>("btnVrr");
     press("F5");
     require([&] { return scenes->getDeviceRecordState(card.id).recording; }, "the recording of the card");
     letRun(1s);
     press("F5");
     require([&] { return !scenes->getDeviceRecordState(card.id).recording; }, "its end");
     EXPECT_FALSE(app.window().onAir().isRecording());
+
+    // After a scene switch nothing is selected.
+    ASSERT_TRUE(app.scene().addImageToGraph("ImageCapture_0", "Title", app.picture(Qt::red)));
+    require([&] { return find(*vrr.parentWidget(), "btnDeviceRecord").isEnabled(); }, "the file");
+    SceneEditor::current().select({});
+    press("F3");
+    EXPECT_TRUE(waitFor([&] { return !vrr.isChecked(); }));
+    SceneEditor::current().select({});
+    press("F5");
+    require([&] { return scenes->getDeviceRecordState(card.id).recording; }, "the front card of the scene");
+    ASSERT_TRUE(app.window().createSceneBySceneName("without a card"));
+    ASSERT_TRUE(app.window().setCurrentSceneBySceneId("without a card"));
+    letRun(1s);
+    press("F5");
+    require([&] { return !scenes->getDeviceRecordState(card.id).recording; }, "the end in another scene");
 }
 
 } // namespace

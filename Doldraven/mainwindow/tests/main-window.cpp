@@ -228,9 +228,6 @@ TEST(MainWindow, EditsTheSourceThatIsClickedInThePreview)
     QWidget& screen = app.find("screenWidget");
     ASSERT_TRUE(shows(screen, Qt::red));
     SceneEditor::current().select({});
-    QTest::mouseDClick(&screen, Qt::LeftButton); // without the first click, which has closed a dialog above
-    EXPECT_TRUE(SceneEditor::current().selectedSource());
-    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
     uitest::ModalAnswer close([](QWidget& dialog) {
         EXPECT_EQ(dialog.objectName(), "DialogEditSource");
         dialog.close();

@@ -497,6 +497,15 @@ TEST_F(Audio, AMicrophoneThatIsLostOnAirIsNamedUntilItIsBack)
     EXPECT_FALSE(isNamed());
     ASSERT_TRUE(app->window().setCurrentSceneBySceneId(sceneId));
     EXPECT_TRUE(waitFor(isNamed)) << "its scene is on air now";
+    click(waitForDialog("Disconnected: Guest"), "btnCancel");
+    const QStringList sceneIds = app->sceneIds();
+    for (const QString& id : {sceneIds.last(), sceneId}) {
+        ASSERT_TRUE(app->window().setCurrentSceneBySceneId(id));
+        EXPECT_FALSE(isNamed()) << "the user knows";
+    }
+    stopRecording(*app);
+    startRecording(*app);
+    EXPECT_TRUE(waitFor(isNamed)) << "in the next show";
     stopRecording(*app);
 }
 
