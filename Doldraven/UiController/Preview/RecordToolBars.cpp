@@ -5,6 +5,7 @@
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
 #include "Doldraven/Util/Tool.h"
 #include "ui/Build.h"
+#include "ui/Clicks.h"
 #include "ui/Look.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
@@ -72,6 +73,7 @@ RecordToolBar::RecordToolBar(const char* objectName, QWidget* parent)
     const CSceneManager* scenes = CSceneManager::singleton();
     connect(m_record, &QPushButton::clicked, this,
             [this, scenes] { setRecording(!scenes->getDeviceRecordState(m_deviceId).recording); });
+    Clicks::ignoreSecondClick(m_record); // it would end what the first one has begun
     connect(m_stateLine, &QPushButton::clicked, &Tool::openFolder);
     connect(scenes, &CSceneManager::deviceRecordingChanged, this, [this] {
         if (isVisible()) showState();

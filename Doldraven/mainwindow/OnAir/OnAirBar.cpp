@@ -79,7 +79,8 @@ void OnAirBar::addRecordGroup(QBoxLayout* groups)
     addRecordStopButton(running);
     m_pause = addButton<QCheckBox>(running, "recordPlayPauseCb", "LAB_TIP_PAUSE_PLAYBACK");
     Look::setClass(m_pause, "btnRecordPlayPause");
-    Clicks::lockAtFirst(m_pause, 1s); // it appears in the place of the record button
+    Clicks::lockAtFirst(m_pause, 1s);   // it appears in the place of the record button
+    Clicks::ignoreSecondClick(m_pause); // it would go on with what was to stay off the record
 
     m_idleRecord = createIdleTime();
     m_idleRecord->setFixedWidth(syncedRecordStopWidth);

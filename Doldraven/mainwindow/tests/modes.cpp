@@ -579,6 +579,11 @@ TEST(PreviewTools, AddsAWebcamByClicksAndRecordsACardFromItsBar)
     };
     clickRecord();
     require([&] { return !app.find("rbVertical").isEnabled(); }, "the modes to be locked");
+    QWidget& button = find(find(screen, "widgetSourceToolBar"), "btnDeviceRecord");
+    require([&] { return button.isEnabled(); }, "the start");
+    QTest::mouseDClick(&button, Qt::LeftButton);
+    QTest::mouseRelease(&button, Qt::LeftButton);
+    EXPECT_TRUE(recordsByItself(card)) << "the second click of a double click has ended it";
     letRun(1500ms);
     clickRecord();
     waitUntilUsable(app, "rbVertical");

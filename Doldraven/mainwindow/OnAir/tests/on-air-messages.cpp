@@ -5,6 +5,7 @@
 #include "ui/Build.h"
 #include "ui/MessageDialog.h"
 #include "ui/Texts.h"
+#include <QCheckBox>
 #include <QPushButton>
 #include <QWindow>
 
@@ -84,13 +85,17 @@ TEST(OnAirBar, NoButtonMovesWhenAnOutputStarts)
         }
 }
 
-TEST(OnAirBar, ASecondClickOnTheRecordButtonDoesNotPause)
+TEST(OnAirBar, ASecondClickNeitherPausesNorGoesOn)
 {
     OnAirBar bar;
     bar.setReady(true);
     show(bar);
     bar.setRecordState(OutputState::Running);
-    const QWidget& pause = find(bar, "recordPlayPauseCb");
-    EXPECT_FALSE(pause.isEnabled());
+    auto& pause = find<QCheckBox>(bar, "recordPlayPauseCb");
+    EXPECT_FALSE(pause.isEnabled()) << "the second click on the record button";
     EXPECT_TRUE(waitFor([&] { return pause.isEnabled(); }));
+    click(pause);
+    QTest::mouseDClick(&pause, Qt::LeftButton);
+    QTest::mouseRelease(&pause, Qt::LeftButton);
+    EXPECT_TRUE(pause.isChecked());
 }
