@@ -214,12 +214,12 @@ private:
         return pixmap;
     }
 
+    // Always anew: it ends with its window, whose id another one may have by now.
     void watchFor(xcb_window_t window)
     {
-        if (!damageEvent_ || window == damaged_) return;
+        if (!damageEvent_) return;
         if (damage_) xcb_damage_destroy(x_, damage_);
         damage_ = xcb_generate_id(x_);
-        damaged_ = window;
         xcb_damage_create(x_, damage_, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
     }
 
@@ -255,7 +255,6 @@ private:
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;
-    xcb_window_t damaged_ = 0;
     bool canShowCursor_ = false;
     Cursor cursor_;
     Frame last_;

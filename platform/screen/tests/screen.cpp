@@ -199,6 +199,22 @@ TEST_F(Screen, WindowWithoutFrameNeverShowsWhatLiesBehindIt)
     }
 }
 
+// Its program is started anew, and the server gives it the same numbers.
+TEST_F(Screen, ReopenedWindowWithoutFrameIsNotFrozen)
+{
+    Surface window(red, {100, 100, 300, 200}, XCB_GRAVITY_NORTH_WEST);
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+    window.close();
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 2; }));
+    window.openUnmanaged(XCB_GRAVITY_NORTH_WEST);
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 3; }));
+    for (const std::uint32_t colour : {green, blue}) {
+        window.paint(colour);
+        EXPECT_TRUE(viewer.shows(colour, 300, 200));
+    }
+}
+
 TEST_F(Screen, WindowIsNotFrozenWhileItsEdgeIsDragged)
 {
     const auto drag = [](Surface& window) {
