@@ -91,7 +91,7 @@ public:
                 return {};
             }
             takeEvents();
-            if (hasGrown() && !painted_.width) return lastInPlace(); // it was mapped anew since find()
+            if (hasGrown() && !painted_.width) return lastInPlace(); // its contents were lost since find()
             if (const auto& image = cursorNow.image)
                 draw({xcb_xfixes_get_cursor_image_cursor_image(image.get()), cursorNow.x, cursorNow.y,
                       image->width, image->height},
@@ -109,13 +109,21 @@ private:
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
             const int type = event->response_type & 0x7f;
-            // Its contents are gone, even if it was hidden too briefly for find() to miss it.
-            if (type == XCB_MAP_NOTIFY) painted_ = {};
+            if (losesContents(*event)) painted_ = {};
             if (damageEvent_ && type == damageEvent_)
                 changed_ = true;
             else
                 moved_ |= tracker_.concerns(*event);
         }
+    }
+
+    // Also when it was hidden, or had another size, too briefly for find() to see it.
+    bool losesContents(const xcb_generic_event_t& event) const
+    {
+        const int type = event.response_type & 0x7f;
+        if (type != XCB_CONFIGURE_NOTIFY) return type == XCB_MAP_NOTIFY;
+        const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
+        return !keepsContents_ && size_ != Size{change.width, change.height};
     }
 
     void locate(Time now)
@@ -193,9 +201,8 @@ private:
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
         if (!size || !own || !attributes || !within) return 0;
         // When a window without a frame changes its size, the server keeps its contents only on request.
-        const bool keepsContents =
-            frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
-        if (!keepsContents && size_ != Size{own->width, own->height}) painted_ = {};
+        keepsContents_ = frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
+        if (!keepsContents_ && size_ != Size{own->width, own->height}) painted_ = {};
         size_ = {own->width, own->height};
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
@@ -251,7 +258,8 @@ private:
     struct Size {
         int width = 0, height = 0;
         bool operator==(const Size&) const = default;
-    } size_, painted_; // of a target window, and what its client has painted of it by then
+    } size_, painted_;          // of a target window, and what its client has painted of it by then
+    bool keepsContents_ = true; // when its size changes
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;

@@ -195,6 +195,12 @@ TEST_F(Screen, WindowWithoutFrameNeverShowsWhatLiesBehindIt)
             window.paintItself(red, std::chrono::milliseconds(0));
         }
         EXPECT_TRUE(viewer.shows(red, 299, 150));
+        for (const int x : {0, 600}) { // another size for a moment
+            window.put({x, 300, 330, 150});
+            window.put({x, 300, 299, 150});
+            std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+            window.paintItself(red, std::chrono::milliseconds(300));
+        }
         EXPECT_THAT(viewer.colours(), ElementsAre(red)) << "gravity " << gravity;
     }
 }
