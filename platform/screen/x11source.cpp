@@ -100,30 +100,29 @@ public:
             last_ = {at.width, at.height, std::move(picture), {}};
         }
         paintedAt_.reset();
-        if (hasGrown()) waitForClient(now);
+        moved_ |= hasGrown(); // perhaps there is more to wait for
         return lastInPlace();
     }
 
 private:
+    struct Size {
+        int width = 0, height = 0;
+        bool operator==(const Size&) const = default;
+    };
+
     void takeEvents()
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
             const int type = event->response_type & 0x7f;
-            if (losesContents(*event)) painted_ = {};
+            // What was hidden or smaller has lost contents, even if find() misses it for its briefness.
+            if (type == XCB_MAP_NOTIFY) painted_ = {};
+            if (type == XCB_CONFIGURE_NOTIFY && place_)
+                keepWithin(shownAfter(reinterpret_cast<const xcb_configure_notify_event_t&>(*event)));
             if (damageEvent_ && type == damageEvent_)
                 changed_ = true;
             else
                 moved_ |= tracker_.concerns(*event);
         }
-    }
-
-    // Also when it was hidden, or had another size, too briefly for find() to see it.
-    bool losesContents(const xcb_generic_event_t& event) const
-    {
-        const int type = event.response_type & 0x7f;
-        if (type != XCB_CONFIGURE_NOTIFY) return type == XCB_MAP_NOTIFY;
-        const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
-        return !keepsContents_ && size_ != Size{change.width, change.height};
     }
 
     void locate(Time now)
@@ -144,7 +143,6 @@ private:
         }
         // It may have been opened or restored just now, also when the capture has only begun.
         if (hasGrown() && (!painted_.width || !paintedAt_)) waitForClient(now);
-        painted_ = {std::min(painted_.width, size_.width), std::min(painted_.height, size_.height)};
     }
 
     // A new window, and the new parts of one that grows, show what lies behind until the client has painted.
@@ -155,6 +153,23 @@ private:
         painted_ = size_;
         paintedAt_ = now + std::chrono::milliseconds(250);
         changed_ = true;
+    }
+
+    // The window shows no more than this now, or did for a moment. The client has to paint the rest anew.
+    void keepWithin(Size shown)
+    {
+        // When a window without a frame changes its size, the server keeps its contents only on request.
+        if (!keepsContents_ && shown != size_) painted_ = {};
+        painted_ = {std::min(painted_.width, shown.width), std::min(painted_.height, shown.height)};
+        if (painted_.width <= 0 || painted_.height <= 0) painted_ = {};
+    }
+
+    // A frame can be smaller than its window, which is then rolled up.
+    Size shownAfter(const xcb_configure_notify_event_t& change) const
+    {
+        if (change.window == place_->window) return {change.width, change.height};
+        return {change.width + change.border_width - inSource_.x,
+                change.height + change.border_width - inSource_.y};
     }
 
     bool hasGrown() const { return size_.width > painted_.width || size_.height > painted_.height; }
@@ -200,10 +215,11 @@ private:
         const auto attributes = VC_XCB_ASK(get_window_attributes, x_, place_->window);
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
         if (!size || !own || !attributes || !within) return 0;
-        // When a window without a frame changes its size, the server keeps its contents only on request.
         keepsContents_ = frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
-        if (!keepsContents_ && size_ != Size{own->width, own->height}) painted_ = {};
-        size_ = {own->width, own->height};
+        const Size shown{std::min<int>(own->width, size->width - within->dst_x),
+                         std::min<int>(own->height, size->height - within->dst_y)};
+        keepWithin(shown);
+        size_ = shown;
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
 
@@ -255,10 +271,7 @@ private:
     bool moved_ = true, changed_ = true;
     Time lastLook_;
     std::optional<Time> paintedAt_; // while the client is given time
-    struct Size {
-        int width = 0, height = 0;
-        bool operator==(const Size&) const = default;
-    } size_, painted_;          // of a target window, and what its client has painted of it by then
+    Size size_, painted_;       // what a target window shows, and what its client has painted of it by then
     bool keepsContents_ = true; // when its size changes
 
     int damageEvent_ = 0;
