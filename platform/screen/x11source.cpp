@@ -91,7 +91,7 @@ public:
                 return {};
             }
             takeEvents();
-            if (hasGrown() && !painted_.width) return lastInPlace(); // it was mapped anew since find()
+            if (hasGrown() && !painted_.width) return lastInPlace(); // its contents were lost since find()
             if (const auto& image = cursorNow.image)
                 draw({xcb_xfixes_get_cursor_image_cursor_image(image.get()), cursorNow.x, cursorNow.y,
                       image->width, image->height},
@@ -100,17 +100,24 @@ public:
             last_ = {at.width, at.height, std::move(picture), {}};
         }
         paintedAt_.reset();
-        if (hasGrown()) waitForClient(now);
+        moved_ |= hasGrown(); // perhaps there is more to wait for
         return lastInPlace();
     }
 
 private:
+    struct Size {
+        int width = 0, height = 0;
+        bool operator==(const Size&) const = default;
+    };
+
     void takeEvents()
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
             const int type = event->response_type & 0x7f;
-            // Its contents are gone, even if it was hidden too briefly for find() to miss it.
+            // What was hidden or smaller has lost contents, even if find() misses it for its briefness.
             if (type == XCB_MAP_NOTIFY) painted_ = {};
+            if (type == XCB_CONFIGURE_NOTIFY && place_)
+                keepWithin(shownAfter(reinterpret_cast<const xcb_configure_notify_event_t&>(*event)));
             if (damageEvent_ && type == damageEvent_)
                 changed_ = true;
             else
@@ -136,7 +143,6 @@ private:
         }
         // It may have been opened or restored just now, also when the capture has only begun.
         if (hasGrown() && (!painted_.width || !paintedAt_)) waitForClient(now);
-        painted_ = {std::min(painted_.width, size_.width), std::min(painted_.height, size_.height)};
     }
 
     // A new window, and the new parts of one that grows, show what lies behind until the client has painted.
@@ -147,6 +153,23 @@ private:
         painted_ = size_;
         paintedAt_ = now + std::chrono::milliseconds(250);
         changed_ = true;
+    }
+
+    // The window shows no more than this now, or did for a moment. The client has to paint the rest anew.
+    void keepWithin(Size shown)
+    {
+        // When a window without a frame changes its size, the server keeps its contents only on request.
+        if (!keepsContents_ && shown != size_) painted_ = {};
+        painted_ = {std::min(painted_.width, shown.width), std::min(painted_.height, shown.height)};
+        if (painted_.width <= 0 || painted_.height <= 0) painted_ = {};
+    }
+
+    // A frame can be smaller than its window, which is then rolled up.
+    Size shownAfter(const xcb_configure_notify_event_t& change) const
+    {
+        if (change.window == place_->window) return {change.width, change.height};
+        return {change.width + change.border_width - inSource_.x,
+                change.height + change.border_width - inSource_.y};
     }
 
     bool hasGrown() const { return size_.width > painted_.width || size_.height > painted_.height; }
@@ -192,11 +215,11 @@ private:
         const auto attributes = VC_XCB_ASK(get_window_attributes, x_, place_->window);
         const auto within = VC_XCB_ASK(translate_coordinates, x_, place_->window, frame, 0, 0);
         if (!size || !own || !attributes || !within) return 0;
-        // When a window without a frame changes its size, the server keeps its contents only on request.
-        const bool keepsContents =
-            frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
-        if (!keepsContents && size_ != Size{own->width, own->height}) painted_ = {};
-        size_ = {own->width, own->height};
+        keepsContents_ = frame != place_->window || attributes->bit_gravity == XCB_GRAVITY_NORTH_WEST;
+        const Size shown{std::min<int>(own->width, size->width - within->dst_x),
+                         std::min<int>(own->height, size->height - within->dst_y)};
+        keepWithin(shown);
+        size_ = shown;
         const int border = size->border_width;
         inSource_ = {within->dst_x + border, within->dst_y + border};
 
@@ -214,12 +237,12 @@ private:
         return pixmap;
     }
 
+    // Always anew: it ends with its window, whose id another one may have by now.
     void watchFor(xcb_window_t window)
     {
-        if (!damageEvent_ || window == damaged_) return;
+        if (!damageEvent_) return;
         if (damage_) xcb_damage_destroy(x_, damage_);
         damage_ = xcb_generate_id(x_);
-        damaged_ = window;
         xcb_damage_create(x_, damage_, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
     }
 
@@ -248,14 +271,11 @@ private:
     bool moved_ = true, changed_ = true;
     Time lastLook_;
     std::optional<Time> paintedAt_; // while the client is given time
-    struct Size {
-        int width = 0, height = 0;
-        bool operator==(const Size&) const = default;
-    } size_, painted_; // of a target window, and what its client has painted of it by then
+    Size size_, painted_;       // what a target window shows, and what its client has painted of it by then
+    bool keepsContents_ = true; // when its size changes
 
     int damageEvent_ = 0;
     xcb_damage_damage_t damage_ = 0;
-    xcb_window_t damaged_ = 0;
     bool canShowCursor_ = false;
     Cursor cursor_;
     Frame last_;

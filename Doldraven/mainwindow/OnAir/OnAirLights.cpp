@@ -30,7 +30,7 @@ OnAirLights::Recorder OnAirLights::currentRecorder(bool cardsRecord, bool device
     // The cards that took part can end after the file.
     if (m_recorder == Recorder::Program && cardsRecord && m_record.cards().areWanted()) return m_recorder;
     // While something else goes on, a recording that was refused counts until the user has read why.
-    if (othersRun && isRefused && m_besideOthers) return Recorder::Program;
+    if (othersRun && isRefused && m_besideOthers) return Recorder::EarlierProgram;
     if (othersRun) return cardsRecord ? Recorder::Cards : Recorder::None;
     // A recording that a full SD card refuses never leaves the idle state.
     return isRefused || m_recorder == Recorder::Program ? Recorder::EarlierProgram : m_recorder;

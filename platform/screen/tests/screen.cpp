@@ -169,12 +169,25 @@ TEST_F(Screen, GrowingWindowNeverShowsWhatLiesBehindIt)
     Viewer viewer(windowWith(window.id()));
     ASSERT_TRUE(viewer.shows(red, 300, 200));
     window.paintItself(red, std::chrono::milliseconds(50));
-    for (const auto& [width, height] : {std::pair(1280, 720), {300, 200}, {1280, 720}}) {
-        window.toggle("_NET_WM_STATE_FULLSCREEN");
+    const auto paintLate = [&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
         window.paintItself(red, std::chrono::milliseconds(400));
+    };
+    for (const auto& [width, height] : {std::pair(1280, 720), {300, 200}, {1280, 720}, {300, 200}}) {
+        window.toggle("_NET_WM_STATE_FULLSCREEN");
+        paintLate();
         EXPECT_TRUE(viewer.shows(red, width, height));
     }
+    for (const int time : {100, 0}) {
+        window.toggle("_NET_WM_STATE_SHADED"); // only its title is left
+        std::this_thread::sleep_for(std::chrono::milliseconds(time));
+        window.toggle("_NET_WM_STATE_SHADED");
+        paintLate();
+    }
+    window.put({600, 300, 200, 100});
+    window.put({600, 300, 300, 200});
+    paintLate();
+    EXPECT_TRUE(viewer.shows(red, 300, 200));
     EXPECT_THAT(viewer.colours(), ElementsAre(red));
 }
 
@@ -195,7 +208,29 @@ TEST_F(Screen, WindowWithoutFrameNeverShowsWhatLiesBehindIt)
             window.paintItself(red, std::chrono::milliseconds(0));
         }
         EXPECT_TRUE(viewer.shows(red, 299, 150));
+        for (const int x : {0, 600}) { // another size for a moment
+            window.put({x, 300, 200, 100});
+            window.put({x, 300, 299, 150});
+            std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+            window.paintItself(red, std::chrono::milliseconds(300));
+        }
         EXPECT_THAT(viewer.colours(), ElementsAre(red)) << "gravity " << gravity;
+    }
+}
+
+// Its program is started anew, and the server gives it the same numbers.
+TEST_F(Screen, ReopenedWindowWithoutFrameIsNotFrozen)
+{
+    Surface window(red, {100, 100, 300, 200}, XCB_GRAVITY_NORTH_WEST);
+    Viewer viewer(windowWith(window.id()));
+    ASSERT_TRUE(viewer.shows(red, 300, 200));
+    window.close();
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 2; }));
+    window.openUnmanaged(XCB_GRAVITY_NORTH_WEST);
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 3; }));
+    for (const std::uint32_t colour : {green, blue}) {
+        window.paint(colour);
+        EXPECT_TRUE(viewer.shows(colour, 300, 200));
     }
 }
 

@@ -26,22 +26,27 @@ public:
     Surface(std::uint32_t colour, Place place, xcb_gravity_t gravity)
         : x_(xcb_connect(nullptr, nullptr)), id_(xcb_generate_id(x_)), colour_(colour), place_(place)
     {
-        const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x_)).data;
-        const std::uint32_t values[] = {colour, std::uint32_t(gravity), 1};
-        xcb_create_window(x_, XCB_COPY_FROM_PARENT, id_, screen->root, std::int16_t(place.x),
-                          std::int16_t(place.y), std::uint16_t(place.width), std::uint16_t(place.height), 0,
-                          XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
-                          XCB_CW_BACK_PIXEL | XCB_CW_BIT_GRAVITY | XCB_CW_OVERRIDE_REDIRECT, values);
-        xcb_map_window(x_, id_);
-        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, screen->root, atom("_NET_CLIENT_LIST"),
-                            XCB_ATOM_WINDOW, 32, 1, &id_);
-        xcb_flush(x_);
+        openUnmanaged(gravity);
     }
     ~Surface() { xcb_disconnect(x_); }
     Surface(const Surface&) = delete;
     Surface& operator=(const Surface&) = delete;
 
     std::uint32_t id() const { return id_; }
+
+    void openUnmanaged(xcb_gravity_t gravity)
+    {
+        const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x_)).data;
+        const std::uint32_t values[] = {colour_, std::uint32_t(gravity), 1};
+        xcb_create_window(x_, XCB_COPY_FROM_PARENT, id_, screen->root, std::int16_t(place_.x),
+                          std::int16_t(place_.y), std::uint16_t(place_.width), std::uint16_t(place_.height),
+                          0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
+                          XCB_CW_BACK_PIXEL | XCB_CW_BIT_GRAVITY | XCB_CW_OVERRIDE_REDIRECT, values);
+        xcb_map_window(x_, id_);
+        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, screen->root, atom("_NET_CLIENT_LIST"),
+                            XCB_ATOM_WINDOW, 32, 1, &id_);
+        xcb_flush(x_);
+    }
 
     // Reopens it after close() with the same id, as the X server does for other clients too.
     void open(const std::string& title, std::uint32_t pid)

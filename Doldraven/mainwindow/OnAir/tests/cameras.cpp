@@ -604,7 +604,7 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
     Device recorder("product=1806,name=Recorder,formats=H264:640x360@30");
     recorder.command("card", "ready 100000");
     require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds > 900; }, "the card");
-    enum Light { Error = 0, Idle = 1, Warning = 4, Recording = 8, Streaming = 9 };
+    enum Light { Error = 0, Idle = 1, Warning = 4, Recording = 8, Streaming = 9, RecordingAndStreaming = 10 };
     auto shows = [shown = -1](Light light) mutable {
         const auto isShown = [&] {
             const std::string sent = vc::harness::Cameras().transcript("2"), write = "XU W 11: 01 ";
@@ -657,6 +657,17 @@ TEST(CaptureCards, TheirLightsTellOfAFullDisk)
     }
 
     settings->setIsSyncDeviceRecord(true);
+    switchStream(true);
+    EXPECT_TRUE(shows(Streaming));
+    QWidget& refusal = refuse("LAB_STORAGE_OF_PC_IS_FULL");
+    switchCard(true);
+    require([&] { return scenes().isAnyDeviceRecording(); }, "the recording on the card");
+    click(refusal, "btnCancel");
+    EXPECT_TRUE(shows(RecordingAndStreaming));
+    switchCard(false);
+    switchStream(false);
+    EXPECT_TRUE(shows(Idle));
+
     recorder.command("card", "ready 1");
     require([&] { return scenes().getDeviceRecordState(recorder.id).remainingSeconds < 60; },
             "the full card");
