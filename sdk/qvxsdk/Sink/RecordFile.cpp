@@ -82,16 +82,16 @@ void RecordFile::connectSink()
         const GstPtr<GstSample> sample(gst_app_sink_pull_sample(sink));
         if (!sample) return GST_FLOW_OK;
         const vc::tsan::Acquired<RecordFile> self(data);
-        self->mIsBusy = true;
+        ++self->mDiskSteps;
         const GstFlowReturn result = self->write(gst_sample_get_buffer(sample.get()));
-        self->mIsBusy = false;
+        ++self->mDiskSteps;
         return result;
     };
     callbacks.eos = [](GstAppSink*, gpointer data) {
         const vc::tsan::Acquired<RecordFile> self(data);
-        self->mIsBusy = true;
+        ++self->mDiskSteps;
         if (!self->mError) self->check(self->complete());
-        self->mIsBusy = false;
+        ++self->mDiskSteps;
     };
     gst_app_sink_set_callbacks(GST_APP_SINK(mSink), &callbacks, vc::tsan::release(this), nullptr);
 }

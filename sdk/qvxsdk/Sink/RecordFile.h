@@ -30,7 +30,7 @@ public:
     QvxResult start();
     const Output::Sources& getSources() const { return mSources; }
     const FileWriter& getWriter() const { return mContents->writer; }
-    bool isBusy() const { return mIsBusy; } // waits for a disk
+    unsigned getDiskSteps() const { return mDiskSteps; } // counts up; odd while it waits for a disk
     bool hasEnded() const { return mHasEnded; }
     // Before the end, for who cannot wait for the disk then: the file is completed in the background.
     void completeLater() { mCompletesLater = true; }
@@ -50,7 +50,7 @@ private:
     Output::Sources mSources;
     GstElement* mSink = nullptr;
     std::atomic<int> mError = 0;
-    std::atomic<bool> mIsBusy = false;
+    std::atomic<unsigned> mDiskSteps = 0;
     std::atomic<bool> mHasEnded = false;
     std::atomic<bool> mCompletesLater = false;
 

@@ -210,8 +210,8 @@ bool RecordSink::finish()
     const bool lacksFrames = !output.hasEnded() || lacksVideo;
     output.close();
     // Giving up a blocked disk would gain nothing: the write cannot be interrupted.
-    std::uint64_t written = 0;
-    while (!waitForEnd(closeTimeout) && isDiskBusy(written)) {
+    unsigned steps = 0;
+    while (!waitForEnd(closeTimeout) && isDiskBusy(steps)) {
     }
     mSupervisor.stop();
     reportLoss();
@@ -228,16 +228,17 @@ bool RecordSink::finish()
     return true;
 }
 
-bool RecordSink::isDiskBusy(std::uint64_t& written) const
+bool RecordSink::isDiskBusy(unsigned& steps) const
 {
     const std::lock_guard lock(mFilesLock);
-    std::uint64_t now = 0;
+    unsigned now = 0;
     bool isBusy = false;
     for (const auto& file : mFiles) {
-        now += file->getWriter().getWritten();
-        isBusy = isBusy || file->isBusy();
+        const unsigned ofFile = file->getDiskSteps();
+        now += ofFile;
+        isBusy = isBusy || ofFile % 2;
     }
-    return std::exchange(written, now) != now || isBusy;
+    return std::exchange(steps, now) != now || isBusy;
 }
 
 bool RecordSink::waitForEnd(std::chrono::milliseconds timeout)

@@ -47,7 +47,7 @@ private:
     void continueInNextFile();
     void onFileEnded(int error);
     void onOutputEvent(Output::Event event);
-    bool isDiskBusy(std::uint64_t& written) const;
+    bool isDiskBusy(unsigned& steps) const; // or was since the last call
     // Returns whether the recording has ended, completely or not.
     bool waitForEnd(std::chrono::milliseconds timeout);
     // Reports a failure unless the recording has already ended, completely or with a failure of its own.
