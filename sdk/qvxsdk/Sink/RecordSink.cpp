@@ -193,19 +193,22 @@ QvxResult RecordSink::check(const QvxRecordParam& param, const Encoder::QvxEncod
     return writable ? SUCCESS : INVALID_PARAMETER;
 }
 
-void RecordSink::completeLater()
+void RecordSink::drain()
 {
-    const std::lock_guard lock(mFilesLock);
-    for (const auto& file : mFiles) file->completeLater();
+    const Output& output = *getOutput();
+    for (int round = 0; round < maxDrainRounds && !output.hasEnded(); ++round) {
+        const GstClockTimeDiff progress = output.getVideoProgress();
+        const auto end = std::chrono::steady_clock::now() + drainTimeout;
+        while (!output.hasEnded() && std::chrono::steady_clock::now() < end)
+            if (waitForEnd(10ms)) return;
+        if (output.getVideoProgress() == progress) break;
+    }
 }
 
 bool RecordSink::finish()
 {
+    drain();
     Output& output = *getOutput();
-    for (int round = 0; round < maxDrainRounds && !output.hasEnded(); ++round) {
-        const GstClockTimeDiff progress = output.getVideoProgress();
-        if (waitForEnd(drainTimeout) || output.getVideoProgress() == progress) break;
-    }
     const bool lacksVideo = output.hasVideo() && output.getVideoProgress() == G_MININT64;
     const bool lacksFrames = !output.hasEnded() || lacksVideo;
     output.close();

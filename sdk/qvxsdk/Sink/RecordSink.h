@@ -30,11 +30,10 @@ public:
 
     QvxResult start() override;
     std::string getPath() const; // of the current file; UTF-8
-    // Before the output is ended: finish() will not wait for the disk. What fails there then is only logged,
-    // and left to the next start.
-    void completeLater();
-    // After the output was ended: waits for the last frames as long as the encoder delivers, and for the disk
-    // as long as it takes. Returns whether the recording is complete.
+    // After the output was ended: waits for the last frames as long as the encoder delivers. The
+    // encoder is not needed afterwards.
+    void drain();
+    // Does this too, and waits for the disk as long as it takes. Returns whether the recording is complete.
     [[nodiscard]] bool finish();
 
 private:

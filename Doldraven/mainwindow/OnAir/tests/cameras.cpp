@@ -434,11 +434,11 @@ TEST(CaptureCards, AreBackOnAirBeforeASlowDiskHasTheirRecording)
     openSource(app.scene(), card.id);
     ASSERT_EQ(switchSourceRecording(card.id, true), 0);
     require([&] { return !app.recordings().isEmpty(); }, "the file");
-    disk.setStoreDelay(1h);
+    disk.setDelay(1h);
     letRun(1500ms);
     card.command("signal", "1280x720p30");
     require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
-    disk.setStoreDelay(0ms);
+    disk.setDelay(0ms);
     const QDir unfinished(QString::fromStdString(vc::paths::state() / "recordings"));
     EXPECT_TRUE(waitFor([&] { return unfinished.isEmpty(); }));
     EXPECT_GT(Media(app.recordings().first().toStdString()).video().duration, 0.5);

@@ -30,12 +30,12 @@ public:
     // A failure leaves nothing behind.
     QvxResult start();
     // Completes the file. Returns OPERATION_FAILED when it ended early, has a gap because the disk was too
-    // slow, or could not be completed. A camera that closes does not wait for the disk, since it may have to
-    // open again at once.
+    // slow, or could not be completed. A camera that closes leaves the disk to the background, since it may
+    // have to open again at once.
     QvxResult stop(bool waitsForDisk = true);
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
-    bool hasGap() const { return mHasGap; }
+    bool hasGap() const { return mFaults->gap; }
     // Returns OPERATION_FAILED once the file has ended by itself, for example on a full disk.
     QvxResult getStats(Encoder::QvxEncoderStats& stats) const;
 
@@ -52,14 +52,17 @@ private:
     const bool mTenBit;
     std::atomic<bool> mOver = false;
     std::atomic<bool> mRunning = false;
-    std::atomic<bool> mEndedEarly = false;
-    std::atomic<bool> mHasGap = false;
+    struct Faults {
+        std::atomic<bool> endedEarly = false;
+        std::atomic<bool> gap = false;
+    };
+    const std::shared_ptr<Faults> mFaults = std::make_shared<Faults>(); // the file may outlive this
     Encoder::EncoderGraph mEncoder;
 
     std::mutex mLock; // held by start and stop; guards what follows
     GstElement* mBranch = nullptr;
     std::unique_ptr<RecordFeed> mFeed;
-    std::unique_ptr<Sink::RecordSink> mSink;
+    std::shared_ptr<Sink::RecordSink> mSink;
 };
 
 } // namespace QVXSDK::Source
