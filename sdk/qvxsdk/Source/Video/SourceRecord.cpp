@@ -105,28 +105,27 @@ QvxResult SourceRecord::assemble()
     return Graph::linkToTee(mTee, mBranch) ? SUCCESS : CREATE_FAILED;
 }
 
-QvxResult SourceRecord::stop(bool waitsForDisk)
+std::future<QvxResult> SourceRecord::stop()
 {
+    const auto result = std::make_shared<std::promise<QvxResult>>();
     const std::lock_guard lock(mLock);
-    bool complete = true;
     if (mRunning.exchange(false)) {
         const auto output = mSink->getOutput();
         mEncoder.endOutput(*output, mEncoder.catchUp({output}), false);
         Graph::unlinkFromTee(mBranch);
         mFeed->endOutputs();
-        if (waitsForDisk) {
-            complete = mSink->finish();
-        } else {
-            mSink->drain();
-            Sink::runInBackground([sink = mSink]() mutable {
-                if (!sink->finish()) QVX_LOG(WARNING, "%s is incomplete.", sink->getPath().c_str());
-                sink.reset(); // closes the file
-            });
-        }
-        complete = complete && !mFaults->endedEarly && !mFaults->gap;
+        mSink->drain();
+        Sink::runInBackground([sink = mSink, faults = mFaults, result]() mutable {
+            const bool complete = sink->finish() && !faults->endedEarly && !faults->gap;
+            if (!complete) QVX_LOG(WARNING, "%s is incomplete.", sink->getPath().c_str());
+            sink.reset(); // closes the file
+            result->set_value(complete ? SUCCESS : OPERATION_FAILED);
+        });
+    } else {
+        result->set_value(SUCCESS);
     }
     dismantle();
-    return complete ? SUCCESS : OPERATION_FAILED;
+    return result->get_future();
 }
 
 void SourceRecord::dismantle()

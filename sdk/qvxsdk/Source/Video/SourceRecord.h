@@ -8,6 +8,7 @@
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Source/Video/RecordFeed.h"
+#include <future>
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
@@ -29,10 +30,10 @@ public:
 
     // A failure leaves nothing behind.
     QvxResult start();
-    // Completes the file. Returns OPERATION_FAILED when it ended early, has a gap because the disk was too
-    // slow, or could not be completed. A camera that closes leaves the disk to the background, since it may
-    // have to open again at once.
-    QvxResult stop(bool waitsForDisk = true);
+    // Ends the recording. The file is completed without the camera, which may have to open again at once. The
+    // result is OPERATION_FAILED when it ended early, has a gap because the disk was too slow, or could not
+    // be completed.
+    std::future<QvxResult> stop();
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
     bool hasGap() const { return mFaults->gap; }
