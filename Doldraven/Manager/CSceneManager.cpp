@@ -86,6 +86,7 @@ void CSceneManager::completeFiles()
     for (CGraphManager* const output : {getOutputGraph(), getOutputGraphVertical()})
         if (output) output->outputs().detach();
     SdkGraph::waitForAll();
+    QvxCore::completeRecordings();
 }
 
 float CSceneManager::volumePercentToDb(int percent)

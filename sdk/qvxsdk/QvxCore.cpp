@@ -80,11 +80,16 @@ void QvxCore::uninit()
 {
     if (!initialised) return;
     Source::releaseSourceCaches();
+    completeRecordings(); // with the SDK thread, which hears of the end of a file
     SdkThread::stop();
-    Sink::finishBackgroundWork();
     // Never call gst_deinit: GStreamer cannot be initialised again afterwards.
     Log::Logger::stop(true);
     initialised = false;
+}
+
+void QvxCore::completeRecordings()
+{
+    Sink::finishBackgroundWork();
 }
 
 const char* QvxCore::getVersion()

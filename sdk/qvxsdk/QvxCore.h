@@ -17,6 +17,9 @@ public:
     // returns SUCCESS; a second call changes nothing. Throws std::system_error when no thread can be created.
     static QvxResult init(Log::QvxLogLevel level, Log::QvxLogType type, const char* logPath);
     static void uninit();
+    // For a host that ends without uninit: waits for the disk with the recordings of cameras that have
+    // closed.
+    static void completeRecordings();
     static const char* getVersion();
 };
 

@@ -184,14 +184,17 @@ void SourceRecordings::stop(const QString& deviceId, Done done)
         if (!m_recordings.contains(camera->deviceId())) continue;
         camera->graph()->post(
             [sourceId = camera->opened().sourceId](Graph::QvxGraph& api) {
+                const auto saved = std::make_shared<std::future<QvxResult>>();
                 const auto* const source = Camera::controller(api, sourceId);
-                return source ? source->stopSourceRecord() : UNKNOWN_SOURCE_ID;
+                const QvxResult result = source ? source->stopSourceRecord(*saved) : UNKNOWN_SOURCE_ID;
+                return [=] { return result == SUCCESS ? saved->get() : result; };
             },
-            this,
-            [outcome](QvxResult result) {
-                if (result == SUCCESS) return;
-                UI_LOG(Error) << "source record fail bStart = false res =" << result;
-                outcome->add(result == OPERATION_FAILED ? Incomplete : Failed);
+            this, [this, outcome](const auto& waitForDisk) { // for which the graph has no time
+                Background::later(waitForDisk, this, [outcome](QvxResult result) {
+                    if (result == SUCCESS) return;
+                    UI_LOG(Error) << "source record fail bStart = false res =" << result;
+                    outcome->add(result == OPERATION_FAILED ? Incomplete : Failed);
+                });
             });
         onEnded(camera->deviceId());
     }

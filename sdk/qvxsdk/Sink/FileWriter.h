@@ -32,7 +32,6 @@ public:
     std::uint64_t getSize() const { return mWritten + mPending.size(); } // for the thread that writes
     bool isOpen() const { return mFile >= 0; }
     bool wasOpened() const { return mLargest; }               // and may be closed by now
-    std::uint64_t getWritten() const { return mWritten; }     // bytes on the disk
     std::uint64_t getLargestSize() const { return mLargest; } // that this file can have; 0 until it is open
 
 private:
@@ -47,7 +46,7 @@ private:
     std::atomic<int> mFile = -1;
     std::vector<std::uint8_t> mPending;
     std::shared_ptr<Storage> mStorage; // while the file is open
-    std::atomic<std::uint64_t> mWritten = 0;
+    std::uint64_t mWritten = 0;
     std::atomic<std::uint64_t> mLargest = 0;
 };
 

@@ -29,11 +29,9 @@ public:
 
     QvxResult start();
     const Output::Sources& getSources() const { return mSources; }
-    const FileWriter& getWriter() const { return mContents->writer; }
-    bool isBusy() const { return mIsBusy; } // waits for a disk
+    const FileWriter& getWriter() const { return mWriter; }
+    unsigned getDiskSteps() const { return mDiskSteps; } // counts up; odd while it waits for a disk
     bool hasEnded() const { return mHasEnded; }
-    // Before the end, for who cannot wait for the disk then: the file is completed in the background.
-    void completeLater() { mCompletesLater = true; }
 
 private:
     QvxResult implementPipeline() override;
@@ -42,7 +40,7 @@ private:
     void connectSink();
     GstFlowReturn write(GstBuffer* buffer);
     int complete();
-    bool check(int error); // an error ends the file
+    bool check(int error); // on an error, ends the file where it still plays
 
     const int mFormat;
     const Output& mOutput;
@@ -50,21 +48,13 @@ private:
     Output::Sources mSources;
     GstElement* mSink = nullptr;
     std::atomic<int> mError = 0;
-    std::atomic<bool> mIsBusy = false;
+    std::atomic<unsigned> mDiskSteps = 0;
     std::atomic<bool> mHasEnded = false;
-    std::atomic<bool> mCompletesLater = false;
 
-    struct Contents {
-        int complete(); // returns 0 or a value of errno
-        void cutOff();  // after an error: ends the file where it still plays
-
-        const bool isFragmented;
-        RecordJournal journal;
-        FileWriter writer;
-        FragmentWriter fragments{writer}; // with a muxer
-    };
     // Of the streaming thread, except for the writer's queries.
-    const std::shared_ptr<Contents> mContents;
+    RecordJournal mJournal;
+    FileWriter mWriter;
+    FragmentWriter mFragments{mWriter};   // with a muxer
     GstClockTime mNextFlush = GST_SECOND; // without a muxer
 };
 

@@ -193,25 +193,28 @@ QvxResult RecordSink::check(const QvxRecordParam& param, const Encoder::QvxEncod
     return writable ? SUCCESS : INVALID_PARAMETER;
 }
 
-void RecordSink::completeLater()
+void RecordSink::drain()
 {
-    const std::lock_guard lock(mFilesLock);
-    for (const auto& file : mFiles) file->completeLater();
+    const Output& output = *getOutput();
+    for (int round = 0; round < maxDrainRounds && !output.hasEnded(); ++round) {
+        const GstClockTimeDiff progress = output.getVideoProgress();
+        const auto end = std::chrono::steady_clock::now() + drainTimeout;
+        while (!output.hasEnded() && std::chrono::steady_clock::now() < end)
+            if (waitForEnd(10ms)) return;
+        if (output.getVideoProgress() == progress) break;
+    }
 }
 
 bool RecordSink::finish()
 {
+    drain();
     Output& output = *getOutput();
-    for (int round = 0; round < maxDrainRounds && !output.hasEnded(); ++round) {
-        const GstClockTimeDiff progress = output.getVideoProgress();
-        if (waitForEnd(drainTimeout) || output.getVideoProgress() == progress) break;
-    }
     const bool lacksVideo = output.hasVideo() && output.getVideoProgress() == G_MININT64;
     const bool lacksFrames = !output.hasEnded() || lacksVideo;
     output.close();
     // Giving up a blocked disk would gain nothing: the write cannot be interrupted.
-    std::uint64_t written = 0;
-    while (!waitForEnd(closeTimeout) && isDiskBusy(written)) {
+    unsigned steps = 0;
+    while (!waitForEnd(closeTimeout) && isDiskBusy(steps)) {
     }
     mSupervisor.stop();
     reportLoss();
@@ -228,16 +231,17 @@ bool RecordSink::finish()
     return true;
 }
 
-bool RecordSink::isDiskBusy(std::uint64_t& written) const
+bool RecordSink::isDiskBusy(unsigned& steps) const
 {
     const std::lock_guard lock(mFilesLock);
-    std::uint64_t now = 0;
+    unsigned now = 0;
     bool isBusy = false;
     for (const auto& file : mFiles) {
-        now += file->getWriter().getWritten();
-        isBusy = isBusy || file->isBusy();
+        const unsigned ofFile = file->getDiskSteps();
+        now += ofFile;
+        isBusy = isBusy || ofFile % 2;
     }
-    return std::exchange(written, now) != now || isBusy;
+    return std::exchange(steps, now) != now || isBusy;
 }
 
 bool RecordSink::waitForEnd(std::chrono::milliseconds timeout)

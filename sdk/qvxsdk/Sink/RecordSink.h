@@ -30,11 +30,10 @@ public:
 
     QvxResult start() override;
     std::string getPath() const; // of the current file; UTF-8
-    // Before the output is ended: finish() will not wait for the disk. What fails there then is only logged,
-    // and left to the next start.
-    void completeLater();
-    // After the output was ended: waits for the last frames as long as the encoder delivers, and for the disk
-    // as long as it takes. Returns whether the recording is complete.
+    // After the output was ended: waits for the last frames as long as the encoder delivers. The
+    // encoder is not needed afterwards.
+    void drain();
+    // Does this too, and waits for the disk as long as it takes. Returns whether the recording is complete.
     [[nodiscard]] bool finish();
 
 private:
@@ -47,7 +46,7 @@ private:
     void continueInNextFile();
     void onFileEnded(int error);
     void onOutputEvent(Output::Event event);
-    bool isDiskBusy(std::uint64_t& written) const;
+    bool isDiskBusy(unsigned& steps) const; // or was since the last call
     // Returns whether the recording has ended, completely or not.
     bool waitForEnd(std::chrono::milliseconds timeout);
     // Reports a failure unless the recording has already ended, completely or with a failure of its own.

@@ -59,7 +59,7 @@ struct SourceRecordParam;
 class RecordOperations {
 public:
     virtual Unlocked startSourceRecord(const SourceRecordParam& param) = 0;
-    virtual Unlocked stopSourceRecord() = 0;
+    virtual Unlocked stopSourceRecord(std::future<QvxResult>& saved) = 0;
     virtual bool getSourceRecordState() const = 0;
     virtual bool getSourceRecordGapState() const = 0;
     virtual QvxResult getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const = 0;

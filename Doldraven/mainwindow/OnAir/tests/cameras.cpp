@@ -434,11 +434,11 @@ TEST(CaptureCards, AreBackOnAirBeforeASlowDiskHasTheirRecording)
     openSource(app.scene(), card.id);
     ASSERT_EQ(switchSourceRecording(card.id, true), 0);
     require([&] { return !app.recordings().isEmpty(); }, "the file");
-    disk.setStoreDelay(1h);
+    disk.setDelay(1h);
     letRun(1500ms);
     card.command("signal", "1280x720p30");
     require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
-    disk.setStoreDelay(0ms);
+    disk.setDelay(0ms);
     const QDir unfinished(QString::fromStdString(vc::paths::state() / "recordings"));
     EXPECT_TRUE(waitFor([&] { return unfinished.isEmpty(); }));
     EXPECT_GT(Media(app.recordings().first().toStdString()).video().duration, 0.5);
@@ -448,7 +448,8 @@ TEST(CaptureCards, ARecordingSaysThatItIsStillBeingSaved)
 {
     const RunningApp app;
     const vc::harness::SlowDisk disk(app.folder().toStdString());
-    Device card("model=18,name=Box,formats=NV12:640x360@30");
+    Device card("product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30");
+    card.command("signal", "640x360p30");
     openSource(app.scene(), card.id);
     ASSERT_EQ(switchSourceRecording(card.id, true), 0);
     require([&] { return !app.recordings().isEmpty(); }, "the file");
@@ -458,6 +459,8 @@ TEST(CaptureCards, ARecordingSaysThatItIsStillBeingSaved)
     scenes().startOutputGraphVrrDeviceRecord(false, card.id, {}, {}, 2, false,
                                              [&](int result) { code = result; });
     const QPointer<QWidget> notice = &waitForDialog(uiText("LAB_RECORD_STILL_SAVING"));
+    card.command("signal", "1280x720p30");
+    require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
     EXPECT_FALSE(code);
     disk.setDelay(0ms);
     require([&] { return code.has_value(); }, "the end of the recording");

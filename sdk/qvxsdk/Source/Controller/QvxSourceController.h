@@ -10,6 +10,7 @@
 // where this SDK lacks the feature.
 #pragma once
 #include <cstdint>
+#include <future>
 #include <qvxsdk/AI/QvxInference.h>
 #include <qvxsdk/Encoder/QvxEncoderParam.h>
 #include <qvxsdk/Graph/HDR/QvxHDRParam.h>
@@ -91,6 +92,8 @@ public:
     QvxResult startSourceRecord(const Encoder::QvxEncoderParam& encoder, const Sink::QvxRecordParam& record,
                                 bool withAudio) const;
     QvxResult stopSourceRecord() const;
+    // The same without the wait for the disk: after SUCCESS, `saved` gets the result.
+    QvxResult stopSourceRecord(std::future<QvxResult>& saved) const;
     QvxResult getSourceRecordState(bool& recording) const;
     // Whether data is missing already, because the disk is too slow.
     QvxResult getSourceRecordGapState(bool& hasGap) const;

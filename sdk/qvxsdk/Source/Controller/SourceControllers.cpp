@@ -125,10 +125,17 @@ PASS(QvxVideoSourceController, setToneMapping, VideoOperations, const Graph::HDR
 PASS(QvxVideoSourceController, getYUVFullToLimitedState, VideoOperations, bool&)
 PASS(QvxVideoSourceController, setYUVFullToLimitedState, VideoOperations, const bool&)
 PASS(QvxVideoSourceController, saveVideoMattingBackground, VideoOperations, const wchar_t*)
-STOP(QvxVideoSourceController, stopSourceRecord, RecordOperations)
+PASS(QvxVideoSourceController, stopSourceRecord, RecordOperations, std::future<QvxResult>&)
 READ(QvxVideoSourceController, getSourceRecordState, RecordOperations, bool)
 READ(QvxVideoSourceController, getSourceRecordGapState, RecordOperations, bool)
 PASS(QvxVideoSourceController, getSourceRecordEncoderStats, RecordOperations, Encoder::QvxEncoderStats&)
+
+QvxResult QvxVideoSourceController::stopSourceRecord() const
+{
+    std::future<QvxResult> saved;
+    const QvxResult result = stopSourceRecord(saved);
+    return result == SUCCESS ? saved.get() : result;
+}
 
 QvxResult QvxVideoSourceController::startSourceRecord(const Encoder::QvxEncoderParam& encoder,
                                                       const Encoder::QvxAdvancedVideoEncoderParam& advanced,

@@ -6,6 +6,7 @@
 #include "qvxsdk/Pipeline/FrameAllocator.h"
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Pipeline/TeeBranch.h"
+#include "qvxsdk/Sink/DiskWork.h"
 #include <qvxsdk/Device/Controller/QvxQVXDeviceController.h>
 #include <utility>
 
@@ -88,10 +89,10 @@ QvxResult SourceRecord::assemble()
         {true, hasAudio, format.video, mProperty.mResolution, mProperty.mFrameRate, format.channels, false});
     if (const QvxResult result = mEncoder.createPipeline(); result != SUCCESS) return result;
     mEncoder.setInputProxySinks(mFeed->getVideoOutput(), mFeed->getAudioOutput());
-    mSink = std::make_unique<Sink::RecordSink>(
-        mCamera.getName(), mParam.record, true, hasAudio, [this](Graph::QvxRecordEvent event) {
-            if (event == Graph::RECORD_DISK_FULL || event == Graph::RECORD_FAILED) mEndedEarly = true;
-            if (event == Graph::RECORD_DATA_LOST) mHasGap = true;
+    mSink = std::make_shared<Sink::RecordSink>(
+        mCamera.getName(), mParam.record, true, hasAudio, [faults = mFaults](Graph::QvxRecordEvent event) {
+            if (event == Graph::RECORD_DISK_FULL || event == Graph::RECORD_FAILED) faults->endedEarly = true;
+            if (event == Graph::RECORD_DATA_LOST) faults->gap = true;
         });
     if (const QvxResult result = mSink->start(); result != SUCCESS) return result;
 
@@ -104,20 +105,27 @@ QvxResult SourceRecord::assemble()
     return Graph::linkToTee(mTee, mBranch) ? SUCCESS : CREATE_FAILED;
 }
 
-QvxResult SourceRecord::stop(bool waitsForDisk)
+std::future<QvxResult> SourceRecord::stop()
 {
+    const auto result = std::make_shared<std::promise<QvxResult>>();
     const std::lock_guard lock(mLock);
-    bool complete = true;
     if (mRunning.exchange(false)) {
-        if (!waitsForDisk) mSink->completeLater();
         const auto output = mSink->getOutput();
         mEncoder.endOutput(*output, mEncoder.catchUp({output}), false);
         Graph::unlinkFromTee(mBranch);
         mFeed->endOutputs();
-        complete = mSink->finish() && !mEndedEarly && !mHasGap;
+        mSink->drain();
+        Sink::runInBackground([sink = mSink, faults = mFaults, result]() mutable {
+            const bool complete = sink->finish() && !faults->endedEarly && !faults->gap;
+            if (!complete) QVX_LOG(WARNING, "%s is incomplete.", sink->getPath().c_str());
+            sink.reset(); // closes the file
+            result->set_value(complete ? SUCCESS : OPERATION_FAILED);
+        });
+    } else {
+        result->set_value(SUCCESS);
     }
     dismantle();
-    return complete ? SUCCESS : OPERATION_FAILED;
+    return result->get_future();
 }
 
 void SourceRecord::dismantle()
@@ -137,7 +145,7 @@ void SourceRecord::dismantle()
 QvxResult SourceRecord::getStats(Encoder::QvxEncoderStats& stats) const
 {
     if (mRunning) mEncoder.getStats(stats);
-    return mEndedEarly ? OPERATION_FAILED : SUCCESS;
+    return mFaults->endedEarly ? OPERATION_FAILED : SUCCESS;
 }
 
 } // namespace QVXSDK::Source

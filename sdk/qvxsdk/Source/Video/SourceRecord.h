@@ -8,6 +8,7 @@
 #include "qvxsdk/Encoder/EncoderGraph.h"
 #include "qvxsdk/Sink/RecordSink.h"
 #include "qvxsdk/Source/Video/RecordFeed.h"
+#include <future>
 #include <qvxsdk/QvxResult.h>
 #include <qvxsdk/Source/QvxCaptureSourceProperty.h>
 
@@ -29,13 +30,13 @@ public:
 
     // A failure leaves nothing behind.
     QvxResult start();
-    // Completes the file. Returns OPERATION_FAILED when it ended early, has a gap because the disk was too
-    // slow, or could not be completed. A camera that closes does not wait for the disk, since it may have to
-    // open again at once.
-    QvxResult stop(bool waitsForDisk = true);
+    // Ends the recording. The file is completed without the camera, which may have to open again at once. The
+    // result is OPERATION_FAILED when it ended early, has a gap because the disk was too slow, or could not
+    // be completed.
+    std::future<QvxResult> stop();
 
     bool isOver() const { return mOver; } // start() has failed or stop() has finished
-    bool hasGap() const { return mHasGap; }
+    bool hasGap() const { return mFaults->gap; }
     // Returns OPERATION_FAILED once the file has ended by itself, for example on a full disk.
     QvxResult getStats(Encoder::QvxEncoderStats& stats) const;
 
@@ -52,14 +53,17 @@ private:
     const bool mTenBit;
     std::atomic<bool> mOver = false;
     std::atomic<bool> mRunning = false;
-    std::atomic<bool> mEndedEarly = false;
-    std::atomic<bool> mHasGap = false;
+    struct Faults {
+        std::atomic<bool> endedEarly = false;
+        std::atomic<bool> gap = false;
+    };
+    const std::shared_ptr<Faults> mFaults = std::make_shared<Faults>(); // the file may outlive this
     Encoder::EncoderGraph mEncoder;
 
     std::mutex mLock; // held by start and stop; guards what follows
     GstElement* mBranch = nullptr;
     std::unique_ptr<RecordFeed> mFeed;
-    std::unique_ptr<Sink::RecordSink> mSink;
+    std::shared_ptr<Sink::RecordSink> mSink;
 };
 
 } // namespace QVXSDK::Source

@@ -211,9 +211,13 @@ Unlocked VideoSource::startSourceRecord(const SourceRecordParam& param)
     return [record = mRecord] { return record->start(); };
 }
 
-Unlocked VideoSource::stopSourceRecord()
+Unlocked VideoSource::stopSourceRecord(std::future<QvxResult>& saved)
 {
-    if (getSourceRecordState()) return [record = mRecord] { return record->stop(); };
+    if (getSourceRecordState())
+        return [record = mRecord, &saved] {
+            saved = record->stop();
+            return SUCCESS;
+        };
     QVX_LOG(WARNING, "Record is not started");
     return [] { return WRONG_STATE; };
 }
@@ -247,8 +251,7 @@ QvxResult VideoSource::prerunPipeline()
 
 QvxResult VideoSource::predestroyPipeline()
 {
-    if (mRecord && mRecord->stop(false) != SUCCESS)
-        QVX_LOG(WARNING, "The record of this camera is incomplete.");
+    if (mRecord) mRecord->stop();
     mFrameReader.stop();
     mFrameReaderClaim.set(DataFlow::Demand::Idle);
     mGraphObserver.reset();

@@ -62,7 +62,7 @@ public:
     Unlocked saveVideoMattingBackground(const wchar_t* path) override;
 
     Unlocked startSourceRecord(const SourceRecordParam& param) override;
-    Unlocked stopSourceRecord() override;
+    Unlocked stopSourceRecord(std::future<QvxResult>& saved) override;
     bool getSourceRecordState() const override;
     bool getSourceRecordGapState() const override;
     QvxResult getSourceRecordEncoderStats(Encoder::QvxEncoderStats& stats) const override;
