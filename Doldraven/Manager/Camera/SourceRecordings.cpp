@@ -116,7 +116,7 @@ private:
 
 SourceRecordings::SourceRecordings()
 {
-    connect(&CameraHub::instance(), &CameraHub::closed, this, &SourceRecordings::onEnded);
+    connect(&CameraHub::instance(), &CameraHub::closed, this, &SourceRecordings::onClosed);
     connect(&CameraHub::instance(), &CameraHub::opened, this, [this](const QString& deviceId) {
         if (recordable(deviceId).isEmpty()) return;
         m_tick.start(1s);
@@ -151,7 +151,7 @@ void SourceRecordings::startOne(const Camera& camera, const Format& format, cons
                                                         unsigned(std::max(format.frameRate.height(), 1))};
     if (camera.info().bVrrToolBar) setFollowMode(deviceId, format.vrr);
     const int number = ++m_lastNumber;
-    m_recordings[deviceId] = {number, camera.mainSource()->graphId(),
+    m_recordings[deviceId] = {number, camera.mainSource(), camera.mainSource()->graphId(),
                               double(rate.mNumerator) / rate.mDenominator};
     camera.graph()->post(
         [=, sourceId = camera.opened().sourceId,
@@ -206,6 +206,16 @@ void SourceRecordings::onEnded(const QString& deviceId)
     const Recording recording = m_recordings.take(deviceId);
     setFollowMode(deviceId, std::nullopt);
     if (recording.sinceStart.isValid()) emit stateChanged(recording.graphId, deviceId, false);
+}
+
+void SourceRecordings::onClosed(const QString& deviceId)
+{
+    const Recording recording = m_recordings.value(deviceId);
+    onEnded(deviceId);
+    // When the user removes the source, or the scenes are unloaded, the source has left its device by now.
+    if (recording.sinceStart.isValid() &&
+        CameraHub::instance().camera(deviceId).mainSource() == recording.source)
+        emit interrupted(recording.graphId, deviceId);
 }
 
 VrrRecordStatus SourceRecordings::status(QMap<QString, int>& remainTimes, const QString& deviceId,

@@ -9,6 +9,7 @@
 #include <QTimer>
 
 class Camera;
+class CameraSource;
 
 class SourceRecordings : public QObject {
     Q_OBJECT
@@ -36,7 +37,8 @@ public:
 signals:
     void stateChanged(const QString& graphId, const QString& deviceId, bool recording);
     void aborted();
-    void lagging();     // at most every three seconds
+    void interrupted(const QString& graphId, const QString& deviceId); // by the device or its signal
+    void lagging();                                                    // at most every three seconds
     void lostData();    // the disk is too slow; once for each recording
     void stillSaving(); // a stop waits for the disk; every two seconds until saved()
     void saved();
@@ -45,6 +47,7 @@ private:
     class Outcome;
     struct Recording {
         int number = 0;
+        const CameraSource* source = nullptr;
         QString graphId;
         double expectedFps = 0;   // 0 when it varies
         QElapsedTimer sinceStart; // invalid while it starts
@@ -55,6 +58,7 @@ private:
     void startOne(const Camera& camera, const Format& format, const QString& fileName,
                   const std::shared_ptr<Outcome>& outcome);
     void onEnded(const QString& deviceId);
+    void onClosed(const QString& deviceId);
     void check();
     void checkFile(const Camera& camera);
     void abort(const QString& deviceId);

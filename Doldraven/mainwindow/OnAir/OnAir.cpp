@@ -59,6 +59,7 @@ OnAir::OnAir(OnAirBar* bar, QWidget* window) : QObject(window), m_parts(std::mak
     const SourceRecordings* recordings = &scenes->sourceRecordings();
     connect(recordings, &SourceRecordings::aborted, messages,
             [messages] { messages->showFailure("LAB_RECORD_ABORTED"); });
+    connect(recordings, &SourceRecordings::interrupted, messages, &OnAirMessages::showSourceRecordEnded);
     connect(recordings, &SourceRecordings::lostData, messages, &OnAirMessages::showDiskTooSlow);
     connect(recordings, &SourceRecordings::stillSaving, messages, &OnAirMessages::showStillSaving);
     connect(recordings, &SourceRecordings::saved, messages, &OnAirMessages::closeStillSaving);

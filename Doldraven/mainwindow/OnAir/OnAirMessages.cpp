@@ -1,5 +1,6 @@
 #include "Doldraven/mainwindow/OnAir/OnAirMessages.h"
 #include "Doldraven/Manager/DeviceManager.h"
+#include "Doldraven/Manager/Editors/SceneEditor.h"
 #include "Doldraven/UiController/OnAirState.h"
 #include "Doldraven/UiController/Sources/PanelWidgets.h"
 #include "Doldraven/Util/Settings/GlobalSettingController.h"
@@ -136,6 +137,16 @@ void OnAirMessages::onLinkClicked(const QString& link)
 void OnAirMessages::showFailure(const char* textId)
 {
     showWithLinks(uiText(textId));
+}
+
+void OnAirMessages::showSourceRecordEnded(const QString& graphId, const QString& deviceId)
+{
+    const SceneEditor scene(graphId);
+    const auto source = scene.find(deviceId);
+    MessageDialog* const box = m_boxes.create(PRODUCT_DISPLAY_NAME);
+    box->setText(uiText("LAB_SOURCE_RECORD_ENDED").arg(source ? scene.nameOf(*source) : QString()),
+                 uiText("LAB_SOURCE_RECORD_ENDED_Q"));
+    box->showWithoutInterrupting();
 }
 
 void OnAirMessages::showDiskTooSlow()

@@ -28,6 +28,7 @@ public:
     void showRecordError(const OutputResult& result);
     void showRecordPathErrorMsg();
     void showFailure(const char* textId);
+    void showSourceRecordEnded(const QString& graphId, const QString& deviceId);
     void showDiskTooSlow(); // during the recording, and showRecordGap() after it
     void showRecordGap();
     void showStillSaving(); // does nothing while it is shown

@@ -423,6 +423,13 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     EXPECT_FALSE(scenes().isAnyDeviceRecording());
     ASSERT_EQ(app.recordings().size(), 2);
     EXPECT_GT(Media(app.recordings().last().toStdString()).video().frames, 0u);
+    const QString ended = uiText("LAB_SOURCE_RECORD_ENDED").arg("Card");
+    waitForDialog(ended).close();
+
+    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
+    letRun(500ms);
+    card.unplug();
+    waitForDialog(ended).close();
 }
 
 TEST(CaptureCards, AreBackOnAirBeforeASlowDiskHasTheirRecording)
