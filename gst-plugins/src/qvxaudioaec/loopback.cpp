@@ -13,8 +13,9 @@ constexpr size_t jitter = 240;                   // 5 ms
 // play therefore becomes the reference this long before it is heard, as its latency is not known exactly.
 constexpr auto lead = 80ms;
 
-// Nothing is left of a fragment, which would delay the reference, and fast echoes would precede it.
-constexpr auto period = SoundCapture::fragment / 2;
+// What is left of a fragment waits for the next one. That delays the reference, and fast echoes would precede
+// it. PipeWire's fragments leave nothing. PulseAudio's have other sizes, and leave less than 3 ms.
+constexpr auto period = SoundCapture::fragment / 8;
 
 Loopback::Loopback()
 {

@@ -6,8 +6,10 @@
 #include "Doldraven/Util/Settings/DeviceSettingController.h"
 #include "Doldraven/mainwindow/OnAir/tests/Journey.h"
 #include "tests/harness/camera.h"
+#include "tests/harness/rtmp.h"
 #include "tests/harness/sound.h"
 #include "tests/harness/tone.h"
+#include "ui/Texts.h"
 #include "ui/widgets/WidgetColorVolUnitItem.h"
 #include <QCheckBox>
 #include <QComboBox>
@@ -770,6 +772,99 @@ TEST_F(Audio, APciCardFollowsTheAudioFormatOfItsInput)
         return source.nSourceId >= 0 && source.nChannel == 8 && source.nSampleRate == 44100;
     }));
     EXPECT_GT(record(1s).level(toneHz), -40);
+}
+
+// In a recording in 5.1 and its stream in stereo, also while the scene changes.
+TEST_F(Audio, EachSourceIsAtItsLevelOnItsSide)
+{
+    const struct Tone {
+        int hz, side;       // the channel in 5.1
+        double level;       // there
+        double left, right; // in stereo
+    } microphone[] = {{200, 0, -18, -18, -99}, {300, 1, -18, -99, -18}},
+      music[] = {{400, 0, -20, -20, -99}, {500, 1, -20, -99, -20}},
+      film[] = {{600, 0, -24, -24, -99}, {700, 1, -24, -99, -24}, {800, 2, -24, -30, -30},
+                {60, 3, -24, -33, -33},  {900, 4, -24, -33, -99}, {1000, 5, -24, -99, -33}};
+    const auto tones = [](std::span<const Tone> tones, double db, const std::string& layout) {
+        std::string source = "aevalsrc='";
+        for (const Tone& tone : tones)
+            source += std::to_string(std::pow(10, db / 20)) + "*sin(" + std::to_string(tone.hz) + "*2*PI*t)|";
+        source.back() = '\'';
+        return std::vector<std::string>{
+            "ffmpeg", "-v", "error", "-f", "lavfi", "-i", source + ":s=48000:c=" + layout};
+    };
+    const auto play = [&](std::vector<std::string> command, const std::string& sink) {
+        command.insert(command.end(), {"-f", "pulse", "-device", sink, "tones"});
+        return vc::harness::Process(command);
+    };
+    const std::string four = "channel_map=front-left,front-right,rear-left,rear-right";
+    outputOf({"pactl", "load-module", "module-null-sink", "sink_name=interface-feed", "norewinds=1",
+              "format=float32le", "rate=48000", "channels=4", four});
+    outputOf({"pactl", "load-module", "module-remap-source", "source_name=interface",
+              "master=interface-feed.monitor", "remix=no",
+              "source_properties=\"device.class=sound device.description=Interface\""});
+    sound.plugLateSpeaker("headphones", "Headphones");
+    endpoints = {"interface", "headphones"};
+    const auto speaks = play(tones(microphone, -18, "stereo"), "interface-feed");
+    const auto plays = play(tones(music, -20, "stereo"), "headphones");
+    auto encode = tones(film, -24, "5.1");
+    encode.insert(encode.end(), {"-t", "120", "-b:a", "448k", "-dialnorm", "-31", folder / "film.ac3"});
+    outputOf(encode);
+    plug("6", "model=18,name=Box,formats=YUY2:640x360@30,bitstream=1");
+    const auto player = sound.playAc3("port6-bitstream-feed", folder / "film.ac3");
+
+    const vc::harness::RtmpServer server;
+    app.emplace([&] {
+        chooseFormat();
+        auto* const settings = GlobalSettingController::getInstance();
+        settings->setRecordAudioChannel(6);
+        settings->setStreamProfileInfo2("show", CDN_RTMP, "show", QString::fromStdString(server.url()),
+                                        "show", 800, "640x360", 30, "H.264");
+    });
+    const QString first = app->scene().graphId();
+    const auto fill = [&] {
+        for (const char* name : {"Interface", "Headphones", "Box"})
+            if (!app->scene().audioSources().contains(idOf(name))) addByClicks(name);
+        ASSERT_TRUE(row("Box").source().setMonitor(false));
+    };
+    fill();
+    addScene();
+    fill();
+    letRun(1s);
+    startRecording(*app);
+    click(app->window(), "streamFuncBtn");
+    click(waitForDialog(uiText("LAB_STREAM_SET")), "btnRed");
+    require([&] { return server.recorded("show") > 100'000; }, "the stream");
+    letRun(1s);
+    ASSERT_TRUE(scenes().setCurrentGraph(first));
+    letRun(2s);
+    click(app->window(), "streamStopFuncBtn");
+    waitUntilUsable(*app, "streamFuncBtn");
+    stopRecording(*app);
+
+    const Media recording(app->recordings().last().toStdString()), stream(server.recording("show"));
+    const auto expect = [](const Media& media, int channel, int hz, double level) {
+        // The median of short windows: a busy machine loses a few samples. Low tones: it stretches late sound
+        // a little, and high ones would be looked for beside their frequency.
+        const std::vector<float> samples = media.samples(0, channel);
+        const std::size_t rate = media.audio().rate, window = rate / 10;
+        std::vector<double> levels;
+        for (std::size_t at = 0; at + window <= samples.size(); at += window)
+            levels.push_back(vc::harness::toneLevel(std::span(samples).subspan(at, window), hz, rate));
+        ASSERT_FALSE(levels.empty());
+        std::ranges::nth_element(levels, levels.begin() + long(levels.size() / 2));
+        const double heard = levels[levels.size() / 2];
+        EXPECT_TRUE(level < -60 ? heard < -60 : std::abs(heard - level) < 1)
+            << hz << " Hz on channel " << channel << " of " << media.audio().channels << ": " << heard;
+    };
+    ASSERT_EQ(recording.audio().channels, 6u);
+    for (const std::span<const Tone> source : {std::span<const Tone>(microphone), {music}, {film}})
+        for (const Tone& tone : source) {
+            for (int channel = 0; channel < 6; ++channel)
+                expect(recording, channel, tone.hz, channel == tone.side ? tone.level : -99);
+            expect(stream, 0, tone.hz, tone.left);
+            expect(stream, 1, tone.hz, tone.right);
+        }
 }
 
 } // namespace
