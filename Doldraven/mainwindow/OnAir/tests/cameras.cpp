@@ -424,7 +424,9 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     ASSERT_EQ(app.recordings().size(), 2);
     EXPECT_GT(Media(app.recordings().last().toStdString()).video().frames, 0u);
     const QString ended = uiText("LAB_SOURCE_RECORD_ENDED").arg("Card");
-    waitForDialog(ended).close();
+    QWidget& notice = waitForDialog(ended);
+    screenshot(notice, "cameras-own-recording-ended");
+    notice.close();
 
     ASSERT_EQ(switchSourceRecording(card.id, true), 0);
     letRun(500ms);
@@ -442,7 +444,7 @@ TEST(CaptureCards, AreBackOnAirBeforeASlowDiskHasTheirRecording)
     ASSERT_EQ(switchSourceRecording(card.id, true), 0);
     require([&] { return !app.recordings().isEmpty(); }, "the file");
     disk.setDelay(1h);
-    letRun(1500ms);
+    letRun(3s);
     card.command("signal", "1280x720p30");
     require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
     disk.setDelay(0ms);
