@@ -90,8 +90,6 @@ public:
                 moved_ = true;
                 return {};
             }
-            takeEvents();
-            if (hasGrown() && !painted_.width) return lastInPlace(); // its contents were lost since find()
             if (const auto& image = cursorNow.image)
                 draw({xcb_xfixes_get_cursor_image_cursor_image(image.get()), cursorNow.x, cursorNow.y,
                       image->width, image->height},
@@ -114,8 +112,8 @@ private:
     {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
             const int type = event->response_type & 0x7f;
-            // What was hidden or smaller has lost contents, even if find() misses it for its briefness.
-            if (type == XCB_MAP_NOTIFY) painted_ = {};
+            // What was closed, hidden or smaller has lost contents, however briefly: find() can miss it.
+            if (type == XCB_MAP_NOTIFY || type == XCB_DESTROY_NOTIFY) painted_ = {};
             if (type == XCB_CONFIGURE_NOTIFY && place_)
                 keepWithin(shownAfter(reinterpret_cast<const xcb_configure_notify_event_t&>(*event)));
             if (damageEvent_ && type == damageEvent_)
@@ -136,6 +134,7 @@ private:
         source_ = !place_ ? 0 : place_->window == x_.root() ? x_.root() : pictureOfWindow();
         if (source_ == x_.root()) watchFor(source_);
         if (before && before != x_.root()) xcb_free_pixmap(x_, before);
+        takeEvents(); // contents may have been lost since the last ones, before this picture began
         if (!source_) {
             painted_ = {};
             last_ = {};

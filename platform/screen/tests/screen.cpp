@@ -214,6 +214,12 @@ TEST_F(Screen, WindowWithoutFrameNeverShowsWhatLiesBehindIt)
             std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
             window.paintItself(red, std::chrono::milliseconds(300));
         }
+        for (int i = 0; i < 3; ++i) { // closed and opened anew, with the same number and size
+            window.close();
+            window.openUnmanaged(gravity);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50)); // the client is busy
+            window.paintItself(red, std::chrono::milliseconds(300));
+        }
         EXPECT_THAT(viewer.colours(), ElementsAre(red)) << "gravity " << gravity;
     }
 }

@@ -42,7 +42,7 @@ public:
                           std::int16_t(place_.y), std::uint16_t(place_.width), std::uint16_t(place_.height),
                           0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
                           XCB_CW_BACK_PIXEL | XCB_CW_BIT_GRAVITY | XCB_CW_OVERRIDE_REDIRECT, values);
-        xcb_map_window(x_, id_);
+        showFirst();
         xcb_change_property(x_, XCB_PROP_MODE_REPLACE, screen->root, atom("_NET_CLIENT_LIST"),
                             XCB_ATOM_WINDOW, 32, 1, &id_);
         xcb_flush(x_);
@@ -61,8 +61,7 @@ public:
         set("WM_NORMAL_HINTS", XCB_ATOM_WM_SIZE_HINTS, 32, 18, hints);
         set("_NET_WM_PID", XCB_ATOM_CARDINAL, 32, 1, &pid);
         rename(title);
-        xcb_map_window(x_, id_);
-        xcb_flush(x_);
+        showFirst();
     }
 
     void rename(const std::string& title)
@@ -78,11 +77,12 @@ public:
         xcb_flush(x_);
     }
 
-    // From now on the window has no background and is painted only on expose events.
+    // From now on the window has no background and is painted only on expose events, also when it is
+    // reopened.
     void paintItself(std::uint32_t colour, std::chrono::milliseconds time)
     {
-        const std::uint32_t change[] = {XCB_BACK_PIXMAP_NONE, XCB_EVENT_MASK_EXPOSURE};
-        xcb_change_window_attributes(x_, id_, XCB_CW_BACK_PIXMAP | XCB_CW_EVENT_MASK, change);
+        paintsItself_ = true;
+        leaveBackground();
         const xcb_gcontext_t pen = xcb_generate_id(x_);
         xcb_create_gc(x_, pen, id_, XCB_GC_FOREGROUND, &colour);
         const xcb_rectangle_t all{0, 0, 4000, 4000};
@@ -167,10 +167,24 @@ public:
     }
 
 private:
+    void leaveBackground()
+    {
+        const std::uint32_t change[] = {XCB_BACK_PIXMAP_NONE, XCB_EVENT_MASK_EXPOSURE};
+        xcb_change_window_attributes(x_, id_, XCB_CW_BACK_PIXMAP | XCB_CW_EVENT_MASK, change);
+    }
+
+    void showFirst()
+    {
+        if (paintsItself_) leaveBackground();
+        xcb_map_window(x_, id_);
+        xcb_flush(x_);
+    }
+
     xcb_connection_t* x_;
     std::uint32_t id_;
     std::uint32_t colour_;
     Place place_;
+    bool paintsItself_ = false;
 };
 
 } // namespace vc::harness
