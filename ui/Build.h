@@ -62,6 +62,15 @@ Widget* style(Widget* widget, const QString& objectName, const char* cssClass = 
     return widget;
 }
 
+// What is below stays where it is when the widget is hidden or shown. Error lines need this: they change
+// while a click on the next control takes the focus from the field.
+inline void keepPlace(QWidget* widget)
+{
+    QSizePolicy policy = widget->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    widget->setSizePolicy(policy);
+}
+
 // ---- Labels
 
 // Adds a label whose text wraps.

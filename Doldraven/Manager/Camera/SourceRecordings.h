@@ -37,8 +37,9 @@ public:
 signals:
     void stateChanged(const QString& graphId, const QString& deviceId, bool recording);
     void aborted();
-    void interrupted(const QString& graphId, const QString& deviceId); // by the device or its signal
-    void lagging();                                                    // at most every three seconds
+    // The device was disconnected, or opens again for a new signal.
+    void interrupted(const QString& graphId, const QString& deviceId);
+    void lagging();     // at most every three seconds
     void lostData();    // the disk is too slow; once for each recording
     void stillSaving(); // a stop waits for the disk; every two seconds until saved()
     void saved();

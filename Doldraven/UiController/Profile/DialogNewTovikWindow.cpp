@@ -101,9 +101,7 @@ QWidget* DialogNewTovikWindow::createNameArea()
     Build::addText(column, "fieldName", "LAB_POPUP_PROFILE_NAME");
     column->addWidget(m_name);
     m_nameError = Build::addText(column, "errorLabel", "LAB_PROFILE_NAME_TAKEN");
-    QSizePolicy keepsPlace = m_nameError->sizePolicy();
-    keepsPlace.setRetainSizeWhenHidden(true);
-    m_nameError->setSizePolicy(keepsPlace);
+    Build::keepPlace(m_nameError);
     return m_nameArea;
 }
 

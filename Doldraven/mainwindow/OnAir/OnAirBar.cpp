@@ -126,9 +126,7 @@ void OnAirBar::addStreamGroup(QBoxLayout* groups)
     group->addLayout(place);
     place->addWidget(m_idleStream = createIdleTime(), 0, 0);
     place->addWidget(m_runningStream = new QWidget, 0, 0);
-    QSizePolicy keepsItsPlace = m_runningStream->sizePolicy();
-    keepsItsPlace.setRetainSizeWhenHidden(true);
-    m_runningStream->setSizePolicy(keepsItsPlace);
+    Build::keepPlace(m_runningStream);
     QBoxLayout* const running = Build::row(m_runningStream, {}, 8);
     m_light = addButton<QPushButton>(Build::row(Build::add<QWidget>(running, "widgetStreamInfo")),
                                      "btnStreamInfo", "LAB_STREAM_INFO");

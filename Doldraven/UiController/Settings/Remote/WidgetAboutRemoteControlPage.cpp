@@ -104,10 +104,7 @@ void WidgetAboutRemoteControlPage::createConnectionInfo(QVBoxLayout* page)
     m_portState->setFixedSize(20, Build::controlHeight);
     port->setAlignment(m_portState, Qt::AlignBottom);
     m_portError = Build::addText(section, "errorLabel", "LAB_WEBSOCKET_PORT_ERROR", "labelPortError");
-    // It changes while a click on a control below takes the focus from the port.
-    QSizePolicy keepsPlace = m_portError->sizePolicy();
-    keepsPlace.setRetainSizeWhenHidden(true);
-    m_portError->setSizePolicy(keepsPlace);
+    Build::keepPlace(m_portError);
 }
 
 void WidgetAboutRemoteControlPage::createAuthentication(QVBoxLayout* page)

@@ -82,10 +82,7 @@ void WidgetAboutFeedbackPage::createForm(QVBoxLayout* page)
     Build::addField(fields, "LAB_NAME", m_name, 1);
     Build::addField(fields, "LAB_EMAIL", m_email, 1);
     m_badEmail = Build::addText(person, "errorLabel", "LAB_REPORT_BAD_EMAIL", "labelBadEmail");
-    // It appears while a click on a control below takes the focus from the address.
-    QSizePolicy keepsPlace = m_badEmail->sizePolicy();
-    keepsPlace.setRetainSizeWhenHidden(true);
-    m_badEmail->setSizePolicy(keepsPlace);
+    Build::keepPlace(m_badEmail);
     Build::addField(page, "LAB_PROBLEM_DETAIL", m_description);
 
     connect(m_category, &QComboBox::currentIndexChanged, this, &WidgetAboutFeedbackPage::translateChoices);

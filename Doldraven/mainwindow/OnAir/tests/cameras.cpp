@@ -111,6 +111,30 @@ void useProfile(ProfileUiMode mode)
     GlobalSettingController::getInstance()->setCurrentProfile(BUILT_IN_PROFILES[mode]);
 }
 
+// A capture card has recorded by itself for a moment, and the disk takes nothing any more.
+class CardOnABlockedDisk : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        card.command("signal", "640x360p30");
+        require([&] { return openSource(app.scene(), card.id).nWidth == 640; }, "the signal's size");
+        ASSERT_EQ(switchSourceRecording(card.id, true), 0);
+        require([&] { return !app.recordings().isEmpty(); }, "the file");
+        disk.setDelay(1h);
+        letRun(3s);
+    }
+
+    void changeSignal()
+    {
+        card.command("signal", "1280x720p30");
+        require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
+    }
+
+    const RunningApp app;
+    const vc::harness::SlowDisk disk{app.folder().toStdString()};
+    Device card{"product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30"};
+};
+
 } // namespace
 
 // The simulated camera refuses a second capture, so every scene that shows it shares the first.
@@ -434,42 +458,22 @@ TEST(CaptureCards, FollowTheSignalMapHdrAndRecordByThemselves)
     waitForDialog(ended).close();
 }
 
-TEST(CaptureCards, AreBackOnAirBeforeASlowDiskHasTheirRecording)
+TEST_F(CardOnABlockedDisk, IsBackOnAirBeforeItsRecordingIsSaved)
 {
-    const RunningApp app;
-    const vc::harness::SlowDisk disk(app.folder().toStdString());
-    Device card("product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30");
-    card.command("signal", "640x360p30");
-    openSource(app.scene(), card.id);
-    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
-    require([&] { return !app.recordings().isEmpty(); }, "the file");
-    disk.setDelay(1h);
-    letRun(3s);
-    card.command("signal", "1280x720p30");
-    require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
+    changeSignal();
     disk.setDelay(0ms);
     const QDir unfinished(QString::fromStdString(vc::paths::state() / "recordings"));
     EXPECT_TRUE(waitFor([&] { return unfinished.isEmpty(); }));
     EXPECT_GT(Media(app.recordings().first().toStdString()).video().duration, 0.5);
 }
 
-TEST(CaptureCards, ARecordingSaysThatItIsStillBeingSaved)
+TEST_F(CardOnABlockedDisk, SaysThatItsRecordingIsStillBeingSaved)
 {
-    const RunningApp app;
-    const vc::harness::SlowDisk disk(app.folder().toStdString());
-    Device card("product=1364,name=Card,formats=NV12:640x360@30+NV12:1280x720@30");
-    card.command("signal", "640x360p30");
-    openSource(app.scene(), card.id);
-    ASSERT_EQ(switchSourceRecording(card.id, true), 0);
-    require([&] { return !app.recordings().isEmpty(); }, "the file");
-    disk.setDelay(1h);
-    letRun(1500ms);
     std::optional<int> code;
     scenes().startOutputGraphVrrDeviceRecord(false, card.id, {}, {}, 2, false,
                                              [&](int result) { code = result; });
     const QPointer<QWidget> notice = &waitForDialog(uiText("LAB_RECORD_STILL_SAVING"));
-    card.command("signal", "1280x720p30");
-    require([&] { return openSource(app.scene(), card.id).nWidth == 1280; }, "the new size");
+    changeSignal();
     EXPECT_FALSE(code);
     disk.setDelay(0ms);
     require([&] { return code.has_value(); }, "the end of the recording");
