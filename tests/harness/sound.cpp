@@ -171,17 +171,18 @@ std::string Sound::load(const std::vector<std::string>& module) const
 }
 
 void Sound::plugSpeaker(const std::string& name, const std::string& description,
-                        const std::string& properties)
+                        const std::string& properties, int channels)
 {
     // Without rewinds its latency is 50 ms, as with real hardware, and not 2 s.
     load({"module-null-sink", "sink_name=" + name, "norewinds=1", "format=float32le", "rate=48000",
-          "channels=2", "sink_properties=\"" + quoted(description, properties) + "\""});
+          "channels=" + std::to_string(channels),
+          "sink_properties=\"" + quoted(description, properties) + "\""});
 }
 
 void Sound::plugMicrophone(const std::string& name, const std::string& description,
-                           const std::string& properties)
+                           const std::string& properties, int channels)
 {
-    plugSpeaker(name + "-feed", "Feed of " + description);
+    plugSpeaker(name + "-feed", "Feed of " + description, "", channels);
     load({"module-remap-source", "source_name=" + name, "master=" + name + "-feed.monitor", "remix=no",
           "source_properties=\"" + quoted(description, properties) + "\""});
 }

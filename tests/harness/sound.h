@@ -62,9 +62,9 @@ public:
     // `properties` as PulseAudio writes them: "device.vendor.id=3a9f device.serial=A". Those of a microphone
     // in the same device as a fake camera come from Cameras::microphone(port). Its feed is "NAME-feed".
     void plugMicrophone(const std::string& name, const std::string& description,
-                        const std::string& properties = "");
+                        const std::string& properties = "", int channels = 2);
     void plugSpeaker(const std::string& name, const std::string& description,
-                     const std::string& properties = "");
+                     const std::string& properties = "", int channels = 2);
     // "speaker" plays what this one gets, 200 ms later, as over Bluetooth. With PulseAudio only.
     void plugLateSpeaker(const std::string& name, const std::string& description);
     void unplug(const std::string& name);

@@ -242,7 +242,7 @@ TEST(Clicks, LaterOnesOfASeriesReachOnlyWhatGotTheFirst)
     startSeries();
     xdotool("click 3");
     ASSERT_TRUE(waitFor([&] { return menu.isVisible(); }));
-    xdotool("click 1");
+    xdotool("mousemove_relative 11 0 click 1");
     EXPECT_TRUE(waitFor([&] { return chosen.size() == 1; })) << "a quick choice from a context menu";
     QApplication::setDoubleClickInterval(usualInterval);
 }

@@ -132,12 +132,14 @@ QvxAudioDeviceCapability readCapability(const Description& description)
     return capability;
 }
 
-// The formats of qvxdsaudiosrc. Of the two ports of the twin card, only the first has eight channels.
-void addCardCapabilities(QvxAudioSourceDevice& device)
+// The formats of qvxdsaudiosrc. Of the two ports of the twin card, only the first has eight channels. If the
+// sound server offers fewer, it would spread them over all eight, and the mix of these would be too loud.
+void addCardCapabilities(QvxAudioSourceDevice& device, int offeredChannels)
 {
-    const bool surround =
-        SupportedDeviceTable::getModelId(device) == vc::products::TK439 ||
-        std::string_view(device.mDisplayName.getString()).find("Capturo PAIRO - 1") != std::string_view::npos;
+    const bool surround = offeredChannels == 8 &&
+                          (SupportedDeviceTable::getModelId(device) == vc::products::TK439 ||
+                           std::string_view(device.mDisplayName.getString()).find("Capturo PAIRO - 1") !=
+                               std::string_view::npos);
     for (const int sampleRate : {48000, 44100, 32000}) {
         QvxAudioDeviceCapability capability{AUDIO_FORMAT_S16LE, sampleRate};
         capability.mChannels.pushBack(2);
@@ -306,7 +308,7 @@ bool readDevice(GstDevice* reported, QvxAudioSourceDevice& device, Hardware& har
         const std::string& path = description->path;
         device.mPath.setString((path + path.substr(path.rfind("&&"))).c_str());
     } else if (hasCardAudio(device)) {
-        addCardCapabilities(device);
+        addCardCapabilities(device, description->format.channels);
         return true;
     }
     device.mCapabilities.pushBack(capability);

@@ -31,7 +31,9 @@ void runInBackground(std::function<void()> task)
     std::erase_if(work().running, [](const std::future<void>& one) {
         return one.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     });
-    work().running.push_back(std::async(std::launch::async, std::move(task)));
+    // The task may own files, which must close when it ends: the future would keep it until the next call.
+    work().running.push_back(std::async(
+        std::launch::async, [task = std::move(task)]() mutable { std::exchange(task, nullptr)(); }));
 }
 
 void finishBackgroundWork()

@@ -760,7 +760,9 @@ TEST_F(Audio, ASpeakersNewFormatIsNoticedAndCaptured)
 TEST_F(Audio, APciCardFollowsTheAudioFormatOfItsInput)
 {
     app.emplace();
-    plug("7", "model=22,name=Card,formats=YUY2:640x360@30");
+    plug("7", "model=22,name=Card,endpoint=0,formats=YUY2:640x360@30");
+    sound.plugMicrophone("port7", "Card", cameras.microphone("7"), 8);
+    endpoints.insert("port7");
     const auto tone = sound.play("port7-feed", toneHz, toneDb);
     EXPECT_TRUE(meterShows("Card", toneDb));
     EXPECT_TRUE(isMonitored(true)) << "a player does not hear the game";

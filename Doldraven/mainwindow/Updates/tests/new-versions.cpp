@@ -78,13 +78,20 @@ protected:
         require([&] { return !found.isEmpty(); }, "the new version");
     }
 
+    // Returns nothing when there is no such window.
+    static std::string findWindow(std::vector<std::string> search)
+    {
+        search.insert(search.begin(), "xdotool");
+        try {
+            return outputOf(search);
+        } catch (const std::runtime_error&) {
+            return {};
+        }
+    }
+
     static bool hasToolWindow(const std::string& title)
     {
-        try {
-            return !outputOf({"xdotool", "search", "--onlyvisible", "--name", "^" + title + "$"}).empty();
-        } catch (const std::runtime_error&) {
-            return false;
-        }
+        return !findWindow({"search", "--onlyvisible", "--name", "^" + title + "$"}).empty();
     }
 
     // Waits for a page of the update tool and presses a key there.
@@ -157,7 +164,7 @@ TEST_F(NewVersions, TheStartFindsOneAndTheToolInstallsIt)
     click(dialog, "updateApBtn");
     require(
         [] {
-            return outputOf({"xdotool", "getactivewindow", "getwindowname"}) == "New Version\n";
+            return findWindow({"getactivewindow", "getwindowname"}) == "New Version\n";
         },
         "the tool in front");
     passPage("New Version");

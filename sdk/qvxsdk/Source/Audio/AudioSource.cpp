@@ -160,9 +160,14 @@ private:
             GstCaps* caps = nullptr;
             gst_event_parse_caps(event, &caps);
             GstAudioInfo signal;
-            if (gst_audio_info_from_caps(&signal, caps))
-                gst_util_set_object_arg(G_OBJECT(GST_PAD_PARENT(converter.get())), "mix-matrix",
-                                        mixMatrixFor(signal).c_str());
+            if (!gst_audio_info_from_caps(&signal, caps)) return GST_PAD_PROBE_OK;
+            GObject* const element = G_OBJECT(GST_PAD_PARENT(converter.get()));
+#if GST_CHECK_VERSION(1, 26, 0)
+            // It takes only a matrix for the channels that it has already, and an empty one fits any.
+            gst_util_set_object_arg(element, "mix-matrix", "<>");
+            gst_pad_send_event(converter.get(), gst_event_ref(event));
+#endif
+            gst_util_set_object_arg(element, "mix-matrix", mixMatrixFor(signal).c_str());
             return GST_PAD_PROBE_OK;
         };
         const GstPtr<GstPad> output(gst_element_get_static_pad(decoder, "src"));

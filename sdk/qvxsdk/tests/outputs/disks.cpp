@@ -20,6 +20,17 @@ protected:
         return stats.mFrameCount;
     }
 
+    // Whether no file on the disk is open, so that it can be ejected.
+    bool isUnused() const
+    {
+        const std::string disk = folder / "";
+        std::error_code closed;
+        const auto isOnDisk = [&](const auto& file) {
+            return std::filesystem::read_symlink(file, closed).string().starts_with(disk);
+        };
+        return std::ranges::none_of(std::filesystem::directory_iterator("/proc/self/fd"), isOnDisk);
+    }
+
     const vc::harness::SlowDisk disk{folder.path()};
 };
 
@@ -61,6 +72,7 @@ TEST_F(Disks, LoseNothingWhileTheyAreSlow)
     removedToo.wait();
     EXPECT_TRUE(received(RECORD_FINISHED));
     EXPECT_FALSE(received(RECORD_DATA_LOST));
+    EXPECT_TRUE(eventually([this] { return isUnused(); }));
     const Media media(folder / "a.mp4");
     EXPECT_NEAR(double(media.video().frames), double(encodedFrames(encoderId)), 2);
     EXPECT_LT(media.longestGap(media.audio()), 0.03);
@@ -79,6 +91,7 @@ TEST_F(Disks, ReportAGapWhenTheyAreTooSlow)
     disk.setDelay(0ms);
     sink.getOutput()->close();
     EXPECT_TRUE(sink.finish());
+    EXPECT_TRUE(eventually([this] { return isUnused(); }));
     const std::vector<int> packets = packetsIn(folder / "a.mp3");
     EXPECT_NEAR(double(packets.size()) * 0.024, 20.5, 0.7); // 20 s wait, and up to 1 s is being written
     EXPECT_EQ(packets.back(), int(packets.size()) - 1);

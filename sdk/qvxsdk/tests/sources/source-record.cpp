@@ -67,6 +67,25 @@ protected:
         return levels.empty() ? -120 : *middle;
     }
 
+    // What is played into the sink is recorded at its level and on its side.
+    void expectSidesApart(const Device::QvxVideoSourceDevice& camera, const std::string& sink)
+    {
+        const auto player = playBothSides(sink);
+        RunningGraph shown(cameraSource(camera));
+        ASSERT_TRUE(shown.moves());
+        for (const int channels : {2, 6}) {
+            SCOPED_TRACE(channels);
+            const Media media = record(shown, channels);
+            ASSERT_EQ(media.audio().channels, unsigned(channels));
+            EXPECT_NEAR(level(media, 0, leftHz), leftDb, 0.5);
+            EXPECT_NEAR(level(media, 1, rightHz), rightDb, 0.5);
+            EXPECT_LT(level(media, 0, rightHz), silence);
+            EXPECT_LT(level(media, 1, leftHz), silence);
+            for (int channel = 2; channel < channels; ++channel)
+                EXPECT_LT(level(media, channel, 0), silence) << channel;
+        }
+    }
+
     Sound sound{Sound::around};
     vc::harness::Cameras cameras;
     vc::harness::Folder folder;
@@ -77,21 +96,22 @@ protected:
 TEST_F(OwnRecording, KeepsTheSidesOfItsMicrophoneApart)
 {
     sound.plugMicrophone("line-in", "Line in", cameras.microphone("2"));
-    const auto player = playBothSides("line-in-feed");
-    RunningGraph shown(cameraSource(devices().at(0)));
-    ASSERT_TRUE(shown.moves());
-    for (const int channels : {2, 6}) {
-        SCOPED_TRACE(channels);
-        const Media media = record(shown, channels);
-        ASSERT_EQ(media.audio().channels, unsigned(channels));
-        EXPECT_NEAR(level(media, 0, leftHz), leftDb, 0.5);
-        EXPECT_NEAR(level(media, 1, rightHz), rightDb, 0.5);
-        EXPECT_LT(level(media, 0, rightHz), silence);
-        EXPECT_LT(level(media, 1, leftHz), silence);
-        for (int channel = 2; channel < channels; ++channel)
-            EXPECT_LT(level(media, channel, 0), silence) << channel;
-    }
+    expectSidesApart(devices().at(0), "line-in-feed");
     sound.unplug("line-in");
+}
+
+// It has eight channels, of which the sound server offers two.
+TEST_F(OwnRecording, KeepsTheLevelOfAPciCard)
+{
+    cameras.plug("port=7,model=22,name=Card,formats=YUY2:640x480@60");
+    std::ignore = microphone("Card"); // waits for it
+    ASSERT_TRUE(within(patience, [] { return devices().size() == 2; }));
+    const auto isCard = [](const auto& device) {
+        return std::string_view(device.mDisplayName.getString()) == "Card";
+    };
+    const auto list = devices();
+    expectSidesApart(*std::find_if(list.begin(), list.end(), isCard), "port7-feed");
+    cameras.unplug("7");
 }
 
 TEST_F(OwnRecording, HasEveryFrameWhileEffectsAreSlow)
