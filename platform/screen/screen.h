@@ -71,15 +71,16 @@ VC_API Target windowWith(std::uint64_t handle);
 class VC_API Watch {
 public:
     enum class Event { Lost, Back, Resized, Renamed };
-    struct State { // the last known one when the target is lost
+    struct State { // of a lost target, the last known name and size
         std::string name;
         int width = 0, height = 0;
+        bool present = true;
     };
     using Report = std::function<void(Event, const State&)>;
 
-    // `present` is the caller's assumption; if it is wrong, the first report corrects it. Throws
-    // std::runtime_error when there is no display.
-    Watch(Target target, Report report, bool present = true);
+    // `known` is what the caller assumes; the first reports correct what is wrong. Throws std::runtime_error
+    // when there is no display.
+    Watch(Target target, State known, Report report);
     ~Watch();
 
 private:

@@ -6,8 +6,8 @@ namespace vc::screen {
 
 class Watch::Work {
 public:
-    Work(Target target, Report report, bool present)
-        : cast_(findCast(target)), report_(std::move(report)), present_(present)
+    Work(Target target, State known, Report report)
+        : cast_(findCast(target)), known_(std::move(known)), report_(std::move(report))
     {
         if (!cast_) tracker_.emplace(std::move(target));
     }
@@ -21,7 +21,7 @@ public:
                 track();
         } while (worker.sleepUntil(Clock::now() + std::chrono::milliseconds(50)) &&
                  !(tracker_ && tracker_->display().broken()));
-        if (present_) notify(Event::Lost); // with the whole display
+        compare({}); // lost with the whole display
     }
 
     tasks::Queue worker;
@@ -38,7 +38,7 @@ private:
 
     void track()
     {
-        bool look = !present_ && Clock::now() - lastLook_ >= Tracker::searchAgain;
+        bool look = !known_.present && Clock::now() - lastLook_ >= Tracker::searchAgain;
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(tracker_->display())})
             look |= tracker_->concerns(*event);
         if (!look && lastLook_ != Clock::time_point{}) return;
@@ -48,37 +48,36 @@ private:
 
     void compare(const std::optional<Found>& found)
     {
-        const bool first = !seen_;
-        const State before = last_;
-        if (found) {
-            last_ = {found->name, found->inside.width, found->inside.height};
-            seen_ = true;
+        if (found.has_value() != known_.present) {
+            known_.present = found.has_value();
+            notify(known_.present ? Event::Back : Event::Lost);
         }
-        if (found.has_value() != present_) {
-            present_ = found.has_value();
-            notify(present_ ? Event::Back : Event::Lost);
+        if (!found) return;
+        if (found->inside.width != known_.width || found->inside.height != known_.height) {
+            known_.width = found->inside.width;
+            known_.height = found->inside.height;
+            notify(Event::Resized);
         }
-        if (!found || first) return;
-        if (last_.width != before.width || last_.height != before.height) notify(Event::Resized);
-        if (last_.name != before.name) notify(Event::Renamed);
+        if (found->name != known_.name) {
+            known_.name = found->name;
+            notify(Event::Renamed);
+        }
     }
 
     void notify(Event event)
     {
-        if (!worker.stopped()) report_(event, last_);
+        if (!worker.stopped()) report_(event, known_);
     }
 
     const std::shared_ptr<ScreenCast> cast_; // or else an X11 target
     std::optional<Tracker> tracker_;
     Clock::time_point lastLook_;
+    State known_; // to the caller
     Report report_;
-    bool present_;
-    bool seen_ = false;
-    State last_;
 };
 
-Watch::Watch(Target target, Report report, bool present)
-    : work_(std::make_shared<Work>(std::move(target), std::move(report), present))
+Watch::Watch(Target target, State known, Report report)
+    : work_(std::make_shared<Work>(std::move(target), std::move(known), std::move(report)))
 {
     work_->worker.post([work = work_] { work->run(); });
 }

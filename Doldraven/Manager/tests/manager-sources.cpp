@@ -41,15 +41,21 @@ protected:
         return window;
     }
 
-    static void add(CGraphManager& scene, const QString& id, const QWidget& window)
+    // As the desktop lists it once it has the widget's size.
+    static CaptureTargets::Window listed(const QWidget& window)
     {
         CaptureTargets::Window target;
-        ASSERT_TRUE(uitest::waitFor([&] {
-            for (const CaptureTargets::Window& listed : CaptureTargets::list().windows.open)
-                if (listed.mHandle == window.winId()) target = listed;
-            return target.mHandle == window.winId();
+        EXPECT_TRUE(uitest::waitFor([&] {
+            for (const CaptureTargets::Window& each : CaptureTargets::list().windows.open)
+                if (each.mHandle == window.winId()) target = each;
+            return QSize(target.mWidth, target.mHeight) == window.size();
         }));
-        ASSERT_TRUE(scene.addWindowToGraph(id, "Window", target));
+        return target;
+    }
+
+    static void add(CGraphManager& scene, const QString& id, const QWidget& window)
+    {
+        ASSERT_TRUE(scene.addWindowToGraph(id, "Window", listed(window)));
     }
 };
 
@@ -227,8 +233,11 @@ TEST_F(Sources, WindowIsFollowedThroughResizeCloseAndReopen)
     CGraphManager& scene = loadScene("{a}");
     scenes->setCurrentGraph("{a}");
     auto slides = openWindow(Red, {320, 180});
-    add(scene, "window", *slides);
-    EXPECT_TRUE(shows(preview, {600, 50}, Red));
+    const CaptureTargets::Window chosen = listed(*slides);
+    slides->resize(160, 90); // before its capture starts
+    listed(*slides);
+    ASSERT_TRUE(scene.addWindowToGraph("window", "Window", chosen));
+    EXPECT_TRUE(shows(preview, {300, 50}, Red));
 
     // It keeps its scale, up to the edge of the canvas.
     const std::pair<QSize, const char*> sizes[] = {{{160, 90}, "window 0,0 320x180 alpha 100"},

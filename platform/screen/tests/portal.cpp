@@ -92,7 +92,7 @@ TEST_F(PortalTest, AScreenIsAMonitorWhileItIsShared)
 
     Viewer viewer(monitorAt(index)), other(monitorAt(index));
     Reports reports;
-    Watch watch(monitorAt(index), reports.report());
+    Watch watch(monitorAt(index), {listed->name, 1280, 720}, reports.report());
     EXPECT_TRUE(viewer.shows(screenColour, 1280, 720));
     desktop("still");
     desktop("colour screen 00ff00");
@@ -232,7 +232,7 @@ TEST_F(PortalTest, AStoppedShareStaysStopped)
     const auto again = share(Kind::Screen, screen->token(), [&] { ++ends; });
     Viewer viewer(monitorAt(screen->monitor()));
     Reports reports;
-    Watch watch(monitorAt(screen->monitor()), reports.report());
+    Watch watch(monitorAt(screen->monitor()), {monitors().back().name, 1280, 720}, reports.report());
     EXPECT_TRUE(viewer.shows(screenColour, 1280, 720));
 
     desktop("stop");

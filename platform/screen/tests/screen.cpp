@@ -96,7 +96,7 @@ TEST_F(Screen, WindowKeepsItsOwnContentAndReportsInOrder)
     ASSERT_TRUE(eventually([&] { return listed(window.id()); }));
     Viewer viewer(windowWith(window.id()));
     Reports reports;
-    Watch watch(windowWith(window.id()), reports.report());
+    Watch watch(windowWith(window.id()), {"Captured", 300, 200}, reports.report());
     EXPECT_TRUE(viewer.shows(red, 300, 200));
 
     Surface cover("Cover", grey, {50, 50, 600, 500});
@@ -124,6 +124,7 @@ TEST_F(Screen, WindowKeepsItsOwnContentAndReportsInOrder)
 
     window.close();
     ASSERT_TRUE(reports.reach(5));
+    ASSERT_TRUE(eventually([&] { return viewer.presence().size() == 4; }));
     const int frames = viewer.count();
     std::this_thread::sleep_for(std::chrono::milliseconds(600));
     EXPECT_EQ(viewer.count(), frames) << "a closed window has no pictures";
@@ -305,7 +306,7 @@ TEST_F(Screen, MonitorIsTakenAwayAndGivenBack)
     EXPECT_TRUE(viewer.shows(blue, 640, 720));
 
     Reports reports;
-    Watch watch(monitorAt(right), reports.report());
+    Watch watch(monitorAt(right), {"Right", 640, 720}, reports.report());
     outputOf({"xrandr", "--delmonitor", "Right"});
     ASSERT_TRUE(reports.reach(1));
     outputOf({"xrandr", "--setmonitor", "Right", "320/300x200/300+0+0", "none"});
@@ -337,7 +338,7 @@ TEST_F(Screen, EndsFromInsideItsOwnReport)
     std::atomic<bool> ended = false;
     std::mutex ready;
     std::unique_lock lock(ready);
-    watch = std::make_unique<Watch>(windowWith(12345), [&](Event, const Watch::State&) {
+    watch = std::make_unique<Watch>(windowWith(12345), Watch::State(), [&](Event, const Watch::State&) {
         const std::lock_guard wait(ready);
         watch.reset();
         ended = true;

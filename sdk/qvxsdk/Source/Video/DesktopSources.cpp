@@ -10,7 +10,6 @@
 #include "qvxsdk/Pipeline/GstHelper.h"
 #include "qvxsdk/Source/ProxiedSource.h"
 #include "qvxsdk/Util/ToString.h"
-#include <atomic>
 
 namespace QVXSDK::Source {
 namespace {
@@ -30,7 +29,7 @@ QvxWString toString(const std::string& utf8)
 class DesktopSource : public VideoOnlySource {
 protected:
     explicit DesktopSource(const SourceArguments& arguments)
-        : VideoOnlySource(arguments), mMixerFrameRate(arguments.mixerFrameRate), mPresent(true)
+        : VideoOnlySource(arguments), mMixerFrameRate(arguments.mixerFrameRate)
     {
     }
 
@@ -40,6 +39,7 @@ protected:
     virtual void onRenamed(const std::string&) {}
 
     GstElement* mCapture = nullptr; // of the pipeline
+    Watch::State mKnown;            // to the host: from its property, then from the events
 
 private:
     QvxResult implementPipeline() override
@@ -58,8 +58,7 @@ private:
     QvxResult postrunPipeline() override
     try {
         mWatch = std::make_unique<Watch>(
-            mTarget, [this](Watch::Event event, const Watch::State& state) { report(event, state); },
-            mPresent);
+            mTarget, mKnown, [this](Watch::Event event, const Watch::State& state) { report(event, state); });
         return SUCCESS;
     } catch (const std::exception& error) {
         QVX_LOG(WARNING, "%s", error.what());
@@ -80,18 +79,17 @@ private:
 
     void report(Watch::Event event, const Watch::State& state)
     {
+        mKnown = state;
         if (event == Watch::Event::Renamed) return onRenamed(state.name);
         if (event == Watch::Event::Resized) {
             const Event::SizeChangedEventMessage message({state.width, state.height});
             return postEvent(Event::SOURCE_EVENT_SIZE_CHANGED, &message);
         }
-        mPresent = event == Watch::Event::Back;
-        postEvent(mPresent ? Event::SOURCE_EVENT_BACK : Event::SOURCE_EVENT_ERROR);
+        postEvent(event == Watch::Event::Back ? Event::SOURCE_EVENT_BACK : Event::SOURCE_EVENT_ERROR);
     }
 
     const QvxFrameRate mMixerFrameRate;
     screen::Target mTarget;
-    std::atomic<bool> mPresent;
     std::unique_ptr<Watch> mWatch;
 };
 
@@ -104,7 +102,11 @@ QvxScreenInfo describe(const screen::Monitor& monitor)
 
 class ScreenSource final : public SourceOf<QvxScreenSourceProperty, DesktopSource>, public ScreenOperations {
 public:
-    explicit ScreenSource(const SourceArguments& arguments) : SourceOf(arguments) {}
+    explicit ScreenSource(const SourceArguments& arguments) : SourceOf(arguments)
+    {
+        const auto& [index, name, size] = mProperty.mScreen;
+        mKnown = {text::toUtf8(name.getString()), size.mWidth, size.mHeight};
+    }
     ~ScreenSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override { return mProperty.mScreen.mResolution; }
@@ -159,7 +161,11 @@ QvxWindowInfo describe(const screen::Window& window)
 
 class WindowSource final : public SourceOf<QvxWindowSourceProperty, DesktopSource> {
 public:
-    explicit WindowSource(const SourceArguments& arguments) : SourceOf(arguments) {}
+    explicit WindowSource(const SourceArguments& arguments) : SourceOf(arguments)
+    {
+        const QvxWindowInfo& window = mProperty.mWindow;
+        mKnown = {text::toUtf8(window.mTitle.getString()), window.mWidth, window.mHeight};
+    }
     ~WindowSource() override { endPipeline(); }
 
     QvxResolution getResolution() const override
@@ -172,29 +178,19 @@ private:
     // The X server reuses the id of a closed window.
     screen::Target choose(GstElement* capture) override
     {
-        QvxWindowInfo& wanted = mProperty.mWindow;
+        const QvxWindowInfo& wanted = mProperty.mWindow;
         g_object_set(capture, "window-handle", guint64(wanted.mHandle), nullptr);
         if (!wanted.mProcessName.isEmpty())
             g_object_set(capture, "window-owner", GstHelper::pathBytes(wanted.mProcessName), nullptr);
-        const auto isWanted =
-            [handle = wanted.mHandle,
-             owner = text::toUtf8(wanted.mProcessName.getString())](const screen::Window& window) {
-                return window.handle == handle && (owner.empty() || window.owner == owner);
-            };
-        for (const screen::Window& window : screen::windows()) {
-            if (!isWanted(window)) continue;
-            const QvxWindowInfo now = describe(window);
-            if (now.mTitle != wanted.mTitle) postTitle(now.mTitle);
-            wanted = now;
-        }
-        return {-1, isWanted};
+        return {-1, [handle = wanted.mHandle,
+                     owner = text::toUtf8(wanted.mProcessName.getString())](const screen::Window& window) {
+                    return window.handle == handle && (owner.empty() || window.owner == owner);
+                }};
     }
 
-    void onRenamed(const std::string& title) override { postTitle(toString(title)); }
-
-    void postTitle(const QvxWString& title)
+    void onRenamed(const std::string& title) override
     {
-        const Event::WindowNameChangedEventMessage message(title);
+        const Event::WindowNameChangedEventMessage message(toString(title));
         postEvent(Event::SOURCE_EVENT_WINDOW_NAME_CHANGED, &message);
     }
 };

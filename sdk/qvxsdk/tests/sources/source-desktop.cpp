@@ -95,12 +95,15 @@ TEST(Windows, AreShownAndTheirChangesAreReported)
     Surface surface("Notes", 0xff0000, {20, 20, 300, 200});
     auto property = window(surface.id());
     EXPECT_EQ(property.mWindow.mTitle.getString(), std::wstring(L"Notes"));
-    property.mWindow.mTitle.setString(L"Draft"); // as it was called when the host stored it
     EXPECT_EQ(property.mWindow.mWidth, 300);
+    // As it was when the host listed it.
+    property.mWindow.mTitle.setString(L"Draft");
+    property.mWindow.mWidth = 200;
     Host host;
     RunningGraph shown(host.watch(property));
     EXPECT_TRUE(shows(shown, red));
-    EXPECT_TRUE(host.hears(1));
+    EXPECT_TRUE(host.hears(2));
+    EXPECT_EQ(host.size, (QvxResolution{300, 200}));
     EXPECT_EQ(host.name.getString(), std::wstring(L"Notes"));
 
     const Surface cover("Cover", 0xffffff, {0, 0, 600, 500});
@@ -108,22 +111,22 @@ TEST(Windows, AreShownAndTheirChangesAreReported)
     surface.paint(0x00ff00);
     EXPECT_TRUE(shows(shown, green)); // its own content, under the other window
     surface.resize(320, 240);
-    EXPECT_TRUE(host.hears(2));
-    surface.rename("Häuser");
     EXPECT_TRUE(host.hears(3));
-    surface.minimise();
+    surface.rename("Häuser");
     EXPECT_TRUE(host.hears(4));
+    surface.minimise();
+    EXPECT_TRUE(host.hears(5));
     EXPECT_TRUE(shows(shown, green)); // the last frame stays
     surface.paint(0xff0000);
     surface.restore();
-    EXPECT_TRUE(host.hears(5));
+    EXPECT_TRUE(host.hears(6));
     EXPECT_TRUE(shows(shown, red));
     surface.close();
-    EXPECT_TRUE(host.hears(6));
+    EXPECT_TRUE(host.hears(7));
     std::this_thread::sleep_for(500ms);
-    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_WINDOW_NAME_CHANGED, SOURCE_EVENT_SIZE_CHANGED,
-                                         SOURCE_EVENT_WINDOW_NAME_CHANGED, SOURCE_EVENT_ERROR,
-                                         SOURCE_EVENT_BACK, SOURCE_EVENT_ERROR));
+    EXPECT_THAT(host.told(), ElementsAre(SOURCE_EVENT_SIZE_CHANGED, SOURCE_EVENT_WINDOW_NAME_CHANGED,
+                                         SOURCE_EVENT_SIZE_CHANGED, SOURCE_EVENT_WINDOW_NAME_CHANGED,
+                                         SOURCE_EVENT_ERROR, SOURCE_EVENT_BACK, SOURCE_EVENT_ERROR));
     EXPECT_EQ(host.size, (QvxResolution{320, 240}));
     EXPECT_EQ(host.name.getString(), std::wstring(L"Häuser"));
     EXPECT_EQ(shown.graph.removeSource(shown.id), SUCCESS);
@@ -197,7 +200,7 @@ TEST(Shares, AreSourcesLikeMonitorsAndWindows)
 
     Host host, windowHost;
     Source::QvxScreenSourceProperty property;
-    property.mScreen.mIndex = screen->monitor();
+    property.mScreen = {screen->monitor(), {}, {1280, 720}};
     RunningGraph wide(host.watch(property)), upright(host.watch(property), {480, 640});
     RunningGraph window(windowHost.watch(::window(program->window())));
     EXPECT_TRUE(shows(wide, red) && shows(upright, red));
