@@ -21,8 +21,12 @@ constexpr auto stallTimeout = 5s;
 // over a satellite. After a success, twice its time is enough, so that an outage does not last longer than it
 // must.
 constexpr auto firstConnectionTimeout = 20s;
-// A server that does not want the stream often says so by closing the connection within this time.
-constexpr auto refusalTime = 3s;
+// A server that does not want the stream often says so by closing the connection: at once, or some seconds
+// later if it examines the stream first.
+constexpr auto refusalTime = 3s, lateRefusalTime = 15s;
+// When the network fails, no data is sent for at least this long before the connection breaks. A server that
+// refuses the stream late takes data until then.
+constexpr auto stallBeforeFailure = 1s;
 constexpr int refusals = 2; // in a row, before it is called one
 // From the start of one attempt to the next; the interval grows by the minimum while attempts fail.
 constexpr auto minRetryInterval = 1s, maxRetryInterval = 3s;
@@ -88,9 +92,7 @@ void StreamSink::supervise()
             QVX_LOG(INFO, "The server has accepted the stream.");
             mFailureLogged = false;
             retryInterval = 0s;
-            const auto accepted = Clock::now();
-            publish();
-            mShortConnections = Clock::now() - accepted < refusalTime ? mShortConnections + 1 : 0;
+            mShortConnections = publish() ? mShortConnections + 1 : 0;
         } else {
             mShortConnections = 0;
         }
@@ -129,20 +131,23 @@ bool StreamSink::connect()
 
 // The output is attached only now, so failed attempts queue no stale data and cost the shared encoder no
 // key frames.
-void StreamSink::publish()
+bool StreamSink::publish()
 {
     Output& output = *getOutput();
     output.attach(mConnection->getSources());
     RateMeter meter;
     std::uint64_t sent = 0;
     const auto accepted = Clock::now();
-    auto lastProgress = accepted;
+    auto lastProgress = accepted, lastStall = accepted;
+    // After refusals, the stream counts as accepted once it has clearly outlasted the last of them.
+    const auto acceptedAfter = std::min<Clock::duration>(2 * mLastConnection + refusalTime, lateRefusalTime);
     do {
         const auto now = Clock::now();
         if (const std::uint64_t bytes = mConnection->getSentBytes(); bytes > sent) {
             sent = bytes;
             lastProgress = now;
         }
+        if (now - lastProgress >= stallBeforeFailure) lastStall = now;
         if (!output.hasStarted()) meter.reset();
         const bool dropping = output.isDropping();
         // A paused encoder sends nothing either, but drops nothing.
@@ -150,13 +155,17 @@ void StreamSink::publish()
             logFailure("The server takes no more data.");
             break;
         }
-        const int state = isRefused() && now - accepted < refusalTime ? STREAM_STATE_REFUSED
-                          : now - lastProgress >= silentAfter         ? STREAM_STATE_OTHER
-                          : dropping                                  ? STREAM_STATE_DROPPING
-                                                                      : STREAM_STATE_PUBLISHING;
+        const int state = isRefused() && now - accepted < acceptedAfter ? STREAM_STATE_REFUSED
+                          : now - lastProgress >= silentAfter           ? STREAM_STATE_OTHER
+                          : dropping                                    ? STREAM_STATE_DROPPING
+                                                                        : STREAM_STATE_PUBLISHING;
         setStatus({state, meter.update(now, sent)});
     } while (waitForNextPoll());
     output.detach();
+    const auto end = Clock::now();
+    mLastConnection = end - accepted;
+    return mLastConnection < refusalTime ||
+           (mLastConnection < lateRefusalTime && end - lastStall >= stallBeforeFailure);
 }
 
 bool StreamSink::isRefused() const

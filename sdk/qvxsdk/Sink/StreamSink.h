@@ -26,7 +26,8 @@ private:
 
     void supervise();
     bool connect(); // returns whether the server has accepted the stream
-    void publish(); // returns when the connection is of no further use
+    // Returns when the connection is of no further use, and whether it ended like a refusal by the server.
+    bool publish();
     bool isRefused() const;
     bool waitForNextPoll(); // returns false after a connection error, and when the stream ends
     void logFailure(const std::string& reason);
@@ -40,7 +41,8 @@ private:
     std::unique_ptr<RtmpConnection> mConnection;
     Clock::duration mConnectionTimeout;
     bool mFailureLogged = false;
-    int mShortConnections = 0; // in a row, each closed soon after the server had accepted it
+    Clock::duration mLastConnection{}; // how long it lasted
+    int mShortConnections = 0;         // in a row, each closed soon after the server had accepted it
 
     mutable std::mutex mStatusLock;
     QvxStreamStatus mStatus;

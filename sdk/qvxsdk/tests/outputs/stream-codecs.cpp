@@ -213,6 +213,31 @@ TEST_F(StreamCodecs, ARefusedCodecIsReportedAndTheOthersStayOnAir)
     EXPECT_EQ(server.connections("h264").size(), 1u);
     server.refuse({});
     EXPECT_TRUE(eventually([&] { return state(refused) == Sink::STREAM_STATE_PUBLISHING; }, timeout));
+
+    // Some servers examine the stream for seconds before they close the connection.
+    bool reported = false;
+    for (int i = 0; i < 5 && !reported; ++i) {
+        server.disconnect();
+        reported = eventually([&] { return state(refused) == Sink::STREAM_STATE_REFUSED; }, 4);
+    }
+    EXPECT_TRUE(reported);
+}
+
+TEST_F(StreamCodecs, AConnectionThatStallsBeforeItBreaksIsNotRefused)
+{
+    std::atomic<int> id = -1, breaks = 0;
+    RtmpTags server;
+    // While this blocks, the server reads nothing.
+    server.refuse([&](unsigned char) {
+        if (breaks == 2) return false;
+        ++breaks;
+        return eventually([&] { return id >= 0 && state(id) == Sink::STREAM_STATE_OTHER; }, timeout);
+    });
+    auto param = encoderParam();
+    param.mVideoProfile.mBitrate = 8000; // soon fills the buffers between encoder and server
+    id = publish(graph, server, "h264", encoder(param));
+    EXPECT_TRUE(received(server, "h264", 3));
+    EXPECT_NE(state(id), Sink::STREAM_STATE_REFUSED);
 }
 
 // Those of VA write none, but they need a graphics card.
