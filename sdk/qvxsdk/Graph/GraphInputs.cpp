@@ -1,7 +1,9 @@
 #include "qvxsdk/Graph/GraphInputs.h"
 #include <algorithm>
+#include <cmath>
 #include <gst/app/gstappsrc.h>
 #include <gst/audio/audio.h>
+#include <span>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -170,38 +172,60 @@ void GraphAudioInput::onSample(Take& take, GstSample* sample, GstClockTime laten
 
 void GraphAudioInput::playTakes()
 {
-    for (;;) {
-        const auto next = std::find_if(mTakes.begin() + 1, mTakes.end(),
-                                       [](const auto& take) { return GST_CLOCK_TIME_IS_VALID(take->start); });
-        const GstClockTime cut = next == mTakes.end() ? GST_CLOCK_TIME_NONE : (*next)->start;
-        bool reachedCut = false;
-        for (const GstPtr<GstSample>& sample : std::exchange(mTakes.front()->pending, {})) {
-            push(sample.get(), cut);
-            reachedCut = startOf(sample.get()) + durationOf(sample.get()) >= cut;
+    // Several switches in quick succession skip the feeds in between.
+    const std::shared_ptr<Take> newest = *std::find_if(mTakes.rbegin(), mTakes.rend(), [](const auto& take) {
+        return GST_CLOCK_TIME_IS_VALID(take->start);
+    });
+    if (const std::shared_ptr<Take> playing = mTakes.front(); playing != newest) {
+        auto samples = std::exchange(playing->pending, {});
+        const auto cut = std::ranges::find_if(
+            samples, [&](const auto& sample) { return startOf(sample.get()) >= newest->start; });
+        for (auto sample = samples.begin(); sample != cut; ++sample) push(sample->get());
+        if (cut != samples.end()) {
+            mFading = std::move(*cut);
+            mFaded = 0;
+        } else if (newest->pending.size() < maxPendingAudioBuffers) {
+            return;
         }
-        if (next == mTakes.end() || (!reachedCut && (*next)->pending.size() < maxPendingAudioBuffers)) return;
-        mTakes.erase(mTakes.begin(), next);
+        while (mTakes.front() != newest) mTakes.pop_front();
     }
+    for (const GstPtr<GstSample>& sample : std::exchange(newest->pending, {})) push(sample.get());
 }
 
-// Pushes the part of the sample between what was pushed before and `until`.
-void GraphAudioInput::push(GstSample* sample, GstClockTime until)
+// Pushes the part of the sample that follows what was pushed before.
+void GraphAudioInput::push(GstSample* sample)
 {
     constexpr GstClockTime tolerance = GST_MSECOND / 10; // timestamps are rounded to samples
     GstAudioInfo format; // without a mixer, another source may have taken over
-    if (until <= mNextTime || !gst_audio_info_from_caps(&format, gst_sample_get_caps(sample))) return;
+    if (!gst_audio_info_from_caps(&format, gst_sample_get_caps(sample))) return;
     GstSegment segment;
     gst_segment_init(&segment, GST_FORMAT_TIME);
     segment.start = startOf(sample) + tolerance < mNextTime ? mNextTime : 0;
-    segment.stop = until;
     GstPtr<GstBuffer> buffer(gst_audio_buffer_clip(gst_buffer_copy(gst_sample_get_buffer(sample)), &segment,
                                                    format.rate, format.bpf));
     if (!buffer || !gst_buffer_get_size(buffer.get())) return;
     GST_BUFFER_OFFSET(buffer.get()) = GST_BUFFER_OFFSET_END(buffer.get()) = GST_BUFFER_OFFSET_NONE;
-    if (GST_BUFFER_PTS(buffer.get()) > mNextTime + tolerance)
-        GST_BUFFER_FLAG_SET(buffer.get(), GST_BUFFER_FLAG_DISCONT);
+    const bool isDiscont = GST_BUFFER_PTS(buffer.get()) > mNextTime + tolerance;
+    if (isDiscont) GST_BUFFER_FLAG_SET(buffer.get(), GST_BUFFER_FLAG_DISCONT);
+    if (isDiscont || !fade(buffer.get(), gst_sample_get_caps(sample))) mFading.reset();
     mNextTime = GST_BUFFER_PTS(buffer.get()) + GST_BUFFER_DURATION(buffer.get());
     pushBuffer(mAppSrc, buffer, gst_sample_get_caps(sample));
+}
+
+// Fades from the previous feed to this buffer. Returns false when the fade is over.
+bool GraphAudioInput::fade(GstBuffer* buffer, GstCaps* caps)
+{
+    if (!mFading || !gst_caps_is_equal(gst_sample_get_caps(mFading.get()), caps)) return false;
+    GST_BUFFER_FLAG_UNSET(buffer, GST_BUFFER_FLAG_GAP);
+    const BufferMap previous(gst_sample_get_buffer(mFading.get()), GST_MAP_READ);
+    const BufferMap next(buffer, GST_MAP_READWRITE); // copies memory that other readers share
+    const std::size_t count = previous.size() / sizeof(float);
+    for (float& sample : std::span(next.data<float>(), next.size() / sizeof(float))) {
+        if (mFaded == count) return false;
+        sample = std::lerp(previous.data<float>()[mFaded], sample, float(mFaded) / float(count));
+        ++mFaded;
+    }
+    return true;
 }
 
 } // namespace QVXSDK::Graph

@@ -43,7 +43,8 @@ private:
 };
 
 // A feed that was idle has no audio from before it is attached. A detached feed therefore keeps playing for a
-// moment, and the input cuts from one to the next at a sample that both have.
+// moment, and the input fades from one to the next when both have audio. Two scenes capture the same device
+// up to a millisecond apart, so a cut would click.
 class GraphAudioInput {
 public:
     GraphAudioInput(GstElement* appsrc, const DataFlow::Demand& demand, int sampleRate, int channels);
@@ -60,15 +61,18 @@ private:
     };
     void onSample(Take& take, GstSample* sample, GstClockTime latency);
     void playTakes();
-    void push(GstSample* sample, GstClockTime until);
+    void push(GstSample* sample);
+    bool fade(GstBuffer* buffer, GstCaps* caps);
 
     GstElement* const mAppSrc;
     const DataFlow::Demand mDemand;
     const int mRate, mChannels;
 
-    std::mutex mLock;                         // guards the two members that follow
+    std::mutex mLock;                         // guards the members up to mWorker
     std::deque<std::shared_ptr<Take>> mTakes; // the first one is playing
     GstClockTime mNextTime = 0;               // the end of the last buffer that was pushed
+    GstPtr<GstSample> mFading;                // what the previous feed has after that buffer
+    std::size_t mFaded = 0;                   // how many of its samples have been mixed in
 
     vc::tasks::Queue mWorker; // its tasks own the readers of detached feeds
     std::shared_ptr<Take> mAttachedTake;
