@@ -51,8 +51,8 @@ enum QvxStreamState : int {
     STREAM_STATE_PUBLISHING = 3,
     STREAM_STATE_OTHER = 5,    // connecting or reconnecting, or nothing was sent for 3 s
     STREAM_STATE_DROPPING = 6, // publishing, but dropping frames because the network is too slow
-    // The server accepts each connection and closes it at the first frames, as with an unwanted codec or key.
-    // Attempts go on.
+    // The server accepts each connection and closes it at the first frames or some seconds later, as with an
+    // unwanted codec or key. Attempts go on.
     STREAM_STATE_REFUSED = 7,
     // The encoder has failed, and the stream has ended. Remove it and add it again: that restarts the
     // encoder.
