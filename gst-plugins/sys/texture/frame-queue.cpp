@@ -22,6 +22,7 @@ void FrameQueue::push(Frame frame, GstClockTime span)
 void FrameQueue::skipToNewest()
 {
     while (!waiting_.empty()) advance(0);
+    catchingUp_ = true;
 }
 
 void FrameQueue::clear()
@@ -62,7 +63,7 @@ const FrameQueue::Frame* FrameQueue::select(Slot slot)
         advance(slot.time);
     }
     if (current_ && shownSince_ == slot.time) watchLag(slot);
-    return current_ ? &*current_ : nullptr;
+    return current();
 }
 
 // Called when the current frame is shown for the first time.

@@ -5,8 +5,8 @@
 // duration, and otherwise must be half a slot overdue.
 //
 // The hysteresis alone would keep a stream a whole slot behind its audio once a frame has come late, as the
-// first one does. So the queue catches up at the start, and when frames are late for longer than jitter
-// explains. Inputs faster than the output lose frames anyway and have no hysteresis.
+// first one does. So the queue catches up at the start and after a pause, and when frames are late for longer
+// than jitter explains. Inputs faster than the output lose frames anyway and have no hysteresis.
 #pragma once
 #include "platform/gst/ptr.h"
 #include <deque>
@@ -33,6 +33,8 @@ public:
     void skipToNewest();
     void clear();
 
+    // The frame of the last slot, or null before the first.
+    const Frame* current() const { return current_ ? &*current_ : nullptr; }
     // Whether the slot needs a frame that has not arrived yet.
     bool expects(Slot slot) const;
     // Advances to the slot and returns its frame, or null before the first.

@@ -249,12 +249,11 @@ bool LiveMixer::waitForDemand(Lock& lock)
 }
 
 // Sources may have held their frames back during the pause. The first frame waits for them, so that it shows
-// nothing stale. It starts one slot in the past, about where a running mixer is, so that a consumer that
-// switches between two mixers misses no slot.
+// nothing stale. It starts where a running mixer is, so that a consumer that switches between two mixers
+// misses no slot: one slot in the past, or at the newest frame of the slowest source.
 void LiveMixer::resume(Lock& lock)
 {
     const GstClockTime start = now();
-    slot_ = std::max(slot_, slotAt(before(start, latency_ + timeOf(1))));
     lock.unlock();
     listener_.resumed();
     lock.lock();
@@ -266,6 +265,14 @@ void LiveMixer::resume(Lock& lock)
     });
     awaitsFrames_ = false;
     paused_ = false;
+
+    GstClockTime time = before(start, latency_ + timeOf(1));
+    for (const auto& input : inputs_) {
+        const FrameQueue::Frame* const newest = input->frames.current();
+        if (newest && newest->duration && input->lastArrival + stallTime > start)
+            time = std::min(time, std::max(newest->time + timeOf(1) / 2, before(now(), deadline())));
+    }
+    slot_ = std::max(slot_, slotAt(time));
 }
 
 void LiveMixer::waitForSlot(Lock& lock)

@@ -75,6 +75,22 @@ TEST(FrameQueue, FramesAreShownInTheNearestSlotAlsoAfterAStall)
     }
 }
 
+// Otherwise the video would trail its audio after a scene switch.
+TEST(FrameQueue, CatchesUpAfterAPause)
+{
+    FrameQueue queue;
+    for (int index = 0, number = 0; index < 20; ++index) {
+        if (index == 10) {
+            queue.skipToNewest();
+            index += 6;
+        }
+        const FrameQueue::Slot now{start + index * slot, slot};
+        for (; !number || queue.expects(now); ++number)
+            queue.push(frameAt(start + number * slot, slot, number), GST_SECOND);
+        ASSERT_EQ(queue.select(now)->info.width, index);
+    }
+}
+
 TEST(FrameQueue, WaitsForAStreamButNotForAStill)
 {
     for (const GstClockTime duration : {2 * slot, GstClockTime{0}}) {
