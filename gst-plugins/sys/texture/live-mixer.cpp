@@ -370,9 +370,9 @@ void LiveMixer::coverGaps(std::vector<Layer>& layers, GstClockTime time)
         else if (isVisible && before.value_or(layer.zorder) == layer.zorder)
             waiting.push_back(&layer);
     }
-    std::set<guint> needed;
+    std::set<guint> needed; // covered once each, since a second translucent copy would show
     for (Layer* layer : waiting)
-        if (cover(*layer, time)) needed.insert(layer->zorder);
+        if (!needed.contains(layer->zorder) && cover(*layer, time)) needed.insert(layer->zorder);
     std::erase_if(shown_, [&](const auto& entry) {
         return entry.second.time != time && !needed.contains(entry.first);
     });

@@ -371,6 +371,22 @@ TEST_F(Replacement, UncoversNothingInTheMiddleOfAFrame)
     EXPECT_FALSE(hidden.load());
 }
 
+// The first successor only holds the place of the second one.
+TEST_F(Replacement, ATranslucentSourceWithTwoSuccessorsIsShownOnce)
+{
+    start(-1);
+    const GstPtr<GstElement> mix(gst_bin_get_by_name(GST_BIN(pipeline.get()), "mix"));
+    const GstPtr<GstPad> second(gst_element_request_pad_simple(mix.get(), "sink_%u"));
+    g_object_set(second.get(), "zorder", 5, nullptr);
+    play(5, 5);
+    g_object_set(firstPad.get(), "alpha", 0.5, nullptr);
+    uint32_t blend;
+    while ((blend = see().colour) == green) {
+    }
+    g_object_set(firstPad.get(), "alpha", 0.0, nullptr);
+    EXPECT_EQ(seeOnly(blend, 500 * GST_MSECOND).colour, blend);
+}
+
 // Whoever hides a source must not see it in the place that it had before.
 TEST_F(Replacement, ASourceThatWasMovedStandsInForNobody)
 {
