@@ -143,9 +143,8 @@ void Composition::add(PadLayer& pad, const PadLayer::Settings& settings, const G
 {
     if (settings.ignore) return;
     std::unique_lock lock(pad.imageMutex_);
-    if (settings.hasImage) {
-        GstBuffer* const buffer = pad.imageCopy_ ? pad.imageCopy_.get() : pad.image_.get();
-        if (!buffer) return; // removed since the settings were read
+    GstBuffer* const buffer = pad.imageCopy_ ? pad.imageCopy_.get() : pad.image_.get();
+    if (settings.hasImage && buffer) {
         Image& image = images_.emplace_back();
         if (!mapImage(buffer, image.frame)) return images_.pop_back();
         image.lock = std::move(lock);
